@@ -1,0 +1,55 @@
+# How a folder becomes a target. Sources are found by their folder, so a new file needs no line here.
+
+# zindo_add_folders(DIR...): adds every folder below DIR that holds a CMakeLists.txt.
+function(zindo_add_folders)
+  foreach(top ${ARGN})
+    file(GLOB_RECURSE lists CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${top}/CMakeLists.txt)
+    list(SORT lists)
+    foreach(list ${lists})
+      get_filename_component(folder ${list} DIRECTORY)
+      add_subdirectory(${folder})
+    endforeach()
+  endforeach()
+endfunction()
+
+# zindo_library(NAME [LINKS LIB...]): a static library of all sources of this folder and those below it.
+function(zindo_library name)
+  cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  add_library(${name} STATIC ${sources})
+  target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
+  target_link_libraries(${name} PUBLIC ${ARG_LINKS})
+endfunction()
+
+# zindo_test(NAME [STRESS] [THREADS] [MAIN LIB] LINKS LIB...): one GoogleTest program of this folder's sources.
+# STRESS runs it again under each collector stress mode (CTest label "stress"); THREADS marks it for the
+# thread sanitizer's run (label "threads"). Its main comes from the library test_main unless MAIN names another.
+function(zindo_test name)
+  cmake_parse_arguments(ARG "STRESS;THREADS" "MAIN" "LINKS" ${ARGN})
+  if(NOT ARG_MAIN)
+    set(ARG_MAIN test_main)
+  endif()
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  add_executable(${name} ${sources})
+  target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR})
+  target_link_libraries(${name} PRIVATE ${ARG_LINKS} ${ARG_MAIN} GTest::gtest)
+  add_test(NAME ${name} COMMAND ${name})
+  set_tests_properties(${name} PROPERTIES TIMEOUT 600)
+  if(ARG_THREADS)
+    set_tests_properties(${name} PROPERTIES LABELS threads)
+  endif()
+  if(ARG_STRESS)
+    foreach(mode "small,verify" "reap,poison" "every=50")
+      add_test(NAME "${name} (${mode})" COMMAND ${name})
+      set_tests_properties("${name} (${mode})" PROPERTIES TIMEOUT 900 LABELS stress ENVIRONMENT "ZINDO_GC=${mode}")
+    endforeach()
+  endif()
+endfunction()
+
+# zindo_bench(NAME LINKS LIB...): one program from NAME.cpp that prints figures; never run as a test.
+function(zindo_bench name)
+  cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
+  add_executable(${name} ${name}.cpp)
+  target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR})
+  target_link_libraries(${name} PRIVATE ${ARG_LINKS})
+endfunction()
