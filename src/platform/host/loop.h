@@ -1,0 +1,25 @@
+#pragma once
+
+// The application and its event loop. Main thread only: the one that called `start`.
+//
+// The layer calls the player only from inside `run`, so no window event or timer comes while a call of the
+// player's into the layer is under way (dialogs excepted: they run the loop until the user answers). A callback
+// must return: no longjmp may pass through the layer.
+namespace host {
+
+// The program's first call. False when there is no display. Takes the toolkit's own options out of `argv`.
+// Numbers keep their point: only the language of the texts follows the user's settings.
+bool start(int& argc, char** argv);
+
+// Handles events until `quit`; after a `quit` that came first it returns at once.
+void run();
+void quit();
+
+// Fires after `firstMs` and then every `periodMs` (at least 1). Firings that the main thread was too busy for
+// are dropped. A timer never fires inside its own firing.
+struct Timer;
+Timer* startTimer(double firstMs, double periodMs, void (*fire)(void*), void* arg);
+void delayTimer(Timer* timer, double ms);  // the next firing is that far away; the period stays
+void stopTimer(Timer* timer);              // also from inside its own firing
+
+}  // namespace host
