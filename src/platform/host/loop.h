@@ -3,8 +3,8 @@
 // The application and its event loop. Main thread only: the one that called `start`.
 //
 // The layer calls the player only from inside `run`, so no window event or timer comes while a call of the
-// player's into the layer is under way (dialogs excepted: they run the loop until the user answers). A callback
-// must return: no longjmp may pass through the layer.
+// player's into the layer is under way (dialogs excepted: they run the loop until the user answers). A
+// callback must return: no longjmp may pass through the layer.
 namespace host {
 
 // The program's first call. False when there is no display. Takes the toolkit's own options out of `argv`.

@@ -10,8 +10,8 @@ struct Box {
     bool operator==(const Box&) const = default;
 };
 
-// A 32-bit picture that somebody else owns, top row first, each pixel 0xAARRGGBB. With `alpha` the colours are
-// premultiplied; without it the top byte means nothing.
+// A 32-bit picture that somebody else owns, top row first, each pixel 0xAARRGGBB. With `alpha` the colours
+// are premultiplied; without it the top byte means nothing.
 struct Pixels {
     uint32_t* data = nullptr;
     int width = 0, height = 0, rowBytes = 0;

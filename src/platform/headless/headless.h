@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "platform/host/file.h"
+#include "platform/host/window.h"
+
+// The layer without a display, for tests: a test plays the user and the clock. Main thread only.
+//
+// Time stands still until a test moves it with `step`, or a call of `sleepMs` on the main thread does. The
+// headless half may be used without `start`: its main thread is then the first one that uses the layer.
+namespace host {
+
+void step(int ms);  // one millisecond at a time, each with the timers that are due
+// The same with a real pause of 1 ms each, for work that threads or a server on this machine finish.
+bool stepUntil(bool (*done)(void*), void* arg, int maxMs);
+void useRealClock(bool on);  // the clock also moves by itself: for scripts that never end
+void setWallClock(double ms);
+void setFolder(Folder which, const char* path);  // until then every folder lies in the temporary one
+
+// What a user does. The player hears of it before the call returns.
+void sendKey(Window* window, const KeyInput& input);
+void sendMouse(Window* window, const MouseInput& input);
+void sendSize(Window* window, int w, int h);
+void sendActive(Window* window, bool on);
+void sendClose(Window* window);
+void sendMenu(Window* window, int menu,
+              int item);  // opens the menu first; a disabled item stays without effect
+
+// What a user sees.
+Window* window(int index);  // in the order they were opened; null behind the last
+const Pixels& frame(Window* window);
+std::vector<Box> redrawn(Window* window);  // rectangles drawn since the last call
+Cursor cursor(Window* window);
+void savePng(const Pixels& pixels, const char* path);
+
+// The answer to the next dialog: the button, and the values of a form's inputs or the chosen paths. Without
+// an answer a dialog counts as cancelled.
+void answer(int button, const std::vector<std::string>& values);
+
+// The dialogs since the last call: title, the texts of the form and the buttons, each on a line.
+std::vector<std::string> shown();
+
+}  // namespace host

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/host/window.h"
+
+// Dialogs. Main thread only. They run the event loop until the user answers, so timers go on firing; the
+// window they are called for takes no input meanwhile. `quit` cancels an open dialog.
+namespace host {
+
+struct Field {
+    enum Kind {
+        Text,
+        LongText,  // read-only, scrolls and grows with the dialog
+        Input,
+        Required,  // an input; while it is empty the default button is off
+        Check,
+        Radio  // neighbouring ones exclude each other
+    } kind = Text;
+    std::string label, value;  // texts show `value`; inputs have both; Check and Radio show `label`
+    bool on = false;
+};
+
+// The index of the button that was pressed, -1 when the dialog was closed. The last button is the default one
+// (Return). `fields` come back filled in, whatever the answer.
+int runForm(Window* window, const char* title, std::vector<Field>& fields,
+            const std::vector<std::string>& buttons);
+
+struct Filter {
+    std::string text;
+    std::vector<std::string> endings;  // ".jpg", compared without case; ".*" is every file
+};
+
+struct FileDialog {
+    enum Kind { OpenOne, OpenMany, Folder, Save } kind = OpenOne;  // Save asks before it replaces a file
+    std::string title, button;                                     // an empty button text: the desktop's own
+    std::string folder, name;  // where it starts; the proposed name for Save
+    std::vector<Filter> filters;
+};
+
+std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog);  // empty when cancelled
+
+}  // namespace host

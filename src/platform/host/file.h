@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+
+// What the desktop adds to plain files. Any thread. Paths are absolute, with "/".
+namespace host {
+
+enum class Folder {
+    Data,  // the player's own files of this user
+    Cache,
+    Temporary,  // made for this process, readable by its user only, removed at the end
+    Home,
+    Administrator,  // settings for all users of this machine
+    Application     // holds the running program
+};
+
+std::string folder(Folder which);  // Data, Cache and Administrator need not exist yet
+
+// The path when it exists; else the one existing path that differs only in the case of A to Z; else empty.
+// For reading only.
+std::string existingPath(const std::string& path);
+
+// Notes on the file where it was downloaded from; an existing mark stays. True also where the file system
+// cannot hold marks. Either address may be null or empty.
+bool markDownloaded(const std::string& path, const char* dataUrl, const char* originUrl);
+
+}  // namespace host

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// Installed fonts and lines of text set in them. Main thread only; needs no display.
+namespace host {
+
+typedef uint32_t FontId;  // stays valid until the program ends
+constexpr FontId kNoFont = 0xFFFFFFFF;
+
+struct PlacedGlyph {
+    FontId font = kNoFont;  // not always the font that was asked for: others supply missing characters
+    uint32_t glyph = 0;
+    float x = 0, y = 0;  // from the line's start on the baseline, y down
+    int at = 0;          // UTF-16 index of its character
+};
+
+struct TextLine {
+    std::vector<PlacedGlyph> glyphs;  // from left to right
+    int width = 0, ascent = 0, descent = 0;
+};
+
+// Bits of `style`.
+constexpr int kBold = 1, kItalic = 2;
+
+// Finds by full name, then family, then PostScript name, without regard to case; names that movies use and
+// this system lacks have stand-ins. A name that is no UTF-8 is read as Shift-JIS.
+FontId findFont(const char* name);
+std::vector<std::string> fontFamilies();
+
+bool fontHeight(FontId font, float* ascent, float* descent);  // as parts of the em, both positive
+
+// Sets one line without kerning and ligatures, each advance a whole number of pixels. `size` is the em in
+// pixels.
+TextLine layoutText(FontId font, int size, int style, const char16_t* text, int count);
+
+}  // namespace host

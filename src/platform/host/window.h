@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "platform/host/types.h"
+
+// Windows, the picture they show, the mouse and the keyboard. Main thread only.
+//
+// The layer keeps the picture of each window's view (the area below the menu bar): the player copies finished
+// rectangles into it, and repaints that the desktop asks for never reach the player. Positions are pixels of
+// the view.
+namespace host {
+
+struct Window;
+
+enum class Cursor { Arrow, Hand, OpenHand, Text, Hidden };
+
+// Bits of `modifiers`.
+constexpr uint32_t kCtrl = 0x0100, kShift = 0x0200, kCapsLock = 0x0400, kAlt = 0x0800;
+
+// Keys are numbered by their place on the keyboard, whatever is printed on them (A 0x00, Return 0x24, Ctrl
+// 0x37, Left 0x7B and so on; src/platform/linux/keyboard.cpp has the whole table).
+constexpr uint8_t kNoKey = 0x7F;
+
+struct KeyInput {
+    uint8_t key = kNoKey;  // kNoKey: text that an input method delivers by itself
+    uint32_t modifiers = 0;
+    std::string
+        text;  // what the key types with Ctrl up; empty for arrows, Return and other keys without a sign
+    bool down = true, repeat = false;
+};
+
+struct MouseInput {
+    enum Kind { Move, Down, Up, Wheel, Leave } kind = Move;
+    int x = 0, y = 0;
+    int button = 0;  // 1 primary, 2 secondary, 3 middle
+    int wheel = 0;   // in steps, positive away from the user
+    uint32_t modifiers = 0;
+};
+
+// What the player hears of a window. Any of these may close the window.
+struct WindowEvents {
+    virtual void key(const KeyInput& input) = 0;
+    virtual void mouse(const MouseInput& input) = 0;    // a drag that leaves the view goes on reporting
+    virtual void resized(int w, int h, bool live) = 0;  // `live`: more sizes are on their way
+    virtual void activated(bool on) = 0;                // keyboard gained or lost
+    virtual void closeRequested() = 0;                  // the window stays until closeWindow
+    virtual void menuOpening(int menu) = 0;             // the time for setMenuItem
+    virtual void menuChosen(int menu, int item, int command) = 0;  // from the bar or a pop-up menu
+
+  protected:
+    ~WindowEvents() = default;
+};
+
+// A hidden window whose view has that size. `events` must live until `closeWindow`, after which none follows.
+Window* openWindow(WindowEvents* events, const char* title, int width, int height);
+void closeWindow(Window* window);
+void showWindow(Window* window);  // and brings it to the front
+
+void setTitle(Window* window, const char* title);
+void setViewSize(Window* window, int w,
+                 int h);        // counts at once; `resized` tells when the desktop decides otherwise
+Box screenBox(Window* window);  // the screen that shows most of the window; the main screen for null
+
+// Copies `source` of the picture to `target` of the view, scaled when the sizes differ.
+void draw(Window* window, const Pixels& from, Box source, Box target);
+void fill(Window* window, Box box, uint32_t rgb);
+
+void setCursor(Window* window, Cursor cursor);
+bool pointer(Window* window, int* x, int* y);  // last known position; true when the mouse is over the view
+uint32_t buttons();                            // held down now: bit 0 primary, 1 secondary, 2 middle
+
+// One bit for each key, lowest bit first: held down now. The bits of Caps Lock (0x39) and Num Lock (0x47)
+// show the lock.
+void keyMap(uint8_t map[16]);
+
+bool isActive(Window* window);  // it has the keyboard
+int doubleClickMs();
+int caretMs();  // half a blink; 0 when the user wants no blinking
+
+}  // namespace host
