@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 
@@ -10,7 +11,6 @@
 // clamped to a channel's range; movies that store extreme values rely on it.
 
 struct GradientRecord;
-class Raster;
 
 // The renderer's working pixel: lanes blue, green, red, alpha, each 0 to 255, colours premultiplied by alpha.
 struct ColorQuad {
@@ -68,9 +68,8 @@ struct ColorTransformLut {
 };
 
 // For bitmap and shader fills: null when there is nothing to do.
-std::unique_ptr<ColorTransformLut> buildColorTransformLut(const Raster* raster,
-                                                          const ColorTransform& transform,
+std::unique_ptr<ColorTransformLut> buildColorTransformLut(int movieVersion, const ColorTransform& transform,
                                                           bool fillIsTranslucent);
 
 // unpremultiplyReciprocals[a] = 0xFF00 / a, and 0 for 0.
-extern const uint32_t unpremultiplyReciprocals[256];
+extern const std::array<uint32_t, 256> unpremultiplyReciprocals;
