@@ -13,8 +13,9 @@
 struct GradientRecord;
 
 // The renderer's working pixel: lanes blue, green, red, alpha, each 0 to 255, colours premultiplied by alpha.
+// Not cleared by itself: runs of 256 live on the stack while painting. ColorQuad{} is transparent.
 struct ColorQuad {
-    uint16_t blue = 0, green = 0, red = 0, alpha = 0;
+    uint16_t blue, green, red, alpha;
 
     bool operator==(const ColorQuad&) const = default;
 };

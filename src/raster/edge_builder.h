@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/matrix.h"
+#include "foundation/quad_curve.h"
+#include "raster/raster_client.h"
+#include "raster/raster_edge.h"
+
+struct FillColorRecord;
+
+// Turns the lines and curves of an outline, in sub-pixels, into edges that a raster can scan: running
+// downwards, monotonic in y, and short enough to be stepped in integers.
+//
+// Set the fills and the rule, then add every curve. Instead of edges it can collect the bounds of the curves
+// in the fills' clipBounds().
+class EdgeBuilder {
+  public:
+    enum BoundsFlag : uint32_t {
+        kOnlyBounds = 1,          // make no edges
+        kBitmapBoundsSecond = 2,  // into the second rectangle of bitmap and gradient fills
+        kBitmapBoundsFirst = 4,   // into their first one
+        kBoundsFirst = 8,         // into the first one of every fill
+    };
+
+    EdgeBuilder(RasterClient* client, RasterEdge** edgeList);
+
+    void addCurve(const QuadCurve& curve);
+
+    FillColorRecord* fill0 = nullptr;  // must be set before edges are made
+    FillColorRecord* fill1 = nullptr;
+    FillRule rule = kToggleBoth;
+    uint16_t width = 0;  // stroke width, for centre lines
+    RasterEdge** edgeList;
+
+    uint32_t boundsFlags = 0;
+    bool hasBoundsMatrix = false;
+    Matrix boundsMatrix;  // maps the curves before their bounds are taken
+
+  private:
+    void split(const QuadCurve& first, const QuadCurve& second);
+    void addPiece(const QuadCurve& piece, int direction);
+    void collectBounds(const QuadCurve& piece);
+
+    EdgeRecordAllocator* records_;
+    int movieVersion_;
+    bool vectorOutput_;
+    int splitDepth_ = 0;
+};

@@ -1,0 +1,4 @@
+#include "raster/fill_color_record.h"
+
+const FillKind glyphFill = {};
+const FillKind lcdGlyphFill = {};

@@ -1,0 +1,3 @@
+#include "raster/fill_color_record.h"
+
+const FillKind gradientFill = {};

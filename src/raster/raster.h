@@ -1,0 +1,92 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "foundation/rect.h"
+#include "raster/fill_color_record.h"
+#include "raster/raster_client.h"
+#include "raster/raster_edge.h"
+#include "raster/raster_target.h"
+
+struct Matrix;
+class WorkerPool;
+
+// Destination access in the working colours, for x0 to x1 - 1 of the painter's row.
+using StoreSpanProc = void (*)(const BandPainter& painter, int x0, int x1, const ColorQuad* colors,
+                               bool opaque);
+using FetchSpanProc = void (*)(const BandPainter& painter, int x0, int x1, ColorQuad* colors);
+
+// Turns shapes, given as edges and the fills between them, into the pixels of a target.
+//
+// A pass: setTarget(), reset(), maybe setBackground(), addEdges() for each shape from back to front, then
+// flush() or another paint operation, which paints and resets. Edges, fills and group stacks must live until
+// then; the raster owns none of them. Coordinates are sub-pixels: pixels times the antialias scale of 1, 2
+// or 4.
+class Raster {
+  public:
+    explicit Raster(WorkerPool* workers = nullptr);  // without workers one thread paints everything
+    ~Raster();
+    Raster(const Raster&) = delete;
+    Raster& operator=(const Raster&) = delete;
+
+    RasterClient* client = nullptr;  // must be set before setTarget()
+
+    // `clip` in pixels, or null for all of the target. antialiasScale 0 keeps the current one.
+    void setTarget(RasterTarget* target, const Rect* clip, int antialiasScale);
+    void reset();
+
+    // Adds one shape in front of what is there and returns the layer counter. `clip`: null, or the clip fill
+    // that must cover it too. The shape becomes part of the innermost of `groups` (null, or at least one).
+    uint32_t addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRecord* clip,
+                      BlendGroupStack* groups);
+    void addEdgeList(RasterEdge* edges);             // more edges of fills that are added apart
+    uint32_t advanceLayer(BlendGroupStack* groups);  // takes a layer for something drawn by other means
+
+    void setBackground(uint8_t blue, uint8_t green, uint8_t red);  // right after reset()
+    void releaseBackgroundCache() { backgroundFill_.releaseCache(); }
+
+    // paintThreaded() paints and keeps the shapes. flush() paints and resets. paint() does so for targets
+    // that a graphics card presents. Unless `destinationPainted` is set, painting starts from white, not from
+    // the target's pixels; whoever has cleared a target to transparent must set it.
+    void paintThreaded();
+    void flush();
+    void paint();
+    void beginGpuPass();
+    void flushToGpuSurface();
+    bool destinationPainted = false;
+
+    bool tryClaim() { return busy_ ? false : (busy_ = true); }
+    void releaseClaim() { busy_ = false; }
+
+    void scaleRectToSubpixels(Rect* r) const;
+    void scaleRectToPixels(Rect* r) const;
+    void scalePointToSubpixels(Point* p) const;
+    void scalePointToPixels(Point* p) const;
+    void unscaleMatrix(const Matrix& in, Matrix* out) const;  // in may be *out
+
+    // Quality, set by the stage layout; read when fills are prepared.
+    enum Quality : uint32_t { kSmoothBitmaps = 1, kHighQualityReduction = 4 };
+    uint32_t qualityFlags = 0;
+
+    int scale() const { return scale_; }
+    RasterTarget* target() const { return target_; }
+    PixelFormat pixelFormat() const { return pixelFormat_; }
+    int movieVersion() const { return movieVersion_; }  // as it was at setTarget()
+    const Rect& clipPixels() const { return clipPx_; }
+    const Rect& clipSubpixels() const { return clipSub_; }
+    const Rect& bounds() const { return bounds_; }  // of all edges since reset()
+    bool isEmpty() const { return isEmpty_; }
+    uint32_t layerCounter() const { return layerCounter_; }
+
+  private:
+    RasterTarget* target_ = nullptr;
+    PixelFormat pixelFormat_ = kPixels32;
+    int scale_ = 1;
+    int movieVersion_ = 0;
+    Rect clipPx_, clipSub_, bounds_;
+    uint32_t layerCounter_ = 0;
+    bool isEmpty_ = true, busy_ = false;
+    FillColorRecord backgroundFill_{this};
+};

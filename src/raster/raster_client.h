@@ -1,0 +1,27 @@
+#pragma once
+
+#include "foundation/rect.h"
+
+class EdgeRecordAllocator;
+class GpuRenderTarget;
+
+// What the renderer asks of its owner: the player. The first machine's movie version decides details of many
+// drawing operations, so it is asked for again whenever drawing starts, never kept longer.
+class RasterClient {
+  public:
+    virtual int movieVersion() const = 0;  // of the movie whose code runs
+    bool version8RulesApply() const { return movieVersion() > 7; }
+
+    virtual EdgeRecordAllocator& edgeRecords() = 0;
+    virtual bool vectorOutput() const { return false; }  // edges go to a printer: curves stay whole
+
+    virtual void reportEdgeWithoutFill() = 0;  // bad content
+
+    // A graphics card draws what follows.
+    virtual void setRenderTargetState(GpuRenderTarget* target, int antialiasScale, const Rect& clip) {
+        (void)target, (void)antialiasScale, (void)clip;
+    }
+
+  protected:
+    ~RasterClient() = default;
+};
