@@ -36,6 +36,13 @@ struct Rect {
     Point getCorner(int i) const;  // 0 to 3: clockwise from (xmin, ymin)
     bool nearlyEqual(const Rect& b, int32_t tolerance) const;
 
+    // Compares `count` consecutive words, as they are: the sides of two rectangles, or the fields of two
+    // matrices in fixed form.
+    static bool nearlyEqualRaw(const int32_t* a, const int32_t* b, int32_t tolerance, int count);
+
+    // Between two rectangles in proportion: ratio 0 to 1 in 16.16. An empty one does not count.
+    static void interpolate(const Rect& from, const Rect& to, int32_t ratio, Rect* out);
+
     static void fromPoints(int32_t x1, int32_t y1, int32_t x2, int32_t y2, Rect* out);
 
     // Maps `rect` in proportion from the frame `from` onto the frame `to` and writes the result over `to`.

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// Routines on NUL-terminated byte texts. "No case" folds only the letters A to Z.
+//
+// New texts belong to the caller, who frees them with operator delete[]; they are null when there is no
+// memory. Null arguments give null, false or 0.
+
+char* copyString(const char* s);
+char* copyStringN(const char* s, size_t n);  // exactly n bytes
+char* allocString(size_t n);                 // n + 1 zero bytes
+char* concatStrings(const char* a, const char* b);
+
+const char* findChar(const char* s, char c);
+const char* findSubstring(const char* s, const char* part);  // a null part gives s
+
+const char* matchPrefixNoCase(const char* s, const char* prefix);  // the position behind it, or null
+const char16_t* matchPrefixNoCase16(const char16_t* s, const char* prefix);
+
+bool equalsNoCase(const char* a, const char* b);
+bool stringsEqual(const char* a, const char* b, bool caseSensitive);
+int compareNoCase(const char* a, const char* b);  // difference of the first folded bytes that differ
+
+inline char lowerAscii(char c) {
+    return c >= 'A' && c <= 'Z' ? char(c + 32) : c;
+}
+void lowercaseAscii(char* s);
+bool isAscii(const char* s);
+
+inline char hexDigit(int v) {
+    return "0123456789ABCDEF"[v & 15];
+}
+int hexDigitValue(int c);  // -1 for any other character

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <type_traits>
+
+// One argument of CharBuffer::format: an integer, a text or an address.
+struct FormatArgument {
+    enum Kind : uint8_t { none, signedInteger, unsignedInteger, text, address };
+
+    Kind kind = none;
+    uint8_t bytes = 8;  // size of an integer's type, for the hexadecimal form of negative ones
+    union {
+        int64_t number = 0;
+        const char* string;
+    };
+
+    FormatArgument() = default;
+    template <class T>
+    requires std::is_integral_v<T> || std::is_enum_v<T> FormatArgument(T v)
+        : kind(std::is_unsigned_v<T> ? unsignedInteger : signedInteger),
+          bytes(sizeof(T)),
+          number(int64_t(v)) {}
+    FormatArgument(const char* s) : kind(text), string(s) {}
+    FormatArgument(const void* p) : kind(address), number(int64_t(reinterpret_cast<uintptr_t>(p))) {}
+};
+
+// A growable byte text that is always NUL-terminated. It may hold no bytes at all (`data` null); text() then
+// gives "". When there is no memory to grow, the old content stays. Null texts count as empty.
+class CharBuffer {
+  public:
+    CharBuffer() = default;
+    explicit CharBuffer(uint32_t capacity) { reserve(capacity); }
+    CharBuffer(const CharBuffer& from) { assignN(from.bytes, from.size); }
+    CharBuffer(CharBuffer&& from) noexcept { swap(from); }
+    ~CharBuffer() { delete[] bytes; }
+    CharBuffer& operator=(const CharBuffer& from);
+    CharBuffer& operator=(CharBuffer&& from) noexcept;
+
+    static CharBuffer fromCString(const char* s) {
+        CharBuffer b;
+        b.assign(s);
+        return b;
+    }
+
+    const char* text() const { return bytes ? bytes : ""; }
+    char* data() { return bytes; }  // to change bytes in place; null when there are none
+    uint32_t length() const { return size; }
+    uint32_t capacity() const { return room; }
+    bool isEmpty() const { return size == 0; }
+
+    void assign(const char* s);  // s may lie in the buffer itself, also below
+    void assignN(const char* s, uint32_t n);
+    void assignSubstring(const char* s, uint32_t first, uint32_t last);  // the last index included
+    void clear();                                                        // no bytes
+    char* release();  // hands the text over (operator delete[]); null when there is none
+
+    void append(const char* s);
+    void appendN(const char* s, uint32_t n);
+    void appendChar(char c) {
+        if (size < room) {
+            bytes[size++] = c;
+            bytes[size] = 0;
+        } else {
+            appendN(&c, 1);
+        }
+    }
+    void appendInt(int32_t value, int radix = 10);  // lower-case digits; "-" only in radix 10
+
+    // Directives: %d %i %u %x %s %c %ld %% %p (0x and hexadecimal), %2 (two digits, padded with 0) and %3
+    // (the first three characters of a text). An argument that does not suit its directive prints nothing, so
+    // a wrong call cannot read wild memory. The format must not come from outside.
+    template <class... Arguments>
+    void format(const char* f, const Arguments&... arguments) {
+        clear();
+        appendFormat(f, arguments...);
+    }
+    template <class... Arguments>
+    void appendFormat(const char* f, const Arguments&... arguments) {
+        const FormatArgument list[] = {FormatArgument(arguments)..., FormatArgument()};
+        appendFormatV(f, list, sizeof...(arguments));
+    }
+    void appendFormatV(const char* f, const FormatArgument* arguments, size_t count);
+
+    void truncate(uint32_t n);  // nothing when the text is not longer
+    bool reserve(uint32_t capacity);
+
+    bool equals(const char* s) const;  // exact; null equals only a buffer without bytes
+    bool equalsBuffer(const CharBuffer& b) const { return equals(b.bytes); }
+    double charCodeAt(int32_t i) const;  // NaN out of range
+
+    // Letters and digits stay, every other byte becomes %XX.
+    void appendUrlEncoded(const char* s, int movieVersion, bool spaceAsPlus, bool useCodePage);
+    // The same in place, but UTF-8 sequences stay whole.
+    void escape(bool spaceAsPlus);
+
+  private:
+    void swap(CharBuffer& b) noexcept;
+
+    char* bytes = nullptr;
+    uint32_t size = 0, room = 0;  // without the NUL
+};

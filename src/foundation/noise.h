@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+
+// Pseudo-random numbers. None of this is fit for secrets.
+
+uint32_t noiseHash(uint32_t x);
+uint32_t seedHash(uint32_t x);
+
+// A shift register; a value of 0 is replaced by the clock at the next draw.
+struct RandomState {
+    uint32_t value = 0;
+};
+
+int32_t randomNext(RandomState* state);            // 0 to 0x7FFFFFFF
+int32_t randomInt(int32_t n, RandomState* state);  // 0 to n - 1; 0 for n below 1
