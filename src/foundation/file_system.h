@@ -1,0 +1,75 @@
+#pragma once
+
+#include <cstdint>
+
+class CharBuffer;
+class PlatformPath;
+
+// Files and folders as the player sees them. Every operation reports failure by its result; none raises an
+// error or logs. Whoever gets an open file deletes it; that closes it.
+
+class PlatformFile {
+  public:
+    // Any other origin counts from the current position.
+    enum Origin : int32_t { fromHere = 0, fromStart = 1, fromEnd = 2 };
+
+    virtual ~PlatformFile() = default;
+    virtual bool getPosition(int64_t& position) = 0;  // -1 on failure
+    virtual bool getSize(int64_t& size) = 0;          // 0 on failure
+    virtual bool seek(int64_t offset, int32_t origin, int64_t& position) = 0;
+    // True unless nothing could be read because of an error; the end of the file counts as one.
+    virtual bool read(void* buffer, uint32_t count, uint32_t& countRead) = 0;
+};
+
+class PlatformFileStream : public PlatformFile {
+  public:
+    virtual bool write(const void* data, uint32_t count) = 0;  // at the current position
+};
+
+class PlatformFileWriter {
+  public:
+    virtual ~PlatformFileWriter() = default;
+    virtual bool write(const void* data,
+                       uint32_t count) = 0;  // at the end; false unless all of it was written
+};
+
+struct DirectoryEntry;
+struct DirectoryIterator;  // the platform's own record
+
+class FileSystem {
+  public:
+    enum WriteMode : int32_t { append = 0, replace = 1 };
+    enum Access : uint32_t { missing = 0, existing = 1, readable = 2, writable = 3 };
+
+    virtual ~FileSystem() = default;
+    virtual PlatformFileStream* createTempFile() = 0;  // deleted from the disk when it is closed
+    virtual PlatformFileWriter* openForWrite(const PlatformPath& path,
+                                             int32_t mode) = 0;  // makes a missing file
+    virtual PlatformFileStream* openForRead(const PlatformPath& path) = 0;
+    virtual bool exists(const PlatformPath& path) = 0;
+    virtual bool getFileSize(const PlatformPath& path, int64_t& size) = 0;
+    virtual bool deleteFile(const PlatformPath& path) = 0;
+    virtual bool rename(const PlatformPath& newPath,
+                        const PlatformPath& existingPath) = 0;  // stays in its folder
+    virtual bool getFileTimes(const PlatformPath& path, double& created,
+                              double& modified) = 0;  // ms since 1970
+    virtual uint32_t getAccess(const PlatformPath& path) = 0;
+    virtual DirectoryIterator* findFirst(const PlatformPath& folder,
+                                         DirectoryEntry& entry) = 0;  // null: empty
+    virtual bool findNext(DirectoryIterator* iterator, DirectoryEntry& entry) = 0;
+    virtual bool findClose(DirectoryIterator* iterator) = 0;
+    // Each of the folders may be missing on the disk.
+    virtual bool getUserDataFolder(PlatformPath& path) = 0;
+    virtual bool getCacheFolder(PlatformPath& path) = 0;
+    virtual bool getAdministratorFolder(PlatformPath& path) = 0;  // settings for all users of this machine
+    virtual bool unsupportedQuery() { return false; }
+    virtual bool createDirectory(const PlatformPath& path) = 0;  // with every missing folder above it
+    virtual bool deleteFolder(const PlatformPath& path) = 0;     // only an empty one
+    virtual bool markVolumeInPath(CharBuffer& path) = 0;
+    virtual bool getHomeFolder(PlatformPath& path) = 0;
+    virtual void transferHint(uint32_t) {}  // for platforms that want to know what the files are for
+    virtual bool setQuarantine(const PlatformPath&, const PlatformPath& /*dataUrl*/,
+                               const PlatformPath& /*originUrl*/) {
+        return true;
+    }
+};

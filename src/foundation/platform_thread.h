@@ -1,0 +1,57 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+
+// Locks, events and threads for what runs beside the script thread. None of these threads may touch
+// collected memory.
+
+// A recursive lock that can be retired: after `destroy`, lock and unlock do nothing.
+class RecursiveMutex {
+  public:
+    void lock();
+    void unlock();
+    bool try_lock();
+    void destroy();  // nothing happens while another thread holds the lock
+
+  private:
+    std::recursive_mutex mutex;
+    std::atomic<bool> valid = true;
+};
+
+// A flag that one thread sets and another waits for. The wait clears it; a signal before the wait is kept,
+// several signals before it count as one.
+class PlatformEvent {
+  public:
+    void signal();
+    bool wait(int ms);  // -1 waits for ever; false: nothing was signalled in time
+
+  private:
+    std::mutex mutex;
+    std::condition_variable wake;
+    bool signalled = false;
+};
+
+// A detached thread that is asked to end, never forced. The record that it shares with its owner lives as
+// long as either needs it, so an owner may go while the thread still runs; what `argument` points to is the
+// owner's care.
+class PlatformThread {
+  public:
+    PlatformThread() = default;
+    PlatformThread(const PlatformThread&) = delete;
+    PlatformThread& operator=(const PlatformThread&) = delete;
+    ~PlatformThread() { destroy(); }
+
+    bool start(void (*entry)(void*),
+               void* argument);  // false while it runs, or when the system has no thread
+    bool isRunning() const;
+    bool stopRequested() const;
+    bool stop(int ms);  // asks it to end and waits that long; true when it has ended
+    void destroy() { stop(2000); }
+
+  private:
+    struct State;
+    std::shared_ptr<State> state;
+};
