@@ -1,0 +1,351 @@
+#include "raster/line_stroker.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/fixed_math.h"
+#include "foundation/numbers.h"
+
+namespace {
+
+constexpr int kThinWidth = 3;
+constexpr int kMaxHalvings = 5;
+constexpr int kMaxThinHalvings = 16;  // each quarters the bend
+constexpr int32_t kDegree = 0x10000;
+
+Point operator+(Point a, Point b) {
+    return {a.x + b.x, a.y + b.y};
+}
+Point operator-(Point a, Point b) {
+    return {a.x - b.x, a.y - b.y};
+}
+Point middle(Point a, Point b) {
+    return {(a.x + b.x) >> 1, (a.y + b.y) >> 1};
+}
+
+QuadCurve lineFrom(Point a, Point b) {
+    QuadCurve line;
+    line.setLine(a, b);
+    return line;
+}
+
+QuadCurve moved(const QuadCurve& curve, Point by) {
+    QuadCurve out;
+    out.set(curve.start() + by, curve.control() + by, curve.end() + by);
+    out.isLine = curve.isLine;
+    return out;
+}
+
+Point startTangent(const QuadCurve& c) {
+    const Point t = c.control() - c.start();
+    return t == Point() ? c.end() - c.start() : t;
+}
+
+Point endTangent(const QuadCurve& c) {
+    const Point t = c.end() - c.control();
+    return t == Point() ? c.end() - c.start() : t;
+}
+
+// To the left of the direction, with that length.
+Point normal(Point direction, int length) {
+    Point n{direction.y, -direction.x};
+    n.normalize(length);
+    return n;
+}
+
+// Puts a coordinate on a pixel's centre, or on the nearest boundary between pixels; `scale` is 2 or 4.
+int32_t toPixelCentre(int32_t v, int scale) {
+    return (v & -scale) + scale / 2;
+}
+int32_t toPixelBoundary(int32_t v, int scale) {
+    return (v + scale / 2) & -scale;
+}
+
+// The point where the line through `p` along `direction` meets the one through `q` along `other`; false when
+// they run in parallel or meet too far away.
+bool meet(FloatPoint p, FloatPoint direction, FloatPoint q, FloatPoint other, Point* out) {
+    const float den = direction.x * other.y - other.x * direction.y;
+    const float s = (other.x * (p.y - q.y) - other.y * (p.x - q.x)) / den;
+    const float x = p.x + s * direction.x, y = p.y + s * direction.y;
+    constexpr float kLimit = 1 << 30;
+    if (!(std::fabs(x) < kLimit && std::fabs(y) < kLimit)) return false;
+    *out = {roundToInt(x), roundToInt(y)};
+    return true;
+}
+
+FloatPoint toFloat(Point p) {
+    return {static_cast<float>(p.x), static_cast<float>(p.y)};
+}
+
+bool isSteep(Point direction) {
+    return std::abs(direction.y) > std::abs(direction.x);
+}
+
+// A thin curve can be moved as a whole when one axis stays the longer one and it never turns back along it.
+bool followsOneAxis(const QuadCurve& c) {
+    const Point in = c.control() - c.start(), out = c.end() - c.control();
+    if (isSteep(in) != isSteep(out)) return false;
+    return isSteep(in) ? (in.y < 0) == (out.y < 0) : (in.x < 0) == (out.x < 0);
+}
+
+}  // namespace
+
+LineStroker::LineStroker(RasterClient* client, int antialiasScale, RasterEdge** edgeList, uint16_t styleFlags,
+                         uint16_t miterLimit)
+    : EdgeBuilder(client, edgeList),
+      styleFlags(styleFlags),
+      miterLimit(miterLimit),
+      scale_(antialiasScale),
+      printsVectors_(client->vectorOutput()) {
+    rule = kWinding;
+}
+
+void LineStroker::setWidth(int newWidth, FillColorRecord* fill) {
+    fill0 = fill;
+    width_ = std::max(newWidth, scale_);
+    if (drawsCentreLines()) {
+        width = static_cast<uint16_t>(width_);
+        return;
+    }
+    hasPieces_ = hasPoint_ = false;
+    wide_ = width_ > kThinWidth;
+    if (styleFlags & kPixelHinting) width_ &= -scale_;
+}
+
+void LineStroker::addSegment(const QuadCurve& curve) {
+    if (drawsCentreLines()) {
+        addCurve(curve);
+        return;
+    }
+    if (curve.start() == curve.end() && curve.start() == curve.control()) return;
+    if (isThin()) {
+        strokeThinPiece(curve, 0);
+    } else {
+        const QuadCurve snapped = snapToPixels(curve);
+        // What shrinks to a point here still shows, as a dot.
+        const bool isPoint = snapped.start() == snapped.end() && snapped.start() == snapped.control();
+        if (!isPoint) strokePiece(snapped, 0);
+        lastPoint_ = snapped.end();
+        hasPoint_ = true;
+    }
+}
+
+// Without hinting only long upright and level lines of one to three pixels are moved, and only across
+// themselves; with hinting every point is.
+QuadCurve LineStroker::snapToPixels(const QuadCurve& curve) const {
+    if (scale_ == 1) return curve;
+    const bool odd = (width_ / scale_) & 1;
+    auto snap = [&](int32_t v) { return odd ? toPixelCentre(v, scale_) : toPixelBoundary(v, scale_); };
+    if (styleFlags & kPixelHinting) {
+        QuadCurve out;
+        out.set({snap(curve.x0), snap(curve.y0)}, {snap(curve.cx), snap(curve.cy)},
+                {snap(curve.x1), snap(curve.y1)});
+        out.isLine = curve.isLine;
+        return out;
+    }
+    const bool wholePixels = width_ % scale_ == 0 && width_ <= 3 * scale_;
+    if (!curve.isLine || !wholePixels) return curve;
+    const int shortest = 3 * scale_;
+    Point from = curve.start(), to = curve.end();
+    if (from.x == to.x && std::abs(to.y - from.y) > shortest) {
+        from.x = to.x = snap(from.x);
+    } else if (from.y == to.y && std::abs(to.x - from.x) > shortest) {
+        from.y = to.y = snap(from.y);
+    }
+    return lineFrom(from, to);
+}
+
+void LineStroker::strokePiece(const QuadCurve& piece, int depth) {
+    if (depth < kMaxHalvings && piece.isStronglyCurved()) {
+        QuadCurve first, second;
+        piece.splitHalf(&first, &second);
+        strokePiece(first, depth + 1);
+        strokePiece(second, depth + 1);
+        return;
+    }
+    const int half = width_ / 2;
+    const Point n0 = normal(startTangent(piece), half);
+    const Point n1 = piece.isLine ? n0 : normal(endTangent(piece), half);
+    const Point start = piece.start(), end = piece.end();
+    Sides sides{{}, {}, start, end};
+    if (piece.isLine) {
+        sides.left.setLine(start + n0, end + n1);
+        sides.right.setLine(start - n0, end - n1);
+    } else {
+        sides.left.follow(piece, start + n0, end + n1);
+        sides.right.follow(piece, start - n0, end - n1);
+    }
+    addSides(sides);
+}
+
+// Two copies of the piece, moved by whole sub-pixels across its longer axis, bound a band of the exact width.
+void LineStroker::strokeThinPiece(const QuadCurve& piece, int depth) {
+    if (depth < kMaxThinHalvings && piece.flatness() > 2 && !followsOneAxis(piece)) {
+        QuadCurve first, second;
+        piece.splitHalf(&first, &second);
+        strokeThinPiece(first, depth + 1);
+        strokeThinPiece(second, depth + 1);
+        return;
+    }
+    const Point direction = piece.end() - piece.start();
+    const bool steep = isSteep(direction);
+    const bool forward = (steep ? direction.y : direction.x) >= 0;
+    // For a piece that runs toward larger coordinates; mirrored for the others.
+    const int near = forward ? 1 - width_ : width_ - 1, far = forward ? 1 : -1;
+    const Point nearMove = steep ? Point{near, 0} : Point{0, near};
+    const Point farMove = steep ? Point{far, 0} : Point{0, far};
+    // Left of a way down lies the larger x, left of a way to the right the smaller y.
+    addSides({moved(piece, steep ? farMove : nearMove), moved(piece, steep ? nearMove : farMove),
+              piece.start(), piece.end()});
+}
+
+// The outline runs back along the left side and forth along the right one.
+void LineStroker::addSides(const Sides& sides) {
+    QuadCurve back = sides.left;
+    back.reverse();
+    addCurve(back);
+    addCurve(sides.right);
+    if (hasPieces_) {
+        joinSides(last_, sides);
+    } else {
+        first_ = sides;
+        hasPieces_ = true;
+    }
+    last_ = sides;
+}
+
+void LineStroker::joinSides(const Sides& before, const Sides& after) {
+    const Point leftFrom = after.left.start(), leftTo = before.left.end();
+    const Point rightFrom = before.right.end(), rightTo = after.right.start();
+    LineJoin style = isThin() ? kBevelJoin : join();
+    // Snapping can pull the pieces apart; only an arc bridges such a gap well.
+    const bool apart = !isThin() && !(after.start == before.end);
+    if (apart && (style == kBevelJoin || style == kMiterJoin)) style = kRoundJoin;
+    switch (style) {
+        case kRoundJoin:
+            addArc(leftFrom, leftTo, before.end);
+            addArc(rightFrom, rightTo, before.end);
+            break;
+        case kBevelJoin:
+            addLine(leftFrom, leftTo);
+            addLine(rightFrom, rightTo);
+            break;
+        case kMiterJoin:
+            addMiter(before.left, after.left, before.end, true);
+            addMiter(before.right, after.right, before.end, false);
+            break;
+        case kNoJoin:
+            // Both pieces end here: an open outline would spill over the rest of the row.
+            addLine(rightFrom, leftTo);
+            addLine(leftFrom, rightTo);
+            break;
+    }
+}
+
+void LineStroker::finish() {
+    if (drawsCentreLines()) return;
+    if (hasPieces_) {
+        if (last_.end == first_.start && !(styleFlags & kNeverClose)) {
+            joinSides(last_, first_);
+        } else {
+            addCap(isThin() ? kNoCap : endCap(), last_.right.end(), last_.left.end(), last_.end);
+            addCap(isThin() ? kNoCap : startCap(), first_.left.start(), first_.right.start(), first_.start);
+        }
+    } else if (hasPoint_) {
+        addDot();
+    }
+    hasPieces_ = hasPoint_ = false;
+}
+
+void LineStroker::addCap(LineCap cap, Point from, Point to, Point centre) {
+    if (cap == kRoundCap) {
+        addArc(from, to, centre);
+    } else if (cap == kSquareCap) {
+        const Point beyond{-(to.y - from.y) / 2, (to.x - from.x) / 2};
+        addLine(from, from + beyond);
+        addLine(from + beyond, to + beyond);
+        addLine(to + beyond, to);
+    } else {
+        addLine(from, to);
+    }
+}
+
+// Two caps back to back.
+void LineStroker::addDot() {
+    const Point across{0, width_ / 2};
+    auto visible = [](LineCap cap) { return cap == kRoundCap ? kRoundCap : kSquareCap; };
+    addCap(visible(endCap()), lastPoint_ + across, lastPoint_ - across, lastPoint_);
+    addCap(visible(startCap()), lastPoint_ - across, lastPoint_ + across, lastPoint_);
+}
+
+void LineStroker::addLine(Point from, Point to) {
+    addCurve(lineFrom(from, to));
+}
+
+// Runs towards smaller angles, in pieces of about 45 degrees. What is tiny, or more than a half turn (the
+// inner side of a join), becomes a straight line.
+void LineStroker::addArc(Point from, Point to, Point centre) {
+    const int32_t fromAngle = pointAngle(from, centre), toAngle = pointAngle(to, centre);
+    int32_t span = fromAngle - toAngle;
+    if (span < 0) span += 360 * kDegree;
+    if (approxDistance(from, to) < 5 || span <= kDegree || span > 180 * kDegree) {
+        addLine(from, to);
+        return;
+    }
+    const int count = std::max((span + 44 * kDegree) / (45 * kDegree), 1);
+    const int32_t step = -span / count;
+    const int32_t radius = fixedDiv(width_ / 2, fixedCos(step / 2));
+    auto control = [&](int i) { return pointOnCircle(radius, fromAngle + step / 2 + i * step, centre); };
+
+    Point start = from, current = control(0);
+    for (int i = 0; i < count; ++i) {
+        const bool isLast = i == count - 1;
+        const Point next = isLast ? to : control(i + 1);
+        QuadCurve piece;
+        piece.set(start, current, isLast ? to : middle(current, next));
+        addCurve(piece);
+        start = piece.end();
+        current = next;
+    }
+}
+
+// Extends the side `before` beyond its end, and the side `after` beyond its start, to where they meet. A tip
+// that lies too far out is cut off at right angles; without a tip the ends are simply connected.
+void LineStroker::addMiter(const QuadCurve& before, const QuadCurve& after, Point centre, bool backward) {
+    auto add = [&](Point from, Point to) { backward ? addLine(to, from) : addLine(from, to); };
+
+    // Short ends stand for the tangents of curves.
+    QuadCurve tail = before, head = after, rest;
+    if (!before.isLine) before.splitAt(0xF000, &rest, &tail);
+    if (!after.isLine) after.splitAt(0x1000, &head, &rest);
+    const FloatPoint a = toFloat(tail.start()), b = toFloat(head.start());
+    const FloatPoint aWay = toFloat(tail.end() - tail.start()), bWay = toFloat(head.end() - head.start());
+
+    const float den = aWay.x * bWay.y - bWay.x * aWay.y;
+    const float alongA = (bWay.x * (a.y - b.y) - bWay.y * (a.x - b.x)) / den;
+    const float alongB = (aWay.x * (a.y - b.y) - aWay.y * (a.x - b.x)) / den;
+    Point tip;
+    if (den == 0 || !(alongA > 1 && alongB < 0) || !meet(a, aWay, b, bWay, &tip)) {
+        add(tail.end(), head.start());
+        return;
+    }
+    const int64_t limit = int64_t{miterLimit} * width_ / 256;
+    const Point back = centre - tip;
+    const int64_t distance = back.length();
+    if (limit >= 2 * distance) {
+        add(tail.end(), tip);
+        add(tip, head.start());
+        return;
+    }
+    const float part = 1 - static_cast<float>(limit) / (2.0f * static_cast<float>(distance));
+    const FloatPoint cut{tip.x + part * back.x, tip.y + part * back.y};
+    const FloatPoint cutWay = toFloat({-back.y, back.x});
+    Point corner, otherCorner;
+    if (meet(a, aWay, cut, cutWay, &corner) && meet(b, bWay, cut, cutWay, &otherCorner)) {
+        add(tail.end(), corner);
+        add(corner, otherCorner);
+        add(otherCorner, head.start());
+    } else {
+        add(tail.end(), head.start());
+    }
+}
