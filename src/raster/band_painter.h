@@ -5,8 +5,7 @@
 #include "raster/fill_color_record.h"
 #include "raster/raster.h"
 
-// Paints the rows of one band on one thread. Fill procedures find the row they work on here, through
-// fill.painter.
+// Paints the rows of one band on one thread. Fill procedures find the row they work on here.
 class BandPainter {
   public:
     const Raster& raster;

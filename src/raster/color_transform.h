@@ -20,6 +20,8 @@ struct ColorQuad {
     bool operator==(const ColorQuad&) const = default;
 };
 
+constexpr int kSpanPixels = 256;  // the longest run of them that is worked on at once
+
 struct ColorTransform {
     enum Flag : uint32_t { kMultipliers = 1, kOffsets = 2 };
 

@@ -7,8 +7,6 @@
 
 // Arithmetic of the working colours. "Over": d = s + ((256 - alpha of s) * d >> 8) in every lane.
 
-constexpr int kSpanPixels = 256;  // longest span that is worked on at once
-
 void overSpan(const ColorQuad* source, ColorQuad* colors, int count);
 void colorOverSpan(ColorQuad color, ColorQuad* colors, int count);
 

@@ -28,13 +28,17 @@ struct FillData {
     virtual ~FillData() = default;
 };
 
-// All three work on the row that `fill.painter` paints (BandPainter::destY); x in pixels, x1 exclusive.
+// All three work on the row that `painter` paints (BandPainter::destY); x in pixels, x1 exclusive. A fill
+// record belongs to one thread, so its fields may be used as scratch; its data only where copyForWorker()
+// says so.
+//
 // SpanProc stores the fill's pixels into the destination; it serves opaque fills only.
-using SpanProc = void (*)(FillColorRecord& fill, int x0, int x1);
-// Puts the fill's colours onto `colors`, one for each pixel: colors[0] is pixel x0.
-using ColorRunProc = void (*)(FillColorRecord& fill, int x0, int x1, ColorQuad* colors);
+using SpanProc = void (*)(FillColorRecord& fill, const BandPainter& painter, int x0, int x1);
+// Puts the fill's colours onto `colors`, one for each pixel: colors[0] is pixel x0. At most kSpanPixels.
+using ColorRunProc = void (*)(FillColorRecord& fill, const BandPainter& painter, int x0, int x1,
+                              ColorQuad* colors);
 // Leaves the colour of one pixel in fill.color.
-using PixelColorProc = void (*)(FillColorRecord& fill, int x);
+using PixelColorProc = void (*)(FillColorRecord& fill, const BandPainter& painter, int x);
 
 // What a kind of fill does. One constant for each kind, defined in the kind's own file; members may be null.
 struct FillKind {
@@ -101,17 +105,12 @@ struct FillColorRecord {
     FillColorRecord* clipChain = nullptr;
     static FillColorRecord* clipChainEnd() { return reinterpret_cast<FillColorRecord*>(1); }
 
-    // While it is painted
-    BandPainter* painter = nullptr;
-    FillColorRecord* nextActive = nullptr;
-    FillColorRecord* prevActive = nullptr;
-    FillColorRecord* insertHint = nullptr;
-    int32_t coverage = 0;    // 0: off; else on, for winding edges their sum
-    uint8_t blendLevel = 0;  // level of blendStack that is being drawn
-    const ShaderProgram* shaderContext = nullptr;
+    // While it is painted in a blend group
+    const ShaderProgram* shaderContext = nullptr;  // for kBlendShader
+    uint8_t blendLevel = 0;                        // the level of blendStack that is being drawn
 
   private:
-    friend class BandPainter;
+    friend class Raster;
     std::unique_ptr<Rect[]> bounds_;
     bool ownsData_ = true;
     uint32_t pass_ = 0, slot_ = 0;  // where the raster of that pass lists it
