@@ -1,0 +1,40 @@
+#include "memory/edge_record_allocator.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <new>
+
+struct EdgeRecordAllocator::Slab {
+    static constexpr size_t kSize = 64 * 1024;
+    static constexpr size_t kHeader = 16;  // keeps records aligned as malloc aligns them
+    Slab* next;
+};
+
+EdgeRecordAllocator::EdgeRecordAllocator(size_t recordSize)
+    : recordSize_((std::max(recordSize, sizeof(Record)) + 7) & ~size_t{7}) {}
+
+EdgeRecordAllocator::~EdgeRecordAllocator() {
+    releaseSlabs();
+}
+
+bool EdgeRecordAllocator::addSlab() {
+    auto* memory = static_cast<char*>(std::malloc(Slab::kSize));
+    if (!memory) return false;
+    slabs_ = new (memory) Slab{slabs_};
+    // Linked from the end, so that records are taken in the order of their addresses.
+    size_t count = (Slab::kSize - Slab::kHeader) / recordSize_;
+    for (size_t i = count; i-- > 0;) {
+        auto* r = reinterpret_cast<Record*>(memory + Slab::kHeader + i * recordSize_);
+        r->next = free_;
+        free_ = r;
+    }
+    return true;
+}
+
+void EdgeRecordAllocator::releaseSlabs() {
+    while (Slab* slab = slabs_) {
+        slabs_ = slab->next;
+        std::free(slab);
+    }
+    free_ = nullptr;
+}

@@ -1,0 +1,296 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <type_traits>
+
+#include "memory/gc_page.h"
+#include "memory/word.h"
+#include "memory/zero_count_table.h"
+
+class GCFinalizable;
+class GCObserver;
+class GCRefCounted;
+class GCRootRegion;
+class GCWeakRef;
+class ManagedObject;
+class OrkCore;
+class Player;
+class PointerMap;
+struct GCStress;
+
+// The blocks that marking still has to scan.
+class MarkStack {
+  public:
+    MarkStack() = default;
+    ~MarkStack();
+    MarkStack(const MarkStack&) = delete;
+    MarkStack& operator=(const MarkStack&) = delete;
+
+    // Queues memory to be scanned. False when there is no memory for the entry.
+    bool push(const void* p, uint32_t size);
+
+  private:
+    friend class GC;
+    struct Entry {
+        uint32_t start, size;
+    };
+    bool grow();
+
+    Entry* entries_ = nullptr;
+    uint32_t count_ = 0, capacity_ = 0;
+};
+
+// Told when the collector begins and ends a piece of work; the second script machine's sampler shows these as
+// frames of their own.
+class GCWorkHook {
+  public:
+    virtual void enter(const char* label) = 0;  // "[mark]", "[sweep]" or "[reap]"
+    virtual void leave() = 0;
+    virtual void tick() = 0;  // when a page of small blocks or a large block is handed out
+
+  protected:
+    ~GCWorkHook() = default;
+};
+
+// The collector: one for each player, used by the script thread only.
+//
+// Objects are found from the script thread's stack and registers, from GCRootRegions, and from collected
+// blocks with the pointer flag; every 4-byte word that is an address inside a block keeps that block. Marking
+// goes on in steps between allocations, therefore every store of a collected pointer into a collected block
+// goes through a barrier: use Member<T> (member.h) for fields and gcNew<T> (gc_object.h) to make objects.
+// Counted objects die sooner, when reapZeroCountTable finds them without a counted reference and unseen by
+// stack and roots.
+//
+// Any allocation may collect. Finalizers run no script, store `this` nowhere, and treat collected neighbours
+// as possibly finalized: readable, not callable.
+//
+// The environment variable ZINDO_GC turns on stress modes, see gc_stress.h.
+class GC {
+  public:
+    enum Flags : uint32_t {
+        zeroed = 1,
+        pointers = 2,  // contains pointers: is scanned
+        finalized = 4,
+        counted = 8,
+        record = zeroed | pointers,
+        object = record | finalized,
+        countedObject = object | counted,
+    };
+
+    explicit GC(Player* player = nullptr);
+    ~GC();  // finalizes and frees everything that is left
+    GC(const GC&) = delete;
+    GC& operator=(const GC&) = delete;
+
+    // --- Blocks
+
+    // Null when there is no memory and the block is larger than 4 KiB; smaller ones live on a reserve then,
+    // and onReserveUsed is called. A finalized block must get its virtual table before the next allocation.
+    void* alloc(uint32_t size, uint32_t flags);
+    // Null when the product does not fit 32 bits.
+    void* calloc(uint32_t count, uint32_t size, uint32_t flags);
+
+    // alloc for a size and flags known to the compiler: a few instructions.
+    template <uint32_t size, uint32_t flags>
+    void* allocFixed();
+
+    // Frees at once, without finalizer. Null is ignored; while the collector sweeps nothing happens, because
+    // the sweep frees what is dead itself.
+    static void free(void* block);
+    template <uint32_t size, uint32_t flags>
+    void freeFixed(void* block);
+
+    static uint32_t blockSize(const void* block) { return GCPage::of(block)->itemSize; }
+
+    // --- Barriers: stores of collected pointers into collected blocks
+
+    static bool marking() { return markers_ != 0; }
+
+    template <class T>
+    static void writeBarrier(GC* gc, const void* container, T** slot, std::type_identity_t<T>* value) {
+        *slot = value;
+        if (marking()) [[unlikely]]
+            gc->markStored(container, value);
+    }
+    // Finds the container itself; a slot outside collected memory is stored plainly.
+    template <class T>
+    static void writeBarrier(T** slot, std::type_identity_t<T>* value) {
+        *slot = value;
+        if (marking()) [[unlikely]]
+            markStoredInto(slot, value);
+    }
+    // For targets that derive from GCRefCounted: also releases the old value and counts the new one. Defined
+    // in gc_object.h.
+    template <class T>
+    static void writeBarrierRC(GC* gc, const void* container, T** slot, std::type_identity_t<T>* value);
+    template <class T>
+    static void writeBarrierRC(T** slot, std::type_identity_t<T>* value);
+    // Without barrier: only for fields of a block that nothing else can reach yet.
+    template <class T>
+    static void plainWrite(T** slot, std::type_identity_t<T>* value) {
+        *slot = value;
+    }
+
+    // The pieces of the barrier.
+    static bool isMarked(const void* block);
+    bool isUnmarked(const void* p) const;  // p is the start of a live block neither marked nor queued
+    void markOrQueue(const void* container, const void* block);
+    void markStored(const void* container, const void* value);  // what a barrier does while marking
+    static void markStoredInto(const void* slot, const void* value);
+
+    // --- Looking up addresses; 0 or false outside collected memory
+
+    static GC* of(const void* block) { return GCPage::of(block)->gc; }
+    static uint32_t getPageKind(const void* p);
+    static bool isGCPointer(const void* p) { return getPageKind(p) != notCollected; }
+    static void* findContainer(const void* p);  // the start of the block that holds the address
+    static bool isRCObject(const void* p);
+
+    // --- Weak references: one for each object, made on first request
+
+    static GCWeakRef* getWeakRef(GCFinalizable* object);
+
+    // --- Collecting
+
+    void collect();  // a full collection with finalizers, at once
+    // A step of marking, if there is work; the player also asks for one at the end of each play step.
+    void step();
+    // Frees the counted objects that no counted reference, stack or root region names.
+    void reapZeroCountTable();
+    bool sweeping() const { return sweeping_; }
+    uint32_t pagesInUse() const { return pagesInUse_; }
+
+    // Sent to the observers.
+    void text(const char* message);
+
+    Player* const player;
+    OrkCore* core = nullptr;  // the second script machine, or null
+    GCWorkHook* workHook = nullptr;
+    void (*onReserveUsed)(Player*) = nullptr;  // the player stops the movie
+    uint32_t startThreshold = 256;             // pages in use before marking starts
+
+    ZeroCountTable zeroCounts;
+    MarkStack markStack;
+
+  private:
+    friend class GCObserver;
+    friend class GCRootRegion;
+    friend class GCWeakRef;
+    friend class GCFinalizable;
+    friend class ZeroCountTable;
+    struct Pins;
+
+    static constexpr uint32_t kLists = 8 * size_classes::kCount;  // by flags and size class
+    static constexpr uint32_t listOf(uint32_t sizeClass, uint32_t flags) {
+        return (flags >> 1 & 7) * size_classes::kCount + sizeClass;
+    }
+
+    // Allocation (gc_alloc.cpp)
+    void* takeBlock(uint32_t list);  // the slow way, when the free list is empty
+    void* takeLarge(uint32_t size, uint32_t flags);
+    bool refill(uint32_t list);
+    GCPage* newPage(uint32_t list);
+    uint32_t takePages(uint32_t count, bool zeroed, bool small);
+    void payMarking(uint32_t bytes);
+    void freeSlowly(void* block);
+    void release(GCPage* page);
+    void forgetFreeLists();
+
+    // Marking (gc_mark.cpp)
+    void startMarking();
+    void markStep(uint32_t bytes);
+    void drain(uint32_t budget);
+    void scan(uint32_t start, uint32_t size);
+    void markWord(uint32_t word);
+    void scanRoots();
+    template <class Visit>
+    void visitRoots(Visit visit);
+    void requeue();
+    void finishMarking();
+
+    // Sweeping (gc_sweep.cpp)
+    void sweep();
+    void finalizeDead();
+    void freeDead();
+    template <class Visit>
+    void forEachPage(Visit visit);
+    void clearDeadWeakRefs();
+    void dropWeakRef(void* block);  // its target is dying
+    void setSweeping(bool on);
+
+    uint32_t free_[kLists] = {};    // first free block; each holds the address of the next
+    GCPage* partial_[kLists] = {};  // pages with free blocks that are in no list yet
+    uint8_t born_ = GCPage::live;   // state of a new block
+    bool freeSlowly_ = false;       // sweeping, or a stress mode
+    bool sweeping_ = false;
+    bool reaping_ = false;
+    bool marks_ = false;      // this collector is marking
+    bool finishing_ = false;  // from the last scan of the roots to the end of the sweep
+    bool reserveUsed_ = false;
+    uint32_t pagesInUse_ = 0;
+    uint32_t pagesAfterSweep_ = 0;
+    uint32_t unpaid_ = 0;  // bytes handed out since the last step of marking
+
+    GCRootRegion* roots_ = nullptr;
+    GCObserver* observers_ = nullptr;
+    std::unique_ptr<PointerMap> weakRefs_;  // object to GCWeakRef
+    std::unique_ptr<GCStress> stress_;      // null outside the stress modes
+
+    static inline uint32_t markers_ = 0;  // collectors that are marking
+};
+
+// Told of collections. Registered for life; the callbacks must not destroy observers.
+class GCObserver {
+  public:
+    explicit GCObserver(GC* gc);
+    virtual ~GCObserver();
+    GCObserver(const GCObserver&) = delete;
+    GCObserver& operator=(const GCObserver&) = delete;
+
+    virtual void keepAlive() {}  // after marking: may mark more (MarkStack::push, GC::markOrQueue)
+    virtual void presweep() {}   // then: may drop what GC::isMarked denies from tables of its own
+    virtual void postsweep() {}
+    virtual void text(const char*) {}
+
+  private:
+    friend class GC;
+    GC* gc_;
+    GCObserver* next_;
+};
+
+template <uint32_t size, uint32_t flags>
+void* GC::allocFixed() {
+    using namespace size_classes;
+    static_assert(size <= kLargest);
+    constexpr uint32_t c = classOf(size), item = kSizes[c], first = firstBlock(blocksPerPage(item));
+
+    uint32_t& head = free_[listOf(c, flags)];
+    void* block = fromWord(head);
+    if (!block) [[unlikely]] {
+        block = takeBlock(listOf(c, flags));
+        if (!block) return nullptr;
+    } else {
+        head = *static_cast<uint32_t*>(block);
+        uint32_t offset =
+            static_cast<uint32_t>(reinterpret_cast<uintptr_t>(block)) % region::kPageSize - first;
+        GCPage::of(block)->states[offset / item] = born_;
+    }
+    if constexpr (flags & zeroed) __builtin_memset(block, 0, item);
+    return block;
+}
+
+template <uint32_t size, uint32_t flags>
+void GC::freeFixed(void* block) {
+    using namespace size_classes;
+    constexpr uint32_t c = classOf(size), item = kSizes[c], first = firstBlock(blocksPerPage(item));
+
+    if (freeSlowly_) [[unlikely]]
+        return freeSlowly(block);
+    uint32_t offset = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(block)) % region::kPageSize - first;
+    GCPage::of(block)->states[offset / item] = 0;
+    uint32_t& head = free_[listOf(c, flags)];
+    *static_cast<uint32_t*>(block) = head;
+    head = toWord(block);
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// The range of addresses below 2 GiB that holds everything whose address must fit a 32-bit word: collected
+// blocks, the script thread's stack, generated code. It is reserved once, at program start, before any thread
+// (runOnScriptThread does it).
+//
+// Collected blocks avoid the "low zone" (0x38000000 to 0x48000000 where the region reaches there): floats and
+// the upper halves of doubles are numbers of that range and would keep blocks there alive by accident.
+namespace region {
+
+inline constexpr uint32_t kPageSize = 4096;
+
+enum class Zone { collected, low };
+
+// Ends the program with a message when no range is free. Further calls do nothing.
+void reserve();
+
+bool contains(const void* p);
+
+// Whole pages, readable and writable, lowest address first; 0 when there is no run of that length. `zeroed`:
+// the pages must read as zero, otherwise they hold anything.
+uint32_t takePages(Zone zone, uint32_t count, bool zeroed);
+void givePages(uint32_t address, uint32_t count);
+
+// Pages without access for a mapping of the caller's own, from the low zone, else from the region's top down.
+uint32_t takeAddresses(uint32_t count);
+// Drops whatever is mapped there.
+void giveAddresses(uint32_t address, uint32_t count);
+
+bool hasRoom(Zone zone, uint32_t count);  // as one run
+
+// Pages that collected blocks may still take. The limit counts all players together; tests lower it.
+uint32_t collectedPagesLeft();
+void limitCollectedPages(uint32_t pages);
+
+// Gives the memory of free pages back to the system when it is out of proportion to the pages in use.
+void trim();
+
+}  // namespace region

@@ -1,0 +1,27 @@
+#pragma once
+
+// Script errors jump over C++ frames with longjmp, which runs no destructor. What must still be undone there
+// (a lock, a container, a changed setting) belongs in an object that derives from UnwindScope: before it
+// jumps, the thrower calls undoTo(mark) with the chain's top as it was where the jump lands, and the
+// destructors of all scopes above it run, newest first.
+//
+// Only for local variables of the script thread.
+class UnwindScope {
+  public:
+    static UnwindScope* top() { return top_; }
+
+    static void undoTo(UnwindScope* mark) {
+        while (top_ != mark) top_->~UnwindScope();
+    }
+
+    UnwindScope(const UnwindScope&) = delete;
+    UnwindScope& operator=(const UnwindScope&) = delete;
+
+  protected:
+    UnwindScope() : previous_(top_) { top_ = this; }
+    virtual ~UnwindScope() { top_ = previous_; }
+
+  private:
+    static inline UnwindScope* top_ = nullptr;
+    UnwindScope* previous_;
+};
