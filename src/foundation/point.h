@@ -1,7 +1,10 @@
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <cstdlib>
+
+#include "foundation/numbers.h"
 
 // A point or a vector, in twips unless a caller says pixels.
 struct Point {
@@ -9,8 +12,10 @@ struct Point {
 
     bool operator==(const Point&) const = default;
 
-    int32_t length() const;          // saturated at 0x7FFFFFFF
-    void normalize(int32_t length);  // unchanged when its own length is 0
+    int32_t length() const {  // saturated at 0x7FFFFFFF
+        return saturateToInt32(_mm_cvtsd_si64(_mm_set_sd(std::sqrt(double(x) * x + double(y) * y))));
+    }
+    void normalize(int32_t length);  // scales to that length; unchanged when its own is 0
 };
 
 struct FloatPoint {
@@ -22,6 +27,5 @@ struct FloatPoint {
 // |dx| + |dy| less half the smaller: at most 12 % too long. Saturated at 0x7FFFFFFF.
 inline int32_t approxDistance(Point p, Point q) {
     int64_t dx = std::llabs(int64_t(p.x) - q.x), dy = std::llabs(int64_t(p.y) - q.y);
-    int64_t distance = dx + dy - ((dx < dy ? dx : dy) >> 1);
-    return distance > 0x7FFFFFFF ? 0x7FFFFFFF : int32_t(distance);
+    return saturateToInt32(dx + dy - ((dx < dy ? dx : dy) >> 1));
 }

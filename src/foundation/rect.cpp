@@ -64,6 +64,22 @@ bool Rect::nearlyEqual(const Rect& b, int32_t tolerance) const {
     return near(xmin, b.xmin) && near(xmax, b.xmax) && near(ymin, b.ymin) && near(ymax, b.ymax);
 }
 
+bool Rect::nearlyEqualRaw(const int32_t* a, const int32_t* b, int32_t tolerance, int count) {
+    for (int i = 0; i < count; i++) {
+        if (std::llabs(int64_t(a[i]) - b[i]) > tolerance) return false;
+    }
+    return true;
+}
+
+void Rect::interpolate(const Rect& from, const Rect& to, int32_t ratio, Rect* out) {
+    if (from.isEmpty() || to.isEmpty()) return from.unionWith(to, out);
+    auto side = [ratio](int32_t p, int32_t q) {
+        return int32_t(p + (((int64_t(q) - p) * ratio + 0x8000) >> 16));
+    };
+    *out = {side(from.xmin, to.xmin), side(from.xmax, to.xmax), side(from.ymin, to.ymin),
+            side(from.ymax, to.ymax)};
+}
+
 void Rect::fromPoints(int32_t x1, int32_t y1, int32_t x2, int32_t y2, Rect* out) {
     *out = {std::min(x1, x2), std::max(x1, x2), std::min(y1, y2), std::max(y1, y2)};
 }
