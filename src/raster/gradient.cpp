@@ -97,3 +97,23 @@ void buildGradientRecord(GradientRecord* record, int count, const uint32_t* rati
         record->colors[i] = (colors[i] & 0xFFFFFF) | static_cast<uint32_t>(alpha) << 24;
     }
 }
+
+std::shared_ptr<const GradientColors> GradientColorCache::get(const GradientRecord& record,
+                                                              int interpolation) {
+    auto& entry = entries_[{record, interpolation == kInterpolateLinearLight}];
+    if (auto colors = entry.lock()) return colors;
+
+    GradientRamp ramp;
+    buildGradientRamp(&ramp, record, interpolation);
+    auto colors = std::make_shared<GradientColors>();
+    std::transform(ramp.begin(), ramp.end(), colors->begin(), [](uint32_t argb) {
+        return ColorQuad{static_cast<uint8_t>(argb), static_cast<uint8_t>(argb >> 8),
+                         static_cast<uint8_t>(argb >> 16), static_cast<uint8_t>(argb >> 24)};
+    });
+    entry = colors;
+    if (entries_.size() >= purgeAt_) {
+        std::erase_if(entries_, [](const auto& e) { return e.second.expired(); });
+        purgeAt_ = std::max<size_t>(64, entries_.size() * 2);
+    }
+    return colors;
+}

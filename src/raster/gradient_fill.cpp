@@ -1,3 +1,222 @@
-#include "raster/fill_color_record.h"
+#include "raster/gradient_fill.h"
 
-const FillKind gradientFill = {};
+#include <xmmintrin.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/numbers.h"
+#include "foundation/point.h"
+#include "raster/band_painter.h"
+#include "raster/compositing.h"
+#include "raster/sample_position.h"
+
+// The positions handed on here are those of the gradient's square times 256, whose radius is then 1 << 22; an
+// entry of the 257 colours is 1 << 14 wide along the radius and 1 << 15 along the whole width.
+
+namespace {
+
+constexpr float kEntriesPerUnit = 1.0f / 16384;
+constexpr float kRadius = 256;  // in entries
+
+// Which of the 257 colours a place on the gradient's endless line shows.
+int spreadIndex(int64_t place, int spread) {
+    switch (spread) {
+        case kReflectSpread:
+            return static_cast<int>((place & 256 ? ~place : place) & 255);
+        case kRepeatSpread:
+            return static_cast<int>(place & 255);
+        default:
+            return static_cast<int>(std::clamp<int64_t>(place, 0, 256));
+    }
+}
+
+GradientSpread spreadOf(const GradientFillData& data) {
+    const int bits = data.spreadInterpolation >> 2 & 3;
+    return bits == kReflectSpread || bits == kRepeatSpread ? static_cast<GradientSpread>(bits) : kPadSpread;
+}
+
+SamplePosition positionAt(const FillColorRecord& fill, const BandPainter& painter, int x) {
+    const Matrix& inverse = fill.data<GradientFillData>().inverse;
+    return mapSample(inverse, int64_t{x} * 256, int64_t{painter.destY} * 256);
+}
+
+int64_t linearPlace(int64_t u) {
+    return (u >> 15) + 128;
+}
+
+template <int spread>
+void linearPlaces(const ColorQuad* ramp, int64_t u, int64_t step, int count, ColorQuad* colors) {
+    for (int i = 0; i < count; ++i, u += step) colors[i] = ramp[spreadIndex(linearPlace(u), spread)];
+}
+
+void linearRun(const GradientFillData& data, SamplePosition at, int count, ColorQuad* colors) {
+    const ColorQuad* ramp = data.colors->data();
+    const int64_t step = data.inverse.a >> 8;
+    const GradientSpread spread = spreadOf(data);
+    if (step == 0) {
+        std::fill_n(colors, count, ramp[spreadIndex(linearPlace(at.u), spread)]);
+    } else if (spread == kPadSpread) {
+        linearPlaces<kPadSpread>(ramp, at.u, step, count, colors);
+    } else if (spread == kReflectSpread) {
+        linearPlaces<kReflectSpread>(ramp, at.u, step, count, colors);
+    } else {
+        linearPlaces<kRepeatSpread>(ramp, at.u, step, count, colors);
+    }
+}
+
+// The processor's estimate, good to about 11 bits.
+float estimateRoot(float v) {
+    return _mm_cvtss_f32(_mm_rcp_ss(_mm_rsqrt_ss(_mm_set_ss(v))));
+}
+
+// Position and step per pixel in ramp entries from the centre.
+struct RadialStart {
+    float x, y, stepX, stepY;
+};
+
+// The squared distance grows by differences from pixel to pixel.
+void radialRun(const GradientFillData& data, const RadialStart& s, int count, ColorQuad* colors) {
+    const ColorQuad* ramp = data.colors->data();
+    const float stepSquared = s.stepX * s.stepX + s.stepY * s.stepY;
+    float squared = s.x * s.x + s.y * s.y;
+    float growth = 2 * (s.x * s.stepX + s.y * s.stepY) + stepSquared;
+    for (int i = 0; i < count; ++i) {
+        const float distance = estimateRoot(std::max(squared, 0.001f));
+        colors[i] = ramp[static_cast<int>(std::min(std::max(distance, 0.001f), kRadius))];
+        squared += growth;
+        growth += 2 * stepSquared;
+    }
+}
+
+// The place of a pixel is the root of `square` plus `linear`: where the ray from the focal point through the
+// pixel lies between that point and the circle.
+void focalRun(const GradientFillData& data, const RadialStart& s, int count, ColorQuad* colors) {
+    const ColorQuad* ramp = data.colors->data();
+    const GradientSpread spread = spreadOf(data);
+    const float focus = std::clamp(static_cast<float>(data.focalRatio), -250.0f, 250.0f);
+    const float k = 65536.0f / (65536.0f - focus * focus);
+    const bool nearRim = std::fabs(focus) > 127;  // there the estimate's error would show
+
+    const float x = s.x - focus, y = s.y;
+    float linear = k * focus * x / kRadius;
+    const float linearStep = k * focus * s.stepX / kRadius;
+    const float stepSquared = k * (s.stepX * s.stepX + s.stepY * s.stepY) + linearStep * linearStep;
+    float square = k * (x * x + y * y) + linear * linear;
+    float growth = 2 * (k * (x * s.stepX + y * s.stepY) + linear * linearStep) + stepSquared;
+    for (int i = 0; i < count; ++i) {
+        const float rest = std::max(square, 0.0f);
+        const float place = (nearRim ? std::sqrt(rest) : estimateRoot(rest)) + linear;
+        colors[i] = ramp[spread == kPadSpread ? static_cast<int>(std::min(std::max(place, 0.0f), kRadius))
+                                              : spreadIndex(truncToInt(place), spread)];
+        square += growth;
+        growth += 2 * stepSquared;
+        linear += linearStep;
+    }
+}
+
+void gradientColorRun(FillColorRecord& fill, const BandPainter& painter, int x0, int x1, ColorQuad* colors) {
+    if (x0 >= x1) return;
+    const auto& data = fill.data<GradientFillData>();
+    const SamplePosition at = positionAt(fill, painter, x0);
+    const int count = x1 - x0;
+    const bool isRound = data.type == kRadialGradient || data.type == kFocalGradient;
+    if (!isRound) {
+        linearRun(data, at, count, colors);
+        return;
+    }
+    const RadialStart start{at.u * kEntriesPerUnit, at.v * kEntriesPerUnit,
+                            (data.inverse.a >> 8) * kEntriesPerUnit, (data.inverse.b >> 8) * kEntriesPerUnit};
+    if (data.type == kRadialGradient && spreadOf(data) == kPadSpread) {
+        radialRun(data, start, count, colors);
+    } else {
+        focalRun(data, start, count, colors);
+    }
+}
+
+void gradientSpan(FillColorRecord& fill, const BandPainter& painter, int x0, int x1) {
+    alignas(16) ColorQuad colors[kSpanPixels];
+    for (int x = x0; x < x1; x += kSpanPixels) {
+        const int end = std::min(x + kSpanPixels, x1);
+        gradientColorRun(fill, painter, x, end, colors);
+        painter.storeSpan(x, end, colors, true);
+    }
+}
+
+void gradientColorRunBlended(FillColorRecord& fill, const BandPainter& painter, int x0, int x1,
+                             ColorQuad* colors) {
+    alignas(16) ColorQuad source[kSpanPixels];
+    gradientColorRun(fill, painter, x0, x1, source);
+    compositeRun(fill, source, colors, x1 - x0);
+}
+
+int64_t radialPlace(SamplePosition at) {
+    return Point{saturateToInt32(at.u), saturateToInt32(at.v)}.length() >> 14;
+}
+
+int64_t focalPlace(SamplePosition at, int focalRatio) {
+    constexpr double kUnit = 1.0 / (1 << 22);
+    const double focus = std::clamp(focalRatio, -250, 250) / 256.0;
+    const double x = at.u * kUnit - focus, y = at.v * kUnit;
+    const double k = 1 / (1 - focus * focus);
+    const double q = focus * x * k;
+    return roundToInt((q + std::sqrt(q * q + k * (y * y + x * x))) * 256);
+}
+
+void gradientColorAt(FillColorRecord& fill, const BandPainter& painter, int x) {
+    const auto& data = fill.data<GradientFillData>();
+    const SamplePosition at = positionAt(fill, painter, x);
+    const int64_t place = data.type == kFocalGradient    ? focalPlace(at, data.focalRatio)
+                          : data.type == kRadialGradient ? radialPlace(at)
+                                                         : linearPlace(at.u);
+    fill.color = (*data.colors)[spreadIndex(place, spreadOf(data))];
+}
+
+bool prepare(FillColorRecord& fill) {
+    auto& data = fill.data<GradientFillData>();
+    data.colors = fill.owner->client->gradientColors.get(data.record, data.spreadInterpolation & 3);
+    fill.spanProc = gradientSpan;
+    const bool isBlended = fill.blendMode != kBlendOpaque || fill.blendStack;
+    fill.colorRunProc = isBlended ? gradientColorRunBlended : gradientColorRun;
+    return true;
+}
+
+void releaseCache(FillColorRecord& fill) {
+    fill.data<GradientFillData>().colors.reset();
+}
+
+}  // namespace
+
+const FillKind gradientFill = {
+    .newData = [](const Raster&) -> std::unique_ptr<FillData> {
+        return std::make_unique<GradientFillData>();
+    },
+    .prepare = prepare,
+    .releaseCache = releaseCache,
+    .copyForWorker = nullptr,
+    .colorAt = gradientColorAt,
+    .blendedRun = gradientColorRunBlended,
+};
+
+void setGradientFill(FillColorRecord& fill, const ColorTransform& transform, bool isLinear,
+                     uint8_t spreadInterpolation, int focalRatio, const Matrix& matrix,
+                     const GradientRecord& record) {
+    fill.setKind(kGradientFill);
+    auto& data = fill.data<GradientFillData>();
+    data.spreadInterpolation = spreadInterpolation;
+    data.focalRatio = static_cast<int16_t>((focalRatio & 0x1FF) - (focalRatio & 0x100) * 2);
+    if (data.focalRatio != 0) {
+        data.type = kFocalGradient;
+    } else if (isLinear) {
+        data.type = kLinearGradient;
+    } else {
+        data.type = spreadOf(data) == kPadSpread ? kRadialGradient : kFocalGradient;
+    }
+    data.matrix = matrix;
+    data.record = record;
+    transform.applyToGradientStops(&data.record);
+    const auto& colors = data.record.colors;
+    const bool isOpaque = std::all_of(colors.begin(), colors.begin() + data.record.count,
+                                      [](uint32_t c) { return c >> 24 == 255; });
+    fill.blendMode = isOpaque ? kBlendOpaque : kBlendNormal;
+}

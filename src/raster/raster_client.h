@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/rect.h"
+#include "raster/gradient.h"
 
 class EdgeRecordAllocator;
 class GpuRenderTarget;
@@ -21,6 +22,8 @@ class RasterClient {
     virtual void setRenderTargetState(GpuRenderTarget* target, int antialiasScale, const Rect& clip) {
         (void)target, (void)antialiasScale, (void)clip;
     }
+
+    GradientColorCache gradientColors;  // shared by all fills drawn for this owner
 
   protected:
     ~RasterClient() = default;
