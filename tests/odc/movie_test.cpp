@@ -1,0 +1,42 @@
+#include <gtest/gtest.h>
+
+#include "odc/odc.h"
+
+namespace {
+
+std::string hex(const odc::Bytes& bytes) {
+    std::string text;
+    char pair[4];
+    for (uint8_t b : bytes) {
+        snprintf(pair, sizeof pair, "%02X ", b);
+        text += pair;
+    }
+    return text;
+}
+
+TEST(Movie, FilledRectangleByteForByte) {
+    EXPECT_EQ(hex(odc::buildMovie(R"(#movie 6 100x100
+#tag 9 FF FF FF
+#shape square
+fill FF0000
+M 20 20 L 80 20 L 80 80 L 20 80 Z
+#end
+#place square - 1
+)").bytes),
+              "56 4D 5A 06 45 00 00 00 60 00 3E 80 00 3E 80 00 0C 01 00 "
+              "43 02 FF FF FF "
+              "9F 00 01 00 60 C8 32 00 C8 32 00 01 00 FF 00 00 00 10 15 4C 83 21 E8 4B 0E 94 B0 E8 B5 0E 9B 50 00 "
+              "86 06 06 01 00 01 00 00 40 00 00 00 ");
+}
+
+TEST(Movie, FrameActionByteForByte) {
+    EXPECT_EQ(hex(odc::buildMovie(R"(#movie 6 100x100
+%Push(; "hi");
+%Trace();
+%Stop();
+)").bytes),
+              "56 4D 5A 06 23 00 00 00 60 00 3E 80 00 3E 80 00 0C 01 00 "
+              "0A 03 96 04 00 00 68 69 00 26 07 00 40 00 00 00 ");
+}
+
+}  // namespace

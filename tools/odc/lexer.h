@@ -1,0 +1,25 @@
+#pragma once
+
+#include "odc/odc.h"
+
+namespace odc {
+
+struct Token {
+    enum Kind { Name, Number, String, Sign, End };
+
+    Kind kind;
+    std::string text;  // of a String: its value
+    double number = 0;
+    int line = 0;
+
+    bool is(std::string_view sign) const { return kind == Sign && text == sign; }
+    bool isWord(std::string_view word) const { return kind == Name && text == word; }
+};
+
+// Cuts a script into tokens; the last one is End. Lines are counted from `firstLine`. "\xNN" is one byte when
+// `byteStrings` is set (movies below version 6), else a character in UTF-8. The expected trace lines found in
+// comments are added to `expected`.
+std::vector<Token> readTokens(std::string_view source, int firstLine, bool byteStrings,
+                              std::vector<Expectation>* expected);
+
+}  // namespace odc

@@ -1,0 +1,576 @@
+#include <algorithm>
+#include <charconv>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <map>
+#include <utility>
+
+#include "odc/drawing.h"
+#include "odc/lexer.h"
+#include "odc/ork1.h"
+#include "odc/parser.h"
+#include "odc/placement.h"
+#include "odc/tags.h"
+
+namespace odc {
+namespace {
+
+// The character kind that each tag defines; -1 for none.
+struct TagKind {
+    int code, kind;
+};
+constexpr TagKind kTagKinds[] = {
+#define TAG(code, name, kind, version, place) {code, kind},
+#include "player/movie/tags.def"
+};
+constexpr int kBitmap = 1;
+
+// Clip events in the order of their bits.
+constexpr std::string_view kEvents[] = {"load",     "enterFrame", "unload",         "mouseMove", "mouseDown",
+                                        "mouseUp",  "keyDown",    "keyUp",          "data",      "initialize",
+                                        "press",    "release",    "releaseOutside", "rollOver",  "rollOut",
+                                        "dragOver", "dragOut",    "keyPress",       "construct"};
+constexpr uint32_t kKeyPress = 0x20000;
+
+constexpr int kButtonRelease = 0x8;
+
+// The source by lines, shared by the builders of nested movies.
+struct Source {
+    explicit Source(std::string_view text) : lines(split(text, '\n')) {}
+
+    std::vector<std::string> lines;
+    size_t next = 0;
+
+    int number() const { return int(next); }  // of the line taken last, from 1
+    bool atEnd() const { return next == lines.size(); }
+    bool nextIs(std::string_view directive) const { return !atEnd() && lines[next].starts_with(directive); }
+};
+
+// Script lines of one action list. Lines between them that were no script count as empty, so that errors and
+// expectations name the right line.
+struct ScriptText {
+    int firstLine = 0, nextLine = 0;
+    std::string text;
+
+    void add(int line, const std::string& content) {
+        if (text.empty()) firstLine = nextLine = line;
+        text.append(size_t(line - nextLine), '\n');
+        text += content + '\n';
+        nextLine = line + 1;
+    }
+};
+
+struct Timeline {
+    // What the tool knows of the object at a depth.
+    struct Slot {
+        Look look;
+        size_t stillFrom = 0;  // the frame in which the last motion written ends
+    };
+
+    std::vector<Writer> frames{1};  // their tags; a motion writes into later frames than the current one
+    size_t frame = 0;
+    ScriptText script;  // of the current frame
+    std::map<int, Slot> slots;
+
+    Writer& tags() { return frames[frame]; }
+};
+
+class Builder {
+  public:
+    Builder(Source* source, const std::string& folder, Movie* results)
+        : source_(*source), folder_(folder), results_(*results) {}
+
+    // Reads up to the end of the source, or of the block that began in line `start`.
+    Bytes build(int start) {
+        readTimeline(&main_, start);
+        return finish();
+    }
+
+    size_t frameCount() const { return main_.frames.size(); }
+
+  private:
+    struct Character {
+        int id, kind;
+    };
+
+    // --- blocks and lines
+
+    void readTimeline(Timeline* timeline, int start) {
+        Timeline* const outer = std::exchange(timeline_, timeline);
+        while (!blockEnds(start)) {
+            const std::string& line = source_.lines[source_.next++];
+            if (line.starts_with('#')) {
+                directive(line);
+            } else {
+                timeline->script.add(source_.number(), line);
+            }
+        }
+        endFrame();
+        timeline_ = outer;
+    }
+
+    // Takes the closing line. A block that began in line 0 is the whole source.
+    bool blockEnds(int start) {
+        if (source_.atEnd()) {
+            if (start != 0) throw Error(start, "this block has no #end");
+            return true;
+        }
+        if (!source_.nextIs("#end")) return false;
+        source_.next++;
+        if (start == 0) throw Error(source_.number(), "#end without a block");
+        return true;
+    }
+
+    void directive(std::string_view line) {
+        static constexpr std::pair<std::string_view, void (Builder::*)(Words*)> kDirectives[] = {
+            {"movie", &Builder::movie},   {"frame", &Builder::frame}, {"clip", &Builder::clip},
+            {"init", &Builder::init},     {"place", &Builder::place}, {"tag", &Builder::rawTag},
+            {"steps", &Builder::steps},   {"log", &Builder::log},     {"box", &Builder::box},
+            {"text", &Builder::text},     {"shape", &Builder::shape}, {"morph", &Builder::morph},
+            {"button", &Builder::button}, {"move", &Builder::move},   {"remove", &Builder::remove},
+            {"at", &Builder::at},         {"file", &Builder::file}};
+        Words words(line.substr(1), source_.number());
+        const std::string name = words.word("a directive");
+        const auto found = std::find_if(std::begin(kDirectives), std::end(kDirectives),
+                                        [&name](const auto& d) { return d.first == name; });
+        if (found == std::end(kDirectives)) words.fail("no directive is called #" + name);
+        (this->*found->second)(&words);
+        words.end();
+        started_ = true;
+    }
+
+    // The lines of a block that holds only script.
+    Bytes scriptBlock(int start) {
+        ScriptText script;
+        while (!blockEnds(start)) {
+            const std::string& line = source_.lines[source_.next++];
+            if (line.starts_with('#')) throw Error(source_.number(), "this block holds only script");
+            script.add(source_.number(), line);
+        }
+        return compile(script);
+    }
+
+    Bytes compile(const ScriptText& script) {
+        const NodePtr node =
+            parseScript(readTokens(script.text, script.firstLine, version_ < 6, &results_.expected));
+        return node->kids.empty() ? Bytes() : compileActions(*node, version_);
+    }
+
+    // --- the file
+
+    void endFrame() {
+        const Bytes actions = compile(timeline_->script);
+        if (!actions.empty()) timeline_->tags().tag(tag::DoAction, actions);
+        timeline_->script = {};
+    }
+
+    static Bytes joinFrames(const Timeline& timeline) {
+        Writer tags;
+        for (const Writer& frame : timeline.frames) {
+            tags.append(frame.bytes);
+            tags.tag(tag::ShowFrame, {});
+        }
+        tags.tag(tag::End, {});
+        return std::move(tags.bytes);
+    }
+
+    Bytes finish() const {
+        Writer header;
+        header.rect(0, width_ * 20, 0, height_ * 20);
+        header.fixed8(frameRate_);
+        header.u16(uint32_t(main_.frames.size()));
+        header.append(joinFrames(main_));
+        Writer file;
+        for (char c : {'V', 'M', 'Z'}) file.u8(uint8_t(c));
+        file.u8(uint32_t(version_));
+        file.u32(uint32_t(header.bytes.size()) + 8);
+        file.append(header.bytes);
+        return std::move(file.bytes);
+    }
+
+    // --- characters. Their tags stand on the main timeline, also when a clip's block describes them.
+
+    Writer* definitions() { return &main_.tags(); }
+
+    int define(const std::string& name, int kind, const Words& line) {
+        if (!characters_.emplace(name, Character{nextId_, kind}).second)
+            line.fail("there is already a character " + name);
+        return nextId_++;
+    }
+
+    const Character& character(const std::string& name, const Words& line) const {
+        const auto found = characters_.find(name);
+        if (found == characters_.end()) line.fail("there is no character " + name);
+        return found->second;
+    }
+
+    Drawing drawing() const {
+        return Drawing(
+            [this](const std::string& name, const Words& line) { return character(name, line).id; });
+    }
+
+    // --- directives
+
+    // #movie VERSION [WIDTHxHEIGHT] [RATE]
+    void movie(Words* line) {
+        if (started_ || !timeline_->script.text.empty()) line->fail("#movie stands before everything else");
+        version_ = line->whole("a version", 0, 255);
+        if (const auto size = line->optionalWord()) {
+            const auto sides = split(*size, 'x');
+            if (sides.size() != 2) line->fail("expected WIDTHxHEIGHT in place of '" + *size + "'");
+            width_ = int(line->toNumber(sides[0], "a width"));
+            height_ = int(line->toNumber(sides[1], "a height"));
+        }
+        if (line->hasWord()) frameRate_ = line->number("a frame rate");
+        if (frameRate_ < 0 || frameRate_ >= 256) line->fail("a frame rate lies below 256");
+    }
+
+    // #frame [+COUNT] [LABEL]
+    void frame(Words* line) {
+        auto label = line->optionalWord();
+        int count = 1;
+        if (label && label->starts_with('+')) {
+            count = int(line->toNumber(label->substr(1), "a count of frames"));
+            if (count < 1 || count > 65535) line->fail("expected a count of frames from 1 on");
+            label = line->optionalWord();
+        }
+        endFrame();
+        timeline_->frame += size_t(count);
+        if (timeline_->frame >= timeline_->frames.size()) timeline_->frames.resize(timeline_->frame + 1);
+        if (timeline_->frames.size() > 65535) line->fail("a timeline has at most 65535 frames");
+        if (!label) return;
+        Writer body;
+        body.text(*label);
+        timeline_->tags().tag(tag::FrameLabel, body.bytes);
+    }
+
+    // #clip NAME ... #end
+    void clip(Words* line) {
+        const std::string name = line->word("a name");
+        const int id = define(name, kindOf(tag::Sprite), *line);
+        Timeline timeline;
+        readTimeline(&timeline, line->line());
+        Writer body;
+        body.u16(uint32_t(id));
+        body.u16(uint32_t(timeline.frames.size()));
+        body.append(joinFrames(timeline));
+        definitions()->tag(tag::Sprite, body.bytes);
+        Writer linkage;
+        linkage.u16(1);
+        linkage.u16(uint32_t(id));
+        linkage.text(name);
+        definitions()->tag(tag::ExportAssets, linkage.bytes);
+    }
+
+    // #init NAME ... #end
+    void init(Words* line) {
+        if (timeline_ != &main_) line->fail("#init stands outside of clips");
+        Writer body;
+        body.u16(uint32_t(character(line->word("a clip"), *line).id));
+        body.append(scriptBlock(line->line()));
+        definitions()->tag(tag::DoInitAction, body.bytes);
+    }
+
+    // #tag CODE, then hexadecimal bytes, "text", $CHARACTER for its id, or @FILE for its content. A defining
+    // tag may name a new character.
+    void rawTag(Words* line) {
+        const int code = line->whole("a tag code", 0, 1023), kind = kindOf(code);
+        Writer body;
+        while (line->hasWord()) {
+            const std::string word = line->word("bytes"), rest = word.substr(1);
+            uint8_t byte = 0;
+            if (word[0] == '"') {
+                for (char c : rest.substr(0, rest.size() - 1)) body.u8(uint8_t(c));
+            } else if (word[0] == '@') {
+                body.append(readFile(rest, *line));
+            } else if (word[0] == '$') {
+                const bool isNew = kind >= 0 && !characters_.contains(rest);
+                body.u16(uint32_t(isNew ? define(rest, kind, *line) : character(rest, *line).id));
+            } else if (word.size() == 2 &&
+                       std::from_chars(word.data(), word.data() + 2, byte, 16).ptr == word.data() + 2) {
+                body.u8(byte);
+            } else {
+                line->fail("expected two hexadecimal digits in place of '" + word + "'");
+            }
+        }
+        timeline_->tags().tag(code, body.bytes);
+    }
+
+    static int kindOf(int code) {
+        for (const TagKind& t : kTagKinds)
+            if (t.code == code) return t.kind;
+        return -1;
+    }
+
+    Bytes readFile(const std::string& name, const Words& line) const {
+        std::ifstream in(std::filesystem::path(folder_) / name, std::ios::binary);
+        if (!in) line.fail("cannot read " + name);
+        return Bytes(std::istreambuf_iterator<char>(in), {});
+    }
+
+    // #box NAME WIDTH HEIGHT COLOUR
+    void box(Words* line) {
+        const std::string name = line->word("a name"), width = line->word("a width"),
+                          height = line->word("a height");
+        Drawing shape = drawing();
+        shape.read(Words("fill " + line->word("a colour"), line->line()));
+        shape.read(
+            Words("M 0 0 L " + width + " 0 " + width + " " + height + " 0 " + height + " Z", line->line()));
+        writeShape(shape, define(name, kindOf(tag::Shape1), *line), line, definitions());
+    }
+
+    // Reads the lines of a drawing up to #end, or up to `#to`.
+    Drawing readDrawing(Words* line, bool untilTo) {
+        Drawing result = drawing();
+        while (untilTo ? !source_.nextIs("#to") : !blockEnds(line->line())) {
+            if (source_.atEnd()) line->fail("this morph has no #to");
+            const std::string& text = source_.lines[source_.next++];
+            Words words(text, source_.number());
+            if (words.hasWord() && !text.starts_with("//")) result.read(std::move(words));
+        }
+        if (untilTo) source_.next++;
+        result.finish(Words("", source_.number()));
+        return result;
+    }
+
+    // #shape NAME [winding] [tag=CODE] ... #end
+    void shape(Words* line) {
+        const int id = define(line->word("a name"), kindOf(tag::Shape1), *line);
+        writeShape(readDrawing(line, false), id, line, definitions());
+    }
+
+    // #morph NAME [tag=CODE] ... #to ... #end
+    void morph(Words* line) {
+        const int id = define(line->word("a name"), kindOf(tag::MorphShape1), *line);
+        const Drawing from = readDrawing(line, true);
+        writeMorph(from, readDrawing(line, false), id, line, definitions());
+    }
+
+    // #button NAME UP OVER DOWN HIT ... #end
+    void button(Words* line) {
+        const int id = define(line->word("a name"), kindOf(tag::Button2), *line);
+        Writer records;
+        for (int state = 0; state < 4; state++) {
+            const std::string name = line->word("a character or -");
+            if (name == "-") continue;
+            records.u8(1u << state);
+            records.u16(uint32_t(character(name, *line).id));
+            records.u16(uint32_t(state) + 1);  // depth
+            writeMatrix({}, &records);
+            records.u8(0);  // colour transform: none
+        }
+        records.u8(0);
+        const Bytes actions = scriptBlock(line->line());
+        Writer body;
+        body.u16(uint32_t(id));
+        body.u8(0);
+        body.u16(actions.empty() ? 0 : uint32_t(records.bytes.size()) + 2);
+        body.append(records.bytes);
+        if (!actions.empty()) {
+            body.u16(0);
+            body.u16(kButtonRelease);
+            body.append(actions);
+        }
+        definitions()->tag(tag::Button2, body.bytes);
+    }
+
+    // #text INSTANCE DEPTH X Y WIDTH HEIGHT [VARIABLE]
+    void text(Words* line) {
+        const std::string instance = line->word("an instance name or -");
+        PlaceRecord place = placeAt(line, instance);
+        place.look.x = line->number("x");
+        place.look.y = line->number("y");
+        const int width = int(line->number("a width") * 20), height = int(line->number("a height") * 20);
+        Writer body;
+        body.u16(uint32_t(place.character = nextId_++));
+        body.rect(0, width, 0, height);
+        body.u16(0);  // no flags: the user can type, everything else has its default
+        body.text(line->optionalWord().value_or(""));
+        definitions()->tag(tag::EditText, body.bytes);
+        put(place);
+    }
+
+    // --- placing
+
+    Timeline::Slot& stillSlot(int depth, const Words& line) {
+        Timeline::Slot& slot = timeline_->slots[depth];
+        if (slot.stillFrom > timeline_->frame)
+            line.fail("depth " + std::to_string(depth) + " is still moving, up to frame " +
+                      std::to_string(slot.stillFrom + 1));
+        return slot;
+    }
+
+    int readDepth(Words* line) { return line->whole("a depth", 0, 65535); }
+
+    PlaceRecord placeAt(Words* line, const std::string& instance) {
+        PlaceRecord place;
+        place.flags = kCharacter | kMatrix;
+        place.depth = readDepth(line);
+        stillSlot(place.depth, *line);
+        if (instance != "-") {
+            place.name = instance;
+            place.flags |= kName;
+        }
+        return place;
+    }
+
+    void put(const PlaceRecord& place) {
+        place.write(&timeline_->tags());
+        timeline_->slots[place.depth].look = place.look;
+    }
+
+    // #place NAME INSTANCE DEPTH [X Y] [OPTIONS], then any number of #on blocks
+    void place(Words* line) {
+        const Character& what = character(line->word("a character"), *line);
+        const std::string instance = line->word("an instance name or -");
+        PlaceRecord place = placeAt(line, instance);
+        place.character = what.id;
+        if (const auto x = line->optionalWord()) {
+            place.look.x = line->toNumber(*x, "x");
+            place.look.y = line->number("y");
+        }
+        place.look.read(line);
+        place.readOptions(line);
+        place.flags |= changes({}, place.look) | (what.kind == kBitmap ? kImage : 0);
+        if (source_.nextIs("#on ")) {
+            place.flags |= kActions;
+            place.actions = clipActions();
+        }
+        put(place);
+    }
+
+    // #on EVENT... [key=CODE] ... #end
+    Bytes clipActions() {
+        uint32_t allEvents = 0;
+        Writer records;
+        const auto flags = [this](uint32_t v, Writer* out) { version_ < 6 ? out->u16(v) : out->u32(v); };
+        while (source_.nextIs("#on ")) {
+            Words line(std::string_view(source_.lines[source_.next++]).substr(4), source_.number());
+            uint32_t events = 0;
+            const auto key = line.numberOption("key");
+            if (key) events = kKeyPress;
+            while (line.hasWord()) {
+                const std::string name = line.word("an event");
+                const auto event = std::find(std::begin(kEvents), std::end(kEvents), name);
+                if (event == std::end(kEvents)) line.fail("no clip event is called '" + name + "'");
+                events |= 1u << (event - std::begin(kEvents));
+            }
+            Writer actions;
+            if (key) actions.u8(uint32_t(*key));
+            actions.append(scriptBlock(line.line()));
+            flags(events, &records);
+            records.u32(uint32_t(actions.bytes.size()));
+            records.append(actions.bytes);
+            allEvents |= events;
+        }
+        Writer all;
+        all.u16(0);
+        flags(allEvents, &all);
+        all.append(records.bytes);
+        flags(0, &all);
+        return std::move(all.bytes);
+    }
+
+    // #move DEPTH [OPTIONS] [character=NAME] [over=FRAMES] [ease=HOW]
+    void move(Words* line) {
+        PlaceRecord record;
+        record.flags = kMove;
+        record.depth = readDepth(line);
+        Timeline::Slot& slot = stillSlot(record.depth, *line);
+        if (const auto name = line->option("character")) {
+            record.character = character(*name, *line).id;
+            record.flags |= kCharacter;
+        }
+        record.readOptions(line);
+        const int count = int(line->numberOption("over").value_or(1));
+        if (count < 1 || count > 65535) line->fail("a motion takes 1 frame or more");
+        const std::string how = line->option("ease").value_or("none");
+        const Look from = slot.look;
+        slot.look.read(line);
+        slot.stillFrom = timeline_->frame + size_t(count) - 1;
+        if (slot.stillFrom >= timeline_->frames.size()) timeline_->frames.resize(slot.stillFrom + 1);
+        record.look = from;
+        for (int i = 1; i <= count; i++) {
+            const Look look = blend(from, slot.look, ease(how, double(i) / count, *line));
+            record.flags |= changes(record.look, look);
+            record.look = look;
+            if (record.flags != kMove) record.write(&timeline_->frames[timeline_->frame + size_t(i) - 1]);
+            record.flags = kMove;
+        }
+    }
+
+    // #remove DEPTH
+    void remove(Words* line) {
+        const int depth = readDepth(line);
+        stillSlot(depth, *line);
+        timeline_->slots.erase(depth);
+        Writer body;
+        body.u16(uint32_t(depth));
+        timeline_->tags().tag(tag::Remove2, body.bytes);
+    }
+
+    // --- how to run the movie
+
+    // #steps COUNT
+    void steps(Words* line) { results_.steps = line->whole("a count of steps", 1, 1000000); }
+
+    // #log
+    void log(Words*) { results_.log = true; }
+
+    // #at STEP mouse X Y [down|up], #at STEP key CODE
+    void at(Words* line) {
+        Input input = {line->whole("a step", 1, 1000000), Input::Key, 0, 0, 0};
+        const std::string kind = line->word("mouse or key");
+        if (kind == "key") {
+            input.key = line->whole("a key code", 0, 0xFFFF);
+        } else if (kind == "mouse") {
+            input.x = line->number("x");
+            input.y = line->number("y");
+            const std::string press = line->optionalWord().value_or("");
+            if (press != "" && press != "down" && press != "up") line->fail("expected down or up");
+            input.kind = press == "down" ? Input::MouseDown
+                         : press == "up" ? Input::MouseUp
+                                         : Input::MouseMove;
+        } else {
+            line->fail("expected mouse or key");
+        }
+        results_.input.push_back(input);
+    }
+
+    // #file NAME ... #end
+    void file(Words* line) {
+        const std::string name = line->word("a file name");
+        Bytes bytes = Builder(&source_, folder_, &results_).build(line->line());
+        results_.files.push_back({name, std::move(bytes)});
+    }
+
+    Source& source_;
+    const std::string& folder_;
+    Movie& results_;
+
+    int version_ = 8, width_ = 550, height_ = 400;
+    double frameRate_ = 12;
+    bool started_ = false;
+    Timeline main_;
+    Timeline* timeline_ = &main_;
+    std::map<std::string, Character> characters_;
+    int nextId_ = 1;
+};
+
+}  // namespace
+
+Movie buildMovie(std::string_view text, const std::string& folder) {
+    Source source(text);
+    Movie movie;
+    Builder builder(&source, folder, &movie);
+    movie.bytes = builder.build(0);
+    if (movie.steps == 0) movie.steps = int(builder.frameCount()) + 1;
+    std::stable_sort(movie.expected.begin(), movie.expected.end(),
+                     [](const Expectation& a, const Expectation& b) { return a.line < b.line; });
+    std::stable_sort(movie.input.begin(), movie.input.end(),
+                     [](const Input& a, const Input& b) { return a.step < b.step; });
+    return movie;
+}
+
+}  // namespace odc

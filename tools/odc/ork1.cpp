@@ -1,0 +1,856 @@
+#include "odc/ork1.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <map>
+#include <utility>
+
+#include "odc/form.h"
+#include "odc/writer.h"
+
+namespace odc {
+namespace {
+
+using Kind = NodeKind;
+
+enum class Op : uint8_t {
+#define ACTION(code, name, operands) name = code,
+#include "vm1/actions.def"
+};
+
+struct Action {
+    Op op;
+    std::string_view name;
+    const char* operands;
+};
+constexpr Action kActions[] = {
+#define ACTION(code, name, operands) {Op::name, #name, operands},
+#include "vm1/actions.def"
+};
+
+struct BinaryOp {
+    std::string_view text;
+    Op op;
+    bool negated = false;
+};
+constexpr BinaryOp kBinary[] = {{"+", Op::Add2},
+                                {"-", Op::Subtract},
+                                {"*", Op::Multiply},
+                                {"/", Op::Divide},
+                                {"%", Op::Modulo},
+                                {"&", Op::BitAnd},
+                                {"|", Op::BitOr},
+                                {"^", Op::BitXor},
+                                {"<<", Op::BitLShift},
+                                {">>", Op::BitRShift},
+                                {">>>", Op::BitURShift},
+                                {"==", Op::Equals2},
+                                {"!=", Op::Equals2, true},
+                                {"===", Op::StrictEquals},
+                                {"!==", Op::StrictEquals, true},
+                                {"<", Op::Less2},
+                                {">", Op::Greater},
+                                {"<=", Op::Greater, true},
+                                {">=", Op::Less2, true},
+                                {"instanceof", Op::InstanceOf}};
+
+// What a function of the second form gets in registers when it uses the name, in the order in which the
+// machine fills them from register 1 on. One that is not there always leaves its register to the next when it
+// is missing.
+struct Preload {
+    std::string_view name;
+    int preload, suppress;
+    bool always;
+};
+constexpr Preload kPreloads[] = {{"this", 0x1, 0x2, true},     {"arguments", 0x4, 0x8, true},
+                                 {"super", 0x10, 0x20, false}, {"_root", 0x40, 0, true},
+                                 {"_parent", 0x80, 0, false},  {"_global", 0x100, 0, true}};
+
+enum PushType {
+    String = 0,
+    Float,
+    Null,
+    Undefined,
+    Register,
+    Boolean,
+    Double,
+    Integer,
+    Constant8,
+    Constant16
+};
+
+constexpr size_t kMaxLength = 0xFFFF;
+constexpr int kMaxRegisters = 255;
+
+// Calls `visit` for a node and everything below it; a function inside is visited, but not its body.
+void visitBody(const Node& node, const std::function<void(const Node&)>& visit) {
+    visit(node);
+    for (const auto* list : {&node.kids, &node.immediates})
+        for (const NodePtr& kid : *list) {
+            if (!kid) continue;
+            if (kid->kind == Kind::Function) {
+                visit(*kid);
+            } else {
+                visitBody(*kid, visit);
+            }
+        }
+}
+
+class Compiler {
+  public:
+    explicit Compiler(int version) : version_(version) {}
+
+    Bytes compile(const Node& script) {
+        statements(script);
+        Writer list;
+        if (!pool_.empty()) {
+            list.u8(uint8_t(Op::ConstantPool));
+            list.u16(uint32_t(poolBytes_));
+            list.u16(uint32_t(pool_.size()));
+            for (const std::string& s : pool_) list.text(s);
+        }
+        list.append(code_.bytes);
+        list.u8(0);
+        return std::move(list.bytes);
+    }
+
+  private:
+    // What a break, continue or return has to get out of, outermost first.
+    struct Frame {
+        enum Kind { Loop, ForIn, Switch, Finally } kind;
+        std::vector<size_t> breaks = {}, continues = {};  // jumps to be landed
+    };
+
+    struct Function {
+        std::map<std::string, int, std::less<>> registers = {};  // variables that live in one
+        int scratch[2] = {0, 1};                                 // never hold a value across a call
+        std::vector<Frame> frames = {};
+    };
+
+    [[noreturn]] void fail(const std::string& text) { throw Error(line_, text); }
+
+    // --- records
+
+    void emit(Op op) {
+        code_.u8(uint8_t(op));
+        lastPush_ = 0;
+    }
+
+    void record(Op op, const Bytes& operands) {
+        if (operands.size() > kMaxLength) fail("this is too long for one action");
+        emit(op);
+        code_.u16(uint32_t(operands.size()));
+        code_.append(operands);
+    }
+
+    // Neighbouring values share one Push. lastPush_ is the place of its length, 0 when none is open.
+    void push(const Writer& value) {
+        const size_t length = lastPush_ ? code_.bytes.size() - lastPush_ - 2 + value.bytes.size() : 0;
+        if (lastPush_ && length <= kMaxLength) {
+            code_.append(value.bytes);
+            code_.patch16(lastPush_, uint32_t(length));
+        } else {
+            record(Op::Push, value.bytes);
+            lastPush_ = code_.bytes.size() - value.bytes.size() - 2;
+        }
+    }
+
+    void push(PushType type) { push(typed(type, 0)); }
+    void pushRegister(int number) { push(typed(Register, uint32_t(number))); }
+
+    static Writer typed(PushType type, uint32_t byte) {
+        Writer w;
+        w.u8(type);
+        if (type == Register || type == Boolean || type == Constant8) w.u8(byte);
+        return w;
+    }
+
+    static Writer typedNumber(double value) {
+        Writer w;
+        const bool whole = value == std::trunc(value) && std::abs(value) <= 0x7FFFFFFF;
+        if (whole && !(value == 0 && std::signbit(value))) {
+            w.u8(Integer);
+            w.u32(uint32_t(int32_t(value)));
+        } else {
+            w.u8(Double);
+            w.f64HighFirst(value);
+        }
+        return w;
+    }
+
+    void pushNumber(double value) { push(typedNumber(value)); }
+
+    // Strings go to the constant pool; those that find no room there are written in place.
+    void pushString(const std::string& s) {
+        if (s.find('\0') != s.npos) fail("a text cannot hold the character 0");
+        auto found = poolIndex_.find(s);
+        if (found == poolIndex_.end() && poolBytes_ + s.size() + 1 <= kMaxLength) {
+            found = poolIndex_.emplace(s, pool_.size()).first;
+            pool_.push_back(s);
+            poolBytes_ += s.size() + 1;
+        }
+        Writer w;
+        if (found == poolIndex_.end()) {
+            w.u8(String);
+            w.text(s);
+        } else if (found->second < 256) {
+            w = typed(Constant8, uint32_t(found->second));
+        } else {
+            w.u8(Constant16);
+            w.u16(uint32_t(found->second));
+        }
+        push(w);
+    }
+
+    // --- jumps
+
+    size_t here() {
+        lastPush_ = 0;  // code that arrives here must not miss half a Push
+        return code_.bytes.size();
+    }
+
+    // A jump to a place that comes later; land() puts it here.
+    size_t jump(Op op) {
+        record(op, {0, 0});
+        return here();
+    }
+
+    void land(size_t from) { setOffset(from, here()); }
+    void land(const std::vector<size_t>& jumps) {
+        for (size_t from : jumps) land(from);
+    }
+    void jumpBack(Op op, size_t to) { setOffset(jump(op), to); }
+
+    void setOffset(size_t from, size_t to) {
+        const ptrdiff_t offset = ptrdiff_t(to) - ptrdiff_t(from);
+        if (offset != int16_t(offset)) fail("this jump is longer than 32767 bytes");
+        code_.patch16(from - 2, uint32_t(offset));
+    }
+
+    // Writes the length of the code since `start` into the record that holds it.
+    void setLength(size_t at, size_t start, const char* what) {
+        const size_t length = here() - start;
+        if (length > kMaxLength) fail(std::string(what) + " is longer than 65535 bytes");
+        code_.patch16(at, uint32_t(length));
+    }
+
+    // --- expressions
+
+    void values(const std::vector<NodePtr>& kids, size_t first) {
+        for (size_t i = first; i < kids.size(); i++) value(*kids[i]);
+    }
+
+    // Leaves one value on the stack.
+    void value(const Node& n) {
+        line_ = n.line;
+        switch (n.kind) {
+            case Kind::Number:
+                return pushNumber(n.number);
+            case Kind::String:
+                return pushString(n.text);
+            case Kind::Constant:
+                return push(typedConstant(n.text));
+            case Kind::Name:
+                return name(n.text);
+            case Kind::Array:
+                for (size_t i = n.kids.size(); i-- > 0;) value(*n.kids[i]);
+                pushNumber(double(n.kids.size()));
+                return emit(Op::InitArray);
+            case Kind::Object:
+                for (size_t i = n.kids.size(); i-- > 0;) {
+                    pushString(n.names[i]);
+                    value(*n.kids[i]);
+                }
+                pushNumber(double(n.kids.size()));
+                return emit(Op::InitObject);
+            case Kind::Function:
+                if (!n.text.empty()) fail("a function used as a value has no name");
+                return function(n);
+            case Kind::Member:
+            case Kind::Index:
+                memberKey(n);
+                return emit(Op::GetMember);
+            case Kind::Call:
+                if (!isTrace(n)) return call(n, Op::CallFunction, Op::CallMethod);
+                effect(n);
+                return push(Undefined);
+            case Kind::New:
+                return call(n, Op::NewObject, Op::NewMethod);
+            case Kind::Unary:
+                return unary(n);
+            case Kind::Binary:
+                return binary(n);
+            case Kind::Conditional:
+                return choice(n, [this](const Node& branch) { value(branch); });
+            case Kind::Assign:
+                return assign(n, true);
+            case Kind::Step:
+                return step(n, true);
+            case Kind::Intrinsic:
+                return intrinsic(n);
+            default:
+                fail("this has no value");
+        }
+    }
+
+    // Runs an expression for what it does. Intrinsics leave exactly what their action leaves.
+    void effect(const Node& n) {
+        line_ = n.line;
+        if (n.kind == Kind::Assign) return assign(n, false);
+        if (n.kind == Kind::Step) return step(n, false);
+        if (n.kind == Kind::Intrinsic) return intrinsic(n);
+        if (isTrace(n)) {
+            value(*n.kids[1]);
+            return emit(Op::Trace);
+        }
+        value(n);
+        emit(Op::Pop);
+    }
+
+    static bool isTrace(const Node& n) {
+        return n.kind == Kind::Call && n.kids.size() == 2 && n.kids[0]->kind == Kind::Name &&
+               n.kids[0]->text == "trace";
+    }
+
+    Writer typedConstant(const std::string& text) {
+        if (text == "null") return typed(Null, 0);
+        if (text == "undefined") return typed(Undefined, 0);
+        return typed(Boolean, text == "true");
+    }
+
+    // The register that holds a variable, or -1.
+    int registerOf(std::string_view name) const {
+        const auto found = function_.registers.find(name);
+        return found == function_.registers.end() ? -1 : found->second;
+    }
+
+    void name(const std::string& text) {
+        const int r = registerOf(text);
+        if (r >= 0) return pushRegister(r);
+        pushString(text);
+        emit(Op::GetVariable);
+    }
+
+    // Pushes object and member name.
+    void memberKey(const Node& n) {
+        value(*n.kids[0]);
+        if (n.kind == Kind::Member) {
+            pushString(n.text);
+        } else {
+            value(*n.kids[1]);
+        }
+    }
+
+    // A function is called by name, as a member of an object, or, from any other expression, as the member
+    // with the empty name, which is the value itself.
+    void call(const Node& n, Op byName, Op ofObject) {
+        const Node& callee = *n.kids[0];
+        for (size_t i = n.kids.size(); --i > 0;) value(*n.kids[i]);
+        pushNumber(double(n.kids.size() - 1));
+        const bool isVariable =
+            callee.kind == Kind::Name && callee.text != "super" && registerOf(callee.text) < 0;
+        if (isVariable) {
+            pushString(callee.text);
+        } else if (callee.kind == Kind::Member || callee.kind == Kind::Index) {
+            memberKey(callee);
+        } else {
+            value(callee);
+            pushString("");
+        }
+        emit(isVariable ? byName : ofObject);
+    }
+
+    void unary(const Node& n) {
+        const Node& operand = *n.kids[0];
+        if (n.text == "delete") {
+            const bool isMember = operand.kind != Kind::Name;
+            if (isMember) {
+                memberKey(operand);
+            } else {
+                pushString(operand.text);
+            }
+            return emit(isMember ? Op::Delete : Op::Delete2);
+        }
+        value(operand);
+        if (n.text == "!") return emit(Op::Not);
+        if (n.text == "+") return emit(Op::ToNumber);
+        if (n.text == "typeof") return emit(Op::TypeOf);
+        pushNumber(-1);
+        emit(n.text == "-" ? Op::Multiply : Op::BitXor);
+    }
+
+    void binary(const Node& n) {
+        value(*n.kids[0]);
+        if (n.text == "&&" || n.text == "||") {
+            emit(Op::PushDuplicate);
+            if (n.text == "&&") emit(Op::Not);
+            const size_t over = jump(Op::If);
+            emit(Op::Pop);
+            value(*n.kids[1]);
+            return land(over);
+        }
+        value(*n.kids[1]);
+        operation(n.text);
+    }
+
+    void operation(std::string_view text) {
+        const BinaryOp& op = *std::find_if(std::begin(kBinary), std::end(kBinary),
+                                           [text](const BinaryOp& o) { return o.text == text; });
+        emit(op.op);
+        if (op.negated) emit(Op::Not);
+    }
+
+    // A condition and what follows from it: kids 1 and, when there is one, 2.
+    template <class Branch>
+    void choice(const Node& n, Branch branch) {
+        value(*n.kids[0]);
+        emit(Op::Not);
+        const size_t toElse = jump(Op::If);
+        branch(*n.kids[1]);
+        if (!n.kids[2]) return land(toElse);
+        const size_t toEnd = jump(Op::Jump);
+        land(toElse);
+        branch(*n.kids[2]);
+        land(toEnd);
+    }
+
+    void storeRegister(int r) { record(Op::StoreRegister, {uint8_t(r)}); }
+
+    // Changes a variable or member: `change` turns the old value on the stack into the new one, or makes the
+    // new one when the old is not wanted. `change` may call functions, so it runs while no scratch register
+    // is in use.
+    template <class Change>
+    void update(const Node& target, bool wantsOld, Change change, bool keepNew) {
+        const int r = target.kind == Kind::Name ? registerOf(target.text) : -1;
+        if (r >= 0) {
+            if (wantsOld) pushRegister(r);
+            change();
+            storeRegister(r);
+            if (!keepNew) emit(Op::Pop);
+            return;
+        }
+        if (target.kind == Kind::Name) {
+            pushString(target.text);
+            if (wantsOld) name(target.text);
+        } else {
+            memberKey(target);
+            if (wantsOld) {
+                copyTwo();
+                emit(Op::GetMember);
+            }
+        }
+        change();
+        if (keepNew) storeRegister(function_.scratch[0]);
+        emit(target.kind == Kind::Name ? Op::SetVariable : Op::SetMember);
+        if (keepNew) pushRegister(function_.scratch[0]);
+    }
+
+    // a b -> a b a b
+    void copyTwo() {
+        storeRegister(function_.scratch[1]);
+        emit(Op::StackSwap);
+        storeRegister(function_.scratch[0]);
+        emit(Op::StackSwap);
+        pushRegister(function_.scratch[0]);
+        pushRegister(function_.scratch[1]);
+    }
+
+    void assign(const Node& n, bool keep) {
+        const bool compound = !n.text.empty();
+        update(
+            *n.kids[0], compound,
+            [&] {
+                value(*n.kids[1]);
+                if (compound) operation(n.text);
+            },
+            keep);
+    }
+
+    // The value of x++ is the old one as a number, that of ++x the new one.
+    void step(const Node& n, bool keep) {
+        const bool keepOld = keep && n.text.starts_with('x');
+        update(
+            *n.kids[0], true,
+            [&] {
+                if (keepOld) {
+                    emit(Op::ToNumber);
+                    storeRegister(function_.scratch[0]);
+                }
+                emit(n.text.find('+') != n.text.npos ? Op::Increment : Op::Decrement);
+            },
+            keep && !keepOld);
+        if (keepOld) pushRegister(function_.scratch[0]);
+    }
+
+    // --- intrinsics
+
+    void intrinsic(const Node& n) {
+        values(n.kids, 0);
+        line_ = n.line;
+        if (n.text == "raw") {
+            here();
+            for (const NodePtr& byte : n.immediates) operand('b', *byte, &code_);
+            return;
+        }
+        const Action* action = std::find_if(std::begin(kActions), std::end(kActions),
+                                            [&n](const Action& a) { return a.name == n.text; });
+        if (action == std::end(kActions)) fail("no action is called " + n.text);
+        const auto fields = fitForm(action->operands, n.immediates.size());
+        if (!fields) fail("the operands behind ';' do not fit " + n.text);
+        Writer operands;
+        for (size_t i = 0; i < fields->size(); i++) operand((*fields)[i], *n.immediates[i], &operands);
+        if (uint8_t(action->op) < 0x80) return emit(action->op);
+        record(action->op, operands.bytes);
+    }
+
+    void operand(char field, const Node& n, Writer* out) {
+        const bool isString = n.kind == Kind::String;
+        if (field == 'v') return out->append(typedOperand(n).bytes);
+        if (field == 's' || (field == 'x' && isString)) {
+            if (!isString) fail("this operand must be a text");
+            return out->text(n.text);
+        }
+        const double low = field == 'i' ? -32768 : 0;
+        const double high = field == 'i' ? 32767 : field == 'w' ? 65535 : 255;
+        if (n.kind != Kind::Number || n.number != std::trunc(n.number) || n.number < low || n.number > high)
+            fail("this operand must be a whole number from " + std::to_string(int(low)) + " to " +
+                 std::to_string(int(high)));
+        const uint32_t number = uint32_t(int32_t(n.number));
+        field == 'i' || field == 'w' ? out->u16(number) : out->u8(number);
+    }
+
+    // A value of Push: a literal, or float(x), register(n), constant(n) for the forms that have none.
+    Writer typedOperand(const Node& n) {
+        if (n.kind == Kind::Number) return typedNumber(n.number);
+        if (n.kind == Kind::Constant) return typedConstant(n.text);
+        Writer w;
+        if (n.kind == Kind::String) {
+            w.u8(String);
+            w.text(n.text);
+            return w;
+        }
+        const bool isForm = n.kind == Kind::Call && n.kids.size() == 2 && n.kids[0]->kind == Kind::Name &&
+                            n.kids[1]->kind == Kind::Number;
+        const std::string form = isForm ? n.kids[0]->text : "";
+        if (form == "float") {
+            w.u8(Float);
+            w.f32(n.kids[1]->number);
+        } else if (form == "register" || (form == "constant" && n.kids[1]->number < 256)) {
+            w.u8(form == "register" ? Register : Constant8);
+            operand('b', *n.kids[1], &w);
+        } else if (form == "constant") {
+            w.u8(Constant16);
+            operand('w', *n.kids[1], &w);
+        } else {
+            fail("Push takes literals, float(x), register(n) and constant(n)");
+        }
+        return w;
+    }
+
+    // --- statements
+
+    void statements(const Node& list, size_t first = 0) {
+        for (size_t i = first; i < list.kids.size(); i++) statement(*list.kids[i]);
+    }
+
+    void statement(const Node& n) {
+        line_ = n.line;
+        switch (n.kind) {
+            case Kind::Expression:
+                return effect(*n.kids[0]);
+            case Kind::Declare:
+                return function(*n.kids[0]);
+            case Kind::Var:
+                return variables(n);
+            case Kind::Block:
+                return statements(n);
+            case Kind::If:
+                return choice(n, [this](const Node& branch) { statement(branch); });
+            case Kind::While:
+            case Kind::DoWhile:
+            case Kind::For:
+                return loop(n);
+            case Kind::ForIn:
+                return forIn(n);
+            case Kind::Switch:
+                return switchCase(n);
+            case Kind::Break:
+            case Kind::Continue:
+                return leave(n.kind == Kind::Break);
+            case Kind::Return:
+                return returnValue(n);
+            case Kind::Throw:
+                value(*n.kids[0]);
+                return emit(Op::Throw);
+            case Kind::Try:
+                return tryCatch(n);
+            case Kind::With: {
+                value(*n.kids[0]);
+                record(Op::With, {0, 0});
+                const size_t start = here();
+                statement(*n.kids[1]);
+                return setLength(start - 2, start, "this with block");
+            }
+            default:
+                fail("this is no statement");
+        }
+    }
+
+    void variables(const Node& n) {
+        for (size_t i = 0; i < n.names.size(); i++) {
+            const int r = registerOf(n.names[i]);
+            const Node* first = n.kids[i].get();
+            if (r >= 0 && !first) continue;
+            if (r < 0) pushString(n.names[i]);
+            if (first) value(*first);
+            if (r >= 0) {
+                storeRegister(r);
+                emit(Op::Pop);
+            } else {
+                emit(first ? Op::DefineLocal : Op::DefineLocal2);
+            }
+        }
+    }
+
+    // while, do and for: a condition? at the top or at the end, and a step? before the next turn.
+    void loop(const Node& n) {
+        const bool isFor = n.kind == Kind::For;
+        const Node* condition = n.kids[isFor ? 1 : 0].get();
+        if (isFor && n.kids[0]) statement(*n.kids[0]);
+        const size_t top = here();
+        std::vector<size_t> out;
+        if (condition && n.kind != Kind::DoWhile) {
+            value(*condition);
+            emit(Op::Not);
+            out.push_back(jump(Op::If));
+        }
+        function_.frames.push_back({Frame::Loop});
+        statement(*n.kids[isFor ? 3 : 1]);
+        const Frame frame = popFrame();
+        land(frame.continues);
+        if (isFor && n.kids[2]) statement(*n.kids[2]);
+        if (n.kind == Kind::DoWhile) {
+            value(*condition);
+            jumpBack(Op::If, top);
+        } else {
+            jumpBack(Op::Jump, top);
+        }
+        land(out);
+        land(frame.breaks);
+    }
+
+    Frame popFrame() {
+        Frame frame = std::move(function_.frames.back());
+        function_.frames.pop_back();
+        return frame;
+    }
+
+    // The names lie on the stack above an undefined end mark.
+    void forIn(const Node& n) {
+        const Node& target = *n.kids[0];
+        const std::string& variable = target.kind == Kind::Var ? target.names[0] : target.text;
+        const int r = registerOf(variable), current = function_.scratch[0];
+        value(*n.kids[1]);
+        emit(Op::Enumerate2);
+        const size_t top = here();
+        storeRegister(current);
+        push(Null);
+        emit(Op::Equals2);
+        const size_t end = jump(Op::If);
+        if (r < 0) pushString(variable);
+        pushRegister(current);
+        if (r >= 0) {
+            storeRegister(r);
+            emit(Op::Pop);
+        } else {
+            emit(target.kind == Kind::Var ? Op::DefineLocal : Op::SetVariable);
+        }
+        function_.frames.push_back({Frame::ForIn});
+        statement(*n.kids[2]);
+        const Frame frame = popFrame();
+        land(frame.continues);
+        jumpBack(Op::Jump, top);
+        if (!frame.breaks.empty()) {
+            land(frame.breaks);
+            dropNames();
+        }
+        land(end);
+    }
+
+    // Drops the names that a for-in has not reached, and their end mark.
+    void dropNames() {
+        const size_t top = here();
+        push(Null);
+        emit(Op::Equals2);
+        emit(Op::Not);
+        jumpBack(Op::If, top);
+    }
+
+    // The value lies on the stack until a case is found.
+    void switchCase(const Node& n) {
+        value(*n.kids[0]);
+        std::vector<size_t> toStub, toBody;
+        size_t defaultCase = 0;  // 0 is the value: no default
+        for (size_t i = 1; i < n.kids.size(); i++) {
+            if (!n.kids[i]->kids[0]) {
+                if (defaultCase != 0) fail("a switch has one default");
+                defaultCase = i;
+                continue;
+            }
+            emit(Op::PushDuplicate);
+            value(*n.kids[i]->kids[0]);
+            emit(Op::StrictEquals);
+            toStub.push_back(jump(Op::If));
+        }
+        emit(Op::Pop);
+        const size_t toDefault = jump(Op::Jump);
+        for (size_t from : toStub) {
+            land(from);
+            emit(Op::Pop);
+            toBody.push_back(jump(Op::Jump));
+        }
+        function_.frames.push_back({Frame::Switch});
+        size_t next = 0;
+        for (size_t i = 1; i < n.kids.size(); i++) {
+            land(i == defaultCase ? toDefault : toBody[next++]);
+            statements(*n.kids[i], 1);
+        }
+        if (defaultCase == 0) land(toDefault);
+        land(popFrame().breaks);
+    }
+
+    void leave(bool isBreak) {
+        for (size_t i = function_.frames.size(); i-- > 0;) {
+            Frame& frame = function_.frames[i];
+            if (frame.kind == Frame::Finally)
+                fail("break and continue cannot leave a try that has a finally");
+            if (frame.kind == Frame::Switch && !isBreak) continue;
+            (isBreak ? frame.breaks : frame.continues).push_back(jump(Op::Jump));
+            return;
+        }
+        fail(isBreak ? "break outside of a loop or switch" : "continue outside of a loop");
+    }
+
+    // Names of the loops around must not stay below the result: the caller would find them.
+    void returnValue(const Node& n) {
+        n.kids[0] ? value(*n.kids[0]) : push(Undefined);
+        const auto& frames = function_.frames;
+        const auto open = std::count_if(frames.begin(), frames.end(),
+                                        [](const Frame& f) { return f.kind == Frame::ForIn; });
+        if (open > 0) {
+            storeRegister(function_.scratch[0]);
+            emit(Op::Pop);
+            for (int i = 0; i < open; i++) dropNames();
+            pushRegister(function_.scratch[0]);
+        }
+        emit(Op::Return);
+    }
+
+    void tryCatch(const Node& n) {
+        const Node *caught = n.kids[1].get(), *finally = n.kids[2].get();
+        const int r = caught ? registerOf(n.text) : -1;
+        Writer operands;
+        operands.u8((caught ? 1 : 0) | (finally ? 2 : 0) | (r >= 0 ? 4 : 0));
+        for (int i = 0; i < 3; i++) operands.u16(0);
+        r >= 0 ? operands.u8(uint32_t(r)) : operands.text(n.text);
+        record(Op::Try, operands.bytes);
+        size_t start = here();
+        const size_t lengths = start - operands.bytes.size() + 1;
+        if (finally) function_.frames.push_back({Frame::Finally});
+        statement(*n.kids[0]);
+        if (caught) {
+            const size_t over = jump(Op::Jump);
+            setLength(lengths, start, "this try block");
+            start = here();
+            statement(*caught);
+            setLength(lengths + 2, start, "this catch block");
+            land(over);
+        } else {
+            setLength(lengths, start, "this try block");
+        }
+        if (!finally) return;
+        start = here();
+        statement(*finally);
+        setLength(lengths + 4, start, "this finally block");
+        function_.frames.pop_back();
+    }
+
+    // --- functions
+
+    // Defines a function; one without a name stays on the stack. Its variables live in registers unless the
+    // code inside must find them by name.
+    void function(const Node& n) {
+        Function outer = std::exchange(function_, {});
+        bool hasRegisters = version_ >= 6;
+        visitBody(n, [&](const Node& inner) {
+            if (inner.kind == Kind::With || (inner.kind == Kind::Function && &inner != &n))
+                hasRegisters = false;
+        });
+        const int flags = hasRegisters ? assignRegisters(n) : 0;
+
+        Writer header;
+        header.text(n.text);
+        header.u16(uint32_t(n.names.size()));
+        if (hasRegisters) {
+            header.u8(uint32_t(function_.scratch[1] + 1));
+            header.u16(uint32_t(flags));
+        }
+        for (const std::string& parameter : n.names) {
+            if (hasRegisters) header.u8(uint32_t(registerOf(parameter)));
+            header.text(parameter);
+        }
+        header.u16(0);
+        record(hasRegisters ? Op::DefineFunction2 : Op::DefineFunction, header.bytes);
+        const size_t start = here();
+        statements(n);
+        line_ = n.line;
+        setLength(start - 2, start, "this function");
+        function_ = std::move(outer);
+    }
+
+    // Gives the variables of a function registers and returns its flags.
+    int assignRegisters(const Node& n) {
+        std::vector<std::string> locals = n.names, used;
+        visitBody(n, [&](const Node& inner) {
+            if (inner.kind == Kind::Var) locals.insert(locals.end(), inner.names.begin(), inner.names.end());
+            if (inner.kind == Kind::Try && inner.kids[1]) locals.push_back(inner.text);
+            if (inner.kind == Kind::Name) used.push_back(inner.text);
+        });
+        int next = 1, flags = 0;
+        bool certain = true;  // the next preload surely comes into the next register
+        for (const Preload& p : kPreloads) {
+            const bool isUsed = std::find(used.begin(), used.end(), p.name) != used.end() &&
+                                std::find(locals.begin(), locals.end(), p.name) == locals.end();
+            if (!isUsed) {
+                flags |= p.suppress;
+            } else if (certain) {
+                flags |= p.preload;
+                function_.registers.emplace(p.name, next++);
+                certain = p.always;
+            }
+        }
+        for (const std::string& local : locals)
+            if (function_.registers.emplace(local, next).second) next++;
+        if (next >= kMaxRegisters) fail("this function has more than 250 variables");
+        function_.scratch[1] = next;
+        return flags;
+    }
+
+    const int version_;
+    int line_ = 0;
+    Writer code_;
+    size_t lastPush_ = 0;
+    std::vector<std::string> pool_;  // in order of first use
+    std::map<std::string, size_t> poolIndex_;
+    size_t poolBytes_ = 2;  // of the pool's record: the count, then the texts
+    Function function_;
+};
+
+}  // namespace
+
+Bytes compileActions(const Node& script, int version) {
+    return Compiler(version).compile(script);
+}
+
+}  // namespace odc
