@@ -1,0 +1,107 @@
+#pragma once
+
+#include <cstdint>
+
+#include "memory/member.h"
+#include "vm1/ork1_atom.h"
+
+// Code of the first script machine that waits to run, and the contexts it runs in.
+//
+// Code never runs where it is found: frame scripts, event handlers and the class set-up of new clips become
+// entries of a queue. Entries whose clip goes away stay in their queue and do nothing, so whoever walks a
+// queue never meets a dangling link. Everything here is collected.
+
+class DisplayList;
+class MovieThread;
+class Ork1ConstantPool;
+class Ork1Function;
+class Ork1Object;
+class Ork1ScopeNode;
+class Ork1TryBlock;
+class Player;
+class SecurityContext;
+class TimelineThread;
+
+// One block of code, or one event whose handler is to be called.
+struct ActionEntry {
+    static constexpr uint32_t kOpenEnd = 0x7FFFFFFF;
+
+    ActionEntry();
+    ~ActionEntry();
+
+    uint32_t fileOffset = 0;        // of the next action, in the bytes of the movie that holds the code
+    uint32_t startFileOffset = 0;   // of the first
+    const uint8_t* code = nullptr;  // null: class set-up, an event, or an entry that lost its clip
+    uint32_t readOffset = 0;        // from `code`: where running starts
+    uint32_t lengthLimit = kOpenEnd;
+    int32_t event = -1;  // number of the clip event; -1: plain code
+    bool fromClonedContext = false;
+    Member<TimelineThread> timeline;
+    Member<SecurityContext> securityContext;
+    Member<MovieThread> codeMovie;  // owner of the code when it is not the timeline's movie
+    Member<ActionEntry> next;
+
+    void advance(uint32_t position);  // the block goes on there when its turn comes again
+    void clear();                     // from now on it runs nothing
+};
+
+class ActionQueue : public GCFinalizable {
+  public:
+    ActionQueue();
+    ~ActionQueue() override;
+
+    Member<ActionEntry> head, tail;
+    bool closed = false;  // takes no more entries
+
+    bool isEmpty() const { return !head; }
+    void append(ActionEntry* entry);
+    void popFront();
+    void clear();
+    void prependQueue(ActionQueue* source);  // source's entries run first; it is empty afterwards
+
+    // Moves the timeline's entries to the end of `destination`, in order. keepHead: not the first of this
+    // queue, which may be running.
+    void moveEntriesOf(TimelineThread* timeline, ActionQueue* destination, bool keepHead);
+
+    // Clears the timeline's entries; `conditional`: not those of its own clip actions, which still have to
+    // run.
+    void neutralizeTimeline(TimelineThread* timeline, bool conditional);
+};
+
+// One level of script execution: a queue that is being drained, or the body of a function that was called.
+class Ork1ActionContext : public GCFinalizable {
+  public:
+    enum Kind : uint8_t { kFrame = 0, kCall = 1, kConstruct = 2 };
+
+    // Becomes the context above the player's current one. It owns an empty queue unless it is given one that
+    // it only drains (`ownsQueue` is then cleared).
+    explicit Ork1ActionContext(Player* player, ActionQueue* drained = nullptr);
+    ~Ork1ActionContext() override;
+
+    AtomMember1 value;  // undefined until the interpreter stores something
+    Member<Ork1ActionContext> previous;
+    Member<ActionQueue> queue;
+    Member<TimelineThread> targetOverride;  // what SetTarget chose; counts while targetOverridden is set
+    Member<TimelineThread> target;          // the timeline of the entry that runs
+    Member<Ork1Object> activation;          // local variables; made on demand
+    Member<Ork1ConstantPool> constantPool;
+    Member<Ork1Function> function;  // whose body runs; null for frame scripts
+    Player* player;
+    Member<Ork1ScopeNode> scopeChain;   // innermost first
+    Ork1TryBlock* tryBlocks = nullptr;  // innermost first
+    Ork1Atom* arguments = nullptr;      // collected arrays
+    Ork1Atom* registers = nullptr;
+    uint32_t argumentCount = 0;
+    uint32_t actionOffset = 0;  // of the action that runs, for the debugger
+    uint8_t version = 0;        // of the movie whose code runs
+    Kind kind = kFrame;
+    uint8_t registerCount = 0;  // 0: the four registers of the run
+    bool legacyRules = false;   // frame script of version 4 or below
+    bool needsActivation = true;
+    bool ownsQueue = true;  // then local functions and variables go into the activation
+    bool targetOverridden = false;
+    bool countsAsFrame = false;  // of the debugger's call stack
+
+    Ork1Object* ensureActivation();
+    void releaseFrameState();
+};

@@ -1,0 +1,148 @@
+#pragma once
+
+#include <cstdint>
+
+#include "display/action_queue.h"
+#include "display/render_context.h"
+#include "display/safe_list.h"
+#include "foundation/matrix.h"
+#include "foundation/rect.h"
+#include "memory/member.h"
+#include "raster/color_transform.h"
+
+struct Character;
+class DisplayObject;
+class MovieThread;
+struct PlacementRecord;
+class Player;
+class SecurityContext;
+class TimelineThread;
+
+// The button that the mouse, or the keyboard focus, is on.
+struct TrackedButton {
+    Member<GCWeakRef> object;  // null: none
+    int32_t state = 0;
+    // These recognise the button when a timeline has placed it anew.
+    HiddenRef<DisplayObject> parent;
+    const Character* character = nullptr;
+    uint16_t depth = 0;  // low 16 bits
+    uint16_t ratio = 0;
+
+    void clear() { *this = TrackedButton(); }
+};
+
+// The hub of everything shown on one player's stage: the root of the display tree, the way from stage to
+// window, the areas to paint, the timelines that play, and the first script machine's waiting code.
+//
+// Embedded in the Player, whose root region keeps the tree and the queues alive. Usable after init(),
+// setPlayer() and the first setSurface(). Script thread only.
+class DisplayList {
+  public:
+    // --- display_list.cpp: life, surface, background, picking
+    DisplayList();
+    void init(GC* gc);  // `stageCharacter` must be set
+    void setPlayer(Player* player);
+    void createStageRoot(GC* gc);
+    ~DisplayList();
+
+    void setSurface(RasterTarget* surface);  // null detaches
+    void resetSurfaceBounds();
+    // Taken when `priority` is above that of the last colour taken; -1: always, and the priority stays.
+    void setBackgroundColor(uint32_t argb, int32_t priority);
+
+    void invalidateRect(const Rect& subpixels);
+    void invalidateAll();
+    void invalidateFocusRect(DisplayObject* object);       // null: that of the button under the mouse
+    int32_t dirtyRects(Rect out[DirtyRegion::kMaxRects]);  // in window pixels, for presentation
+    void freeDirtyRects() { updateRegion.count = 0; }      // once they are presented
+
+    void pixelMatrix(Matrix* out) const;  // stage to window pixels
+    void pixelScale(double* x, double* y) const;
+    DisplayObject* objectUnderPoint(Point pixels);
+    DisplayObject* mouseTargetAt(Point pixels, uint32_t flags);
+    Raster* swapRaster(Raster* other);  // null: the render context's own
+    void forgetTrackedObject(DisplayObject* object);
+
+    // --- action_queue.cpp: code that waits to run
+    // Appends an entry to `queue`. Without a security context that of the timeline's script object counts;
+    // without either, and for events of movies up to version 5, nothing is queued.
+    void queueActions(ActionQueue* queue, const uint8_t* code, uint32_t fileOffset, TimelineThread* timeline,
+                      int32_t event, SecurityContext* securityContext, MovieThread* codeMovie,
+                      uint32_t lengthLimit);
+    void pushActionContext(Ork1ActionContext* context);
+    void popActionContext();
+    void forgetTimeline(TimelineThread* timeline);  // by the timeline's destructor
+
+    // --- placement.cpp
+    DisplayObject* placeCharacter(DisplayObject* parent, const PlacementRecord& record);
+    DisplayObject* modifyPlacedObject(DisplayObject* parent, const PlacementRecord& record);
+    void initPlacedObject(DisplayObject* object);
+    void assignInstanceName(DisplayObject* object);
+
+    // --- removal.cpp
+    bool unlinkChild(Member<DisplayObject>* link);  // true: the child was deleted
+    bool swapDepths(DisplayObject* parentA, int32_t depthA, DisplayObject* parentB, int32_t depthB);
+    void moveToRemovalDepth(DisplayObject* parent, DisplayObject* child);
+    void processDeferredRemovals();  // when the first script machine has finished a run
+
+    // --- seek_rebuild.cpp: a timeline goes back; the objects that stay keep their state
+    void beginSeekRebuild(DisplayObject* clip);
+    void finishSeekRebuild();
+
+    // --- buttons.cpp
+    bool trackButton(DisplayObject* target, bool mouseDown, bool keyboard);
+    void buttonTransition(DisplayObject* object, int transition, bool keyboard);
+    void doButtonAction(DisplayObject* object, int transition);
+
+    // --- stage_layout.cpp
+    void layoutStage(const Rect& frame, const Rect& window, int antialiasShift, uint32_t layoutWord);
+    void layoutForPrint(DisplayObject* object, const Rect& frame, const Rect& page, int antialiasShift);
+
+    // --- render_pass.cpp
+    void updateScreen();
+    void renderFrame(const Rect& pixels);
+    void flushTreeChanges();
+    void freeAllRenderCaches();
+
+    Player* player = nullptr;
+    Matrix stageMatrix;  // stage twips to sub-pixels
+    ColorTransform stageColorTransform;
+    Member<DisplayObject> stageRoot;
+    Character* stageCharacter = nullptr;  // made by the player, freed here
+    uint32_t backgroundColor = 0xFFFFFFFF;
+    int32_t backgroundPriority = 0;
+
+    RenderContext* renderContext = nullptr;  // one reference is held
+    Raster* raster = nullptr;                // the render context's, unless swapped
+    DirtyRegion updateRegion;                // painted, not yet presented; window pixels
+    uint32_t redrawOutlineColor = 0xFFFF0000;
+    bool layoutLocked = false;  // layouts at the current antialias scale change nothing
+    bool bitmapSmoothingOff = false, bestBitmapSmoothing = false;
+    bool deviceText[2] = {};  // text in device fonts is shown
+    bool cacheFeaturesUsed = false;
+    bool treeChanged = false;
+    bool vectorOutput = false, printing = false;
+    void* printTarget = nullptr;
+
+    SafeList<TimelineThread> timelines;  // playing: the play step steps them
+    SafeList<TimelineThread> soundStreamTimelines;
+    SafeList<MovieThread> loadingMovies;
+
+    TrackedButton mouseButton, keyButton;
+    Rect focusRect;  // sub-pixels; empty: none is shown
+    bool focusRectEnabled = true;
+    int32_t instanceCounter = 0;
+
+    Member<DisplayObject> seekTarget;         // the clip that is being rebuilt, or null
+    Member<DisplayObject> seekSavedChildren;  // its old child list during the replay
+    bool seekRelayoutText = false;
+    bool seekRebuilding = false;  // old and new children are being merged
+    bool removalsPending = false;
+    bool inRemovalPass = false;
+
+    // What scripts are queued for. Lower numbers run first, between two entries of a higher one.
+    enum Queue { kInitQueue = 0, kConstructQueue = 1, kMainQueue = 2, kDeferredQueue = 3, kQueueCount };
+    Member<ActionQueue> actionQueues[kQueueCount];
+    Member<Ork1ActionContext> currentContext;
+    int32_t contextDepth = 0;
+};

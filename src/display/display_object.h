@@ -1,0 +1,240 @@
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/matrix.h"
+#include "foundation/rect.h"
+#include "memory/member.h"
+#include "raster/blend_groups.h"
+#include "raster/color_transform.h"
+#include "vm1/ork1_atom.h"
+
+class BitmapCache;
+class BlendShader;
+struct Character;
+struct DisplayObjectChildIndex;
+class DisplayList;
+class DisplayObject;
+struct DrawContext;
+struct FillColorRecord;
+class Graphics;
+class Matrix4;
+class PerspectiveSettings;
+class Raster;
+struct RasterEdge;
+class RenderContext;
+struct Scale9Grid;
+struct SurfaceHolder;
+class TextField;
+class TextRenderSettings;
+struct TextSelection;
+class TimelineThread;
+class VideoDecoder;
+
+// What most display objects never change. One block with these defaults serves all of them.
+struct DisplayObjectExtension {
+    Member<DisplayObject> childLink;        // the container's first child while its children are removed
+    Member<DisplayObject> maskLink;         // an object's mask; for a mask (kIsMask) the object it masks
+    Member<GCFinalizable> textField;        // a TextField
+    Member<GCRefCounted> dropTargetObject;  // objects of the second script machine
+    Member<GCRefCounted> matrix3DObject;
+    char* dropTargetPath = nullptr;
+    SurfaceHolder* surfaceHolder = nullptr;            // pixels of bitmaps and embedded video
+    TextRenderSettings* fontRenderingState = nullptr;  // owned
+    TextSelection* textSelection = nullptr;            // owned
+    BitmapCache* bitmapCache = nullptr;                // counted
+    PerspectiveSettings* perspective = nullptr;        // owned
+    Graphics* graphics = nullptr;                      // owned: what scripts have drawn
+    VideoDecoder* videoDecoder = nullptr;              // counted
+    BlendShader* blendShader = nullptr;                // owned
+    ColorTransform colorTransform;
+    Rect scale9Grid;
+    int32_t tabIndex = -1;  // -1: none
+    uint16_t videoFrame = 0;
+    uint16_t clipDepth = 0;  // masks its siblings up to that depth; 0: no mask
+    uint16_t ratio = 0;      // of a morph shape, or a video's frame
+    uint8_t blendMode = kBlendNormal;
+    int8_t focusRect = -1;  // -1: as the player has it; 0 off, 1 on
+    bool forceSmoothing = false;
+};
+
+// One placed object of the display tree.
+//
+// Collected. Links go through barriers; siblings are ordered by ascending depth. Rarely set properties are
+// read through `ext` and written only by the setters: the first write gives the object a block of its own,
+// for which it needs a render context. A change of anything visible ends with invalidate(). The decomposition
+// of the matrix (rotation to yScale) follows the matrix through setMatrix() and decomposeMatrix().
+class DisplayObject : public GCFinalizable {
+  public:
+    enum Flag : uint32_t {
+        kChanged = 0x1,  // must be drawn again
+        kDescendantChanged = 0x2,
+        kScriptControlled = 0x4,  // placement tags no longer move it
+        kDrawn = 0x8,             // drawnBounds is valid
+        kVisible = 0x10,
+        kInitialized = 0x20,   // its class set-up is done or queued
+        kBeingRemoved = 0x40,  // by depth; also while its class constructor runs
+        kLevelRoot = 0x80,     // target paths stop here
+        kDragByCentre = 0x100,
+        kIsMask = 0x200,           // of the object in maskLink
+        kForOrk2 = 0x400,          // made for the second script machine
+        kChildrenChanged = 0x800,  // childIndex must be rebuilt before it is read
+        kBlendsWithoutLayer = 0x1000,
+        kButtonStateShift = 13,  // bits 13 to 15: what a button shows
+        kReorderMark = 0x10000,
+        kRepaintCacheArea = 0x40000,
+        kGeneratedName = 0x80000,  // "instance" and a number
+        kMoved = 0x100000,
+        kOwnsCharacter = 0x200000,
+        kLoadedMovieRoot = 0x400000,
+        kBlendsDirectly = 0x800000,
+        kTransientCache = 0x1000000,  // built for a hit test
+        kPixelsChanged = 0x8000000,   // of a bitmap, in part
+        kRemovalByScript = 0x10000000,
+        kTestLinksAgain = 0x20000000,  // of a text field that was hit
+        kAwaitsOrk2Object = 0x40000000,
+    };
+
+    // Depth of everything the second script machine adds: list order counts there.
+    static constexpr int32_t kScriptListDepth = -61440;
+
+    DisplayObject();
+    ~DisplayObject() override;
+
+    // Bounds of the object's own content: in its own space, and mapped to the device. Text lines replace
+    // them.
+    virtual void getCharacterBounds(bool withStrokes, Rect* out) const;
+    virtual void ownBounds(Rect* out) const { (void)out; }
+    virtual void boundsThroughMatrix(const Matrix& matrix, Rect* out);
+    // Draws the object's own content into the raster, then its children.
+    virtual void renderContent(Raster& raster, DrawContext& context, FillColorRecord** clip, void* deviceText,
+                               const Scale9Grid* grid);
+
+    DisplayObjectExtension* ext;  // never null
+    Member<DisplayObject> parent, nextSibling, firstChild;
+    AtomMember1 name;  // undefined until the object is named
+    Character* character = nullptr;
+    int32_t depth = 0;
+    uint32_t flags = 0;
+    Member<TimelineThread> timeline;         // that plays it; null for shapes, text, bitmaps
+    RenderContext* renderContext = nullptr;  // whose surface it draws into; counted
+    Matrix matrix;                           // into the parent's space
+    RasterEdge* renderEdges = nullptr;       // the render cache: what the last draw produced
+    FillColorRecord* fillRecords = nullptr;
+    Rect drawnBounds;                            // sub-pixels
+    double rotation = 0;                         // degrees
+    double xScale = 0, yScale = 0;               // percent
+    int32_t rotationAngle = 0, skewAngle = 0;    // 16.16 degrees: of the x axis, of the y axis
+    Member<GCRefCounted> ork2Link;               // the second machine's object for it
+    Member<GCWeakRef> weakOrk2Link;              // instead, for the root of a first-machine movie
+    Member<DisplayObjectChildIndex> childIndex;  // children in list order; null until first needed
+    uint32_t childCount = 0;                     // as of its last rebuild
+
+    bool hasFlag(Flag flag) const { return flags & flag; }
+
+    // --- display_object.cpp: the record. Setters do nothing when the value is the same and invalidate
+    // nothing.
+    void setChildLink(DisplayObject* child);
+    void setMaskLink(DisplayObject* other);
+    void setSurfaceHolder(SurfaceHolder* holder);
+    void setFontRenderingState(TextRenderSettings* state);
+    void setDropTargetPath(char* path);
+    void setDropTargetObject(GCRefCounted* object);
+    void setTextField(TextField* field);
+    void setTextSelection(TextSelection* selection);
+    void setCacheState(BitmapCache* cache);
+    void setPerspective(PerspectiveSettings* perspective);
+    void setMatrix3D(GCRefCounted* matrix);
+    void setTabIndex(int32_t index);
+    void clearTabIndex() { setTabIndex(-1); }
+    void setGraphics(Graphics* graphics);
+    void setColorTransform(const ColorTransform& transform);
+    void setScale9Grid(const Rect& grid);
+    void setVideoDecoder(VideoDecoder* decoder);
+    void setVideoFrame(uint16_t frame);
+    void setClipDepth(uint16_t depth);
+    void setBlendMode(uint8_t mode);
+    void setFocusRect(int8_t value);
+    void setRatio(uint16_t ratio);
+    void setForceSmoothing(bool on);
+    void setBlendShader(BlendShader* shader);
+
+    bool setMask(DisplayObject* mask);  // null: none. False: an object cannot mask itself
+
+    DisplayList* displayList() const;  // null for an object that was never on a stage
+    Raster* targetRaster() const;
+    int movieVersion() const;  // 10 without a timeline
+    DisplayObject* childByName(const Ork1Atom& name);
+    bool isSelfOrDescendantOf(const DisplayObject* other) const;
+
+    void destroyChildren();
+    bool removeAllChildren();  // with their unload handlers; true when some are queued
+    void rebuildChildIndex();
+
+    GCRefCounted* ork2Object() const;  // of the second script machine; null: none
+    void setOrk2Object(GCRefCounted* object);
+
+    // --- removal.cpp, for containers
+    bool removeChildAtDepth(int32_t depth,
+                            TimelineThread* onlyWithTimeline = nullptr);  // true: child deleted
+    void removeChild(DisplayObject* child, bool dispatchEvents);
+    void addChildAt(DisplayObject* child, uint32_t index);
+    bool canDeleteSubtree() const;
+
+    // --- transform.cpp
+    enum TransformProperty { kXScale = 2, kYScale = 3, kWidth = 8, kHeight = 9, kRotation = 10 };
+    void setMatrix(const Matrix& matrix);
+    void decomposeMatrix();
+    void setTransformProperty(TransformProperty property, double value);
+    void parentTransformToStage(DrawContext* out, Point* point);
+    bool stageWalk(DrawContext* context, Point* point);
+    void concatenatedTransform(DisplayObject* start, DrawContext* out, bool skipCache, bool useCache3D);
+    void concatenatedColorTransform(ColorTransform* out);
+    void concatenatedMatrix(Matrix* out, bool relativeToRoot);
+    Point cacheOffsetToAncestor() const;
+    void stagePointToObjectPixels(Point* point);
+
+    // --- bounds.cpp
+    void computeBounds(Matrix matrix, Rect* out, bool useIdentity, bool excludeStrokes, bool stageSpace3D);
+    void bounds3D(const Matrix4* parentMatrix, Rect* out, bool excludeStrokes, bool projected);
+    void boundsInParent(Rect* out, bool inStageSpace, bool excludeStrokes);
+    void pixelBounds(Rect* out);
+    void focusBounds(Rect* out, bool allStates);
+
+    // --- invalidation.cpp
+    void invalidate(uint32_t changeFlags = kChanged, uint8_t* textChanged = nullptr);
+    void markAncestorsChanged();
+    void invalidateDrawnTree();
+    void updateWalk(const DrawContext& parentContext, uint32_t walkFlags);
+
+    // --- hit_test.cpp
+    bool hitTestShape(const DrawContext& context, const Scale9Grid* grid, Point point, bool buttonRule);
+    DisplayObject* hitTestClipLayer(DrawContext& context, const Scale9Grid* grid, Point point, bool topLevel,
+                                    int32_t* counter);
+    void hitTestShapes(DisplayObject** result, DrawContext& context, const Scale9Grid* grid, Point point,
+                       bool ignoreVisibility, bool buttonRule);
+    void findMouseTarget(DisplayObject** result, DrawContext& context, Point pixels, Point point,
+                         const Scale9Grid* grid, bool buttonRule, bool scriptObjectsOnly);
+
+    // --- object_properties.cpp
+    bool hasButtonHandlers() const;
+    bool isInsideButton() const;
+    bool hasButtonModeAncestor() const;
+    bool boolMember(const char* name, bool defaultValue);
+    bool trackAsMenu();
+    TimelineThread* scopeTimeline() const;
+
+    // --- render_cache.cpp and drawing
+    void draw(const DrawContext& context, const Scale9Grid* grid, bool transient, bool clipOnly);
+    void freeRenderCache();
+    void freeRenderCacheTree();
+    bool isRenderedThroughCache() const;
+    bool wasRenderedThroughCache() const;
+    bool has3DTransform() const;
+
+  private:
+    DisplayObjectExtension& ownExtension();  // made when the object still shares the default block
+};
+
+bool isSelfOrAncestor(const DisplayObject* object,
+                      const DisplayObject* other);  // `other` is the object or above it

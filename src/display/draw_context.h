@@ -1,0 +1,12 @@
+#pragma once
+
+#include "foundation/matrix.h"
+#include "raster/blend_groups.h"
+#include "raster/color_transform.h"
+
+// The drawing state that is handed down the display tree; each object works on a copy of its own.
+struct DrawContext {
+    Matrix matrix;  // from the object's parent, later from the object itself, to sub-pixels
+    ColorTransform colorTransform;
+    BlendGroupStack groups;  // around the object, outermost first
+};

@@ -1,0 +1,25 @@
+#include "player/movie/character_dictionary.h"
+
+// An imported character may itself be imported by the movie it comes from. Two movies that import from each
+// other could close a circle.
+static constexpr int kMaxAliases = 16;
+
+Character* CharacterDictionary::find(uint16_t id) const {
+    const auto& page = pages_[id >> kPageBits];
+    Character* c = page ? page->entries[id & ((1 << kPageBits) - 1)].get() : nullptr;
+    for (int i = 0; c && c->kind == kAliasKind; ++i) {
+        c = i < kMaxAliases ? c->as<AliasCharacter>()->target : nullptr;
+    }
+    return c;
+}
+
+std::unique_ptr<Character>* CharacterDictionary::freeSlot(uint16_t id) {
+    auto& page = pages_[id >> kPageBits];
+    if (!page) page = std::make_unique<Page>();
+    auto* slot = &page->entries[id & ((1 << kPageBits) - 1)];
+    return *slot ? nullptr : slot;
+}
+
+void CharacterDictionary::clear() {
+    for (auto& page : pages_) page.reset();
+}
