@@ -1,0 +1,70 @@
+#include "platform/host/dialog.h"
+
+#include <utility>
+
+#include "platform/headless/headless.h"
+
+namespace host {
+namespace {
+
+struct Answer {
+    int button = -1;
+    std::vector<std::string> values;
+};
+
+Answer next;
+std::vector<std::string> texts;
+
+void show(const std::string& title, const std::vector<Field>& fields,
+          const std::vector<std::string>& buttons) {
+    std::string text = title;
+    for (const Field& field : fields)
+        text += "\n" + field.label + (field.label.empty() || field.value.empty() ? "" : ": ") + field.value;
+    for (const std::string& button : buttons) text += "\n[" + button + "]";
+    texts.push_back(text);
+}
+
+// Types the values in; false when a required input stays empty.
+bool fillIn(std::vector<Field>& fields, const std::vector<std::string>& values) {
+    bool complete = true;
+    size_t used = 0;
+    for (Field& field : fields) {
+        if (field.kind == Field::Text || field.kind == Field::LongText) continue;
+        if (used < values.size()) {
+            const std::string& value = values[used++];
+            if (field.kind == Field::Check || field.kind == Field::Radio)
+                field.on = value == "1";
+            else
+                field.value = value;
+        }
+        if (field.kind == Field::Required && field.value.empty()) complete = false;
+    }
+    return complete;
+}
+
+}  // namespace
+
+void answer(int button, const std::vector<std::string>& values) {
+    next = {button, values};
+}
+
+std::vector<std::string> shown() {
+    return std::exchange(texts, {});
+}
+
+int runForm(Window*, const char* title, std::vector<Field>& fields, const std::vector<std::string>& buttons) {
+    show(title, fields, buttons);
+    const Answer answer = std::exchange(next, {});
+    const bool complete = fillIn(fields, answer.values);
+    if (answer.button < 0 || answer.button >= int(buttons.size())) return -1;
+    const bool isDefault = answer.button == int(buttons.size()) - 1;
+    return isDefault && !complete ? -1 : answer.button;
+}
+
+std::vector<std::string> runFileDialog(Window*, const FileDialog& dialog) {
+    show(dialog.title, {}, {});
+    const Answer answer = std::exchange(next, {});
+    return answer.button < 0 ? std::vector<std::string>() : answer.values;
+}
+
+}  // namespace host

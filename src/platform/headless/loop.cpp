@@ -1,0 +1,114 @@
+#include "platform/host/loop.h"
+
+#include <signal.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdint>
+#include <thread>
+#include <vector>
+
+#include "platform/headless/headless.h"
+#include "platform/headless/state.h"
+#include "platform/host/clock.h"
+
+namespace host {
+
+struct Timer {
+    double due, period;  // in milliseconds of the clock
+    void (*fire)(void*);
+    void* arg;
+    bool firing = false, stopped = false;
+};
+
+namespace {
+
+std::vector<Timer*> timers;
+std::vector<std::function<void()>> calls;
+bool quitAsked = false;
+
+double nowMs() {
+    return double(microseconds()) / 1000;
+}
+
+Timer* nextDue(double now) {
+    Timer* first = nullptr;
+    for (Timer* timer : timers)
+        if (!timer->firing && timer->due <= now && (!first || timer->due < first->due)) first = timer;
+    return first;
+}
+
+void fireDueTimers() {
+    const double now = nowMs();
+    while (Timer* timer = nextDue(now)) {
+        timer->due += timer->period;
+        if (timer->due <= now) timer->due = now + timer->period;
+        timer->firing = true;
+        timer->fire(timer->arg);
+        timer->firing = false;
+        if (timer->stopped) delete timer;
+    }
+}
+
+void stepOnce() {
+    moveClock(1000);
+    std::vector<std::function<void()>> ready;
+    ready.swap(calls);
+    for (auto& call : ready) call();
+    fireDueTimers();
+}
+
+}  // namespace
+
+void later(std::function<void()> call) {
+    calls.push_back(std::move(call));
+}
+
+bool start(int&, char**) {
+    becomeMainThread();
+    signal(SIGPIPE, SIG_IGN);
+    return true;
+}
+
+void run() {
+    while (!quitAsked) stepOnce();
+    quitAsked = false;
+}
+
+void quit() {
+    quitAsked = true;
+}
+
+Timer* startTimer(double firstMs, double periodMs, void (*fire)(void*), void* arg) {
+    Timer* timer = new Timer{nowMs() + firstMs, std::max(periodMs, 1.0), fire, arg};
+    timers.push_back(timer);
+    return timer;
+}
+
+void delayTimer(Timer* timer, double ms) {
+    timer->due = nowMs() + ms;
+}
+
+void stopTimer(Timer* timer) {
+    if (!timer) return;
+    std::erase(timers, timer);
+    if (timer->firing)
+        timer->stopped = true;
+    else
+        delete timer;
+}
+
+void step(int ms) {
+    for (; ms > 0; --ms) stepOnce();
+}
+
+bool stepUntil(bool (*done)(void*), void* arg, int maxMs) {
+    for (; maxMs > 0; --maxMs) {
+        if (done(arg)) return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        stepOnce();
+    }
+    return done(arg);
+}
+
+}  // namespace host

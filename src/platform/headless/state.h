@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+// What the files of this folder share.
+namespace host {
+
+// Runs `call` at the start of the next step: what a desktop would tell the player from its event loop.
+void later(std::function<void()> call);
+
+// True on the thread that called `start`, or without a start on the first one that asks.
+bool isMainThread();
+void becomeMainThread();
+
+void moveClock(uint64_t microseconds);
+
+}  // namespace host

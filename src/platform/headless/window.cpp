@@ -1,0 +1,195 @@
+#include "platform/host/window.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/headless/headless.h"
+#include "platform/headless/state.h"
+#include "platform/linux/menu_bar.h"
+#include "platform/linux/view_picture.h"
+
+namespace host {
+
+struct Window {
+    WindowEvents* events;
+    ViewPicture picture;
+    std::vector<Box> redrawn;
+    Cursor cursor = Cursor::Arrow;
+    int x = 0, y = 0;
+    bool pointerOver = false;
+};
+
+namespace {
+
+constexpr uint8_t kCapsLockKey = 0x39, kNumLockKey = 0x47;
+
+std::vector<Window*> windows;
+Window* active = nullptr;
+uint32_t heldButtons = 0;
+uint8_t heldKeys[16] = {};
+bool capsLock = false, numLock = true;
+
+bool isOpen(Window* window) {
+    return std::find(windows.begin(), windows.end(), window) != windows.end();
+}
+
+void setBit(uint8_t map[16], uint8_t key, bool on) {
+    const uint8_t bit = uint8_t(1 << (key & 7));
+    uint8_t& byte = map[(key >> 3) & 15];
+    byte = on ? byte | bit : byte & ~bit;
+}
+
+void note(Window* window, Box changed) {
+    if (changed.w > 0) window->redrawn.push_back(changed);
+}
+
+}  // namespace
+
+Window* openWindow(WindowEvents* events, const char*, int width, int height) {
+    windows.push_back(new Window{events, {width, height}, {}});
+    return windows.back();
+}
+
+void closeWindow(Window* window) {
+    std::erase(windows, window);
+    if (active == window) active = nullptr;
+    delete window;
+}
+
+// The desktop gives a new window the keyboard, and tells it so a little later.
+void showWindow(Window* window) {
+    later([window] {
+        if (isOpen(window) && active != window) sendActive(window, true);
+    });
+}
+
+void setTitle(Window*, const char*) {}
+
+void setViewSize(Window* window, int w, int h) {
+    window->picture.resize(w, h);
+}
+
+Box screenBox(Window*) {
+    return {0, 0, 1280, 1024};
+}
+
+void draw(Window* window, const Pixels& from, Box source, Box target) {
+    note(window, window->picture.draw(from, source, target));
+}
+
+void fill(Window* window, Box box, uint32_t rgb) {
+    note(window, window->picture.fill(box, rgb));
+}
+
+void setCursor(Window* window, Cursor cursor) {
+    window->cursor = cursor;
+}
+
+bool pointer(Window* window, int* x, int* y) {
+    *x = window->x;
+    *y = window->y;
+    return window->pointerOver;
+}
+
+uint32_t buttons() {
+    return heldButtons;
+}
+
+void keyMap(uint8_t map[16]) {
+    std::copy(std::begin(heldKeys), std::end(heldKeys), map);
+    setBit(map, kCapsLockKey, capsLock);
+    setBit(map, kNumLockKey, numLock);
+}
+
+bool isActive(Window* window) {
+    return active == window;
+}
+
+int doubleClickMs() {
+    return 400;
+}
+
+int caretMs() {
+    return 600;
+}
+
+void setMenuBar(const std::vector<Menu>& menus) {
+    menuBar() = menus;
+}
+
+void setMenuItem(int menu, int item, bool enabled, bool checked) {
+    if (MenuItem* found = findMenuItem(menu, item)) {
+        found->enabled = enabled;
+        found->checked = checked;
+    }
+}
+
+void sendKey(Window* window, const KeyInput& input) {
+    if (input.down && !input.repeat && input.key == kCapsLockKey) capsLock = !capsLock;
+    if (input.down && !input.repeat && input.key == kNumLockKey) numLock = !numLock;
+    if (input.key < kNoKey) setBit(heldKeys, input.key, input.down);
+    window->events->key(input);
+}
+
+void sendMouse(Window* window, const MouseInput& input) {
+    const uint32_t bit = input.button > 0 ? 1u << (input.button - 1) : 0;
+    if (input.kind == MouseInput::Down) heldButtons |= bit;
+    if (input.kind == MouseInput::Up) heldButtons &= ~bit;
+    if (input.kind != MouseInput::Leave) {
+        window->x = input.x;
+        window->y = input.y;
+    }
+    const Pixels& view = window->picture.pixels();
+    window->pointerOver = input.kind != MouseInput::Leave && input.x >= 0 && input.y >= 0 &&
+                          input.x < view.width && input.y < view.height;
+    window->events->mouse(input);
+}
+
+void sendSize(Window* window, int w, int h) {
+    window->picture.resize(w, h);
+    window->events->resized(w, h, false);
+}
+
+void sendActive(Window* window, bool on) {
+    std::fill(std::begin(heldKeys), std::end(heldKeys), 0);
+    Window* before = std::exchange(active, on ? window : nullptr);
+    if (before && before != window) before->events->activated(false);
+    if (isOpen(window)) window->events->activated(on);
+}
+
+void sendClose(Window* window) {
+    window->events->closeRequested();
+}
+
+void sendMenu(Window* window, int menu, int item) {
+    window->events->menuOpening(menu);
+    const MenuItem* found = findMenuItem(menu, item);
+    if (isOpen(window) && found && found->enabled) window->events->menuChosen(menu, item, found->command);
+}
+
+Window* window(int index) {
+    return index >= 0 && index < int(windows.size()) ? windows[index] : nullptr;
+}
+
+const Pixels& frame(Window* window) {
+    return window->picture.pixels();
+}
+
+std::vector<Box> redrawn(Window* window) {
+    return std::exchange(window->redrawn, {});
+}
+
+Cursor cursor(Window* window) {
+    return window->cursor;
+}
+
+void savePng(const Pixels& pixels, const char* path) {
+    cairo_surface_t* surface =
+        cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(pixels.data),
+                                            pixels.alpha ? CAIRO_FORMAT_ARGB32 : CAIRO_FORMAT_RGB24,
+                                            pixels.width, pixels.height, pixels.rowBytes);
+    cairo_surface_write_to_png(surface, path);
+    cairo_surface_destroy(surface);
+}
+
+}  // namespace host

@@ -1,0 +1,75 @@
+#include "platform/host/file.h"
+
+#include <errno.h>
+#include <string.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+
+#include <filesystem>
+#include <string_view>
+
+namespace host {
+namespace {
+
+bool exists(const std::string& path) {
+    struct stat info;
+    return stat(path.c_str(), &info) == 0;
+}
+
+bool equalButCase(std::string_view a, std::string_view b) {
+    auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; };
+    if (a.size() != b.size()) return false;
+    for (size_t i = 0; i < a.size(); ++i)
+        if (lower(a[i]) != lower(b[i])) return false;
+    return true;
+}
+
+// The one entry of `folder` that differs from `name` only in case; empty for none or several.
+std::string likeNamed(const std::string& folder, std::string_view name) {
+    std::string found;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::string other = entry->path().filename();
+        if (!equalButCase(other, name)) continue;
+        if (!found.empty()) return {};
+        found = other;
+    }
+    return found;
+}
+
+}  // namespace
+
+std::string existingPath(const std::string& path) {
+    if (path.empty() || path[0] != '/') return {};
+    if (exists(path)) return path;
+    std::string result = "/";
+    for (size_t at = 1; at < path.size();) {
+        const size_t end = std::min(path.find('/', at), path.size());
+        const std::string name = path.substr(at, end - at);
+        at = end + 1;
+        if (name.empty()) continue;
+        const std::string folder = result;
+        if (result.back() != '/') result += '/';
+        if (exists(result + name)) {
+            result += name;
+            continue;
+        }
+        const std::string other = likeNamed(folder, name);
+        if (other.empty()) return {};
+        result += other;
+    }
+    return exists(result) ? result : std::string();
+}
+
+bool markDownloaded(const std::string& path, const char* dataUrl, const char* originUrl) {
+    constexpr const char *kOrigin = "user.xdg.origin.url", *kReferrer = "user.xdg.referrer.url";
+    if (getxattr(path.c_str(), kOrigin, nullptr, 0) >= 0 ||
+        getxattr(path.c_str(), kReferrer, nullptr, 0) >= 0)
+        return true;
+    for (auto [name, url] : {std::pair(kOrigin, dataUrl), std::pair(kReferrer, originUrl)})
+        if (url && *url && setxattr(path.c_str(), name, url, strlen(url), 0) != 0) return errno == ENOTSUP;
+    return true;
+}
+
+}  // namespace host

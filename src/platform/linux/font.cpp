@@ -1,0 +1,372 @@
+#include "platform/host/font.h"
+
+#include <fontconfig/fontconfig.h>
+#include <ft2build.h>
+#include <pango/pangocairo.h>
+#include <pango/pangofc-font.h>
+#include <pango/pangofc-fontmap.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <memory>
+#include <unordered_map>
+
+#include "platform/linux/font_map.h"
+#include FT_FREETYPE_H
+
+namespace host {
+namespace {
+
+// Larger text is laid out at this size: nobody can read it, and Pango counts in 1/1024 pixels of 32 bits.
+constexpr int kMaxSize = 8192;
+
+// A name that movies use for a font this system lacks: the first installed family of `families`, or else the
+// best match for `generic` in `language` if it has that language's characters.
+struct StandIn {
+    const char* name;
+    const char* families[3];
+    const char *generic, *language;
+};
+
+constexpr StandIn kStandIns[] = {
+    {"Helvetica", {"Liberation Sans", "Nimbus Sans", "DejaVu Sans"}, nullptr, nullptr},
+    {"Geneva", {"Liberation Sans", "Nimbus Sans", "DejaVu Sans"}, nullptr, nullptr},
+    {"Lucida Grande", {"Liberation Sans", "Nimbus Sans", "DejaVu Sans"}, nullptr, nullptr},
+    {"Times", {"Liberation Serif", "Nimbus Roman", "DejaVu Serif"}, nullptr, nullptr},
+    {"Times Roman", {"Liberation Serif", "Nimbus Roman", "DejaVu Serif"}, nullptr, nullptr},
+    {"Courier", {"Liberation Mono", "Nimbus Mono PS", "DejaVu Sans Mono"}, nullptr, nullptr},
+    {"Osaka", {}, "sans", "ja"},
+    {"Osaka−等幅", {}, "monospace", "ja"},
+    {"ヒラギノ明朝 Pro W3", {}, "serif", "ja"},
+    {"Seoul", {}, "sans", "ko"},
+    {"AppleGothic", {}, "sans", "ko"},
+    {"Beijing", {}, "sans", "zh-cn"},
+    {"儷黑 Pro", {}, "sans", "zh-cn"},
+    {"华文黑体", {}, "sans", "zh-cn"},
+    {"Taipei", {}, "sans", "zh-tw"},
+    {"Hei", {}, "sans", "zh-tw"},
+    {"Euphemia UCAS", {}, "sans", "iu"},
+    {"Plantagenet Cherokee", {}, "sans", "chr"},
+};
+
+// One font file as it is drawn: `request` (without a size) makes Pango load it again, slanted or thickened
+// where the style has no file of its own.
+struct Font {
+    PangoFontDescription* request;
+    std::string file;
+    int index;
+    float ascent = 0, descent = 0;  // both 0 until asked for
+};
+
+const char* text(FcPattern* pattern, const char* object, int n = 0) {
+    FcChar8* value = nullptr;
+    return FcPatternGetString(pattern, object, n, &value) == FcResultMatch ? reinterpret_cast<char*>(value)
+                                                                           : nullptr;
+}
+
+int number(FcPattern* pattern, const char* object, int otherwise) {
+    int value;
+    return FcPatternGetInteger(pattern, object, 0, &value) == FcResultMatch ? value : otherwise;
+}
+
+bool sameName(const char* a, const char* b) {
+    return FcStrCmpIgnoreCase(reinterpret_cast<const FcChar8*>(a), reinterpret_cast<const FcChar8*>(b)) == 0;
+}
+
+bool hasName(FcPattern* pattern, const char* object, const char* name) {
+    const char* value;
+    for (int n = 0; (value = text(pattern, object, n)); ++n)
+        if (sameName(value, name)) return true;
+    return false;
+}
+
+// How far a font is from the plain member of its family.
+int distanceFromRegular(FcPattern* pattern) {
+    return std::abs(number(pattern, FC_WEIGHT, FC_WEIGHT_REGULAR) - FC_WEIGHT_REGULAR) +
+           std::abs(number(pattern, FC_WIDTH, FC_WIDTH_NORMAL) - FC_WIDTH_NORMAL) +
+           number(pattern, FC_SLANT, 0);
+}
+
+class FontMap {
+  public:
+    FontMap() {
+        pango_cairo_font_map_set_resolution(PANGO_CAIRO_FONT_MAP(map_), 72);
+        cairo_font_options_t* options = cairo_font_options_create();
+        cairo_font_options_set_hint_metrics(options, CAIRO_HINT_METRICS_ON);
+        cairo_font_options_set_hint_style(options, CAIRO_HINT_STYLE_SLIGHT);
+        cairo_font_options_set_antialias(options, CAIRO_ANTIALIAS_GRAY);
+        pango_cairo_context_set_font_options(context_, options);
+        cairo_font_options_destroy(options);
+        layout_ = pango_layout_new(context_);
+        pango_layout_set_single_paragraph_mode(layout_, TRUE);
+        pango_layout_set_auto_dir(layout_, FALSE);
+        PangoAttrList* attributes = pango_attr_list_new();
+        pango_attr_list_insert(attributes, pango_attr_font_features_new("kern=0,liga=0,clig=0"));
+        pango_layout_set_attributes(layout_, attributes);
+        pango_attr_list_unref(attributes);
+        listInstalled();
+    }
+
+    Font* get(FontId id) { return id < fonts_.size() ? &fonts_[id] : nullptr; }
+    FcFontSet* installed() const { return installed_; }
+
+    FontId add(FcPattern* pattern) {
+        PangoFontDescription* request = pango_fc_font_description_from_pattern(pattern, FALSE);
+        return add(request, text(pattern, FC_FILE), number(pattern, FC_INDEX, 0));
+    }
+
+    // The font of a piece of laid out text. `style` is what the piece was asked to look like.
+    FontId add(PangoFont* font, int style) {
+        auto known = byFont_.find(font);
+        if (known != byFont_.end() && known->second.style == style) return known->second.id;
+        if (byFont_.size() >= 512) {
+            forgetFonts();
+            known = byFont_.end();
+        }
+        FcPattern* pattern = pango_fc_font_get_pattern(PANGO_FC_FONT(font));
+        PangoFontDescription* request = pango_fc_font_description_from_pattern(pattern, FALSE);
+        applyStyle(request, style);
+        const FontId id = add(request, text(pattern, FC_FILE), number(pattern, FC_INDEX, 0));
+        if (known == byFont_.end()) g_object_ref(font);
+        byFont_[font] = {id, style};
+        return id;
+    }
+
+    PangoLayoutLine* layOut(FontId id, int size, int style, const std::string& text) {
+        PangoFontDescription* request = pango_font_description_copy(fonts_[id].request);
+        applyStyle(request, style);
+        pango_font_description_set_absolute_size(request, double(size) * PANGO_SCALE);
+        pango_layout_set_font_description(layout_, request);
+        pango_font_description_free(request);
+        pango_layout_set_text(layout_, text.data(), int(text.size()));
+        return pango_layout_get_line_readonly(layout_, 0);
+    }
+
+    PangoFont* load(FontId id, double size) {
+        PangoFontDescription* request = pango_font_description_copy(fonts_[id].request);
+        pango_font_description_set_absolute_size(request, size * PANGO_SCALE);
+        PangoFont* font = pango_font_map_load_font(map_, context_, request);
+        pango_font_description_free(request);
+        return font;
+    }
+
+  private:
+    struct Known {
+        FontId id;
+        int style;
+    };
+
+    static void applyStyle(PangoFontDescription* request, int style) {
+        if (style & kBold) pango_font_description_set_weight(request, PANGO_WEIGHT_BOLD);
+        if (style & kItalic) pango_font_description_set_style(request, PANGO_STYLE_ITALIC);
+    }
+
+    // Takes over `request`.
+    FontId add(PangoFontDescription* request, const char* file, int index) {
+        pango_font_description_unset_fields(request, PANGO_FONT_MASK_SIZE);
+        for (size_t id = 0; id < fonts_.size(); ++id)
+            if (fonts_[id].index == index && fonts_[id].file == file &&
+                pango_font_description_equal(fonts_[id].request, request)) {
+                pango_font_description_free(request);
+                return FontId(id);
+            }
+        fonts_.push_back({request, file, index});
+        return FontId(fonts_.size() - 1);
+    }
+
+    void forgetFonts() {
+        for (auto& entry : byFont_) g_object_unref(entry.first);
+        byFont_.clear();
+    }
+
+    // Only fonts that Pango can set: outlines in TrueType or CFF form.
+    void listInstalled() {
+        FcPattern* all = FcPatternBuild(nullptr, FC_SCALABLE, FcTypeBool, FcTrue, nullptr);
+        FcObjectSet* wanted =
+            FcObjectSetBuild(FC_FAMILY, FC_FULLNAME, FC_POSTSCRIPT_NAME, FC_FILE, FC_INDEX, FC_WEIGHT,
+                             FC_WIDTH, FC_SLANT, FC_FONTFORMAT, FC_VARIABLE, nullptr);
+        FcFontSet* found = FcFontList(nullptr, all, wanted);
+        installed_ = FcFontSetCreate();
+        for (int i = 0; found && i < found->nfont; ++i) {
+            FcPattern* font = found->fonts[i];
+            const char* format = text(font, FC_FONTFORMAT);
+            FcBool variable = FcFalse;
+            FcPatternGetBool(font, FC_VARIABLE, 0, &variable);
+            if (format && (sameName(format, "TrueType") || sameName(format, "CFF")) && !variable &&
+                text(font, FC_FAMILY) && text(font, FC_FILE)) {
+                FcPatternReference(font);
+                FcFontSetAdd(installed_, font);
+            }
+        }
+        if (found) FcFontSetDestroy(found);
+        FcObjectSetDestroy(wanted);
+        FcPatternDestroy(all);
+    }
+
+    PangoFontMap* map_ = pango_cairo_font_map_new();
+    PangoContext* context_ = pango_font_map_create_context(map_);
+    PangoLayout* layout_;
+    FcFontSet* installed_;
+    std::vector<Font> fonts_;
+    std::unordered_map<PangoFont*, Known> byFont_;
+};
+
+// Made at the first use and kept until the program ends.
+FontMap& fontMap() {
+    static FontMap* const map = new FontMap;
+    return *map;
+}
+
+FontId findInstalled(const char* name) {
+    FcFontSet* fonts = fontMap().installed();
+    for (const char* object : {FC_FULLNAME, FC_FAMILY, FC_POSTSCRIPT_NAME}) {
+        FcPattern* best = nullptr;
+        for (int i = 0; i < fonts->nfont; ++i)
+            if (hasName(fonts->fonts[i], object, name) &&
+                (!best || distanceFromRegular(fonts->fonts[i]) < distanceFromRegular(best)))
+                best = fonts->fonts[i];
+        if (best) return fontMap().add(best);
+    }
+    return kNoFont;
+}
+
+FontId findForLanguage(const char* generic, const char* language) {
+    FcLangSet* languages = FcLangSetCreate();
+    const auto* code = reinterpret_cast<const FcChar8*>(language);
+    FcLangSetAdd(languages, code);
+    FcPattern* wanted = FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, generic, FC_LANG, FcTypeLangSet,
+                                       languages, FC_SCALABLE, FcTypeBool, FcTrue, nullptr);
+    FcConfigSubstitute(nullptr, wanted, FcMatchPattern);
+    FcDefaultSubstitute(wanted);
+    FcResult result;
+    FcPattern* best = FcFontMatch(nullptr, wanted, &result);
+    FcLangSet* covered = nullptr;
+    FontId found = kNoFont;
+    if (best && FcPatternGetLangSet(best, FC_LANG, 0, &covered) == FcResultMatch &&
+        FcLangSetHasLang(covered, code) == FcLangEqual && text(best, FC_FAMILY) && text(best, FC_FILE))
+        found = findInstalled(text(best, FC_FAMILY));
+    if (best) FcPatternDestroy(best);
+    FcPatternDestroy(wanted);
+    FcLangSetDestroy(languages);
+    return found;
+}
+
+FontId findStandIn(const char* name) {
+    for (const StandIn& standIn : kStandIns) {
+        if (!sameName(standIn.name, name)) continue;
+        for (const char* family : standIn.families) {
+            const FontId font = family ? findInstalled(family) : kNoFont;
+            if (font != kNoFont) return font;
+        }
+        return standIn.generic ? findForLanguage(standIn.generic, standIn.language) : kNoFont;
+    }
+    return kNoFont;
+}
+
+// UTF-8 for Pango and, for each of its bytes, the index of the UTF-16 unit it came from. Control characters,
+// which must not break the line, become zero-width spaces; halves of a pair become U+FFFD.
+struct Utf8Text {
+    std::string bytes;
+    std::vector<int> origin;
+
+    Utf8Text(const char16_t* text, int count) {
+        for (int i = 0; i < count; ++i) {
+            char32_t c = text[i];
+            const int at = i;
+            if ((c & 0xFC00) == 0xD800 && i + 1 < count && (text[i + 1] & 0xFC00) == 0xDC00)
+                c = 0x10000 + ((c & 0x3FF) << 10) + (text[++i] & 0x3FF);
+            else if ((c & 0xF800) == 0xD800)
+                c = 0xFFFD;
+            else if ((c < 0x20 && c != '\t') || c == 0x2028 || c == 0x2029)
+                c = 0x200B;
+            char encoded[6];
+            bytes.append(encoded, size_t(g_unichar_to_utf8(c, encoded)));
+            origin.resize(bytes.size(), at);
+        }
+    }
+};
+
+}  // namespace
+
+FontId findFont(const char* name) {
+    std::unique_ptr<char, decltype(&g_free)> converted(nullptr, g_free);
+    if (!g_utf8_validate(name, -1, nullptr)) {
+        converted.reset(g_convert(name, -1, "UTF-8", "CP932", nullptr, nullptr, nullptr));
+        if (!converted) return kNoFont;
+        name = converted.get();
+    }
+    if (!*name) return kNoFont;
+    const FontId font = findInstalled(name);
+    return font != kNoFont ? font : findStandIn(name);
+}
+
+std::vector<std::string> fontFamilies() {
+    FcFontSet* fonts = fontMap().installed();
+    std::vector<std::string> names;
+    for (int i = 0; i < fonts->nfont; ++i) names.push_back(text(fonts->fonts[i], FC_FAMILY));
+    std::sort(names.begin(), names.end());
+    names.erase(std::unique(names.begin(), names.end()), names.end());
+    return names;
+}
+
+bool fontHeight(FontId id, float* ascent, float* descent) {
+    Font* font = fontMap().get(id);
+    if (!font) return false;
+    if (font->ascent == 0 && font->descent == 0) {
+        FT_Library library;
+        FT_Face face;
+        if (FT_Init_FreeType(&library) != 0) return false;
+        if (FT_New_Face(library, font->file.c_str(), font->index, &face) == 0) {
+            if (face->units_per_EM > 0) {
+                font->ascent = float(face->ascender) / face->units_per_EM;
+                font->descent = -float(face->descender) / face->units_per_EM;
+            }
+            FT_Done_Face(face);
+        }
+        FT_Done_FreeType(library);
+    }
+    *ascent = font->ascent;
+    *descent = font->descent;
+    return font->ascent != 0 || font->descent != 0;
+}
+
+TextLine layoutText(FontId id, int size, int style, const char16_t* text, int count) {
+    TextLine result;
+    if (!fontMap().get(id) || size <= 0) return result;
+    const Utf8Text utf8(text, count);
+    PangoLayoutLine* line = fontMap().layOut(id, std::min(size, kMaxSize), style, utf8.bytes);
+    PangoRectangle extents;
+    pango_layout_line_get_extents(line, nullptr, &extents);
+    result.ascent = PANGO_PIXELS(PANGO_ASCENT(extents));
+    result.descent = PANGO_PIXELS(PANGO_DESCENT(extents));
+
+    int64_t x = 0;
+    for (GSList* run = line->runs; run; run = run->next) {
+        const auto* piece = static_cast<PangoLayoutRun*>(run->data);
+        const FontId font = fontMap().add(piece->item->analysis.font, style);
+        for (int i = 0; i < piece->glyphs->num_glyphs; ++i) {
+            const PangoGlyphInfo& glyph = piece->glyphs->glyphs[i];
+            if (glyph.glyph != PANGO_GLYPH_EMPTY)
+                result.glyphs.push_back({font, glyph.glyph & PANGO_GLYPH_UNKNOWN_FLAG ? 0 : glyph.glyph,
+                                         float(x + glyph.geometry.x_offset) / PANGO_SCALE,
+                                         float(glyph.geometry.y_offset) / PANGO_SCALE,
+                                         utf8.origin[piece->item->offset + piece->glyphs->log_clusters[i]]});
+            x += glyph.geometry.width;
+        }
+    }
+    result.width = int(std::min<int64_t>(x / PANGO_SCALE, INT32_MAX));
+    return result;
+}
+
+cairo_scaled_font_t* scaledFont(FontId id, double size) {
+    if (!fontMap().get(id)) return nullptr;
+    PangoFont* font = fontMap().load(id, std::min<double>(size, kMaxSize));
+    if (!font) return nullptr;
+    cairo_scaled_font_t* scaled = pango_cairo_font_get_scaled_font(PANGO_CAIRO_FONT(font));
+    if (scaled) cairo_scaled_font_reference(scaled);
+    g_object_unref(font);
+    return scaled;
+}
+
+}  // namespace host

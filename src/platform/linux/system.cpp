@@ -1,0 +1,17 @@
+#include "platform/host/system.h"
+
+#include <glib.h>
+
+namespace host {
+
+std::string language() {
+    std::string name = g_get_language_names()[0];  // such as "pt_BR.UTF-8"
+    name.resize(std::min(name.find_first_of(".@"), name.size()));
+    const std::string language = name.substr(0, name.find('_'));
+    if (language == "C" || language == "POSIX" || language.empty()) return "en";
+    if (language != "zh") return language;
+    const bool traditional = name == "zh_TW" || name == "zh_HK" || name == "zh_MO";
+    return traditional ? "zh-TW" : "zh-CN";
+}
+
+}  // namespace host

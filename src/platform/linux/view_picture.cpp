@@ -1,0 +1,74 @@
+#include "platform/linux/view_picture.h"
+
+#include <algorithm>
+
+namespace host {
+
+Box intersection(Box a, Box b) {
+    const int64_t x1 = std::max(a.x, b.x), y1 = std::max(a.y, b.y);
+    const int64_t x2 = std::min(int64_t{a.x} + a.w, int64_t{b.x} + b.w);
+    const int64_t y2 = std::min(int64_t{a.y} + a.h, int64_t{b.y} + b.h);
+    if (x2 <= x1 || y2 <= y1) return {};
+    return {int(x1), int(y1), int(x2 - x1), int(y2 - y1)};
+}
+
+void ViewPicture::resize(int width, int height) {
+    width = std::clamp(width, 1, 32767);
+    height = std::clamp(height, 1, 32767);
+    if (surface_ && width == pixels_.width && height == pixels_.height) return;
+    cairo_surface_t* next = cairo_image_surface_create(CAIRO_FORMAT_RGB24, width, height);
+    cairo_t* cr = cairo_create(next);
+    cairo_set_source_rgb(cr, 1, 1, 1);
+    cairo_paint(cr);
+    if (surface_) {
+        cairo_set_source_surface(cr, surface_, 0, 0);
+        cairo_paint(cr);
+        cairo_surface_destroy(surface_);
+    }
+    cairo_destroy(cr);
+    cairo_surface_flush(next);
+    surface_ = next;
+    pixels_ = {reinterpret_cast<uint32_t*>(cairo_image_surface_get_data(next)), width, height,
+               cairo_image_surface_get_stride(next), false};
+}
+
+Box ViewPicture::draw(const Pixels& from, Box source, Box target) {
+    const bool scaled = source.w != target.w || source.h != target.h;
+    if (!scaled) {
+        const Box inside = intersection(source, {0, 0, from.width, from.height});
+        target = {target.x + (inside.x - source.x), target.y + (inside.y - source.y), inside.w, inside.h};
+        source = inside;
+    }
+    const Box changed = intersection(target, {0, 0, pixels_.width, pixels_.height});
+    if (changed.w == 0 || source.w <= 0 || source.h <= 0 || !from.data) return {};
+
+    cairo_surface_t* picture = cairo_image_surface_create_for_data(
+        reinterpret_cast<unsigned char*>(from.data), from.alpha ? CAIRO_FORMAT_ARGB32 : CAIRO_FORMAT_RGB24,
+        from.width, from.height, from.rowBytes);
+    cairo_t* cr = cairo_create(surface_);
+    cairo_rectangle(cr, changed.x, changed.y, changed.w, changed.h);
+    cairo_clip(cr);
+    cairo_translate(cr, target.x, target.y);
+    cairo_scale(cr, double(target.w) / source.w, double(target.h) / source.h);
+    cairo_set_source_surface(cr, picture, -source.x, -source.y);
+    cairo_pattern_set_extend(cairo_get_source(cr), CAIRO_EXTEND_PAD);
+    cairo_pattern_set_filter(cairo_get_source(cr), scaled ? CAIRO_FILTER_BILINEAR : CAIRO_FILTER_NEAREST);
+    cairo_set_operator(cr, CAIRO_OPERATOR_SOURCE);
+    cairo_paint(cr);
+    cairo_destroy(cr);
+    cairo_surface_destroy(picture);
+    cairo_surface_flush(surface_);
+    return changed;
+}
+
+Box ViewPicture::fill(Box box, uint32_t rgb) {
+    const Box changed = intersection(box, {0, 0, pixels_.width, pixels_.height});
+    for (int y = changed.y; y < changed.y + changed.h; ++y) {
+        uint32_t* row = pixels_.data + size_t(y) * (pixels_.rowBytes / 4) + changed.x;
+        std::fill(row, row + changed.w, rgb);
+    }
+    cairo_surface_mark_dirty(surface_);
+    return changed;
+}
+
+}  // namespace host

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cairo.h>
+
+#include "platform/host/types.h"
+
+namespace host {
+
+// The picture of a window's view, 32 bits without alpha. A new size keeps what both sizes show; the rest is
+// white until the player draws there.
+class ViewPicture {
+  public:
+    ViewPicture(int width, int height) { resize(width, height); }
+    ~ViewPicture() { cairo_surface_destroy(surface_); }
+    ViewPicture(const ViewPicture&) = delete;
+    ViewPicture& operator=(const ViewPicture&) = delete;
+
+    void resize(int width, int height);
+
+    // Both answer the part of the view that changed, with no size when nothing did.
+    Box draw(const Pixels& from, Box source, Box target);
+    Box fill(Box box, uint32_t rgb);
+
+    cairo_surface_t* surface() const { return surface_; }
+    const Pixels& pixels() const { return pixels_; }
+
+  private:
+    cairo_surface_t* surface_ = nullptr;
+    Pixels pixels_;
+};
+
+Box intersection(Box a, Box b);
+
+}  // namespace host
