@@ -21,6 +21,12 @@ function(zindo_library name)
   target_link_libraries(${name} PUBLIC ${ARG_LINKS})
 endfunction()
 
+# What every test program finds in its environment. For a run by hand under a sanitizer set these too.
+set(ZINDO_TEST_ENVIRONMENT
+    FONTCONFIG_FILE=${PROJECT_SOURCE_DIR}/tests/support/fonts.conf
+    LSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/tests/support/leaks.txt:print_suppressions=0
+    TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/tests/support/races.txt:print_suppressions=0)
+
 # zindo_test(NAME [STRESS] [THREADS] [MAIN LIB] LINKS LIB...): one GoogleTest program of this folder's sources.
 # STRESS runs it again under each collector stress mode (CTest label "stress"); THREADS marks it for the
 # thread sanitizer's run (label "threads"). Its main comes from the library test_main unless MAIN names another.
@@ -34,14 +40,15 @@ function(zindo_test name)
   target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR})
   target_link_libraries(${name} PRIVATE ${ARG_LINKS} ${ARG_MAIN} GTest::gtest)
   add_test(NAME ${name} COMMAND ${name})
-  set_tests_properties(${name} PROPERTIES TIMEOUT 600)
+  set_tests_properties(${name} PROPERTIES TIMEOUT 600 ENVIRONMENT "${ZINDO_TEST_ENVIRONMENT}")
   if(ARG_THREADS)
     set_tests_properties(${name} PROPERTIES LABELS threads)
   endif()
   if(ARG_STRESS)
     foreach(mode "small,verify" "reap,poison" "every=50")
       add_test(NAME "${name} (${mode})" COMMAND ${name})
-      set_tests_properties("${name} (${mode})" PROPERTIES TIMEOUT 900 LABELS stress ENVIRONMENT "ZINDO_GC=${mode}")
+      set_tests_properties("${name} (${mode})" PROPERTIES TIMEOUT 900 LABELS stress
+                           ENVIRONMENT "ZINDO_GC=${mode};${ZINDO_TEST_ENVIRONMENT}")
     endforeach()
   endif()
 endfunction()

@@ -26,8 +26,7 @@ constexpr uint8_t kNoKey = 0x7F;
 struct KeyInput {
     uint8_t key = kNoKey;  // kNoKey: text that an input method delivers by itself
     uint32_t modifiers = 0;
-    std::string
-        text;  // what the key types with Ctrl up; empty for arrows, Return and other keys without a sign
+    std::string text = {};  // what the key types with Ctrl up; empty for arrows, Return and the like
     bool down = true, repeat = false;
 };
 

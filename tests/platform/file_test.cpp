@@ -1,0 +1,57 @@
+#include "platform/host/file.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "platform/headless/headless.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+TEST(File, ExistingPathForgivesTheCaseOfAToZ) {
+    const std::string root = host::folder(host::Folder::Temporary) + "/Movies";
+    fs::create_directories(root + "/Sub");
+    for (const char* name : {"/Intro.zmv", "/Sub/Über.ZMV", "/twice.zmv", "/Twice.zmv"})
+        std::ofstream(root + name);
+    const std::string lower = host::folder(host::Folder::Temporary) + "/movies";
+    const struct {
+        std::string path, found;
+    } cases[] = {
+        {root + "/Intro.zmv", root + "/Intro.zmv"},
+        {lower + "/INTRO.zmv", root + "/Intro.zmv"},
+        {lower + "/sub/Über.zmv", root + "/Sub/Über.ZMV"},
+        {root + "/sub/über.zmv", ""},
+        {root + "/twice.zmv", root + "/twice.zmv"},
+        {root + "/TWICE.zmv", ""},
+        {root + "/none.zmv", ""},
+        {"Intro.zmv", ""},
+        {"", ""},
+        {"/", "/"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(host::existingPath(c.path), c.found) << c.path;
+}
+
+TEST(File, FoldersOfTestsLieInTheTemporaryOneUntilChosen) {
+    const std::string temporary = host::folder(host::Folder::Temporary);
+    struct stat info;
+    ASSERT_EQ(stat(temporary.c_str(), &info), 0);
+    EXPECT_EQ(info.st_mode & 0777, 0700u);
+    EXPECT_EQ(host::folder(host::Folder::Data).rfind(temporary, 0), 0u);
+    host::setFolder(host::Folder::Administrator, "/tmp/admin");
+    EXPECT_EQ(host::folder(host::Folder::Administrator), "/tmp/admin");
+}
+
+TEST(File, FirstDownloadMarkStays) {
+    const std::string path = host::folder(host::Folder::Temporary) + "/file";
+    EXPECT_FALSE(host::markDownloaded(path, "http://a.test/file", ""));
+    std::ofstream(path) << "x";
+    EXPECT_TRUE(host::markDownloaded(path, "http://a.test/file", nullptr));
+    EXPECT_TRUE(host::markDownloaded(path, "http://b.test/file", "http://b.test/"));
+}
+
+}  // namespace

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/host/canvas.h"
+#include "platform/host/loop.h"
+#include "platform/host/menu.h"
+#include "platform/host/window.h"
+
+// A small program on the platform layer, the same for the tests without a display and for those on one: a
+// window in which the mouse paints red squares and typed text stands in the top left corner. It notes what it
+// hears.
+class Sketch : public host::WindowEvents {
+  public:
+    Sketch(int width, int height)
+        : pixels_(size_t(width) * height, 0xFFFFFFFF), width_(width), height_(height) {
+        host::setMenuBar({{129, "File", {{1, 0, "Open...", "Ctrl+O"}, {8, 7, "Quit", "Ctrl+Q"}}}});
+        window = host::openWindow(this, "Sketch", width, height);
+        host::fill(window, {0, 0, width, height}, 0xFFFFFF);
+    }
+
+    ~Sketch() { close(); }
+
+    void close() {
+        if (window) host::closeWindow(window);
+        window = nullptr;
+    }
+
+    void key(const host::KeyInput& input) override {
+        char line[64];
+        snprintf(line, sizeof line, "%s %02X %04X ",
+                 input.repeat ? "repeat"
+                 : input.down ? "down"
+                              : "up",
+                 input.key, input.modifiers);
+        heard.push_back(line + input.text);
+        if (input.down && host::findShortcut(input))
+            return menuChosen(0, host::findShortcut(input) & 0xFFFF, 0);
+        if (!input.down || input.text.empty()) return;
+        typed += input.text;
+        paint({0, 0, width_, 24}, 0xFFFFFFFF, true);
+    }
+
+    void mouse(const host::MouseInput& input) override {
+        if (input.kind != host::MouseInput::Move || host::buttons()) {
+            constexpr const char* kKinds[] = {"drag", "press", "release", "wheel", "leave"};
+            heard.push_back(std::string(kKinds[input.kind]) + " " + std::to_string(input.x) + "," +
+                            std::to_string(input.y) + " " + std::to_string(input.button + input.wheel));
+        }
+        if (host::buttons() & 1) paint({input.x - 4, input.y - 4, 8, 8}, 0xFFFF0000, false);
+    }
+
+    void resized(int w, int h, bool) override {
+        heard.push_back("resized " + std::to_string(w) + "x" + std::to_string(h));
+    }
+    void activated(bool on) override { heard.push_back(on ? "active" : "inactive"); }
+    void closeRequested() override {
+        heard.push_back("close");
+        close();
+    }
+    void menuOpening(int menu) override { heard.push_back("opening " + std::to_string(menu)); }
+    void menuChosen(int, int item, int) override {
+        heard.push_back("chosen " + std::to_string(item));
+        if (item == 8) host::quit();
+    }
+
+    bool hasHeard(const std::string& line) const {
+        return std::find(heard.begin(), heard.end(), line) != heard.end();
+    }
+
+    host::Window* window;
+    std::vector<std::string> heard;
+    std::string typed;
+
+  private:
+    void paint(host::Box box, uint32_t color, bool withText) {
+        const host::Pixels picture = {pixels_.data(), width_, height_, width_ * 4, false};
+        host::Canvas* canvas = host::openCanvas(picture);
+        host::fillBox(canvas, box, color);
+        if (withText) {
+            const std::u16string text(typed.begin(), typed.end());
+            const host::TextLine line =
+                host::layoutText(host::findFont("Helvetica"), 16, 0, text.data(), int(text.size()));
+            host::drawGlyphs(canvas, line.glyphs.data(), int(line.glyphs.size()), 16, 0xFF000000, 4, 16);
+        }
+        host::closeCanvas(canvas);
+        host::draw(window, picture, box, box);
+    }
+
+    std::vector<uint32_t> pixels_;
+    int width_, height_;
+};

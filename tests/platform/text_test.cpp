@@ -1,0 +1,127 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/host/canvas.h"
+#include "platform/host/font.h"
+
+namespace {
+
+host::TextLine lay(const char* font, int size, int style, const std::u16string& text) {
+    return host::layoutText(host::findFont(font), size, style, text.data(), int(text.size()));
+}
+
+TEST(Font, NamesAreFoundWithoutCaseAndThroughStandIns) {
+    const host::FontId sans = host::findFont("Liberation Sans"),
+                       bold = host::findFont("liberation sans bold");
+    ASSERT_NE(sans, host::kNoFont);
+    EXPECT_NE(bold, host::kNoFont);
+    EXPECT_NE(bold, sans);
+    EXPECT_EQ(host::findFont("LiberationSans-Bold"), bold);
+    EXPECT_EQ(host::findFont("Helvetica"), sans);
+    EXPECT_EQ(host::findFont("times roman"), host::findFont("Liberation Serif"));
+    for (const char* unknown : {"", "No Such Font", "\xFF\xFE"})
+        EXPECT_EQ(host::findFont(unknown), host::kNoFont);
+    const std::vector<std::string> families = host::fontFamilies();
+    EXPECT_EQ(std::count(families.begin(), families.end(), "Liberation Sans"), 1);
+
+    float ascent, descent;
+    ASSERT_TRUE(host::fontHeight(sans, &ascent, &descent));
+    EXPECT_NEAR(ascent, 0.905, 0.001);
+    EXPECT_NEAR(descent, 0.212, 0.001);
+    EXPECT_FALSE(host::fontHeight(host::kNoFont, &ascent, &descent));
+}
+
+TEST(Font, LinesHaveWholePixelAdvancesAndNoKerning) {
+    const host::TextLine one = lay("Helvetica", 13, 0, u"A"), two = lay("Helvetica", 13, 0, u"V");
+    const host::TextLine line = lay("Helvetica", 13, 0, u"AVfi");
+    EXPECT_EQ(line.glyphs.size(), 4u);
+    EXPECT_EQ(line.glyphs[1].x, float(one.width));
+    EXPECT_EQ(line.glyphs[2].x, float(one.width + two.width));
+    for (const host::PlacedGlyph& glyph : line.glyphs) EXPECT_EQ(glyph.x, std::floor(glyph.x));
+    EXPECT_EQ(line.ascent, 12);
+    EXPECT_EQ(line.descent, 3);
+    EXPECT_GT(lay("Helvetica", 13, host::kBold, u"AVfi").width, line.width);
+    EXPECT_EQ(lay("Courier", 20, 0, u"iiii").width, 48);
+}
+
+TEST(Font, EveryTextMakesOneLineThatPointsBackToItsCharacters) {
+    const host::TextLine mixed = lay("Helvetica", 12, 0, u"a\U0001D11E\u05D0\u05D1b");
+    std::vector<int> at;
+    for (const host::PlacedGlyph& glyph : mixed.glyphs) at.push_back(glyph.at);
+    EXPECT_EQ(at, (std::vector<int>{0, 1, 4, 3, 5})) << "Hebrew runs from right to left";
+
+    const std::u16string broken = {u'a', 0xD800, 0, u'\n', 0x2029, u'b', 0xDC00};
+    const host::TextLine line = lay("Helvetica", 12, 0, broken);
+    ASSERT_GE(line.glyphs.size(), 4u);
+    EXPECT_EQ(line.glyphs.back().at, 6);
+
+    EXPECT_GT(lay("Helvetica", 12, 0, u"").ascent, 0);
+    EXPECT_EQ(lay("Helvetica", 0, 0, u"a").width, 0);
+    EXPECT_EQ(lay("No Such Font", 12, 0, u"a").width, 0);
+    EXPECT_GT(lay("Helvetica", 2000000000, 0, std::u16string(5000, u'W')).width, 0);
+}
+
+struct Picture {
+    std::vector<uint32_t> data = std::vector<uint32_t>(32 * 32, 0);
+    host::Canvas* canvas = host::openCanvas({data.data(), 32, 32, 32 * 4, true});
+
+    ~Picture() { host::closeCanvas(canvas); }
+    uint32_t at(int x, int y) const { return data[y * 32 + x]; }
+    int painted() const { return int(data.size() - std::count(data.begin(), data.end(), 0u)); }
+};
+
+TEST(Canvas, BoxesAndLinesCoverWholePixels) {
+    Picture p;
+    host::fillBox(p.canvas, {2, 3, 4, 5}, 0x80FF0000);
+    EXPECT_EQ(p.painted(), 20);
+    EXPECT_EQ(p.at(2, 3), 0x80800000u);
+    host::drawLine(p.canvas, 30, 10, 10, 10, 0xFF00FF00);
+    host::drawLine(p.canvas, 0, 31, 0, 31, 0xFF0000FF);
+    EXPECT_EQ(p.painted(), 20 + 21 + 1);
+    EXPECT_EQ(p.at(10, 10) & p.at(30, 10), 0xFF00FF00u);
+    host::drawLine(p.canvas, 12, 12, 20, 20, 0xFFFFFFFF);
+    EXPECT_GT(p.at(12, 12) >> 24, 200u);
+    EXPECT_GT(p.at(20, 20) >> 24, 200u);
+    EXPECT_EQ(p.at(11, 11) | p.at(21, 21), 0u) << "a diagonal line ends with its end pixels";
+}
+
+TEST(Canvas, ClipAndTransformationEndWithTheirSave) {
+    Picture p;
+    const double scaled[6] = {2, 0, 0, 2, 10, 0}, moved[6] = {1, 0, 0, 1, 1, 1}, flat[6] = {1, 1, 1, 1, 0, 0};
+    host::restore(p.canvas);
+    host::save(p.canvas);
+    host::clip(p.canvas, {0, 0, 14, 32});
+    host::transform(p.canvas, scaled);
+    host::transform(p.canvas, moved);
+    host::fillBox(p.canvas, {0, 0, 2, 2}, 0xFFFFFFFF);
+    EXPECT_EQ(p.painted(), 2 * 4);
+    EXPECT_EQ(p.at(12, 2), 0xFFFFFFFFu);
+    host::transform(p.canvas, flat);
+    host::fillBox(p.canvas, {-2147483647, -2147483647, 2147483647, 2147483647}, 0xFFFFFFFF);
+    EXPECT_EQ(p.painted(), 2 * 4);
+    host::restore(p.canvas);
+    host::fillBox(p.canvas, {-2147483647 - 1, 0, 2147483647, 2147483647}, 0xFFFFFFFF);
+    EXPECT_EQ(p.painted(), 2 * 4);
+    host::fillBox(p.canvas, {0, 0, 2147483647, 2147483647}, 0xFFFFFFFF);
+    EXPECT_EQ(p.painted(), 32 * 32);
+}
+
+TEST(Canvas, GlyphsStandOnTheBaseline) {
+    const host::TextLine line = lay("Helvetica", 20, 0, u"H");
+    Picture p;
+    host::drawGlyphs(p.canvas, line.glyphs.data(), 1, 20, 0xFF000000, 5, 25);
+    int top = 32, bottom = 0;
+    for (int y = 0; y < 32; ++y)
+        for (int x = 0; x < 32; ++x)
+            if (p.at(x, y) >> 24 > 127) top = std::min(top, y), bottom = std::max(bottom, y);
+    EXPECT_EQ(bottom, 24);
+    EXPECT_NEAR(top, 25 - 14, 1);
+    for (float size : {1e9f, 0.001f, -1.0f, NAN})
+        host::drawGlyphs(p.canvas, line.glyphs.data(), 1, size, 0xFF000000, 5, 25);
+    host::fillBox(p.canvas, {0, 0, 32, 32}, 0xFFFFFFFF);
+    EXPECT_EQ(p.at(0, 0), 0xFFFFFFFFu) << "odd sizes leave the canvas usable";
+}
+
+}  // namespace
