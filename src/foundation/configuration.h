@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <utility>
 #include <vector>
 
 // The settings of the user's and the administrator's configuration files, with the values that hold while no
@@ -13,7 +12,7 @@
 // lines that begin with "#" and lines that make no sense are skipped. Lists collect every line; their entries
 // are separated by blanks or commas.
 struct Configuration {
-    // What a question that can be answered beforehand is set to.
+    // An answer that the administrator gives beforehand.
     enum Answer : int32_t { ask = 0, deny = 2, allow = 3 };
     using Texts = std::vector<std::string>;
 
@@ -65,8 +64,8 @@ struct Configuration {
     bool convert8kAnd16kAudio = false;
     std::optional<int32_t> assetCacheSize;  // megabytes
     bool disableProductDownload = false;
-    std::vector<std::pair<std::string, std::string>> productDownloadBaseUrl;  // product, URL
-    std::string codeSignRootCert;                                             // path
+    Texts productDownloadBaseUrl;  // "[product]", its URL, and so on
+    std::string codeSignRootCert;  // path
     bool codeSignLogFile = false;
     std::string settingsSubdomain;
     std::string rtmfpTurnProxy;                         // host; empty: none
@@ -75,3 +74,6 @@ struct Configuration {
     // Takes over what one file sets. Read the user's file first.
     void read(const std::string& text, bool fromAdministrator);
 };
+
+// The lines of a text that a user wrote, without blanks around them and without empty ones.
+std::vector<std::string> textLines(const std::string& text);

@@ -5,6 +5,7 @@
 #include <string>
 
 class CharBuffer;
+struct sockaddr;
 
 // Hosts as text. Security compares them as text, so each host must have one spelling, and the host that was
 // checked must be the host that is asked: every check and every transfer takes its URL apart with `splitUrl`,
@@ -19,20 +20,23 @@ class IpAddress {
 
     bool operator==(const IpAddress&) const = default;
 
-    // Bracket mode: a version 6 address must stand in brackets, or must not. False leaves no address.
-    bool parse(const char* text, bool bracketed);
+    // A dotted address of four decimal numbers, or one of version 6, which must stand in brackets or must
+    // not. False leaves no address.
+    bool parse(const std::string& text, bool bracketed);
+    bool fromSocketAddress(const sockaddr* address);
+
     bool isLoopback() const;  // 127.0.0.1 and ::1 only
     bool isLinkLocal() const;
     bool isPrivate() const;        // link-local ones included
     std::string toString() const;  // canonical; version 6 in brackets
 };
 
-// A URL "scheme://user@host:port/path?query#fragment" in pieces that give the text again when joined.
+// The pieces of "scheme://user@host:port/path?query#fragment".
 struct UrlParts {
-    std::string scheme;    // lower case, without "://"
-    std::string user;      // name and password, without "@"
-    std::string host;      // lower case; an address in canonical form
-    int32_t port = -1;     // -1 when the text gives none
+    std::string scheme;    // lower case
+    std::string user;      // name and password
+    std::string host;      // an address in canonical form
+    int32_t port = -1;     // -1 when the text gives none, 65536 for every number above the last port
     std::string path;      // begins with "/"; dot segments resolved
     std::string query;     // with its "?"
     std::string fragment;  // with its "#"
@@ -40,25 +44,30 @@ struct UrlParts {
     std::string joined() const;
 };
 
-// False, and the parts empty, for a text without "scheme://" and for a host that two programs could read
-// differently: an empty one, one with a backslash, blank or control character, and one whose last label is a
-// number unless it is a dotted address. Ports end at 65535.
+// False, and the parts empty, for a text without "scheme://" and for a host that two programs might read
+// differently: an empty one, one with a backslash, a percent sign, a blank or a control character, and one
+// whose last label is a number, unless it is a dotted address.
 bool splitUrl(const char* text, UrlParts& parts);
 
-// Removes "." and ".." segments, "%2e" spelling included. A path that begins with "/" still does.
+// The same for a public address that stands without a scheme, as in "192.0.2.1/movie.zmv": its scheme is
+// "http".
+bool splitBareAddress(const char* text, UrlParts& parts);
+
+// Removes "." and ".." segments, also when they are written with "%2e". An absolute path stays absolute.
 std::string resolveDotSegments(const std::string& path);
 
-// The text after host and port, or null for a "[" without its "]". The host keeps its brackets; the port is
-// -1 without a ":", and 65536 when it is larger than any port.
-const char* splitHostAndPort(const char* text, std::string& host, int32_t& port);
+// Is there a ":" that does not belong to a bracketed address? Then the text is a URL, or a host with a port.
+bool hasSchemeColon(const char* text);
 
-// Rewrites the host of an http, https, ftp or xmlsocket URL when it is an address; true when it did.
+// Rewrites the host of an http, https, ftp or xmlsocket URL when it is an address; true when it did. A port
+// that cannot exist goes.
 bool canonicalHost(CharBuffer& url);
-// A domain that a script allows becomes a URL; texts with a scheme or a port stay.
+
+// A bare host that a script allows becomes a URL; texts with a scheme or a port stay.
 void normalizeAllowedDomain(CharBuffer& text);
 
-// The text by which domains are compared: the host, or with `exact` clear its superdomain (without the first
-// of three or more labels). A text that is no URL is its own domain.
+// The text by which domains are compared, without case: the host, or unless `exact` its superdomain, which is
+// a host of three or more labels without the first. What is no network URL is its own domain.
 std::string domainOfHost(const std::string& host, bool exact);
 std::string domainOfUrl(const char* url, bool exact);
 bool sameDomain(const char* urlA, const char* urlB, bool exact);

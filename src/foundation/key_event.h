@@ -27,7 +27,7 @@ struct KeyEvent {
         tab = 18,
         escape = 19,
         capsLock = 23,
-        clear = 24,
+        clear = 24,  // Num Lock on other keyboards
         space = 32,
         f1 = 41,
         f15 = 55,

@@ -5,15 +5,14 @@
 #include <memory>
 #include <mutex>
 
-// Locks, events and threads for what runs beside the script thread. None of these threads may touch
-// collected memory.
+// Locks, events and threads for what runs beside the script thread. None of these threads may touch collected
+// memory.
 
 // A recursive lock that can be retired: after `destroy`, lock and unlock do nothing.
 class RecursiveMutex {
   public:
     void lock();
     void unlock();
-    bool try_lock();
     void destroy();  // nothing happens while another thread holds the lock
 
   private:
@@ -34,9 +33,8 @@ class PlatformEvent {
     bool signalled = false;
 };
 
-// A detached thread that is asked to end, never forced. The record that it shares with its owner lives as
-// long as either needs it, so an owner may go while the thread still runs; what `argument` points to is the
-// owner's care.
+// A detached thread, which is asked to end and never forced. What it shares with its owner lives until both
+// are done with it; what `argument` points to is the owner's care.
 class PlatformThread {
   public:
     PlatformThread() = default;
@@ -45,11 +43,13 @@ class PlatformThread {
     ~PlatformThread() { destroy(); }
 
     bool start(void (*entry)(void*),
-               void* argument);  // false while it runs, or when the system has no thread
+               void* argument);  // false while it runs, or when the system gives no thread
     bool isRunning() const;
-    bool stopRequested() const;
     bool stop(int ms);  // asks it to end and waits that long; true when it has ended
     void destroy() { stop(2000); }
+
+    // For the thread itself: should it end? It needs no owner for that, who may have stopped waiting.
+    static bool stopRequested();
 
   private:
     struct State;

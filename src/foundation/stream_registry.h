@@ -14,75 +14,72 @@ class UrlStream;
 
 // A transfer or socket that platform callbacks find by its id.
 //
-// Both flags may be set by any thread. Once both are, the registry deletes the item at its next purge, so
-// setting the second one is the last thing a thread does with it.
+// Any thread may set the two flags. Once both are set the registry deletes the item at its next purge, so
+// setting the second one is the last thing that another thread does with it.
 class RegisteredStream {
   public:
     RegisteredStream(StreamRegistry& registry, Player* owner);
-    virtual ~RegisteredStream() = default;  // only the registry deletes an item that it has seen
     RegisteredStream(const RegisteredStream&) = delete;
     RegisteredStream& operator=(const RegisteredStream&) = delete;
+    virtual ~RegisteredStream() = default;  // for the registry only, which still lists the item otherwise
 
-    virtual bool isFinished() const { return done && closed; }
     virtual UrlStream* asUrlStream() { return nullptr; }
     virtual SocketBase* asSocket() { return nullptr; }
     virtual void shutdown() {}  // its player is being destroyed
     // Its movie or player is gone: a URL stream fails (`onError`), a socket becomes closed.
     virtual void abandon() = 0;
 
-    std::atomic<bool> done = true;     // nothing runs for it on another thread or in the platform
+    std::atomic<bool> done = true;     // no other thread and no platform callback works for it
     std::atomic<bool> closed = false;  // nobody waits for it any more
     const int32_t id;
-
     Player* owner;  // null once the player is gone
-    // The movie that the item works for, or null. Kept so that the collector does not see it; whoever
-    // destroys the movie calls `StreamRegistry::notifyMatching` first.
-    MovieThread* movie() const;
-    void setMovie(MovieThread* movie);
+
+    bool isFinished() const { return done && closed; }
+
+    // The movie that the item works for, or null. The collector does not see it:
+    // `StreamRegistry::notifyMatching` must be called before the movie goes.
+    MovieThread* movie() const { return reinterpret_cast<MovieThread*>(~hiddenMovie); }
+    void setMovie(MovieThread* movie) { hiddenMovie = ~reinterpret_cast<uintptr_t>(movie); }
 
   private:
-    friend class StreamRegistry;
-    uintptr_t hiddenMovie;  // complement of the address
+    uintptr_t hiddenMovie = ~uintptr_t(0);  // complement of the address
 };
 
-// All transfers and sockets of the process. Items are deleted on the script thread only, by `purgeFinished`
-// and `closeOwned`, and never while one of the walks below is under way.
+// All transfers and sockets of the process. Any thread may look items up; the rest is for the script thread.
+// No item is deleted while a `forEach` or another call that visits items is under way, so what they call may
+// add, finish and purge items.
 class StreamRegistry {
   public:
-    RegisteredStream* find(int32_t id);        // an item that is not closed
-    RegisteredStream* findActive(int32_t id);  // despite its name: an item that is closed
+    RegisteredStream* find(int32_t id);        // null when it is closed
+    RegisteredStream* findActive(int32_t id);  // despite its name: null unless it is closed
 
     // Deletes the finished items of this player and those without one.
     void purgeFinished(const Player* owner);
-    // Abandons the URL streams of a player, or everything that works for a movie.
+    // Abandons the URL streams of a player, or all items that work for a movie.
     void notifyMatching(const Player* owner);
     void notifyMatching(const MovieThread* movie);
-    // The player is being destroyed: ends its items, waiting at most 2 s for what runs elsewhere.
-    void closeOwned(Player* owner);
+    // The player is being destroyed: ends its items and waits up to 2 seconds for what other threads still
+    // do.
+    void closeOwned(const Player* owner);
 
-    // Calls `visit` for each item present now; it may add, finish and purge items.
+    // Calls `visit` with each item that is there now. A script error must not pass through it.
     template <class Visit>
     void forEach(Visit visit) {
-        Walk walk(*this);
-        for (RegisteredStream* stream : walk.streams) {
+        for (RegisteredStream* stream : beginWalk()) {
             visit(*stream);
         }
+        endWalk();
     }
 
   private:
     friend class RegisteredStream;
-    // While one exists, purges leave everything in place.
-    struct Walk {
-        explicit Walk(StreamRegistry& registry);
-        ~Walk();
-        StreamRegistry& registry;
-        std::vector<RegisteredStream*> streams;
-    };
 
     int32_t link(RegisteredStream* stream);
+    std::vector<RegisteredStream*> beginWalk();
+    void endWalk();
 
     RecursiveMutex lock;
-    std::vector<RegisteredStream*> streams;  // newest last
+    std::vector<RegisteredStream*> streams;  // oldest first
     int32_t lastId = 0;
     int walks = 0;
 };

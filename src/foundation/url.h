@@ -6,15 +6,15 @@
 
 class PlatformPath;
 
-// A URL with the parts that the player asks for. The parts come from `splitUrl`: what that refuses has no
-// host, and is not usable.
+// A URL with the parts that the player asks for. They come from `splitUrl`: what that refuses has no host and
+// cannot be loaded. `text` stays as it was given; a transfer asks for `UrlParts::joined` in its place.
 struct Url {
     enum Scheme : int32_t {
         web = 0,  // http and https
         ftp = 1,
         local = 2,        // a local file, and every text without a known scheme
         streaming = 3,    // rtmp and its relatives
-        bareAddress = 4,  // a public IP address without a scheme
+        bareAddress = 4,  // a public address without a scheme
     };
 
     CharBuffer text;
@@ -23,19 +23,19 @@ struct Url {
     int32_t port = 80;
     Scheme scheme = local;
 
-    // Resolved against `base` when there is one.
-    void set(const char* text, const Url* base = nullptr);
-    void setText(const char* text) { set(text); }
+    // A text without a scheme is resolved against `base`, when there is one.
+    void set(const char* newText, const Url* base = nullptr);
     void reset() { *this = Url(); }
 
-    bool hasText() const { return text.length() > 0; }
-    bool isLocalFile() const;  // can it be loaded? A file URL or drive path, or a network URL with a host
+    bool hasText() const { return !text.isEmpty(); }
+    // Despite its name: can it be loaded at all? True for the URL of a file, and for others with a host.
+    bool isLocalFile() const;
     void escapedText(CharBuffer& out) const;  // bytes above 127 as %XX
-    // "local" for local files; else the host, exact or as superdomain. The caller asks the security context
-    // which of the two.
+    // "local" for local files, else the host, or unless `exact` its superdomain.
     void getDomain(CharBuffer& out, bool exact) const;
 
-    // The path of a "file://" URL, its escapes decoded; false for every other text.
+    // The path of a "file://" URL on this machine: escapes decoded, dot segments resolved, so that the path
+    // that was checked is the one that is opened. False for every other text.
     static bool fileUrlToPath(const char* text, PlatformPath& out);
     // Without ":80" for http and ":443" for https.
     static void stripDefaultPort(const char* text, CharBuffer& out);

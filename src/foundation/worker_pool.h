@@ -1,7 +1,9 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 #include "foundation/platform_thread.h"
@@ -17,23 +19,27 @@ class WorkerThread {
     WorkerThread();
     ~WorkerThread();
 
-    void post(Job job, void* argument);
-    void waitDone();  // returns at once when nothing was posted; the worker is idle again
+    void post(Job newJob, void* newArgument);
+    void waitDone();  // the worker is idle again; returns at once when nothing was posted
 
   private:
     friend class WorkerPool;
-    struct Thread;
-    std::unique_ptr<Thread> thread;
+    void run();
+
+    PlatformEvent start, done;
+    Job job = nullptr;  // null at the start signal ends the thread
+    void* argument = nullptr;
+    bool posted = false;
     std::atomic<bool> busy = false;
+    std::thread thread;
 };
 
 class WorkerPool {
   public:
     static constexpr int kMaxWorkers = 15;
 
-    // A disabled pool has no thread and never hands out a worker.
+    // A disabled pool has no threads and never hands out a worker.
     WorkerPool(int processors, bool disabled);
-    ~WorkerPool();
 
     // Claims up to `wanted` idle workers and stores them; without `claimed` it only counts them. Unless
     // `useAll` is set it leaves one worker out, whose processor does the caller's own share.

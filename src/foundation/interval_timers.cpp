@@ -1,0 +1,118 @@
+#include "foundation/interval_timers.h"
+
+#include <algorithm>
+
+#include "foundation/clock.h"
+
+struct IntervalTimerManager::IntervalTimer {
+    int32_t id;
+    const MovieThread* movie;
+    std::unique_ptr<TimerCallback> callback;
+    uint64_t interval;  // microseconds, like `due`: the millisecond clock wraps
+    bool repeats;
+    uint64_t due;
+    bool cancelled = false;
+
+    void restart() { due = readMicroseconds() + interval; }
+};
+
+IntervalTimerManager::IntervalTimerManager() = default;
+IntervalTimerManager::~IntervalTimerManager() = default;
+
+int32_t IntervalTimerManager::add(std::unique_ptr<TimerCallback> callback, double intervalMs, bool repeats,
+                                  const MovieThread* movie) {
+    constexpr double longest = 1e15;
+    // The comparison also catches NaN.
+    double ms = intervalMs >= 1 ? std::min(intervalMs, longest) : 1;
+    auto timer = std::make_unique<IntervalTimer>(
+        IntervalTimer{++lastId, movie, std::move(callback), uint64_t(ms * 1000), repeats, 0});
+    timer->restart();
+    timers.push_back(std::move(timer));
+    return lastId;
+}
+
+IntervalTimerManager::IntervalTimer* IntervalTimerManager::find(int32_t id) const {
+    for (const auto& timer : timers) {
+        if (timer->id == id && !timer->cancelled) {
+            return timer.get();
+        }
+    }
+    return nullptr;
+}
+
+IntervalTimerManager::Cancelled IntervalTimerManager::cancel(int32_t id, const SecurityContext* caller) {
+    IntervalTimer* timer = find(id);
+    if (!timer) {
+        return Cancelled::unknown;
+    }
+    if (!timer->callback->mayCancel(caller)) {
+        return Cancelled::refused;
+    }
+    timer->cancelled = true;
+    removeCancelled();
+    return Cancelled::yes;
+}
+
+void IntervalTimerManager::cancelMovie(const MovieThread* movie) {
+    for (const auto& timer : timers) {
+        timer->cancelled |= timer->movie == movie;
+    }
+    removeCancelled();
+}
+
+void IntervalTimerManager::cancelAll() {
+    for (const auto& timer : timers) {
+        timer->cancelled = true;
+    }
+    removeCancelled();
+}
+
+void IntervalTimerManager::fireDue() {
+    if (firing) {
+        return;
+    }
+    firing = true;
+    running++;
+    uint64_t now = readMicroseconds();
+    std::vector<IntervalTimer*> due;
+    for (const auto& timer : timers) {
+        if (timer->due <= now) {
+            due.push_back(timer.get());
+        }
+    }
+    std::stable_sort(due.begin(), due.end(), [](auto* a, auto* b) { return a->due < b->due; });
+    for (IntervalTimer* timer : due) {
+        if (timer->cancelled) {
+            continue;
+        }
+        if (timer->callback->call(timer->id) == TimerCallback::Result::done) {
+            finish(*timer);
+        } else {
+            timer->restart();  // goes on even when the player drops its list of jobs
+        }
+    }
+    firing = false;
+    running--;
+    removeCancelled();
+}
+
+void IntervalTimerManager::finishFire(int32_t id) {
+    if (IntervalTimer* timer = find(id)) {
+        running++;
+        finish(*timer);
+        running--;
+        removeCancelled();
+    }
+}
+
+void IntervalTimerManager::finish(IntervalTimer& timer) {
+    bool goesOn = timer.callback->finish() && timer.repeats;
+    timer.cancelled |= !goesOn;
+    timer.restart();
+}
+
+void IntervalTimerManager::removeCancelled() {
+    if (running == 0) {
+        std::erase_if(timers, [](const auto& timer) { return timer->cancelled; });
+    }
+}

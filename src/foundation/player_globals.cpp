@@ -1,0 +1,230 @@
+#include "foundation/player_globals.h"
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <utility>
+
+#include "foundation/byte_text.h"
+#include "foundation/char_buffer.h"
+#include "foundation/clock.h"
+#include "foundation/file_data.h"
+#include "foundation/file_system.h"
+#include "foundation/url.h"
+#include "foundation/worker_pool.h"
+
+const HtmlEntity htmlEntities[] = {{'&', "amp"}, {'"', "quot"},  {'\'', "apos"}, {'<', "lt"},
+                                   {'>', "gt"},  {0xA0, "nbsp"}, {0, nullptr}};
+
+namespace {
+
+constexpr const char* userFile = "bv.cfg";
+constexpr const char* administratorFile = "bvs.cfg";
+constexpr const char* trustFolder = "VovadIdevidTrust";
+
+PlatformPath inFolder(const PlatformPath& folder, const char* name) {
+    PlatformPath path = folder;
+    path.appendComponent(name);
+    return path;
+}
+
+PlatformPath administratorFolder(FileSystem& files) {
+    PlatformPath folder;
+    files.getAdministratorFolder(folder);
+    return folder;
+}
+
+// Empty when the file is missing or cannot be read.
+std::string readText(FileSystem& files, const PlatformPath& path) {
+    std::string text(1 << 20, 0);
+    uint32_t length = 0;
+    readFileData(files, path, text.data(), uint32_t(text.size()), length);
+    text.resize(length);
+    return text;
+}
+
+std::string settingsSite(const std::string& subdomain) {
+    bool usable = !subdomain.empty() && std::all_of(subdomain.begin(), subdomain.end(), [](char c) {
+        return (c >= '0' && c <= '9') || (lowerAscii(c) >= 'a' && lowerAscii(c) <= 'z') || c == '-' ||
+               c == '.';
+    });
+    return "https://" + (usable ? subdomain : "settings") + ".zindo.invalid";
+}
+
+std::string normalPath(const char* path) {
+    std::string normal = std::filesystem::path(path).lexically_normal();
+    if (normal.back() == '/') {
+        normal.pop_back();
+    }
+    return normal;
+}
+
+std::vector<std::string> readTrustFiles(FileSystem& files, const PlatformPath& besideConfiguration) {
+    std::vector<std::string> paths;
+    PlatformPath folder = inFolder(besideConfiguration, trustFolder);
+    DirectoryEntry entry;
+    DirectoryIterator* iterator = files.findFirst(folder, entry);
+    for (bool found = iterator != nullptr; found; found = files.findNext(iterator, entry)) {
+        if (entry.isFolder) {
+            continue;
+        }
+        for (const std::string& line : textLines(readText(files, inFolder(folder, entry.name.utf8())))) {
+            if (line[0] == '/') {
+                paths.push_back(normalPath(line.c_str()));
+            }
+        }
+    }
+    files.findClose(iterator);
+    return paths;
+}
+
+bool liesUnder(const std::string& path, const std::vector<std::string>& folders) {
+    return std::any_of(folders.begin(), folders.end(), [&](const std::string& folder) {
+        return path.compare(0, folder.size(), folder) == 0 &&
+               (path.size() == folder.size() || path[folder.size()] == '/');
+    });
+}
+
+bool hasHost(const Configuration::Texts& hosts, const char* host) {
+    return std::any_of(hosts.begin(), hosts.end(),
+                       [=](const std::string& entry) { return equalsNoCase(entry.c_str(), host); });
+}
+
+}  // namespace
+
+PlayerGlobals::PlayerGlobals() = default;
+PlayerGlobals::~PlayerGlobals() = default;
+
+void PlayerGlobals::init(FileSystem& files) {
+    fileSystem = &files;
+    config = Configuration();
+    config.read(readText(files, inFolder(userFolder(), userFile)), false);
+    config.read(readText(files, inFolder(administratorFolder(files), administratorFile)), true);
+    settingsSiteUrl = settingsSite(config.settingsSubdomain);
+    processors = getCpuCount();
+    if (!optionFlags.isSet) {
+        optionFlags.set(1);
+    }
+    if (config.policyFileLog && !config.policyFileLogAppend) {
+        writeLogFile("policyfiles.txt", "", FileSystem::replace);
+    }
+}
+
+void PlayerGlobals::release() {
+    // A hook may lead to another: take them one at a time.
+    while (!releaseHooks.empty()) {
+        auto hook = releaseHooks.back();
+        releaseHooks.pop_back();
+        hook(*this);
+    }
+    streams.purgeFinished(nullptr);
+    workers.reset();
+    trusted.reset();
+}
+
+void PlayerGlobals::onRelease(void (*hook)(PlayerGlobals& globals)) {
+    releaseHooks.push_back(hook);
+}
+
+WorkerPool& PlayerGlobals::workerPool() {
+    if (!workers) {
+        workers = std::make_unique<WorkerPool>(processors, config.disableMulticoreRenderer);
+    }
+    return *workers;
+}
+
+PlatformPath PlayerGlobals::userFolder() {
+    PlatformPath folder;
+    if (!fileSystem->getHomeFolder(folder) || !fileSystem->exists(inFolder(folder, userFile))) {
+        folder.setEmpty();
+        fileSystem->getUserDataFolder(folder);
+    }
+    return folder;
+}
+
+const PlayerGlobals::TrustedPaths& PlayerGlobals::trustedPaths() {
+    if (!trusted) {
+        trusted = std::make_unique<TrustedPaths>();
+        trusted->administrator = readTrustFiles(*fileSystem, administratorFolder(*fileSystem));
+        trusted->user = readTrustFiles(*fileSystem, userFolder());
+    }
+    return *trusted;
+}
+
+bool PlayerGlobals::hasTrustEntries() {
+    return !trustedPaths().administrator.empty() || !trustedPaths().user.empty();
+}
+
+int32_t PlayerGlobals::trustLevelOfUrl(const char* url) {
+    constexpr int32_t trustedLevel = 3;
+    PlatformPath local;
+    if (!Url::fileUrlToPath(url, local)) {
+        return 0;
+    }
+    std::string path = normalPath(local.utf8());
+    bool isTrusted = liesUnder(path, trustedPaths().administrator) ||
+                     (config.allowUserLocalTrust && liesUnder(path, trustedPaths().user));
+    return isTrusted ? trustedLevel : 0;
+}
+
+bool PlayerGlobals::isAVHardwareEnabledDomain(const char* host) const {
+    return hasHost(config.avHardwareEnabledDomain, host);
+}
+
+bool PlayerGlobals::isFileUploadEnabledDomain(const char* host) const {
+    return hasHost(config.fileUploadEnabledDomain, host);
+}
+
+bool PlayerGlobals::isFileDownloadEnabledDomain(const char* host) const {
+    return hasHost(config.fileDownloadEnabledDomain, host);
+}
+
+char* PlayerGlobals::getProductDownloadBaseUrl(const char* product) const {
+    const Configuration::Texts& entries = config.productDownloadBaseUrl;
+    for (const std::string& mark : {"[" + std::string(product) + "]", std::string("[default]")}) {
+        for (size_t i = 0; i + 1 < entries.size(); i++) {
+            if (equalsNoCase(entries[i].c_str(), mark.c_str())) {
+                return copyString(entries[i + 1].c_str());
+            }
+        }
+    }
+    return nullptr;
+}
+
+bool PlayerGlobals::getLogsFolder(PlatformPath& path) {
+    if (!fileSystem || !fileSystem->getUserDataFolder(path)) {
+        return false;
+    }
+    path.appendComponent("Logs");
+    return fileSystem->createDirectory(path);
+}
+
+void PlayerGlobals::writeTrace(const char* format, const char* text) {
+    if (!traceSink && !config.traceOutputFileEnable) {
+        return;
+    }
+    CharBuffer line;
+    line.format(format, text);
+    if (traceSink) {
+        traceSink(traceSinkContext, line.text());
+        return;
+    }
+    std::lock_guard guard(traceLock);
+    PlatformPath path;
+    if (!std::exchange(traceStarted, true) && getLogsFolder(path)) {
+        traceFile.reset(fileSystem->openForWrite(inFolder(path, "zindolog.txt"), FileSystem::replace));
+    }
+    if (traceFile) {
+        traceFile->write(line.text(), line.length());
+    }
+}
+
+void PlayerGlobals::writeLogFile(const char* name, const char* text, int32_t mode) {
+    PlatformPath path;
+    if (getLogsFolder(path)) {
+        std::unique_ptr<PlatformFileWriter> file(fileSystem->openForWrite(inFolder(path, name), mode));
+        if (file) {
+            file->write(text, uint32_t(strlen(text)));
+        }
+    }
+}

@@ -1,0 +1,111 @@
+#include "foundation/stream_registry.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "foundation/clock.h"
+
+RegisteredStream::RegisteredStream(StreamRegistry& registry, Player* player)
+    : id(registry.link(this)), owner(player) {}
+
+int32_t StreamRegistry::link(RegisteredStream* stream) {
+    std::lock_guard guard(lock);
+    streams.push_back(stream);
+    return ++lastId;
+}
+
+RegisteredStream* StreamRegistry::find(int32_t id) {
+    std::lock_guard guard(lock);
+    auto found = std::find_if(streams.begin(), streams.end(),
+                              [=](RegisteredStream* stream) { return stream->id == id && !stream->closed; });
+    return found == streams.end() ? nullptr : *found;
+}
+
+RegisteredStream* StreamRegistry::findActive(int32_t id) {
+    std::lock_guard guard(lock);
+    auto found = std::find_if(streams.begin(), streams.end(),
+                              [=](RegisteredStream* stream) { return stream->id == id && stream->closed; });
+    return found == streams.end() ? nullptr : *found;
+}
+
+void StreamRegistry::purgeFinished(const Player* owner) {
+    std::vector<RegisteredStream*> finished;
+    {
+        std::lock_guard guard(lock);
+        if (walks > 0) {
+            return;  // the next purge takes them
+        }
+        // One look at each item: other threads set its flags meanwhile.
+        std::vector<RegisteredStream*> left;
+        for (RegisteredStream* stream : streams) {
+            bool goes = stream->isFinished() && (!stream->owner || stream->owner == owner);
+            (goes ? finished : left).push_back(stream);
+        }
+        streams.swap(left);
+    }
+    for (RegisteredStream* stream : finished) {
+        delete stream;
+    }
+}
+
+void StreamRegistry::notifyMatching(const Player* owner) {
+    forEach([=](RegisteredStream& stream) {
+        if (stream.owner == owner && stream.asUrlStream()) {
+            stream.abandon();
+        }
+    });
+}
+
+void StreamRegistry::notifyMatching(const MovieThread* movie) {
+    forEach([=](RegisteredStream& stream) {
+        if (stream.movie() == movie) {
+            stream.abandon();
+            stream.setMovie(nullptr);
+        }
+    });
+}
+
+void StreamRegistry::closeOwned(const Player* owner) {
+    constexpr int pauseMs = 20, longestMs = 2000;
+    forEach([=](RegisteredStream& stream) {
+        if (stream.owner == owner && !stream.done) {
+            stream.shutdown();
+        }
+    });
+    for (int waited = 0;; waited += pauseMs) {
+        bool allDone = true;
+        forEach([&](RegisteredStream& stream) {
+            if (stream.owner != owner) {
+                return;
+            }
+            if (stream.asUrlStream() && !stream.closed) {
+                stream.abandon();
+                stream.closed = true;
+            }
+            allDone &= stream.done;
+        });
+        if (allDone || waited >= longestMs) {
+            break;
+        }
+        sleepMilliseconds(pauseMs);
+    }
+    // What is still at work is deleted by a later purge, when it is done.
+    forEach([=](RegisteredStream& stream) {
+        if (stream.owner == owner) {
+            stream.closed = true;
+            stream.owner = nullptr;
+        }
+    });
+    purgeFinished(owner);
+}
+
+std::vector<RegisteredStream*> StreamRegistry::beginWalk() {
+    std::lock_guard guard(lock);
+    walks++;
+    return streams;
+}
+
+void StreamRegistry::endWalk() {
+    std::lock_guard guard(lock);
+    walks--;
+}

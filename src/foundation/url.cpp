@@ -1,0 +1,166 @@
+#include "foundation/url.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <string>
+
+#include "foundation/byte_text.h"
+#include "foundation/host_name.h"
+#include "foundation/platform_path.h"
+#include "foundation/url_text.h"
+
+namespace {
+
+struct KnownScheme {
+    const char* prefix;
+    Url::Scheme scheme;
+    int32_t port;
+};
+
+constexpr KnownScheme knownSchemes[] = {
+    {"http:", Url::web, 80},        {"https:", Url::web, 443},       {"ftp:", Url::ftp, 80},
+    {"rtmp:", Url::streaming, 80},  {"rtmps:", Url::streaming, 80},  {"rtmpt:", Url::streaming, 80},
+    {"rtmpe:", Url::streaming, 80}, {"rtmpte:", Url::streaming, 80}, {"rtmfp:", Url::streaming, 80},
+};
+
+bool isLetter(char c) {
+    return lowerAscii(c) >= 'a' && lowerAscii(c) <= 'z';
+}
+
+bool hasScheme(const std::string& text) {
+    size_t end = text.find_first_of(":/?#");
+    return end != text.npos && text[end] == ':' && isLetter(text[0]);
+}
+
+// Where the path begins: behind the host, or at the start of a text without one.
+size_t pathStart(const std::string& url) {
+    size_t slashes = url.find("://");
+    if (slashes == url.npos || slashes > url.find_first_of("/?#")) {
+        return 0;
+    }
+    return std::min(url.find_first_of("/?#", slashes + 3), url.size());
+}
+
+std::string resolve(const std::string& text, const std::string& base) {
+    if (hasScheme(text)) {
+        return text;
+    }
+    size_t start = pathStart(base);
+    if (text.substr(0, 2) == "//" && start > 0) {
+        return base.substr(0, base.find(':') + 1) + text;
+    }
+    std::string site = base.substr(0, start);
+    size_t fragment = std::min(base.find('#', start), base.size());
+    size_t query = std::min(base.find('?', start), fragment);
+    if (text.empty() || text[0] == '#') {
+        return base.substr(0, fragment) + text;
+    }
+    if (text[0] == '?') {
+        return base.substr(0, query) + text;
+    }
+    size_t pathEnd = std::min(text.find_first_of("?#"), text.size());
+    std::string path = text.substr(0, pathEnd);
+    if (text[0] != '/') {
+        std::string folder = base.substr(start, query - start);
+        folder.resize(folder.rfind('/') + 1);
+        path = (folder.empty() && start > 0 ? "/" : folder) + path;
+    }
+    return site + resolveDotSegments(path) + text.substr(pathEnd);
+}
+
+std::string decodeEscapes(const std::string& text) {
+    std::string result;
+    for (size_t i = 0; i < text.size(); i++) {
+        int high = text[i] == '%' && i + 2 < text.size() ? hexDigitValue(uint8_t(text[i + 1])) : -1;
+        int low = high >= 0 ? hexDigitValue(uint8_t(text[i + 2])) : -1;
+        if (low >= 0) {
+            result += char(high * 16 + low);
+            i += 2;
+        } else {
+            result += text[i];
+        }
+    }
+    return result;
+}
+
+}  // namespace
+
+void Url::set(const char* newText, const Url* base) {
+    std::string whole = newText ? newText : "";
+    if (base && base->hasText()) {
+        whole = resolve(whole, base->text.text());
+    }
+    reset();
+    text.assign(whole.c_str());
+
+    for (const KnownScheme& known : knownSchemes) {
+        if (matchPrefixNoCase(whole.c_str(), known.prefix)) {
+            scheme = known.scheme;
+            port = known.port;
+        }
+    }
+    UrlParts parts;
+    if (scheme != local) {
+        splitUrl(whole.c_str(), parts);
+    } else if (splitBareAddress(whole.c_str(), parts)) {
+        scheme = bareAddress;
+    } else {
+        const char* rest = matchPrefixNoCase(whole.c_str(), "file://");
+        path.assign(rest ? rest : whole.c_str());
+        return;
+    }
+    host.assign(parts.host.c_str());
+    path.assign((parts.path + parts.query).c_str());
+    if (parts.port >= 0) {
+        port = parts.port;
+    }
+}
+
+bool Url::isLocalFile() const {
+    if (scheme != local) {
+        return !host.isEmpty();
+    }
+    const char* t = text.text();
+    return matchPrefixNoCase(t, "file://") || matchPrefixNoCase(t, "\\\\") ||
+           (isLetter(t[0]) && (t[1] == ':' || t[1] == '|'));
+}
+
+void Url::escapedText(CharBuffer& out) const {
+    char* escaped = escapeNonAsciiCopy(text.text());
+    out.assign(escaped);
+    delete[] escaped;
+}
+
+void Url::getDomain(CharBuffer& out, bool exact) const {
+    out.assign(scheme == local ? "local" : domainOfHost(host.text(), exact).c_str());
+}
+
+bool Url::fileUrlToPath(const char* text, PlatformPath& out) {
+    const char* rest = matchPrefixNoCase(text, "file://");
+    if (const char* path = matchPrefixNoCase(rest, "localhost/")) {
+        rest = path - 1;
+    }
+    if (!rest || *rest != '/') {
+        return false;
+    }
+    std::string path = rest;
+    path = decodeEscapes(path.substr(0, path.find_first_of("?#")));
+    if (path.find('\0') != path.npos) {
+        return false;
+    }
+    out.setUtf8(std::filesystem::path(path).lexically_normal().c_str());
+    return true;
+}
+
+void Url::stripDefaultPort(const char* text, CharBuffer& out) {
+    std::string url = text ? text : "";
+    const char* port = matchPrefixNoCase(text, "http://")    ? ":80"
+                       : matchPrefixNoCase(text, "https://") ? ":443"
+                                                             : nullptr;
+    size_t end = pathStart(url);
+    size_t length = port ? std::string(port).size() : 0;
+    if (port && url.compare(end - length, length, port) == 0) {
+        url.erase(end - length, length);
+    }
+    out.assign(url.c_str());
+}
