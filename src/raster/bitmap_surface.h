@@ -74,7 +74,7 @@ struct BitmapSurface {
     bool isView = false;  // of pixels that belong to somebody else
     bool noHalfLevels = false;
     std::shared_ptr<PixelSource> attachment;
-    std::unique_ptr<BitmapSurface> halfLevel;
+    std::shared_ptr<BitmapSurface> halfLevel;  // prepared fills hold on to the one they read
 };
 
 // Reverses the bytes of each 16-bit or 32-bit pixel in place.

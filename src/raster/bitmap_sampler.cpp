@@ -1,0 +1,371 @@
+#include "raster/bitmap_sampler.h"
+
+#include <emmintrin.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "raster/bilinear_weights.h"
+#include "raster/compositing.h"
+
+namespace {
+
+constexpr int64_t kOne = 1 << 16;
+
+uint32_t load32(const void* p) {
+    uint32_t v;
+    std::memcpy(&v, p, sizeof v);
+    return v;
+}
+
+uint16_t load16(const void* p) {
+    uint16_t v;
+    std::memcpy(&v, p, sizeof v);
+    return v;
+}
+
+__m128i widen(uint32_t argb) {
+    return _mm_unpacklo_epi8(_mm_cvtsi32_si128(argb), _mm_setzero_si128());
+}
+void store(ColorQuad* quad, __m128i lanes) {
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(quad), lanes);
+}
+
+// How the pixels of each format become 0xAARRGGBB. 15-bit channels are widened in two ways: kWide maps 0 to 0
+// and 31 to 255, kWideOld fills the low bits with ones.
+enum Texel { kIndexed, kWide, kWideOld, kFull };
+
+template <Texel kind>
+uint32_t texel(const BitmapSurface& s, const uint8_t* row, int64_t x) {
+    if constexpr (kind == kFull) return load32(row + x * 4);
+    if constexpr (kind == kIndexed) return s.palette->colors[row[x]];
+    const uint32_t p = load16(row + x * 2);
+    const uint32_t r = p >> 10 & 31, g = p >> 5 & 31, b = p & 31;
+    if constexpr (kind == kWide) return 0xFF000000 | expand5[r] << 16 | expand5[g] << 8 | expand5[b];
+    return 0xFF070707 | r << 19 | g << 11 | b << 3;
+}
+
+const uint8_t* rowAt(const BitmapSurface& s, int64_t y) {
+    return s.lockedPixels + y * s.rowBytes;
+}
+
+// The run stays in one row and takes one texel after the other.
+bool isUnitStep(SamplePosition at, SamplePosition step, int count) {
+    return step.v == 0 && (at.u + step.u * count) >> 16 == (at.u >> 16) + count;
+}
+
+// Calls put(i, texel) for the nearest texels of a run.
+template <Texel kind, typename Put>
+void forNearest(const BitmapSampling& sampling, SamplePosition at, int count, Put put) {
+    const BitmapSurface& s = *sampling.surface;
+    const SamplePosition step = sampling.step();
+    if (isUnitStep(at, step, count)) {
+        const uint8_t* row = rowAt(s, at.v >> 16);
+        const int64_t x = at.u >> 16;
+        for (int i = 0; i < count; ++i) put(i, texel<kind>(s, row, x + i));
+        return;
+    }
+    for (int i = 0; i < count; ++i, at.u += step.u, at.v += step.v)
+        put(i, texel<kind>(s, rowAt(s, at.v >> 16), at.u >> 16));
+}
+
+// Pictures of a decoder come row by row: one row that covers the run, or single pixels where it is turned.
+template <typename Put>
+void forAttached(const BitmapSampling& sampling, SamplePosition at, int count, Put put) {
+    constexpr int64_t kMostColumns = 1024;
+    PixelSource& source = *sampling.surface->attachment;
+    const SamplePosition step = sampling.step();
+    const int first = static_cast<int>(at.u >> 16);
+    const int64_t columns = ((at.u + step.u * (count - 1)) >> 16) - first + 1;
+    if (step.v == 0 && step.u >= 0 && columns <= kMostColumns) {
+        uint32_t row[kMostColumns];
+        source.fetchRow(first, static_cast<int>(at.v >> 16), static_cast<int>(columns), row);
+        for (int i = 0; i < count; ++i, at.u += step.u) put(i, row[(at.u >> 16) - first]);
+        return;
+    }
+    for (int i = 0; i < count; ++i, at.u += step.u, at.v += step.v) {
+        uint32_t pixel;
+        source.fetchRow(static_cast<int>(at.u >> 16), static_cast<int>(at.v >> 16), 1, &pixel);
+        put(i, pixel);
+    }
+}
+
+template <Texel kind>
+void sampleNearestRun(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
+    forNearest<kind>(sampling, at, count, [&](int i, uint32_t argb) { store(colors + i, widen(argb)); });
+}
+
+void sampleAttachedRun(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
+    forAttached(sampling, at, count, [&](int i, uint32_t argb) { store(colors + i, widen(argb)); });
+}
+
+void samplePackedRun(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
+    const SamplePosition step = sampling.step();
+    for (int i = 0; i < count; ++i, at.u += step.u, at.v += step.v)
+        colors[i] =
+            sampling.surface->sampleNearest(static_cast<int>(at.u >> 16), static_cast<int>(at.v >> 16));
+}
+
+// A texel with its right, lower and lower right neighbours; at the last column and row those are the first
+// ones.
+struct Texels {
+    uint32_t t00, t10, t01, t11;
+};
+
+template <Texel kind>
+Texels texelsAt(const BitmapSurface& s, SamplePosition at) {
+    const int64_t x = at.u >> 16, y = at.v >> 16;
+    const int64_t right = x == s.width - 1 ? 0 : x + 1;
+    const uint8_t* row = rowAt(s, y);
+    const uint8_t* below = y == s.height - 1 ? s.lockedPixels : row + s.rowBytes;
+    return {texel<kind>(s, row, x), texel<kind>(s, row, right), texel<kind>(s, below, x),
+            texel<kind>(s, below, right)};
+}
+
+// The weighted sum of four texels in lanes 0 to 3; it must fit into 16 bits.
+__m128i weigh(const Texels& t, int w00, int w10, int w01, int w11) {
+    auto pair = [](uint32_t left, uint32_t right) {
+        const __m128i both = _mm_unpacklo_epi32(_mm_cvtsi32_si128(left), _mm_cvtsi32_si128(right));
+        return _mm_unpacklo_epi8(both, _mm_setzero_si128());
+    };
+    auto weights = [](int left, int right) {
+        return _mm_unpacklo_epi64(_mm_set1_epi16(static_cast<int16_t>(left)),
+                                  _mm_set1_epi16(static_cast<int16_t>(right)));
+    };
+    const __m128i sum = _mm_add_epi16(_mm_mullo_epi16(pair(t.t00, t.t10), weights(w00, w10)),
+                                      _mm_mullo_epi16(pair(t.t01, t.t11), weights(w01, w11)));
+    return _mm_add_epi16(sum, _mm_unpackhi_epi64(sum, sum));
+}
+
+// Up to version 7: fractions in eighths.
+template <Texel kind>
+void sampleEighths(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
+    const SamplePosition step = sampling.step();
+    for (int i = 0; i < count; ++i, at.u += step.u, at.v += step.v) {
+        const BilinearWeights& w = kBilinearWeights[at.u >> 13 & 7][at.v >> 13 & 7];
+        const __m128i sum = weigh(texelsAt<kind>(*sampling.surface, at), w[0], w[1], w[2], w[3]);
+        store(colors + i, _mm_srli_epi16(sum, 3));
+    }
+}
+
+// From version 8: fractions of 8 bits.
+template <Texel kind>
+void sampleSmooth(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
+    const SamplePosition step = sampling.step();
+    for (int i = 0; i < count; ++i, at.u += step.u, at.v += step.v) {
+        const int fx = at.u >> 8 & 255, fy = at.v >> 8 & 255;
+        const int w00 = (256 - fx) * (256 - fy) >> 8, w10 = fx * (256 - fy) >> 8, w01 = (256 - fx) * fy >> 8;
+        const __m128i sum =
+            weigh(texelsAt<kind>(*sampling.surface, at), w00, w10, w01, 256 - w00 - w10 - w01);
+        store(colors + i, _mm_srli_epi16(sum, 8));
+    }
+}
+
+// 32-bit bitmaps of ordinary size, from version 8: fractions of 7 bits, all in 16-bit lanes.
+struct alignas(16) LanePair {
+    int16_t left[4], right[4];
+};
+
+constexpr auto kColumnWeights = [] {
+    std::array<LanePair, 128> table{};
+    for (int16_t f = 0; f < 128; ++f) {
+        for (int lane = 0; lane < 4; ++lane) {
+            table[f].left[lane] = static_cast<int16_t>(128 - f);
+            table[f].right[lane] = f;
+        }
+    }
+    return table;
+}();
+
+void sampleSmooth32(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
+    const BitmapSurface& s = *sampling.surface;
+    const SamplePosition step = sampling.step();
+    const int64_t lastColumn = s.width - 1, lastRow = s.height - 1;
+    for (int i = 0; i < count; ++i, at.u += step.u, at.v += step.v) {
+        const int64_t x = at.u >> 16, y = at.v >> 16;
+        const uint8_t* row = rowAt(s, y);
+        const uint8_t* below = y == lastRow ? s.lockedPixels : row + s.rowBytes;
+        __m128i upper, lower;
+        if (x != lastColumn) {
+            upper = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(row + x * 4));
+            lower = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(below + x * 4));
+        } else {
+            upper =
+                _mm_unpacklo_epi32(_mm_cvtsi32_si128(load32(row + x * 4)), _mm_cvtsi32_si128(load32(row)));
+            lower = _mm_unpacklo_epi32(_mm_cvtsi32_si128(load32(below + x * 4)),
+                                       _mm_cvtsi32_si128(load32(below)));
+        }
+        const __m128i columns =
+            _mm_load_si128(reinterpret_cast<const __m128i*>(&kColumnWeights[at.u >> 9 & 127]));
+        const __m128i lowerWeights = _mm_mullo_epi16(columns, _mm_set1_epi16(at.v >> 9 & 127));
+        const __m128i upperWeights = _mm_sub_epi16(_mm_slli_epi16(columns, 7), lowerWeights);
+        // A byte beside itself is the byte times 257.
+        const __m128i sum = _mm_add_epi16(_mm_mulhi_epu16(_mm_unpacklo_epi8(upper, upper), upperWeights),
+                                          _mm_mulhi_epu16(_mm_unpacklo_epi8(lower, lower), lowerWeights));
+        store(colors + i, _mm_srli_epi16(_mm_add_epi16(sum, _mm_unpackhi_epi64(sum, sum)), 6));
+    }
+}
+
+// The texels that one destination pixel covers along an axis, and their weights.
+struct Footprint {
+    int64_t first, last, stride;
+    int firstWeight, lastWeight;
+
+    Footprint(int64_t at, int32_t cover)
+        : first(at >> 16),
+          last((at + cover) >> 16),
+          stride((last - first) / kMostTexels + 1),
+          firstWeight(255 - (at >> 8 & 255)),
+          lastWeight((at + cover) >> 8 & 255) {}
+
+    int weight(int64_t i) const { return i == first ? firstWeight : i == last ? lastWeight : 256; }
+
+    // Beyond that the average of some does as well; each pixel would cost millions of texels.
+    static constexpr int64_t kMostTexels = 64;
+};
+
+template <Texel kind>
+ColorQuad areaAverage(const BitmapSampling& sampling, SamplePosition at) {
+    const BitmapSurface& s = *sampling.surface;
+    const Footprint columns(at.u, sampling.coverU), rows(at.v, sampling.coverV);
+    auto place = [&](int64_t i, int64_t size) {
+        if (sampling.clipped) return std::clamp<int64_t>(i, 0, size - 1);
+        i %= size;
+        return i < 0 ? i + size : i;
+    };
+    uint64_t sums[4] = {}, total = 0;
+    for (int64_t y = rows.first; y <= rows.last; y += rows.stride) {
+        const uint8_t* row = rowAt(s, place(y, s.height));
+        const bool isInner = y != rows.first && y != rows.last;
+        const int rowWeight = rows.weight(y);
+        for (int64_t x = columns.first; x <= columns.last; x += columns.stride) {
+            const uint32_t argb = texel<kind>(s, row, place(x, s.width));
+            if (argb >> 24 == 0 && sampling.skipTransparent) continue;
+            const int columnWeight = columns.weight(x);
+            const uint32_t weight = isInner ? columnWeight : columnWeight * rowWeight >> 8;
+            for (int lane = 0; lane < 4; ++lane) sums[lane] += (argb >> lane * 8 & 255) * weight;
+            total += weight;
+        }
+    }
+    if (sums[3] != 0) {
+        auto average = [&](uint64_t sum) {
+            return static_cast<uint16_t>(total > 65535 ? sum / total : sum * (0x1000000 / total) >> 24);
+        };
+        return {average(sums[0]), average(sums[1]), average(sums[2]), average(sums[3])};
+    }
+    if (total != 0 && !sampling.skipTransparent) return {};
+    ColorQuad color;
+    store(&color, widen(texel<kind>(s, rowAt(s, std::clamp<int64_t>(rows.first, 0, s.height - 1)),
+                                    std::clamp<int64_t>(columns.first, 0, s.width - 1))));
+    return color;
+}
+
+template <Texel kind>
+void sampleAverages(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
+    const SamplePosition step = sampling.step();
+    for (int i = 0; i < count; ++i, at.u += step.u, at.v += step.v)
+        colors[i] = areaAverage<kind>(sampling, at);
+}
+
+uint16_t to15(uint32_t argb) {
+    return static_cast<uint16_t>((argb >> 9 & 0x7C00) | (argb >> 6 & 0x3E0) | (argb >> 3 & 0x1F));
+}
+
+template <Texel kind>
+void copy32(const BitmapSampling& sampling, SamplePosition at, int count, uint8_t* pixels) {
+    auto* out = reinterpret_cast<uint32_t*>(pixels);
+    forNearest<kind>(sampling, at, count, [&](int i, uint32_t argb) { out[i] = argb | 0xFF000000; });
+}
+
+template <Texel kind>
+void copy15(const BitmapSampling& sampling, SamplePosition at, int count, uint8_t* pixels) {
+    auto* out = reinterpret_cast<uint16_t*>(pixels);
+    forNearest<kind>(sampling, at, count, [&](int i, uint32_t argb) { out[i] = to15(argb); });
+}
+
+void copyAttached32(const BitmapSampling& sampling, SamplePosition at, int count, uint8_t* pixels) {
+    auto* out = reinterpret_cast<uint32_t*>(pixels);
+    forAttached(sampling, at, count, [&](int i, uint32_t argb) { out[i] = argb; });
+}
+
+void copyAttached15(const BitmapSampling& sampling, SamplePosition at, int count, uint8_t* pixels) {
+    auto* out = reinterpret_cast<uint16_t*>(pixels);
+    forAttached(sampling, at, count, [&](int i, uint32_t argb) { out[i] = to15(argb); });
+}
+
+}  // namespace
+
+bool isReadable(const BitmapSurface* s) {
+    if (!s || s->width < 1 || s->height < 1) return false;
+    return s->format == kSurfaceAttached ? s->attachment != nullptr : s->lockedPixels != nullptr;
+}
+
+BitmapSampler nearestSampler(const BitmapSurface& surface) {
+    switch (surface.format) {
+        case kPalette8:
+            return sampleNearestRun<kIndexed>;
+        case kSurface15:
+            return sampleNearestRun<kWide>;
+        case kSurface32:
+            return sampleNearestRun<kFull>;
+        case kSurfaceAttached:
+            return sampleAttachedRun;
+        default:
+            return samplePackedRun;
+    }
+}
+
+BitmapSampler smoothSampler(const BitmapSampling& sampling, bool highQualityReduction) {
+    struct Family {
+        BitmapSampler indexed, wide, full;
+    };
+    static constexpr Family kEighths{sampleEighths<kIndexed>, sampleEighths<kWideOld>, sampleEighths<kFull>};
+    static constexpr Family kSmooth{sampleSmooth<kIndexed>, sampleSmooth<kWide>, sampleSmooth<kFull>};
+    static constexpr Family kAverages{sampleAverages<kIndexed>, sampleAverages<kWide>, sampleAverages<kFull>};
+
+    const BitmapSurface& s = *sampling.surface;
+    const bool reduces = sampling.coverU > kOne || sampling.coverV > kOne;
+    const Family& family = !sampling.version8Rules           ? kEighths
+                           : highQualityReduction && reduces ? kAverages
+                                                             : kSmooth;
+    switch (s.format) {
+        case kPalette8:
+            return family.indexed;
+        case kSurface15:
+            return family.wide;
+        case kSurface32:
+            if (&family == &kSmooth && std::abs(s.rowBytes) <= 32767 && s.width > 1 && s.height > 1)
+                return sampleSmooth32;
+            return family.full;
+        default:
+            return nearestSampler(s);
+    }
+}
+
+DirectCopy directCopy(const BitmapSurface& surface, PixelFormat destination) {
+    const bool is15 = destination == kPixels15;
+    switch (surface.format) {
+        case kPalette8:
+            return is15 ? copy15<kIndexed> : copy32<kIndexed>;
+        case kSurface15:
+            return is15 ? copy15<kWide> : copy32<kWide>;
+        case kSurface32:
+            return is15 ? copy15<kFull> : copy32<kFull>;
+        case kSurfaceAttached:
+            return is15 ? copyAttached15 : copyAttached32;
+        default:
+            return nullptr;
+    }
+}
+
+ColorQuad sampleClamped(const BitmapSampling& sampling, SamplePosition at) {
+    const BitmapSurface& s = *sampling.surface;
+    if (!sampling.smooth) {
+        auto texel = [](int64_t v, int size) {
+            return static_cast<int>(std::clamp<int64_t>(v >> 16, 0, size - 1));
+        };
+        return s.sampleNearest(texel(at.u, s.width), texel(at.v, s.height));
+    }
+    if (!sampling.version8Rules) return s.sampleBilinear(at.u, at.v);
+    return s.sampleFiltered(at.u, at.v, sampling.coverU, sampling.coverV, sampling.skipTransparent);
+}
