@@ -85,16 +85,17 @@ class CharBuffer {
     void truncate(uint32_t n);  // nothing when the text is not longer
     bool reserve(uint32_t capacity);
 
-    bool equals(const char* s) const;  // exact; null equals only a buffer without bytes
+    bool equals(const char* s) const;  // exact
     bool equalsBuffer(const CharBuffer& b) const { return equals(b.bytes); }
     double charCodeAt(int32_t i) const;  // NaN out of range
 
     // Letters and digits stay, every other byte becomes %XX.
     void appendUrlEncoded(const char* s, int movieVersion, bool spaceAsPlus, bool useCodePage);
-    // The same in place, but UTF-8 sequences stay whole.
-    void escape(bool spaceAsPlus);
+    // In place: what cannot stand in a URL becomes %XX. UTF-8 sequences stay.
+    void escape();
 
   private:
+    void appendArgument(char directive, const FormatArgument& argument);
     void swap(CharBuffer& b) noexcept;
 
     char* bytes = nullptr;

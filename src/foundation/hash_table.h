@@ -64,7 +64,8 @@ class StringHashTable : public HashTable {
     void freeEntry(Word key, Word value) override;
 };
 
-// Keys are byte records that begin with their own length in bytes as a u32.
+// Keys are byte records that begin with their own length in bytes as a u32. They are made with new char[] and
+// belong to the table.
 class ByteKeyTable : public HashTable {
   public:
     using HashTable::HashTable;
@@ -73,4 +74,5 @@ class ByteKeyTable : public HashTable {
   protected:
     uint32_t hash(Word key) const override;
     bool equals(Word a, Word b) const override;
+    void freeEntry(Word key, Word value) override;
 };

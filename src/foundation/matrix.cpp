@@ -9,7 +9,7 @@ namespace {
 constexpr double nearly = 1 / 4096.0;
 
 int32_t toFixedFactor(double v) {
-    return saturateToInt32(_mm_cvtsd_si64(_mm_set_sd(v * 65536)));
+    return saturateToInt32(roundToInt64(v * 65536));
 }
 
 void setFactor(bool isFloat, double v, int32_t* fixed, float* real) {
@@ -168,7 +168,7 @@ void Matrix::transformPointFloat(const FloatPoint& in, FloatPoint* out) const {
 int32_t Matrix::transformDistance(int32_t distance) const {
     double p = getA(), q = getB(), r = getC(), s = getD();
     double scale = (std::sqrt(p * p + q * q) + std::sqrt(r * r + s * s)) / 2;
-    return saturateToInt32(_mm_cvtsd_si64(_mm_set_sd(distance * scale)));
+    return saturateToInt32(roundToInt64(distance * scale));
 }
 
 void Matrix::transformRect(const Rect& in, Rect* out) const {

@@ -90,12 +90,12 @@ struct Matrix {
 };
 
 inline int64_t Matrix::mapX(int32_t x, int32_t y) const {
-    if (isFloat) return _mm_cvtsd_si64(_mm_set_sd(double(fa) * x + double(fc) * y));
+    if (isFloat) return roundToInt64(double(fa) * x + double(fc) * y);
     return (int64_t(a) * x + int64_t(c) * y + 0x8000) >> 16;
 }
 
 inline int64_t Matrix::mapY(int32_t x, int32_t y) const {
-    if (isFloat) return _mm_cvtsd_si64(_mm_set_sd(double(fb) * x + double(fd) * y));
+    if (isFloat) return roundToInt64(double(fb) * x + double(fd) * y);
     return (int64_t(b) * x + int64_t(d) * y + 0x8000) >> 16;
 }
 

@@ -5,7 +5,7 @@
 // Numbers as texts and back, by the rules of the first script machine.
 //
 // New texts belong to the caller (operator delete[]). Leading spaces, tabs and line ends are skipped by all
-// parsers but parseDecimalInt.
+// parsers but parseDecimalInt. The results of failed parsers stay as they were.
 
 int32_t parseDecimalInt(const char* s);  // 0 without digits; an overlong number wraps
 
@@ -13,14 +13,14 @@ int32_t parseDecimalInt(const char* s);  // 0 without digits; an overlong number
 bool parseIntRadix(const char* s, int32_t* out, int radix, bool strict);
 bool parseIntRadixUtf16(const char16_t* s, int32_t* out, int radix, bool strict);
 
-bool parseNumberString(const char* s, double* out, bool strict);
-bool parseBoolString(const char* s);  // "true", "yes" and every number but 0
+bool parseNumberString(const char* s, double* out, bool strict);  // decimal only
+bool parseBoolString(const char* s);                              // "true", "yes" and every number but 0
 
 char* intToStringRadix(int32_t value, int radix);  // null for a radix outside 2 to 36
 
-constexpr int numberTextRoom = 32;  // for the longest text of a number, NUL included
-
-// Writes the text of a number with at most `digits` significant digits (1 to 17); returns its length.
-int formatNumber(double value, char* out, int digits = 15);
-int formatNumberUtf16(double value, char16_t* out, int digits = 15);
+// A number with up to 15 significant digits. formatNumber writes it into a caller's buffer and returns its
+// length without the NUL.
+constexpr int numberTextRoom = 32;
+int formatNumber(double value, char out[numberTextRoom]);
+int formatNumberUtf16(double value, char16_t out[numberTextRoom]);
 char* numberToString(double value);

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <emmintrin.h>
-
 #include <cmath>
 #include <cstdint>
 #include <limits>
@@ -24,12 +22,22 @@ inline int isInfinite(double x) {  // 1, -1 or 0
     return std::isinf(x) ? (x > 0 ? 1 : -1) : 0;
 }
 
-// Toward zero, and to the nearest (halves to the even one). NaN and what does not fit give -2147483648.
+// Toward zero, and to the nearest (halves to the even one). NaN and what does not fit give -2147483648. The
+// compiler's own conversion would answer otherwise for values that it knows beforehand.
 inline int32_t truncToInt(double x) {
-    return _mm_cvttsd_si32(_mm_set_sd(x));
+    int32_t i;
+    __asm__("cvttsd2si %1, %0" : "=r"(i) : "x"(x));
+    return i;
 }
 inline int32_t roundToInt(double x) {
-    return _mm_cvtsd_si32(_mm_set_sd(x));
+    int32_t i;
+    __asm__("cvtsd2si %1, %0" : "=r"(i) : "x"(x));
+    return i;
+}
+inline int64_t roundToInt64(double x) {  // -2^63 for NaN and what does not fit
+    int64_t i;
+    __asm__("cvtsd2si %1, %0" : "=r"(i) : "x"(x));
+    return i;
 }
 
 // Toward zero and modulo 2^32; 0 for NaN and the infinities. This is how scripts convert to an integer.

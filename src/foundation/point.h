@@ -13,7 +13,7 @@ struct Point {
     bool operator==(const Point&) const = default;
 
     int32_t length() const {  // saturated at 0x7FFFFFFF
-        return saturateToInt32(_mm_cvtsd_si64(_mm_set_sd(std::sqrt(double(x) * x + double(y) * y))));
+        return saturateToInt32(roundToInt64(std::sqrt(double(x) * x + double(y) * y)));
     }
     void normalize(int32_t length);  // scales to that length; unchanged when its own is 0
 };

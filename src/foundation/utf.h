@@ -46,12 +46,15 @@ enum TextEncoding {
     // above: a Windows code page
 };
 
-// A new text in UTF-8, or null. UTF-16 input ends with a 16-bit 0.
+// New texts, or null when the encoding is unknown. UTF-16 input ends with a 16-bit 0. What the encoding does
+// not have becomes "?".
 char* convertToUtf8(const char* text, int encoding);
+char* convertFromUtf8(const char* text, int encoding);  // to an 8-bit encoding
 
-// Converts the encodings that need the platform's tables (from 4 on); null until the shell sets it, and
-// convertToUtf8 answers null for them.
+// What needs the platform's tables: encodings from 4 on. The shell sets both; without them the scripts of the
+// keyboard and the system are Windows-1252.
 extern char* (*platformConvertToUtf8)(const char* text, int encoding);
+extern char* (*platformConvertFromUtf8)(const char* text, int encoding);
 
 // The Windows code page of a character set's name (65001 for UTF-8), without case; -1 for an unknown name.
 int codePageOfCharset(const char* name);

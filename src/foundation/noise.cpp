@@ -1,0 +1,27 @@
+#include "foundation/noise.h"
+
+#include "foundation/clock.h"
+
+uint32_t noiseHash(uint32_t x) {
+    // The right shifts are those of signed numbers.
+    auto fold = [](uint32_t v) { return ((v << 13) ^ v) - uint32_t(int32_t(v) >> 21); };
+    uint32_t y = fold(x);
+    return fold(y + (((y * y * 15731 + 789221) * y + 1376312589) & 0x7FFFFFFF));
+}
+
+uint32_t seedHash(uint32_t x) {
+    x = (x << 13) ^ x;
+    return x * (x * x * 15731 + 789221) + 1376312589;
+}
+
+int32_t randomNext(RandomState* state) {
+    constexpr uint32_t feedback = 0x48000000;
+    if (!state->value) state->value = uint32_t(getMilliseconds());
+    if (!state->value) state->value = 1;  // 0 would stay 0
+    state->value = (state->value >> 1) ^ (state->value & 1 ? feedback : 0);
+    return int32_t(noiseHash(state->value * 71) & 0x7FFFFFFF);
+}
+
+int32_t randomInt(int32_t n, RandomState* state) {
+    return n < 1 ? 0 : randomNext(state) % n;
+}

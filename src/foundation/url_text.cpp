@@ -1,0 +1,107 @@
+#include "foundation/url_text.h"
+
+#include <bit>
+#include <cstring>
+#include <memory>
+
+#include "foundation/byte_text.h"
+#include "foundation/utf.h"
+
+namespace {
+
+// The byte of the escape at `s`, or -1. Never reads past the text's end.
+int escapedByte(const char* s) {
+    if (*s != '%') return -1;
+    int high = hexDigitValue(s[1]);
+    int low = high < 0 ? -1 : hexDigitValue(s[2]);
+    return low < 0 ? -1 : high << 4 | low;
+}
+
+// Length by the lead byte, the old forms of five and six bytes included.
+int longSequenceLength(uint8_t lead) {
+    int ones = std::countl_one(lead);
+    return ones >= 2 && ones <= 6 ? ones : 1;
+}
+
+const char* appendConvertedRun(const char* position, CharBuffer* out) {
+    CharBuffer run;
+    for (int byte; (byte = escapedByte(position)) > 0; position += 3) run.appendChar(char(byte));
+    std::unique_ptr<char[]> converted(convertToUtf8(run.text(), encodingSystemScript));
+    out->append(converted ? converted.get() : run.text());
+    return position;
+}
+
+}  // namespace
+
+bool pathEscapesRoot(const char* path, bool stopAtQuery) {
+    if (!path) return false;
+    int depth = 0;
+    while (true) {
+        int dots = 0, others = 0;
+        char c;
+        do {
+            int byte = escapedByte(path);
+            bool ends = !*path || (stopAtQuery && *path == '?');
+            c = ends ? 0 : byte >= 0 ? char(byte) : *path;
+            if (!ends) path += byte >= 0 ? 3 : 1;
+            if (c == '.') {
+                dots++;
+            } else if (ends || c == '/' || c == '\\') {
+                break;
+            } else {
+                others++;
+            }
+        } while (true);
+        if (others || dots > 2) {
+            depth++;
+        } else if (dots == 2 && --depth < 0) {
+            return true;
+        }
+        if (!c) return false;
+    }
+}
+
+char* escapeNonAsciiCopy(const char* s) {
+    if (!s) return nullptr;
+    size_t length = 0;
+    for (const char* c = s; *c; c++) length += *c < 0 ? 3 : 1;
+    char* copy = allocString(length);
+    if (!copy) return nullptr;
+    for (char* to = copy; *s; s++) {
+        if (*s < 0) {
+            *to++ = '%';
+            *to++ = hexDigit(uint8_t(*s) >> 4);
+            *to++ = hexDigit(*s);
+        } else {
+            *to++ = *s;
+        }
+    }
+    return copy;
+}
+
+const char* urlDecodeStep(const char* position, CharBuffer* out, const UrlDecodeOptions& options) {
+    if (!*position) return position;
+    if (*position == '+' && !options.keepSeparators) {
+        out->appendChar(' ');
+        return position + 1;
+    }
+    if (*position != '%') {
+        bool wholeSequence = options.movieVersion >= 6 && !options.useCodePage;
+        int length = wholeSequence ? longSequenceLength(uint8_t(*position)) : 1;
+        uint32_t there = uint32_t(strnlen(position, size_t(length)));
+        out->appendN(position, there);
+        return position + there;
+    }
+    if (!position[1] || !position[2]) return position + strlen(position);  // cut short: the rest is dropped
+    int byte = escapedByte(position);
+    if (byte < 0) return position + (hexDigitValue(position[1]) < 0 ? 2 : 3);
+    bool keep =
+        byte ? options.keepSeparators && strchr("&+=%", byte) : options.keepNul || options.movieVersion >= 9;
+    if (keep) {
+        out->appendN(position, 3);
+        return position + 3;
+    }
+    if (byte && options.convertEscapes) return appendConvertedRun(position, out);
+    out->appendChar(char(byte));
+    return position + 3;
+}
