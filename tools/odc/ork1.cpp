@@ -6,28 +6,13 @@
 #include <map>
 #include <utility>
 
+#include "odc/actions.h"
 #include "odc/form.h"
-#include "odc/writer.h"
 
 namespace odc {
 namespace {
 
 using Kind = NodeKind;
-
-enum class Op : uint8_t {
-#define ACTION(code, name, operands) name = code,
-#include "vm1/actions.def"
-};
-
-struct Action {
-    Op op;
-    std::string_view name;
-    const char* operands;
-};
-constexpr Action kActions[] = {
-#define ACTION(code, name, operands) {Op::name, #name, operands},
-#include "vm1/actions.def"
-};
 
 struct BinaryOp {
     std::string_view text;
@@ -67,20 +52,6 @@ constexpr Preload kPreloads[] = {{"this", 0x1, 0x2, true},     {"arguments", 0x4
                                  {"super", 0x10, 0x20, false}, {"_root", 0x40, 0, true},
                                  {"_parent", 0x80, 0, false},  {"_global", 0x100, 0, true}};
 
-enum PushType {
-    String = 0,
-    Float,
-    Null,
-    Undefined,
-    Register,
-    Boolean,
-    Double,
-    Integer,
-    Constant8,
-    Constant16
-};
-
-constexpr size_t kMaxLength = 0xFFFF;
 constexpr int kMaxRegisters = 255;
 
 // Calls `visit` for a node and everything below it; a function inside is visited, but not its body.
@@ -103,16 +74,7 @@ class Compiler {
 
     Bytes compile(const Node& script) {
         statements(script);
-        Writer list;
-        if (!pool_.empty()) {
-            list.u8(uint8_t(Op::ConstantPool));
-            list.u16(uint32_t(poolBytes_));
-            list.u16(uint32_t(pool_.size()));
-            for (const std::string& s : pool_) list.text(s);
-        }
-        list.append(code_.bytes);
-        list.u8(0);
-        return std::move(list.bytes);
+        return code_.finish();
     }
 
   private:
@@ -128,112 +90,7 @@ class Compiler {
         std::vector<Frame> frames = {};
     };
 
-    [[noreturn]] void fail(const std::string& text) { throw Error(line_, text); }
-
-    // --- records
-
-    void emit(Op op) {
-        code_.u8(uint8_t(op));
-        lastPush_ = 0;
-    }
-
-    void record(Op op, const Bytes& operands) {
-        if (operands.size() > kMaxLength) fail("this is too long for one action");
-        emit(op);
-        code_.u16(uint32_t(operands.size()));
-        code_.append(operands);
-    }
-
-    // Neighbouring values share one Push. lastPush_ is the place of its length, 0 when none is open.
-    void push(const Writer& value) {
-        const size_t length = lastPush_ ? code_.bytes.size() - lastPush_ - 2 + value.bytes.size() : 0;
-        if (lastPush_ && length <= kMaxLength) {
-            code_.append(value.bytes);
-            code_.patch16(lastPush_, uint32_t(length));
-        } else {
-            record(Op::Push, value.bytes);
-            lastPush_ = code_.bytes.size() - value.bytes.size() - 2;
-        }
-    }
-
-    void push(PushType type) { push(typed(type, 0)); }
-    void pushRegister(int number) { push(typed(Register, uint32_t(number))); }
-
-    static Writer typed(PushType type, uint32_t byte) {
-        Writer w;
-        w.u8(type);
-        if (type == Register || type == Boolean || type == Constant8) w.u8(byte);
-        return w;
-    }
-
-    static Writer typedNumber(double value) {
-        Writer w;
-        const bool whole = value == std::trunc(value) && std::abs(value) <= 0x7FFFFFFF;
-        if (whole && !(value == 0 && std::signbit(value))) {
-            w.u8(Integer);
-            w.u32(uint32_t(int32_t(value)));
-        } else {
-            w.u8(Double);
-            w.f64HighFirst(value);
-        }
-        return w;
-    }
-
-    void pushNumber(double value) { push(typedNumber(value)); }
-
-    // Strings go to the constant pool; those that find no room there are written in place.
-    void pushString(const std::string& s) {
-        if (s.find('\0') != s.npos) fail("a text cannot hold the character 0");
-        auto found = poolIndex_.find(s);
-        if (found == poolIndex_.end() && poolBytes_ + s.size() + 1 <= kMaxLength) {
-            found = poolIndex_.emplace(s, pool_.size()).first;
-            pool_.push_back(s);
-            poolBytes_ += s.size() + 1;
-        }
-        Writer w;
-        if (found == poolIndex_.end()) {
-            w.u8(String);
-            w.text(s);
-        } else if (found->second < 256) {
-            w = typed(Constant8, uint32_t(found->second));
-        } else {
-            w.u8(Constant16);
-            w.u16(uint32_t(found->second));
-        }
-        push(w);
-    }
-
-    // --- jumps
-
-    size_t here() {
-        lastPush_ = 0;  // code that arrives here must not miss half a Push
-        return code_.bytes.size();
-    }
-
-    // A jump to a place that comes later; land() puts it here.
-    size_t jump(Op op) {
-        record(op, {0, 0});
-        return here();
-    }
-
-    void land(size_t from) { setOffset(from, here()); }
-    void land(const std::vector<size_t>& jumps) {
-        for (size_t from : jumps) land(from);
-    }
-    void jumpBack(Op op, size_t to) { setOffset(jump(op), to); }
-
-    void setOffset(size_t from, size_t to) {
-        const ptrdiff_t offset = ptrdiff_t(to) - ptrdiff_t(from);
-        if (offset != int16_t(offset)) fail("this jump is longer than 32767 bytes");
-        code_.patch16(from - 2, uint32_t(offset));
-    }
-
-    // Writes the length of the code since `start` into the record that holds it.
-    void setLength(size_t at, size_t start, const char* what) {
-        const size_t length = here() - start;
-        if (length > kMaxLength) fail(std::string(what) + " is longer than 65535 bytes");
-        code_.patch16(at, uint32_t(length));
-    }
+    [[noreturn]] void fail(const std::string& text) { code_.fail(text); }
 
     // --- expressions
 
@@ -243,38 +100,38 @@ class Compiler {
 
     // Leaves one value on the stack.
     void value(const Node& n) {
-        line_ = n.line;
+        code_.line = n.line;
         switch (n.kind) {
             case Kind::Number:
-                return pushNumber(n.number);
+                return code_.pushNumber(n.number);
             case Kind::String:
-                return pushString(n.text);
+                return code_.pushString(n.text);
             case Kind::Constant:
-                return push(typedConstant(n.text));
+                return code_.push(typedLiteral(n.text));
             case Kind::Name:
                 return name(n.text);
             case Kind::Array:
                 for (size_t i = n.kids.size(); i-- > 0;) value(*n.kids[i]);
-                pushNumber(double(n.kids.size()));
-                return emit(Op::InitArray);
+                code_.pushNumber(double(n.kids.size()));
+                return code_.emit(Op::InitArray);
             case Kind::Object:
                 for (size_t i = n.kids.size(); i-- > 0;) {
-                    pushString(n.names[i]);
+                    code_.pushString(n.names[i]);
                     value(*n.kids[i]);
                 }
-                pushNumber(double(n.kids.size()));
-                return emit(Op::InitObject);
+                code_.pushNumber(double(n.kids.size()));
+                return code_.emit(Op::InitObject);
             case Kind::Function:
                 if (!n.text.empty()) fail("a function used as a value has no name");
                 return function(n);
             case Kind::Member:
             case Kind::Index:
                 memberKey(n);
-                return emit(Op::GetMember);
+                return code_.emit(Op::GetMember);
             case Kind::Call:
                 if (!isTrace(n)) return call(n, Op::CallFunction, Op::CallMethod);
                 effect(n);
-                return push(Undefined);
+                return code_.pushUndefined();
             case Kind::New:
                 return call(n, Op::NewObject, Op::NewMethod);
             case Kind::Unary:
@@ -296,27 +153,21 @@ class Compiler {
 
     // Runs an expression for what it does. Intrinsics leave exactly what their action leaves.
     void effect(const Node& n) {
-        line_ = n.line;
+        code_.line = n.line;
         if (n.kind == Kind::Assign) return assign(n, false);
         if (n.kind == Kind::Step) return step(n, false);
         if (n.kind == Kind::Intrinsic) return intrinsic(n);
         if (isTrace(n)) {
             value(*n.kids[1]);
-            return emit(Op::Trace);
+            return code_.emit(Op::Trace);
         }
         value(n);
-        emit(Op::Pop);
+        code_.emit(Op::Pop);
     }
 
     static bool isTrace(const Node& n) {
         return n.kind == Kind::Call && n.kids.size() == 2 && n.kids[0]->kind == Kind::Name &&
                n.kids[0]->text == "trace";
-    }
-
-    Writer typedConstant(const std::string& text) {
-        if (text == "null") return typed(Null, 0);
-        if (text == "undefined") return typed(Undefined, 0);
-        return typed(Boolean, text == "true");
     }
 
     // The register that holds a variable, or -1.
@@ -327,16 +178,16 @@ class Compiler {
 
     void name(const std::string& text) {
         const int r = registerOf(text);
-        if (r >= 0) return pushRegister(r);
-        pushString(text);
-        emit(Op::GetVariable);
+        if (r >= 0) return code_.pushRegister(r);
+        code_.pushString(text);
+        code_.emit(Op::GetVariable);
     }
 
     // Pushes object and member name.
     void memberKey(const Node& n) {
         value(*n.kids[0]);
         if (n.kind == Kind::Member) {
-            pushString(n.text);
+            code_.pushString(n.text);
         } else {
             value(*n.kids[1]);
         }
@@ -347,18 +198,18 @@ class Compiler {
     void call(const Node& n, Op byName, Op ofObject) {
         const Node& callee = *n.kids[0];
         for (size_t i = n.kids.size(); --i > 0;) value(*n.kids[i]);
-        pushNumber(double(n.kids.size() - 1));
+        code_.pushNumber(double(n.kids.size() - 1));
         const bool isVariable =
             callee.kind == Kind::Name && callee.text != "super" && registerOf(callee.text) < 0;
         if (isVariable) {
-            pushString(callee.text);
+            code_.pushString(callee.text);
         } else if (callee.kind == Kind::Member || callee.kind == Kind::Index) {
             memberKey(callee);
         } else {
             value(callee);
-            pushString("");
+            code_.pushString("");
         }
-        emit(isVariable ? byName : ofObject);
+        code_.emit(isVariable ? byName : ofObject);
     }
 
     void unary(const Node& n) {
@@ -368,27 +219,27 @@ class Compiler {
             if (isMember) {
                 memberKey(operand);
             } else {
-                pushString(operand.text);
+                code_.pushString(operand.text);
             }
-            return emit(isMember ? Op::Delete : Op::Delete2);
+            return code_.emit(isMember ? Op::Delete : Op::Delete2);
         }
         value(operand);
-        if (n.text == "!") return emit(Op::Not);
-        if (n.text == "+") return emit(Op::ToNumber);
-        if (n.text == "typeof") return emit(Op::TypeOf);
-        pushNumber(-1);
-        emit(n.text == "-" ? Op::Multiply : Op::BitXor);
+        if (n.text == "!") return code_.emit(Op::Not);
+        if (n.text == "+") return code_.emit(Op::ToNumber);
+        if (n.text == "typeof") return code_.emit(Op::TypeOf);
+        code_.pushNumber(-1);
+        code_.emit(n.text == "-" ? Op::Multiply : Op::BitXor);
     }
 
     void binary(const Node& n) {
         value(*n.kids[0]);
         if (n.text == "&&" || n.text == "||") {
-            emit(Op::PushDuplicate);
-            if (n.text == "&&") emit(Op::Not);
-            const size_t over = jump(Op::If);
-            emit(Op::Pop);
+            code_.emit(Op::PushDuplicate);
+            if (n.text == "&&") code_.emit(Op::Not);
+            const size_t over = code_.jump(Op::If);
+            code_.emit(Op::Pop);
             value(*n.kids[1]);
-            return land(over);
+            return code_.land(over);
         }
         value(*n.kids[1]);
         operation(n.text);
@@ -397,25 +248,23 @@ class Compiler {
     void operation(std::string_view text) {
         const BinaryOp& op = *std::find_if(std::begin(kBinary), std::end(kBinary),
                                            [text](const BinaryOp& o) { return o.text == text; });
-        emit(op.op);
-        if (op.negated) emit(Op::Not);
+        code_.emit(op.op);
+        if (op.negated) code_.emit(Op::Not);
     }
 
     // A condition and what follows from it: kids 1 and, when there is one, 2.
     template <class Branch>
     void choice(const Node& n, Branch branch) {
         value(*n.kids[0]);
-        emit(Op::Not);
-        const size_t toElse = jump(Op::If);
+        code_.emit(Op::Not);
+        const size_t toElse = code_.jump(Op::If);
         branch(*n.kids[1]);
-        if (!n.kids[2]) return land(toElse);
-        const size_t toEnd = jump(Op::Jump);
-        land(toElse);
+        if (!n.kids[2]) return code_.land(toElse);
+        const size_t toEnd = code_.jump(Op::Jump);
+        code_.land(toElse);
         branch(*n.kids[2]);
-        land(toEnd);
+        code_.land(toEnd);
     }
-
-    void storeRegister(int r) { record(Op::StoreRegister, {uint8_t(r)}); }
 
     // Changes a variable or member: `change` turns the old value on the stack into the new one, or makes the
     // new one when the old is not wanted. `change` may call functions, so it runs while no scratch register
@@ -424,36 +273,36 @@ class Compiler {
     void update(const Node& target, bool wantsOld, Change change, bool keepNew) {
         const int r = target.kind == Kind::Name ? registerOf(target.text) : -1;
         if (r >= 0) {
-            if (wantsOld) pushRegister(r);
+            if (wantsOld) code_.pushRegister(r);
             change();
-            storeRegister(r);
-            if (!keepNew) emit(Op::Pop);
+            code_.storeRegister(r);
+            if (!keepNew) code_.emit(Op::Pop);
             return;
         }
         if (target.kind == Kind::Name) {
-            pushString(target.text);
+            code_.pushString(target.text);
             if (wantsOld) name(target.text);
         } else {
             memberKey(target);
             if (wantsOld) {
                 copyTwo();
-                emit(Op::GetMember);
+                code_.emit(Op::GetMember);
             }
         }
         change();
-        if (keepNew) storeRegister(function_.scratch[0]);
-        emit(target.kind == Kind::Name ? Op::SetVariable : Op::SetMember);
-        if (keepNew) pushRegister(function_.scratch[0]);
+        if (keepNew) code_.storeRegister(function_.scratch[0]);
+        code_.emit(target.kind == Kind::Name ? Op::SetVariable : Op::SetMember);
+        if (keepNew) code_.pushRegister(function_.scratch[0]);
     }
 
     // a b -> a b a b
     void copyTwo() {
-        storeRegister(function_.scratch[1]);
-        emit(Op::StackSwap);
-        storeRegister(function_.scratch[0]);
-        emit(Op::StackSwap);
-        pushRegister(function_.scratch[0]);
-        pushRegister(function_.scratch[1]);
+        code_.storeRegister(function_.scratch[1]);
+        code_.emit(Op::StackSwap);
+        code_.storeRegister(function_.scratch[0]);
+        code_.emit(Op::StackSwap);
+        code_.pushRegister(function_.scratch[0]);
+        code_.pushRegister(function_.scratch[1]);
     }
 
     void assign(const Node& n, bool keep) {
@@ -474,34 +323,33 @@ class Compiler {
             *n.kids[0], true,
             [&] {
                 if (keepOld) {
-                    emit(Op::ToNumber);
-                    storeRegister(function_.scratch[0]);
+                    code_.emit(Op::ToNumber);
+                    code_.storeRegister(function_.scratch[0]);
                 }
-                emit(n.text.find('+') != n.text.npos ? Op::Increment : Op::Decrement);
+                code_.emit(n.text.find('+') != n.text.npos ? Op::Increment : Op::Decrement);
             },
             keep && !keepOld);
-        if (keepOld) pushRegister(function_.scratch[0]);
+        if (keepOld) code_.pushRegister(function_.scratch[0]);
     }
 
     // --- intrinsics
 
     void intrinsic(const Node& n) {
         values(n.kids, 0);
-        line_ = n.line;
+        code_.line = n.line;
         if (n.text == "raw") {
-            here();
-            for (const NodePtr& byte : n.immediates) operand('b', *byte, &code_);
-            return;
+            Writer bytes;
+            for (const NodePtr& byte : n.immediates) operand('b', *byte, &bytes);
+            return code_.raw(bytes.bytes);
         }
-        const Action* action = std::find_if(std::begin(kActions), std::end(kActions),
-                                            [&n](const Action& a) { return a.name == n.text; });
-        if (action == std::end(kActions)) fail("no action is called " + n.text);
+        const Action* action = findAction(n.text);
+        if (!action) fail("no action is called " + n.text);
         const auto fields = fitForm(action->operands, n.immediates.size());
         if (!fields) fail("the operands behind ';' do not fit " + n.text);
         Writer operands;
         for (size_t i = 0; i < fields->size(); i++) operand((*fields)[i], *n.immediates[i], &operands);
-        if (uint8_t(action->op) < 0x80) return emit(action->op);
-        record(action->op, operands.bytes);
+        if (uint8_t(action->op) < 0x80) return code_.emit(action->op);
+        code_.record(action->op, operands.bytes);
     }
 
     void operand(char field, const Node& n, Writer* out) {
@@ -523,10 +371,10 @@ class Compiler {
     // A value of Push: a literal, or float(x), register(n), constant(n) for the forms that have none.
     Writer typedOperand(const Node& n) {
         if (n.kind == Kind::Number) return typedNumber(n.number);
-        if (n.kind == Kind::Constant) return typedConstant(n.text);
+        if (n.kind == Kind::Constant) return typedLiteral(n.text);
         Writer w;
         if (n.kind == Kind::String) {
-            w.u8(String);
+            w.u8(kString);
             w.text(n.text);
             return w;
         }
@@ -534,13 +382,13 @@ class Compiler {
                             n.kids[1]->kind == Kind::Number;
         const std::string form = isForm ? n.kids[0]->text : "";
         if (form == "float") {
-            w.u8(Float);
+            w.u8(kFloat);
             w.f32(n.kids[1]->number);
         } else if (form == "register" || (form == "constant" && n.kids[1]->number < 256)) {
-            w.u8(form == "register" ? Register : Constant8);
+            w.u8(form == "register" ? kRegister : kConstant8);
             operand('b', *n.kids[1], &w);
         } else if (form == "constant") {
-            w.u8(Constant16);
+            w.u8(kConstant16);
             operand('w', *n.kids[1], &w);
         } else {
             fail("Push takes literals, float(x), register(n) and constant(n)");
@@ -555,7 +403,7 @@ class Compiler {
     }
 
     void statement(const Node& n) {
-        line_ = n.line;
+        code_.line = n.line;
         switch (n.kind) {
             case Kind::Expression:
                 return effect(*n.kids[0]);
@@ -582,15 +430,15 @@ class Compiler {
                 return returnValue(n);
             case Kind::Throw:
                 value(*n.kids[0]);
-                return emit(Op::Throw);
+                return code_.emit(Op::Throw);
             case Kind::Try:
                 return tryCatch(n);
             case Kind::With: {
                 value(*n.kids[0]);
-                record(Op::With, {0, 0});
-                const size_t start = here();
+                code_.record(Op::With, {0, 0});
+                const size_t start = code_.here();
                 statement(*n.kids[1]);
-                return setLength(start - 2, start, "this with block");
+                return code_.setLength(start - 2, start, "this with block");
             }
             default:
                 fail("this is no statement");
@@ -602,13 +450,13 @@ class Compiler {
             const int r = registerOf(n.names[i]);
             const Node* first = n.kids[i].get();
             if (r >= 0 && !first) continue;
-            if (r < 0) pushString(n.names[i]);
+            if (r < 0) code_.pushString(n.names[i]);
             if (first) value(*first);
             if (r >= 0) {
-                storeRegister(r);
-                emit(Op::Pop);
+                code_.storeRegister(r);
+                code_.emit(Op::Pop);
             } else {
-                emit(first ? Op::DefineLocal : Op::DefineLocal2);
+                code_.emit(first ? Op::DefineLocal : Op::DefineLocal2);
             }
         }
     }
@@ -618,26 +466,26 @@ class Compiler {
         const bool isFor = n.kind == Kind::For;
         const Node* condition = n.kids[isFor ? 1 : 0].get();
         if (isFor && n.kids[0]) statement(*n.kids[0]);
-        const size_t top = here();
+        const size_t top = code_.here();
         std::vector<size_t> out;
         if (condition && n.kind != Kind::DoWhile) {
             value(*condition);
-            emit(Op::Not);
-            out.push_back(jump(Op::If));
+            code_.emit(Op::Not);
+            out.push_back(code_.jump(Op::If));
         }
         function_.frames.push_back({Frame::Loop});
         statement(*n.kids[isFor ? 3 : 1]);
         const Frame frame = popFrame();
-        land(frame.continues);
+        code_.land(frame.continues);
         if (isFor && n.kids[2]) statement(*n.kids[2]);
         if (n.kind == Kind::DoWhile) {
             value(*condition);
-            jumpBack(Op::If, top);
+            code_.jumpBack(Op::If, top);
         } else {
-            jumpBack(Op::Jump, top);
+            code_.jumpBack(Op::Jump, top);
         }
-        land(out);
-        land(frame.breaks);
+        code_.land(out);
+        code_.land(frame.breaks);
     }
 
     Frame popFrame() {
@@ -652,39 +500,39 @@ class Compiler {
         const std::string& variable = target.kind == Kind::Var ? target.names[0] : target.text;
         const int r = registerOf(variable), current = function_.scratch[0];
         value(*n.kids[1]);
-        emit(Op::Enumerate2);
-        const size_t top = here();
-        storeRegister(current);
-        push(Null);
-        emit(Op::Equals2);
-        const size_t end = jump(Op::If);
-        if (r < 0) pushString(variable);
-        pushRegister(current);
+        code_.emit(Op::Enumerate2);
+        const size_t top = code_.here();
+        code_.storeRegister(current);
+        code_.pushNull();
+        code_.emit(Op::Equals2);
+        const size_t end = code_.jump(Op::If);
+        if (r < 0) code_.pushString(variable);
+        code_.pushRegister(current);
         if (r >= 0) {
-            storeRegister(r);
-            emit(Op::Pop);
+            code_.storeRegister(r);
+            code_.emit(Op::Pop);
         } else {
-            emit(target.kind == Kind::Var ? Op::DefineLocal : Op::SetVariable);
+            code_.emit(target.kind == Kind::Var ? Op::DefineLocal : Op::SetVariable);
         }
         function_.frames.push_back({Frame::ForIn});
         statement(*n.kids[2]);
         const Frame frame = popFrame();
-        land(frame.continues);
-        jumpBack(Op::Jump, top);
+        code_.land(frame.continues);
+        code_.jumpBack(Op::Jump, top);
         if (!frame.breaks.empty()) {
-            land(frame.breaks);
+            code_.land(frame.breaks);
             dropNames();
         }
-        land(end);
+        code_.land(end);
     }
 
     // Drops the names that a for-in has not reached, and their end mark.
     void dropNames() {
-        const size_t top = here();
-        push(Null);
-        emit(Op::Equals2);
-        emit(Op::Not);
-        jumpBack(Op::If, top);
+        const size_t top = code_.here();
+        code_.pushNull();
+        code_.emit(Op::Equals2);
+        code_.emit(Op::Not);
+        code_.jumpBack(Op::If, top);
     }
 
     // The value lies on the stack until a case is found.
@@ -698,26 +546,26 @@ class Compiler {
                 defaultCase = i;
                 continue;
             }
-            emit(Op::PushDuplicate);
+            code_.emit(Op::PushDuplicate);
             value(*n.kids[i]->kids[0]);
-            emit(Op::StrictEquals);
-            toStub.push_back(jump(Op::If));
+            code_.emit(Op::StrictEquals);
+            toStub.push_back(code_.jump(Op::If));
         }
-        emit(Op::Pop);
-        const size_t toDefault = jump(Op::Jump);
+        code_.emit(Op::Pop);
+        const size_t toDefault = code_.jump(Op::Jump);
         for (size_t from : toStub) {
-            land(from);
-            emit(Op::Pop);
-            toBody.push_back(jump(Op::Jump));
+            code_.land(from);
+            code_.emit(Op::Pop);
+            toBody.push_back(code_.jump(Op::Jump));
         }
         function_.frames.push_back({Frame::Switch});
         size_t next = 0;
         for (size_t i = 1; i < n.kids.size(); i++) {
-            land(i == defaultCase ? toDefault : toBody[next++]);
+            code_.land(i == defaultCase ? toDefault : toBody[next++]);
             statements(*n.kids[i], 1);
         }
-        if (defaultCase == 0) land(toDefault);
-        land(popFrame().breaks);
+        if (defaultCase == 0) code_.land(toDefault);
+        code_.land(popFrame().breaks);
     }
 
     void leave(bool isBreak) {
@@ -726,7 +574,7 @@ class Compiler {
             if (frame.kind == Frame::Finally)
                 fail("break and continue cannot leave a try that has a finally");
             if (frame.kind == Frame::Switch && !isBreak) continue;
-            (isBreak ? frame.breaks : frame.continues).push_back(jump(Op::Jump));
+            (isBreak ? frame.breaks : frame.continues).push_back(code_.jump(Op::Jump));
             return;
         }
         fail(isBreak ? "break outside of a loop or switch" : "continue outside of a loop");
@@ -734,17 +582,17 @@ class Compiler {
 
     // Names of the loops around must not stay below the result: the caller would find them.
     void returnValue(const Node& n) {
-        n.kids[0] ? value(*n.kids[0]) : push(Undefined);
+        n.kids[0] ? value(*n.kids[0]) : code_.pushUndefined();
         const auto& frames = function_.frames;
         const auto open = std::count_if(frames.begin(), frames.end(),
                                         [](const Frame& f) { return f.kind == Frame::ForIn; });
         if (open > 0) {
-            storeRegister(function_.scratch[0]);
-            emit(Op::Pop);
+            code_.storeRegister(function_.scratch[0]);
+            code_.emit(Op::Pop);
             for (int i = 0; i < open; i++) dropNames();
-            pushRegister(function_.scratch[0]);
+            code_.pushRegister(function_.scratch[0]);
         }
-        emit(Op::Return);
+        code_.emit(Op::Return);
     }
 
     void tryCatch(const Node& n) {
@@ -754,25 +602,25 @@ class Compiler {
         operands.u8((caught ? 1 : 0) | (finally ? 2 : 0) | (r >= 0 ? 4 : 0));
         for (int i = 0; i < 3; i++) operands.u16(0);
         r >= 0 ? operands.u8(uint32_t(r)) : operands.text(n.text);
-        record(Op::Try, operands.bytes);
-        size_t start = here();
+        code_.record(Op::Try, operands.bytes);
+        size_t start = code_.here();
         const size_t lengths = start - operands.bytes.size() + 1;
         if (finally) function_.frames.push_back({Frame::Finally});
         statement(*n.kids[0]);
         if (caught) {
-            const size_t over = jump(Op::Jump);
-            setLength(lengths, start, "this try block");
-            start = here();
+            const size_t over = code_.jump(Op::Jump);
+            code_.setLength(lengths, start, "this try block");
+            start = code_.here();
             statement(*caught);
-            setLength(lengths + 2, start, "this catch block");
-            land(over);
+            code_.setLength(lengths + 2, start, "this catch block");
+            code_.land(over);
         } else {
-            setLength(lengths, start, "this try block");
+            code_.setLength(lengths, start, "this try block");
         }
         if (!finally) return;
-        start = here();
+        start = code_.here();
         statement(*finally);
-        setLength(lengths + 4, start, "this finally block");
+        code_.setLength(lengths + 4, start, "this finally block");
         function_.frames.pop_back();
     }
 
@@ -801,11 +649,11 @@ class Compiler {
             header.text(parameter);
         }
         header.u16(0);
-        record(hasRegisters ? Op::DefineFunction2 : Op::DefineFunction, header.bytes);
-        const size_t start = here();
+        code_.record(hasRegisters ? Op::DefineFunction2 : Op::DefineFunction, header.bytes);
+        const size_t start = code_.here();
         statements(n);
-        line_ = n.line;
-        setLength(start - 2, start, "this function");
+        code_.line = n.line;
+        code_.setLength(start - 2, start, "this function");
         function_ = std::move(outer);
     }
 
@@ -838,12 +686,7 @@ class Compiler {
     }
 
     const int version_;
-    int line_ = 0;
-    Writer code_;
-    size_t lastPush_ = 0;
-    std::vector<std::string> pool_;  // in order of first use
-    std::map<std::string, size_t> poolIndex_;
-    size_t poolBytes_ = 2;  // of the pool's record: the count, then the texts
+    ActionWriter code_;
     Function function_;
 };
 
