@@ -15,18 +15,20 @@ std::string hex(const odc::Bytes& bytes) {
 }
 
 TEST(Movie, FilledRectangleByteForByte) {
-    EXPECT_EQ(hex(odc::buildMovie(R"(#movie 6 100x100
+    EXPECT_EQ(
+        hex(odc::buildMovie(R"(#movie 6 100x100
 #tag 9 FF FF FF
 #shape square
 fill FF0000
 M 20 20 L 80 20 L 80 80 L 20 80 Z
 #end
 #place square - 1
-)").bytes),
-              "56 4D 5A 06 45 00 00 00 60 00 3E 80 00 3E 80 00 0C 01 00 "
-              "43 02 FF FF FF "
-              "9F 00 01 00 60 C8 32 00 C8 32 00 01 00 FF 00 00 00 10 15 4C 83 21 E8 4B 0E 94 B0 E8 B5 0E 9B 50 00 "
-              "86 06 06 01 00 01 00 00 40 00 00 00 ");
+)")
+                .bytes),
+        "56 4D 5A 06 45 00 00 00 60 00 3E 80 00 3E 80 00 0C 01 00 "
+        "43 02 FF FF FF "
+        "9F 00 01 00 60 C8 32 00 C8 32 00 01 00 FF 00 00 00 10 15 4C 83 21 E8 4B 0E 94 B0 E8 B5 0E 9B 50 00 "
+        "86 06 06 01 00 01 00 00 40 00 00 00 ");
 }
 
 TEST(Movie, FrameActionByteForByte) {
@@ -34,9 +36,43 @@ TEST(Movie, FrameActionByteForByte) {
 %Push(; "hi");
 %Trace();
 %Stop();
-)").bytes),
+)")
+                      .bytes),
               "56 4D 5A 06 23 00 00 00 60 00 3E 80 00 3E 80 00 0C 01 00 "
               "0A 03 96 04 00 00 68 69 00 26 07 00 40 00 00 00 ");
+}
+
+// Everything a runner needs, also from scripts of clips and further movies, in the order of the source.
+TEST(Movie, TellsHowToRunIt) {
+    const odc::Movie movie = odc::buildMovie(R"(#movie 8
+a();   //= first
+#log
+#clip c
+b();   //~at Line
+#end
+#file two.zmv
+#movie 5
+trace("x//= no");   //=  kept blanks 
+#end
+#frame
+/* //= no */
+#at 3 key 65
+#at 1 mouse 10 20.5 down
+//=
+)");
+    std::string expected;
+    for (const odc::Expectation& e : movie.expected)
+        expected += std::to_string(e.line) + (e.prefix ? "~" : "=") + e.text + "|";
+    EXPECT_EQ(expected, "2=first|5~at Line|9= kept blanks |15=|");
+    EXPECT_EQ(movie.steps, 3);
+    EXPECT_TRUE(movie.log);
+    ASSERT_EQ(movie.input.size(), 2u);
+    EXPECT_EQ(movie.input[0].kind, odc::Input::MouseDown);
+    EXPECT_EQ(movie.input[0].y, 20.5);
+    EXPECT_EQ(movie.input[1].key, 65);
+    ASSERT_EQ(movie.files.size(), 1u);
+    EXPECT_EQ(movie.files[0].name, "two.zmv");
+    EXPECT_EQ(movie.files[0].bytes[3], 5);
 }
 
 }  // namespace

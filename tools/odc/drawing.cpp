@@ -12,7 +12,15 @@ namespace odc {
 namespace {
 
 enum FillCode { Solid = 0, Linear = 0x10, Radial = 0x12, Focal = 0x13, Bitmap = 0x40 };
-enum LineFlag { Hinting = 1, ScaleX = 2, ScaleY = 4, HasFill = 8, JoinMiter = 0x20, Open = 0x400 };
+enum LineFlag {
+    Hinting = 1,
+    ScaleX = 2,
+    ScaleY = 4,
+    HasFill = 8,
+    JoinMiter = 0x20,
+    SquareCaps = 0x280,
+    Open = 0x400
+};
 constexpr int kJoinMask = 0x30, kGradientHalf = 16384;
 
 int twips(double pixels) {
@@ -36,7 +44,7 @@ int choose(Words* line, std::string_view option, const Choice (&choices)[N]) {
 
 constexpr Choice kSpreads[] = {{"pad", 0}, {"reflect", 0x40}, {"repeat", 0x80}};
 constexpr Choice kJoins[] = {{"round", 0}, {"bevel", 0x10}, {"miter", JoinMiter}, {"none", 0x30}};
-constexpr Choice kCaps[] = {{"round", 0}, {"none", 0x40 | 0x100}, {"square", 0x80 | 0x200}};
+constexpr Choice kCaps[] = {{"round", 0}, {"none", 0x40 | 0x100}, {"square", SquareCaps}};
 constexpr Choice kScales[] = {{"both", 0}, {"x", ScaleX}, {"y", ScaleY}, {"none", ScaleX | ScaleY}};
 
 }  // namespace
@@ -228,9 +236,9 @@ struct Bounds {
 
 // How far a stroke can reach from its edges.
 int reach(const Stroke& stroke) {
-    double half = stroke.width / 2.0;
-    if ((stroke.flags & kJoinMask) == JoinMiter) half *= std::max(1.0, stroke.miterLimit);
-    return int(std::ceil(half * std::numbers::sqrt2));
+    double factor = stroke.flags & SquareCaps ? std::numbers::sqrt2 : 1;
+    if ((stroke.flags & kJoinMask) == JoinMiter) factor = std::max(factor, stroke.miterLimit);
+    return int(std::ceil(stroke.width / 2.0 * factor));
 }
 
 Bounds bounds(const Drawing& drawing, bool withStrokes) {

@@ -324,7 +324,7 @@ class Builder {
     Drawing readDrawing(Words* line, bool untilTo) {
         Drawing result = drawing();
         while (untilTo ? !source_.nextIs("#to") : !blockEnds(line->line())) {
-            if (source_.atEnd()) line->fail("this morph has no #to");
+            if (source_.atEnd() || source_.nextIs("#end")) line->fail("this morph has no #to");
             const std::string& text = source_.lines[source_.next++];
             Words words(text, source_.number());
             if (words.hasWord() && !text.starts_with("//")) result.read(std::move(words));
@@ -446,7 +446,8 @@ class Builder {
         Writer records;
         const auto flags = [this](uint32_t v, Writer* out) { version_ < 6 ? out->u16(v) : out->u32(v); };
         while (source_.nextIs("#on ")) {
-            Words line(std::string_view(source_.lines[source_.next++]).substr(4), source_.number());
+            const std::string& text = source_.lines[source_.next++];
+            Words line(std::string_view(text).substr(4), source_.number());
             uint32_t events = 0;
             const auto key = line.numberOption("key");
             if (key) events = kKeyPress;

@@ -542,6 +542,7 @@ class Compiler {
         size_t defaultCase = 0;  // 0 is the value: no default
         for (size_t i = 1; i < n.kids.size(); i++) {
             if (!n.kids[i]->kids[0]) {
+                code_.line = n.kids[i]->line;
                 if (defaultCase != 0) fail("a switch has one default");
                 defaultCase = i;
                 continue;

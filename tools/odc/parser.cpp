@@ -33,7 +33,7 @@ bool contains(const List& list, std::string_view word) {
 
 class Parser {
   public:
-    explicit Parser(const std::vector<Token>& tokens) : token_(tokens.data()) {}
+    explicit Parser(const std::vector<Token>& tokens) : first_(tokens.data()), token_(first_) {}
 
     NodePtr script() {
         NodePtr function = make(Kind::Function);
@@ -54,9 +54,11 @@ class Parser {
         return node;
     }
 
+    // What is missing belongs behind the token before this one, maybe lines above.
     [[noreturn]] void unexpected(const std::string& wanted) {
-        throw Error(token_->line,
-                    "expected " + wanted + " before " + (token_->text.empty() ? "''" : token_->text));
+        const Token& before = token_ == first_ ? *token_ : token_[-1];
+        throw Error(before.line, "expected " + wanted + " before " +
+                                     (token_->kind == Token::String ? "a text" : token_->text));
     }
 
     bool accept(std::string_view signOrWord) {
@@ -461,6 +463,7 @@ class Parser {
         return statement();
     }
 
+    const Token* const first_;
     const Token* token_;
     std::vector<NodePtr> declarations_;  // functions declared so far in the function being read
 };

@@ -49,6 +49,7 @@ void writeFilter(const std::string& text, const Words& line, Writer* out) {
             continue;
         }
         const double v = line.toNumber(values[i], "a number");
+        if (field == 'b' && (v < 0 || v > 255)) line.fail("this value lies between 0 and 255");
         switch (field) {
             case 'b':
                 out->u8(uint32_t(v));

@@ -1,0 +1,99 @@
+#include <gtest/gtest.h>
+
+#include "odc/odc.h"
+
+namespace {
+
+// Each source is broken in one place; the tool must name its line and say what is wrong.
+TEST(Errors, NameTheLineAndTheFault) {
+    const struct {
+        const char *source, *error;
+    } kCases[] = {
+        // script
+        {"a = 1;\nvar b = ;", "2: expected a value before ;"},
+        {"a = 1\n\nb = 2;", "1: expected ';' before b"},
+        {"f(1 2);", "1: expected ')' before 2"},
+        {"var if = 1;", "1: expected a name before if"},
+        {"a = {b 1};", "1: expected ':' before 1"},
+        {"while (a) {\n  b();\n", "2: expected a value before the end"},
+        {"a = \"x\n\";", "1: this text has no closing quote"},
+        {"a = '\\q';", "1: unknown escape \\q"},
+        {"a = '\\u12';", "1: this escape needs 4 hexadecimal digits"},
+        {"a = '\\u0000';", "1: a text cannot hold the character 0"},
+        {"\n/* no\nend", "2: this comment has no end"},
+        {"a = 3b;", "1: a name right behind a number"},
+        {"a @ b;", "1: unknown character '@'"},
+        {"f() = 2;", "1: only names and members can be changed"},
+        {"break;", "1: break outside of a loop or switch"},
+        {"while (a) {\n  function f() { continue; }\n}", "2: continue outside of a loop"},
+        {"while (a) { try { break; } finally { } }",
+         "1: break and continue cannot leave a try that has a finally"},
+        {"try { }\na();", "1: expected 'catch' or 'finally' before a"},
+        {"switch (a) {\n default:\n default:\n}", "3: a switch has one default"},
+        {"a = function b() {};", "1: a function used as a value has no name"},
+        {"function () {}", "1: this function needs a name"},
+        {"%Nothing();", "1: no action is called Nothing"},
+        {"%GotoFrame();", "1: the operands behind ';' do not fit GotoFrame"},
+        {"%GotoFrame(; 65536);", "1: this operand must be a whole number from 0 to 65535"},
+        {"%GetURL(; 'a', 1);", "1: this operand must be a text"},
+        {"%Push(; a);", "1: Push takes literals, float(x), register(n) and constant(n)"},
+        // directives
+        {"a();\n#nothing", "2: no directive is called #nothing"},
+        {"#frame one two", "1: unexpected 'two'"},
+        {"a();\n#movie 8", "2: #movie stands before everything else"},
+        {"#movie 8 100", "1: expected WIDTHxHEIGHT in place of '100'"},
+        {"#clip a\nb();", "1: this block has no #end"},
+        {"#end", "1: #end without a block"},
+        {"#clip a\n#end\n#clip a\n#end", "3: there is already a character a"},
+        {"#clip a\nb(;\n#end", "2: expected a value before ;"},
+        {"#file b.zmv\n#clip a\n#end\n#end\n#place a - 1", "5: there is no character a"},
+        {"#box a 10 10 red", "1: expected a colour, RRGGBB or RRGGBBAA, in place of 'red'"},
+        {"#clip a\n#end\n#place a - 1 5", "3: expected y"},
+        {"#clip a\n#end\n#place a - 1 shade=3", "3: unexpected 'shade=3'"},
+        {"#clip a\n#end\n#place a - 1 filter=fog:1", "3: no filter is called 'fog'"},
+        {"#clip a\n#end\n#place a - 1 filter=blur:1", "3: wrong count of values for the filter blur"},
+        {"#clip a\n#end\n#place a - 1\n#on lunch\n#end", "4: no clip event is called 'lunch'"},
+        {"#shape a\nfill FF0000\nM 0 0 L 9 0 9 9\n#end",
+         "4: the filled outline before this line does not end with Z"},
+        {"#shape a\nL 0 0\n#end", "2: an outline begins with M"},
+        {"#shape a\nM 0 0 L 4000 0\n#end", "1: an edge is longer than 3276 pixels"},
+        {"#shape a tag=2\nfill FF000080\nE 0 0 9 9\n#end", "1: this drawing needs tag 32"},
+        {"#morph a\nM 0 0 L 10 0\n#end", "1: this morph has no #to"},
+        {"#morph a\nM 0 0 L 10 0\n#to\nM 0 0\n#end", "1: both ends need equally many edges in each outline"},
+        {"#move 1 x=9 over=5\n#frame\n#move 1 x=0", "3: depth 1 is still moving, up to frame 5"},
+        {"#tag 9 F", "1: expected two hexadecimal digits in place of 'F'"},
+        {"#tag 9 @no.file", "1: cannot read no.file"},
+        {"#at 1 wheel", "1: expected mouse or key"},
+    };
+    for (const auto& c : kCases) {
+        try {
+            odc::buildMovie(c.source);
+            ADD_FAILURE() << "no error for:\n" << c.source;
+        } catch (const odc::Error& error) {
+            EXPECT_STREQ(error.what(), c.error) << c.source;
+        }
+    }
+}
+
+// Code that grows past what a record's length or a jump can tell is refused, not cut.
+TEST(Errors, CodeThatIsTooLong) {
+    std::string body, variables;
+    for (int i = 0; i < 9000; i++) body += "a(1);\n";
+    for (int i = 0; i < 300; i++) variables += "var v" + std::to_string(i) + ";";
+    const struct {
+        std::string source;
+        const char* error;
+    } kCases[] = {{"function f() {\n" + body + "}", "1: this function is longer than 65535 bytes"},
+                  {"if (a) {\n" + body + "}", "9001: this jump is longer than 32767 bytes"},
+                  {"function f() {" + variables + "}", "1: this function has more than 250 variables"}};
+    for (const auto& c : kCases) {
+        try {
+            odc::buildMovie(c.source);
+            ADD_FAILURE() << "no error, expected " << c.error;
+        } catch (const odc::Error& error) {
+            EXPECT_STREQ(error.what(), c.error);
+        }
+    }
+}
+
+}  // namespace
