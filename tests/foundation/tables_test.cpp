@@ -1,0 +1,152 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <map>
+#include <random>
+#include <string>
+
+#include "foundation/back_pointer_list.h"
+#include "foundation/byte_text.h"
+#include "foundation/hash_table.h"
+#include "foundation/name_table.h"
+#include "foundation/noise.h"
+#include "foundation/ptr_array.h"
+
+TEST(HashTable, BehavesLikeAMap) {
+    HashTable table(3);
+    std::map<HashTable::Word, HashTable::Word> model;
+    std::mt19937 random(5);
+    for (int i = 0; i < 20000; i++) {
+        HashTable::Word key = random() % 600 * 8, value = random();
+        if (random() % 3) {
+            table.insert(key, value);
+            model[key] = value;
+        } else {
+            table.remove(key);
+            model.erase(key);
+        }
+        ASSERT_EQ(table.count(), model.size());
+    }
+    for (HashTable::Word key = 0; key < 4800; key += 8) {
+        HashTable::Word value = 1;
+        ASSERT_EQ(table.lookup(key, &value), model.count(key) == 1);
+        ASSERT_EQ(value, model.count(key) ? model[key] : 1);
+    }
+}
+
+TEST(HashTable, CallbackMayRemoveItsEntry) {
+    HashTable table(127, 1);
+    for (HashTable::Word key = 0; key < 500; key++) table.insert(key, key);
+    struct Visit {
+        HashTable& table;
+        int count = 0;
+    } visit{table};
+    table.forEach(
+        [](HashTable::Word value, void* context) {
+            Visit& v = *static_cast<Visit*>(context);
+            v.count++;
+            if (value % 2) v.table.remove(value);
+        },
+        &visit);
+    EXPECT_EQ(visit.count, 500);
+    EXPECT_EQ(table.count(), 250u);
+}
+
+TEST(HashTable, TextKeysAndTheirOwner) {
+    using Word = HashTable::Word;
+    StringHashTable folded(15, StringHashTable::ownsKeys), exact(15, StringHashTable::caseSensitive);
+    Word value = 0;
+    folded.insert(Word(copyString("Name")), 1);
+    folded.insert(Word(copyString("NAME")), 2);  // the surplus key is freed
+    EXPECT_EQ(folded.count(), 1u);
+    EXPECT_TRUE(folded.lookup(Word("name"), &value) && value == 2);
+    exact.insert(Word("Name"), 1);
+    EXPECT_FALSE(exact.lookup(Word("name")));
+
+    ByteKeyTable records(15);
+    auto record = [](const char* text) {
+        uint32_t length = uint32_t(4 + strlen(text));
+        char* key = new char[length];
+        memcpy(key, &length, 4);
+        memcpy(key + 4, text, length - 4);
+        return Word(key);
+    };
+    for (const char* text : {"a", "ab", "b", "a"}) records.insert(record(text), 7);
+    EXPECT_EQ(records.count(), 3u);
+}
+
+TEST(NameTable, NewestObjectFirst) {
+    NameTable table;
+    NamedObject a, b, c;
+    table.addObject("/clip:Text", &a);
+    table.addObject("/clip:text", &b);
+    table.addObject("/CLIP:text", &c);
+    auto chain = [&] {
+        std::string order;
+        for (NamedObject* o = table.find("/clip:TEXT"); o; o = o->nextOfName)
+            order += o == &a ? 'a' : o == &b ? 'b' : 'c';
+        return order;
+    };
+    EXPECT_EQ(chain(), "cba");
+    table.removeObject("/clip:text", &c);
+    EXPECT_EQ(chain(), "ba");
+    table.removeObject("/clip:text", &a);
+    table.removeObject("/clip:text", &a);
+    table.removeObject("/other", &b);
+    EXPECT_EQ(chain(), "b");
+    table.removeObject("/clip:text", &b);
+    EXPECT_EQ(chain(), "");
+}
+
+TEST(PtrArray, ToleratesEveryIndex) {
+    int x, y, z;
+    PtrArray<int> array;
+    EXPECT_EQ(array.append(&x), 0);
+    array.append(&y);
+    EXPECT_EQ(array.append(&x), 2);
+    EXPECT_EQ(array.indexOf(&x), 2);
+    EXPECT_EQ(array.indexOf(&z), -1);
+    EXPECT_EQ(array.at(-1), nullptr);
+    EXPECT_EQ(array.at(3), nullptr);
+    EXPECT_EQ(array.set(3, &z), nullptr);
+    EXPECT_EQ(array.set(1, &z), &y);
+    array.removeAt(0);
+    array.removeAt(9);
+    EXPECT_TRUE(array.count() == 2 && array.at(0) == &z);
+}
+
+TEST(BackPointerList, LeavesNoPointerBehind) {
+    struct Holder {
+        BackPointerList* source;
+    };
+    Holder a, b, c;
+    {
+        BackPointerList list;
+        for (Holder* h : {&a, &b, &c, &a}) {
+            h->source = &list;
+            list.addUnique(h, &h->source);
+        }
+        list.remove(&b);
+        list.remove(&b);
+        EXPECT_EQ(b.source, nullptr);
+        std::string order;
+        list.forEach([&](void* object) { order += object == &a ? 'a' : 'c'; });
+        EXPECT_EQ(order, "ca");
+    }
+    EXPECT_TRUE(!a.source && !c.source);
+}
+
+TEST(Noise, FollowsItsRecurrence) {
+    // From the definition of the generator: one step of the register, then the hash.
+    RandomState state{1};
+    int32_t number = randomNext(&state);
+    EXPECT_EQ(state.value, 0x48000000u);
+    EXPECT_EQ(number, int32_t(noiseHash(0x48000000u * 71) & 0x7FFFFFFF));
+    EXPECT_EQ(seedHash(1), 0x2001u * (0x2001u * 0x2001u * 15731 + 789221) + 1376312589);
+
+    RandomState unseeded;
+    int seen[10] = {};
+    for (int i = 0; i < 10000; i++) seen[randomInt(10, &unseeded)]++;
+    for (int count : seen) EXPECT_NEAR(count, 1000, 250);
+    EXPECT_EQ(randomInt(0, &unseeded), 0);
+}
