@@ -54,7 +54,7 @@ TEST(Errors, NameTheLineAndTheFault) {
         {"#clip a\n#end\n#place a - 1 filter=blur:1", "3: wrong count of values for the filter blur"},
         {"#clip a\n#end\n#place a - 1\n#on lunch\n#end", "4: no clip event is called 'lunch'"},
         {"#shape a\nfill FF0000\nM 0 0 L 9 0 9 9\n#end",
-         "4: the filled outline before this line does not end with Z"},
+         "4: the outline before this line has neither a line nor a closing Z"},
         {"#shape a\nL 0 0\n#end", "2: an outline begins with M"},
         {"#shape a\nM 0 0 L 4000 0\n#end", "1: an edge is longer than 3276 pixels"},
         {"#shape a tag=2\nfill FF000080\nE 0 0 9 9\n#end", "1: this drawing needs tag 32"},

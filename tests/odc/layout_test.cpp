@@ -267,7 +267,14 @@ line 1 0000FF
 M 20 0 Q 25 10 30 0 Z
 #end)",
          "2: [0,610,-10,110] fill 0 FF0000 fill 0 00FF00 line 20 0000FF { M0,0 f1 Lh200 Lv100 "
-         "L-200,-100 M400,0 f2 l1 Q100,200,100,-200 Lh-200 }"},
+         "L-200,-100 M400,0 left2 f0 l1 Q100,200,100,-200 Lh-200 }"},
+        {"a hole", R"(#shape a
+fill FF0000
+M 0 0 L 30 0 30 30 0 30 Z
+M 10 10 L 20 10 20 20 10 20 Z
+#end)",
+         "2: [0,600,0,600] fill 0 FF0000 { M0,0 f1 Lh600 Lv600 Lh-600 Lv-600 M200,200 left1 f0 Lh200 Lv200 "
+         "Lh-200 Lv-200 }"},
         {"transparent gradient fills", R"(#shape a
 fill linear 0 0 0 100 FF0000 00FF0080 spread=reflect
 M 0 0 L 100 0 100 100 0 100 Z
@@ -294,11 +301,11 @@ M 0 0 L 100 0
 line 2 linear 0 0 100 0 000000 FFFFFF join=bevel
 M 0 0 L 100 0
 line none
-M 0 0 L 0 100
+M 0 0 L 0 100 Z
 #end)",
          "83: [-400,2400,-400,2000] [0,2000,0,2000] flags 7 line 200 flags 1703 miter 4 FF0000/255 "
          "line 40 flags 24 fill 16 (scale 0.0610352,0.0610352 1000,0) mode 0 0: 000000/255 255: "
-         "FFFFFF/255 { M0,0 l1 Lh2000 M0,0 l2 Lh2000 M0,0 l0 Lv2000 }"},
+         "FFFFFF/255 { M0,0 l1 Lh2000 M0,0 l2 Lh2000 M0,0 l0 Lv2000 Lv-2000 }"},
         {"morph", R"(#morph a
 fill linear 0 0 32.768 0 FF0000 00FF00
 line 1 000000

@@ -187,7 +187,6 @@ void Drawing::outline(Words* line) {
     }
 }
 
-// Clockwise; with a negative radiusX the other way, as holes need it.
 void Drawing::ellipse(double x, double y, double radiusX, double radiusY) {
     constexpr double kStep = std::numbers::pi / 8;
     for (int i = 1; i <= 15; i += 2) {
@@ -210,10 +209,12 @@ void Drawing::move(const Words& line, Point to) {
 }
 
 void Drawing::finish(const Words& line) {
-    const auto begin =
-        std::find_if(edges.rbegin(), edges.rend(), [](const Edge& e) { return e.kind == Edge::Move; });
-    if (begin != edges.rend() && begin->fill != 0 && (pen_.x != start_.x || pen_.y != start_.y))
-        line.fail("the filled outline before this line does not end with Z");
+    const bool hasStyles = !fills.empty() || !strokes.empty();  // the end of a morph may have none
+    if (!hasStyles || edges.empty() || (pen_.x == start_.x && pen_.y == start_.y)) return;
+    Edge& begin =
+        *std::find_if(edges.rbegin(), edges.rend(), [](const Edge& e) { return e.kind == Edge::Move; });
+    if (begin.line == 0) line.fail("the outline before this line has neither a line nor a closing Z");
+    begin.fill = 0;
 }
 
 // --- writing
@@ -318,6 +319,43 @@ void writeEdge(const Words& line, Point from, const Edge& edge, Writer* out) {
     out->bits(n, dy2);
 }
 
+bool contains(const std::vector<Point>& outline, Point p) {
+    bool inside = false;
+    for (size_t i = 0, j = outline.size() - 1; i < outline.size(); j = i++) {
+        const Point &a = outline[i], &b = outline[j];
+        if ((a.y > p.y) != (b.y > p.y) && p.x < a.x + double(b.x - a.x) * (p.y - a.y) / (b.y - a.y))
+            inside = !inside;
+    }
+    return inside;
+}
+
+// For each outline whether its fill lies to the left of its edges and not to the right. An outline inside
+// another one with the same fill is a hole.
+std::vector<bool> fillsOnLeft(const Drawing& drawing) {
+    struct Outline {
+        int fill;
+        std::vector<Point> points;
+    };
+    std::vector<Outline> outlines;
+    for (const Edge& edge : drawing.edges) {
+        if (edge.kind == Edge::Move) outlines.push_back({edge.fill, {}});
+        if (edge.kind == Edge::Curve) outlines.back().points.push_back(edge.control);
+        outlines.back().points.push_back(edge.to);
+    }
+    std::vector<bool> left;
+    for (const Outline& outline : outlines) {
+        const std::vector<Point>& points = outline.points;
+        double area = 0;  // above 0 when the outline runs clockwise, y growing downwards
+        for (size_t i = 0, j = points.size() - 1; i < points.size(); j = i++)
+            area += double(points[j].x) * points[i].y - double(points[i].x) * points[j].y;
+        bool isHole = false;
+        for (const Outline& other : outlines)
+            if (&other != &outline && other.fill == outline.fill) isHole ^= contains(other.points, points[0]);
+        left.push_back((area < 0) != isHole);
+    }
+    return left;
+}
+
 // The second end of a morph shape has no styles of its own.
 void writeEdges(const Words& line, const Drawing& drawing, bool withStyles, Writer* out) {
     const int fillBits = withStyles ? unsignedBits(drawing.fills.size()) : 0;
@@ -326,18 +364,24 @@ void writeEdges(const Words& line, const Drawing& drawing, bool withStyles, Writ
     out->align();
     out->bits(4, fillBits);
     out->bits(4, lineBits);
+    const std::vector<bool> onLeft = fillsOnLeft(drawing);
+    size_t outline = 0;
     Point pen = {};
-    int fill = 0, stroke = 0;
+    int left = 0, right = 0, stroke = 0;
     for (const Edge& edge : drawing.edges) {
         if (edge.kind == Edge::Move) {
-            const bool newFill = fillBits && edge.fill != fill, newLine = lineBits && edge.line != stroke;
-            out->bits(6, 1 | (newFill ? 4 : 0) | (newLine ? 8 : 0));
+            const bool isLeft = onLeft[outline++];
+            const int newLeft = isLeft ? edge.fill : 0, newRight = isLeft ? 0 : edge.fill;
+            const bool setLeft = fillBits && newLeft != left, setRight = fillBits && newRight != right;
+            const bool setLine = lineBits && edge.line != stroke;
+            out->bits(6, 1 | (setLeft ? 2 : 0) | (setRight ? 4 : 0) | (setLine ? 8 : 0));
             const int n = std::max(signedBits(edge.to.x), signedBits(edge.to.y));
             out->bits(5, n);
             out->bits(n, edge.to.x);
             out->bits(n, edge.to.y);
-            if (newFill) out->bits(fillBits, fill = edge.fill);
-            if (newLine) out->bits(lineBits, stroke = edge.line);
+            if (setLeft) out->bits(fillBits, left = newLeft);
+            if (setRight) out->bits(fillBits, right = newRight);
+            if (setLine) out->bits(lineBits, stroke = edge.line);
         } else {
             writeEdge(line, pen, edge, out);
         }

@@ -53,8 +53,8 @@ struct Edge {
     int fill = 0, line = 0;  // Move: numbers of the styles, from 1; 0 for none
 };
 
-// A shape as its text describes it. Fills lie to the right of their outlines: those run clockwise, holes the
-// other way.
+// A shape as its text describes it. Outlines may run either way; one inside another with the same fill is a
+// hole. An outline that is left open is only a line.
 class Drawing {
   public:
     using BitmapId = std::function<int(const std::string& name, const Words& line)>;
