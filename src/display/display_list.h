@@ -127,6 +127,7 @@ class DisplayList {
     SafeList<TimelineThread> timelines;  // playing: the play step steps them
     SafeList<TimelineThread> soundStreamTimelines;
     SafeList<MovieThread> loadingMovies;
+    SafeList<TimelineThread> deferredSeeks;  // asked for while a seek rebuild merged
 
     TrackedButton mouseButton, keyButton;
     Rect focusRect;  // sub-pixels; empty: none is shown

@@ -56,6 +56,12 @@ class SafeList {
         }
     }
 
+    T* pop() {  // the first element, or null
+        T* value = head_ ? head_->value : nullptr;
+        if (head_) unlink(&head_);
+        return value;
+    }
+
     void clear() {
         while (head_) unlink(&head_);
     }

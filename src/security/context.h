@@ -28,3 +28,6 @@ class SecurityContext : public GCFinalizable {
     bool usesOrk2 = false;           // it runs on the second script machine
     bool isClone = false;            // made while the first machine's _global was set up
 };
+
+// The context for a movie whose header has arrived.
+SecurityContext* contextForMovie(Player& player, int32_t version, bool usesOrk2);

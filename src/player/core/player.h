@@ -68,6 +68,7 @@ class Player : public GCRootRegion, public RasterClient {
     MovieThread* findLevel(int32_t level) const;  // null: there is none
     void openUrl(const char* text, bool isFile);
     void gotoFrameAndRun(int32_t frame);
+    void rootMovieOpened();  // its header is there: layout, window, frame timer
     void stopMovieActivity(MovieThread* movie);
 
     // --- play_step.cpp
@@ -77,6 +78,7 @@ class Player : public GCRootRegion, public RasterClient {
     void paintAndPresent();
     void refreshWindow();
     void releaseSurface();
+    void runQueuedScripts();  // of both machines, now
     void pause();
     void resume();
     void setActive(bool active);

@@ -1,12 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 
 #include "foundation/rect.h"
 #include "raster/bitmap_surface.h"
 
 class MovieThread;
+struct PlacedBitmapCharacter;
 
 enum CharacterKind : uint8_t {
     kShapeKind = 0,
@@ -90,19 +92,17 @@ struct MorphShapeCharacter : Character {  // the bounds of the base are those of
 
 struct BitmapCharacter : Character {
     static constexpr CharacterKind kKind = kBitmapKind;
-    BitmapCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode)
-        : Character(movie, id, kKind, tagCode) {}
+    BitmapCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode);
+    ~BitmapCharacter() override;
 
-    // Decodes at first use. A bitmap that cannot be decoded has no pixels.
-    BitmapSurface& pixels();
-    void readSize();  // makes width and height known, if need be by decoding
-
-    int32_t width = 0, height = 0;  // pixels
-    bool hasAlpha = false;
+    // --- bitmap_character.cpp
+    const BitmapSurface& surface();                    // decoded at first use; without pixels when that fails
+    void size(int32_t* width, int32_t* height) const;  // pixels
+    PlacedBitmapCharacter* image();                    // for placing it
 
   private:
-    BitmapSurface surface_;
-    bool decoded_ = false;
+    std::unique_ptr<BitmapSurface> surface_;
+    std::unique_ptr<PlacedBitmapCharacter> image_;
 };
 
 struct ButtonCharacter : Character {
@@ -197,10 +197,10 @@ struct VideoCharacter : Character {
 
     static constexpr uint16_t kFrameFromRatio = 65535;
     struct Frame {
-        const uint8_t* data = nullptr;  // null: not there (yet)
-        uint32_t length = 0;
+        const uint8_t* data;
+        uint32_t length;
     };
-    std::unique_ptr<Frame[]> frames;
+    std::map<uint16_t, Frame> frames;  // those that have arrived
     uint16_t frameCount = 0;
     uint16_t width = 0, height = 0;
     uint16_t frame = kFrameFromRatio;

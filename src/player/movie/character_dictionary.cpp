@@ -4,13 +4,22 @@
 // other could close a circle.
 static constexpr int kMaxAliases = 16;
 
-Character* CharacterDictionary::find(uint16_t id) const {
+Character* CharacterDictionary::at(uint16_t id) const {
     const auto& page = pages_[id >> kPageBits];
-    Character* c = page ? page->entries[id & ((1 << kPageBits) - 1)].get() : nullptr;
+    return page ? page->entries[id & ((1 << kPageBits) - 1)].get() : nullptr;
+}
+
+Character* CharacterDictionary::find(uint16_t id) const {
+    Character* c = at(id);
     for (int i = 0; c && c->kind == kAliasKind; ++i) {
         c = i < kMaxAliases ? c->as<AliasCharacter>()->target : nullptr;
     }
     return c;
+}
+
+AliasCharacter* CharacterDictionary::findAlias(uint16_t id) const {
+    Character* c = at(id);
+    return c ? c->as<AliasCharacter>() : nullptr;
 }
 
 std::unique_ptr<Character>* CharacterDictionary::freeSlot(uint16_t id) {

@@ -21,6 +21,8 @@ class CharacterDictionary {
         return c ? c->as<T>() : nullptr;
     }
 
+    AliasCharacter* findAlias(uint16_t id) const;  // an imported one itself
+
     // Null when the id is taken: the first definition counts.
     template <class T, class... Args>
     T* create(MovieThread* movie, uint16_t id, Args&&... args) {
@@ -39,6 +41,7 @@ class CharacterDictionary {
         std::unique_ptr<Character> entries[1 << kPageBits];
     };
 
+    Character* at(uint16_t id) const;
     std::unique_ptr<Character>* freeSlot(uint16_t id);
 
     std::unique_ptr<Page> pages_[1 << (16 - kPageBits)];

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "memory/member.h"
+#include "player/movie/tag_reader.h"
 
 class SecurityContext;
 
@@ -45,14 +46,37 @@ enum ClipEvent : uint32_t {
 class ClipActions : public GCFinalizable {
   public:
     Member<ClipActionRun> firstRun;
-    Member<SecurityContext> securityContext;  // its code runs under it
+    Member<SecurityContext> securityContext;  // its code runs under it; null: that of the clip
     int32_t movieVersion = 0;                 // width of the masks
 
-    // Adds what a placement tag holds from its clip actions on.
-    void add(const uint8_t* data, uint32_t length, uint32_t offset);
-    uint32_t eventFlags() const;
+    ClipActions();
+    ~ClipActions() override;
+
+    // Adds what a placement tag holds from its clip actions on; null when there is no memory.
+    ClipActionRun* add(const uint8_t* data, uint32_t length, uint32_t offset);
+    uint32_t eventFlags() const;  // of all runs
 
     // Whether queued work belongs to these handlers: an event that runs when the clip comes or goes, or code
     // that lies in one of the records.
     bool ownsCode(const uint8_t* code, int32_t event) const;
+
+    struct Record {
+        uint32_t eventFlags;
+        uint8_t keyCode;  // for kKeyPressEvent
+        const uint8_t* code;
+        uint32_t length;
+        uint32_t offset;  // of the code in the movie
+    };
+    class Iterator {
+      public:
+        explicit Iterator(const ClipActions& actions);
+        bool next(Record* out);
+
+      private:
+        void startRun();
+
+        const ClipActionRun* run_;
+        int32_t movieVersion_;
+        TagReader reader_;
+    };
 };

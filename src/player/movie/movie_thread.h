@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <string>
 #include <vector>
 
 #include "foundation/rect.h"
@@ -11,10 +10,9 @@
 #include "player/movie/movie_bytes.h"
 #include "player/movie/timeline_thread.h"
 
-class AntialiasTableList;
-class MovieInflater;
-class Ork1ConstantPoolCache;
 class SecurityContext;
+class StringHashTable;
+struct z_stream_s;
 
 // What a later subsystem keeps with a movie: debug information, an MP3 file's state, its side of the second
 // script machine, the loader that asked for it.
@@ -24,8 +22,9 @@ struct MovieAttachment {
 
 // A loaded movie: the bytes as they arrive, the definitions in them, and the main timeline.
 //
-// Feed it: setTotalBytes(), pushData() with pieces of any size, endData(), loadComplete(). Definitions are
-// read as soon as their tag is complete; the timeline plays frames that are complete.
+// Whoever loads it calls setTotalBytes(), pushData() with pieces of any size, endData() and loadComplete().
+// Definitions are read as soon as their tag has arrived, frames run when they are complete. The first frame
+// runs by itself, and the scripts that it queues right after it.
 class MovieThread : public TimelineThread {
   public:
     // By the first bytes of what is loaded.
@@ -47,31 +46,45 @@ class MovieThread : public TimelineThread {
 
     // --- movie_stream.cpp: data arrives
     void setTotalBytes(int32_t total);  // -1: unknown
-    void pushData(const uint8_t* bytes, uint32_t count);
+    void pushData(const uint8_t* data, uint32_t count);
     void endData();
-    void loadComplete(bool success, int32_t version);
-    void streamData(const uint8_t* bytes, uint32_t count);  // bytes of the movie format, without sniffing
-    void onDataAvailable();                                 // shows the first frame when it has arrived
-    void reset();                                           // empty again; the script object stays
+    void loadComplete(bool success);
+    bool hasEnded() const { return ended_; }  // nothing more will arrive
+    bool hasFailed() const { return failed_; }
 
+    // The same for bytes that are known to be a movie's.
+    void streamData(const uint8_t* data, uint32_t count);
+    void onDataAvailable();  // reads what streamData() has added
+
+    // --- movie_thread.cpp
+    void reset();  // empty, for another movie; the script object stays
     int32_t framesLoaded() const override { return framesLoaded_; }
-    bool headerRead() const { return headerEnd_ != 0; }
+    bool headerRead() const { return opened_; }
     bool containsAddress(const uint8_t* p) const { return bytes && bytes->contains(p); }
-    bool isVersion8OrLater() const;  // it, or the movie that it is loaded into
-    bool isSecondMachine() const { return fileAttributes & kUseOrk2; }
+    bool isVersion8OrLater() const;  // it, or a movie around it
+    bool usesOrk2() const { return fileAttributes & kUseOrk2; }
+    bool isRoot() const;
 
-    Character* findExport(const char* name);
+    TagReader mainTags() const { return firstTag(); }  // at the first tag of the main timeline
+
+    Character* findExport(const char* name) const;
+    void addExport(const char* name, uint16_t id);  // the name stays in the movie's bytes
+
+    // --- imports.cpp: characters of other movies. Frames behind an import wait until it has finished.
+    void importCharacters(const char* url, const std::vector<uint16_t>& ids);
+    void finishImport(MovieThread* source);  // null: it could not be loaded
+    Member<MovieThread> importer;            // that this movie is loaded for, or null
 
     int32_t levelNumber = 0;
     Member<MovieThread> nextLevel;
     Member<MovieThread> parentMovie;  // that it was loaded into, or null
 
-    std::shared_ptr<MovieBytes> bytes;  // null before the first byte of a movie
-    int32_t totalBytes = -1;            // as announced by whoever loads it
-    uint32_t bytesReceived = 0;         // as they came: of a compressed movie, compressed
+    int32_t totalBytes = -1;     // as announced by whoever loads it
+    uint32_t bytesReceived = 0;  // as they came: of a compressed movie, compressed
     ContentKind contentKind = kNothing;
-    uint8_t version = 0;         // of the header; 0 before it has arrived
-    bool caseSensitive = false;  // names in its scripts: from version 7 on
+    uint8_t version = 0;           // of the header; 0 before it has arrived
+    bool caseSensitive = false;    // names in its scripts: from version 7 on
+    bool frameCountGrows = false;  // with the frames that arrive: a streamed sound file
     uint32_t fileAttributes = 0;
     Rect frameRect;                    // twips
     double frameRate = 12;             // a second
@@ -81,16 +94,52 @@ class MovieThread : public TimelineThread {
     Member<SecurityContext> securityContext;
 
     CharacterDictionary dictionary;
+    const uint8_t* jpegTables = nullptr;  // for the bitmaps of tag 6
+    uint32_t jpegTablesLength = 0;
+
+    // Of the main timeline, in frame order.
+    struct NamedFrame {
+        uint32_t frame;
+        const char* name;  // in the movie's bytes
+    };
+    std::vector<NamedFrame> scenes, frameLabels;
 
     int32_t antialiasMode = 999;  // 0 off, 1 on, 999 default
     int32_t antialiasMaxLevel = 4;
     std::unique_ptr<MovieAttachment> attachment;
 
   private:
+    struct ImportedMovie {  // collected; keeps the characters that aliases stand for
+        Member<MovieThread> source;
+        Member<ImportedMovie> next;
+    };
+    struct EndInflate {
+        void operator()(z_stream_s* stream) const;
+    };
+
+    void recognize();
+    void takeContent(const uint8_t* data, uint32_t count);
+    bool readFileHeader();
+    void inflateData(const uint8_t* data, uint32_t count);
+    void appendData(const uint8_t* data, uint32_t count);
+    bool openMovie();
+    void readDefinitions();
+    void setKnownEnd(uint32_t end);
+
     TagReader definitions_;  // at the next tag whose definition has not been read
-    uint32_t headerEnd_ = 0;
+    uint8_t head_[8];        // of the data, until its kind is known
+    uint8_t headCount_ = 0;
+    bool opened_ = false, ended_ = false, failed_ = false;
+    bool dataEnded_ = false;  // the movie's own end, or damage
+    bool definitionsEnded_ = false;
+    bool loading_ = false;  // listed by the display list
     int32_t framesLoaded_ = 0;
-    std::unique_ptr<MovieInflater> inflater_;
+    std::unique_ptr<z_stream_s, EndInflate> inflater_;
+    std::vector<uint8_t> image_;  // a JPEG, PNG or GIF file, as far as it has arrived
+    std::unique_ptr<StringHashTable> exports_;
+    const char* importUrl_ = nullptr;
+    std::vector<uint16_t> importedIds_;  // of the import that is under way
+    Member<ImportedMovie> importedMovies_;
 };
 
 // The movie's version; before its header has arrived that of the movie around it; 10 when nothing is known.

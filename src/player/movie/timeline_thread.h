@@ -5,6 +5,7 @@
 
 #include "memory/member.h"
 #include "player/movie/clip_actions.h"
+#include "player/movie/movie_bytes.h"
 #include "player/movie/tag_reader.h"
 #include "vm1/ork1_atom.h"
 
@@ -15,8 +16,6 @@ class DisplayObject;
 class MovieThread;
 class Ork1Object;
 class Player;
-struct SoundInformation;
-struct StreamSoundState;
 
 // What a later subsystem keeps with a timeline: its stream sound, a microphone it hears, a print reference.
 struct TimelineAttachment {
@@ -26,9 +25,9 @@ struct TimelineAttachment {
 // A timeline that plays: the frames of a sprite, or of a movie (MovieThread), and where it is in them.
 // Buttons, texts and videos have one too, without frames, because scripts see them as clips.
 //
-// Collected. Its display object holds it; it holds the object that shows it. The display list's `timelines`
-// names it weakly. All positions count from the first byte of the movie. Whoever removes a clip calls
-// dispose(), never delete: the timeline may be running the very frame whose script or tag removes it.
+// Collected. Its display object holds it, and it holds the display object; the display list's `timelines`
+// names it weakly. Frames count from 0, positions from the movie's first byte. Running a frame may run
+// scripts that move this same playhead or remove the clip: whoever removes it calls dispose(), never delete.
 class TimelineThread : public GCFinalizable {
   public:
     enum State : uint32_t {
@@ -36,7 +35,7 @@ class TimelineThread : public GCFinalizable {
         kPlaying = 2,
         kLoadSent = 8,  // the load event
         kEndSeen = 16,
-        kPositioned = 0x20,  // its first frame has run
+        kPositioned = 0x20,  // its first frame has run, or belongs to a script
         kUnloadSent = 0x200,
     };
 
@@ -44,33 +43,34 @@ class TimelineThread : public GCFinalizable {
     ~TimelineThread() override;
     void dispose();
 
-    // --- timeline_thread.cpp: the playhead. Frames count from 0.
-    void setFrames(uint32_t firstTag, uint32_t end, int32_t frameCount);
+    // --- timeline_thread.cpp
+    // The frames: tags from `firstTag` on, up to `end`.
+    void setFrames(std::shared_ptr<MovieBytes> bytes, uint32_t firstTag, uint32_t end, int32_t frameCount);
+
     void step();  // one frame further, if it plays
     void play();
     void stop();
     void gotoFrame(int32_t frame);  // and stop there
-    // Runs what leads to the frame, and the frame itself unless `silent`. -1 for damaged data, else 0.
-    int seekFrame(int32_t frame, bool silent);
+    // Runs what leads to the frame, placements only, then the frame itself; with `silent` that too without
+    // sounds and scripts. 0, or -1 for damaged data.
+    int seekFrame(int32_t frame, bool silent = false);
     virtual int32_t framesLoaded() const { return frameCount; }
 
     int32_t findFrameLabel(const char* label, int32_t firstFrame, bool caseSensitive);  // -1: none
-    const char* currentFrameLabel(int32_t frame);
-
-    Character* findExportedCharacter(const char* name);
+    const char* currentFrameLabel(int32_t frame);                                       // null: none
+    Character* findExportedCharacter(const char* name) const;
 
     // --- clip_events.cpp
     // Queues the handlers and clip actions for an event; true when there are some. They go to `queue`, or
-    // without one where the event belongs; `defer`: behind what is queued now, though before the next frame
-    // scripts.
+    // without one where the event belongs; `defer`: clip actions run before the frame scripts that are queued
+    // already.
     bool dispatchClipEvent(ClipEvent event, uint8_t keyCode = 0, bool defer = false,
                            ActionQueue* queue = nullptr);
     uint32_t classEventFlags() const { return clipActions ? clipActions->eventFlags() : 0; }
-    void runConstructEvent();
+    void runConstructEvent();  // at once
 
     // --- script_object.cpp: what scripts see of the clip
     void ensureScriptObject(MovieThread* movie, bool create);
-    void initScriptObject(Player* player, bool create);
     void attachScriptObject(DisplayList* list, bool create, bool registerTimeline);
     void applyInitObject();
 
@@ -80,23 +80,38 @@ class TimelineThread : public GCFinalizable {
     Member<DisplayObject> displayObject;
     Member<Ork1Object> scriptObject;
     Member<Ork1Object> pendingInitObject;  // its members go to the script object once the clip is set up
-    Member<MovieThread> contentRoot;       // the movie that loaded what this belongs to, or null
+    Member<MovieThread> contentRoot;       // the movie around everything that was loaded into it, or null
     Member<ClipActions> clipActions;       // null for a timeline that was placed without any
 
+    std::shared_ptr<MovieBytes> bytes;  // null without frames
     int32_t currentFrame = -1;
     int32_t frameCount = 0;
     uint32_t state = kLoop | kPlaying;
     int32_t depth = 0;   // of the display object
-    int16_t status = 0;  // not 0 after a failed seek
+    int16_t status = 0;  // not 0 after damaged data: no further tag runs
 
     AtomMember1 lastLookupName = Ork1Atom::undefined();
     std::unique_ptr<char[]> slashPath, dotPath;  // target paths, made on request
     uint8_t classState = 0;                      // of the set-up of the clip's registered class
 
-    std::unique_ptr<StreamSoundState> streamSound;
     std::unique_ptr<TimelineAttachment> attachment;
 
   protected:
-    TagReader frames_;  // at the first tag of the frame after the current one
+    void setEnd(uint32_t end) { frames_.end = end; }  // of the data that may hold frames
+    TagReader firstTag() const { return {frames_.data, firstTag_, frames_.end}; }
+
+  private:
+    enum Outcome { kDone, kNoFrame, kMoved, kDamaged };
+    Outcome runFrame(int32_t frame, bool silent);
+    Outcome runRestOfFrame(bool silent);
+    void advanceTo(int32_t frame, bool silent);
+    void rewind();
+    void reportDamage();
+
+    TagReader frames_;  // at the first tag that has not run
     uint32_t firstTag_ = 0;
+    uint32_t moves_ = 0;   // counts moves of the playhead: a frame that runs sees that it is no longer wanted
+    int32_t running_ = 0;  // frames of this timeline that are on the stack
+    bool inFrame_ = false;        // frames_ is not at a frame's start
+    int32_t deferredFrame_ = -1;  // to go to when the seek around this one has ended
 };

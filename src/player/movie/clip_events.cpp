@@ -1,0 +1,45 @@
+#include <bit>
+
+#include "display/display_list.h"
+#include "player/core/ork1_hooks.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_object.h"
+#include "vm1/ork1_scope.h"
+
+bool TimelineThread::dispatchClipEvent(ClipEvent event, uint8_t keyCode, bool defer, ActionQueue* queue) {
+    if (!displayList || !movie || movie->usesOrk2()) return false;
+    const bool initializes = event == kInitializeEvent;
+    auto target = [&](DisplayList::Queue usual) -> ActionQueue* {
+        if (queue) return queue;
+        return displayList->actionQueues[initializes ? DisplayList::kInitQueue : usual];
+    };
+    bool queued = false;
+
+    if (clipActions && (clipActions->eventFlags() & event)) {
+        ActionQueue* codeQueue = target(defer ? DisplayList::kDeferredQueue : DisplayList::kMainQueue);
+        ClipActions::Iterator records(*clipActions);
+        for (ClipActions::Record record; records.next(&record);) {
+            if (!(record.eventFlags & event)) continue;
+            if (event == kKeyPressEvent && record.keyCode != keyCode) continue;
+            displayList->queueActions(codeQueue, record.code, record.offset, this, -1,
+                                      clipActions->securityContext, nullptr, record.length);
+            queued = true;
+        }
+    }
+    if (scriptObject && (scriptObject->eventFlags & event) && getMovieVersion(movie) > 5) {
+        displayList->queueActions(target(DisplayList::kMainQueue), nullptr, 0, this,
+                                  std::countr_zero<uint32_t>(event), nullptr, nullptr, ActionEntry::kOpenEnd);
+        queued = true;
+    }
+    return queued;
+}
+
+void TimelineThread::runConstructEvent() {
+    if (!(classEventFlags() & kConstructEvent) || !ork1Hooks.runActions) return;
+    auto* context = gcNew<Ork1ActionContext>(player->gc, 0, player);
+    if (!context) return;
+    displayList->pushActionContext(context);
+    dispatchClipEvent(kConstructEvent, 0, false, context->queue);
+    ork1Hooks.runActions(*player, true);
+}

@@ -1,0 +1,110 @@
+#include "player/movie/control_tags.h"
+
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "player/core/player.h"
+#include "player/movie/movie_hooks.h"
+#include "player/movie/movie_thread.h"
+#include "player/movie/placement_tags.h"
+#include "player/movie/sound_information.h"
+#include "player/movie/tags.h"
+#include "vm1/ork1_object.h"
+
+namespace {
+
+void queueCode(TimelineThread& timeline, DisplayList::Queue queue, const TagReader& code) {
+    DisplayList& list = *timeline.displayList;
+    list.queueActions(list.actionQueues[queue], code.here(), code.position, &timeline, -1, nullptr, nullptr,
+                      code.remaining());
+}
+
+void doAction(TimelineThread& timeline, TagReader& body) {
+    if (!timeline.movie->usesOrk2()) queueCode(timeline, DisplayList::kMainQueue, body);
+}
+
+// Once for each sprite, whichever road leads through the frame: the code defines the class that the sprite
+// needs.
+void doInitAction(TimelineThread& timeline, TagReader& body) {
+    auto* sprite = timeline.movie->dictionary.findAs<SpriteCharacter>(body.readU16());
+    if (!sprite || sprite->initActionsQueued || timeline.movie->usesOrk2()) return;
+    sprite->initActionsQueued = true;
+    queueCode(timeline, DisplayList::kInitQueue, body);
+}
+
+void setBackgroundColor(TimelineThread& timeline, TagReader& body) {
+    uint32_t color = body.readRgba(false);
+    if (!body.truncated) timeline.displayList->setBackgroundColor(color, 1);
+}
+
+void setTabIndex(TimelineThread& timeline, TagReader& body) {
+    int32_t depth = body.readU16();
+    int32_t index = body.readU16();
+    if (body.truncated || !timeline.displayObject) return;
+    for (DisplayObject* child = timeline.displayObject->firstChild; child; child = child->nextSibling) {
+        if (child->depth == depth) return child->setTabIndex(index);
+    }
+}
+
+void startSound(TimelineThread& timeline, Character* character, TagReader& body) {
+    SoundInformation how;
+    how.read(body);
+    auto* sound = character ? character->as<SoundCharacter>() : nullptr;
+    if (sound && movieHooks.startSound) movieHooks.startSound(timeline, *sound, how);
+}
+
+void startSoundById(TimelineThread& timeline, TagReader& body) {
+    startSound(timeline, timeline.movie->dictionary.find(body.readU16()), body);
+}
+
+void startSoundByClass(TimelineThread& timeline, TagReader& body) {
+    const char* name = body.readString();
+    bool known = name && timeline.movie->usesOrk2() && movieHooks.characterOfClass;
+    startSound(timeline, known ? movieHooks.characterOfClass(*timeline.movie, name) : nullptr, body);
+}
+
+void soundStreamHead(TimelineThread& timeline, TagReader& body) {
+    SoundStreamHead head;
+    head.read(body);
+    if (movieHooks.streamHead) movieHooks.streamHead(timeline, head);
+}
+
+void soundStreamBlock(TimelineThread& timeline, TagReader& body) {
+    if (movieHooks.streamBlock) movieHooks.streamBlock(timeline, body.here(), body.remaining());
+}
+
+struct ControlTag {
+    void (*run)(TimelineThread& timeline, TagReader& body) = nullptr;
+    bool alsoSilent = false;
+};
+
+struct ControlTags {
+    ControlTag byCode[kTagCodeCount];
+
+    constexpr ControlTags() {
+        byCode[kTagPlace1] = {placeObject1, true};
+        byCode[kTagPlace2] = {placeObject2, true};
+        byCode[kTagPlace3] = {placeObject3, true};
+        byCode[kTagRemove1] = {removeObject1, true};
+        byCode[kTagRemove2] = {removeObject2, true};
+        byCode[kTagTabIndex] = {setTabIndex, true};
+        byCode[kTagSetBackgroundColor] = {setBackgroundColor, true};
+        byCode[kTagDoInitAction] = {doInitAction, true};
+        byCode[kTagDoAction] = {doAction, false};
+        byCode[kTagSoundStreamHead1] = {soundStreamHead, true};
+        byCode[kTagSoundStreamHead2] = {soundStreamHead, true};
+        byCode[kTagSoundStreamBlock] = {soundStreamBlock, false};
+        byCode[kTagStartSound1] = {startSoundById, false};
+        byCode[kTagStartSound2] = {startSoundByClass, false};
+    }
+};
+constexpr ControlTags controlTags;
+
+}  // namespace
+
+void runControlTag(TimelineThread& timeline, int code, TagReader& body, bool silent) {
+    if (code >= kTagCodeCount) return;
+    const ControlTag& tag = controlTags.byCode[code];
+    if (!tag.run || (silent && !tag.alsoSilent)) return;
+    tag.run(timeline, body);
+    if (body.truncated) timeline.player->reportDamagedContent();
+}

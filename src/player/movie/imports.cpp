@@ -1,0 +1,55 @@
+#include "display/display_list.h"
+#include "foundation/byte_text.h"
+#include "player/core/player.h"
+#include "player/movie/movie_hooks.h"
+#include "player/movie/movie_thread.h"
+#include "player/movie/tags.h"
+#include "security/context.h"
+#include "vm1/ork1_object.h"
+
+void MovieThread::importCharacters(const char* url, const std::vector<uint16_t>& ids) {
+    // Movies that import from each other would wait for ever.
+    for (const MovieThread* m = this; m; m = m->importer) {
+        if (m->importUrl_ && equalsNoCase(m->importUrl_, url)) return;
+    }
+    importUrl_ = url;
+    importedIds_ = ids;
+    bool started = movieHooks.loadImport && movieHooks.loadImport(*this, url);
+    if (!started) finishImport(nullptr);
+}
+
+// The classes of imported sprites are defined by init actions of the movie they come from.
+static void queueInitActions(MovieThread& importer, MovieThread& source) {
+    DisplayList& list = *importer.displayList;
+    TagReader reader = source.mainTags();
+    for (int code; (code = reader.readTagHeader(source.bytes->size())) > 0; reader.position = reader.tagEnd) {
+        if (code != kTagDoInitAction) continue;
+        TagReader body = reader.tagBody();
+        auto* sprite = source.dictionary.findAs<SpriteCharacter>(body.readU16());
+        if (!sprite || sprite->initActionsQueued) continue;
+        sprite->initActionsQueued = true;
+        list.queueActions(list.actionQueues[DisplayList::kInitQueue], body.here(), body.position, &importer,
+                          -1, nullptr, &source, body.remaining());
+    }
+}
+
+void MovieThread::finishImport(MovieThread* source) {
+    if (source && source->bytes) {
+        auto* record = gcNew<ImportedMovie>(player->gc, 0);
+        if (!record) return player->reportDamagedContent();
+        record->source = source;
+        record->next = importedMovies_;
+        importedMovies_ = record;
+        for (uint16_t id : importedIds_) {
+            AliasCharacter* alias = dictionary.findAlias(id);
+            if (!alias) continue;
+            alias->target = source->findExport(alias->importName);
+            if (getMovieVersion(this) >= 6 && !findExport(alias->importName))
+                addExport(alias->importName, id);
+        }
+        if (displayList && !source->usesOrk2()) queueInitActions(*this, *source);
+    }
+    importUrl_ = nullptr;
+    importedIds_.clear();
+    onDataAvailable();
+}

@@ -1,0 +1,25 @@
+#include "player/movie/movie_bytes.h"
+
+#include <algorithm>
+
+bool MovieBytes::reserve(uint32_t length) {
+    uint32_t capacity = length ? std::min(length, kMaxSize) : kMaxSize;
+    if (!region_.allocate(capacity)) return false;
+    capacity_ = capacity;
+    return true;
+}
+
+uint8_t* MovieBytes::room(uint32_t wanted, uint32_t* available) {
+    constexpr size_t kStep = 1 << 20;
+    char* start = region_.base + size();
+    char* end = start + std::min(wanted, capacity_ - size());
+    while (region_.committedEnd < end) {
+        const char* before = region_.committedEnd;
+        if (region_.commit(kStep) == before) {  // out of memory
+            end = std::max(region_.committedEnd, start);
+            break;
+        }
+    }
+    *available = static_cast<uint32_t>(end - start);
+    return reinterpret_cast<uint8_t*>(start);
+}

@@ -1,0 +1,242 @@
+#include <zlib.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "foundation/hash_table.h"
+#include "player/core/player.h"
+#include "player/movie/definitions.h"
+#include "player/movie/image_movie.h"
+#include "player/movie/movie_thread.h"
+#include "player/movie/tags.h"
+#include "security/context.h"
+#include "vm1/ork1_object.h"
+
+static constexpr uint32_t kFileHeader = 8;
+
+static bool hasSignature(const uint8_t* data, char first) {
+    return (data[0] | 0x20) == first && (data[1] | 0x20) == 'm' && (data[2] | 0x20) == 'z';
+}
+
+static MovieThread::ContentKind sniff(const uint8_t* data, uint32_t count) {
+    auto begins = [&](const char* text, uint32_t length) {
+        return count >= length && std::memcmp(data, text, length) == 0;
+    };
+    if (count >= 3 && (hasSignature(data, 'v') || hasSignature(data, 'c'))) return MovieThread::kMovie;
+    if (begins("\xFF\xD8", 2)) return MovieThread::kJpeg;
+    if (begins("\x89PNG\r\n\x1A\n", 8)) return MovieThread::kPng;
+    if (begins("GIF87a", 6) || begins("GIF89a", 6)) return MovieThread::kGif;
+    return MovieThread::kNothing;
+}
+
+// --- From outside
+
+void MovieThread::setTotalBytes(int32_t total) {
+    totalBytes = total;
+    if (displayList && !loading_) {
+        displayList->loadingMovies.push(this);
+        loading_ = true;
+    }
+}
+
+void MovieThread::pushData(const uint8_t* data, uint32_t count) {
+    if (ended_ || failed_) return;
+    bytesReceived += count;
+    if (contentKind == kNothing) {
+        uint32_t taken = std::min<uint32_t>(count, sizeof head_ - headCount_);
+        std::memcpy(head_ + headCount_, data, taken);
+        headCount_ += taken;
+        data += taken;
+        count -= taken;
+        if (headCount_ < sizeof head_) return;
+        recognize();
+    }
+    takeContent(data, count);
+}
+
+// The first bytes are there, or all there will ever be.
+void MovieThread::recognize() {
+    uint8_t head[sizeof head_];
+    uint32_t count = headCount_;
+    std::memcpy(head, head_, count);
+    headCount_ = 0;
+    contentKind = sniff(head, count);
+    failed_ = contentKind == kNothing;
+    takeContent(head, count);
+}
+
+void MovieThread::takeContent(const uint8_t* data, uint32_t count) {
+    if (contentKind == kMovie) {
+        streamData(data, count);
+        onDataAvailable();
+    } else if (contentKind != kNothing) {
+        image_.insert(image_.end(), data, data + count);
+    }
+}
+
+void MovieThread::endData() {
+    if (ended_) return;
+    if (contentKind == kNothing && !failed_) recognize();
+    if (!image_.empty()) {
+        feedImageMovie(*this, image_);
+        image_ = {};
+    }
+    ended_ = true;
+    if (bytes) setKnownEnd(bytes->size());
+    onDataAvailable();
+}
+
+void MovieThread::loadComplete(bool success) {
+    if (success) endData();
+    failed_ |= !success;
+    ended_ = true;
+}
+
+// --- Bytes of the movie format
+
+void MovieThread::streamData(const uint8_t* data, uint32_t count) {
+    if (!bytes) {
+        uint32_t taken = std::min(count, kFileHeader - headCount_);
+        std::memcpy(head_ + headCount_, data, taken);
+        headCount_ += taken;
+        if (headCount_ < kFileHeader || !readFileHeader()) return;
+        data += taken;
+        count -= taken;
+    }
+    if (dataEnded_) return;
+    if (inflater_) {
+        inflateData(data, count);
+    } else {
+        appendData(data, count);
+    }
+}
+
+bool MovieThread::readFileHeader() {
+    TagReader header(head_, 3, kFileHeader);
+    version = std::max<uint8_t>(header.readU8(), 1);
+    caseSensitive = version > 6;
+    uint32_t length = header.readU32();
+    if (length) length = std::max(length, kFileHeader);
+    auto newBytes = std::make_shared<MovieBytes>();
+    if (!newBytes->reserve(length)) {
+        failed_ = true;
+        return false;
+    }
+    bytes = std::move(newBytes);
+    if (hasSignature(head_, 'c')) {
+        inflater_.reset(new z_stream());
+        if (inflateInit(inflater_.get()) != Z_OK) inflater_.reset();
+    }
+    head_[0] = 'V';  // as it lies there now: not compressed
+    appendData(head_, kFileHeader);
+    definitions_ = TagReader(bytes->data(), kFileHeader, bytes->capacity());
+    return true;
+}
+
+void MovieThread::appendData(const uint8_t* data, uint32_t count) {
+    uint32_t available;
+    uint8_t* room = bytes->room(count, &available);
+    std::memcpy(room, data, available);  // what lies behind the movie's length is not part of it
+    bytes->advance(available);
+}
+
+void MovieThread::inflateData(const uint8_t* data, uint32_t count) {
+    constexpr uint32_t kStep = 1 << 16;
+    z_stream& stream = *inflater_;
+    stream.next_in = const_cast<Bytef*>(data);
+    stream.avail_in = count;
+    while (true) {
+        uint32_t available;
+        stream.next_out = bytes->room(kStep, &available);
+        stream.avail_out = available;
+        if (!available) return;
+        int result = inflate(&stream, Z_SYNC_FLUSH);
+        bytes->advance(available - stream.avail_out);
+        dataEnded_ = result != Z_OK && result != Z_BUF_ERROR;
+        if (dataEnded_ && result != Z_STREAM_END) player->reportDamagedContent();
+        if (dataEnded_) return setKnownEnd(bytes->size());
+        if (stream.avail_out) return;  // all input is used
+    }
+}
+
+// --- Reading what has arrived
+
+void MovieThread::setKnownEnd(uint32_t end) {
+    definitions_.end = std::min(definitions_.end, end);
+    setEnd(definitions_.end);
+}
+
+void MovieThread::onDataAvailable() {
+    if (!bytes || (!opened_ && !openMovie())) return;
+    readDefinitions();
+    if (!displayObject || player->badContent) return;
+    if (currentFrame < 0 && framesLoaded_ > 0) {
+        // The scripts of the first frame run before anything moves on: a stop there must hold it.
+        seekFrame(0);
+        player->runQueuedScripts();
+    }
+    if (currentFrame < 0) return;
+    if (!(state & kLoadSent)) {
+        state |= kLoadSent;
+        dispatchClipEvent(kLoadEvent, 0, true);
+    }
+    dispatchClipEvent(kDataEvent, 0, true);
+}
+
+// The header, and the file attributes if they are there: everything that must be known before a tag runs.
+// False: they have not arrived.
+bool MovieThread::openMovie() {
+    TagReader header = definitions_;
+    header.end = std::min(header.end, bytes->size());
+    Rect rect;
+    header.readRect(&rect);
+    uint16_t rate = header.readU16();
+    uint16_t count = header.readU16();
+    if (header.truncated) {
+        if (ended_ && !failed_) player->reportDamagedContent();
+        failed_ |= ended_;
+        return false;
+    }
+    TagReader tags(header.data, header.position, definitions_.end);
+    int code = tags.readTagHeader(bytes->size());
+    if (code == TagReader::kIncomplete) return false;
+    if (code == kTagFileAttributes) fileAttributes = tags.tagBody().readU32();
+
+    opened_ = true;
+    frameRect = rect;
+    frameRate = rate ? rate / 256.0 : 12;
+    framePeriod = 1000 / frameRate;
+    definitions_.position = header.position;
+    setFrames(bytes, header.position, definitions_.end, std::max<uint16_t>(count, 1));
+    securityContext = contextForMovie(*player, version, usesOrk2());
+    if (scriptObject) scriptObject->securityContext = securityContext;
+    if (isRoot()) {
+        player->windowMode = fileAttributes & kUseGpu ? 4 : fileAttributes & kDirectBlit ? 3 : 0;
+        player->rootMovieOpened();
+    }
+    return true;
+}
+
+void MovieThread::readDefinitions() {
+    while (!definitionsEnded_ && importedIds_.empty()) {
+        int code = definitions_.readTagHeader(bytes->size());
+        if (code == TagReader::kIncomplete) return;
+        if (code <= 0) {
+            definitionsEnded_ = true;
+            if (code == TagReader::kDamaged) return player->reportDamagedContent();
+            // Fewer frames than the header says: the timeline must not wait for the others.
+            frameCount = std::clamp(framesLoaded_, 1, frameCount);
+            return;
+        }
+        TagReader body = definitions_.tagBody();
+        definitions_.position = definitions_.tagEnd;
+        if (code == kTagShowFrame) {
+            ++framesLoaded_;
+            if (frameCountGrows) frameCount = std::max(frameCount, framesLoaded_);
+        } else {
+            readDefinition(*this, code, body);
+        }
+    }
+}

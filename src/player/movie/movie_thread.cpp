@@ -1,0 +1,103 @@
+#include "player/movie/movie_thread.h"
+
+#include <zlib.h>
+
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "foundation/hash_table.h"
+#include "player/core/player.h"
+#include "player/movie/movie_hooks.h"
+#include "security/context.h"
+#include "vm1/ork1_object.h"
+
+MovieThread::MovieThread(Player* player) : TimelineThread(player) {
+    movie = this;
+}
+
+MovieThread::~MovieThread() {
+    if (displayList && !player->closing) displayList->loadingMovies.remove(this);
+}
+
+MovieThread* MovieThread::create(Player* player) {
+    return gcNew<MovieThread>(player->gc, 0, player);
+}
+
+void MovieThread::EndInflate::operator()(z_stream_s* stream) const {
+    inflateEnd(stream);
+    delete stream;
+}
+
+void MovieThread::reset() {
+    stop();
+    if (displayList && loading_) displayList->loadingMovies.remove(this);
+    if (displayObject) displayObject->destroyChildren();
+
+    setFrames(nullptr, 0, 0, 0);
+    state = kLoop | kPlaying;
+    dictionary.clear();
+    jpegTables = nullptr;
+    jpegTablesLength = 0;
+    scenes.clear();
+    frameLabels.clear();
+    exports_.reset();
+    importUrl_ = nullptr;
+    importedIds_.clear();
+    importer = nullptr;
+    importedMovies_ = nullptr;
+    attachment.reset();
+
+    totalBytes = -1;
+    bytesReceived = 0;
+    contentKind = kNothing;
+    version = 0;
+    caseSensitive = frameCountGrows = false;
+    fileAttributes = 0;
+    frameRect.setEmpty();
+    frameRate = 12;
+    framePeriod = 1000.0 / 12;
+    antialiasMode = 999;
+    antialiasMaxLevel = 4;
+    securityContext = nullptr;
+
+    definitions_ = TagReader();
+    headCount_ = 0;
+    opened_ = ended_ = failed_ = dataEnded_ = definitionsEnded_ = loading_ = false;
+    framesLoaded_ = 0;
+    inflater_.reset();
+    image_.clear();
+}
+
+bool MovieThread::isRoot() const {
+    return player->rootMovie == this;
+}
+
+bool MovieThread::isVersion8OrLater() const {
+    for (const MovieThread* m = this; m; m = m->parentMovie) {
+        if (m->version >= 8) return true;
+    }
+    return false;
+}
+
+void MovieThread::addExport(const char* name, uint16_t id) {
+    if (!exports_) {
+        exports_ = std::make_unique<StringHashTable>(64, caseSensitive ? StringHashTable::caseSensitive : 0);
+    }
+    exports_->insert(reinterpret_cast<HashTable::Word>(name), id);
+    Character* character = dictionary.find(id);
+    if (!character || character->movie != this) return;
+    if (auto* sprite = character->as<SpriteCharacter>()) sprite->exportName = name;
+    if (auto* sound = character->as<SoundCharacter>()) sound->exportName = name;
+}
+
+Character* MovieThread::findExport(const char* name) const {
+    HashTable::Word id;
+    bool known = exports_ && exports_->lookup(reinterpret_cast<HashTable::Word>(name), &id);
+    return known ? dictionary.find(static_cast<uint16_t>(id)) : nullptr;
+}
+
+int getMovieVersion(const MovieThread* movie) {
+    for (; movie; movie = movie->parentMovie) {
+        if (movie->version) return movie->version;
+    }
+    return 10;
+}
