@@ -30,7 +30,7 @@ enum BlendMode : uint8_t {
 // One object that is drawn as a whole: its shapes are put together first, the result is colour-transformed
 // and blended with what lies below.
 struct BlendGroup {
-    uint16_t id = 0;  // the layer of the group's first shape: tells apart two groups of equal properties
+    uint64_t id = 0;  // the layer of the group's first shape: tells apart two groups of equal properties
     BlendMode mode = kBlendNormal;
     const ShaderProgram* shader = nullptr;         // for kBlendShader
     std::shared_ptr<const ColorTransformLut> lut;  // none: colours stay as they are

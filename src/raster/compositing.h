@@ -3,22 +3,35 @@
 #include <cstdint>
 
 #include "raster/color_transform.h"
+#include "raster/destination.h"
 #include "raster/fill_color_record.h"
 
-// Arithmetic of the working colours. "Over": d = s + ((256 - alpha of s) * d >> 8) in every lane.
+class BandPainter;
 
-void overSpan(const ColorQuad* source, ColorQuad* colors, int count);
-void colorOverSpan(ColorQuad color, ColorQuad* colors, int count);
+// Puts visible layers together. "Over" is normal drawing: d = s + ((256 - alpha of s) * d >> 8) in every
+// lane.
 
-void blendSpan(const ColorQuad* source, ColorQuad* colors, int count, uint8_t mode,
-               const ShaderProgram* shader);
-void blendColorOverSpan(ColorQuad color, ColorQuad* colors, int count, uint8_t mode,
-                        const ShaderProgram* shader);
-void blendPixel(ColorQuad source, ColorQuad* color, uint8_t mode, const ShaderProgram* shader);
+constexpr int kMaxFillDepth = 24;  // layers that antialiased painting keeps
+
+// Paints layers, the topmost first, over the background. x in pixels, x1 exclusive, any length.
+void compositeLayers(const BandPainter& painter, int x0, int x1, FillColorRecord* const* layers, int count);
+void compositeOverBackground(const BandPainter& painter, int x0, int x1, const ColorQuad* colors);
+// The same for one pixel, onto a colour.
+ColorQuad compositePixelLayers(const BandPainter& painter, int x, FillColorRecord* const* layers, int count,
+                               ColorQuad below);
+
+ColorQuad pixelColor(FillColorRecord& fill, const BandPainter& painter, int x);
 
 // For the colour runs of fills: puts `source`, the colours that the fill has made for the run (changed in
 // place), onto `colors` in the fill's blend mode, with the colour transforms of its groups.
 void compositeRun(FillColorRecord& fill, ColorQuad* source, ColorQuad* colors, int count);
 
-// Each 5-bit channel value as 8 bits: 0, 15, 23 ... 255.
-extern const uint8_t expand5[32];
+// Blends a run, or with `single` one colour, onto colours in a mode of BlendMode. One pixel by itself follows
+// its own rounding in alpha and erase mode.
+void blendSpan(const ColorQuad* source, bool single, ColorQuad* colors, int count, uint8_t mode,
+               const ShaderProgram* shader);
+void blendPixel(ColorQuad source, ColorQuad* color, uint8_t mode, const ShaderProgram* shader);
+
+// Runs a blend shader; null until there are shaders.
+extern void (*blendWithShader)(const ShaderProgram& shader, const ColorQuad* source, bool single,
+                               ColorQuad* colors, int count);

@@ -17,10 +17,10 @@ struct FillColorRecord;
 class EdgeBuilder {
   public:
     enum BoundsFlag : uint32_t {
-        kOnlyBounds = 1,          // make no edges
-        kBitmapBoundsSecond = 2,  // into the second rectangle of bitmap and gradient fills
-        kBitmapBoundsFirst = 4,   // into their first one
-        kBoundsFirst = 8,         // into the first one of every fill
+        kOnlyBounds = 1,     // make no edges
+        kSampledSecond = 2,  // into the second rectangle of bitmap and gradient fills
+        kSampledFirst = 4,   // into their first one
+        kEveryFirst = 8,     // into the first one of every fill; not together with kSampledFirst
     };
 
     EdgeBuilder(RasterClient* client, RasterEdge** edgeList);
@@ -38,8 +38,12 @@ class EdgeBuilder {
     Matrix boundsMatrix;  // maps the curves before their bounds are taken
 
   private:
-    void split(const QuadCurve& first, const QuadCurve& second);
+    void addDirected(QuadCurve curve, int direction);
+    void halve(const QuadCurve& curve, int direction);
+    void split(const QuadCurve& first, const QuadCurve& second, int direction);
     void addPiece(const QuadCurve& piece, int direction);
+    bool addOutsidePiece(const QuadCurve& piece, int direction);
+    void addEdge(const QuadCurve& piece, bool straight, int direction);
     void collectBounds(const QuadCurve& piece);
 
     EdgeRecordAllocator* records_;

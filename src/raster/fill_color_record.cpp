@@ -54,6 +54,21 @@ void FillColorRecord::releaseCache() {
     blendStack.reset();
 }
 
+std::unique_ptr<FillColorRecord> FillColorRecord::copyForWorker() const {
+    auto copy = std::make_unique<FillColorRecord>(owner);
+    copy->color = color;
+    copy->layerKey = layerKey;
+    copy->kind = kind;
+    copy->blendMode = blendMode;
+    copy->spanProc = spanProc;
+    copy->colorRunProc = colorRunProc;
+    copy->blendStack = blendStack;
+    const auto copyData = fillKinds[kind]->copyForWorker;
+    copy->ownsData_ = copyData != nullptr;
+    copy->kindData = copyData ? copyData(*this, *copy).release() : kindData;
+    return copy;
+}
+
 Rect* FillColorRecord::clipBounds() {
     if (!bounds_) bounds_ = std::make_unique<Rect[]>(2);
     return bounds_.get();

@@ -42,19 +42,22 @@ using PixelColorProc = void (*)(FillColorRecord& fill, const BandPainter& painte
 
 // What a kind of fill does. One constant for each kind, defined in the kind's own file; members may be null.
 struct FillKind {
-    std::unique_ptr<FillData> (*newData)(const Raster& owner);
+    std::unique_ptr<FillData> (*newData)(const Raster& owner) = nullptr;
 
     // Chooses fill.spanProc and fill.colorRunProc and makes everything ready for painting into the owner's
     // target. False: the fill can be painted, but the next chooseSpanProcs() shall try again.
-    bool (*prepare)(FillColorRecord& fill);
-    void (*releaseCache)(FillColorRecord& fill);  // gives back what prepare() got
+    bool (*prepare)(FillColorRecord& fill) = nullptr;
+    void (*releaseCache)(FillColorRecord& fill) = nullptr;  // gives back what prepare() got
 
     // Several threads paint at once, each with its own copy of the fill. Null: the copies share the data,
     // which painting then must not change.
-    std::unique_ptr<FillData> (*copyForWorker)(const FillColorRecord& original, FillColorRecord& copy);
+    std::unique_ptr<FillData> (*copyForWorker)(const FillColorRecord& original,
+                                               FillColorRecord& copy) = nullptr;
 
-    PixelColorProc colorAt;
-    ColorRunProc blendedRun;  // the colorRunProc inside blend groups
+    void (*joinPass)(FillColorRecord& fill) = nullptr;  // a raster has taken the fill for its next paint
+
+    PixelColorProc colorAt = nullptr;
+    ColorRunProc blendedRun = nullptr;  // the colorRunProc inside blend groups
 };
 
 extern const FillKind solidFill, bitmapFill, gradientFill, lcdGlyphFill, glyphFill, noFill, perspectiveFill,
@@ -79,6 +82,8 @@ struct FillColorRecord {
                        uint8_t alpha);
     void chooseSpanProcs();
     void releaseCache();
+
+    std::unique_ptr<FillColorRecord> copyForWorker() const;
 
     // Two rectangles, empty at first: an EdgeBuilder can collect the bounds of what the fill covers in them.
     Rect* clipBounds();
@@ -110,8 +115,8 @@ struct FillColorRecord {
     uint8_t blendLevel = 0;                        // the level of blendStack that is being drawn
 
   private:
-    friend class Raster;
+    friend class EdgeTable;
     std::unique_ptr<Rect[]> bounds_;
     bool ownsData_ = true;
-    uint32_t pass_ = 0, slot_ = 0;  // where the raster of that pass lists it
+    uint32_t pass_ = 0, number_ = 0;  // its place in the edge table of that pass
 };

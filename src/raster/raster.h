@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "foundation/rect.h"
+#include "raster/edge_table.h"
 #include "raster/fill_color_record.h"
 #include "raster/raster_client.h"
 #include "raster/raster_edge.h"
@@ -12,11 +13,6 @@
 
 struct Matrix;
 class WorkerPool;
-
-// Destination access in the working colours, for x0 to x1 - 1 of the painter's row.
-using StoreSpanProc = void (*)(const BandPainter& painter, int x0, int x1, const ColorQuad* colors,
-                               bool opaque);
-using FetchSpanProc = void (*)(const BandPainter& painter, int x0, int x1, ColorQuad* colors);
 
 // Turns shapes, given as edges and the fills between them, into the pixels of a target.
 //
@@ -39,10 +35,10 @@ class Raster {
 
     // Adds one shape in front of what is there and returns the layer counter. `clip`: null, or the clip fill
     // that must cover it too. The shape becomes part of the innermost of `groups` (null, or at least one).
-    uint32_t addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRecord* clip,
+    uint64_t addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRecord* clip,
                       BlendGroupStack* groups);
     void addEdgeList(RasterEdge* edges);             // more edges of fills that are added apart
-    uint32_t advanceLayer(BlendGroupStack* groups);  // takes a layer for something drawn by other means
+    uint64_t advanceLayer(BlendGroupStack* groups);  // takes a layer for something drawn by other means
 
     void setBackground(uint8_t blue, uint8_t green, uint8_t red);  // right after reset()
     void releaseBackgroundCache() { backgroundFill_.releaseCache(); }
@@ -56,6 +52,11 @@ class Raster {
     void beginGpuPass();
     void flushToGpuSurface();
     bool destinationPainted = false;
+    const void* gpuDrawState = nullptr;  // handed to the graphics card with what was painted
+
+    // Shapes in an alpha or erase group that no other group surrounds change the target's own alpha. Else
+    // they are left out.
+    bool erasesTarget = false;
 
     bool tryClaim() { return busy_ ? false : (busy_ = true); }
     void releaseClaim() { busy_ = false; }
@@ -78,15 +79,34 @@ class Raster {
     const Rect& clipSubpixels() const { return clipSub_; }
     const Rect& bounds() const { return bounds_; }  // of all edges since reset()
     bool isEmpty() const { return isEmpty_; }
-    uint32_t layerCounter() const { return layerCounter_; }
+    bool hasBlendGroups() const { return hasBlendGroups_; }
+    uint64_t layerCounter() const { return layerCounter_; }
 
   private:
+    friend class BandPainter;
+
+    Rect paintedArea() const;  // in sub-pixels, whole pixel rows and columns
+    Rect paintedPixels() const;
+    void resetAfterPaint();
+
+    WorkerPool* workers_;
     RasterTarget* target_ = nullptr;
     PixelFormat pixelFormat_ = kPixels32;
     int scale_ = 1;
     int movieVersion_ = 0;
+    int maxFillDepth_ = 0;
     Rect clipPx_, clipSub_, bounds_;
-    uint32_t layerCounter_ = 0;
-    bool isEmpty_ = true, busy_ = false;
+    uint64_t layerCounter_ = 0;
+    bool isEmpty_ = true;    // no edge reaches the clip
+    bool hasEdges_ = false;  // there were edges, be it outside
+    bool busy_ = false;
+    bool hasBlendGroups_ = false;  // never again false
+
+    EdgeTable table_;
     FillColorRecord backgroundFill_{this};
+    RasterEdge backgroundEdges_[2];
+    std::vector<std::unique_ptr<BandPainter>> painters_;  // [0] for the calling thread
+
+    GpuRenderTarget* gpuPass_ = nullptr;
+    int flushesInGpuPass_ = 0;
 };

@@ -13,6 +13,8 @@ enum FillRule : uint8_t {
 // A line or a quadratic curve between two fills, in sub-pixels, running downwards: y0 < y1 except in edges
 // made for a printer. Whoever makes edges owns them; a raster only refers to them until its next reset.
 struct RasterEdge {
+    static constexpr int32_t kMaxCurveRows = 256;  // curves are stepped with differences made for that many
+
     RasterEdge* next = nullptr;  // in the list of the drawing that made it
     FillColorRecord* fill0 = nullptr;
     FillColorRecord* fill1 = nullptr;  // or none

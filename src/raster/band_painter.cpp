@@ -1,0 +1,207 @@
+#include "raster/band_painter.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "raster/compositing.h"
+
+namespace {
+
+constexpr size_t kMaxLayersWithoutAntialiasing = 255;
+
+}  // namespace
+
+BandPainter::BandPainter(const Raster& raster, int workerIndex)
+    : raster(raster), workerIndex(workerIndex), pixelRow_(*this) {}
+
+BandPainter::~BandPainter() = default;
+
+void BandPainter::setBand(int32_t firstRow, int32_t fromRow, int32_t toRow, bool alone) {
+    firstRow_ = firstRow;
+    fromRow_ = fromRow;
+    toRow_ = toRow;
+    destination_ = chooseDestination(raster);
+    copies_.resize(alone ? 0 : raster.table_.fills().size());
+}
+
+void BandPainter::paint() {
+    const uint32_t fillCount = uint32_t(raster.table_.fills().size());
+    coverage_.assign(fillCount, 0);
+    fillsOn_.resize(fillCount);
+    coversOn_.resize(fillCount);
+
+    const int32_t lastSubRow = raster.scale_ - 1;
+    if (fromRow_ < toRow_)
+        for (int32_t row = firstRow_; row < fromRow_; ++row) activateEdges(row, fromRow_);
+    for (int32_t row = fromRow_; row < toRow_; ++row) {
+        activateEdges(row, row);
+        sortInNewCrossings();
+        if (!lastSubRow) beginPixelRow(row);
+        scanRow(row);
+        if (lastSubRow && (row & lastSubRow) == lastSubRow) pixelRow_.paint(row / raster.scale_);
+    }
+
+    edges_.clear();
+    unusedEdges_.clear();
+    crossings_.clear();
+    sortedCrossings_ = 0;
+    copies_.clear();
+}
+
+// Takes the edges that begin in `row` and still cross `fromRow`.
+void BandPainter::activateEdges(int32_t row, int32_t fromRow) {
+    const EdgeTable& table = raster.table_;
+    for (uint32_t i = table.firstInRow(row); i != EdgeTable::kNone; i = table.edge(i).next) {
+        const FiledEdge& filed = table.edge(i);
+        if (filed.endRow <= fromRow) continue;
+        uint32_t place = uint32_t(edges_.size());
+        if (unusedEdges_.empty()) {
+            edges_.emplace_back();
+        } else {
+            place = unusedEdges_.back();
+            unusedEdges_.pop_back();
+        }
+        ActiveEdge& e = edges_[place];
+        const int32_t x = e.start(*filed.edge, fromRow, raster.scale_ == 1);
+        e.fill0 = filed.fill0;
+        e.fill1 = filed.fill1;
+        crossings_.push_back({x, place});
+    }
+}
+
+void BandPainter::sortInNewCrossings() {
+    auto isLeft = [](const Crossing& a, const Crossing& b) { return a.x < b.x; };
+    const size_t old = sortedCrossings_;
+    sortedCrossings_ = crossings_.size();
+    if (old == crossings_.size()) return;
+    std::stable_sort(crossings_.begin() + old, crossings_.end(), isLeft);
+    if (old == 0) return;
+    newCrossings_.assign(crossings_.begin() + old, crossings_.end());
+    size_t to = crossings_.size(), from = old;
+    for (size_t n = newCrossings_.size(); n > 0;) {
+        const bool takeOld = from > 0 && crossings_[from - 1].x > newCrossings_[n - 1].x;
+        crossings_[--to] = takeOld ? crossings_[--from] : newCrossings_[--n];
+    }
+}
+
+void BandPainter::scanRow(int32_t row) {
+    size_t kept = 0, moves = 0;
+    const size_t maxMoves = 8 * crossings_.size() + 64;
+    for (size_t i = 0; i < crossings_.size(); ++i) {
+        Crossing crossing = crossings_[i];
+        ActiveEdge& e = edges_[crossing.edge];
+        if (e.rule == kWinding) {
+            setCoverage(e.fill0, coverage_[e.fill0] + e.direction, crossing.x);
+        } else {
+            setCoverage(e.fill0, coverage_[e.fill0] == 0, crossing.x);
+            if (e.rule == kToggleBoth && e.fill1 != EdgeTable::kNone)
+                setCoverage(e.fill1, coverage_[e.fill1] == 0, crossing.x);
+        }
+        if (row + 1 >= e.endRow) {
+            unusedEdges_.push_back(crossing.edge);
+            continue;
+        }
+        // The crossings with the next row replace these ones, in order again.
+        crossing.x = e.step();
+        size_t place = kept++;
+        for (; place > 0 && crossings_[place - 1].x > crossing.x && moves < maxMoves; --place, ++moves)
+            crossings_[place] = crossings_[place - 1];
+        crossings_[place] = crossing;
+    }
+    crossings_.resize(kept);
+    if (moves >= maxMoves)  // too many edges changed places for sorting them one by one
+        std::stable_sort(crossings_.begin(), crossings_.end(),
+                         [](const Crossing& a, const Crossing& b) { return a.x < b.x; });
+    sortedCrossings_ = kept;
+
+    while (fillsOn_.highest() >= 0) {  // outlines that were not closed
+        const int32_t fill = fillsOn_.highest();
+        coverage_[fill] = 0;
+        fillsOn_.erase(fill);
+        if (coversOn_.highest() == fill) coversOn_.erase(fill);
+    }
+}
+
+void BandPainter::setCoverage(uint32_t fill, int32_t coverage, int32_t x) {
+    const bool wasOn = coverage_[fill] != 0, isOn = coverage != 0;
+    if (wasOn == isOn) {
+        coverage_[fill] = coverage;
+        return;
+    }
+    const int32_t number = int32_t(fill);
+    if (number >= coversOn_.highest()) closeSpan(x);  // else nobody sees the change
+    coverage_[fill] = coverage;
+    const bool covers = raster.table_.fills()[fill].covers;
+    if (isOn) {
+        fillsOn_.insert(number);
+        if (covers) coversOn_.insert(number);
+    } else {
+        fillsOn_.erase(number);
+        if (covers) coversOn_.erase(number);
+    }
+}
+
+void BandPainter::closeSpan(int32_t x) {
+    const int32_t x0 = spanStart_;
+    spanStart_ = x;
+    if (fillsOn_.highest() < 0) return;
+    gatherLayers();
+    if (raster.scale_ == 1) {
+        paintSpan(x0, x);
+    } else {
+        pixelRow_.addSpan(x0, x, layers_.data(), uint32_t(layers_.size()));
+    }
+}
+
+// Finds what can be seen now. When there are too many layers the lowest one takes the last place.
+void BandPainter::gatherLayers() {
+    const std::vector<ListedFill>& fills = raster.table_.fills();
+    const size_t limit = raster.scale_ == 1 ? kMaxLayersWithoutAntialiasing : size_t(raster.maxFillDepth_);
+    layers_.clear();
+    for (int32_t n = fillsOn_.highest(); n >= 0; n = fillsOn_.below(n)) {
+        if (!isVisible(fills[n])) continue;
+        if (layers_.size() == limit) layers_.pop_back();
+        layers_.push_back(uint32_t(n));
+        if (fills[n].blendMode == kBlendOpaque) return;
+    }
+}
+
+bool BandPainter::isVisible(const ListedFill& fill) const {
+    if (fill.clip == ListedFill::kUnclipped) return true;
+    if (fill.kind == kNoFill) return false;
+    for (uint32_t clip = fill.clip; clip < ListedFill::kChainEnd; clip = raster.table_.fills()[clip].clip)
+        if (coverage_[clip] == 0) return false;
+    return true;
+}
+
+void BandPainter::paintSpan(int32_t x0, int32_t x1) {
+    x0 = std::max(x0, raster.clipPx_.xmin);
+    x1 = std::min(x1, raster.clipPx_.xmax);
+    if (x0 >= x1 || layers_.empty()) return;
+    FillColorRecord* layers[kMaxLayersWithoutAntialiasing];
+    for (size_t i = 0; i < layers_.size(); ++i) layers[i] = &fill(layers_[i]);
+    if (layers[0]->blendMode == kBlendOpaque) {
+        if (layers[0]->spanProc) layers[0]->spanProc(*layers[0], *this, x0, x1);
+    } else {
+        compositeLayers(*this, x0, x1, layers, int(layers_.size()));
+    }
+}
+
+void BandPainter::beginPixelRow(int32_t row) {
+    destY = row;
+    destRow = raster.target_->pixels() + ptrdiff_t(row) * raster.target_->rowBytes();
+    if (raster.target_->gpuTarget())
+        std::memset(destRow + raster.clipPx_.xmin * 4, 0, raster.clipPx_.width() * 4);
+}
+
+const std::vector<ListedFill>& BandPainter::fills() const {
+    return raster.table_.fills();
+}
+
+FillColorRecord& BandPainter::fill(uint32_t number) {
+    const ListedFill& listed = raster.table_.fills()[number];
+    const bool isConstant = listed.kind == kSolidFill && !listed.fill->blendStack;
+    if (copies_.empty() || isConstant) return *listed.fill;
+    if (!copies_[number]) copies_[number] = listed.fill->copyForWorker();
+    return *copies_[number];
+}

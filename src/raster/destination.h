@@ -1,0 +1,32 @@
+#pragma once
+
+#include <array>
+
+#include "raster/color_transform.h"
+
+class BandPainter;
+class Raster;
+
+// Access to the target's pixels in the working colours, for x0 to x1 - 1 of the painter's row.
+struct DestinationProcs {
+    void (*store)(const BandPainter& painter, int x0, int x1, const ColorQuad* colors, bool opaque) = nullptr;
+    void (*fetch)(const BandPainter& painter, int x0, int x1, ColorQuad* colors) = nullptr;
+};
+
+// `fetch` reads the target, or gives the colour that the paint starts from.
+DestinationProcs chooseDestination(const Raster& raster);
+
+// Stores one pixel; what is not opaque is put over the background.
+void storePixel(const BandPainter& painter, int x, ColorQuad color);
+
+// A 5-bit channel as 8 bits.
+inline constexpr auto expand5 = [] {
+    std::array<uint8_t, 32> table{};
+    for (int i = 1; i < 32; ++i) table[i] = uint8_t(i * 8 + 7);
+    return table;
+}();
+
+uint16_t packPixel15(ColorQuad color);
+uint32_t packPixel32(ColorQuad color);
+ColorQuad unpackPixel15(uint16_t pixel);
+ColorQuad unpackPixel32(uint32_t pixel);

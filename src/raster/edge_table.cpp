@@ -1,0 +1,68 @@
+#include "raster/edge_table.h"
+
+#include <algorithm>
+#include <atomic>
+#include <numeric>
+
+void EdgeTable::reset(int32_t topRow, int32_t rowCount) {
+    static std::atomic<uint32_t> lastPass = 0;
+    pass_ = ++lastPass;
+    topRow_ = topRow;
+    rows_.assign(rowCount, kNone);
+    edges_.clear();
+    fills_.clear();
+}
+
+void EdgeTable::addEdge(const RasterEdge& edge) {
+    uint32_t& head = rows_[std::max(edge.y0 - topRow_, 0)];
+    edges_.push_back({&edge, numberOf(edge.fill0), edge.fill1 ? numberOf(edge.fill1) : kNone, edge.y1, head});
+    head = uint32_t(edges_.size() - 1);
+}
+
+void EdgeTable::addFill(FillColorRecord& fill) {
+    describe(numberOf(&fill));
+}
+
+uint32_t EdgeTable::numberOf(FillColorRecord* fill) {
+    if (fill->pass_ != pass_) {
+        fill->pass_ = pass_;
+        fill->number_ = uint32_t(fills_.size());
+        fills_.emplace_back().fill = fill;
+        describe(fill->number_);
+    }
+    return fill->number_;
+}
+
+void EdgeTable::describe(uint32_t number) {
+    FillColorRecord& fill = *fills_[number].fill;
+    uint32_t clip = ListedFill::kUnclipped;
+    if (fill.clipChain)
+        clip = fill.clipChain == FillColorRecord::clipChainEnd() ? ListedFill::kChainEnd
+                                                                 : numberOf(fill.clipChain);
+    const bool covers = fill.blendMode == kBlendOpaque && !fill.clipChain && !fill.blendStack;
+    fills_[number] = {&fill,     fill.color,     fill.layerKey, clip,
+                      fill.kind, fill.blendMode, covers,        covers && fill.kind == kSolidFill};
+}
+
+void EdgeTable::prepare() {
+    auto lower = [](const ListedFill& a, const ListedFill& b) { return a.layerKey < b.layerKey; };
+    if (std::is_sorted(fills_.begin(), fills_.end(), lower)) return;
+
+    std::vector<uint32_t> order(fills_.size()), newNumber(fills_.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::stable_sort(order.begin(), order.end(),
+                     [&](uint32_t a, uint32_t b) { return lower(fills_[a], fills_[b]); });
+    std::vector<ListedFill> sorted;
+    sorted.reserve(fills_.size());
+    for (uint32_t old : order) {
+        newNumber[old] = fills_[old].fill->number_ = uint32_t(sorted.size());
+        sorted.push_back(fills_[old]);
+    }
+    fills_ = std::move(sorted);
+    for (ListedFill& f : fills_)
+        if (f.clip < ListedFill::kChainEnd) f.clip = newNumber[f.clip];
+    for (FiledEdge& e : edges_) {
+        e.fill0 = newNumber[e.fill0];
+        if (e.fill1 != kNone) e.fill1 = newNumber[e.fill1];
+    }
+}

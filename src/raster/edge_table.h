@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "foundation/rect.h"
+#include "raster/fill_color_record.h"
+#include "raster/raster_edge.h"
+
+// What a pass has collected: edges by the row in which they begin to matter, and the fills they bound.
+//
+// Fills are numbered here, and painting works with the numbers: after prepare() a higher number lies nearer
+// to the viewer. While bands are painted the table is only read.
+
+struct FiledEdge {
+    const RasterEdge* edge;
+    uint32_t fill0, fill1;  // numbers; fill1 may be EdgeTable::kNone
+    int32_t endRow;
+    uint32_t next;  // in the same row, or EdgeTable::kNone
+};
+
+// A fill as painting needs it most: small, and in the order of the numbers.
+struct ListedFill {
+    FillColorRecord* fill;
+    ColorQuad color;  // of a solid fill
+    uint64_t layerKey;
+    uint32_t clip;  // number of the first clip fill, or one of the two below
+    uint8_t kind, blendMode;
+    bool covers;   // whatever lies below it cannot be seen
+    bool isPlain;  // and it is one colour
+
+    static constexpr uint32_t kUnclipped = 0xFFFFFFFF, kChainEnd = 0xFFFFFFFE;
+};
+
+class EdgeTable {
+  public:
+    static constexpr uint32_t kNone = 0xFFFFFFFF;
+
+    void reset(int32_t topRow, int32_t rowCount);
+
+    void addEdge(const RasterEdge& edge);  // between the top row and the last one
+    void addFill(FillColorRecord& fill);   // again after each change of the record
+    void prepare();                        // before painting
+
+    uint32_t firstInRow(int32_t row) const { return rows_[row - topRow_]; }
+    const FiledEdge& edge(uint32_t i) const { return edges_[i]; }
+    const std::vector<ListedFill>& fills() const { return fills_; }
+
+  private:
+    uint32_t numberOf(FillColorRecord* fill);
+    void describe(uint32_t number);
+
+    int32_t topRow_ = 0;
+    std::vector<uint32_t> rows_;
+    std::vector<FiledEdge> edges_;
+    std::vector<ListedFill> fills_;
+    uint32_t pass_ = 0;  // marks the fills that are listed here
+};

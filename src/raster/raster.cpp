@@ -1,0 +1,154 @@
+#include "raster/raster.h"
+
+#include <algorithm>
+
+#include "foundation/matrix.h"
+#include "raster/band_painter.h"
+
+namespace {
+
+constexpr Rect kNoBounds = {INT32_MAX, 0, INT32_MAX, 0};
+
+bool isInvisible(const FillColorRecord* fills) {
+    if (!fills) return false;
+    for (const FillColorRecord* f = fills; f; f = f->nextFill)
+        if (f->kind != kSolidFill || f->color.alpha != 0) return false;
+    return true;
+}
+
+// The groups as the fills of one shape keep them.
+std::shared_ptr<const BlendGroupStack> groupsOfShape(BlendGroupStack* groups) {
+    // Later shapes of this group get an own group inside it, so that they are told apart from this one.
+    if (groups->groups.back().mode != kBlendNormal && groups->groups.size() < BlendGroupStack::kMaxGroups)
+        groups->groups.emplace_back();
+    return std::make_shared<BlendGroupStack>(*groups);
+}
+
+}  // namespace
+
+Raster::Raster(WorkerPool* workers) : workers_(workers), bounds_(kNoBounds) {
+    for (RasterEdge& e : backgroundEdges_) {
+        e.fill0 = &backgroundFill_;
+        e.straight = true;
+        e.rule = kToggleFirst;
+    }
+    backgroundEdges_[0].next = &backgroundEdges_[1];
+    painters_.push_back(std::make_unique<BandPainter>(*this, -1));
+}
+
+Raster::~Raster() = default;
+
+void Raster::setTarget(RasterTarget* target, const Rect* clip, int antialiasScale) {
+    movieVersion_ = client->movieVersion();
+    maxFillDepth_ = movieVersion_ < 8 ? 12 : 24;
+    if (antialiasScale) scale_ = antialiasScale;
+    target_ = target;
+    if (target) {
+        pixelFormat_ = target->pixelFormat();
+        clipPx_ = {0, target->width(), 0, target->height()};
+    }
+    if (clip) clipPx_.intersect(*clip, &clipPx_);
+    clipSub_ = clipPx_;
+    scaleRectToSubpixels(&clipSub_);
+    if (target && target->gpuTarget()) client->setRenderTargetState(target->gpuTarget(), scale_, clipPx_);
+}
+
+void Raster::reset() {
+    table_.reset(clipSub_.ymin, std::max(clipSub_.ymax - clipSub_.ymin + 1, 0));
+    bounds_ = kNoBounds;
+    isEmpty_ = true;
+    hasEdges_ = false;
+    layerCounter_ = 0;
+    gpuDrawState = nullptr;
+}
+
+void Raster::addEdgeList(RasterEdge* edges) {
+    for (const RasterEdge* e = edges; e; e = e->next) {
+        if (!e->fill0) return client->reportEdgeWithoutFill();
+        if (e->y0 > clipSub_.ymax || e->y1 <= clipSub_.ymin || e->y0 >= e->y1) continue;
+        bounds_.ymin = std::min(bounds_.ymin, e->y0);
+        bounds_.ymax = std::max(bounds_.ymax, e->y1);
+        bounds_.xmin = std::min({bounds_.xmin, e->x0, e->cx, e->x1});
+        bounds_.xmax = std::max({bounds_.xmax, e->x0, e->cx, e->x1});
+        table_.addEdge(*e);
+        isEmpty_ = false;
+    }
+    if (edges) hasEdges_ = true;
+}
+
+uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRecord* clip,
+                          BlendGroupStack* groups) {
+    if (isInvisible(fills)) return 1;
+    addEdgeList(edges);
+    std::shared_ptr<const BlendGroupStack> stack;
+    if (groups) {
+        groups->groups.back().id = layerCounter_ >> 16;
+        if (fills) stack = groupsOfShape(groups);
+        hasBlendGroups_ = true;
+    }
+    for (FillColorRecord* f = fills; f; f = f->nextFill) {
+        f->clipChain = clip;
+        f->layerKey = (f->layerKey & 0xFFFF) | layerCounter_;
+        f->blendStack = stack;
+        if (f->kind == kLcdGlyphFill) hasBlendGroups_ = true;
+        const FillKind& kind = *fillKinds[f->kind];
+        f->chooseSpanProcs();
+        if (kind.joinPass) kind.joinPass(*f);
+        if (stack) {
+            f->blendMode = kBlendNormal;
+            if (kind.blendedRun) f->colorRunProc = kind.blendedRun;
+        }
+        table_.addFill(*f);
+    }
+    return layerCounter_ += 0x10000;
+}
+
+uint64_t Raster::advanceLayer(BlendGroupStack* groups) {
+    if (groups) groups->groups.back().id = layerCounter_ >> 16;
+    return layerCounter_ += 0x10000;
+}
+
+void Raster::setBackground(uint8_t blue, uint8_t green, uint8_t red) {
+    backgroundFill_.releaseCache();
+    backgroundFill_.color = {blue, green, red, 255};
+    backgroundFill_.layerKey = 0;
+    backgroundFill_.chooseSpanProcs();
+    for (int side = 0; side < 2; ++side) {
+        RasterEdge& e = backgroundEdges_[side];
+        e.x0 = e.cx = e.x1 = side ? clipSub_.xmax : clipSub_.xmin;
+        e.y0 = clipSub_.ymin;
+        e.y1 = clipSub_.ymax;
+        e.cy = (e.y0 + e.y1) / 2;
+    }
+    addEdges(backgroundEdges_, &backgroundFill_, nullptr, nullptr);
+}
+
+void Raster::scaleRectToSubpixels(Rect* r) const {
+    *r = {r->xmin * scale_, r->xmax * scale_, r->ymin * scale_, r->ymax * scale_};
+}
+
+void Raster::scaleRectToPixels(Rect* r) const {
+    const int shift = scale_ >> 1;
+    *r = {r->xmin >> shift, r->xmax >> shift, r->ymin >> shift, r->ymax >> shift};
+}
+
+void Raster::scalePointToSubpixels(Point* p) const {
+    *p = {p->x * scale_, p->y * scale_};
+}
+
+void Raster::scalePointToPixels(Point* p) const {
+    const int shift = scale_ >> 1;
+    *p = {p->x >> shift, p->y >> shift};
+}
+
+void Raster::unscaleMatrix(const Matrix& in, Matrix* out) const {
+    *out = in;
+    if (scale_ == 1) return;
+    Matrix unscale;
+    if (client->version8RulesApply()) {
+        unscale.setScaleFloat(1.0f / scale_, 1.0f / scale_);
+    } else {
+        unscale.setScale(0x10000 / scale_, 0x10000 / scale_);
+    }
+    out->concat(unscale, out);
+}

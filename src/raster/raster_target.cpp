@@ -1,0 +1,44 @@
+#include "raster/raster_target.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "raster/bitmap_surface.h"
+
+namespace {
+constexpr size_t kPageSize = 4096, kMaxBytes = 0x3FFFFFFF;
+}
+
+void RasterTarget::describePixels(BitmapSurface* header) {
+    header->format = kSurface32;
+    header->lockedPixels = pixels_;
+    header->rowBytes = rowBytes_;
+}
+
+void RasterTarget::fillRect(const Rect& area, uint32_t value) {
+    if (!pixels_ || pixelFormat_ == kPixels15) return;
+    const int32_t x0 = std::max(area.xmin, 0), x1 = std::min(area.xmax, width_);
+    if (x0 >= x1) return;
+    for (int32_t y = std::max(area.ymin, 0); y < std::min(area.ymax, height_); ++y)
+        std::fill_n(reinterpret_cast<uint32_t*>(pixels_ + ptrdiff_t(y) * rowBytes_) + x0, x1 - x0, value);
+}
+
+bool SoftwareSurface::allocate() {
+    block_.reset();
+    pixels_ = nullptr;
+    if (width_ <= 0 || height_ <= 0) return false;
+    const int64_t rowSize = ((int64_t(width_) + 15) & ~15) * (pixelFormat_ == kPixels15 ? 2 : 4);
+    const uint64_t size = (uint64_t(rowSize) * height_ + kPageSize - 1) / kPageSize * kPageSize;
+    if (size > kMaxBytes) return false;
+    block_.reset(static_cast<uint8_t*>(std::aligned_alloc(kPageSize, size)));
+    if (!block_) return false;
+    std::memset(block_.get(), 0, size);
+    pixels_ = block_.get();
+    rowBytes_ = int32_t(rowSize);
+    return true;
+}
+
+void SoftwareSurface::Free::operator()(uint8_t* block) const {
+    std::free(block);
+}
