@@ -36,7 +36,11 @@ void BandPainter::paint() {
     for (int32_t row = fromRow_; row < toRow_; ++row) {
         activateEdges(row, row);
         sortInNewCrossings();
-        if (!lastSubRow) beginPixelRow(row);
+        if (lastSubRow) {
+            pixelRow_.beginSubRow(row & lastSubRow);
+        } else {
+            beginPixelRow(row);
+        }
         scanRow(row);
         if (lastSubRow && (row & lastSubRow) == lastSubRow) pixelRow_.paint(row / raster.scale_);
     }
