@@ -11,7 +11,7 @@ struct EdgeRecordAllocator::Slab {
 };
 
 EdgeRecordAllocator::EdgeRecordAllocator(size_t recordSize)
-    : recordSize_((std::max(recordSize, sizeof(Record)) + 7) & ~size_t{7}) {}
+    : size((std::max(recordSize, sizeof(Record)) + 7) & ~size_t{7}) {}
 
 EdgeRecordAllocator::~EdgeRecordAllocator() {
     releaseSlabs();
@@ -20,21 +20,21 @@ EdgeRecordAllocator::~EdgeRecordAllocator() {
 bool EdgeRecordAllocator::addSlab() {
     auto* memory = static_cast<char*>(std::malloc(Slab::kSize));
     if (!memory) return false;
-    slabs_ = new (memory) Slab{slabs_};
+    slabs = new (memory) Slab{slabs};
     // Linked from the end, so that records are taken in the order of their addresses.
-    size_t count = (Slab::kSize - Slab::kHeader) / recordSize_;
+    size_t count = (Slab::kSize - Slab::kHeader) / size;
     for (size_t i = count; i-- > 0;) {
-        auto* r = reinterpret_cast<Record*>(memory + Slab::kHeader + i * recordSize_);
-        r->next = free_;
-        free_ = r;
+        auto* r = reinterpret_cast<Record*>(memory + Slab::kHeader + i * size);
+        r->next = freeRecords;
+        freeRecords = r;
     }
     return true;
 }
 
 void EdgeRecordAllocator::releaseSlabs() {
-    while (Slab* slab = slabs_) {
-        slabs_ = slab->next;
+    while (Slab* slab = slabs) {
+        slabs = slab->next;
         std::free(slab);
     }
-    free_ = nullptr;
+    freeRecords = nullptr;
 }

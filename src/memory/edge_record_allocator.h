@@ -14,21 +14,21 @@ class EdgeRecordAllocator {
 
     // Not initialised; null when memory is exhausted.
     void* take() {
-        if (!free_ && !addSlab()) return nullptr;
-        Record* r = free_;
-        free_ = r->next;
-        ++out_;
+        if (!freeRecords && !addSlab()) return nullptr;
+        Record* r = freeRecords;
+        freeRecords = r->next;
+        ++out;
         return r;
     }
 
     void give(void* record) {
         auto* r = static_cast<Record*>(record);
-        r->next = free_;
-        free_ = r;
-        if (--out_ == 0) releaseSlabs();
+        r->next = freeRecords;
+        freeRecords = r;
+        if (--out == 0) releaseSlabs();
     }
 
-    size_t recordsOut() const { return out_; }
+    size_t recordsOut() const { return out; }
 
   private:
     struct Record {
@@ -39,8 +39,8 @@ class EdgeRecordAllocator {
     bool addSlab();
     void releaseSlabs();
 
-    Record* free_ = nullptr;
-    Slab* slabs_ = nullptr;
-    size_t out_ = 0;
-    const size_t recordSize_;
+    Record* freeRecords = nullptr;
+    Slab* slabs = nullptr;
+    size_t out = 0;
+    const size_t size;
 };

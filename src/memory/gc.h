@@ -29,7 +29,13 @@ class MarkStack {
     MarkStack& operator=(const MarkStack&) = delete;
 
     // Queues memory to be scanned. False when there is no memory for the entry.
-    bool push(const void* p, uint32_t size);
+    bool push(const void* p, uint32_t size) {
+        if (count == capacity && !grow()) return false;
+        entries[count++] = {toWord(p), size};
+        return true;
+    }
+
+    uint32_t limit = 1 << 25;  // entries; what finds no room is found again by a walk through all pages
 
   private:
     friend class GC;
@@ -38,8 +44,8 @@ class MarkStack {
     };
     bool grow();
 
-    Entry* entries_ = nullptr;
-    uint32_t count_ = 0, capacity_ = 0;
+    Entry* entries = nullptr;
+    uint32_t count = 0, capacity = 0;
 };
 
 // Told when the collector begins and ends a piece of work; the second script machine's sampler shows these as
@@ -106,7 +112,7 @@ class GC {
 
     // --- Barriers: stores of collected pointers into collected blocks
 
-    static bool marking() { return markers_ != 0; }
+    static bool marking() { return markers != 0; }
 
     template <class T>
     static void writeBarrier(GC* gc, const void* container, T** slot, std::type_identity_t<T>* value) {
@@ -159,8 +165,8 @@ class GC {
     void step();
     // Frees the counted objects that no counted reference, stack or root region names.
     void reapZeroCountTable();
-    bool sweeping() const { return sweeping_; }
-    uint32_t pagesInUse() const { return pagesInUse_; }
+    bool sweeping() const { return inSweep; }
+    uint32_t pagesInUse() const { return pageCount; }
 
     // Sent to the observers.
     void text(const char* message);
@@ -175,70 +181,67 @@ class GC {
     MarkStack markStack;
 
   private:
+    friend class GCFinalizable;
     friend class GCObserver;
     friend class GCRootRegion;
     friend class GCWeakRef;
-    friend class GCFinalizable;
     friend class ZeroCountTable;
-    struct Pins;
+    friend struct GCStress;
 
     static constexpr uint32_t kLists = 8 * size_classes::kCount;  // by flags and size class
     static constexpr uint32_t listOf(uint32_t sizeClass, uint32_t flags) {
         return (flags >> 1 & 7) * size_classes::kCount + sizeClass;
     }
+    // No collection may start: one ends, or finalizers of a reap run.
+    bool busy() const { return inSweep || inReap || finishing; }
 
     // Allocation (gc_alloc.cpp)
     void* takeBlock(uint32_t list);  // the slow way, when the free list is empty
     void* takeLarge(uint32_t size, uint32_t flags);
-    bool refill(uint32_t list);
-    GCPage* newPage(uint32_t list);
-    uint32_t takePages(uint32_t count, bool zeroed, bool small);
-    void payMarking(uint32_t bytes);
+    GCPage* pageWithRoom(uint32_t list);
+    uint32_t takePages(uint32_t count, bool zeroed, bool mayFail);
+    GCPage* setUp(uint32_t address, uint32_t pages, uint32_t size, uint32_t flags, uint32_t list);
+    void payForMarking();
     void freeSlowly(void* block);
+    void forget(void* block, GCPage* page, uint8_t& state);  // other tables that name a block being freed
     void release(GCPage* page);
-    void forgetFreeLists();
 
     // Marking (gc_mark.cpp)
+    bool due() const;
     void startMarking();
     void markStep(uint32_t bytes);
-    void drain(uint32_t budget);
-    void scan(uint32_t start, uint32_t size);
-    void markWord(uint32_t word);
-    void scanRoots();
-    template <class Visit>
-    void visitRoots(Visit visit);
-    void requeue();
     void finishMarking();
+    void scanRoots();
+    void drain(uint32_t bytes);
+    void scan(const void* start, const void* end);
+    void mark(GCPage* page, uint32_t index);
+    void requeue();
 
     // Sweeping (gc_sweep.cpp)
     void sweep();
+    void setSweeping(bool on);
+    void clearDeadWeakRefs();
     void finalizeDead();
     void freeDead();
-    template <class Visit>
-    void forEachPage(Visit visit);
-    void clearDeadWeakRefs();
-    void dropWeakRef(void* block);  // its target is dying
-    void setSweeping(bool on);
+    uint32_t freeDeadOf(GCPage* page);  // answers how many blocks live
+    void dropWeakRef(const void* target);
 
-    uint32_t free_[kLists] = {};    // first free block; each holds the address of the next
-    GCPage* partial_[kLists] = {};  // pages with free blocks that are in no list yet
-    uint8_t born_ = GCPage::live;   // state of a new block
-    bool freeSlowly_ = false;       // sweeping, or a stress mode
-    bool sweeping_ = false;
-    bool reaping_ = false;
-    bool marks_ = false;      // this collector is marking
-    bool finishing_ = false;  // from the last scan of the roots to the end of the sweep
-    bool reserveUsed_ = false;
-    uint32_t pagesInUse_ = 0;
-    uint32_t pagesAfterSweep_ = 0;
-    uint32_t unpaid_ = 0;  // bytes handed out since the last step of marking
+    uint32_t freeLists[kLists] = {};    // first free block; each holds the address of the next
+    GCPage* partialPages[kLists] = {};  // pages whose free blocks are in no list yet
+    uint8_t bornState = GCPage::live;   // of new blocks
+    bool slowFree = false;              // sweeping, or a stress mode
+    bool inMarking = false, finishing = false, inSweep = false, inReap = false;
+    bool reserveUsed = false;
+    bool stackOverflowed = false;  // blocks in the state "queued" are on no mark stack
+    uint32_t pageCount = 0, pagesAfterSweep = 0;
+    uint32_t unpaidBytes = 0;  // handed out since the last step of marking
 
-    GCRootRegion* roots_ = nullptr;
-    GCObserver* observers_ = nullptr;
-    std::unique_ptr<PointerMap> weakRefs_;  // object to GCWeakRef
-    std::unique_ptr<GCStress> stress_;      // null outside the stress modes
+    GCRootRegion* roots = nullptr;
+    GCObserver* observers = nullptr;
+    std::unique_ptr<PointerMap> weakRefs;  // object to GCWeakRef
+    std::unique_ptr<GCStress> stress;      // null outside the stress modes
 
-    static inline uint32_t markers_ = 0;  // collectors that are marking
+    static inline uint32_t markers = 0;  // collectors that are marking
 };
 
 // Told of collections. Registered for life; the callbacks must not destroy observers.
@@ -256,8 +259,8 @@ class GCObserver {
 
   private:
     friend class GC;
-    GC* gc_;
-    GCObserver* next_;
+    GC* gc;
+    GCObserver* next;
 };
 
 template <uint32_t size, uint32_t flags>
@@ -266,7 +269,7 @@ void* GC::allocFixed() {
     static_assert(size <= kLargest);
     constexpr uint32_t c = classOf(size), item = kSizes[c], first = firstBlock(blocksPerPage(item));
 
-    uint32_t& head = free_[listOf(c, flags)];
+    uint32_t& head = freeLists[listOf(c, flags)];
     void* block = fromWord(head);
     if (!block) [[unlikely]] {
         block = takeBlock(listOf(c, flags));
@@ -275,7 +278,7 @@ void* GC::allocFixed() {
         head = *static_cast<uint32_t*>(block);
         uint32_t offset =
             static_cast<uint32_t>(reinterpret_cast<uintptr_t>(block)) % region::kPageSize - first;
-        GCPage::of(block)->states[offset / item] = born_;
+        GCPage::of(block)->states[offset / item] = bornState;
     }
     if constexpr (flags & zeroed) __builtin_memset(block, 0, item);
     return block;
@@ -286,11 +289,11 @@ void GC::freeFixed(void* block) {
     using namespace size_classes;
     constexpr uint32_t c = classOf(size), item = kSizes[c], first = firstBlock(blocksPerPage(item));
 
-    if (freeSlowly_) [[unlikely]]
+    if (slowFree) [[unlikely]]
         return freeSlowly(block);
     uint32_t offset = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(block)) % region::kPageSize - first;
     GCPage::of(block)->states[offset / item] = 0;
-    uint32_t& head = free_[listOf(c, flags)];
+    uint32_t& head = freeLists[listOf(c, flags)];
     *static_cast<uint32_t*>(block) = head;
     head = toWord(block);
 }

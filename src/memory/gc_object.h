@@ -47,10 +47,10 @@ class GCRefCounted : public GCFinalizable {
     static constexpr uint32_t gcFlags = GC::countedObject;
     static constexpr uint32_t kPermanent = 0x40000000, kInTable = 0x80000000;
 
-    GCRefCounted() : countWord_(1) { GC::of(this)->zeroCounts.add(this); }
+    GCRefCounted() : refs(1) { GC::of(this)->zeroCounts.add(this, true); }
     ~GCRefCounted() override {
-        if (countWord_ & kInTable) GC::of(this)->zeroCounts.remove(this);
-        countWord_ = 0;
+        if (refs & kInTable) GC::of(this)->zeroCounts.remove(this);
+        refs = 0;
     }
 
     static void* operator new(size_t size, GC* gc, uint32_t extraFlags = 0) noexcept {
@@ -58,32 +58,32 @@ class GCRefCounted : public GCFinalizable {
     }
 
     void incrementRef() {
-        if (countWord_ - 1 < 253) {
-            ++countWord_;
+        if (refs - 1 < 253) {
+            ++refs;
         } else {
             incrementSpecial();
         }
     }
     void decrementRef() {
-        if ((countWord_ & kPermanent) || (countWord_ & 0xFF) <= 1) return;
-        if ((--countWord_ & 0xFF) == 1) GC::of(this)->zeroCounts.add(this);
+        if ((refs & kPermanent) || (refs & 0xFF) <= 1) return;
+        if ((--refs & 0xFF) == 1) GC::of(this)->zeroCounts.add(this);
     }
-    uint32_t countWord() const { return countWord_; }
+    uint32_t countWord() const { return refs; }
 
   private:
     friend class GC;
     friend class ZeroCountTable;
 
     void incrementSpecial() {
-        if (countWord_ == 0 || (countWord_ & kPermanent)) return;
-        if ((++countWord_ & 0xFF) == 0xFF) {
-            countWord_ |= kPermanent;
-        } else if (countWord_ & kInTable) {
+        if (refs == 0 || (refs & kPermanent)) return;
+        if ((++refs & 0xFF) == 0xFF) {
+            refs |= kPermanent;
+        } else if (refs & kInTable) {
             GC::of(this)->zeroCounts.remove(this);
         }
     }
 
-    uint32_t countWord_;
+    uint32_t refs;
 };
 
 // Null from the moment its target is found dead or destroyed. One for each object, so references compare by
@@ -91,12 +91,12 @@ class GCRefCounted : public GCFinalizable {
 class GCWeakRef final : public GCFinalizable {
   public:
     ~GCWeakRef() override;
-    GCFinalizable* get() const { return target_.get(); }
+    GCFinalizable* get() const { return target.get(); }
 
   private:
     friend class GC;
-    explicit GCWeakRef(GCFinalizable* target) : target_(target) {}
-    HiddenRef<GCFinalizable> target_;
+    explicit GCWeakRef(GCFinalizable* target) : target(target) {}
+    HiddenRef<GCFinalizable> target;
 };
 
 template <class T, class... Arguments>
@@ -112,33 +112,38 @@ T* gcNew(GC* gc, uint32_t extraBytes, Arguments&&... arguments) {
     } else {
         block = gc->alloc(sizeof(T) + extraBytes, flags);
     }
-    return block ? ::new (block) T(std::forward<Arguments>(arguments)...) : nullptr;
+    if (!block) return nullptr;
+    if constexpr (std::is_aggregate_v<T>) {
+        return ::new (block) T{std::forward<Arguments>(arguments)...};
+    } else {
+        return ::new (block) T(std::forward<Arguments>(arguments)...);
+    }
 }
 
 // Keeps a block alive until the end of the scope, for code that only has an address outside it.
 class GCKeep {
   public:
-    explicit GCKeep(const void* p) : p_(p) {}
-    ~GCKeep() { asm volatile("" ::"r"(p_) : "memory"); }
+    explicit GCKeep(const void* p) : block(p) {}
+    ~GCKeep() { asm volatile("" ::"r"(block) : "memory"); }
     GCKeep(const GCKeep&) = delete;
     GCKeep& operator=(const GCKeep&) = delete;
 
   private:
-    const void* p_;
+    const void* block;
 };
 
-inline void ZeroCountTable::add(GCRefCounted* object) {
-    if (count_ >= open_) [[unlikely]]
-        return addSlowly(object);
-    entries_[count_] = toWord(object);
-    object->countWord_ = GCRefCounted::kInTable | count_++ << 8 | 1;
+inline void ZeroCountTable::add(GCRefCounted* object, bool born) {
+    if (count >= openSize) [[unlikely]]
+        return addSlowly(object, born);
+    entries[count] = toWord(object);
+    object->refs = GCRefCounted::kInTable | count++ << 8 | 1;
 }
 
 inline void ZeroCountTable::remove(GCRefCounted* object) {
-    uint32_t index = object->countWord_ >> 8 & 0xFFFFF;
-    object->countWord_ &= GCRefCounted::kPermanent | 0xFF;
-    entries_[index] = 0;
-    while (count_ && !entries_[count_ - 1]) --count_;
+    uint32_t index = object->refs >> 8 & 0xFFFFF;
+    object->refs &= GCRefCounted::kPermanent | 0xFF;
+    entries[index] = 0;
+    while (count > floor && !entries[count - 1]) --count;
 }
 
 template <class T>

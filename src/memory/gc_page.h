@@ -33,7 +33,7 @@ struct GCPage {
     uint8_t skip;   // bytes at the start of a block that are not scanned
     uint16_t list;  // index of the free list
     uint32_t pages;
-    uint8_t states[4];  // one for each block, as many as itemCount
+    uint8_t states[];  // one for each block
 
     static GCPage* of(const void* block) {
         return reinterpret_cast<GCPage*>(reinterpret_cast<uintptr_t>(block) &

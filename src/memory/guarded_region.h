@@ -2,26 +2,33 @@
 
 #include <cstddef>
 
-#include "memory/page_heap.h"
-
 // A long buffer that never moves: its whole range is reserved at first and committed step by step. Whoever
-// writes commits first; a page at the end stays without access.
+// writes commits first; allocate leaves room for a page without access at the end.
+//
+// A region for generated code is run where `base` lies and written writeShift bytes further (page_heap.h); it
+// is accessible at once, and commit only keeps the books.
 class GuardedRegion {
   public:
-    GuardedRegion() = default;
+    explicit GuardedRegion(bool code = false) : code(code) {}
     ~GuardedRegion() { release(); }
     GuardedRegion(const GuardedRegion&) = delete;
     GuardedRegion& operator=(const GuardedRegion&) = delete;
 
-    char* allocate(size_t size);  // null when refused; a region that was allocated before is released first
+    char* allocate(size_t size);  // null when refused
     char* commitNext();           // four pages more; these answer committedEnd, unmoved when refused
     char* commit(size_t n);
     char* decommitFrom(size_t n);  // everything from base + n on
-    char* trim();                  // everything behind usedEnd
+    char* trim();                  // everything behind the page that holds usedEnd
     void release();
 
     char* base = nullptr;
     char* end = nullptr;
     char* committedEnd = nullptr;  // base <= committedEnd <= end
     char* usedEnd = nullptr;       // kept by the owner: how far the region has been written
+    ptrdiff_t writeShift = 0;
+
+  private:
+    void decommit(char* from);
+
+    const bool code;
 };

@@ -13,26 +13,26 @@ class Member {
   public:
     Member() = default;
     Member(T* p) { *this = p; }
-    Member(const Member& other) { *this = other.p_; }
+    Member(const Member& other) { *this = other.pointer; }
     ~Member() {
         if constexpr (counts()) {
-            if (p_) p_->decrementRef();
+            if (pointer) pointer->decrementRef();
         }
     }
 
-    Member& operator=(const Member& other) { return *this = other.p_; }
+    Member& operator=(const Member& other) { return *this = other.pointer; }
     Member& operator=(T* p) {
         if constexpr (counts()) {
-            GC::writeBarrierRC(&p_, p);
+            GC::writeBarrierRC(&pointer, p);
         } else {
-            GC::writeBarrier(&p_, p);
+            GC::writeBarrier(&pointer, p);
         }
         return *this;
     }
 
-    T* get() const { return p_; }
-    operator T*() const { return p_; }
-    T* operator->() const { return p_; }
+    T* get() const { return pointer; }
+    operator T*() const { return pointer; }
+    T* operator->() const { return pointer; }
 
   private:
     static constexpr bool counts() {
@@ -40,7 +40,7 @@ class Member {
         return std::is_base_of_v<GCRefCounted, T>;
     }
 
-    T* p_ = nullptr;
+    T* pointer = nullptr;
 };
 
 // Atom field of a collected block, for an atom class that converts from and to its 32-bit word:
@@ -52,20 +52,20 @@ class AtomMember {
     AtomMember() = default;
     AtomMember(Atom a) { *this = a; }
     AtomMember(const AtomMember& other) { *this = other.get(); }
-    ~AtomMember() { release(word_); }
+    ~AtomMember() { release(stored); }
 
     AtomMember& operator=(const AtomMember& other) { return *this = other.get(); }
     AtomMember& operator=(Atom a) {
         uint32_t w = a.word();
-        release(word_);
+        release(stored);
         if (has(countedTags, w)) payload<GCRefCounted>(w)->incrementRef();
-        word_ = w;
+        stored = w;
         if (GC::marking() && has(pointerTags, w)) [[unlikely]]
-            GC::markStoredInto(&word_, payload(w));
+            GC::markStoredInto(&stored, payload(w));
         return *this;
     }
 
-    Atom get() const { return Atom::fromWord(word_); }
+    Atom get() const { return Atom::fromWord(stored); }
     operator Atom() const { return get(); }
 
   private:
@@ -74,5 +74,5 @@ class AtomMember {
         if (has(countedTags, w)) payload<GCRefCounted>(w)->decrementRef();
     }
 
-    uint32_t word_ = 0;
+    uint32_t stored = 0;
 };

@@ -33,5 +33,5 @@ class PageHeap {
         char* write = nullptr;
     };
     CodeRegion reserveCodeRegion(size_t length);
-    void releaseCodeRegion(CodeRegion code, size_t length);
+    void releaseCodeRegion(void* run, size_t length);
 };

@@ -16,14 +16,14 @@ class PointerMap {
     void put(const void* key, void* value);
     void* get(const void* key) const;
     void remove(const void* key);
-    size_t size() const { return size_; }
+    size_t size() const { return used; }
 
     // Calls visit(key, value) for each entry; the entry goes when it answers false.
     template <class Visit>
     void filter(Visit visit) {
-        for (size_t i = 0; i < slots_; ++i) {
+        for (size_t i = 0; i < slotCount; ++i) {
             // After a removal another entry may have moved up into this slot.
-            while (entries_[i].key && !visit(entries_[i].key, entries_[i].value)) removeAt(i);
+            while (entries[i].key && !visit(entries[i].key, entries[i].value)) removeAt(i);
         }
     }
 
@@ -36,7 +36,7 @@ class PointerMap {
     void removeAt(size_t slot);
     void resize(size_t slots);
 
-    Entry* entries_ = nullptr;
-    size_t slots_ = 0;  // a power of two, never full
-    size_t size_ = 0;
+    Entry* entries = nullptr;
+    size_t slotCount = 0;  // a power of two, never full
+    size_t used = 0;
 };

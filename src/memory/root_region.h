@@ -23,12 +23,13 @@ class GCRootRegion {
 
   private:
     friend class GC;
+    friend struct GCStress;
 
     void enlist(GC* gc);
 
-    const char* start_ = nullptr;
-    const char* end_ = nullptr;
-    GC* gc_ = nullptr;  // null when not registered
-    GCRootRegion* previous_ = nullptr;
-    GCRootRegion* next_ = nullptr;
+    const char* first = nullptr;
+    const char* last = nullptr;
+    GC* owner = nullptr;  // null when not registered
+    GCRootRegion* previous = nullptr;
+    GCRootRegion* next = nullptr;
 };

@@ -8,20 +8,20 @@
 // Only for local variables of the script thread.
 class UnwindScope {
   public:
-    static UnwindScope* top() { return top_; }
+    static UnwindScope* top() { return newest; }
 
     static void undoTo(UnwindScope* mark) {
-        while (top_ != mark) top_->~UnwindScope();
+        while (newest != mark) newest->~UnwindScope();
     }
 
     UnwindScope(const UnwindScope&) = delete;
     UnwindScope& operator=(const UnwindScope&) = delete;
 
   protected:
-    UnwindScope() : previous_(top_) { top_ = this; }
-    virtual ~UnwindScope() { top_ = previous_; }
+    UnwindScope() : previous(newest) { newest = this; }
+    virtual ~UnwindScope() { newest = previous; }
 
   private:
-    static inline UnwindScope* top_ = nullptr;
-    UnwindScope* previous_;
+    static inline UnwindScope* newest = nullptr;
+    UnwindScope* previous;
 };

@@ -34,12 +34,12 @@ class HiddenRef {
     HiddenRef() = default;
     explicit HiddenRef(T* p) { set(p); }
 
-    T* get() const { return fromWord<T>(word_ ^ kHide); }
-    void set(T* p) { word_ = toWord(p) ^ kHide; }
-    explicit operator bool() const { return word_ != kHide; }
+    T* get() const { return fromWord<T>(hidden ^ kHide); }
+    void set(T* p) { hidden = toWord(p) ^ kHide; }
+    explicit operator bool() const { return hidden != kHide; }
     bool operator==(const HiddenRef&) const = default;
 
   private:
     static constexpr uint32_t kHide = 0x80000000;
-    uint32_t word_ = kHide;
+    uint32_t hidden = kHide;
 };

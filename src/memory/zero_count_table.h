@@ -18,20 +18,26 @@ class ZeroCountTable {
     ZeroCountTable(const ZeroCountTable&) = delete;
     ZeroCountTable& operator=(const ZeroCountTable&) = delete;
 
-    // Does nothing while the collector sweeps or when the table is full: marking finds such objects later.
-    inline void add(GCRefCounted* object);
+    // `born`: the object has just been made. Does nothing while the collector sweeps or when the table is
+    // full: marking finds such objects later.
+    inline void add(GCRefCounted* object, bool born = false);
     inline void remove(GCRefCounted* object);
 
-    uint32_t size() const { return count_; }  // holes included
+    uint32_t size() const { return count; }  // holes included
 
   private:
     friend class GC;
 
-    void addSlowly(GCRefCounted* object);
+    static constexpr uint32_t kBornInReap = 1;  // in an entry: its object is as good as pinned
+
+    void addSlowly(GCRefCounted* object, bool born);
+    void put(GCRefCounted* object, uint32_t index);
     void closeHoles();
 
-    uint32_t* entries_;
-    uint32_t count_ = 0;
-    uint32_t open_ = kCapacity;  // 0 sends every add the slow way: during sweeps, reaps and in stress modes
-    GC* gc_;
+    uint32_t* entries;  // addresses; 0 is a hole
+    uint32_t count = 0;
+    uint32_t openSize = kCapacity;  // 0 sends every add the slow way: in sweeps, reaps and stress modes
+    uint32_t floor = 0;             // the table does not shrink below; a reap holds it still
+    bool crowded = false;           // full, and closing holes did not help
+    GC* gc;
 };

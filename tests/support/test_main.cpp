@@ -1,6 +1,11 @@
 #include <gtest/gtest.h>
 
+#include "memory/script_thread.h"
+
+// Tests may use collected memory, so they run on the script thread.
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
-    return RUN_ALL_TESTS();
+    int result = 1;
+    runOnScriptThread([&] { result = RUN_ALL_TESTS(); });
+    return result;
 }

@@ -1,0 +1,279 @@
+#include <sanitizer/asan_interface.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "memory/gc_object.h"
+#include "memory/gc_scan.h"
+#include "memory/gc_stress.h"
+#include "memory/pointer_map.h"
+#include "memory/root_region.h"
+#include "memory/script_thread.h"
+
+using namespace size_classes;
+
+uint32_t gcPageMap[kPageMapSize];
+
+namespace gc_scan {
+uint32_t lowest = UINT32_MAX, highest = 0;
+}
+
+namespace {
+
+constexpr uint32_t kReservePages = (8 << 20) / region::kPageSize;  // for callers that do not test for null
+constexpr uint32_t kSmallRequest = 4096;
+constexpr uint32_t kLargestRequest = 0x3FFFFFFF;
+constexpr uint32_t kStepEvery = 64 << 10;  // bytes handed out
+
+static_assert(kHeader % 8 == 0, "the sweep reads eight states at a time");
+static_assert(blocksPerPage(kLargest) == 2);
+
+void setPageMap(const GCPage* page, uint32_t entry) {
+    uint32_t first = toWord(page) / region::kPageSize;
+    std::fill_n(gcPageMap + first, page->pages, entry);
+}
+
+}  // namespace
+
+GC::GC(Player* player) : player(player), zeroCounts(this), weakRefs(new PointerMap) {
+    assert(script_thread::isCurrent());
+    const char* modes = std::getenv("ZINDO_GC");
+    if (modes && *modes) {
+        stress = std::make_unique<GCStress>(modes);
+        slowFree = true;
+        if (stress->reap) zeroCounts.openSize = 0;
+    }
+}
+
+GC::~GC() {
+    if (inMarking) --markers;
+    inMarking = false;
+    weakRefs->filter([](const void*, void* ref) {
+        static_cast<GCWeakRef*>(ref)->target.set(nullptr);
+        return false;
+    });
+    // Nothing is marked, so everything is finalized.
+    gc_scan::eachPage(this, [](GCPage* page) {
+        for (uint32_t i = 0; i < page->itemCount; ++i) page->states[i] &= ~GCPage::marked;
+    });
+    setSweeping(true);
+    finalizeDead();
+    gc_scan::eachPage(this, [this](GCPage* page) { release(page); });
+
+    while (roots) roots->clear();
+    for (GCObserver* o = observers; o; o = o->next) o->gc = nullptr;
+}
+
+void* GC::alloc(uint32_t size, uint32_t flags) {
+    if (size > kLargest) return takeLarge(size, flags);
+    uint32_t list = listOf(classOf(size), flags);
+    uint32_t& head = freeLists[list];
+    void* block = fromWord(head);
+    if (block) {
+        head = *static_cast<uint32_t*>(block);
+        GCPage::of(block)->stateOf(block) = bornState;
+    } else {
+        block = takeBlock(list);
+        if (!block) return nullptr;
+    }
+    if (flags & zeroed) std::memset(block, 0, blockSize(block));
+    return block;
+}
+
+void* GC::calloc(uint32_t count, uint32_t size, uint32_t flags) {
+    uint64_t bytes = uint64_t{count} * size;
+    return bytes >= 0xFFFFFFF1 ? nullptr : alloc(static_cast<uint32_t>(bytes), flags | zeroed);
+}
+
+void* GC::takeBlock(uint32_t list) {
+    if (stress) stress->beforeAllocation(this);
+    uint32_t& head = stress ? stress->freeLists[list] : freeLists[list];
+    if (!head) {
+        GCPage* page = pageWithRoom(list);
+        uint32_t free = 0;
+        for (uint32_t i = page->itemCount; i-- > 0;) {
+            if (page->states[i]) continue;
+            auto* block = static_cast<uint32_t*>(page->block(i));
+            if (stress && stress->poison) ASAN_UNPOISON_MEMORY_REGION(block, page->itemSize);
+            *block = head;
+            head = toWord(block);
+            ++free;
+        }
+        unpaidBytes += free * page->itemSize;
+        if (workHook) workHook->tick();
+    }
+    void* block = fromWord(head);
+    head = *static_cast<uint32_t*>(block);
+    GCPage::of(block)->stateOf(block) = bornState;
+    return block;
+}
+
+GCPage* GC::pageWithRoom(uint32_t list) {
+    payForMarking();
+    auto partial = [&] {
+        GCPage* page = partialPages[list];
+        if (page) partialPages[list] = page->next;
+        return page;
+    };
+    if (GCPage* page = partial()) return page;
+
+    uint32_t address = takePages(1, false, true);
+    if (!address) {
+        if (!busy()) collect();
+        if (GCPage* page = partial()) return page;
+        address = takePages(1, false, false);
+    }
+    return setUp(address, 1, kSizes[list % kCount], list / kCount << 1, list);
+}
+
+void* GC::takeLarge(uint32_t size, uint32_t flags) {
+    if (size > kLargestRequest) return nullptr;
+    if (stress) stress->beforeAllocation(this);
+    constexpr uint32_t kFirst = firstBlock(1);
+    uint32_t pages = (size + kFirst + region::kPageSize - 1) / region::kPageSize;
+    unpaidBytes += pages * region::kPageSize;
+    payForMarking();
+
+    uint32_t address = takePages(pages, flags & zeroed, true);
+    if (!address) {
+        if (!busy()) collect();
+        address = takePages(pages, flags & zeroed, size > kSmallRequest);
+        if (!address) return nullptr;
+    }
+    GCPage* page = setUp(address, pages, pages * region::kPageSize - kFirst, flags, 0);
+    page->states[0] = bornState;
+    if (workHook) workHook->tick();
+    return page->block(0);
+}
+
+// Null when there are no such pages. When the request may not fail it takes them from the reserve or ends the
+// program.
+uint32_t GC::takePages(uint32_t count, bool zeroed, bool mayFail) {
+    uint32_t address = 0;
+    if (mayFail) {
+        if (region::collectedPagesLeft() >= kReservePages + count) {
+            address = region::takePages(region::Zone::collected, count, zeroed);
+        }
+        if (!address) return 0;
+    } else {
+        address = region::takePages(region::Zone::collected, count, zeroed);
+        if (!address) {
+            std::fputs("zindo: out of memory\n", stderr);
+            std::abort();
+        }
+        if (!reserveUsed && region::collectedPagesLeft() < kReservePages) {
+            reserveUsed = true;
+            text("out of memory: the movie will be stopped");
+            if (onReserveUsed) onReserveUsed(player);
+        }
+    }
+    pageCount += count;
+    return address;
+}
+
+// All blocks of the page are free.
+GCPage* GC::setUp(uint32_t address, uint32_t pages, uint32_t size, uint32_t flags, uint32_t list) {
+    bool small = size <= kLargest;
+    uint32_t count = small ? blocksPerPage(size) : 1;
+    auto* page = fromWord<GCPage>(address);
+    *page = {.gc = this,
+             .next = nullptr,
+             .itemSize = size,
+             .reciprocal = small ? static_cast<uint32_t>((uint64_t{1} << 32) / size) + 1 : 0,
+             .extent = count * size,
+             .first = static_cast<uint16_t>(firstBlock(count)),
+             .itemCount = static_cast<uint16_t>(count),
+             .flags = static_cast<uint8_t>(flags & ~zeroed),
+             .skip = static_cast<uint8_t>(flags & counted     ? 12
+                                          : flags & finalized ? 8
+                                                              : 0),
+             .list = static_cast<uint16_t>(list),
+             .pages = pages};
+    std::memset(page->states, 0, page->first - kHeader);
+    setPageMap(page, address | (small ? smallBlocks : largeBlock));
+    gc_scan::lowest = std::min(gc_scan::lowest, address);
+    gc_scan::highest = std::max(gc_scan::highest, address + pages * region::kPageSize);
+    return page;
+}
+
+void GC::release(GCPage* page) {
+    uint32_t pages = page->pages;
+    if (stress && stress->poison) ASAN_UNPOISON_MEMORY_REGION(page, pages * region::kPageSize);
+    setPageMap(page, notCollected);
+    pageCount -= pages;
+    region::givePages(toWord(page), pages);
+}
+
+void GC::free(void* block) {
+    if (!block) return;
+    GCPage* page = GCPage::of(block);
+    GC* gc = page->gc;
+    if (gc->slowFree || !page->reciprocal) return gc->freeSlowly(block);
+    uint8_t& state = page->stateOf(block);
+    gc->forget(block, page, state);
+    state = 0;
+    uint32_t& head = gc->freeLists[page->list];
+    *static_cast<uint32_t*>(block) = head;
+    head = toWord(block);
+}
+
+void GC::freeSlowly(void* block) {
+    if (inSweep) return;
+    GCPage* page = GCPage::of(block);
+    uint8_t& state = page->stateOf(block);
+    forget(block, page, state);
+    if (stress && stress->poison) {
+        state = GCPage::resting;
+        std::memset(block, 0xDD, page->itemSize);
+        ASAN_POISON_MEMORY_REGION(block, page->itemSize);
+    } else if (page->reciprocal) {
+        state = 0;
+        uint32_t& head = stress ? stress->freeLists[page->list] : freeLists[page->list];
+        *static_cast<uint32_t*>(block) = head;
+        head = toWord(block);
+    } else if ((inMarking || inReap) && (page->flags & pointers)) {
+        state = 0;  // the mark stack or a reap's pins may still name it: the sweep gives it back
+    } else {
+        release(page);
+    }
+}
+
+void GC::forget(void* block, GCPage* page, uint8_t& state) {
+    if (state & GCPage::weak) dropWeakRef(block);
+    if (page->flags & counted) {
+        auto* object = static_cast<GCRefCounted*>(block);
+        if (object->refs & GCRefCounted::kInTable) zeroCounts.remove(object);
+    }
+}
+
+void GC::payForMarking() {
+    while (unpaidBytes >= kStepEvery && !busy() && due()) {
+        unpaidBytes -= kStepEvery;
+        step();
+    }
+    unpaidBytes %= kStepEvery;
+}
+
+uint32_t GC::getPageKind(const void* p) {
+    auto page = reinterpret_cast<uintptr_t>(p) / region::kPageSize;
+    return page < kPageMapSize ? gcPageMap[page] % region::kPageSize : notCollected;
+}
+
+void* GC::findContainer(const void* p) {
+    if (!isGCPointer(p)) return nullptr;
+    GCPage* page = fromWord<GCPage>(gcPageMap[toWord(p) / region::kPageSize] & ~(region::kPageSize - 1));
+    if (toWord(p) - page->start() >= page->extent) return nullptr;
+    uint32_t index = page->indexOf(p);
+    return page->states[index] & GCPage::live ? page->block(index) : nullptr;
+}
+
+bool GC::isRCObject(const void* p) {
+    void* block = findContainer(p);
+    return block && (GCPage::of(block)->flags & counted);
+}
+
+void GC::text(const char* message) {
+    for (GCObserver* o = observers; o; o = o->next) o->text(message);
+}

@@ -1,0 +1,196 @@
+#include <valgrind/memcheck.h>
+
+#include <algorithm>
+#include <cassert>
+#include <cstdlib>
+
+#include "memory/gc_object.h"
+#include "memory/gc_scan.h"
+#include "memory/gc_stress.h"
+#include "memory/root_region.h"
+#include "memory/script_thread.h"
+
+namespace gc_scan {
+
+bool underValgrind() {
+    static const bool is = RUNNING_ON_VALGRIND;
+    return is;
+}
+
+GC_READS_ALL const void* definedCopy(void* buffer, const void* start, size_t size) {
+    auto* to = static_cast<volatile uint32_t*>(buffer);
+    auto* from = static_cast<const uint32_t*>(start);
+    for (size_t i = 0; i < size / 4; ++i) to[i] = from[i];
+    (void)VALGRIND_MAKE_MEM_DEFINED(buffer, size);
+    return buffer;
+}
+
+namespace {
+
+// Its frame lies below everything that visitStack pushed.
+__attribute__((noinline)) void visitFromHere(Range visit, void* context) {
+    visit(__builtin_frame_address(0), reinterpret_cast<void*>(script_thread::stackTop()), context);
+}
+
+}  // namespace
+
+GC_SPILLS_REGISTERS void visitStack(Range visit, void* context) {
+    __builtin_unwind_init();
+    visitFromHere(visit, context);
+    asm volatile("" ::: "memory");  // no tail call: this frame must outlive the visit
+}
+
+}  // namespace gc_scan
+
+namespace {
+
+constexpr uint32_t kStep = 256 << 10;  // bytes scanned in a step
+constexpr uint32_t kPiece = 64 << 10;  // large blocks are scanned in pieces
+
+}  // namespace
+
+MarkStack::~MarkStack() {
+    std::free(entries);
+}
+
+bool MarkStack::grow() {
+    uint32_t wanted = std::min(limit, std::max(1024u, capacity * 2));
+    void* larger = wanted > capacity ? std::realloc(entries, wanted * sizeof(Entry)) : nullptr;
+    if (!larger) return false;
+    entries = static_cast<Entry*>(larger);
+    capacity = wanted;
+    return true;
+}
+
+bool GC::due() const {
+    return inMarking || (pageCount > startThreshold && pageCount > pagesAfterSweep + pagesAfterSweep / 2);
+}
+
+void GC::step() {
+    if (busy() || !due()) return;
+    if (!inMarking) startMarking();
+    markStep(kStep);
+}
+
+void GC::collect() {
+    if (busy()) return;
+    if (inMarking) finishMarking();  // what died since it began may be marked
+    startMarking();
+    finishMarking();
+}
+
+void GC::startMarking() {
+    if (workHook) workHook->enter("[mark]");
+    inMarking = true;
+    ++markers;
+    scanRoots();
+    if (workHook) workHook->leave();
+}
+
+void GC::markStep(uint32_t bytes) {
+    if (workHook) workHook->enter("[mark]");
+    drain(bytes);
+    if (workHook) workHook->leave();
+    if (!markStack.count && !stackOverflowed) finishMarking();
+}
+
+void GC::finishMarking() {
+    finishing = true;
+    if (workHook) workHook->enter("[mark]");
+    drain(UINT32_MAX);
+    scanRoots();  // they have no barrier
+    drain(UINT32_MAX);
+    if (stress && stress->verify) stress->verifyMarks(this, __builtin_frame_address(0));
+
+    bornState = GCPage::live | GCPage::marked;
+    // In this order: what keepAlive revives must not have been pruned.
+    for (GCObserver* o = observers; o; o = o->next) o->keepAlive();
+    drain(UINT32_MAX);
+    for (GCObserver* o = observers; o; o = o->next) o->presweep();
+    drain(UINT32_MAX);
+    inMarking = false;
+    --markers;
+    if (workHook) workHook->leave();
+
+    sweep();
+    bornState = GCPage::live;
+    finishing = false;
+    for (GCObserver* o = observers; o; o = o->next) o->postsweep();
+}
+
+void GC::scanRoots() {
+    for (GCRootRegion* r = roots; r; r = r->next) scan(r->first, r->last);
+    gc_scan::visitStack([this](const void* start, const void* end) { scan(start, end); });
+}
+
+GC_READS_ALL void GC::scan(const void* start, const void* end) {
+    gc_scan::eachTargetChecked(this, start, end, [this](GCPage* page, uint32_t index) {
+        if (!(page->states[index] & (GCPage::marked | GCPage::queued))) mark(page, index);
+    });
+}
+
+// The block is live and neither marked nor queued.
+inline void GC::mark(GCPage* page, uint32_t index) {
+    uint8_t& state = page->states[index];
+    if (page->flags & pointers) {
+        uint32_t start = page->start() + index * page->itemSize + page->skip;
+        if (!markStack.push(fromWord(start), page->itemSize - page->skip)) {
+            state |= GCPage::queued;
+            stackOverflowed = true;
+            return;
+        }
+    }
+    state |= GCPage::marked;
+}
+
+// Scans what is queued until that many bytes are done or nothing is left.
+void GC::drain(uint32_t bytes) {
+    for (uint32_t done = 0; done < bytes || bytes == UINT32_MAX;) {
+        if (!markStack.count) {
+            if (!stackOverflowed) return;
+            requeue();
+            continue;
+        }
+        auto [start, size] = markStack.entries[--markStack.count];
+        if (size > kPiece) {
+            markStack.push(fromWord(start + kPiece), size - kPiece);  // there is room: one was just taken
+            size = kPiece;
+        }
+        done += size;
+        scan(fromWord(start), fromWord(start + size));
+    }
+}
+
+void GC::requeue() {
+    stackOverflowed = false;
+    gc_scan::eachPage(this, [this](GCPage* page) {
+        for (uint32_t i = 0; i < page->itemCount && !stackOverflowed; ++i) {
+            if (!(page->states[i] & GCPage::queued)) continue;
+            page->states[i] &= ~GCPage::queued;
+            mark(page, i);
+        }
+    });
+}
+
+bool GC::isMarked(const void* block) {
+    return GCPage::of(block)->stateOf(block) & GCPage::marked;
+}
+
+bool GC::isUnmarked(const void* p) const {
+    if (findContainer(p) != p) return false;
+    GCPage* page = GCPage::of(p);
+    return page->gc == this && !(page->stateOf(p) & (GCPage::marked | GCPage::queued));
+}
+
+void GC::markOrQueue(const void*, const void* block) {
+    GCPage* page = GCPage::of(block);
+    mark(page, page->indexOf(block));
+}
+
+void GC::markStored(const void* container, const void* value) {
+    if (value && inMarking && isMarked(container) && isUnmarked(value)) markOrQueue(container, value);
+}
+
+void GC::markStoredInto(const void* slot, const void* value) {
+    if (const void* container = findContainer(slot)) of(container)->markStored(container, value);
+}

@@ -1,0 +1,81 @@
+#pragma once
+
+#include "memory/gc.h"
+
+// How the collector reads memory that may hold addresses of blocks. Only its own sources include this.
+
+#if defined(__clang__)
+#define GC_SPILLS_REGISTERS __attribute__((noinline, optnone))
+#else
+#define GC_SPILLS_REGISTERS __attribute__((noinline, noipa))
+#endif
+// It reads words of any type, redzones of the address sanitizer and other frames' locals.
+#define GC_READS_ALL __attribute__((no_sanitize("address", "thread", "undefined")))
+
+namespace gc_scan {
+
+// Addresses that collected pages have ever had.
+extern uint32_t lowest, highest;
+
+// Calls found(page, index) for each word that is an address inside a live block of `gc`.
+template <class Found>
+GC_READS_ALL inline void eachTarget(const GC* gc, const void* start, const void* end, Found found) {
+    const uint32_t base = lowest, span = highest - lowest;
+    auto* last = static_cast<const uint32_t*>(end);
+    for (auto* p = static_cast<const uint32_t*>(start); p < last; ++p) {
+        uint32_t word = *p;
+        if (word - base >= span) continue;
+        uint32_t entry = gcPageMap[word / region::kPageSize];
+        if (!entry) continue;
+        auto* page = fromWord<GCPage>(entry & ~(region::kPageSize - 1));
+        uint32_t offset = word - static_cast<uint32_t>(reinterpret_cast<uintptr_t>(page)) - page->first;
+        if (offset >= page->extent || page->gc != gc) continue;
+        uint32_t index = static_cast<uint64_t>(offset) * page->reciprocal >> 32;
+        if (page->states[index] & GCPage::live) found(page, index);
+    }
+}
+
+// Under valgrind words that were never written are read through a buffer that counts as written.
+bool underValgrind();
+const void* definedCopy(void* buffer, const void* start, size_t size);
+
+template <class Found>
+void eachTargetChecked(const GC* gc, const void* start, const void* end, Found found) {
+    if (!underValgrind()) [[likely]]
+        return eachTarget(gc, start, end, found);
+    alignas(8) char buffer[1024];
+    auto* last = static_cast<const char*>(end);
+    for (auto* p = static_cast<const char*>(start); p < last; p += sizeof buffer) {
+        size_t n = last - p < static_cast<ptrdiff_t>(sizeof buffer) ? last - p : sizeof buffer;
+        const char* copy = static_cast<const char*>(definedCopy(buffer, p, n));
+        eachTarget(gc, copy, copy + n, found);
+    }
+}
+
+using Range = void (*)(const void* start, const void* end, void* context);
+
+// The script thread's stack from here up, with the registers spilled onto it.
+void visitStack(Range visit, void* context);
+
+template <class Visit>
+void visitStack(Visit visit) {
+    visitStack([](const void* start, const void* end, void* v) { (*static_cast<Visit*>(v))(start, end); },
+               &visit);
+}
+
+// Calls visit(page) for each page of the collector that starts blocks, lowest address first.
+template <class Visit>
+void eachPage(const GC* gc, Visit visit) {
+    for (uint32_t a = lowest; a < highest;) {
+        uint32_t entry = gcPageMap[a / region::kPageSize];
+        if (!entry) {
+            a += region::kPageSize;
+            continue;
+        }
+        auto* page = fromWord<GCPage>(entry & ~(region::kPageSize - 1));
+        a += page->pages * region::kPageSize;
+        if (page->gc == gc) visit(page);
+    }
+}
+
+}  // namespace gc_scan

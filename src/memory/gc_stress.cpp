@@ -1,0 +1,149 @@
+#include "memory/gc_stress.h"
+
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <string_view>
+#include <vector>
+
+#include "memory/gc_object.h"
+#include "memory/gc_scan.h"
+#include "memory/root_region.h"
+#include "memory/script_thread.h"
+
+namespace {
+
+constexpr uint32_t kUsualReap = 16;
+constexpr uint32_t kSmallStep = 64;
+
+void endProgram(const char* message) {
+    std::fprintf(stderr, "zindo: %s\n", message);
+    std::abort();
+}
+
+// Follows pointers as marking does, with marks of its own.
+class Trace {
+  public:
+    explicit Trace(const GC* gc) : gc(gc) {
+        void* memory =
+            mmap(nullptr, kBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        if (memory == MAP_FAILED) endProgram("no memory for a check of the collector");
+        seen = static_cast<uint8_t*>(memory);
+    }
+    ~Trace() { munmap(seen, kBytes); }
+    Trace(const Trace&) = delete;
+    Trace& operator=(const Trace&) = delete;
+
+    // Calls check(container, target) for each pointer found on the way; it answers whether to go on from
+    // there.
+    template <class Check>
+    void from(const void* start, const void* end, Check check) {
+        follow(nullptr, start, end, check);
+        while (!queue.empty()) {
+            uint32_t block = queue.back();
+            queue.pop_back();
+            GCPage* page = GCPage::of(fromWord(block));
+            follow(fromWord(block), fromWord(block + page->skip), fromWord(block + page->itemSize), check);
+        }
+    }
+
+  private:
+    static constexpr size_t kBytes = 0x80000000 / 64;  // a bit for each 8 bytes
+
+    template <class Check>
+    void follow(const void* container, const void* start, const void* end, Check check) {
+        gc_scan::eachTargetChecked(gc, start, end, [&](GCPage* page, uint32_t index) {
+            const void* target = page->block(index);
+            if (!check(container, target)) return;
+            uint32_t bit = toWord(target) / 8;
+            if (seen[bit / 8] >> bit % 8 & 1) return;
+            seen[bit / 8] |= 1 << bit % 8;
+            if (page->flags & GC::pointers) queue.push_back(toWord(target));
+        });
+    }
+
+    const GC* gc;
+    uint8_t* seen;
+    std::vector<uint32_t> queue;
+};
+
+void tell(const char* what, const void* container, const void* target) {
+    char message[200];
+    std::snprintf(message, sizeof message,
+                  "%s: block %p of %u bytes, flags %u, named by block %p of %u bytes, flags %u", what, target,
+                  GC::blockSize(target), GCPage::of(target)->flags, container,
+                  container ? GC::blockSize(container) : 0, container ? GCPage::of(container)->flags : 0);
+    GCStress::report(message);
+}
+
+}  // namespace
+
+void (*GCStress::report)(const char*) = endProgram;
+
+GCStress::GCStress(const char* modes) {
+    std::string_view rest = modes;
+    while (!rest.empty()) {
+        std::string_view mode = rest.substr(0, rest.find(','));
+        rest.remove_prefix(std::min(rest.size(), mode.size() + 1));
+        size_t equals = mode.find('=');
+        uint32_t number = equals == mode.npos ? 0 : std::strtoul(mode.data() + equals + 1, nullptr, 10);
+        std::string_view name = mode.substr(0, equals);
+        if (name == "every" && number) {
+            every = number;
+        } else if (name == "small") {
+            small = true;
+        } else if (name == "verify") {
+            verify = true;
+        } else if (name == "reap") {
+            reap = number ? number : kUsualReap;
+        } else if (name == "poison") {
+            poison = true;
+        } else {
+            std::fprintf(stderr, "zindo: ZINDO_GC knows no \"%.*s\"\n", int(mode.size()), mode.data());
+        }
+    }
+}
+
+void GCStress::beforeAllocation(GC* gc) {
+    if (gc->busy()) return;
+    if (every && ++allocations % every == 0) gc->collect();
+    if (small) {
+        if (!gc->inMarking) gc->startMarking();
+        gc->markStep(kSmallStep);
+    }
+    if (reapDue) {
+        reapDue = false;
+        gc->reapZeroCountTable();
+    }
+}
+
+// The reap waits for the next allocation: within a barrier the old value is released and still stored.
+void GCStress::released() {
+    if (reap && ++releases % reap == 0) reapDue = true;
+}
+
+void GCStress::verifyMarks(GC* gc, const void* stack) {
+    Trace trace(gc);
+    auto check = [](const void* container, const void* target) {
+        if (GC::isMarked(target)) return true;
+        tell("missing barrier", container, target);
+        return false;
+    };
+    for (GCRootRegion* r = gc->roots; r; r = r->next) trace.from(r->first, r->last, check);
+    trace.from(stack, reinterpret_cast<void*>(script_thread::stackTop()), check);
+}
+
+// Only from the roots: the stack keeps dead frames, and records that died with them may name anything.
+void GCStress::findReferences(GC* gc, const uint32_t* dead, uint32_t count) {
+    std::vector<uint32_t> sorted(dead, dead + count);
+    std::sort(sorted.begin(), sorted.end());
+    auto check = [&](const void* container, const void* target) {
+        if (!std::binary_search(sorted.begin(), sorted.end(), toWord(target))) return true;
+        if (container) tell("uncounted reference", container, target);
+        return false;
+    };
+    Trace trace(gc);
+    for (GCRootRegion* r = gc->roots; r; r = r->next) trace.from(r->first, r->last, check);
+}

@@ -1,0 +1,159 @@
+#include <sanitizer/asan_interface.h>
+
+#include <bit>
+#include <cstring>
+
+#include "memory/gc_object.h"
+#include "memory/gc_scan.h"
+#include "memory/gc_stress.h"
+#include "memory/pointer_map.h"
+
+namespace {
+
+constexpr uint64_t inEach(uint8_t state) {
+    return state * 0x0101010101010101u;
+}
+
+}  // namespace
+
+// After marking: dead objects are finalized while all memory is still readable, then it goes back.
+void GC::sweep() {
+    if (workHook) workHook->enter("[sweep]");
+    clearDeadWeakRefs();
+    setSweeping(true);
+    finalizeDead();
+    freeDead();
+    setSweeping(false);
+    if (region::collectedPagesLeft() > 0) region::trim();
+    if (workHook) workHook->leave();
+}
+
+void GC::setSweeping(bool on) {
+    inSweep = on;
+    slowFree = on || stress;
+    zeroCounts.openSize = on || (stress && stress->reap) ? 0 : ZeroCountTable::kCapacity;
+}
+
+void GC::clearDeadWeakRefs() {
+    weakRefs->filter([](const void* target, void* ref) {
+        if (isMarked(target)) return true;
+        static_cast<GCWeakRef*>(ref)->target.set(nullptr);
+        return false;
+    });
+}
+
+void GC::finalizeDead() {
+    gc_scan::eachPage(this, [](GCPage* page) {
+        if (!(page->flags & finalized)) return;
+        for (uint32_t i = 0; i < page->itemCount; ++i) {
+            if ((page->states[i] & (GCPage::live | GCPage::marked)) != GCPage::live) continue;
+            // An error that left a constructor's arguments may leave a block without its virtual table.
+            void* block = page->block(i);
+            if (*static_cast<void**>(block)) static_cast<ManagedObject*>(block)->finalize();
+        }
+    });
+}
+
+void GC::freeDead() {
+    std::memset(freeLists, 0, sizeof freeLists);
+    if (stress) std::memset(stress->freeLists, 0, sizeof stress->freeLists);
+    GCPage** ends[kLists];
+    for (uint32_t i = 0; i < kLists; ++i) ends[i] = &partialPages[i];
+
+    gc_scan::eachPage(this, [&](GCPage* page) {
+        uint32_t left = freeDeadOf(page);
+        if (!left) {
+            release(page);
+        } else if (left < page->itemCount) {
+            *ends[page->list] = page;
+            ends[page->list] = &page->next;
+        }
+    });
+    for (GCPage** end : ends) *end = nullptr;
+    pagesAfterSweep = pageCount;
+}
+
+uint32_t GC::freeDeadOf(GCPage* page) {
+    uint32_t left = 0;
+    if (stress && stress->poison) {
+        // Freed blocks rest until the next sweep, so that whoever still uses them is found out.
+        for (uint32_t i = 0; i < page->itemCount; ++i) {
+            uint8_t& state = page->states[i];
+            if (state & GCPage::marked) {
+                state &= ~GCPage::marked;
+            } else if (state & GCPage::live) {
+                state = GCPage::resting;
+                std::memset(page->block(i), 0xDD, page->itemSize);
+                ASAN_POISON_MEMORY_REGION(page->block(i), page->itemSize);
+            } else {
+                state = 0;
+            }
+            left += state != 0;
+        }
+        return left;
+    }
+    for (uint32_t i = 0; i < page->itemCount; i += 8) {
+        uint64_t states;
+        std::memcpy(&states, page->states + i, 8);
+        uint64_t marks = states >> std::countr_zero(uint8_t{GCPage::marked}) & inEach(1);
+        states &= marks * 0xFF & ~inEach(GCPage::marked);
+        std::memcpy(page->states + i, &states, 8);
+        left += std::popcount(marks);
+    }
+    return left;
+}
+
+// --- Weak references
+
+GCWeakRef* GC::getWeakRef(GCFinalizable* object) {
+    GC* gc = of(object);
+    uint8_t& state = GCPage::of(object)->stateOf(object);
+    if (state & GCPage::weak) return static_cast<GCWeakRef*>(gc->weakRefs->get(object));
+
+    void* block = gc->allocFixed<sizeof(GCWeakRef), zeroed | finalized>();
+    // Of an object that is being finalized there is nothing left to refer to.
+    bool dying = gc->inSweep && !(state & GCPage::marked);
+    auto* ref = ::new (block) GCWeakRef(dying ? nullptr : object);
+    if (!dying) {
+        gc->weakRefs->put(object, ref);
+        state |= GCPage::weak;
+    }
+    return ref;
+}
+
+void GC::dropWeakRef(const void* target) {
+    if (auto* ref = static_cast<GCWeakRef*>(weakRefs->get(target))) ref->target.set(nullptr);
+    weakRefs->remove(target);
+    GCPage::of(target)->stateOf(target) &= ~GCPage::weak;
+}
+
+GCWeakRef::~GCWeakRef() {
+    if (GCFinalizable* object = target.get()) GC::of(object)->dropWeakRef(object);
+}
+
+// --- Objects
+
+void GCFinalizable::operator delete(GCFinalizable* p, std::destroying_delete_t) {
+    GC* gc = GC::of(p);
+    // The sweep finalizes what is dead itself, and the next collection finds the rest.
+    if (gc->inSweep) return;
+    if (GCPage::of(p)->stateOf(p) & GCPage::weak) gc->dropWeakRef(p);
+    p->~GCFinalizable();
+    GC::free(p);
+}
+
+// --- Observers
+
+GCObserver::GCObserver(GC* gc) : gc(gc), next(gc->observers) {
+    gc->observers = this;
+}
+
+GCObserver::~GCObserver() {
+    if (!gc) return;
+    for (GCObserver** p = &gc->observers; *p; p = &(*p)->next) {
+        if (*p == this) {
+            *p = next;
+            return;
+        }
+    }
+}

@@ -1,0 +1,69 @@
+#include "memory/guarded_region.h"
+
+#include <algorithm>
+
+#include "memory/page_heap.h"
+
+namespace {
+
+size_t roundDown(size_t n) {
+    return n & ~size_t{PageHeap::instance().pageSize - 1};
+}
+
+}  // namespace
+
+char* GuardedRegion::allocate(size_t size) {
+    release();
+    PageHeap& heap = PageHeap::instance();
+    size_t length = roundDown(size + heap.pageSize);
+    if (length < size) return nullptr;
+    if (code) {
+        PageHeap::CodeRegion region = heap.reserveCodeRegion(length);
+        base = region.run;
+        writeShift = region.write - region.run;
+    } else {
+        base = heap.reserveRegion(nullptr, length);
+    }
+    if (base) end = base + length;
+    committedEnd = usedEnd = base;
+    return base;
+}
+
+char* GuardedRegion::commitNext() {
+    return commit(4 * PageHeap::instance().pageSize);
+}
+
+char* GuardedRegion::commit(size_t n) {
+    n = std::min<size_t>(n, end - committedEnd);
+    if (n && (code || PageHeap::instance().commitRegion(committedEnd, n))) committedEnd += n;
+    return committedEnd;
+}
+
+char* GuardedRegion::decommitFrom(size_t n) {
+    if (n < static_cast<size_t>(committedEnd - base)) decommit(base + n);
+    return committedEnd;
+}
+
+char* GuardedRegion::trim() {
+    size_t kept = roundDown(usedEnd - base + PageHeap::instance().pageSize);
+    return decommitFrom(kept);
+}
+
+void GuardedRegion::decommit(char* from) {
+    // committedEnd may lie inside a page that is committed whole.
+    PageHeap& heap = PageHeap::instance();
+    size_t committed = roundDown(committedEnd - base + heap.pageSize - 1);
+    if (!code) heap.decommitRegion(from, committed - (from - base));
+    committedEnd = from;
+}
+
+void GuardedRegion::release() {
+    if (!base) return;
+    if (code) {
+        PageHeap::instance().releaseCodeRegion(base, end - base);
+    } else {
+        PageHeap::instance().unmapRegion(base, end - base);
+    }
+    base = end = committedEnd = usedEnd = nullptr;
+    writeShift = 0;
+}

@@ -1,0 +1,312 @@
+#include "memory/region.h"
+
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+
+#if defined(__SANITIZE_ADDRESS__)
+#include <sanitizer/lsan_interface.h>
+#endif
+
+namespace region {
+namespace {
+
+constexpr uint32_t kMiB = 1 << 20;
+constexpr uint32_t kFirstBase = 0x10000000;  // below it small integers and atoms would look like addresses
+constexpr uint32_t kBaseStep = 0x4000000;
+constexpr uint32_t kCeiling = 0x7FFF0000;  // the address sanitizer's tables begin above it
+constexpr uint32_t kLowZone = 0x38000000, kLowZoneEnd = 0x48000000;
+constexpr uint32_t kSmallestLowZone = 128 * kMiB;
+
+constexpr uint32_t kPages = 0x80000000 / kPageSize;
+
+// A set of pages, by page number (address / kPageSize).
+class PageSet {
+  public:
+    bool has(uint32_t page) const { return words[page / 64] >> page % 64 & 1; }
+
+    void set(uint32_t page, uint32_t count, bool on) {
+        while (count) {
+            uint32_t n = std::min(count, 64 - page % 64);
+            uint64_t mask = (n == 64 ? ~uint64_t{0} : (uint64_t{1} << n) - 1) << page % 64;
+            if (on) {
+                words[page / 64] |= mask;
+            } else {
+                words[page / 64] &= ~mask;
+            }
+            page += n;
+            count -= n;
+        }
+    }
+
+    // The first page from `page` on that is (on) or is not (off) in the set, at most `end`.
+    uint32_t next(uint32_t page, uint32_t end, bool on) const {
+        while (page < end) {
+            uint64_t w = (on ? words[page / 64] : ~words[page / 64]) >> page % 64;
+            if (w) return std::min(end, page + std::countr_zero(w));
+            page += 64 - page % 64;
+        }
+        return end;
+    }
+
+    // Likewise downwards: the end of the run that lies before `page` and is wholly in or out of the set.
+    uint32_t runBefore(uint32_t page, uint32_t begin, bool on) const {
+        while (page > begin) {
+            uint32_t last = page - 1;
+            uint64_t w = (on ? ~words[last / 64] : words[last / 64]) << (63 - last % 64);
+            if (w) return std::max(begin, page - std::countl_zero(w));
+            page = last - last % 64;
+        }
+        return begin;
+    }
+
+  private:
+    uint64_t words[kPages / 64];
+};
+
+// One stretch of the region. Runs of pages are searched from below; the hints save passing over the same
+// short runs each time: before hints[k] begins no free run longer than half of 2^k pages.
+struct Stretch {
+    static constexpr int kHints = 8;
+
+    uint32_t begin = 0, end = 0;
+    uint32_t hints[kHints] = {};
+
+    static int hintOf(uint32_t count) { return std::min<int>(std::bit_width(count - 1), kHints - 1); }
+    static uint32_t shortest(int hint) { return hint ? (1u << (hint - 1)) + 1 : 1; }
+};
+
+std::mutex lock;
+uint32_t regionBegin, regionEnd;  // page numbers, like all that follows
+Stretch collectedLow, collectedHigh, low;
+PageSet freePages, dirtyPages, accessiblePages;
+uint32_t collectedTaken, collectedLimit, freeDirty;
+
+bool reserveAt(uint32_t base, uint32_t size) {
+    void* wanted = reinterpret_cast<void*>(uintptr_t{base});
+    void* got = mmap(wanted, size, PROT_NONE,
+                     MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED_NOREPLACE, -1, 0);
+    if (got == wanted) return true;
+    if (got != MAP_FAILED) munmap(got, size);  // a kernel that takes the address as a wish
+    return false;
+}
+
+Stretch stretch(uint32_t begin, uint32_t end) {
+    Stretch s{.begin = begin / kPageSize, .end = end / kPageSize};
+    std::fill(std::begin(s.hints), std::end(s.hints), s.begin);
+    return s;
+}
+
+void divide(uint32_t base, uint32_t end) {
+    uint32_t lowBegin = std::max(base, kLowZone), lowEnd = std::min(end, kLowZoneEnd);
+    if (lowEnd < lowBegin + kSmallestLowZone) {
+        lowEnd = end;
+        lowBegin = end - kSmallestLowZone;
+    }
+    collectedLow = stretch(base, lowBegin);
+    low = stretch(lowBegin, lowEnd);
+    collectedHigh = stretch(lowEnd, end);
+    regionBegin = base / kPageSize;
+    regionEnd = end / kPageSize;
+    freePages.set(regionBegin, regionEnd - regionBegin, true);
+    collectedLimit = regionEnd - regionBegin - (low.end - low.begin);
+}
+
+uint32_t findRun(Stretch& s, uint32_t count) {
+    int hint = Stretch::hintOf(count);
+    uint32_t page = freePages.next(s.hints[hint], s.end, true), firstLong = s.end;
+    while (page < s.end) {
+        uint32_t runEnd = freePages.next(page, std::min(s.end, page + count), false);
+        if (runEnd - page == count) {
+            s.hints[hint] = std::min(firstLong, page);
+            return page;
+        }
+        if (runEnd - page >= Stretch::shortest(hint)) firstLong = std::min(firstLong, page);
+        page = freePages.next(runEnd, s.end, true);
+    }
+    s.hints[hint] = firstLong;
+    return 0;
+}
+
+uint32_t findRunFromTop(const Stretch& s, uint32_t count) {
+    uint32_t end = s.end;
+    while (end > s.begin) {
+        end = freePages.runBefore(end, s.begin, false);
+        uint32_t begin = freePages.runBefore(end, s.begin, true);
+        if (end - begin >= count) return end - count;
+        end = begin;
+    }
+    return 0;
+}
+
+void* at(uint32_t page) {
+    return reinterpret_cast<void*>(uintptr_t{page} * kPageSize);
+}
+
+// Memory becomes accessible in steps of 1 MiB, or as much of that as nobody else has mapped.
+bool makeAccessible(uint32_t page, uint32_t count) {
+    constexpr uint32_t kStep = kMiB / kPageSize;
+    uint32_t end = page + count;
+    if (accessiblePages.next(page, end, false) == end) return true;
+
+    uint32_t from = std::max(regionBegin, page - page % kStep);
+    uint32_t to = std::min(regionEnd, (end + kStep - 1) / kStep * kStep);
+    for (uint32_t p = from; p < to;) {
+        if (accessiblePages.has(p) || (!freePages.has(p) && (p < page || p >= end))) {
+            ++p;
+            continue;
+        }
+        uint32_t q = p;
+        while (q < to && !accessiblePages.has(q) && (freePages.has(q) || (q >= page && q < end))) ++q;
+        if (mprotect(at(p), size_t{q - p} * kPageSize, PROT_READ | PROT_WRITE)) return false;
+        accessiblePages.set(p, q - p, true);
+        p = q;
+    }
+    return true;
+}
+
+void eachDirty(uint32_t page, uint32_t count, auto visit) {
+    for (uint32_t end = page + count, p = dirtyPages.next(page, end, true); p < end;) {
+        uint32_t q = dirtyPages.next(p, end, false);
+        visit(p, q - p);
+        p = dirtyPages.next(q, end, true);
+    }
+}
+
+Stretch* stretchOf(uint32_t page) {
+    for (Stretch* s : {&collectedLow, &low, &collectedHigh}) {
+        if (page >= s->begin && page < s->end) return s;
+    }
+    return nullptr;
+}
+
+void putBack(uint32_t page, uint32_t count) {
+    Stretch* s = stretchOf(page);
+    uint32_t runBegin = freePages.runBefore(page, s->begin, true);
+    for (uint32_t& hint : s->hints) hint = std::min(hint, runBegin);
+    freePages.set(page, count, true);
+}
+
+}  // namespace
+
+void reserve() {
+    std::lock_guard guard(lock);
+    if (regionEnd) return;
+    for (uint32_t size : {1536 * kMiB, 1024 * kMiB, 512 * kMiB}) {
+        for (uint32_t base = kFirstBase; base <= kCeiling - size; base += kBaseStep) {
+            if (!reserveAt(base, size)) continue;
+            divide(base, base + size);
+#if defined(__SANITIZE_ADDRESS__)
+            __lsan_register_root_region(at(regionBegin), size);
+#endif
+            return;
+        }
+    }
+    std::fputs("zindo: no free range of addresses below 2 GiB\n", stderr);
+    std::exit(1);
+}
+
+bool contains(const void* p) {
+    auto page = reinterpret_cast<uintptr_t>(p) / kPageSize;
+    return page >= regionBegin && page < regionEnd;
+}
+
+uint32_t takePages(Zone zone, uint32_t count, bool zeroed) {
+    std::lock_guard guard(lock);
+    if (!count) return 0;
+    uint32_t page;
+    if (zone == Zone::collected) {
+        if (count > collectedLimit || collectedTaken > collectedLimit - count) return 0;
+        page = findRun(collectedLow, count);
+        if (!page) page = findRun(collectedHigh, count);
+    } else {
+        page = findRun(low, count);
+    }
+    if (!page || !makeAccessible(page, count)) return 0;
+
+    if (zone == Zone::collected) collectedTaken += count;
+    freePages.set(page, count, false);
+    eachDirty(page, count, [&](uint32_t p, uint32_t n) {
+        freeDirty -= n;
+        if (zeroed) std::memset(at(p), 0, size_t{n} * kPageSize);
+    });
+    dirtyPages.set(page, count, true);
+    return page * kPageSize;
+}
+
+void givePages(uint32_t address, uint32_t count) {
+    std::lock_guard guard(lock);
+    uint32_t page = address / kPageSize;
+    if (stretchOf(page) != &low) collectedTaken -= count;
+    freeDirty += count;
+    putBack(page, count);
+}
+
+uint32_t takeAddresses(uint32_t count) {
+    std::lock_guard guard(lock);
+    if (!count) return 0;
+    uint32_t page = findRun(low, count);
+    if (!page) page = findRunFromTop(collectedHigh, count);
+    if (!page) return 0;
+    freePages.set(page, count, false);
+    eachDirty(page, count, [](uint32_t, uint32_t n) { freeDirty -= n; });
+    // The caller maps it anew or opens it himself; either way nothing is left of what was there.
+    mmap(at(page), size_t{count} * kPageSize, PROT_NONE,
+         MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
+    dirtyPages.set(page, count, false);
+    accessiblePages.set(page, count, false);
+    return page * kPageSize;
+}
+
+void giveAddresses(uint32_t address, uint32_t count) {
+    std::lock_guard guard(lock);
+    uint32_t page = address / kPageSize;
+    mmap(at(page), size_t{count} * kPageSize, PROT_NONE,
+         MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
+    putBack(page, count);
+}
+
+bool hasRoom(Zone zone, uint32_t count) {
+    std::lock_guard guard(lock);
+    if (zone == Zone::low) return findRun(low, count) != 0;
+    return findRun(collectedLow, count) || findRun(collectedHigh, count);
+}
+
+uint32_t collectedPagesLeft() {
+    std::lock_guard guard(lock);
+    return collectedLimit > collectedTaken ? collectedLimit - collectedTaken : 0;
+}
+
+void limitCollectedPages(uint32_t pages) {
+    std::lock_guard guard(lock);
+    uint32_t all = regionEnd - regionBegin - (low.end - low.begin);
+    collectedLimit = std::min(pages, all);
+}
+
+void trim() {
+    std::lock_guard guard(lock);
+    constexpr uint32_t kKeep = 4 * kMiB / kPageSize;
+    uint32_t keep = kKeep + collectedTaken / 4;
+    if (freeDirty <= 2 * keep) return;  // the system calls shall pay
+
+    for (const Stretch* s : {&collectedHigh, &low, &collectedLow}) {
+        uint32_t end = s->end;
+        while (end > s->begin && freeDirty > keep) {
+            end = freePages.runBefore(end, s->begin, false);
+            uint32_t begin = freePages.runBefore(end, s->begin, true);
+            eachDirty(begin, end - begin, [](uint32_t p, uint32_t n) {
+                madvise(at(p), size_t{n} * kPageSize, MADV_DONTNEED);
+                freeDirty -= n;
+            });
+            dirtyPages.set(begin, end - begin, false);
+            end = begin;
+        }
+    }
+}
+
+}  // namespace region

@@ -1,0 +1,228 @@
+#include <gtest/gtest.h>
+
+#include <random>
+#include <vector>
+
+#include "memory/member.h"
+#include "memory/root_region.h"
+
+// Random programs build and tear down graphs of all kinds of blocks while a plain model follows. Whatever the
+// model can reach must be alive and unchanged; what it cannot reach must go in the end.
+
+namespace {
+
+constexpr uint32_t kNone = UINT32_MAX;
+
+class Node;
+
+struct Atom {  // tag 1: a number cell, tag 6: a counted node
+    uint32_t bits = 0;
+    uint32_t word() const { return bits; }
+    static Atom fromWord(uint32_t w) { return {w}; }
+};
+using AtomField = AtomMember<Atom, 1 << 6, 1 << 6 | 1 << 1>;
+
+struct Record {  // scanned, without destructor
+    uint32_t id;
+    Member<Node> node;
+    Member<Record> next;
+};
+
+struct ModelNode {
+    uint32_t links[2] = {kNone, kNone};  // counted
+    uint32_t atom = kNone;
+    uint32_t recordNode = kNone;  // behind two records
+    double number = 0;            // in the atom when that names no node
+    bool alive = true;
+};
+std::vector<ModelNode> model;
+
+class Node : public GCRefCounted {
+  public:
+    explicit Node(uint32_t id) : id(id) {}
+    ~Node() override {
+        EXPECT_TRUE(model[id].alive) << "finalized twice: " << id;
+        model[id].alive = false;
+    }
+
+    uint32_t id;
+    Member<Node> links[2];
+    AtomField atom;
+    Member<Record> record;
+    char padding[40] = {};
+};
+
+struct Roots : GCRootRegion {
+    explicit Roots(GC* gc) : GCRootRegion(gc) {}
+    Node* nodes[64] = {};
+};
+
+class Graph {
+  public:
+    explicit Graph(uint32_t seed)
+        : random(seed), roots(new Roots(&gc)), rootIds(std::size(roots->nodes), kNone) {
+        model.clear();
+    }
+    ~Graph() { delete roots; }
+
+    void run(uint32_t operations) {
+        for (uint32_t i = 0; i < operations; ++i) {
+            change();
+            if (i % 1024 == 0) check();
+            if (i % 256 == 0) gc.reapZeroCountTable();
+            if (i % 300 == 0) gc.step();
+        }
+        check();
+    }
+
+    uint32_t alive() const {
+        uint32_t n = 0;
+        for (const ModelNode& m : model) n += m.alive;
+        return n;
+    }
+
+    void dropAll() {
+        for (uint32_t i = 0; i < rootIds.size(); ++i) setRoot(i, nullptr);
+    }
+
+    GC gc;
+
+  private:
+    uint32_t below(uint32_t n) { return std::uniform_int_distribution<uint32_t>(0, n - 1)(random); }
+
+    void setRoot(uint32_t i, Node* node) {
+        roots->nodes[i] = node;
+        rootIds[i] = node ? node->id : kNone;
+    }
+
+    Node* make() {
+        auto id = static_cast<uint32_t>(model.size());
+        model.emplace_back();
+        return gcNew<Node>(&gc, below(8) ? 0 : below(3000), id);
+    }
+
+    // A node reached by a random walk.
+    Node* some() {
+        Node* node = roots->nodes[below(rootIds.size())];
+        for (uint32_t steps = below(12); node && steps; --steps) {
+            Node* next = node->links[below(2)];
+            if (!next && node->record) next = node->record->next->node;
+            if (!next) break;
+            node = next;
+        }
+        return node;
+    }
+
+    __attribute__((noinline)) void change() {
+        Node* at = some();
+        if (!at || below(200) == 0) return setRoot(below(rootIds.size()), make());
+        ModelNode& m = model[at->id];
+        switch (below(10)) {
+            case 0:
+            case 1:
+            case 2:
+            case 3: {
+                Node* fresh = make();
+                uint32_t i = below(2);
+                fresh->links[0] = at->links[i];
+                model[fresh->id].links[0] = model[at->id].links[i];
+                at->links[i] = fresh;
+                model[at->id].links[i] = fresh->id;
+                break;
+            }
+            case 4: {
+                uint32_t i = below(2);
+                Node* other = below(3) ? some() : nullptr;
+                at->links[i] = other;
+                m.links[i] = other ? other->id : kNone;
+                break;
+            }
+            case 5: {
+                auto* cell = static_cast<double*>(gc.allocFixed<8, 0>());
+                *cell = m.number = below(1 << 30) + 0.5;
+                at->atom = Atom{toWord(cell) | 1};
+                m.atom = kNone;
+                break;
+            }
+            case 6: {
+                Node* other = some();
+                at->atom = Atom{other ? toWord(other) | 6 : 0};
+                m.atom = other ? other->id : kNone;
+                m.number = 0;
+                break;
+            }
+            case 7: {
+                Node* other = some();
+                auto* inner = gcNew<Record>(&gc, 0, at->id, other, nullptr);
+                at->record = gcNew<Record>(&gc, 0, at->id, nullptr, inner);
+                m.recordNode = other ? other->id : kNone;
+                break;
+            }
+            case 8: {
+                void* scratch = gc.alloc(below(40) ? below(200) : below(200000), below(4));
+                if (below(2)) GC::free(scratch);
+                auto* cell = gc.allocFixed<8, 0>();
+                gc.freeFixed<8, 0>(cell);
+                break;
+            }
+            case 9:
+                setRoot(below(rootIds.size()), below(2) ? at : nullptr);
+                break;
+        }
+    }
+
+    void check() {
+        std::vector<bool> seen(model.size());
+        std::vector<Node*> queue;
+        auto visit = [&](Node* node, uint32_t id) {
+            ASSERT_EQ(node ? node->id : kNone, id);
+            if (!node || seen[id]) return;
+            seen[id] = true;
+            ASSERT_TRUE(model[id].alive) << id;
+            queue.push_back(node);
+        };
+        for (uint32_t i = 0; i < rootIds.size(); ++i) visit(roots->nodes[i], rootIds[i]);
+        while (!queue.empty() && !testing::Test::HasFatalFailure()) {
+            Node* node = queue.back();
+            queue.pop_back();
+            const ModelNode& m = model[node->id];
+            for (int i : {0, 1}) visit(node->links[i], m.links[i]);
+            uint32_t atom = node->atom.get().word();
+            if ((atom & 7) == 1) {
+                ASSERT_EQ(*payload<double>(atom), m.number);
+            } else {
+                visit(payload<Node>(atom), m.atom);
+            }
+            if (node->record) {
+                ASSERT_EQ(node->record->id, node->id);
+                ASSERT_EQ(node->record->next->id, node->id);
+                visit(node->record->next->node, m.recordNode);
+            }
+        }
+    }
+
+    std::mt19937 random;
+    Roots* roots;
+    std::vector<uint32_t> rootIds;
+};
+
+__attribute__((noinline)) void overwriteStack() {
+    volatile char old[16384];
+    for (volatile char& c : old) c = 0;
+}
+
+TEST(RandomGraph, WhatTheModelReachesLivesAndTheRestGoes) {
+    for (uint32_t seed = 1; seed <= 4; ++seed) {
+        SCOPED_TRACE(seed);
+        Graph graph(seed);
+        graph.run(60000);
+        if (HasFatalFailure()) return;
+        graph.dropAll();
+        overwriteStack();
+        graph.gc.collect();
+        EXPECT_LE(graph.alive(), 100u) << "of " << model.size();
+        EXPECT_GT(model.size(), 20000u);
+    }
+}
+
+}  // namespace
