@@ -123,7 +123,7 @@ bool endsInNumber(std::string_view host) {
 
 bool isPlainHost(std::string_view host) {
     return !host.empty() && !endsInNumber(host) && std::all_of(host.begin(), host.end(), [](char c) {
-        return uint8_t(c) > ' ' && c != 0x7F && !strchr("\\%[]", c);
+        return uint8_t(c) > ' ' && c != 0x7F && !strchr("%[]", c);
     });
 }
 
@@ -150,6 +150,9 @@ bool findPieces(std::string_view text, Pieces& pieces) {
     size_t end = std::min(text.find_first_of("/?#", start), text.size());
     pieces.rest = text.substr(end);
     std::string_view authority = text.substr(start, end - start);
+    if (authority.find('\\') != authority.npos) {
+        return false;  // browsers take it for a "/"
+    }
     if (size_t at = authority.rfind('@'); at != authority.npos) {
         pieces.user = authority.substr(0, at);
         authority.remove_prefix(at + 1);

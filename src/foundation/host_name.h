@@ -45,8 +45,8 @@ struct UrlParts {
 };
 
 // False, and the parts empty, for a text without "scheme://" and for a host that two programs might read
-// differently: an empty one, one with a backslash, a percent sign, a blank or a control character, and one
-// whose last label is a number, unless it is a dotted address.
+// differently: an empty one, one with a percent sign, a blank or a control character, one beside a backslash,
+// and one whose last label is a number, unless it is a dotted address.
 bool splitUrl(const char* text, UrlParts& parts);
 
 // The same for a public address that stands without a scheme, as in "192.0.2.1/movie.zmv": its scheme is

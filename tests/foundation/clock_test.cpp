@@ -1,0 +1,93 @@
+#include "foundation/clock.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <ctime>
+
+#include "foundation/key_event.h"
+#include "platform/headless/headless.h"
+#include "platform/headless/state.h"
+
+namespace {
+
+TEST(Clock, MillisecondsStayWithin31Bits) {
+    uint64_t wrap = uint64_t(0x80000000) * 1000;
+    host::moveClock(wrap - readMicroseconds() % wrap - 5000);
+    int32_t before = getMilliseconds();
+    host::step(20);
+    int32_t after = getMilliseconds();
+    EXPECT_EQ(before, 0x7FFFFFFB);
+    EXPECT_EQ(after, 15);
+    EXPECT_EQ((after - before) & 0x7FFFFFFF, 20);
+}
+
+TEST(Clock, OffsetsOfTimeZones) {
+    constexpr double hour = 3600000, january = 1.5e12 + 15e9, july = 1.5e12;
+    struct Case {
+        const char* zone;
+        double ms, standard, daylightSaving;  // hours
+    };
+    const Case cases[] = {
+        {"UTC", july, 0, 0},
+        {"Europe/Berlin", january, 1, 0},
+        {"Europe/Berlin", july, 1, 1},
+        {"America/New_York", july, -5, 1},
+        {"Asia/Kolkata", july, 5.5, 0},
+        {"Australia/Lord_Howe", january, 10.5, 0.5},
+        {"Australia/Lord_Howe", july, 10.5, 0},
+        {"Europe/Dublin", january, 1, -1},  // its winter is the exception
+        {"Europe/Dublin", july, 1, 0},
+        {"Europe/Moscow", 1.25e12, 3, 1},
+        {"Europe/Moscow", 1.35e12, 4, 0},
+        {"Europe/Berlin", NAN, 0, 0},
+        {"Europe/Berlin", -INFINITY, 0, 0},
+        {"Europe/Berlin", 1e300, 0, 0},
+    };
+    for (const Case& c : cases) {
+        setenv("TZ", c.zone, 1);
+        tzset();
+        tzOffsetForTime(0);  // the answer for the last zone is forgotten
+        EXPECT_EQ(tzOffsetForTime(c.ms), c.standard * hour) << c.zone << " " << c.ms;
+        EXPECT_EQ(dstOffsetForTime(c.ms), c.daylightSaving * hour) << c.zone << " " << c.ms;
+    }
+    // Berlin's summer of 2021 began at 01:00 UTC on 28 March.
+    constexpr double change = 1616893200000;
+    setenv("TZ", "Europe/Berlin", 1);
+    tzset();
+    EXPECT_EQ(dstOffsetForTime(change - 1), 0);
+    EXPECT_EQ(dstOffsetForTime(change), hour);
+    unsetenv("TZ");
+    tzset();
+}
+
+TEST(KeyEvent, ScriptKeyCodes) {
+    struct Case {
+        uint32_t key;
+        bool isSpecial;
+        int32_t known, code;
+    };
+    const Case cases[] = {
+        {KeyEvent::left, true, -1, 37},
+        {KeyEvent::pageDown, true, -1, 34},
+        {KeyEvent::f1, true, -1, 112},
+        {KeyEvent::f15, true, -1, 126},
+        {KeyEvent::clear, true, -1, 144},
+        {'a', false, -1, 'A'},
+        {'1', false, -1, '1'},
+        {0xE4, false, -1, 0xC4},
+        {0xF7, false, -1, 0xF7},
+        {KeyEvent::enter, false, -1, 13},
+        {';', false, 186, 186},
+    };
+    for (const Case& c : cases) {
+        KeyEvent event;
+        event.key = c.key;
+        event.isSpecialKey = c.isSpecial;
+        event.knownScriptKeyCode = c.known;
+        EXPECT_EQ(event.scriptKeyCode(), c.code) << c.key;
+    }
+}
+
+}  // namespace
