@@ -105,7 +105,7 @@ TEST_F(Fixture, CallbacksChangeTheTimers) {
 }
 
 TEST_F(Fixture, OnlyTheirOwnDomainAndMovieCancelThem) {
-    int movies[2], context;
+    char movies[2] = {}, context = 0;
     int32_t a = add('a', 1, true, nullptr, &movies[0]);
     add('b', 1, true, nullptr, &movies[1]);
     auto* stranger = reinterpret_cast<SecurityContext*>(&context);
