@@ -22,16 +22,18 @@ function(zindo_library name)
 endfunction()
 
 # What every test program finds in its environment. For a run by hand under a sanitizer set these too.
+# The last two keep programs with windows away from the desktop's settings and accessibility services.
 set(ZINDO_TEST_ENVIRONMENT
     FONTCONFIG_FILE=${PROJECT_SOURCE_DIR}/tests/support/fonts.conf
     LSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/tests/support/leaks.txt:print_suppressions=0
-    TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/tests/support/races.txt:print_suppressions=0)
+    TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/tests/support/races.txt:print_suppressions=0
+    GSETTINGS_BACKEND=memory NO_AT_BRIDGE=1)
 
-# zindo_test(NAME [STRESS] [THREADS] [MAIN LIB] LINKS LIB...): one GoogleTest program of this folder's sources.
-# STRESS runs it again under each collector stress mode (CTest label "stress"); THREADS marks it for the
-# thread sanitizer's run (label "threads"). Its main comes from the library test_main unless MAIN names another.
+# zindo_test(NAME [STRESS] [THREADS] [DISPLAY] [MAIN LIB] LINKS LIB...): one GoogleTest program of this folder's
+# sources. STRESS runs it again under each collector stress mode (CTest label "stress"); THREADS marks it for the
+# thread sanitizer's run (label "threads"); DISPLAY gives it an X server of its own. Its main comes from the library test_main unless MAIN names another.
 function(zindo_test name)
-  cmake_parse_arguments(ARG "STRESS;THREADS" "MAIN" "LINKS" ${ARGN})
+  cmake_parse_arguments(ARG "STRESS;THREADS;DISPLAY" "MAIN" "LINKS" ${ARGN})
   if(NOT ARG_MAIN)
     set(ARG_MAIN test_main)
   endif()
@@ -39,7 +41,11 @@ function(zindo_test name)
   add_executable(${name} ${sources})
   target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR})
   target_link_libraries(${name} PRIVATE ${ARG_LINKS} ${ARG_MAIN} GTest::gtest)
-  add_test(NAME ${name} COMMAND ${name})
+  set(command ${name})
+  if(ARG_DISPLAY)
+    set(command xvfb-run -a -s "-screen 0 1280x1024x24" $<TARGET_FILE:${name}>)
+  endif()
+  add_test(NAME ${name} COMMAND ${command})
   set_tests_properties(${name} PROPERTIES TIMEOUT 600 ENVIRONMENT "${ZINDO_TEST_ENVIRONMENT}")
   if(ARG_THREADS)
     set_tests_properties(${name} PROPERTIES LABELS threads)

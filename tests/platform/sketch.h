@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -79,7 +80,12 @@ class Sketch : public host::WindowEvents {
         host::Canvas* canvas = host::openCanvas(picture);
         host::fillBox(canvas, box, color);
         if (withText) {
-            const std::u16string text(typed.begin(), typed.end());
+            std::u16string text;
+            for (unsigned char c : typed)  // letters up to U+00FF
+                if (c < 0xC0 && c >= 0x80)
+                    text.back() = char16_t((text.back() & 3) << 6 | (c & 0x3F));
+                else
+                    text += c;
             const host::TextLine line =
                 host::layoutText(host::findFont("Helvetica"), 16, 0, text.data(), int(text.size()));
             host::drawGlyphs(canvas, line.glyphs.data(), int(line.glyphs.size()), 16, 0xFF000000, 4, 16);

@@ -117,13 +117,6 @@ void setMenuBar(const std::vector<Menu>& menus) {
     menuBar() = menus;
 }
 
-void setMenuItem(int menu, int item, bool enabled, bool checked) {
-    if (MenuItem* found = findMenuItem(menu, item)) {
-        found->enabled = enabled;
-        found->checked = checked;
-    }
-}
-
 void sendKey(Window* window, const KeyInput& input) {
     if (input.down && !input.repeat && input.key == kCapsLockKey) capsLock = !capsLock;
     if (input.down && !input.repeat && input.key == kNumLockKey) numLock = !numLock;

@@ -34,9 +34,9 @@ struct Filter {
 
 struct FileDialog {
     enum Kind { OpenOne, OpenMany, Folder, Save } kind = OpenOne;  // Save asks before it replaces a file
-    std::string title, button;                                     // an empty button text: the desktop's own
-    std::string folder, name;  // where it starts; the proposed name for Save
-    std::vector<Filter> filters;
+    std::string title = {}, button = {};                           // an empty button text: the desktop's own
+    std::string folder = {}, name = {};  // where it starts; the proposed name for Save
+    std::vector<Filter> filters = {};
 };
 
 std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog);  // empty when cancelled

@@ -47,6 +47,13 @@ MenuItem* findMenuItem(int menu, int item) {
     return nullptr;
 }
 
+void setMenuItem(int menu, int item, bool enabled, bool checked) {
+    if (MenuItem* found = findMenuItem(menu, item)) {
+        found->enabled = enabled;
+        found->checked = checked;
+    }
+}
+
 int findShortcut(const KeyInput& input) {
     for (const Menu& menu : menuBar())
         for (const MenuItem& item : menu.items)

@@ -1,0 +1,192 @@
+#include "platform/host/dialog.h"
+
+#include <algorithm>
+
+#include "platform/desktop/gtk_window.h"
+#include "platform/desktop/loop_control.h"
+
+namespace host {
+namespace {
+
+std::vector<GObject*> openDialogs;
+
+// Both kinds of dialog end their own loop when they hear of a response.
+struct OpenDialog {
+    explicit OpenDialog(gpointer dialog) { openDialogs.push_back(G_OBJECT(dialog)); }
+    ~OpenDialog() { openDialogs.pop_back(); }
+};
+
+GtkWindow* parentOf(Window* window) {
+    return window ? GTK_WINDOW(window->frame) : nullptr;
+}
+
+const char* entryText(GtkWidget* widget) {
+    return gtk_entry_get_text(GTK_ENTRY(widget));
+}
+
+// The widgets of a form, one for each field.
+struct Form {
+    GtkDialog* dialog;
+    std::vector<Field>& fields;
+    std::vector<GtkWidget*> widgets;
+    int defaultButton;
+
+    void enableDefault() {
+        bool complete = true;
+        for (size_t i = 0; i < fields.size(); ++i)
+            if (fields[i].kind == Field::Required && !*entryText(widgets[i])) complete = false;
+        gtk_dialog_set_response_sensitive(dialog, defaultButton, complete);
+    }
+
+    void takeValues() {
+        for (size_t i = 0; i < fields.size(); ++i) {
+            if (GTK_IS_ENTRY(widgets[i])) fields[i].value = entryText(widgets[i]);
+            if (GTK_IS_TOGGLE_BUTTON(widgets[i]))
+                fields[i].on = gtk_toggle_button_get_active(GTK_TOGGLE_BUTTON(widgets[i]));
+        }
+    }
+};
+
+GtkWidget* makeText(const std::string& text) {
+    GtkWidget* label = gtk_label_new(text.c_str());
+    gtk_label_set_line_wrap(GTK_LABEL(label), TRUE);
+    gtk_label_set_max_width_chars(GTK_LABEL(label), 60);
+    gtk_label_set_xalign(GTK_LABEL(label), 0);
+    gtk_label_set_selectable(GTK_LABEL(label), FALSE);
+    return label;
+}
+
+GtkWidget* makeLongText(const std::string& text) {
+    GtkWidget* scrolled = gtk_scrolled_window_new(nullptr, nullptr);
+    GtkWidget* view = gtk_text_view_new();
+    gtk_text_buffer_set_text(gtk_text_view_get_buffer(GTK_TEXT_VIEW(view)), text.data(), int(text.size()));
+    gtk_text_view_set_editable(GTK_TEXT_VIEW(view), FALSE);
+    gtk_text_view_set_wrap_mode(GTK_TEXT_VIEW(view), GTK_WRAP_WORD_CHAR);
+    gtk_container_add(GTK_CONTAINER(scrolled), view);
+    gtk_widget_set_size_request(scrolled, 480, 200);
+    gtk_widget_set_vexpand(scrolled, TRUE);
+    return scrolled;
+}
+
+GtkWidget* makeInput(const std::string& value) {
+    GtkWidget* entry = gtk_entry_new();
+    gtk_entry_set_text(GTK_ENTRY(entry), value.c_str());
+    gtk_entry_set_width_chars(GTK_ENTRY(entry), 40);
+    gtk_entry_set_activates_default(GTK_ENTRY(entry), TRUE);
+    return entry;
+}
+
+// `neighbour` is the radio button just above, if there is one.
+GtkWidget* makeWidget(const Field& field, GtkWidget* neighbour) {
+    switch (field.kind) {
+        case Field::Text:
+            return makeText(field.value);
+        case Field::LongText:
+            return makeLongText(field.value);
+        case Field::Input:
+        case Field::Required:
+            return makeInput(field.value);
+        case Field::Check:
+            return gtk_check_button_new_with_label(field.label.c_str());
+        case Field::Radio:
+            return gtk_radio_button_new_with_label_from_widget(
+                neighbour ? GTK_RADIO_BUTTON(neighbour) : nullptr, field.label.c_str());
+    }
+    return nullptr;
+}
+
+// A file name pattern that ignores case: ".zmv" becomes "*.[zZ][mM][vV]".
+std::string patternFor(const std::string& ending) {
+    if (ending == ".*") return "*";
+    std::string pattern = "*";
+    for (char c : ending) {
+        if (g_ascii_isalpha(c))
+            pattern += {'[', g_ascii_tolower(c), g_ascii_toupper(c), ']'};
+        else if (strchr("*?[\\", c))
+            pattern += {'\\', c};
+        else
+            pattern += c;
+    }
+    return pattern;
+}
+
+}  // namespace
+
+void cancelDialogs() {
+    for (GObject* dialog : openDialogs) g_signal_emit_by_name(dialog, "response", GTK_RESPONSE_CANCEL);
+}
+
+int runForm(Window* window, const char* title, std::vector<Field>& fields,
+            const std::vector<std::string>& buttons) {
+    GtkWidget* dialog = gtk_dialog_new();
+    gtk_window_set_title(GTK_WINDOW(dialog), title);
+    gtk_window_set_transient_for(GTK_WINDOW(dialog), parentOf(window));
+    gtk_window_set_modal(GTK_WINDOW(dialog), TRUE);
+    for (size_t i = 0; i < buttons.size(); ++i)
+        gtk_dialog_add_button(GTK_DIALOG(dialog), buttons[i].c_str(), int(i));
+    Form form = {GTK_DIALOG(dialog), fields, {}, int(buttons.size()) - 1};
+    gtk_dialog_set_default_response(form.dialog, form.defaultButton);
+
+    GtkWidget* grid = gtk_grid_new();
+    gtk_grid_set_row_spacing(GTK_GRID(grid), 8);
+    gtk_grid_set_column_spacing(GTK_GRID(grid), 12);
+    gtk_container_set_border_width(GTK_CONTAINER(grid), 12);
+    gtk_box_pack_start(GTK_BOX(gtk_dialog_get_content_area(form.dialog)), grid, TRUE, TRUE, 0);
+    for (size_t i = 0; i < fields.size(); ++i) {
+        const bool joined = i > 0 && fields[i].kind == Field::Radio && fields[i - 1].kind == Field::Radio;
+        GtkWidget* widget = makeWidget(fields[i], joined ? form.widgets[i - 1] : nullptr);
+        if (GTK_IS_TOGGLE_BUTTON(widget) && fields[i].on)
+            gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(widget), TRUE);
+        gtk_widget_set_hexpand(widget, TRUE);
+        const bool labelled = !fields[i].label.empty() && !GTK_IS_TOGGLE_BUTTON(widget);
+        if (labelled) gtk_grid_attach(GTK_GRID(grid), makeText(fields[i].label), 0, int(i), 1, 1);
+        gtk_grid_attach(GTK_GRID(grid), widget, labelled, int(i), 2 - labelled, 1);
+        form.widgets.push_back(widget);
+    }
+    for (GtkWidget* widget : form.widgets)
+        if (GTK_IS_ENTRY(widget))
+            g_signal_connect_swapped(widget, "changed", G_CALLBACK(+[](Form* f) { f->enableDefault(); }),
+                                     &form);
+    form.enableDefault();
+    gtk_widget_show_all(dialog);
+
+    OpenDialog open(dialog);
+    const int answer = gtk_dialog_run(form.dialog);
+    form.takeValues();
+    gtk_widget_destroy(dialog);
+    return std::max(answer, -1);
+}
+
+std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog) {
+    constexpr GtkFileChooserAction kActions[] = {GTK_FILE_CHOOSER_ACTION_OPEN, GTK_FILE_CHOOSER_ACTION_OPEN,
+                                                 GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER,
+                                                 GTK_FILE_CHOOSER_ACTION_SAVE};
+    GtkFileChooserNative* native =
+        gtk_file_chooser_native_new(dialog.title.c_str(), parentOf(window), kActions[dialog.kind],
+                                    dialog.button.empty() ? nullptr : dialog.button.c_str(), nullptr);
+    GtkFileChooser* chooser = GTK_FILE_CHOOSER(native);
+    gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(native), TRUE);
+    gtk_file_chooser_set_select_multiple(chooser, dialog.kind == FileDialog::OpenMany);
+    gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
+    if (!dialog.folder.empty()) gtk_file_chooser_set_current_folder(chooser, dialog.folder.c_str());
+    if (dialog.kind == FileDialog::Save) gtk_file_chooser_set_current_name(chooser, dialog.name.c_str());
+    for (const Filter& f : dialog.filters) {
+        GtkFileFilter* filter = gtk_file_filter_new();
+        gtk_file_filter_set_name(filter, f.text.c_str());
+        for (const std::string& ending : f.endings)
+            gtk_file_filter_add_pattern(filter, patternFor(ending).c_str());
+        gtk_file_chooser_add_filter(chooser, filter);
+    }
+
+    std::vector<std::string> paths;
+    OpenDialog open(native);
+    if (gtk_native_dialog_run(GTK_NATIVE_DIALOG(native)) == GTK_RESPONSE_ACCEPT) {
+        GSList* names = gtk_file_chooser_get_filenames(chooser);
+        for (GSList* name = names; name; name = name->next) paths.push_back(static_cast<char*>(name->data));
+        g_slist_free_full(names, g_free);
+    }
+    g_object_unref(native);
+    return paths;
+}
+
+}  // namespace host

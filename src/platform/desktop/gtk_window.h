@@ -1,0 +1,52 @@
+#pragma once
+
+#include <gtk/gtk.h>
+
+#include <vector>
+
+#include "platform/host/loop.h"
+#include "platform/host/window.h"
+#include "platform/linux/view_picture.h"
+
+namespace host {
+
+struct Window {
+    WindowEvents* events;  // null once the player has closed the window
+    ViewPicture picture;   // as large as the view that the player knows of
+    GtkWidget *frame, *bar, *view;
+    GtkIMContext* inputMethod;
+    Cursor cursor = Cursor::Arrow;
+    int x = 0, y = 0;  // the mouse
+    bool pointerOver = false;
+    bool pointerCame = false;    // the player has yet to hear that the mouse left
+    Timer* sizeTimer = nullptr;  // runs while the desktop changes the size
+    bool resizing = false;       // the player has heard of a size that may not be the last
+    int visits = 0;
+};
+
+// Every signal of the toolkit enters the player through one of these: the player may close the window in any
+// call, and the record must last until the signal's handlers have returned.
+class Visit {
+  public:
+    explicit Visit(Window* window) : window_(window) { ++window->visits; }
+    ~Visit();
+    Visit(const Visit&) = delete;
+    Visit& operator=(const Visit&) = delete;
+
+    WindowEvents* events() const { return window_->events; }
+
+  private:
+    Window* window_;
+};
+
+// keys.cpp: connects the keyboard and input method to the window.
+void connectKeys(Window* window);
+void forgetKeys();
+uint32_t modifiersOf(guint state);
+
+// menu_bar.cpp
+void fillMenuBar(Window* window);
+
+const std::vector<Window*>& openWindows();
+
+}  // namespace host

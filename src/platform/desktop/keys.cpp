@@ -1,0 +1,140 @@
+#include <algorithm>
+#include <string>
+
+#include "platform/desktop/gtk_window.h"
+#include "platform/linux/keyboard.h"
+
+namespace host {
+namespace {
+
+constexpr uint8_t kCapsLockKey = 0x39, kNumLockKey = 0x47;
+
+// Keys held down, by Linux event code: the player's number plus 1, as it was when the key went down.
+uint8_t heldKeys[128] = {};
+
+// The text that the input method hands over while it looks at a key press.
+std::string committed;
+bool lookingAtKey = false;
+
+struct KeypadKey {
+    guint symbol;
+    uint8_t key;
+};
+
+// What the keypad's keys stand for with Num Lock off.
+constexpr KeypadKey kKeypad[] = {
+    {GDK_KEY_KP_Home, 0x73},   {GDK_KEY_KP_Up, 0x7E},        {GDK_KEY_KP_Page_Up, 0x74},
+    {GDK_KEY_KP_Left, 0x7B},   {GDK_KEY_KP_Right, 0x7C},     {GDK_KEY_KP_End, 0x77},
+    {GDK_KEY_KP_Down, 0x7D},   {GDK_KEY_KP_Page_Down, 0x79}, {GDK_KEY_KP_Insert, 0x72},
+    {GDK_KEY_KP_Delete, 0x75},
+};
+
+uint8_t keyOf(const GdkEventKey* event, unsigned code) {
+    for (const KeypadKey& k : kKeypad)
+        if (event->keyval == k.symbol) return k.key;
+    return keyFromLinuxCode(code);
+}
+
+bool isHeld(uint8_t key) {
+    return std::find(std::begin(heldKeys), std::end(heldKeys), key + 1) != std::end(heldKeys);
+}
+
+GdkKeymap* keymap() {
+    return gdk_keymap_get_for_display(gdk_display_get_default());
+}
+
+// The event carries the modifiers as they were before it.
+uint32_t modifiersAfter(const GdkEventKey* event, uint8_t key) {
+    static bool capsLockBefore = false;
+    uint32_t modifiers = modifiersOf(event->state);
+    const struct {
+        uint8_t left, right;
+        uint32_t bit;
+    } keys[] = {{0x37, 0x37, kCtrl}, {0x38, 0x3C, kShift}, {0x3A, 0x3D, kAlt}};
+    for (const auto& k : keys)
+        if (key == k.left || key == k.right)
+            modifiers = isHeld(k.left) || isHeld(k.right) ? modifiers | k.bit : modifiers & ~k.bit;
+    if (key == kCapsLockKey) {  // it locks when it goes down and unlocks when it comes up again
+        if (event->type == GDK_KEY_PRESS) capsLockBefore = modifiers & kCapsLock;
+        modifiers =
+            event->type == GDK_KEY_PRESS || !capsLockBefore ? modifiers | kCapsLock : modifiers & ~kCapsLock;
+    }
+    return modifiers;
+}
+
+std::string typedText(const GdkEventKey* event) {
+    guint symbol = event->keyval;
+    if (event->state & GDK_CONTROL_MASK)
+        gdk_keymap_translate_keyboard_state(keymap(), event->hardware_keycode,
+                                            GdkModifierType(event->state & ~GDK_CONTROL_MASK), event->group,
+                                            &symbol, nullptr, nullptr, nullptr);
+    const gunichar sign = gdk_keyval_to_unicode(symbol);
+    if (sign == 0 || g_unichar_iscntrl(sign)) return {};
+    char text[6];
+    return std::string(text, size_t(g_unichar_to_utf8(sign, text)));
+}
+
+gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
+    Window* window = static_cast<Window*>(data);
+    Visit visit(window);
+    const unsigned code = event->hardware_keycode - 8u;
+    if (code >= std::size(heldKeys)) return TRUE;
+
+    KeyInput input;
+    input.down = event->type == GDK_KEY_PRESS;
+    input.repeat = input.down && heldKeys[code];
+    input.key = heldKeys[code] ? heldKeys[code] - 1 : keyOf(event, code);
+    heldKeys[code] = input.down ? input.key + 1 : 0;
+    input.modifiers = modifiersAfter(event, input.key);
+
+    committed.clear();
+    lookingAtKey = true;
+    const bool taken = gtk_im_context_filter_keypress(window->inputMethod, event);
+    lookingAtKey = false;
+    if (input.down) {
+        if (taken && committed.empty()) return TRUE;  // part of a character that is still being composed
+        input.text = taken ? committed : typedText(event);
+    }
+    if (input.key != kNoKey || !input.text.empty()) visit.events()->key(input);
+    return TRUE;
+}
+
+void textCommitted(GtkIMContext*, const char* text, gpointer data) {
+    if (lookingAtKey) {
+        committed += text;
+        return;
+    }
+    Visit visit(static_cast<Window*>(data));
+    KeyInput input;
+    input.text = text;
+    if (visit.events()) visit.events()->key(input);
+}
+
+}  // namespace
+
+uint32_t modifiersOf(guint state) {
+    return (state & GDK_CONTROL_MASK ? kCtrl : 0) | (state & GDK_SHIFT_MASK ? kShift : 0) |
+           (state & GDK_LOCK_MASK ? kCapsLock : 0) | (state & GDK_MOD1_MASK ? kAlt : 0);
+}
+
+void connectKeys(Window* window) {
+    gtk_im_context_set_use_preedit(window->inputMethod, FALSE);
+    g_signal_connect(window->inputMethod, "commit", G_CALLBACK(textCommitted), window);
+    g_signal_connect(window->frame, "key-press-event", G_CALLBACK(keyChanged), window);
+    g_signal_connect(window->frame, "key-release-event", G_CALLBACK(keyChanged), window);
+}
+
+void forgetKeys() {
+    std::fill(std::begin(heldKeys), std::end(heldKeys), 0);
+}
+
+void keyMap(uint8_t map[16]) {
+    std::fill(map, map + 16, 0);
+    auto set = [map](uint8_t key) { map[key >> 3] |= uint8_t(1 << (key & 7)); };
+    for (uint8_t held : heldKeys)
+        if (held && held - 1 != kNoKey && held - 1 != kCapsLockKey && held - 1 != kNumLockKey) set(held - 1);
+    if (gdk_keymap_get_caps_lock_state(keymap())) set(kCapsLockKey);
+    if (gdk_keymap_get_num_lock_state(keymap())) set(kNumLockKey);
+}
+
+}  // namespace host

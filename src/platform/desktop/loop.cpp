@@ -1,0 +1,127 @@
+#include "platform/host/loop.h"
+
+#include <gtk/gtk.h>
+#include <locale.h>
+#include <signal.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/desktop/loop_control.h"
+
+namespace host {
+
+// GLib makes, counts and frees the whole record.
+struct Timer {
+    GSource source;
+    double due, period;  // in microseconds of GLib's clock
+    void (*fire)(void*);
+    void* arg;
+};
+
+namespace {
+
+std::vector<Timer*> timers;
+std::vector<GdkEvent*> keptEvents;
+bool quiet = false, quitAsked = false;
+
+void schedule(Timer* timer, double due) {
+    timer->due = due;
+    if (!quiet) g_source_set_ready_time(&timer->source, gint64(due));
+}
+
+// GLib does not dispatch a source again while it is being dispatched, whatever loop runs inside.
+gboolean fireTimer(GSource* source, GSourceFunc, gpointer) {
+    Timer* timer = reinterpret_cast<Timer*>(source);
+    const double now = double(g_get_monotonic_time());
+    schedule(timer, timer->due + timer->period > now ? timer->due + timer->period : now + timer->period);
+    timer->fire(timer->arg);
+    // A movie that is slower than its frame rate must leave the desktop's own work a gap.
+    const double next = double(g_get_monotonic_time()) + 1000;
+    if (!g_source_is_destroyed(source) && timer->due < next) schedule(timer, next);
+    return G_SOURCE_CONTINUE;
+}
+
+GSourceFuncs timerFunctions = {nullptr, nullptr, fireTimer, nullptr, nullptr, nullptr};
+
+// Everything but the events by which programs hand over data and the screen is repaired.
+void keepEvent(GdkEvent* event, gpointer) {
+    switch (event->type) {
+        case GDK_EXPOSE:
+        case GDK_DAMAGE:
+        case GDK_PROPERTY_NOTIFY:
+        case GDK_SELECTION_CLEAR:
+        case GDK_SELECTION_REQUEST:
+        case GDK_SELECTION_NOTIFY:
+        case GDK_OWNER_CHANGE:
+            gtk_main_do_event(event);
+            break;
+        default:
+            keptEvents.push_back(gdk_event_copy(event));
+    }
+}
+
+}  // namespace
+
+bool start(int& argc, char** argv) {
+    signal(SIGPIPE, SIG_IGN);
+    const bool started = gtk_init_check(&argc, &argv);
+    setlocale(LC_NUMERIC, "C");  // GTK has switched to the user's language, which may write "0,5"
+    return started;
+}
+
+void run() {
+    if (!quitAsked) gtk_main();
+    quitAsked = false;
+}
+
+void quit() {
+    quitAsked = true;
+    cancelDialogs();
+    if (gtk_main_level() > 0) gtk_main_quit();
+}
+
+Timer* startTimer(double firstMs, double periodMs, void (*fire)(void*), void* arg) {
+    Timer* timer = reinterpret_cast<Timer*>(g_source_new(&timerFunctions, sizeof(Timer)));
+    timer->period = std::max(periodMs, 1.0) * 1000;
+    timer->fire = fire;
+    timer->arg = arg;
+    timers.push_back(timer);
+    // Behind input, level with repainting: neither can starve the other.
+    g_source_set_priority(&timer->source, GDK_PRIORITY_REDRAW);
+    delayTimer(timer, firstMs);
+    g_source_attach(&timer->source, nullptr);
+    return timer;
+}
+
+void delayTimer(Timer* timer, double ms) {
+    schedule(timer, double(g_get_monotonic_time()) + std::max(ms, 0.0) * 1000);
+}
+
+void stopTimer(Timer* timer) {
+    if (!timer) return;
+    std::erase(timers, timer);
+    g_source_destroy(&timer->source);
+    g_source_unref(&timer->source);
+}
+
+QuietLoop::QuietLoop() {
+    quiet = true;
+    for (Timer* timer : timers) g_source_set_ready_time(&timer->source, -1);
+    gdk_event_handler_set(keepEvent, nullptr, nullptr);
+}
+
+// The kept events go back into the queue, in front of those that came after them.
+QuietLoop::~QuietLoop() {
+    gdk_event_handler_set([](GdkEvent* event, gpointer) { gtk_main_do_event(event); }, nullptr, nullptr);
+    while (GdkEvent* event = gdk_event_get()) keptEvents.push_back(event);
+    for (GdkEvent* event : keptEvents) {
+        gdk_event_put(event);
+        gdk_event_free(event);
+    }
+    keptEvents.clear();
+    quiet = false;
+    for (Timer* timer : timers) schedule(timer, timer->due);
+}
+
+}  // namespace host

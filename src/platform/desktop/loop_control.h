@@ -1,0 +1,19 @@
+#pragma once
+
+// What the files of this folder need of the event loop.
+namespace host {
+
+// While one of these lives, the loop may run inside a call of the player's: timers wait, and what the user
+// does is kept for later.
+class QuietLoop {
+  public:
+    QuietLoop();
+    ~QuietLoop();
+    QuietLoop(const QuietLoop&) = delete;
+    QuietLoop& operator=(const QuietLoop&) = delete;
+};
+
+// Ends every open dialog as if the user had closed it.
+void cancelDialogs();
+
+}  // namespace host

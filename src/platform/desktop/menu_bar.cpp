@@ -1,0 +1,104 @@
+#include "platform/linux/menu_bar.h"
+
+#include <string>
+
+#include "platform/desktop/gtk_window.h"
+
+namespace host {
+namespace {
+
+// Menus of the toolkit are filled from the player's each time they open. Ids travel as data of the widgets.
+constexpr char kMenu[] = "zindo-menu", kItem[] = "zindo-item";
+
+int idOf(gpointer widget, const char* name) {
+    return GPOINTER_TO_INT(g_object_get_data(G_OBJECT(widget), name));
+}
+
+void setId(gpointer widget, const char* name, int id) {
+    g_object_set_data(G_OBJECT(widget), name, GINT_TO_POINTER(id));
+}
+
+GtkWidget* makeMenu(Window* window, int id);
+
+void showShortcut(GtkWidget* item, std::string shortcut) {
+    guint modifiers = 0;
+    for (auto [name, mask] : {std::pair("Ctrl+", GDK_CONTROL_MASK), std::pair("Shift+", GDK_SHIFT_MASK),
+                              std::pair("Alt+", GDK_MOD1_MASK)})
+        if (shortcut.starts_with(name)) {
+            modifiers |= mask;
+            shortcut.erase(0, std::string_view(name).size());
+        }
+    if (shortcut.empty()) return;
+    const guint symbol = shortcut.size() == 1 ? gdk_unicode_to_keyval(guchar(shortcut[0]))
+                                              : gdk_keyval_from_name(shortcut.c_str());
+    gtk_accel_label_set_accel(GTK_ACCEL_LABEL(gtk_bin_get_child(GTK_BIN(item))), symbol,
+                              GdkModifierType(modifiers));
+}
+
+void itemChosen(GtkMenuItem* widget, gpointer data) {
+    const int menu = idOf(widget, kMenu), number = idOf(widget, kItem);
+    const MenuItem* item = findMenuItem(menu, number);
+    Visit visit(static_cast<Window*>(data));
+    if (item && visit.events()) visit.events()->menuChosen(menu, number, item->command);
+}
+
+GtkWidget* makeItem(Window* window, int menu, const MenuItem& item) {
+    if (item.text == "-") return gtk_separator_menu_item_new();
+    GtkWidget* widget = item.checked ? gtk_check_menu_item_new_with_label(item.text.c_str())
+                                     : gtk_menu_item_new_with_label(item.text.c_str());
+    if (item.checked) gtk_check_menu_item_set_active(GTK_CHECK_MENU_ITEM(widget), TRUE);
+    gtk_widget_set_sensitive(widget, item.enabled);
+    showShortcut(widget, item.shortcut);
+    if (item.submenu) {
+        gtk_menu_item_set_submenu(GTK_MENU_ITEM(widget), makeMenu(window, item.submenu));
+        return widget;
+    }
+    setId(widget, kMenu, menu);
+    setId(widget, kItem, item.item);
+    g_signal_connect(widget, "activate", G_CALLBACK(itemChosen), window);
+    return widget;
+}
+
+void menuShown(GtkWidget* widget, gpointer data) {
+    Window* window = static_cast<Window*>(data);
+    const int id = idOf(widget, kMenu);
+    Visit visit(window);
+    if (visit.events()) visit.events()->menuOpening(id);
+    if (!visit.events()) return;
+    gtk_container_foreach(
+        GTK_CONTAINER(widget), [](GtkWidget* item, gpointer) { gtk_widget_destroy(item); }, nullptr);
+    for (const Menu& menu : menuBar())
+        if (menu.id == id)
+            for (const MenuItem& item : menu.items)
+                gtk_menu_shell_append(GTK_MENU_SHELL(widget), makeItem(window, id, item));
+    gtk_container_foreach(
+        GTK_CONTAINER(widget), [](GtkWidget* item, gpointer) { gtk_widget_show(item); }, nullptr);
+}
+
+GtkWidget* makeMenu(Window* window, int id) {
+    GtkWidget* widget = gtk_menu_new();
+    setId(widget, kMenu, id);
+    g_signal_connect(widget, "show", G_CALLBACK(menuShown), window);
+    return widget;
+}
+
+}  // namespace
+
+void fillMenuBar(Window* window) {
+    gtk_container_foreach(
+        GTK_CONTAINER(window->bar), [](GtkWidget* item, gpointer) { gtk_widget_destroy(item); }, nullptr);
+    for (const Menu& menu : menuBar()) {
+        if (menu.title.empty()) continue;
+        GtkWidget* item = gtk_menu_item_new_with_label(menu.title.c_str());
+        gtk_menu_item_set_submenu(GTK_MENU_ITEM(item), makeMenu(window, menu.id));
+        gtk_menu_shell_append(GTK_MENU_SHELL(window->bar), item);
+    }
+    gtk_widget_show_all(window->bar);
+}
+
+void setMenuBar(const std::vector<Menu>& menus) {
+    menuBar() = menus;
+    for (Window* window : openWindows()) fillMenuBar(window);
+}
+
+}  // namespace host

@@ -1,0 +1,306 @@
+#include "platform/host/window.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <utility>
+
+#include "platform/desktop/gtk_window.h"
+
+namespace host {
+namespace {
+
+constexpr double kSizeSettlesMs = 150;
+
+std::vector<Window*> windows;
+uint32_t heldButtons = 0;
+
+// The toolkit's buttons 1, 2, 3 are primary, middle, secondary.
+int buttonNumber(guint button) {
+    return button == 1 ? 1 : button == 3 ? 2 : button == 2 ? 3 : 0;
+}
+
+uint32_t buttonsOf(guint state) {
+    return (state & GDK_BUTTON1_MASK ? 1 : 0) | (state & GDK_BUTTON3_MASK ? 2 : 0) |
+           (state & GDK_BUTTON2_MASK ? 4 : 0);
+}
+
+gboolean paint(GtkWidget*, cairo_t* cr, gpointer data) {
+    cairo_set_source_surface(cr, static_cast<Window*>(data)->picture.surface(), 0, 0);
+    cairo_paint(cr);
+    return TRUE;
+}
+
+void tell(Window* window, MouseInput::Kind kind, int button, int wheel, guint state) {
+    Visit visit(window);
+    if (visit.events())
+        visit.events()->mouse({kind, window->x, window->y, button, wheel, modifiersOf(state)});
+}
+
+void movePointer(Window* window, double x, double y, guint state) {
+    window->x = int(std::floor(x));
+    window->y = int(std::floor(y));
+    const Pixels& view = window->picture.pixels();
+    window->pointerOver =
+        window->x >= 0 && window->y >= 0 && window->x < view.width && window->y < view.height;
+    window->pointerCame |= window->pointerOver;
+    heldButtons = buttonsOf(state);
+}
+
+// The mouse left the view; during a drag that is kept back until the buttons are up.
+void leave(Window* window, guint state) {
+    if (heldButtons == 0 && std::exchange(window->pointerCame, false))
+        tell(window, MouseInput::Leave, 0, 0, state);
+}
+
+gboolean mouseMoved(GtkWidget*, GdkEventMotion* event, gpointer data) {
+    Window* window = static_cast<Window*>(data);
+    movePointer(window, event->x, event->y, event->state);
+    tell(window, MouseInput::Move, 0, 0, event->state);
+    return TRUE;
+}
+
+gboolean buttonPressed(GtkWidget*, GdkEventButton* event, gpointer data) {
+    const int button = buttonNumber(event->button);
+    if (event->type != GDK_BUTTON_PRESS || button == 0) return TRUE;  // double clicks come as presses too
+    Window* window = static_cast<Window*>(data);
+    movePointer(window, event->x, event->y, event->state);
+    heldButtons |= 1u << (button - 1);
+    const GdkRectangle place = {window->x, window->y, 1, 16};
+    gtk_im_context_set_cursor_location(window->inputMethod, &place);
+    tell(window, MouseInput::Down, button, 0, event->state);
+    return TRUE;
+}
+
+gboolean buttonReleased(GtkWidget*, GdkEventButton* event, gpointer data) {
+    const int button = buttonNumber(event->button);
+    if (button == 0) return TRUE;
+    Window* window = static_cast<Window*>(data);
+    Visit visit(window);
+    movePointer(window, event->x, event->y, event->state);
+    heldButtons &= ~(1u << (button - 1));
+    tell(window, MouseInput::Up, button, 0, event->state);
+    if (!window->pointerOver) leave(window, event->state);
+    return TRUE;
+}
+
+gboolean mouseLeft(GtkWidget*, GdkEventCrossing* event, gpointer data) {
+    Window* window = static_cast<Window*>(data);
+    window->pointerOver = false;
+    heldButtons = buttonsOf(event->state);
+    leave(window, event->state);
+    return TRUE;
+}
+
+gboolean wheelTurned(GtkWidget*, GdkEventScroll* event, gpointer data) {
+    static double rest = 0;  // touchpads send parts of a step
+    if (event->direction == GDK_SCROLL_SMOOTH)
+        rest -= event->delta_y;
+    else
+        rest = event->direction == GDK_SCROLL_UP ? 1 : event->direction == GDK_SCROLL_DOWN ? -1 : 0;
+    const int steps = int(std::clamp(rest, -100.0, 100.0));
+    rest -= steps;
+    Window* window = static_cast<Window*>(data);
+    movePointer(window, event->x, event->y, event->state);
+    if (steps) tell(window, MouseInput::Wheel, 0, steps, event->state);
+    return TRUE;
+}
+
+// Tells each new size, and the last one again when it has stood for a while.
+void checkSize(void* data) {
+    Window* window = static_cast<Window*>(data);
+    Visit visit(window);
+    const int w = gtk_widget_get_allocated_width(window->view),
+              h = gtk_widget_get_allocated_height(window->view);
+    const bool changed = w != window->picture.pixels().width || h != window->picture.pixels().height;
+    if (!changed) {
+        stopTimer(window->sizeTimer);
+        window->sizeTimer = nullptr;
+        if (!std::exchange(window->resizing, false)) return;
+    }
+    window->resizing = changed;
+    window->picture.resize(w, h);
+    if (visit.events()) visit.events()->resized(w, h, changed);
+}
+
+void viewAllocated(GtkWidget*, GdkRectangle* size, gpointer data) {
+    Window* window = static_cast<Window*>(data);
+    const Pixels& known = window->picture.pixels();
+    if (size->width == known.width && size->height == known.height) return;
+    if (!window->sizeTimer)
+        window->sizeTimer = startTimer(0, kSizeSettlesMs, checkSize, window);
+    else if (window->resizing)
+        delayTimer(window->sizeTimer, 0);
+}
+
+void activeChanged(GObject*, GParamSpec*, gpointer data) {
+    Window* window = static_cast<Window*>(data);
+    const bool on = isActive(window);
+    forgetKeys();
+    on ? gtk_im_context_focus_in(window->inputMethod) : gtk_im_context_focus_out(window->inputMethod);
+    Visit visit(window);
+    if (visit.events()) visit.events()->activated(on);
+}
+
+gboolean closeAsked(GtkWidget*, GdkEvent*, gpointer data) {
+    Visit visit(static_cast<Window*>(data));
+    if (visit.events()) visit.events()->closeRequested();
+    return TRUE;
+}
+
+void showCursor(Window* window) {
+    constexpr const char* kNames[] = {"default", "pointer", "grab", "text", "none"};
+    GdkWindow* view = gtk_widget_get_window(window->view);
+    if (!view) return;
+    GdkCursor* cursor = gdk_cursor_new_from_name(gdk_window_get_display(view), kNames[int(window->cursor)]);
+    gdk_window_set_cursor(view, cursor);
+    if (cursor) g_object_unref(cursor);
+}
+
+void viewRealized(GtkWidget* view, gpointer data) {
+    Window* window = static_cast<Window*>(data);
+    gtk_im_context_set_client_window(window->inputMethod, gtk_widget_get_window(view));
+    showCursor(window);
+}
+
+void requestSize(Window* window, int w, int h) {
+    int bar = 0;
+    if (gtk_widget_get_visible(window->bar)) gtk_widget_get_preferred_height(window->bar, nullptr, &bar);
+    gtk_window_resize(GTK_WINDOW(window->frame), std::max(w, 1), std::max(h, 1) + bar);
+}
+
+}  // namespace
+
+Visit::~Visit() {
+    if (--window_->visits == 0 && !window_->events) delete window_;
+}
+
+const std::vector<Window*>& openWindows() {
+    return windows;
+}
+
+Window* openWindow(WindowEvents* events, const char* title, int width, int height) {
+    Window* window = new Window{events,
+                                {width, height},
+                                gtk_window_new(GTK_WINDOW_TOPLEVEL),
+                                gtk_menu_bar_new(),
+                                gtk_drawing_area_new(),
+                                gtk_im_multicontext_new()};
+    windows.push_back(window);
+    connectKeys(window);  // before the menu bar, which would take keys for itself
+    setTitle(window, title);
+
+    GtkWidget* column = gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);
+    gtk_container_add(GTK_CONTAINER(window->frame), column);
+    gtk_box_pack_start(GTK_BOX(column), window->bar, FALSE, FALSE, 0);
+    gtk_box_pack_start(GTK_BOX(column), window->view, TRUE, TRUE, 0);
+    fillMenuBar(window);
+    gtk_widget_show_all(column);
+    gtk_widget_add_events(window->view, GDK_POINTER_MOTION_MASK | GDK_BUTTON_PRESS_MASK |
+                                            GDK_BUTTON_RELEASE_MASK | GDK_LEAVE_NOTIFY_MASK |
+                                            GDK_SCROLL_MASK | GDK_SMOOTH_SCROLL_MASK);
+    const struct {
+        GtkWidget* widget;
+        const char* signal;
+        GCallback handler;
+    } connections[] = {
+        {window->view, "draw", G_CALLBACK(paint)},
+        {window->view, "realize", G_CALLBACK(viewRealized)},
+        {window->view, "size-allocate", G_CALLBACK(viewAllocated)},
+        {window->view, "motion-notify-event", G_CALLBACK(mouseMoved)},
+        {window->view, "button-press-event", G_CALLBACK(buttonPressed)},
+        {window->view, "button-release-event", G_CALLBACK(buttonReleased)},
+        {window->view, "leave-notify-event", G_CALLBACK(mouseLeft)},
+        {window->view, "scroll-event", G_CALLBACK(wheelTurned)},
+        {window->frame, "notify::is-active", G_CALLBACK(activeChanged)},
+        {window->frame, "delete-event", G_CALLBACK(closeAsked)},
+    };
+    for (const auto& c : connections) g_signal_connect(c.widget, c.signal, c.handler, window);
+    requestSize(window, width, height);
+    return window;
+}
+
+void closeWindow(Window* window) {
+    Visit visit(window);
+    std::erase(windows, window);
+    window->events = nullptr;
+    stopTimer(window->sizeTimer);
+    g_object_unref(window->inputMethod);
+    for (GtkWidget* widget : {window->frame, window->view})
+        g_signal_handlers_disconnect_matched(widget, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, window);
+    gtk_widget_destroy(window->frame);
+}
+
+void showWindow(Window* window) {
+    gtk_window_present(GTK_WINDOW(window->frame));
+}
+
+void setTitle(Window* window, const char* title) {
+    char* valid = g_utf8_make_valid(title, -1);
+    gtk_window_set_title(GTK_WINDOW(window->frame), valid);
+    g_free(valid);
+}
+
+void setViewSize(Window* window, int w, int h) {
+    window->picture.resize(w, h);
+    requestSize(window, w, h);
+    gtk_widget_queue_draw(window->view);
+}
+
+Box screenBox(Window* window) {
+    GdkDisplay* display = gdk_display_get_default();
+    GdkWindow* frame = window ? gtk_widget_get_window(window->frame) : nullptr;
+    GdkMonitor* monitor =
+        frame ? gdk_display_get_monitor_at_window(display, frame) : gdk_display_get_primary_monitor(display);
+    if (!monitor) monitor = gdk_display_get_monitor(display, 0);
+    if (!monitor) return {};
+    GdkRectangle area;
+    gdk_monitor_get_geometry(monitor, &area);
+    return {area.x, area.y, area.width, area.height};
+}
+
+void draw(Window* window, const Pixels& from, Box source, Box target) {
+    const Box changed = window->picture.draw(from, source, target);
+    if (changed.w) gtk_widget_queue_draw_area(window->view, changed.x, changed.y, changed.w, changed.h);
+}
+
+void fill(Window* window, Box box, uint32_t rgb) {
+    const Box changed = window->picture.fill(box, rgb);
+    if (changed.w) gtk_widget_queue_draw_area(window->view, changed.x, changed.y, changed.w, changed.h);
+}
+
+void setCursor(Window* window, Cursor cursor) {
+    if (window->cursor == cursor) return;
+    window->cursor = cursor;
+    showCursor(window);
+}
+
+bool pointer(Window* window, int* x, int* y) {
+    *x = window->x;
+    *y = window->y;
+    return window->pointerOver;
+}
+
+uint32_t buttons() {
+    return heldButtons;
+}
+
+bool isActive(Window* window) {
+    return gtk_window_is_active(GTK_WINDOW(window->frame));
+}
+
+int doubleClickMs() {
+    int ms = 0;
+    g_object_get(gtk_settings_get_default(), "gtk-double-click-time", &ms, nullptr);
+    return ms;
+}
+
+int caretMs() {
+    gboolean blinks = TRUE;
+    int ms = 0;
+    g_object_get(gtk_settings_get_default(), "gtk-cursor-blink", &blinks, "gtk-cursor-blink-time", &ms,
+                 nullptr);
+    return blinks ? ms / 2 : INT_MAX;
+}
+
+}  // namespace host

@@ -1,0 +1,229 @@
+#include <gtest/gtest.h>
+#include <gtk/gtk.h>
+
+#include <atomic>
+#include <clocale>
+#include <fstream>
+#include <functional>
+#include <thread>
+
+#include "platform/host/clipboard.h"
+#include "platform/host/clock.h"
+#include "platform/host/dialog.h"
+#include "platform/host/file.h"
+#include "tests/platform/sketch.h"
+
+// Runs on an X server of its own, without a window manager. xdotool and xclip play the user and other
+// programs.
+namespace {
+
+using Lines = std::vector<std::string>;
+
+// Runs the event loop until `done`, at most ten seconds.
+bool runUntil(std::function<bool()> done) {
+    const uint64_t end = host::microseconds() + 10'000'000;
+    struct Check {
+        std::function<bool()>& done;
+        uint64_t end;
+    } check = {done, end};
+    host::Timer* timer = host::startTimer(
+        0, 5,
+        [](void* arg) {
+            Check* c = static_cast<Check*>(arg);
+            if (c->done() || host::microseconds() > c->end) host::quit();
+        },
+        &check);
+    host::run();
+    host::stopTimer(timer);
+    return done();
+}
+
+// Lets another program act while the event loop runs.
+void act(const std::string& command) {
+    std::atomic<int> result = -1;
+    std::thread program([&] { result = system(command.c_str()); });
+    runUntil([&] { return result != -1; });
+    program.join();
+    EXPECT_EQ(result, 0) << command;
+}
+
+uint32_t screenPixel(int x, int y) {
+    GdkPixbuf* pixels = gdk_pixbuf_get_from_window(gdk_get_default_root_window(), x, y, 1, 1);
+    const guchar* p = gdk_pixbuf_get_pixels(pixels);
+    const uint32_t rgb = uint32_t(p[0] << 16 | p[1] << 8 | p[2]);
+    g_object_unref(pixels);
+    return rgb;
+}
+
+class Desktop : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        int argc = 0;
+        setenv("LC_ALL", "C.UTF-8", 1);
+        ASSERT_TRUE(host::start(argc, nullptr));
+    }
+
+    void SetUp() override {
+        host::showWindow(sketch.window);
+        act("xdotool search --sync --onlyvisible --name '^Sketch$' windowfocus --sync mousemove 100 100");
+        ASSERT_TRUE(
+            runUntil([&] { return host::isActive(sketch.window) && host::pointer(sketch.window, &x, &y); }));
+        top = 100 - y;
+        sketch.heard.clear();
+    }
+
+    Sketch sketch{300, 200};
+    int x = 0, y = 0;
+    int top = 0;  // where the view begins on the screen, below the menu bar
+};
+
+TEST_F(Desktop, MouseReachesTheViewAndItsPictureTheScreen) {
+    auto at = [&](int x, int y) { return std::to_string(x) + " " + std::to_string(top + y) + " "; };
+    act("xdotool mousemove " + at(50, 60) + "mousedown 1 mousemove " + at(80, 61) + "mousemove " +
+        at(400, 61) + "mouseup 1 mousemove " + at(20, 100) + "click 4 click 5 click 3");
+    EXPECT_TRUE(runUntil([&] { return sketch.heard.size() == 9; }));
+    EXPECT_EQ(sketch.heard,
+              (Lines{"press 50,60 1", "drag 80,61 0", "drag 400,61 0", "release 400,61 1", "leave 400,61 0",
+                     "wheel 20,100 1", "wheel 20,100 -1", "press 20,100 2", "release 20,100 2"}));
+    EXPECT_EQ(host::buttons(), 0u);
+    EXPECT_TRUE(runUntil([&] { return screenPixel(50, top + 60) == 0xFF0000; }));
+    EXPECT_EQ(screenPixel(60, top + 60), 0xFFFFFFu);
+}
+
+TEST_F(Desktop, KeysComeWithTheirPlaceAndText) {
+    const struct {
+        const char *keys, *down;
+    } cases[] = {
+        {"h", "down 04 0000 h"},
+        {"Shift+h", "down 04 0200 H"},
+        {"Alt+h", "down 04 0800 h"},
+        {"Left", "down 7B 0000 "},
+        {"Return", "down 24 0000 "},
+        {"Escape", "down 35 0000 "},
+        {"F10", "down 6D 0000 "},
+        {"ctrl+shift+o", "down 1F 0300 O"},
+        {"Control_L", "down 37 0100 "},
+        {"KP_Home", "down 73 0000 "},
+        {"dead_acute e", "down 0E 0000 \u00E9"},
+    };
+    for (const auto& c : cases) {
+        sketch.heard.clear();
+        act(std::string("xdotool key ") + c.keys);
+        EXPECT_TRUE(sketch.hasHeard(c.down)) << c.keys << ": " << testing::PrintToString(sketch.heard);
+    }
+
+    uint8_t keys[16];
+    act("xdotool key Caps_Lock keydown a");
+    host::keyMap(keys);
+    EXPECT_EQ(keys[0], 1) << "A is held";
+    EXPECT_EQ(keys[7], 2) << "Caps Lock is on";
+    act("sleep 0.8");  // the keyboard repeats
+    act("xdotool keyup a key Caps_Lock");
+    EXPECT_TRUE(sketch.hasHeard("repeat 00 0400 A"));
+    host::keyMap(keys);
+    EXPECT_EQ(keys[0] | keys[7], 0);
+}
+
+TEST_F(Desktop, SizesOfTheProgramCountAtOnceThoseOfTheDesktopAreTold) {
+    host::setViewSize(sketch.window, 500, 400);
+    host::fill(sketch.window, {499, 399, 1, 1}, 0x0000FF);
+    EXPECT_TRUE(runUntil([&] { return screenPixel(499, top + 399) == 0x0000FF; }));
+    act("sleep 0.3");
+    EXPECT_EQ(sketch.heard, Lines{});
+    act("xdotool search --name '^Sketch$' windowsize 350 " + std::to_string(250 + top));
+    act("sleep 0.3");
+    EXPECT_EQ(sketch.heard, (Lines{"resized 350x250", "resized 350x250"})) << "while it lasts and at the end";
+}
+
+TEST_F(Desktop, MenusAskForTheirStateAndReportTheChoice) {
+    act("xdotool mousemove 15 10 click 1");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("opening 129"); }));
+    act("sleep 0.2; xdotool mousemove 30 " + std::to_string(top + 12) + " click 1");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("chosen 1"); }));
+    act("xdotool key ctrl+o");
+    EXPECT_EQ(std::count(sketch.heard.begin(), sketch.heard.end(), "chosen 1"), 2);
+}
+
+TEST_F(Desktop, FormsTakeTextAndEndWithQuit) {
+    std::vector<host::Field> fields = {{host::Field::Text, "", "Which movie?"},
+                                       {host::Field::Required, "Address", ""},
+                                       {host::Field::Radio, "One", "", true},
+                                       {host::Field::Radio, "Two", "", false}};
+    std::thread user([] {
+        // Return does nothing while the text is missing.
+        EXPECT_EQ(system("xdotool search --sync --onlyvisible --name '^Form$' windowfocus --sync key Return "
+                         "type 'a.zmv'"
+                         " && xdotool key Tab Down Return"),
+                  0);
+    });
+    EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"Cancel", "Open"}), 1);
+    user.join();
+    EXPECT_EQ(fields[1].value, "a.zmv");
+    EXPECT_FALSE(fields[2].on);
+    EXPECT_TRUE(fields[3].on);
+
+    host::Timer* timer = host::startTimer(
+        50, 1000, [](void*) { host::quit(); }, nullptr);
+    EXPECT_EQ(host::runForm(nullptr, "Form", fields, {"OK"}), -1);
+    host::run();
+    EXPECT_TRUE(
+        host::runFileDialog(sketch.window, {.title = "File", .filters = {{"Movies", {".zmv"}}}}).empty());
+    host::run();
+    host::stopTimer(timer);
+}
+
+struct Promise : host::ClipboardSource {
+    int losses = 0;
+    std::string provide(const std::string& type) override { return "<" + type + ">"; }
+    void lost() override { ++losses; }
+};
+
+TEST_F(Desktop, ClipboardIsSharedWithOtherPrograms) {
+    Promise promise;
+    std::string data;
+    host::offerClipboard({"text/plain", "ZMVR"}, &promise);
+    act("test \"$(xclip -selection clipboard -o)\" = '<text/plain>'");
+    act("test \"$(xclip -selection clipboard -o -t ZMVR)\" = '<ZMVR>'");
+    EXPECT_EQ(promise.losses, 0);
+
+    const std::string file = host::folder(host::Folder::Temporary) + "/text", id = file + ".id";
+    std::ofstream(file) << "d\u00E9j\u00E0";
+    act("xclip -quiet -selection clipboard -i " + file + " >/dev/null 2>&1 & echo $! >" + id);
+    EXPECT_TRUE(runUntil([&] { return promise.losses == 1; }));
+    EXPECT_EQ(host::clipboardTypes(), Lines{"text/plain"});
+    EXPECT_TRUE(host::readClipboard("text/plain", &data));
+    EXPECT_EQ(data, "d\u00E9j\u00E0");
+
+    // The other program takes its time: nothing may reach this one while it waits in its own call.
+    int fired = 0;
+    host::Timer* timer = host::startTimer(
+        0, 1, [](void* count) { ++*static_cast<int*>(count); }, &fired);
+    act("kill -STOP $(cat " + id + ")");
+    std::thread user([&] {
+        EXPECT_EQ(system(("sleep 0.3; xdotool key a b; sleep 0.1; kill -CONT $(cat " + id + ")").c_str()), 0);
+    });
+    fired = 0;
+    EXPECT_TRUE(host::readClipboard("text/plain", &data));
+    EXPECT_EQ(fired, 0);
+    EXPECT_EQ(sketch.heard, Lines{});
+    user.join();
+    EXPECT_TRUE(runUntil([&] { return sketch.heard.size() == 4; }));
+    EXPECT_EQ(sketch.heard, (Lines{"down 00 0000 a", "up 00 0000 ", "down 0B 0000 b", "up 0B 0000 "}));
+    EXPECT_GT(fired, 0);
+    host::stopTimer(timer);
+
+    host::offerClipboard({}, nullptr);
+    EXPECT_EQ(host::clipboardTypes(), Lines{});
+}
+
+TEST_F(Desktop, NumbersKeepTheirPointAndTheUserMayCloseInAnEvent) {
+    EXPECT_STREQ(setlocale(LC_NUMERIC, nullptr), "C");
+    GList* frames = gtk_window_list_toplevels();
+    for (GList* frame = frames; frame; frame = frame->next)
+        if (gtk_widget_get_visible(GTK_WIDGET(frame->data))) gtk_window_close(GTK_WINDOW(frame->data));
+    g_list_free(frames);
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("close"); }));
+    EXPECT_EQ(sketch.window, nullptr);
+}
+
+}  // namespace
