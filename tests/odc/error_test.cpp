@@ -41,7 +41,7 @@ TEST(Errors, NameTheLineAndTheFault) {
         {"a();\n#nothing", "2: no directive is called #nothing"},
         {"#frame one two", "1: unexpected 'two'"},
         {"a();\n#movie 8", "2: #movie stands before everything else"},
-        {"#movie 8 100", "1: expected WIDTHxHEIGHT in place of '100'"},
+        {"#movie 8 100x", "1: expected a height in place of ''"},
         {"#clip a\nb();", "1: this block has no #end"},
         {"#end", "1: #end without a block"},
         {"#clip a\n#end\n#clip a\n#end", "3: there is already a character a"},

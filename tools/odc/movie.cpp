@@ -216,13 +216,14 @@ class Builder {
     void movie(Words* line) {
         if (started_ || !timeline_->script.text.empty()) line->fail("#movie stands before everything else");
         version_ = line->whole("a version", 0, 255);
-        if (const auto size = line->optionalWord()) {
-            const auto sides = split(*size, 'x');
-            if (sides.size() != 2) line->fail("expected WIDTHxHEIGHT in place of '" + *size + "'");
+        auto word = line->optionalWord();
+        if (word && word->find('x') != std::string::npos) {
+            const auto sides = split(*word, 'x');
             width_ = int(line->toNumber(sides[0], "a width"));
             height_ = int(line->toNumber(sides[1], "a height"));
+            word = line->optionalWord();
         }
-        if (line->hasWord()) frameRate_ = line->number("a frame rate");
+        if (word) frameRate_ = line->toNumber(*word, "a frame rate");
         if (frameRate_ < 0 || frameRate_ >= 256) line->fail("a frame rate lies below 256");
     }
 
