@@ -44,7 +44,8 @@ TEST(Movie, FrameActionByteForByte) {
 
 // Everything a runner needs, also from scripts of clips and further movies, in the order of the source.
 TEST(Movie, TellsHowToRunIt) {
-    const odc::Movie movie = odc::buildMovie(R"(#movie 8
+    const odc::Movie movie = odc::buildMovie(R"(// A comment may come first.
+#movie 8
 a();   //= first
 #log
 #clip c
@@ -63,7 +64,7 @@ trace("x//= no");   //=  kept blanks
     std::string expected;
     for (const odc::Expectation& e : movie.expected)
         expected += std::to_string(e.line) + (e.prefix ? "~" : "=") + e.text + "|";
-    EXPECT_EQ(expected, "2=first|5~at Line|9= kept blanks |15=|");
+    EXPECT_EQ(expected, "3=first|6~at Line|10= kept blanks |16=|");
     EXPECT_EQ(movie.steps, 3);
     EXPECT_TRUE(movie.log);
     ASSERT_EQ(movie.input.size(), 2u);

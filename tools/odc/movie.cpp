@@ -26,11 +26,11 @@ constexpr TagKind kTagKinds[] = {
 };
 constexpr int kBitmap = 1;
 
-// Clip events in the order of their bits.
-constexpr std::string_view kEvents[] = {"load",     "enterFrame", "unload",         "mouseMove", "mouseDown",
-                                        "mouseUp",  "keyDown",    "keyUp",          "data",      "initialize",
-                                        "press",    "release",    "releaseOutside", "rollOver",  "rollOut",
-                                        "dragOver", "dragOut",    "keyPress",       "construct"};
+// Clip events in the order of their bits; the one without a name is written key=CODE.
+constexpr std::string_view kEvents[] = {
+    "load",    "enterFrame", "unload",     "mouseMove", "mouseDown", "mouseUp",        "keyDown",
+    "keyUp",   "data",       "initialize", "press",     "release",   "releaseOutside", "rollOver",
+    "rollOut", "dragOver",   "dragOut",    "",          "construct"};
 constexpr uint32_t kKeyPress = 0x20000;
 
 constexpr int kButtonRelease = 0x8;
@@ -107,6 +107,7 @@ class Builder {
             }
         }
         endFrame();
+        if (timeline->frames.size() > 65535) throw Error(start, "a timeline has at most 65535 frames");
         timeline_ = outer;
     }
 
@@ -214,13 +215,15 @@ class Builder {
 
     // #movie VERSION [WIDTHxHEIGHT] [RATE]
     void movie(Words* line) {
-        if (started_ || !timeline_->script.text.empty()) line->fail("#movie stands before everything else");
+        std::vector<Expectation> none;
+        const bool hasScript = readTokens(timeline_->script.text, 1, false, &none).size() > 1;
+        if (started_ || hasScript) line->fail("#movie stands before everything else");
         version_ = line->whole("a version", 0, 255);
         auto word = line->optionalWord();
         if (word && word->find('x') != std::string::npos) {
             const auto sides = split(*word, 'x');
-            width_ = int(line->toNumber(sides[0], "a width"));
-            height_ = int(line->toNumber(sides[1], "a height"));
+            width_ = line->toWhole(sides[0], "a width", 0, 100000);
+            height_ = line->toWhole(sides[1], "a height", 0, 100000);
             word = line->optionalWord();
         }
         if (word) frameRate_ = line->toNumber(*word, "a frame rate");
@@ -232,14 +235,13 @@ class Builder {
         auto label = line->optionalWord();
         int count = 1;
         if (label && label->starts_with('+')) {
-            count = int(line->toNumber(label->substr(1), "a count of frames"));
-            if (count < 1 || count > 65535) line->fail("expected a count of frames from 1 on");
+            count = line->toWhole(label->substr(1), "a count of frames", 1, 65535);
             label = line->optionalWord();
         }
         endFrame();
         timeline_->frame += size_t(count);
         if (timeline_->frame >= timeline_->frames.size()) timeline_->frames.resize(timeline_->frame + 1);
-        if (timeline_->frames.size() > 65535) line->fail("a timeline has at most 65535 frames");
+
         if (!label) return;
         Writer body;
         body.text(*label);
@@ -450,7 +452,7 @@ class Builder {
             const std::string& text = source_.lines[source_.next++];
             Words line(std::string_view(text).substr(4), source_.number());
             uint32_t events = 0;
-            const auto key = line.numberOption("key");
+            const auto key = line.wholeOption("key", 1, 255);
             if (key) events = kKeyPress;
             while (line.hasWord()) {
                 const std::string name = line.word("an event");
@@ -485,8 +487,7 @@ class Builder {
             record.flags |= kCharacter;
         }
         record.readOptions(line);
-        const int count = int(line->numberOption("over").value_or(1));
-        if (count < 1 || count > 65535) line->fail("a motion takes 1 frame or more");
+        const int count = line->wholeOption("over", 1, 65535).value_or(1);
         const std::string how = line->option("ease").value_or("none");
         const Look from = slot.look;
         slot.look.read(line);

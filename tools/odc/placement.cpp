@@ -126,18 +126,18 @@ int changes(const Look& a, const Look& b) {
 }
 
 void PlaceRecord::readOptions(Words* line) {
-    if (const auto v = line->numberOption("clip")) {
-        clipDepth = int(*v);
+    if (const auto v = line->wholeOption("clip", 0, 65535)) {
+        clipDepth = *v;
         flags |= kClipDepth;
     }
     if (const auto v = line->option("blend")) {
         const auto mode = std::find(std::begin(kBlendModes) + 1, std::end(kBlendModes), *v);
         blendMode = int(mode != std::end(kBlendModes) ? mode - std::begin(kBlendModes)
-                                                      : line->toNumber(*v, "a blend mode"));
+                                                      : line->toWhole(*v, "a blend mode", 0, 255));
         flags |= kBlend;
     }
-    if (const auto v = line->numberOption("cache")) {
-        cache = int(*v);
+    if (const auto v = line->wholeOption("cache", 0, 255)) {
+        cache = *v;
         flags |= kCache;
     }
     int count = 0;

@@ -41,7 +41,11 @@ double Words::number(const char* what) {
 }
 
 int Words::whole(const char* what, int low, int high) {
-    const double value = number(what);
+    return toWhole(word(what), what, low, high);
+}
+
+int Words::toWhole(const std::string& text, const char* what, int low, int high) const {
+    const double value = toNumber(text, what);
     if (value != std::trunc(value) || value < low || value > high)
         fail(std::string(what) + " must be a whole number from " + std::to_string(low) + " to " +
              std::to_string(high));
@@ -63,6 +67,12 @@ std::optional<double> Words::numberOption(std::string_view key) {
     const auto text = option(key);
     if (!text) return {};
     return toNumber(*text, "a number");
+}
+
+std::optional<int> Words::wholeOption(std::string_view key, int low, int high) {
+    const auto text = option(key);
+    if (!text) return {};
+    return toWhole(*text, std::string(key).c_str(), low, high);
 }
 
 std::optional<std::vector<double>> Words::listOption(std::string_view key, size_t fewest, size_t most) {

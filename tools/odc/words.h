@@ -23,12 +23,14 @@ class Words {
 
     std::optional<std::string> option(std::string_view key);
     std::optional<double> numberOption(std::string_view key);
+    std::optional<int> wholeOption(std::string_view key, int low, int high);
     // Numbers with commas between them, `fewest` to `most` of them.
     std::optional<std::vector<double>> listOption(std::string_view key, size_t fewest, size_t most);
     bool flag(std::string_view name);  // whether this word stands among the options
     void end() const;
 
     double toNumber(const std::string& text, const char* what) const;
+    int toWhole(const std::string& text, const char* what, int low, int high) const;
 
   private:
     int line_;
