@@ -42,6 +42,34 @@ TEST(Movie, FrameActionByteForByte) {
               "0A 03 96 04 00 00 68 69 00 26 07 00 40 00 00 00 ");
 }
 
+// Directly written actions store exactly the operands they are given.
+TEST(Movie, ActionsByName) {
+    const struct {
+        const char *source, *code;
+    } kCases[] = {
+        {"%Push(; float(1), null, undefined, register(2), false, 0.5, -2, constant(1), constant(300));",
+         "96 1E 00 01 00 00 80 3F 02 03 04 02 05 00 06 00 00 E0 3F 00 00 00 00 07 FE FF FF FF 08 01 09 2C "
+         "01 "},
+        {"%ConstantPool(; 2, 'a', 'b');", "88 06 00 02 00 61 00 62 00 "},
+        {"%DefineFunction2(; 'f', 1, 3, 0x2A, 2, 'a', 5);", "8E 0C 00 66 00 01 00 03 2A 00 02 61 00 05 00 "},
+        {"%Try(; 5, 1, 2, 3, 7);", "8F 08 00 05 01 00 02 00 03 00 07 "},
+        {"%Try(; 1, 1, 2, 0, 'e');", "8F 09 00 01 01 00 02 00 00 00 65 00 "},
+        {"%GotoFrame2(; 1);", "9F 01 00 01 "},
+        {"%GotoFrame2(; 3, 258);", "9F 03 00 03 02 01 "},
+        {"%Jump(; -5);", "99 02 00 FB FF "},
+        {"%Call();", "9E 00 00 "},
+        {"%raw(; 0x96, 1, 0, 12);", "96 01 00 0C "},
+        // Values come first, in one Push as far as they are neighbours.
+        {"%Subtract(7, 8);", "96 0A 00 07 07 00 00 00 07 08 00 00 00 0B "},
+        {"%GetURL2('u', 't'; 0x42);", "88 06 00 02 00 75 00 74 00 96 04 00 08 00 08 01 9A 01 00 42 "},
+    };
+    for (const auto& c : kCases) {
+        const std::string movie = hex(odc::buildMovie(c.source).bytes);
+        const std::string tail = c.code + std::string("00 40 00 00 00 ");  // end of the list, ShowFrame, End
+        EXPECT_EQ(movie.substr(movie.size() - std::min(movie.size(), tail.size())), tail) << c.source;
+    }
+}
+
 // Everything a runner needs, also from scripts of clips and further movies, in the order of the source.
 TEST(Movie, TellsHowToRunIt) {
     const odc::Movie movie = odc::buildMovie(R"(// A comment may come first.
