@@ -192,15 +192,11 @@ void bitmapColorAt(FillColorRecord& fill, const BandPainter& painter, int x) {
     transform(data, &fill.color, 1);
 }
 
-double length(double x, double y) {
-    return std::sqrt(x * x + y * y);
-}
-
 // Small drawings read half-size copies: while a pixel covers two texels or more in every direction.
 BitmapSurface* chooseLevel(BitmapSurface* level, BitmapSampling* sampling) {
     Matrix& m = sampling->inverse;
-    const double a = m.a, b = m.b, c = m.c, d = m.d;
-    double cover = std::min({length(a, c), length(b, d), length(c, d), length(a, b)});
+    const double cover =
+        std::min({pixelCover(m.a, m.c), pixelCover(m.b, m.d), pixelCover(m.c, m.d), pixelCover(m.a, m.b)});
     for (int64_t reduction = static_cast<int64_t>(cover); reduction > 2 * kOne - 1; reduction >>= 1) {
         level->buildHalfLevel();
         if (!level->halfLevel) break;
@@ -219,26 +215,15 @@ bool needsSmoothing(const Matrix& inverse, bool version8Rules) {
     return !isUnscaled || (version8Rules && ((inverse.tx | inverse.ty) & 0xFFFF) != 0);
 }
 
-// Where in a pixel the bitmap is sampled, from version 8 on.
-void centreSamples(BitmapSampling* sampling) {
-    const Matrix& m = sampling->inverse;
-    auto offset = [&](int32_t alongX, int32_t alongY) -> int64_t {
-        const int64_t corner = std::min({0, alongX, alongY});
-        const double cover = length(alongX, alongY);
-        return corner +
-               (sampling->smooth ? -int64_t{roundToInt((kOne - cover) * 0.5)} : roundToInt(cover * 0.5));
-    };
-    sampling->offsetU = offset(m.a, m.c);
-    sampling->offsetV = offset(m.b, m.d);
+// Where in a pixel the nearest texel is taken, from version 8 on: in the middle.
+int64_t nearestSampleOffset(int32_t alongX, int32_t alongY) {
+    return int64_t{std::min({0, alongX, alongY})} + roundToInt(pixelCover(alongX, alongY) * 0.5);
 }
 
 bool prepare(FillColorRecord& fill) {
     auto& data = fill.data<BitmapFillData>();
     BitmapSurface* surface = data.surface;
-    const bool isDrawable = surface && surface->width > 0 && surface->height > 0 &&
-                            (surface->format == kSurfaceAttached ? surface->attachment != nullptr
-                                                                 : surface->isView || surface->pixels);
-    if (!isDrawable) {
+    if (!isDrawable(surface)) {
         fill.setKind(kSolidFill);
         fill.color = ColorQuad();
         fill.blendMode = kBlendNormal;
@@ -266,7 +251,11 @@ bool prepare(FillColorRecord& fill) {
     sampling.smooth = surface->format != kSurfaceAttached && (raster.qualityFlags & Raster::kSmoothBitmaps) &&
                       !(data.type & BitmapFillData::kNoSmoothingBit) &&
                       needsSmoothing(m, sampling.version8Rules);
-    if (sampling.version8Rules) centreSamples(&sampling);
+    if (sampling.version8Rules) {
+        const auto offset = sampling.smooth ? smoothSampleOffset : nearestSampleOffset;
+        sampling.offsetU = offset(m.a, m.c);
+        sampling.offsetV = offset(m.b, m.d);
+    }
 
     data.lut = buildColorTransformLut(version, data.colorTransform, fill.blendMode != kBlendOpaque);
     data.directCopy = nullptr;

@@ -3,51 +3,13 @@
 #include <emmintrin.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "raster/bilinear_weights.h"
-#include "raster/compositing.h"
+#include "raster/texel.h"
 
 namespace {
 
 constexpr int64_t kOne = 1 << 16;
-
-uint32_t load32(const void* p) {
-    uint32_t v;
-    std::memcpy(&v, p, sizeof v);
-    return v;
-}
-
-uint16_t load16(const void* p) {
-    uint16_t v;
-    std::memcpy(&v, p, sizeof v);
-    return v;
-}
-
-__m128i widen(uint32_t argb) {
-    return _mm_unpacklo_epi8(_mm_cvtsi32_si128(argb), _mm_setzero_si128());
-}
-void store(ColorQuad* quad, __m128i lanes) {
-    _mm_storel_epi64(reinterpret_cast<__m128i*>(quad), lanes);
-}
-
-// How the pixels of each format become 0xAARRGGBB. 15-bit channels are widened in two ways: kWide maps 0 to 0
-// and 31 to 255, kWideOld fills the low bits with ones.
-enum Texel { kIndexed, kWide, kWideOld, kFull };
-
-template <Texel kind>
-uint32_t texel(const BitmapSurface& s, const uint8_t* row, int64_t x) {
-    if constexpr (kind == kFull) return load32(row + x * 4);
-    if constexpr (kind == kIndexed) return s.palette->colors[row[x]];
-    const uint32_t p = load16(row + x * 2);
-    const uint32_t r = p >> 10 & 31, g = p >> 5 & 31, b = p & 31;
-    if constexpr (kind == kWide) return 0xFF000000 | expand5[r] << 16 | expand5[g] << 8 | expand5[b];
-    return 0xFF070707 | r << 19 | g << 11 | b << 3;
-}
-
-const uint8_t* rowAt(const BitmapSurface& s, int64_t y) {
-    return s.lockedPixels + y * s.rowBytes;
-}
 
 // The run stays in one row and takes one texel after the other.
 bool isUnitStep(SamplePosition at, SamplePosition step, int count) {
@@ -55,7 +17,7 @@ bool isUnitStep(SamplePosition at, SamplePosition step, int count) {
 }
 
 // Calls put(i, texel) for the nearest texels of a run.
-template <Texel kind, typename Put>
+template <TexelKind kind, typename Put>
 void forNearest(const BitmapSampling& sampling, SamplePosition at, int count, Put put) {
     const BitmapSurface& s = *sampling.surface;
     const SamplePosition step = sampling.step();
@@ -90,13 +52,13 @@ void forAttached(const BitmapSampling& sampling, SamplePosition at, int count, P
     }
 }
 
-template <Texel kind>
+template <TexelKind kind>
 void sampleNearestRun(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
-    forNearest<kind>(sampling, at, count, [&](int i, uint32_t argb) { store(colors + i, widen(argb)); });
+    forNearest<kind>(sampling, at, count, [&](int i, uint32_t argb) { storeQuad(colors + i, widen(argb)); });
 }
 
 void sampleAttachedRun(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
-    forAttached(sampling, at, count, [&](int i, uint32_t argb) { store(colors + i, widen(argb)); });
+    forAttached(sampling, at, count, [&](int i, uint32_t argb) { storeQuad(colors + i, widen(argb)); });
 }
 
 void samplePackedRun(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
@@ -112,7 +74,7 @@ struct Texels {
     uint32_t t00, t10, t01, t11;
 };
 
-template <Texel kind>
+template <TexelKind kind>
 Texels texelsAt(const BitmapSurface& s, SamplePosition at) {
     const int64_t x = at.u >> 16, y = at.v >> 16;
     const int64_t right = x == s.width - 1 ? 0 : x + 1;
@@ -138,18 +100,18 @@ __m128i weigh(const Texels& t, int w00, int w10, int w01, int w11) {
 }
 
 // Up to version 7: fractions in eighths.
-template <Texel kind>
+template <TexelKind kind>
 void sampleEighths(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
     const SamplePosition step = sampling.step();
     for (int i = 0; i < count; ++i, at.u += step.u, at.v += step.v) {
         const BilinearWeights& w = kBilinearWeights[at.u >> 13 & 7][at.v >> 13 & 7];
         const __m128i sum = weigh(texelsAt<kind>(*sampling.surface, at), w[0], w[1], w[2], w[3]);
-        store(colors + i, _mm_srli_epi16(sum, 3));
+        storeQuad(colors + i, _mm_srli_epi16(sum, 3));
     }
 }
 
 // From version 8: fractions of 8 bits.
-template <Texel kind>
+template <TexelKind kind>
 void sampleSmooth(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
     const SamplePosition step = sampling.step();
     for (int i = 0; i < count; ++i, at.u += step.u, at.v += step.v) {
@@ -157,7 +119,7 @@ void sampleSmooth(const BitmapSampling& sampling, SamplePosition at, int count, 
         const int w00 = (256 - fx) * (256 - fy) >> 8, w10 = fx * (256 - fy) >> 8, w01 = (256 - fx) * fy >> 8;
         const __m128i sum =
             weigh(texelsAt<kind>(*sampling.surface, at), w00, w10, w01, 256 - w00 - w10 - w01);
-        store(colors + i, _mm_srli_epi16(sum, 8));
+        storeQuad(colors + i, _mm_srli_epi16(sum, 8));
     }
 }
 
@@ -202,7 +164,7 @@ void sampleSmooth32(const BitmapSampling& sampling, SamplePosition at, int count
         // A byte beside itself is the byte times 257.
         const __m128i sum = _mm_add_epi16(_mm_mulhi_epu16(_mm_unpacklo_epi8(upper, upper), upperWeights),
                                           _mm_mulhi_epu16(_mm_unpacklo_epi8(lower, lower), lowerWeights));
-        store(colors + i, _mm_srli_epi16(_mm_add_epi16(sum, _mm_unpackhi_epi64(sum, sum)), 6));
+        storeQuad(colors + i, _mm_srli_epi16(_mm_add_epi16(sum, _mm_unpackhi_epi64(sum, sum)), 6));
     }
 }
 
@@ -224,7 +186,7 @@ struct Footprint {
     static constexpr int64_t kMostTexels = 64;
 };
 
-template <Texel kind>
+template <TexelKind kind>
 ColorQuad areaAverage(const BitmapSampling& sampling, SamplePosition at) {
     const BitmapSurface& s = *sampling.surface;
     const Footprint columns(at.u, sampling.coverU), rows(at.v, sampling.coverV);
@@ -255,12 +217,12 @@ ColorQuad areaAverage(const BitmapSampling& sampling, SamplePosition at) {
     }
     if (total != 0 && !sampling.skipTransparent) return {};
     ColorQuad color;
-    store(&color, widen(texel<kind>(s, rowAt(s, std::clamp<int64_t>(rows.first, 0, s.height - 1)),
-                                    std::clamp<int64_t>(columns.first, 0, s.width - 1))));
+    storeQuad(&color, widen(texel<kind>(s, rowAt(s, std::clamp<int64_t>(rows.first, 0, s.height - 1)),
+                                        std::clamp<int64_t>(columns.first, 0, s.width - 1))));
     return color;
 }
 
-template <Texel kind>
+template <TexelKind kind>
 void sampleAverages(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
     const SamplePosition step = sampling.step();
     for (int i = 0; i < count; ++i, at.u += step.u, at.v += step.v)
@@ -271,13 +233,13 @@ uint16_t to15(uint32_t argb) {
     return static_cast<uint16_t>((argb >> 9 & 0x7C00) | (argb >> 6 & 0x3E0) | (argb >> 3 & 0x1F));
 }
 
-template <Texel kind>
+template <TexelKind kind>
 void copy32(const BitmapSampling& sampling, SamplePosition at, int count, uint8_t* pixels) {
     auto* out = reinterpret_cast<uint32_t*>(pixels);
     forNearest<kind>(sampling, at, count, [&](int i, uint32_t argb) { out[i] = argb | 0xFF000000; });
 }
 
-template <Texel kind>
+template <TexelKind kind>
 void copy15(const BitmapSampling& sampling, SamplePosition at, int count, uint8_t* pixels) {
     auto* out = reinterpret_cast<uint16_t*>(pixels);
     forNearest<kind>(sampling, at, count, [&](int i, uint32_t argb) { out[i] = to15(argb); });
@@ -294,6 +256,11 @@ void copyAttached15(const BitmapSampling& sampling, SamplePosition at, int count
 }
 
 }  // namespace
+
+bool isDrawable(const BitmapSurface* s) {
+    if (!s || s->width < 1 || s->height < 1) return false;
+    return s->format == kSurfaceAttached ? s->attachment != nullptr : s->isView || s->pixels;
+}
 
 bool isReadable(const BitmapSurface* s) {
     if (!s || s->width < 1 || s->height < 1) return false;

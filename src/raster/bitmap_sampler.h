@@ -32,7 +32,9 @@ struct BitmapSampling {
     }
 };
 
-// The surface has pixels to read now.
+// It has pixels, or at least a place for them.
+bool isDrawable(const BitmapSurface* surface);
+// It has pixels to read now.
 bool isReadable(const BitmapSurface* surface);
 
 // `count` colours from `at` on. All texels lie inside the bitmap; their right and lower neighbours beyond its

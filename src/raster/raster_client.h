@@ -23,6 +23,8 @@ class RasterClient {
         (void)target, (void)antialiasScale, (void)clip;
     }
 
+    virtual void gpuBlendLog(const char* line) { (void)line; }
+
     GradientColorCache gradientColors;  // shared by all fills drawn for this owner
 
   protected:
