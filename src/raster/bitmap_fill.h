@@ -19,6 +19,8 @@ struct MappedFillData : FillData {
 // surface and the shared fields and may copy the data from one fill to another as a whole. The surface must
 // live as long as the fill can be painted.
 struct BitmapFillData : MappedFillData {
+    std::unique_ptr<FillData> clone() const override { return std::make_unique<BitmapFillData>(*this); }
+
     enum Type : uint16_t { kRepeating = 0x40, kClippedBit = 1, kNoSmoothingBit = 2 };  // as movies store it
 
     uint16_t type = kRepeating;

@@ -35,6 +35,17 @@ void FillColorRecord::setSolidColor(const ColorTransform& transform, uint8_t red
     color.red = color.red * factor >> 8;
 }
 
+void FillColorRecord::copyPaint(const FillColorRecord& other) {
+    setKind(other.kind);
+    color = other.color;
+    blendMode = other.blendMode;
+    if (!other.kindData) return;
+    if (auto data = other.kindData->clone()) {
+        delete kindData;
+        kindData = data.release();
+    }
+}
+
 void FillColorRecord::chooseSpanProcs() {
     if (procsChosen) return;
     if (!owner->target()) {

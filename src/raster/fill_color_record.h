@@ -26,6 +26,7 @@ enum FillKindNumber : uint8_t {
 // What a kind of fill needs beyond the record; each kind derives its own.
 struct FillData {
     virtual ~FillData() = default;
+    virtual std::unique_ptr<FillData> clone() const { return nullptr; }  // for kinds that drawings copy
 };
 
 // All three work on the row that `painter` paints (BandPainter::destY); x in pixels, x1 exclusive. A fill
@@ -80,6 +81,7 @@ struct FillColorRecord {
     void setKind(FillKindNumber newKind);  // fresh data, unless it is of that kind already
     void setSolidColor(const ColorTransform& transform, uint8_t red, uint8_t green, uint8_t blue,
                        uint8_t alpha);
+    void copyPaint(const FillColorRecord& other);  // kind, colour, data; then choose the procedures
     void chooseSpanProcs();
     void releaseCache();
 

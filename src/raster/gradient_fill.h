@@ -20,6 +20,8 @@ enum GradientType : uint8_t {  // as movies store them
 enum GradientSpread { kPadSpread = 0, kReflectSpread = 1, kRepeatSpread = 2 };
 
 struct GradientFillData : FillData {
+    std::unique_ptr<FillData> clone() const override { return std::make_unique<GradientFillData>(*this); }
+
     GradientType type = kLinearGradient;
     uint8_t spreadInterpolation = 0;  // bits 2-3: GradientSpread, bits 0-1: GradientInterpolation
     int16_t focalRatio = 0;           // 1/256 of the radius, to the right of the centre

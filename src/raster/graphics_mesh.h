@@ -7,6 +7,8 @@
 #include "foundation/matrix.h"
 #include "raster/line_stroker.h"
 
+class Raster;
+
 // How far a stroke reaches beyond its path; the miter limit is 8.8, below 1 for other joins.
 int32_t strokeOutset(int32_t lineWidth, int32_t miterLimit);
 

@@ -10,6 +10,8 @@
 // A bitmap seen in perspective: pictures of 3D objects and textured triangles. The surface must live as long
 // as the fill can be painted.
 struct PerspectiveFillData : FillData {
+    std::unique_ptr<FillData> clone() const override { return std::make_unique<PerspectiveFillData>(*this); }
+
     BitmapSurface* surface = nullptr;
     bool allowsSmoothing = true;
     ColorTransform colorTransform;

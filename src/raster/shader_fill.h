@@ -10,6 +10,8 @@
 class ShaderProgram;
 
 struct ShaderFillData : MappedFillData {
+    std::unique_ptr<FillData> clone() const override { return std::make_unique<ShaderFillData>(*this); }
+
     const ShaderProgram* shader =
         nullptr;  // not owned; forgotten by releaseCache(), which leaves the area clear
 
