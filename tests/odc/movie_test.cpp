@@ -59,6 +59,9 @@ TEST(Movie, ActionsByName) {
         {"%Jump(; -5);", "99 02 00 FB FF "},
         {"%Call();", "9E 00 00 "},
         {"%raw(; 0x96, 1, 0, 12);", "96 01 00 0C "},
+        {"%GotoLabel(; '\\x41\\xE9\\u20AC\\uD83D\\uDE00\\n');",
+         "8C 0C 00 41 C3 A9 E2 82 AC F0 9F 98 80 0A 00 "},
+        {"#movie 5\n%GotoLabel(; '\\xE9');", "8C 02 00 E9 00 "},
         // Values come first, in one Push as far as they are neighbours.
         {"%Subtract(7, 8);", "96 0A 00 07 07 00 00 00 07 08 00 00 00 0B "},
         {"%GetURL2('u', 't'; 0x42);", "88 06 00 02 00 75 00 74 00 96 04 00 08 00 08 01 9A 01 00 42 "},

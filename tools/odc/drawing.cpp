@@ -59,25 +59,23 @@ Color toColor(const std::string& text, const Words& line) {
 }
 
 void writeMatrix(const Matrix& m, Writer* out) {
-    const auto pair = [out](double first, double second, double neutral) {
-        const bool has =
-            std::llround(first * 65536) != neutral * 65536 || std::llround(second * 65536) != neutral * 65536;
-        out->bits(1, has);
-        if (!has) return;
-        const int64_t x = std::llround(first * 65536), y = std::llround(second * 65536);
+    const auto write = [out](int64_t x, int64_t y) {
         const int n = std::max(signedBits(x), signedBits(y));
         out->bits(5, n);
         out->bits(n, x);
         out->bits(n, y);
     };
+    // Factors are left out when both have the value they would be given then.
+    const auto factors = [&](double first, double second, int64_t neutral) {
+        const int64_t x = std::llround(first * 65536), y = std::llround(second * 65536);
+        const bool stored = x != neutral || y != neutral;
+        out->bits(1, stored);
+        if (stored) write(x, y);
+    };
     out->align();
-    pair(m.a, m.d, 1);
-    pair(m.b, m.c, 0);
-    const int64_t x = std::llround(m.tx), y = std::llround(m.ty);
-    const int n = std::max(signedBits(x), signedBits(y));
-    out->bits(5, n);
-    out->bits(n, x);
-    out->bits(n, y);
+    factors(m.a, m.d, 65536);
+    factors(m.b, m.c, 0);
+    write(std::llround(m.tx), std::llround(m.ty));
     out->align();
 }
 
@@ -132,9 +130,9 @@ Paint Drawing::paint(Words* line) {
         if (stops.size() < 2 || stops.size() > 15) line->fail("a gradient has 2 to 15 colours");
         for (size_t i = 0; i < stops.size(); i++) {
             const auto parts = split(stops[i], ':');
-            const double ratio = parts.size() > 1 ? line->toNumber(parts[1], "a ratio from 0 to 255")
-                                                  : 255.0 * double(i) / double(stops.size() - 1);
-            paint.stops.push_back({uint8_t(std::lround(ratio)), toColor(parts[0], *line)});
+            const int ratio = parts.size() > 1 ? line->toWhole(parts[1], "the place of a colour", 0, 255)
+                                               : int(255 * i / (stops.size() - 1));
+            paint.stops.push_back({uint8_t(ratio), toColor(parts[0], *line)});
         }
     } else {
         paint.color = toColor(kind, *line);

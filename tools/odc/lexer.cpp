@@ -113,7 +113,11 @@ class Lexer {
         if (simple != kLetters.npos) {
             *value += kValues[simple];
         } else if (c == 'x' || c == 'u') {
-            const uint32_t code = hexDigits(c == 'x' ? 2 : 4);
+            uint32_t code = hexDigits(c == 'x' ? 2 : 4);
+            if (code >= 0xD800 && code < 0xDC00 && rest_.starts_with("\\u")) {  // first half of a pair
+                take(2);
+                code = 0x10000 + ((code - 0xD800) << 10) + ((hexDigits(4) - 0xDC00) & 0x3FF);
+            }
             if (c == 'x' && byteStrings_) {
                 *value += char(code);
             } else {
@@ -138,8 +142,11 @@ class Lexer {
             *out += char(code);
         } else if (code < 0x800) {
             *out += {char(0xC0 | code >> 6), char(0x80 | (code & 63))};
-        } else {
+        } else if (code < 0x10000) {
             *out += {char(0xE0 | code >> 12), char(0x80 | (code >> 6 & 63)), char(0x80 | (code & 63))};
+        } else {
+            *out += {char(0xF0 | code >> 18), char(0x80 | (code >> 12 & 63)), char(0x80 | (code >> 6 & 63)),
+                     char(0x80 | (code & 63))};
         }
     }
 
