@@ -14,7 +14,6 @@
 class DisplayList;
 class MovieThread;
 class Ork1ConstantPool;
-class Ork1Function;
 class Ork1Object;
 class Ork1ScopeNode;
 class Ork1TryBlock;
@@ -85,7 +84,7 @@ class Ork1ActionContext : public GCFinalizable {
     Member<TimelineThread> target;          // the timeline of the entry that runs
     Member<Ork1Object> activation;          // local variables; made on demand
     Member<Ork1ConstantPool> constantPool;
-    Member<Ork1Function> function;  // whose body runs; null for frame scripts
+    Member<Ork1Object> function;  // whose body runs; null for frame scripts
     Player* player;
     Member<Ork1ScopeNode> scopeChain;   // innermost first
     Ork1TryBlock* tryBlocks = nullptr;  // innermost first

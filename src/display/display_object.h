@@ -12,7 +12,6 @@
 class BitmapCache;
 class BlendShader;
 struct Character;
-struct DisplayObjectChildIndex;
 class DisplayList;
 class DisplayObject;
 struct DrawContext;
@@ -121,14 +120,14 @@ class DisplayObject : public GCFinalizable {
     Matrix matrix;                           // into the parent's space
     RasterEdge* renderEdges = nullptr;       // the render cache: what the last draw produced
     FillColorRecord* fillRecords = nullptr;
-    Rect drawnBounds;                            // sub-pixels
-    double rotation = 0;                         // degrees
-    double xScale = 0, yScale = 0;               // percent
-    int32_t rotationAngle = 0, skewAngle = 0;    // 16.16 degrees: of the x axis, of the y axis
-    Member<GCRefCounted> ork2Link;               // the second machine's object for it
-    Member<GCWeakRef> weakOrk2Link;              // instead, for the root of a first-machine movie
-    Member<DisplayObjectChildIndex> childIndex;  // children in list order; null until first needed
-    uint32_t childCount = 0;                     // as of its last rebuild
+    Rect drawnBounds;                          // sub-pixels
+    double rotation = 0;                       // degrees
+    double xScale = 0, yScale = 0;             // percent
+    int32_t rotationAngle = 0, skewAngle = 0;  // 16.16 degrees: of the x axis, of the y axis
+    Member<GCRefCounted> ork2Link;             // the second machine's object for it
+    Member<GCWeakRef> weakOrk2Link;            // instead, for the root of a first-machine movie
+    DisplayObject** childIndex = nullptr;  // collected array of the children in list order; null until needed
+    uint32_t childCount = 0, childCapacity = 0;  // as of its last rebuild
 
     bool hasFlag(Flag flag) const { return flags & flag; }
 

@@ -5,14 +5,12 @@
 #include "memory/member.h"
 #include "vm1/ork1_atom.h"
 
-class ClipHandle;
-
 // A link of the chain of objects in which the first script machine looks up variables, innermost first.
 class Ork1ScopeNode : public GCRefCounted {
   public:
     ~Ork1ScopeNode() override;
 
-    Member<ClipHandle> handle;  // of the object
+    Member<GCFinalizable> handle;  // the clip handle of the object
     Member<Ork1ScopeNode> next;
     const uint8_t* rangeStart = nullptr;  // of a With or catch block's code; null for frames and functions
     const uint8_t* rangeEnd = nullptr;
