@@ -32,8 +32,8 @@ enum BlendMode : uint8_t {
 struct BlendGroup {
     uint64_t id = 0;  // the layer of the group's first shape: tells apart two groups of equal properties
     BlendMode mode = kBlendNormal;
-    const ShaderProgram* shader = nullptr;         // for kBlendShader
-    std::shared_ptr<const ColorTransformLut> lut;  // none: colours stay as they are
+    const ShaderProgram* shader = nullptr;                   // for kBlendShader
+    std::shared_ptr<const ColorTransformLut> lut = nullptr;  // none: colours stay as they are
 
     // The table is built here once and shared by all shapes of the group.
     void setColorTransform(const ColorTransform& transform) {

@@ -43,8 +43,8 @@ class Canvas : public RasterClient {
     }
 
     // Points x, y, x, y ...: corners, or with `curved` a corner and a control point by turns.
-    RasterEdge* outline(const std::vector<double>& points, FillColorRecord* fill, FillRule rule = kToggleFirst,
-                        bool curved = false, RasterEdge* more = nullptr) {
+    RasterEdge* outline(const std::vector<double>& points, FillColorRecord* fill,
+                        FillRule rule = kToggleFirst, bool curved = false, RasterEdge* more = nullptr) {
         RasterEdge* edges = more;
         EdgeBuilder builder(this, &edges);
         builder.fill0 = fill;

@@ -1,13 +1,210 @@
 #include <gtest/gtest.h>
 
+#include <array>
+#include <map>
+#include <random>
+
+#include "foundation/worker_pool.h"
 #include "tests/raster/canvas.h"
 
-TEST(Paint, PartlyCoveredPixels) {
-    Canvas c(8, 8, 4);
-    c.raster.setBackground(255, 255, 255);
-    c.addRect(1, 1, 3.5, 2, c.solid(0xFFFF0000));
-    c.raster.flush();
-    EXPECT_EQ(c.at(0, 1), 0xFFFFFFFFu);
-    EXPECT_EQ(c.at(1, 1), 0xFFFF0000u);
-    EXPECT_EQ(c.at(3, 1), 0xFFFF7F7Fu);
+// Solid shapes with straight sides, painted twice: by the renderer, and here sample by sample from what a
+// painted pixel is defined to be. Colours, rules, depth limits and rounding must agree to the last bit.
+
+namespace {
+
+using Color = std::array<int, 4>;  // blue, green, red, alpha
+
+struct Shape {
+    std::vector<int> points;  // sub-pixels
+    uint32_t argb;
+    FillRule rule;
+};
+
+struct Scene {
+    int width, height, scale;
+    std::vector<Shape> shapes;
+    uint32_t background;  // 0: over what the target holds
+};
+
+Color premultiplied(uint32_t argb) {
+    Color c;
+    const int alpha = argb >> 24;
+    for (int i = 0; i < 3; ++i) {
+        const int v = argb >> 8 * i & 255;
+        c[i] = alpha == 255 ? v : v * (alpha + 1) >> 8;
+    }
+    c[3] = alpha;
+    return c;
+}
+
+Color over(const Color& s, const Color& d) {
+    Color c;
+    for (int i = 0; i < 4; ++i) c[i] = (s[i] + (d[i] * (256 - s[3]) >> 8)) & 255;
+    return c;
+}
+
+uint32_t packed(const Color& c) {
+    return uint32_t(c[3]) << 24 | c[2] << 16 | c[1] << 8 | c[0];
+}
+
+struct Row {                            // of sub-pixels
+    std::vector<std::vector<bool>> on;  // by shape and column
+    std::vector<bool> crossed;          // an edge passes the left side of this column
+};
+
+Row coverageOfRow(const Scene& scene, int row) {
+    Row result{{}, std::vector<bool>(scene.width * scene.scale + 1)};
+    for (const Shape& shape : scene.shapes) {
+        std::map<int, int> turns;  // by column: sum of directions, or number of crossings
+        const size_t n = shape.points.size() / 2;
+        for (size_t i = 0; i < n; ++i) {
+            int x0 = shape.points[2 * i], y0 = shape.points[2 * i + 1], direction = 1;
+            int x1 = shape.points[(2 * i + 2) % (2 * n)], y1 = shape.points[(2 * i + 3) % (2 * n)];
+            if (y0 > y1) std::swap(x0, x1), std::swap(y0, y1), direction = -1;
+            if (row < y0 || row >= y1) continue;
+            const int64_t slope = (int64_t(x1 - x0) << 16) / (y1 - y0);
+            const int x = int(((int64_t(x0) << 16) + (row - y0) * slope + 0x8000) >> 16);
+            const int column = std::clamp(x, 0, scene.width * scene.scale);
+            turns[column] += shape.rule == kWinding ? direction : 1;
+            result.crossed[column] = true;
+        }
+        std::vector<bool> on;
+        int sum = 0;
+        for (int x = 0; x < scene.width * scene.scale; ++x) {
+            if (auto turn = turns.find(x); turn != turns.end()) sum += turn->second;
+            on.push_back(shape.rule == kWinding ? sum != 0 : sum & 1);
+        }
+        result.on.push_back(on);
+    }
+    return result;
+}
+
+// The colours to be seen in a sample, the topmost first.
+std::vector<Color> layersAt(const Scene& scene, const Row& row, int x, size_t limit) {
+    std::vector<Color> layers;
+    for (size_t i = scene.shapes.size(); i-- > 0;) {
+        if (!row.on[i][x]) continue;
+        if (layers.size() == limit) layers.pop_back();
+        layers.push_back(premultiplied(scene.shapes[i].argb));
+        if (layers.back()[3] == 255) return layers;
+    }
+    if (!scene.background) return layers;
+    if (layers.size() == limit) layers.pop_back();
+    layers.push_back(premultiplied(scene.background));
+    return layers;
+}
+
+uint32_t modelPixel(const Scene& scene, const std::vector<Row>& rows, int x, uint32_t target) {
+    Color below;
+    for (int i = 0; i < 4; ++i) below[i] = target >> 8 * i & 255;
+    const size_t limit = scene.scale == 1 ? 255 : 24;
+    std::vector<std::vector<Color>> samples;
+    bool isWhole = true;  // not cut by any edge, be it one that changes nothing here
+    for (const Row& row : rows) {
+        for (int i = 0; i < scene.scale; ++i) {
+            samples.push_back(layersAt(scene, row, x * scene.scale + i, limit));
+            if (samples.back() != samples[0] || (i && row.crossed[x * scene.scale + i])) isWhole = false;
+        }
+    }
+    if (isWhole) {
+        if (samples[0].empty()) return target;
+        for (size_t i = samples[0].size(); i-- > 0;) below = over(samples[0][i], below);
+        return packed(below);
+    }
+    Color sum{};
+    for (const auto& layers : samples) {
+        if (layers.empty()) continue;
+        Color c = layers.back();
+        for (size_t i = layers.size() - 1; i-- > 0;) c = over(layers[i], c);
+        for (int i = 0; i < 4; ++i) sum[i] += c[i];
+    }
+    for (int& v : sum) v = v / (scene.scale * scene.scale);
+    return sum[3] ? packed(over(sum, below)) : target;
+}
+
+std::vector<uint32_t> paintByModel(const Scene& scene, uint32_t target) {
+    std::vector<uint32_t> pixels;
+    for (int y = 0; y < scene.height; ++y) {
+        std::vector<Row> rows;
+        for (int i = 0; i < scene.scale; ++i) rows.push_back(coverageOfRow(scene, y * scene.scale + i));
+        for (int x = 0; x < scene.width; ++x) pixels.push_back(modelPixel(scene, rows, x, target));
+    }
+    return pixels;
+}
+
+void addShapes(const Scene& scene, Canvas* c) {
+    if (scene.background)
+        c->raster.setBackground(uint8_t(scene.background), uint8_t(scene.background >> 8),
+                                uint8_t(scene.background >> 16));
+    for (const Shape& s : scene.shapes) {
+        std::vector<double> points;
+        for (int v : s.points) points.push_back(double(v) / scene.scale);
+        c->add(points, c->solid(s.argb), s.rule);
+    }
+}
+
+std::vector<uint32_t> pixelsOf(const Canvas& c) {
+    std::vector<uint32_t> pixels;
+    for (int y = 0; y < c.surface.height(); ++y)
+        for (int x = 0; x < c.surface.width(); ++x) pixels.push_back(c.at(x, y));
+    return pixels;
+}
+
+Scene randomScene(std::mt19937& random) {
+    auto number = [&](int n) { return int(random() % n); };
+    Scene scene{4 + number(300), 4 + number(20), 1 << number(3), {}, number(2) ? 0xFF80C040 : 0};
+    const int count = number(3) ? number(12) : number(60);
+    for (int i = 0; i < count; ++i) {
+        // Where several sides of a winding shape meet in one column, their order decides whether they cut the
+        // pixel. That shows only without a background.
+        Shape shape{{}, uint32_t(random()), scene.background && number(2) ? kWinding : kToggleFirst};
+        if (number(2)) shape.argb |= 0xFF000000;
+        if (shape.argb >> 24 == 0) shape.argb = 0x01FFFFFF;
+        for (int corners = 3 + number(5); corners > 0; --corners) {
+            shape.points.push_back(number(scene.width * scene.scale * 2) - scene.width * scene.scale / 2);
+            shape.points.push_back(number(scene.height * scene.scale * 2) - scene.height * scene.scale / 2);
+        }
+        scene.shapes.push_back(shape);
+    }
+    return scene;
+}
+
+}  // namespace
+
+constexpr uint32_t kBefore = 0x40203010;  // what targets hold before the paint
+
+std::vector<uint32_t> paint(const Scene& scene, WorkerPool* workers, const std::vector<Rect>& parts) {
+    Canvas c(scene.width, scene.height, scene.scale, kPixels32Alpha, 10, workers);
+    c.surface.fillRect({0, scene.width, 0, scene.height}, kBefore);
+    for (const Rect& part : parts) {
+        c.begin(scene.scale, &part);
+        c.raster.destinationPainted = true;
+        addShapes(scene, &c);
+        c.raster.flush();
+    }
+    return pixelsOf(c);
+}
+
+TEST(Paint, SolidShapesMatchTheModel) {
+    std::mt19937 random(1);
+    for (int i = 0; i < 400; ++i) {
+        const Scene scene = randomScene(random);
+        const auto painted = paint(scene, nullptr, {{0, scene.width, 0, scene.height}});
+        const auto expected = paintByModel(scene, kBefore);
+        const size_t p =
+            std::mismatch(painted.begin(), painted.end(), expected.begin()).first - painted.begin();
+        ASSERT_EQ(p, painted.size()) << "scene " << i << " at " << p % scene.width << ", " << p / scene.width;
+    }
+}
+
+TEST(Paint, BandsAndPartsGiveTheSamePixels) {
+    WorkerPool workers(8, false);
+    std::mt19937 random(2);
+    for (int i = 0; i < 200; ++i) {
+        const Scene scene = randomScene(random);
+        const int w = scene.width, h = scene.height, x = w / 3, y = h / 2;
+        const auto whole = paint(scene, nullptr, {{0, w, 0, h}});
+        EXPECT_EQ(paint(scene, &workers, {{0, w, 0, h}}), whole) << "scene " << i;
+        EXPECT_EQ(paint(scene, nullptr, {{x, w, y, h}, {0, x, 0, h}, {x, w, 0, y}}), whole) << "scene " << i;
+    }
 }
