@@ -29,6 +29,8 @@ set(ZINDO_TEST_ENVIRONMENT
     TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/tests/support/races.txt:print_suppressions=0
     GSETTINGS_BACKEND=memory NO_AT_BRIDGE=1)
 
+add_custom_target(thread_tests)  # every test program with the label "threads"
+
 # zindo_test(NAME [STRESS] [THREADS] [DISPLAY] [MAIN LIB] LINKS LIB...): one GoogleTest program of this folder's
 # sources. STRESS runs it again under each collector stress mode (CTest label "stress"); THREADS marks it for the
 # thread sanitizer's run (label "threads"); DISPLAY gives it an X server of its own. Its main comes from the library test_main unless MAIN names another.
@@ -49,6 +51,7 @@ function(zindo_test name)
   set_tests_properties(${name} PROPERTIES TIMEOUT 600 ENVIRONMENT "${ZINDO_TEST_ENVIRONMENT}")
   if(ARG_THREADS)
     set_tests_properties(${name} PROPERTIES LABELS threads)
+    add_dependencies(thread_tests ${name})
   endif()
   if(ARG_STRESS)
     foreach(mode "small,verify" "reap,poison" "every=50")

@@ -117,9 +117,8 @@ TEST_F(Desktop, KeysComeWithTheirPlaceAndText) {
     host::keyMap(keys);
     EXPECT_EQ(keys[0], 1) << "A is held";
     EXPECT_EQ(keys[7], 2) << "Caps Lock is on";
-    act("sleep 0.8");  // the keyboard repeats
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("repeat 00 0400 A"); }));
     act("xdotool keyup a key Caps_Lock");
-    EXPECT_TRUE(sketch.hasHeard("repeat 00 0400 A"));
     host::keyMap(keys);
     EXPECT_EQ(keys[0] | keys[7], 0);
 }
@@ -131,13 +130,15 @@ TEST_F(Desktop, SizesOfTheProgramCountAtOnceThoseOfTheDesktopAreTold) {
     act("sleep 0.3");
     EXPECT_EQ(sketch.heard, Lines{});
     act("xdotool search --name '^Sketch$' windowsize 350 " + std::to_string(250 + top));
-    act("sleep 0.3");
+    EXPECT_TRUE(runUntil([&] { return sketch.heard.size() == 2; }));
     EXPECT_EQ(sketch.heard, (Lines{"resized 350x250", "resized 350x250"})) << "while it lasts and at the end";
 }
 
 TEST_F(Desktop, MenusAskForTheirStateAndReportTheChoice) {
     act("xdotool mousemove 15 10 click 1");
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("opening 129"); }));
+    EXPECT_TRUE(runUntil([&] { return screenPixel(60, top + 1) != 0xFFFFFF; }))
+        << "the menu lies over the view";
     act("sleep 0.2; xdotool mousemove 30 " + std::to_string(top + 12) + " click 1");
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("chosen 1"); }));
     act("xdotool key ctrl+o");
