@@ -113,7 +113,7 @@ void CharBuffer::appendInt(int32_t value, int radix) {
 }
 
 void CharBuffer::appendFormatV(const char* f, const FormatArgument* arguments, size_t count) {
-    const FormatArgument none, *end = arguments + count;
+    const FormatArgument none{}, *end = arguments + count;
     while (*f) {
         const char* directive = strchr(f, '%');
         if (!directive) return append(f);

@@ -1,12 +1,19 @@
 #include "foundation/name_table.h"
 
-#include "foundation/byte_text.h"
+#include <cstring>
+
+namespace {
+
+HashTable::Word ownKey(const char* name) {
+    size_t size = strlen(name) + 1;
+    return HashTable::Word(memcpy(new char[size], name, size));
+}
+
+}  // namespace
 
 void NameTable::addObject(const char* name, NamedObject* object) {
-    char* key = copyString(name);
-    if (!key) return;
     object->nextOfName = find(name);
-    insert(Word(key), Word(object));
+    insert(ownKey(name), Word(object));
 }
 
 NamedObject* NameTable::find(const char* name) const {
@@ -22,6 +29,6 @@ void NameTable::removeObject(const char* name, NamedObject* object) {
     } else if (object) {
         NamedObject* next = object->nextOfName;
         remove(Word(name));
-        if (next) insert(Word(copyString(name)), Word(next));
+        if (next) insert(ownKey(name), Word(next));
     }
 }

@@ -23,9 +23,18 @@ int longSequenceLength(uint8_t lead) {
     return ones >= 2 && ones <= 6 ? ones : 1;
 }
 
-const char* appendConvertedRun(const char* position, CharBuffer* out) {
+// Does the escape of this byte stay as it is?
+bool isKept(int byte, const UrlDecodeOptions& options) {
+    if (byte == 0) return options.keepNul || options.movieVersion >= 9;
+    return options.keepSeparators && strchr("&+=%", byte);
+}
+
+// Decodes all escapes that follow each other: only together they are whole characters.
+const char* appendConvertedRun(const char* position, CharBuffer* out, const UrlDecodeOptions& options) {
     CharBuffer run;
-    for (int byte; (byte = escapedByte(position)) > 0; position += 3) run.appendChar(char(byte));
+    for (int byte; (byte = escapedByte(position)) > 0 && !isKept(byte, options); position += 3) {
+        run.appendChar(char(byte));
+    }
     std::unique_ptr<char[]> converted(convertToUtf8(run.text(), encodingSystemScript));
     out->append(converted ? converted.get() : run.text());
     return position;
@@ -95,13 +104,11 @@ const char* urlDecodeStep(const char* position, CharBuffer* out, const UrlDecode
     if (!position[1] || !position[2]) return position + strlen(position);  // cut short: the rest is dropped
     int byte = escapedByte(position);
     if (byte < 0) return position + (hexDigitValue(position[1]) < 0 ? 2 : 3);
-    bool keep =
-        byte ? options.keepSeparators && strchr("&+=%", byte) : options.keepNul || options.movieVersion >= 9;
-    if (keep) {
+    if (isKept(byte, options)) {
         out->appendN(position, 3);
         return position + 3;
     }
-    if (byte && options.convertEscapes) return appendConvertedRun(position, out);
+    if (byte && options.convertEscapes) return appendConvertedRun(position, out, options);
     out->appendChar(char(byte));
     return position + 3;
 }
