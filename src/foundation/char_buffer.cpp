@@ -114,21 +114,21 @@ void CharBuffer::appendInt(int32_t value, int radix) {
 
 void CharBuffer::appendFormatV(const char* f, const FormatArgument* arguments, size_t count) {
     const FormatArgument none{}, *end = arguments + count;
-    while (*f) {
-        const char* directive = strchr(f, '%');
-        if (!directive) return append(f);
-        appendN(f, uint32_t(directive - f));
+    CharBuffer made;
+    while (const char* directive = strchr(f, '%')) {
+        made.appendN(f, uint32_t(directive - f));
         f = directive + 1;
         if (*f == 'l') f++;  // an argument knows its size
-        char kind = *f;
-        if (!kind) return;
-        f++;
-        if (kind == '%') {
-            appendChar('%');
-            continue;
+        if (!*f) break;
+        if (*f == '%') {
+            made.appendChar('%');
+        } else {
+            made.appendArgument(*f, arguments < end ? *arguments++ : none);
         }
-        appendArgument(kind, arguments < end ? *arguments++ : none);
+        f++;
     }
+    made.append(f);
+    appendN(made.text(), made.size);
 }
 
 void CharBuffer::appendArgument(char directive, const FormatArgument& argument) {

@@ -26,7 +26,8 @@ struct FormatArgument {
 };
 
 // A growable byte text that is always NUL-terminated. It may hold no bytes at all (`data` null); text() then
-// gives "". When there is no memory to grow, the old content stays. Null texts count as empty.
+// gives "". When there is no memory to grow, the old content stays; an assignment then leaves no bytes. Null
+// texts count as empty. Texts and format arguments may lie in the buffer itself.
 class CharBuffer {
   public:
     CharBuffer() = default;
@@ -49,7 +50,7 @@ class CharBuffer {
     uint32_t capacity() const { return room; }
     bool isEmpty() const { return size == 0; }
 
-    void assign(const char* s);  // s may lie in the buffer itself, also below
+    void assign(const char* s);
     void assignN(const char* s, uint32_t n);
     void assignSubstring(const char* s, uint32_t first, uint32_t last);  // the last index included
     void clear();                                                        // no bytes
@@ -72,8 +73,9 @@ class CharBuffer {
     // a wrong call cannot read wild memory. The format must not come from outside.
     template <class... Arguments>
     void format(const char* f, const Arguments&... arguments) {
-        clear();
-        appendFormat(f, arguments...);
+        CharBuffer made;
+        made.appendFormat(f, arguments...);
+        swap(made);
     }
     template <class... Arguments>
     void appendFormat(const char* f, const Arguments&... arguments) {

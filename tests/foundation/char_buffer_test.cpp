@@ -53,6 +53,10 @@ TEST(CharBuffer, Formats) {
     const char* null = nullptr;
     b.format("[%s][%s][%d][%s]%", null, 5, "text");
     EXPECT_STREQ(b.text(), "[][][][]");
+    b.assign("own text");
+    b.appendFormat("|%s|%s", b.text(), b.text());
+    b.format("<%s>", b.text());
+    EXPECT_STREQ(b.text(), "<own text|own text|own text>");
 }
 
 TEST(CharBuffer, AppendsIntegers) {
