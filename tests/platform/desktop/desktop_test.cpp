@@ -137,8 +137,7 @@ TEST_F(Desktop, SizesOfTheProgramCountAtOnceThoseOfTheDesktopAreTold) {
 TEST_F(Desktop, MenusAskForTheirStateAndReportTheChoice) {
     act("xdotool mousemove 15 10 click 1");
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("opening 129"); }));
-    EXPECT_TRUE(runUntil([&] { return screenPixel(60, top + 1) != 0xFFFFFF; }))
-        << "the menu lies over the view";
+    EXPECT_TRUE(runUntil([&] { return screenPixel(60, top) != 0xFFFFFF; })) << "the menu lies over the view";
     act("sleep 0.2; xdotool mousemove 30 " + std::to_string(top + 12) + " click 1");
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("chosen 1"); }));
     act("xdotool key ctrl+o");
