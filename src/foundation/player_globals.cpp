@@ -1,6 +1,7 @@
 #include "foundation/player_globals.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <utility>
@@ -12,6 +13,7 @@
 #include "foundation/file_system.h"
 #include "foundation/url.h"
 #include "foundation/worker_pool.h"
+#include "memory/region.h"
 
 const HtmlEntity htmlEntities[] = {{'&', "amp"}, {'"', "quot"},  {'\'', "apos"}, {'<', "lt"},
                                    {'>', "gt"},  {0xA0, "nbsp"}, {0, nullptr}};
@@ -226,5 +228,11 @@ void PlayerGlobals::writeLogFile(const char* name, const char* text, int32_t mod
         if (file) {
             file->write(text, uint32_t(strlen(text)));
         }
+    }
+}
+
+void writeLeakReport() {
+    if (uint32_t pages = region::collectedPagesInUse()) {
+        fprintf(stderr, "zindo: %u bytes of collected memory are still in use\n", pages * region::kPageSize);
     }
 }

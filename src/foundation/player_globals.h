@@ -40,6 +40,7 @@ class PlayerGlobals {
     // below.
     void onRelease(void (*hook)(PlayerGlobals& globals));
 
+    FileSystem* fileSystem = nullptr;  // null before `init`
     Configuration config;
     StreamRegistry streams;
     RandomState random;
@@ -69,8 +70,7 @@ class PlayerGlobals {
     // which never serves as a format itself.
     void writeTrace(const char* format, const char* text);
     void writeLogFile(const char* name, const char* text, int32_t mode);  // FileSystem::WriteMode
-    // Gets the trace texts in place of the log, for tests.
-    void (*traceSink)(void* context, const char* text) = nullptr;
+    void (*traceSink)(void* context, const char* text) = nullptr;         // for tests: gets the texts instead
     void* traceSinkContext = nullptr;
 
     std::string internalUrlPrefix = "https://settings.zindo.invalid/support/vovadidevid/sys/";
@@ -97,7 +97,6 @@ class PlayerGlobals {
     PlatformPath userFolder();  // of the user's configuration and trust files
     const TrustedPaths& trustedPaths();
 
-    FileSystem* fileSystem = nullptr;
     LockableSetting optionFlags;
     std::unique_ptr<WorkerPool> workers;
     std::unique_ptr<TrustedPaths> trusted;  // null until somebody asks

@@ -282,6 +282,11 @@ uint32_t collectedPagesLeft() {
     return collectedLimit > collectedTaken ? collectedLimit - collectedTaken : 0;
 }
 
+uint32_t collectedPagesInUse() {
+    std::lock_guard guard(lock);
+    return collectedTaken;
+}
+
 void limitCollectedPages(uint32_t pages) {
     std::lock_guard guard(lock);
     uint32_t all = regionEnd - regionBegin - (low.end - low.begin);

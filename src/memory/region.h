@@ -34,6 +34,7 @@ bool hasRoom(Zone zone, uint32_t count);  // as one run
 
 // Pages that collected blocks may still take. The limit counts all players together; tests lower it.
 uint32_t collectedPagesLeft();
+uint32_t collectedPagesInUse();
 void limitCollectedPages(uint32_t pages);
 
 // Gives the memory of free pages back to the system when it is out of proportion to the pages in use.

@@ -10,6 +10,7 @@
 #include "foundation/file_data.h"
 #include "foundation/file_system.h"
 #include "foundation/worker_pool.h"
+#include "memory/region.h"
 
 struct DirectoryIterator {
     std::vector<std::string> names;
@@ -259,6 +260,17 @@ TEST_F(Globals, ReleaseAndStartAgain) {
     disk.files["/home/bv.cfg"] = "DisableMulticoreRenderer = 1";
     globals.init(disk);
     EXPECT_EQ(globals.workerPool().dispatch(1, nullptr, true), 0);
+}
+
+TEST(LeakReport, NamesWhatIsLeft) {
+    region::reserve();
+    uint32_t address = region::takePages(region::Zone::collected, 3, false);
+    testing::internal::CaptureStderr();
+    writeLeakReport();
+    region::givePages(address, 3);
+    writeLeakReport();
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "zindo: 12288 bytes of collected memory are still in use\n");
 }
 
 TEST_F(Globals, WholeFiles) {
