@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "foundation/quad_curve.h"
@@ -65,13 +66,28 @@ class Canvas : public RasterClient {
         }
         return edges;
     }
+    void addEdges(RasterEdge* edges, FillColorRecord* fill, BlendGroupStack* groups = nullptr,
+                  FillColorRecord* clip = nullptr) {
+        edgeLists_.push_back(edges);
+        raster.addEdges(edges, fill, clip, groups);
+    }
     void add(const std::vector<double>& points, FillColorRecord* fill, FillRule rule = kToggleFirst,
              bool curved = false, BlendGroupStack* groups = nullptr, FillColorRecord* clip = nullptr) {
-        raster.addEdges(outline(points, fill, rule, curved), fill, clip, groups);
+        addEdges(outline(points, fill, rule, curved), fill, groups, clip);
     }
     void addRect(double x0, double y0, double x1, double y1, FillColorRecord* fill,
                  BlendGroupStack* groups = nullptr, FillColorRecord* clip = nullptr) {
         add({x0, y0, x1, y0, x1, y1, x0, y1}, fill, kToggleFirst, false, groups, clip);
+    }
+
+    // Frees the fills, and the edges made until now.
+    void releaseShapes() {
+        raster.reset();
+        fills_.clear();
+        for (RasterEdge* edge : edgeLists_) {
+            while (edge) records_.give(std::exchange(edge, edge->next));
+        }
+        edgeLists_.clear();
     }
 
     uint32_t at(int x, int y) const {
@@ -86,4 +102,5 @@ class Canvas : public RasterClient {
   private:
     EdgeRecordAllocator records_;
     std::vector<std::unique_ptr<FillColorRecord>> fills_;
+    std::vector<RasterEdge*> edgeLists_;
 };

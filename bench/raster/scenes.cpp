@@ -1,0 +1,448 @@
+// Draws the same scenes with this renderer and with cairo, and prints the CPU time of both:
+// scenes [--low] [--threads] [--save FOLDER] [NAME...]
+//
+// Both draw 1280 x 720 pixels from scratch, geometry to pixels, on one thread; the figure is the median of 9
+// runs.
+// --low: without antialiasing. --threads: this renderer alone, on one thread and on eight, in elapsed time.
+
+#include <cairo.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <functional>
+#include <random>
+#include <string>
+
+#include "foundation/worker_pool.h"
+#include "raster/bitmap_fill.h"
+#include "raster/gradient_fill.h"
+#include "raster/line_stroker.h"
+#include "tests/raster/canvas.h"
+
+namespace {
+
+constexpr int kWidth = 1280, kHeight = 720;
+
+struct Vertex {
+    double x, y;
+};
+
+// An outline of straight sides, or of quadratic curves with their control points between the corners.
+struct Path {
+    std::vector<Vertex> points;
+    bool curved = false, closed = true;
+    uint32_t argb = 0;
+};
+
+struct Scene {
+    std::string name;
+    std::vector<Path> paths;
+    std::function<void(const Scene&, Canvas&)> drawHere;
+    std::function<void(const Scene&, cairo_t*)> drawCairo;
+};
+
+double randomUpTo(std::mt19937& random, double limit) {
+    return limit * random() / 4294967296.0;
+}
+
+Path blob(std::mt19937& random, double radius, int curves) {
+    Path path;
+    path.curved = true;
+    const Vertex c{randomUpTo(random, kWidth), randomUpTo(random, kHeight)};
+    for (int i = 0; i < 2 * curves; ++i) {
+        const double r = radius * (0.85 + randomUpTo(random, 0.3)), angle = i * M_PI / curves;
+        path.points.push_back({c.x + r * std::cos(angle), c.y + r * std::sin(angle)});
+    }
+    path.argb = uint32_t(random()) | 0xFF000000;
+    return path;
+}
+
+Path rectangle(double x0, double y0, double x1, double y1, uint32_t argb) {
+    return {{{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}}, false, true, argb};
+}
+
+// This renderer.
+
+RasterEdge* edgesOf(const Path& path, Canvas& c, FillColorRecord* fill, RasterEdge* more = nullptr) {
+    RasterEdge* edges = more;
+    EdgeBuilder builder(&c, &edges);
+    builder.fill0 = fill;
+    builder.rule = kToggleFirst;
+    const int scale = c.raster.scale();
+    auto point = [&](const Vertex& v) { return Point{roundToInt(v.x * scale), roundToInt(v.y * scale)}; };
+    const size_t count = path.points.size();
+    QuadCurve curve;
+    for (size_t i = 0; i < count; i += path.curved ? 2 : 1) {
+        const Vertex& next = path.points[i + 1 < count ? i + 1 : 0];
+        if (path.curved) {
+            curve.set(point(path.points[i]), point(next), point(path.points[i + 2 < count ? i + 2 : 0]));
+        } else {
+            curve.setLine(point(path.points[i]), point(next));
+        }
+        builder.addCurve(curve);
+    }
+    return edges;
+}
+
+void fillPaths(const Scene& scene, Canvas& c) {
+    for (const Path& path : scene.paths) {
+        FillColorRecord* fill = c.solid(path.argb);
+        c.addEdges(edgesOf(path, c, fill), fill);
+    }
+}
+
+void fillAllAtOnce(const Scene& scene, Canvas& c) {
+    FillColorRecord* fill = c.solid(scene.paths[0].argb);
+    RasterEdge* edges = nullptr;
+    for (const Path& path : scene.paths) edges = edgesOf(path, c, fill, edges);
+    c.addEdges(edges, fill);
+}
+
+void fillGradients(const Scene& scene, Canvas& c, GradientType type) {
+    for (const Path& path : scene.paths) {
+        FillColorRecord* fill = c.newFill(kGradientFill);
+        auto& data = fill->data<GradientFillData>();
+        data.type = type;
+        data.record.count = 4;
+        for (int i = 0; i < 4; ++i) {
+            data.record.ratios[i] = uint8_t(i * 85);
+            data.record.colors[i] = (path.argb * (i + 1) & 0xFFFFFF) | 0x80000000;
+        }
+        const double perPixel = type == kLinearGradient ? 32768.0 / kWidth : 16384.0 / 600;
+        data.inverse.a = data.inverse.d = int32_t(perPixel * 65536);
+        data.inverse.tx = int32_t(-perPixel * kWidth / 2 * 256);
+        data.inverse.ty = int32_t(-perPixel * kHeight / 2 * 256);
+        fill->blendMode = kBlendNormal;
+        c.addEdges(edgesOf(path, c, fill), fill);
+    }
+}
+
+BitmapSurface& texture() {
+    static BitmapSurface surface;
+    if (surface.pixels) return surface;
+    surface.create(kSurface32, 512, 512);
+    for (int i = 0; i < 512 * 512; ++i)
+        reinterpret_cast<uint32_t*>(surface.pixels)[i] =
+            0xFF000000 | uint32_t(i * 2654435761u >> 8 & 0x3F3F3F) | (i >> 9 & 128) | (i >> 1 & 128) << 8;
+    return surface;
+}
+
+constexpr double kTurn = 10 * M_PI / 180, kZoom = 1.7;
+
+void fillBitmaps(const Scene& scene, Canvas& c) {
+    c.raster.qualityFlags = Raster::kSmoothBitmaps;
+    for (const Path& path : scene.paths) {
+        FillColorRecord* fill = c.newFill(kBitmapFill);
+        auto& data = fill->data<BitmapFillData>();
+        data.surface = &texture();
+        data.inverse.a = data.inverse.d = int32_t(65536 * std::cos(kTurn) / kZoom);
+        data.inverse.b = -int32_t(65536 * std::sin(kTurn) / kZoom);
+        data.inverse.c = -data.inverse.b;
+        c.addEdges(edgesOf(path, c, fill), fill);
+    }
+}
+
+constexpr BlendMode kGroupModes[] = {kBlendMultiply,   kBlendScreen, kBlendLighten,  kBlendDarken,
+                                     kBlendDifference, kBlendAdd,    kBlendHardlight};
+
+void fillGroups(const Scene& scene, Canvas& c) {
+    for (size_t i = 0; i < scene.paths.size(); i += 2) {
+        BlendGroupStack outer;
+        outer.groups.push_back({.mode = kGroupModes[i / 2]});
+        c.raster.advanceLayer(&outer);
+        for (size_t k = i; k < i + 2; ++k) {
+            BlendGroupStack groups = outer;
+            groups.groups.emplace_back();
+            FillColorRecord* fill = c.solid(scene.paths[k].argb);
+            c.addEdges(edgesOf(scene.paths[k], c, fill), fill, &groups);
+        }
+    }
+}
+
+void strokePaths(const Scene& scene, Canvas& c) {
+    const int scale = c.raster.scale();
+    for (const Path& path : scene.paths) {
+        FillColorRecord* fill = c.solid(path.argb);
+        RasterEdge* edges = nullptr;
+        LineStroker stroker(&c, scale, &edges);
+        stroker.setWidth(3 * scale, fill);
+        QuadCurve curve;
+        for (size_t i = 0; i + 1 < path.points.size(); ++i) {
+            const Vertex &a = path.points[i], &b = path.points[i + 1];
+            curve.setLine({roundToInt(a.x * scale), roundToInt(a.y * scale)},
+                          {roundToInt(b.x * scale), roundToInt(b.y * scale)});
+            stroker.addSegment(curve);
+        }
+        stroker.finish();
+        c.addEdges(edges, fill);
+    }
+}
+
+// cairo.
+
+void tracePath(const Path& path, cairo_t* cr) {
+    const std::vector<Vertex>& p = path.points;
+    cairo_move_to(cr, p[0].x, p[0].y);
+    if (path.curved) {
+        for (size_t i = 0; i < p.size(); i += 2) {
+            const Vertex &a = p[i], &c = p[i + 1], &b = p[(i + 2) % p.size()];
+            cairo_curve_to(cr, a.x + (c.x - a.x) * 2 / 3, a.y + (c.y - a.y) * 2 / 3,
+                           b.x + (c.x - b.x) * 2 / 3, b.y + (c.y - b.y) * 2 / 3, b.x, b.y);
+        }
+    } else {
+        for (size_t i = 1; i < p.size(); ++i) cairo_line_to(cr, p[i].x, p[i].y);
+    }
+    if (path.closed) cairo_close_path(cr);
+}
+
+void setColor(cairo_t* cr, uint32_t argb) {
+    cairo_set_source_rgba(cr, (argb >> 16 & 255) / 255.0, (argb >> 8 & 255) / 255.0, (argb & 255) / 255.0,
+                          (argb >> 24) / 255.0);
+}
+
+void cairoFillPaths(const Scene& scene, cairo_t* cr) {
+    for (const Path& path : scene.paths) {
+        tracePath(path, cr);
+        setColor(cr, path.argb);
+        cairo_fill(cr);
+    }
+}
+
+void cairoFillAllAtOnce(const Scene& scene, cairo_t* cr) {
+    for (const Path& path : scene.paths) tracePath(path, cr);
+    setColor(cr, scene.paths[0].argb);
+    cairo_fill(cr);
+}
+
+void cairoGradients(const Scene& scene, cairo_t* cr, bool radial) {
+    for (const Path& path : scene.paths) {
+        cairo_pattern_t* pattern =
+            radial ? cairo_pattern_create_radial(kWidth / 2, kHeight / 2, 0, kWidth / 2, kHeight / 2, 600)
+                   : cairo_pattern_create_linear(0, 0, kWidth, 0);
+        for (int i = 0; i < 4; ++i) {
+            const uint32_t c = path.argb * (i + 1);
+            cairo_pattern_add_color_stop_rgba(pattern, i / 3.0, (c >> 16 & 255) / 255.0,
+                                              (c >> 8 & 255) / 255.0, (c & 255) / 255.0, 0.5);
+        }
+        tracePath(path, cr);
+        cairo_set_source(cr, pattern);
+        cairo_fill(cr);
+        cairo_pattern_destroy(pattern);
+    }
+}
+
+void cairoBitmaps(const Scene& scene, cairo_t* cr) {
+    static cairo_surface_t* image =
+        cairo_image_surface_create_for_data(texture().pixels, CAIRO_FORMAT_RGB24, 512, 512, 512 * 4);
+    for (const Path& path : scene.paths) {
+        cairo_pattern_t* pattern = cairo_pattern_create_for_surface(image);
+        cairo_matrix_t m;
+        cairo_matrix_init_scale(&m, 1 / kZoom, 1 / kZoom);
+        cairo_matrix_rotate(&m, -kTurn);
+        cairo_pattern_set_matrix(pattern, &m);
+        cairo_pattern_set_extend(pattern, CAIRO_EXTEND_REPEAT);
+        cairo_pattern_set_filter(pattern, CAIRO_FILTER_BILINEAR);
+        tracePath(path, cr);
+        cairo_set_source(cr, pattern);
+        cairo_fill(cr);
+        cairo_pattern_destroy(pattern);
+    }
+}
+
+void cairoGroups(const Scene& scene, cairo_t* cr) {
+    constexpr cairo_operator_t operators[] = {
+        CAIRO_OPERATOR_MULTIPLY,   CAIRO_OPERATOR_SCREEN, CAIRO_OPERATOR_LIGHTEN,   CAIRO_OPERATOR_DARKEN,
+        CAIRO_OPERATOR_DIFFERENCE, CAIRO_OPERATOR_ADD,    CAIRO_OPERATOR_HARD_LIGHT};
+    for (size_t i = 0; i < scene.paths.size(); i += 2) {
+        cairo_push_group(cr);
+        for (size_t k = i; k < i + 2; ++k) {
+            tracePath(scene.paths[k], cr);
+            setColor(cr, scene.paths[k].argb);
+            cairo_fill(cr);
+        }
+        cairo_pop_group_to_source(cr);
+        cairo_set_operator(cr, operators[i / 2]);
+        cairo_paint(cr);
+        cairo_set_operator(cr, CAIRO_OPERATOR_OVER);
+    }
+}
+
+void cairoStrokes(const Scene& scene, cairo_t* cr) {
+    cairo_set_line_width(cr, 3);
+    cairo_set_line_join(cr, CAIRO_LINE_JOIN_ROUND);
+    cairo_set_line_cap(cr, CAIRO_LINE_CAP_ROUND);
+    for (const Path& path : scene.paths) {
+        tracePath(path, cr);
+        setColor(cr, path.argb);
+        cairo_stroke(cr);
+    }
+}
+
+std::vector<Scene> makeScenes() {
+    std::mt19937 random(7);
+    std::vector<Scene> scenes;
+    auto add = [&](const char* name, auto here, auto cairo) -> std::vector<Path>& {
+        scenes.push_back({name, {}, here, cairo});
+        return scenes.back().paths;
+    };
+
+    auto& blobs = add("blobs", fillPaths, cairoFillPaths);
+    for (int i = 0; i < 200; ++i) blobs.push_back(blob(random, 100 + randomUpTo(random, 100), 64));
+
+    auto& small = add("small", fillPaths, cairoFillPaths);
+    for (int i = 0; i < 20000; ++i) {
+        Path path;
+        const Vertex c{randomUpTo(random, kWidth), randomUpTo(random, kHeight)};
+        for (int k = 0; k < 4; ++k) {
+            const double angle = (k + randomUpTo(random, 0.8)) * M_PI / 2;
+            path.points.push_back({c.x + 5.5 * std::cos(angle), c.y + 5.5 * std::sin(angle)});
+        }
+        path.argb = uint32_t(random()) | 0xFF000000;
+        small.push_back(path);
+    }
+
+    auto& glyphs = add("glyphs", fillAllAtOnce, cairoFillAllAtOnce);
+    for (int i = 0; i < 6000; ++i) glyphs.push_back(blob(random, 6, 16));
+
+    auto fullScreen = [&](std::vector<Path>& paths, int count) {
+        for (int i = 0; i < count; ++i)
+            paths.push_back(rectangle(0, 0, kWidth, kHeight, uint32_t(random()) | 0xFF000000));
+    };
+    fullScreen(add(
+                   "linear", [](const Scene& s, Canvas& c) { fillGradients(s, c, kLinearGradient); },
+                   [](const Scene& s, cairo_t* cr) { cairoGradients(s, cr, false); }),
+               10);
+    fullScreen(add(
+                   "radial", [](const Scene& s, Canvas& c) { fillGradients(s, c, kRadialGradient); },
+                   [](const Scene& s, cairo_t* cr) { cairoGradients(s, cr, true); }),
+               10);
+    fullScreen(add("bitmap", fillBitmaps, cairoBitmaps), 4);
+
+    for (int count : {40, 20}) {
+        auto& veils = add(count == 40 ? "veils" : "veils20", fillPaths, cairoFillPaths);
+        for (int i = 0; i < count; ++i) {
+            const double x = randomUpTo(random, 40), y = randomUpTo(random, 40);
+            veils.push_back(rectangle(x, y, x + 1240, y + 680, (random() & 0xFFFFFF) | 0x33000000));
+        }
+    }
+
+    auto& groups = add("groups", fillGroups, cairoGroups);
+    for (int i = 0; i < 14; ++i) {
+        const double x = randomUpTo(random, 200), y = randomUpTo(random, 80);
+        groups.push_back(rectangle(x, y, x + 1080, y + 640, (random() & 0xFFFFFF) | 0xB3000000));
+    }
+
+    auto& strokes = add("strokes", strokePaths, cairoStrokes);
+    for (int i = 0; i < 1000; ++i) {
+        Path path;
+        path.closed = false;
+        path.argb = uint32_t(random()) | 0xFF000000;
+        Vertex v{randomUpTo(random, kWidth), randomUpTo(random, kHeight)};
+        for (int k = 0; k <= 10; ++k) {
+            path.points.push_back(v);
+            v.x += randomUpTo(random, 80) - 40;
+            v.y += randomUpTo(random, 80) - 40;
+        }
+        strokes.push_back(path);
+    }
+    return scenes;
+}
+
+double cpuMilliseconds() {
+    timespec t;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &t);
+    return t.tv_sec * 1e3 + t.tv_nsec / 1e6;
+}
+
+double elapsedMilliseconds() {
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch())
+        .count();
+}
+
+template <class Run>
+double median(double (*clock)(), Run run) {
+    std::vector<double> times;
+    for (int i = 0; i < 9; ++i) {
+        const double start = clock();
+        run();
+        times.push_back(clock() - start);
+    }
+    std::sort(times.begin(), times.end());
+    return times[times.size() / 2];
+}
+
+void paintHere(const Scene& scene, Canvas& c, int antialiasScale) {
+    c.begin(antialiasScale);
+    c.raster.destinationPainted = false;
+    c.raster.setBackground(255, 255, 255);
+    scene.drawHere(scene, c);
+    c.raster.flush();
+    c.releaseShapes();
+}
+
+void paintCairo(const Scene& scene, cairo_t* cr) {
+    cairo_set_source_rgb(cr, 1, 1, 1);
+    cairo_paint(cr);
+    scene.drawCairo(scene, cr);
+}
+
+void save(const Canvas& c, const std::string& path) {
+    cairo_surface_t* image = cairo_image_surface_create_for_data(c.surface.pixels(), CAIRO_FORMAT_RGB24,
+                                                                 kWidth, kHeight, c.surface.rowBytes());
+    cairo_surface_write_to_png(image, path.c_str());
+    cairo_surface_destroy(image);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    bool low = false, threads = false;
+    std::string folder;
+    std::vector<std::string> names;
+    for (int i = 1; i < argc; ++i) {
+        if (!std::strcmp(argv[i], "--low"))
+            low = true;
+        else if (!std::strcmp(argv[i], "--threads"))
+            threads = true;
+        else if (!std::strcmp(argv[i], "--save") && i + 1 < argc)
+            folder = argv[++i];
+        else
+            names.push_back(argv[i]);
+    }
+    const int scale = low ? 1 : 4;
+    WorkerPool pool(8, false);
+    Canvas alone(kWidth, kHeight, scale), helped(kWidth, kHeight, scale, kPixels32, 10, &pool);
+    cairo_surface_t* image = cairo_image_surface_create(CAIRO_FORMAT_RGB24, kWidth, kHeight);
+    cairo_t* cr = cairo_create(image);
+    cairo_set_antialias(cr, low ? CAIRO_ANTIALIAS_NONE : CAIRO_ANTIALIAS_FAST);
+    cairo_set_fill_rule(cr, CAIRO_FILL_RULE_EVEN_ODD);
+
+    double product = 1;
+    int count = 0;
+    std::printf("%-10s %9s %9s %7s\n", "scene", threads ? "one" : "here", threads ? "eight" : "cairo",
+                "ratio");
+    for (const Scene& scene : makeScenes()) {
+        if (!names.empty() && std::find(names.begin(), names.end(), scene.name) == names.end()) continue;
+        double first, second;
+        if (threads) {
+            first = median(elapsedMilliseconds, [&] { paintHere(scene, alone, scale); });
+            second = median(elapsedMilliseconds, [&] { paintHere(scene, helped, scale); });
+        } else {
+            first = median(cpuMilliseconds, [&] { paintHere(scene, alone, scale); });
+            second = median(cpuMilliseconds, [&] { paintCairo(scene, cr); });
+        }
+        std::printf("%-10s %9.2f %9.2f %7.2f\n", scene.name.c_str(), first, second, first / second);
+        product *= first / second;
+        ++count;
+        if (folder.empty()) continue;
+        save(alone, folder + "/" + scene.name + ".png");
+        cairo_surface_write_to_png(image, (folder + "/" + scene.name + "_cairo.png").c_str());
+    }
+    std::printf("%-10s %27.2f\n", "mean", std::pow(product, 1.0 / std::max(count, 1)));
+    cairo_destroy(cr);
+    cairo_surface_destroy(image);
+}
