@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <new>
 
 #include "foundation/byte_text.h"
@@ -28,10 +29,10 @@ bool isLowSurrogate(char16_t unit) {
     return (unit & 0xFC00) == 0xDC00;
 }
 
-// Where the texts of one encoding end, in bytes.
-size_t utf16Bytes(const char* s) {
+// Units of a text in bytes, up to a unit of 0 or to the end of what is there.
+size_t countUnits(const char* s, size_t bytes) {
     size_t n = 0;
-    while (s[n] || s[n + 1]) n += 2;
+    while (bytes - 2 * n >= 2 && (s[2 * n] || s[2 * n + 1])) n++;
     return n;
 }
 
@@ -40,7 +41,7 @@ char16_t unitAt(const char* s, bool bigEndian) {
     return bigEndian ? char16_t(first << 8 | second) : char16_t(second << 8 | first);
 }
 
-// Calls take(unit, next) for each character of `count` units; unitOf(i) reads one.
+// A new text of `count` units, each read by unitOf(i).
 template <class UnitOf>
 char* encodeUtf8(size_t count, UnitOf unitOf) {
     size_t length = 0;
@@ -238,20 +239,22 @@ char* utf16ToUtf8Alloc(const char16_t* s, bool byteSwap) {
                       [&](size_t i) { return byteSwap ? char16_t(s[i] << 8 | s[i] >> 8) : s[i]; });
 }
 
-char* convertToUtf8(const char* text, int encoding) {
+char* convertToUtf8(const char* text, int encoding, size_t length) {
     if (!text) return nullptr;
-    if (encoding == encodingUtf8) return copyString(text);
     if (encoding == encodingUtf16Big || encoding == encodingUtf16Little) {
-        return encodeUtf8(utf16Bytes(text) / 2,
+        return encodeUtf8(countUnits(text, length),
                           [&](size_t i) { return unitAt(text + 2 * i, encoding == encodingUtf16Big); });
     }
+    length = strnlen(text, length);
+    if (encoding == encodingUtf8) return copyStringN(text, length);
     if (isLatin(encoding, reinterpret_cast<void*>(platformConvertToUtf8))) {
-        return encodeUtf8(strlen(text), [&](size_t i) {
+        return encodeUtf8(length, [&](size_t i) {
             uint8_t c = uint8_t(text[i]);
             return c >= 0x80 && c < 0xA0 ? windows1252[c - 0x80] : char16_t(c);
         });
     }
-    return platformConvertToUtf8 ? platformConvertToUtf8(text, encoding) : nullptr;
+    std::unique_ptr<char[]> ended(copyStringN(text, length));
+    return platformConvertToUtf8 && ended ? platformConvertToUtf8(ended.get(), encoding) : nullptr;
 }
 
 char* convertFromUtf8(const char* text, int encoding) {

@@ -46,10 +46,10 @@ enum TextEncoding {
     // above: a Windows code page
 };
 
-// New texts, or null when the encoding is unknown. UTF-16 input ends with a 16-bit 0. What the encoding does
-// not have becomes "?".
-char* convertToUtf8(const char* text, int encoding);
-char* convertFromUtf8(const char* text, int encoding);  // to an 8-bit encoding
+// A new text, or null when the encoding is unknown. The input ends at a NUL, a 16-bit one for UTF-16, or
+// after `length` bytes. UTF-16 from outside needs the length: its number of bytes may be odd.
+char* convertToUtf8(const char* text, int encoding, size_t length = SIZE_MAX);
+char* convertFromUtf8(const char* text, int encoding);  // 8-bit encodings; "?" for what they do not have
 
 // What needs the platform's tables: encodings from 4 on. The shell sets both; without them the scripts of the
 // keyboard and the system are Windows-1252.

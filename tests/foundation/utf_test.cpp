@@ -86,6 +86,8 @@ TEST(Utf, ConvertsOtherEncodings) {
     EXPECT_EQ(converted("\x80 \xE9 \x81", encodingWindows1252), "\u20AC \u00E9 \u0081");
     EXPECT_EQ(converted("\0A\xD8\x3D\xDE\0\0\0"s, encodingUtf16Big), "A\U0001F600");
     EXPECT_EQ(converted("A\0\x3D\xD8\0\xDE\0\0"s, encodingUtf16Little), "A\U0001F600");
+    std::unique_ptr<char[]> odd(convertToUtf8("\0A\0"s.c_str(), encodingUtf16Big, 3));
+    EXPECT_STREQ(odd.get(), "A");
     EXPECT_EQ(converted("x", 932), "(none)");
     std::unique_ptr<char[]> latin(convertFromUtf8("\u20AC\u00E9\u0416\U0001F600", encodingWindows1252));
     EXPECT_STREQ(latin.get(), "\x80\xE9??");
