@@ -125,6 +125,44 @@ TEST(Headless, AProgramHearsItsUserAndShowsPixels) {
                                    "opening 129", "chosen 1", "opening 129", "close"}));
 }
 
+TEST(Headless, PopUpMenusAndFullScreen) {
+    Sketch sketch(200, 100);
+    host::shown();
+    const host::Menu menu = {13241, "", {{1, 7, "Zoom In", ""}, {2, 0, "Zoom Out", "", false}}};
+    for (int item : {1, 2}) {
+        host::popUpMenu(sketch.window, 10, 10, menu);
+        host::sendMenu(sketch.window, 13241, item);
+    }
+    EXPECT_EQ(sketch.heard, Lines{"chosen 1"});
+    EXPECT_EQ(host::shown(), (Lines{"\nZoom In\nZoom Out", "\nZoom In\nZoom Out"}));
+
+    host::setFullScreen(sketch.window, true);
+    EXPECT_EQ(host::frame(sketch.window).width, host::screenBox(sketch.window).w);
+    host::setFullScreen(sketch.window, false);
+    EXPECT_EQ(host::frame(sketch.window).width, 200);
+}
+
+TEST(Headless, AWaitingScriptHandlesEventsButNotItsOwnTimer) {
+    struct Waiting {
+        int entered = 0, others = 0, acts = 0;
+        static void tick(void* self) {
+            ++static_cast<Waiting*>(self)->entered;
+            host::handleEvents(20);
+        }
+    } waiting;
+    host::whileWaiting([](void* self) { ++static_cast<Waiting*>(self)->acts; }, &waiting);
+    host::Timer* script = host::startTimer(5, 5, Waiting::tick, &waiting);
+    host::Timer* other = host::startTimer(
+        6, 5, [](void* self) { ++static_cast<Waiting*>(self)->others; }, &waiting);
+    host::step(5);
+    host::whileWaiting(nullptr, nullptr);
+    EXPECT_EQ(waiting.entered, 1);
+    EXPECT_EQ(waiting.others, 4);
+    EXPECT_EQ(waiting.acts, 1);
+    host::stopTimer(script);
+    host::stopTimer(other);
+}
+
 TEST(Headless, DialogsTakeOnePreparedAnswer) {
     std::vector<host::Field> fields = {{host::Field::Text, "", "Where?"},
                                        {host::Field::Required, "Address", ""}};

@@ -20,7 +20,10 @@ struct Window {
     bool pointerOver = false;
     bool pointerCame = false;    // the player has yet to hear that the mouse left
     Timer* sizeTimer = nullptr;  // runs while the desktop changes the size
+    Box windowed = {};           // the view's size before full screen, none outside it
+    GtkWidget* popUp = nullptr;  // the menu opened last
     bool resizing = false;       // the player has heard of a size that may not be the last
+    bool barWanted = true;
     int visits = 0;
 };
 

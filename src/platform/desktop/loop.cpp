@@ -81,6 +81,19 @@ void quit() {
     if (gtk_main_level() > 0) gtk_main_quit();
 }
 
+void handleEvents(int ms) {
+    bool over = false;
+    const guint end = g_timeout_add(
+        guint(std::max(ms, 0)),
+        [](gpointer flag) -> gboolean {
+            *static_cast<bool*>(flag) = true;
+            return G_SOURCE_CONTINUE;
+        },
+        &over);
+    while (!over) g_main_context_iteration(nullptr, TRUE);
+    g_source_remove(end);
+}
+
 Timer* startTimer(double firstMs, double periodMs, void (*fire)(void*), void* arg) {
     Timer* timer = reinterpret_cast<Timer*>(g_source_new(&timerFunctions, sizeof(Timer)));
     timer->period = std::max(periodMs, 1.0) * 1000;

@@ -8,7 +8,7 @@ namespace host {
 namespace {
 
 // Menus of the toolkit are filled from the player's each time they open. Ids travel as data of the widgets.
-constexpr char kMenu[] = "zindo-menu", kItem[] = "zindo-item";
+constexpr char kMenu[] = "zindo-menu", kItem[] = "zindo-item", kCommand[] = "zindo-command";
 
 int idOf(gpointer widget, const char* name) {
     return GPOINTER_TO_INT(g_object_get_data(G_OBJECT(widget), name));
@@ -36,10 +36,9 @@ void showShortcut(GtkWidget* item, std::string shortcut) {
 }
 
 void itemChosen(GtkMenuItem* widget, gpointer data) {
-    const int menu = idOf(widget, kMenu), number = idOf(widget, kItem);
-    const MenuItem* item = findMenuItem(menu, number);
     Visit visit(static_cast<Window*>(data));
-    if (item && visit.events()) visit.events()->menuChosen(menu, number, item->command);
+    if (visit.events())
+        visit.events()->menuChosen(idOf(widget, kMenu), idOf(widget, kItem), idOf(widget, kCommand));
 }
 
 GtkWidget* makeItem(Window* window, int menu, const MenuItem& item) {
@@ -55,8 +54,21 @@ GtkWidget* makeItem(Window* window, int menu, const MenuItem& item) {
     }
     setId(widget, kMenu, menu);
     setId(widget, kItem, item.item);
+    setId(widget, kCommand, item.command);
     g_signal_connect(widget, "activate", G_CALLBACK(itemChosen), window);
     return widget;
+}
+
+void forEachItem(GtkWidget* shell, void (*act)(GtkWidget*)) {
+    GList* items = gtk_container_get_children(GTK_CONTAINER(shell));
+    for (GList* item = items; item; item = item->next) act(GTK_WIDGET(item->data));
+    g_list_free(items);
+}
+
+void addItems(GtkWidget* widget, Window* window, const Menu& menu) {
+    for (const MenuItem& item : menu.items)
+        gtk_menu_shell_append(GTK_MENU_SHELL(widget), makeItem(window, menu.id, item));
+    forEachItem(widget, gtk_widget_show);
 }
 
 void menuShown(GtkWidget* widget, gpointer data) {
@@ -65,14 +77,9 @@ void menuShown(GtkWidget* widget, gpointer data) {
     Visit visit(window);
     if (visit.events()) visit.events()->menuOpening(id);
     if (!visit.events()) return;
-    gtk_container_foreach(
-        GTK_CONTAINER(widget), [](GtkWidget* item, gpointer) { gtk_widget_destroy(item); }, nullptr);
+    forEachItem(widget, gtk_widget_destroy);
     for (const Menu& menu : menuBar())
-        if (menu.id == id)
-            for (const MenuItem& item : menu.items)
-                gtk_menu_shell_append(GTK_MENU_SHELL(widget), makeItem(window, id, item));
-    gtk_container_foreach(
-        GTK_CONTAINER(widget), [](GtkWidget* item, gpointer) { gtk_widget_show(item); }, nullptr);
+        if (menu.id == id) addItems(widget, window, menu);
 }
 
 GtkWidget* makeMenu(Window* window, int id) {
@@ -85,15 +92,26 @@ GtkWidget* makeMenu(Window* window, int id) {
 }  // namespace
 
 void fillMenuBar(Window* window) {
-    gtk_container_foreach(
-        GTK_CONTAINER(window->bar), [](GtkWidget* item, gpointer) { gtk_widget_destroy(item); }, nullptr);
+    forEachItem(window->bar, gtk_widget_destroy);
     for (const Menu& menu : menuBar()) {
         if (menu.title.empty()) continue;
         GtkWidget* item = gtk_menu_item_new_with_label(menu.title.c_str());
         gtk_menu_item_set_submenu(GTK_MENU_ITEM(item), makeMenu(window, menu.id));
         gtk_menu_shell_append(GTK_MENU_SHELL(window->bar), item);
     }
-    gtk_widget_show_all(window->bar);
+    forEachItem(window->bar, gtk_widget_show);
+}
+
+void popUpMenu(Window* window, int x, int y, const Menu& menu) {
+    GdkWindow* view = gtk_widget_get_window(window->view);
+    if (!view) return;
+    if (window->popUp) gtk_widget_destroy(window->popUp);
+    window->popUp = gtk_menu_new();
+    addItems(window->popUp, window, menu);
+    gtk_menu_attach_to_widget(GTK_MENU(window->popUp), window->view, nullptr);
+    const GdkRectangle place = {x, y, 1, 1};
+    gtk_menu_popup_at_rect(GTK_MENU(window->popUp), view, &place, GDK_GRAVITY_SOUTH_EAST,
+                           GDK_GRAVITY_NORTH_WEST, nullptr);
 }
 
 void setMenuBar(const std::vector<Menu>& menus) {

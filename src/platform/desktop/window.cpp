@@ -10,7 +10,9 @@
 namespace host {
 namespace {
 
-constexpr double kSizeSettlesMs = 150;
+// How long a size must stand to be the last, and how long the desktop has to grant one that the player asked
+// for.
+constexpr double kSizeSettlesMs = 150, kSizeGrantedMs = 400;
 
 std::vector<Window*> windows;
 uint32_t heldButtons = 0;
@@ -163,10 +165,23 @@ void viewRealized(GtkWidget* view, gpointer data) {
     showCursor(window);
 }
 
+int barHeight(Window* window) {
+    int height = 0;
+    if (gtk_widget_get_visible(window->bar)) gtk_widget_get_preferred_height(window->bar, nullptr, &height);
+    return height;
+}
+
+// The player's size holds from now on; what the desktop makes of it is looked at a little later.
+void expectSize(Window* window, int w, int h) {
+    window->picture.resize(w, h);
+    gtk_widget_queue_draw(window->view);
+    window->resizing = false;
+    stopTimer(window->sizeTimer);
+    window->sizeTimer = startTimer(kSizeGrantedMs, kSizeSettlesMs, checkSize, window);
+}
+
 void requestSize(Window* window, int w, int h) {
-    int bar = 0;
-    if (gtk_widget_get_visible(window->bar)) gtk_widget_get_preferred_height(window->bar, nullptr, &bar);
-    gtk_window_resize(GTK_WINDOW(window->frame), std::max(w, 1), std::max(h, 1) + bar);
+    gtk_window_resize(GTK_WINDOW(window->frame), std::max(w, 1), std::max(h, 1) + barHeight(window));
 }
 
 }  // namespace
@@ -225,6 +240,7 @@ void closeWindow(Window* window) {
     std::erase(windows, window);
     window->events = nullptr;
     stopTimer(window->sizeTimer);
+    if (window->popUp) gtk_widget_destroy(window->popUp);
     g_object_unref(window->inputMethod);
     for (GtkWidget* widget : {window->frame, window->view})
         g_signal_handlers_disconnect_matched(widget, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, window);
@@ -242,9 +258,43 @@ void setTitle(Window* window, const char* title) {
 }
 
 void setViewSize(Window* window, int w, int h) {
-    window->picture.resize(w, h);
+    expectSize(window, w, h);
     requestSize(window, w, h);
-    gtk_widget_queue_draw(window->view);
+}
+
+void setSizeLimits(Window* window, int minW, int minH, int maxW, int maxH) {
+    const int bar = barHeight(window);
+    GdkGeometry limits = {};
+    limits.min_width = minW;
+    limits.min_height = minH + bar;
+    limits.max_width = maxW;
+    limits.max_height = maxH + bar;
+    gtk_window_set_geometry_hints(GTK_WINDOW(window->frame), nullptr, &limits,
+                                  GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE));
+}
+
+void showMenuBar(Window* window, bool on) {
+    window->barWanted = on;
+    if (window->windowed.w > 0 || on == bool(gtk_widget_get_visible(window->bar))) return;
+    const Pixels& view = window->picture.pixels();
+    gtk_widget_set_visible(window->bar, on);
+    setViewSize(window, view.width, view.height);
+}
+
+void setFullScreen(Window* window, bool on) {
+    if (on == (window->windowed.w > 0)) return;
+    const Pixels& view = window->picture.pixels();
+    gtk_widget_set_visible(window->bar, !on && window->barWanted);
+    if (on) {
+        const Box screen = screenBox(window);
+        window->windowed = {0, 0, view.width, view.height};
+        expectSize(window, screen.w, screen.h);
+        gtk_window_fullscreen(GTK_WINDOW(window->frame));
+    } else {
+        const Box size = std::exchange(window->windowed, {});
+        gtk_window_unfullscreen(GTK_WINDOW(window->frame));
+        setViewSize(window, size.w, size.h);
+    }
 }
 
 Box screenBox(Window* window) {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "platform/headless/headless.h"
+#include "platform/headless/state.h"
 
 namespace host {
 namespace {
@@ -21,7 +22,7 @@ void show(const std::string& title, const std::vector<Field>& fields,
     for (const Field& field : fields)
         text += "\n" + field.label + (field.label.empty() || field.value.empty() ? "" : ": ") + field.value;
     for (const std::string& button : buttons) text += "\n[" + button + "]";
-    texts.push_back(text);
+    noteShown(text);
 }
 
 // Types the values in; false when a required input stays empty.
@@ -46,6 +47,10 @@ bool fillIn(std::vector<Field>& fields, const std::vector<std::string>& values) 
 
 void answer(int button, const std::vector<std::string>& values) {
     next = {button, values};
+}
+
+void noteShown(std::string text) {
+    texts.push_back(std::move(text));
 }
 
 std::vector<std::string> shown() {

@@ -18,6 +18,10 @@ void step(int ms);  // one millisecond at a time, each with the timers that are 
 bool stepUntil(bool (*done)(void*), void* arg, int maxMs);
 void useRealClock(bool on);  // the clock also moves by itself: for scripts that never end
 void setWallClock(double ms);
+
+// Runs in each `handleEvents`, which takes 1 ms of real time: what a test does while a script waits. Null for
+// nothing.
+void whileWaiting(void (*act)(void*), void* arg);
 void setFolder(Folder which, const char* path);  // until then every folder lies in the temporary one
 
 // What a user does. The player hears of it before the call returns.
@@ -26,8 +30,7 @@ void sendMouse(Window* window, const MouseInput& input);
 void sendSize(Window* window, int w, int h);
 void sendActive(Window* window, bool on);
 void sendClose(Window* window);
-void sendMenu(Window* window, int menu,
-              int item);  // opens the menu first; a disabled item stays without effect
+void sendMenu(Window* window, int menu, int item);  // opens the menu first; disabled items do nothing
 
 // What a user sees.
 Window* window(int index);  // in the order they were opened; null behind the last
@@ -40,7 +43,7 @@ void savePng(const Pixels& pixels, const char* path);
 // an answer a dialog counts as cancelled.
 void answer(int button, const std::vector<std::string>& values);
 
-// The dialogs since the last call: title, the texts of the form and the buttons, each on a line.
+// The dialogs and pop-up menus since the last call: title, then texts and buttons or items, each on a line.
 std::vector<std::string> shown();
 
 }  // namespace host

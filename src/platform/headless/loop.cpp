@@ -26,6 +26,8 @@ namespace {
 std::vector<Timer*> timers;
 std::vector<std::function<void()>> calls;
 bool quitAsked = false;
+void (*waitingAct)(void*) = nullptr;
+void* waitingArg;
 
 double nowMs() {
     return double(microseconds()) / 1000;
@@ -77,6 +79,17 @@ void run() {
 
 void quit() {
     quitAsked = true;
+}
+
+void handleEvents(int ms) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (waitingAct) waitingAct(waitingArg);
+    step(ms);
+}
+
+void whileWaiting(void (*act)(void*), void* arg) {
+    waitingAct = act;
+    waitingArg = arg;
 }
 
 Timer* startTimer(double firstMs, double periodMs, void (*fire)(void*), void* arg) {

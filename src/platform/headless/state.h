@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <string>
 
 // What the files of this folder share.
 namespace host {
@@ -12,6 +13,8 @@ void later(std::function<void()> call);
 // True on the thread that called `start`, or without a start on the first one that asks.
 bool isMainThread();
 void becomeMainThread();
+
+void noteShown(std::string text);  // for `shown`
 
 void moveClock(uint64_t microseconds);
 

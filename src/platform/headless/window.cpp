@@ -17,10 +17,13 @@ struct Window {
     Cursor cursor = Cursor::Arrow;
     int x = 0, y = 0;
     bool pointerOver = false;
+    Box windowed = {};  // the view's size before full screen, none outside it
+    Menu popUp = {};
 };
 
 namespace {
 
+constexpr Box kScreen = {0, 0, 1280, 1024};
 constexpr uint8_t kCapsLockKey = 0x39, kNumLockKey = 0x47;
 
 std::vector<Window*> windows;
@@ -69,8 +72,18 @@ void setViewSize(Window* window, int w, int h) {
     window->picture.resize(w, h);
 }
 
+void setSizeLimits(Window*, int, int, int, int) {}
+
+void setFullScreen(Window* window, bool on) {
+    const Pixels& view = window->picture.pixels();
+    if (on == (window->windowed.w > 0)) return;
+    const Box size = on ? kScreen : window->windowed;
+    window->windowed = on ? Box{0, 0, view.width, view.height} : Box{};
+    window->picture.resize(size.w, size.h);
+}
+
 Box screenBox(Window*) {
-    return {0, 0, 1280, 1024};
+    return kScreen;
 }
 
 void draw(Window* window, const Pixels& from, Box source, Box target) {
@@ -117,6 +130,15 @@ void setMenuBar(const std::vector<Menu>& menus) {
     menuBar() = menus;
 }
 
+void showMenuBar(Window*, bool) {}
+
+void popUpMenu(Window* window, int, int, const Menu& menu) {
+    window->popUp = menu;
+    std::string text = menu.title;
+    for (const MenuItem& item : menu.items) text += "\n" + item.text;
+    noteShown(text);
+}
+
 void sendKey(Window* window, const KeyInput& input) {
     if (input.down && !input.repeat && input.key == kCapsLockKey) capsLock = !capsLock;
     if (input.down && !input.repeat && input.key == kNumLockKey) numLock = !numLock;
@@ -155,6 +177,12 @@ void sendClose(Window* window) {
 }
 
 void sendMenu(Window* window, int menu, int item) {
+    const Menu popUp = std::exchange(window->popUp, {});
+    if (menu == popUp.id) {
+        for (const MenuItem& i : popUp.items)
+            if (i.item == item && i.enabled) return window->events->menuChosen(menu, item, i.command);
+        return;
+    }
     window->events->menuOpening(menu);
     const MenuItem* found = findMenuItem(menu, item);
     if (isOpen(window) && found && found->enabled) window->events->menuChosen(menu, item, found->command);

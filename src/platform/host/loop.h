@@ -15,6 +15,10 @@ bool start(int& argc, char** argv);
 void run();
 void quit();
 
+// Handles events and timers for `ms`: what a script does that waits for a debugger. The one exception to the
+// rule above besides dialogs.
+void handleEvents(int ms);
+
 // Fires after `firstMs` and then every `periodMs` (at least 1). Firings that the main thread was too busy for
 // are dropped. A timer never fires inside its own firing.
 struct Timer;

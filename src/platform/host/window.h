@@ -59,7 +59,12 @@ void showWindow(Window* window);  // and brings it to the front
 
 void setTitle(Window* window, const char* title);
 void setViewSize(Window* window, int w,
-                 int h);        // counts at once; `resized` tells when the desktop decides otherwise
+                 int h);  // counts at once; `resized` tells when the desktop decides otherwise
+void setSizeLimits(Window* window, int minW, int minH, int maxW, int maxH);  // of the view, for the user
+
+// The view becomes the whole screen, without a menu bar, and later what it was. Like setViewSize it counts at
+// once.
+void setFullScreen(Window* window, bool on);
 Box screenBox(Window* window);  // the screen that shows most of the window; the main screen for null
 
 // Copies `source` of the picture to `target` of the view, scaled when the sizes differ.

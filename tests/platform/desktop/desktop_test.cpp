@@ -13,7 +13,7 @@
 #include "platform/host/file.h"
 #include "tests/platform/sketch.h"
 
-// Runs on an X server of its own, without a window manager. xdotool and xclip play the user and other
+// Runs on an X server of its own, mostly without a window manager. xdotool and xclip play the user and other
 // programs.
 namespace {
 
@@ -134,6 +134,25 @@ TEST_F(Desktop, SizesOfTheProgramCountAtOnceThoseOfTheDesktopAreTold) {
     EXPECT_EQ(sketch.heard, (Lines{"resized 350x250", "resized 350x250"})) << "while it lasts and at the end";
 }
 
+TEST_F(Desktop, FullScreenAndBackUnderAWindowManager) {
+    const std::string id = host::folder(host::Folder::Temporary) + "/manager.id";
+    act("openbox --sm-disable >/dev/null 2>&1 & echo $! >" + id);
+    EXPECT_TRUE(runUntil([&] { return !host::isActive(sketch.window); })) << "the manager takes over";
+    sketch.heard.clear();
+
+    const host::Box screen = host::screenBox(sketch.window), corner = {screen.w - 1, screen.h - 1, 1, 1};
+    host::setFullScreen(sketch.window, true);
+    host::fill(sketch.window, corner, 0x0000FF);
+    EXPECT_TRUE(runUntil([&] { return screenPixel(corner.x, corner.y) == 0x0000FF; }));
+    host::setFullScreen(sketch.window, false);
+    host::fill(sketch.window, {0, 0, 300, 200}, 0x0000FF);
+    EXPECT_TRUE(
+        runUntil([&] { return screenPixel(corner.x, corner.y) == 0 && screenPixel(150, 150) == 0x0000FF; }));
+    act("sleep 0.6");
+    for (const std::string& line : sketch.heard) EXPECT_EQ(line.find("resized"), std::string::npos) << line;
+    act("kill $(cat " + id + ")");
+}
+
 TEST_F(Desktop, MenusAskForTheirStateAndReportTheChoice) {
     act("xdotool mousemove 15 10 click 1");
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("opening 129"); }));
@@ -142,6 +161,11 @@ TEST_F(Desktop, MenusAskForTheirStateAndReportTheChoice) {
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("chosen 1"); }));
     act("xdotool key ctrl+o");
     EXPECT_EQ(std::count(sketch.heard.begin(), sketch.heard.end(), "chosen 1"), 2);
+
+    host::popUpMenu(sketch.window, 100, 50, {13242, "", {{6, 0, "Select All", ""}}});
+    EXPECT_TRUE(runUntil([&] { return screenPixel(110, top + 51) != 0xFFFFFF; }));
+    act("sleep 0.2; xdotool key Down Return");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("chosen 6"); }));
 }
 
 TEST_F(Desktop, FormsTakeTextAndEndWithQuit) {
