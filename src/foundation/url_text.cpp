@@ -43,31 +43,24 @@ const char* appendConvertedRun(const char* position, CharBuffer* out, const UrlD
 }  // namespace
 
 bool pathEscapesRoot(const char* path, bool stopAtQuery) {
-    if (!path) return false;
-    int depth = 0;
-    while (true) {
-        int dots = 0, others = 0;
-        char c;
-        do {
-            int byte = escapedByte(path);
-            bool ends = !*path || (stopAtQuery && *path == '?');
-            c = ends ? 0 : byte >= 0 ? char(byte) : *path;
-            if (!ends) path += byte >= 0 ? 3 : 1;
-            if (c == '.') {
-                dots++;
-            } else if (ends || c == '/' || c == '\\') {
-                break;
-            } else {
-                others++;
-            }
-        } while (true);
+    int depth = 0, dots = 0, others = 0;  // characters of the current segment
+    for (bool ends = !path; !ends;) {
+        ends = !*path || (stopAtQuery && *path == '?');
+        int byte = escapedByte(path);
+        char c = byte >= 0 ? char(byte) : *path;
+        path += byte >= 0 ? 3 : 1;
+        if (!ends && c != '/' && c != '\\') {
+            (c == '.' ? dots : others)++;
+            continue;
+        }
         if (others || dots > 2) {
             depth++;
         } else if (dots == 2 && --depth < 0) {
             return true;
         }
-        if (!c) return false;
+        dots = others = 0;
     }
+    return false;
 }
 
 char* escapeNonAsciiCopy(const char* s) {
