@@ -1,6 +1,7 @@
 #include "foundation/interval_timers.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "foundation/clock.h"
 
@@ -27,17 +28,13 @@ int32_t IntervalTimerManager::add(std::unique_ptr<TimerCallback> callback, doubl
     auto timer = std::make_unique<IntervalTimer>(
         IntervalTimer{++lastId, movie, std::move(callback), uint64_t(ms * 1000), repeats, 0});
     timer->restart();
-    timers.push_back(std::move(timer));
+    timers.emplace(lastId, std::move(timer));
     return lastId;
 }
 
-IntervalTimerManager::IntervalTimer* IntervalTimerManager::find(int32_t id) const {
-    for (const auto& timer : timers) {
-        if (timer->id == id && !timer->cancelled) {
-            return timer.get();
-        }
-    }
-    return nullptr;
+IntervalTimerManager::IntervalTimer* IntervalTimerManager::find(int32_t id) {
+    auto found = timers.find(id);
+    return found == timers.end() || found->second->cancelled ? nullptr : found->second.get();
 }
 
 IntervalTimerManager::Cancelled IntervalTimerManager::cancel(int32_t id, const SecurityContext* caller) {
@@ -49,19 +46,21 @@ IntervalTimerManager::Cancelled IntervalTimerManager::cancel(int32_t id, const S
         return Cancelled::refused;
     }
     timer->cancelled = true;
-    removeCancelled();
+    if (running == 0) {
+        timers.erase(id);
+    }
     return Cancelled::yes;
 }
 
 void IntervalTimerManager::cancelMovie(const MovieThread* movie) {
-    for (const auto& timer : timers) {
+    for (auto& [id, timer] : timers) {
         timer->cancelled |= timer->movie == movie;
     }
     removeCancelled();
 }
 
 void IntervalTimerManager::cancelAll() {
-    for (const auto& timer : timers) {
+    for (auto& [id, timer] : timers) {
         timer->cancelled = true;
     }
     removeCancelled();
@@ -71,16 +70,20 @@ void IntervalTimerManager::fireDue() {
     if (firing) {
         return;
     }
-    firing = true;
-    running++;
     uint64_t now = readMicroseconds();
     std::vector<IntervalTimer*> due;
-    for (const auto& timer : timers) {
+    for (auto& [id, timer] : timers) {
         if (timer->due <= now) {
             due.push_back(timer.get());
         }
     }
+    if (due.empty()) {
+        return;
+    }
     std::stable_sort(due.begin(), due.end(), [](auto* a, auto* b) { return a->due < b->due; });
+
+    firing = true;
+    running++;
     for (IntervalTimer* timer : due) {
         if (timer->cancelled) {
             continue;
@@ -91,8 +94,8 @@ void IntervalTimerManager::fireDue() {
             timer->restart();  // goes on even when the player drops its list of jobs
         }
     }
-    firing = false;
     running--;
+    firing = false;
     removeCancelled();
 }
 
@@ -113,6 +116,6 @@ void IntervalTimerManager::finish(IntervalTimer& timer) {
 
 void IntervalTimerManager::removeCancelled() {
     if (running == 0) {
-        std::erase_if(timers, [](const auto& timer) { return timer->cancelled; });
+        std::erase_if(timers, [](const auto& entry) { return entry.second->cancelled; });
     }
 }

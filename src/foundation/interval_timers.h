@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
-#include <vector>
 
 class MovieThread;
 class SecurityContext;
@@ -52,11 +52,11 @@ class IntervalTimerManager {
   private:
     struct IntervalTimer;
 
-    IntervalTimer* find(int32_t id) const;
+    IntervalTimer* find(int32_t id);  // null when cancelled
     void finish(IntervalTimer& timer);
     void removeCancelled();
 
-    std::vector<std::unique_ptr<IntervalTimer>> timers;  // by id
+    std::map<int32_t, std::unique_ptr<IntervalTimer>> timers;
     int32_t lastId = 0;
     int running = 0;  // calls under way: while there are any, cancelled timers stay allocated
     bool firing = false;

@@ -6,12 +6,10 @@
 #include "foundation/clock.h"
 
 RegisteredStream::RegisteredStream(StreamRegistry& registry, Player* player)
-    : id(registry.link(this)), owner(player) {}
-
-int32_t StreamRegistry::link(RegisteredStream* stream) {
-    std::lock_guard guard(lock);
-    streams.push_back(stream);
-    return ++lastId;
+    : id(++registry.lastId), owner(player) {
+    // Last: from here on other threads read it.
+    std::lock_guard guard(registry.lock);
+    registry.streams.push_back(this);
 }
 
 RegisteredStream* StreamRegistry::find(int32_t id) {

@@ -74,12 +74,11 @@ class StreamRegistry {
   private:
     friend class RegisteredStream;
 
-    int32_t link(RegisteredStream* stream);
     std::vector<RegisteredStream*> beginWalk();
     void endWalk();
 
     RecursiveMutex lock;
     std::vector<RegisteredStream*> streams;  // oldest first
-    int32_t lastId = 0;
+    std::atomic<int32_t> lastId = 0;
     int walks = 0;
 };

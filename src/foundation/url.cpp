@@ -68,6 +68,13 @@ std::string resolve(const std::string& text, const std::string& base) {
     return site + resolveDotSegments(path) + text.substr(pathEnd);
 }
 
+// What follows "file://" and the name of this machine; null for another text.
+const char* pathOfFileUrl(const char* text) {
+    const char* rest = matchPrefixNoCase(text, "file://");
+    const char* path = matchPrefixNoCase(rest, "localhost/");
+    return path ? path - 1 : rest;
+}
+
 std::string decodeEscapes(const std::string& text) {
     std::string result;
     for (size_t i = 0; i < text.size(); i++) {
@@ -105,7 +112,7 @@ void Url::set(const char* newText, const Url* base) {
     } else if (splitBareAddress(whole.c_str(), parts)) {
         scheme = bareAddress;
     } else {
-        const char* rest = matchPrefixNoCase(whole.c_str(), "file://");
+        const char* rest = pathOfFileUrl(whole.c_str());
         path.assign(rest ? rest : whole.c_str());
         return;
     }
@@ -132,14 +139,16 @@ void Url::escapedText(CharBuffer& out) const {
 }
 
 void Url::getDomain(CharBuffer& out, bool exact) const {
-    out.assign(scheme == local ? "local" : domainOfHost(host.text(), exact).c_str());
+    if (scheme == local) {
+        out.assign("local");
+    } else {
+        // Without a host the URL is its own domain, so that no two of them share one.
+        out.assign(host.isEmpty() ? text.text() : domainOfHost(host.text(), exact).c_str());
+    }
 }
 
 bool Url::fileUrlToPath(const char* text, PlatformPath& out) {
-    const char* rest = matchPrefixNoCase(text, "file://");
-    if (const char* path = matchPrefixNoCase(rest, "localhost/")) {
-        rest = path - 1;
-    }
+    const char* rest = pathOfFileUrl(text);
     if (!rest || *rest != '/') {
         return false;
     }

@@ -25,13 +25,14 @@ TEST(Url, PartsOfTexts) {
         {"192.0.2.1/a.zmv", Url::bareAddress, "192.0.2.1", 80, "/a.zmv", true, "192.0.2.1"},
         {"192.168.2.1/a.zmv", Url::local, "", 80, "192.168.2.1/a.zmv", false, "local"},
         {"file:///home/u/m.zmv", Url::local, "", 80, "/home/u/m.zmv", true, "local"},
+        {"file://localhost/m.zmv", Url::local, "", 80, "/m.zmv", true, "local"},
         {"C|/m.zmv", Url::local, "", 80, "C|/m.zmv", true, "local"},
         {"\\\\server\\m.zmv", Url::local, "", 80, "\\\\server\\m.zmv", true, "local"},
         {"m.zmv", Url::local, "", 80, "m.zmv", false, "local"},
         // What cannot be taken apart safely must not pass for a local file.
-        {"http:///h.test/m.zmv", Url::web, "", 80, "", false, ""},
-        {"http:h.test", Url::web, "", 80, "", false, ""},
-        {"http://0x7f.1/", Url::web, "", 80, "", false, ""},
+        {"http:///h.test/m.zmv", Url::web, "", 80, "", false, "http:///h.test/m.zmv"},
+        {"http:h.test", Url::web, "", 80, "", false, "http:h.test"},
+        {"http://0x7f.1/", Url::web, "", 80, "", false, "http://0x7f.1/"},
         {nullptr, Url::local, "", 80, "", false, "local"},
     };
     Url url;
