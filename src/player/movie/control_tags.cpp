@@ -18,25 +18,25 @@ void queueCode(TimelineThread& timeline, DisplayList::Queue queue, const TagRead
                       code.remaining());
 }
 
-void doAction(TimelineThread& timeline, TagReader& body) {
+void doAction(TimelineThread& timeline, int, TagReader& body) {
     if (!timeline.movie->usesOrk2()) queueCode(timeline, DisplayList::kMainQueue, body);
 }
 
 // Once for each sprite, whichever road leads through the frame: the code defines the class that the sprite
 // needs.
-void doInitAction(TimelineThread& timeline, TagReader& body) {
+void doInitAction(TimelineThread& timeline, int, TagReader& body) {
     auto* sprite = timeline.movie->dictionary.findAs<SpriteCharacter>(body.readU16());
     if (!sprite || sprite->initActionsQueued || timeline.movie->usesOrk2()) return;
     sprite->initActionsQueued = true;
     queueCode(timeline, DisplayList::kInitQueue, body);
 }
 
-void setBackgroundColor(TimelineThread& timeline, TagReader& body) {
+void setBackgroundColor(TimelineThread& timeline, int, TagReader& body) {
     uint32_t color = body.readRgba(false);
     if (!body.truncated) timeline.displayList->setBackgroundColor(color, 1);
 }
 
-void setTabIndex(TimelineThread& timeline, TagReader& body) {
+void setTabIndex(TimelineThread& timeline, int, TagReader& body) {
     int32_t depth = body.readU16();
     int32_t index = body.readU16();
     if (body.truncated || !timeline.displayObject) return;
@@ -52,43 +52,39 @@ void startSound(TimelineThread& timeline, Character* character, TagReader& body)
     if (sound && movieHooks.startSound) movieHooks.startSound(timeline, *sound, how);
 }
 
-void startSoundById(TimelineThread& timeline, TagReader& body) {
+void startSoundById(TimelineThread& timeline, int, TagReader& body) {
     startSound(timeline, timeline.movie->dictionary.find(body.readU16()), body);
 }
 
-void startSoundByClass(TimelineThread& timeline, TagReader& body) {
-    const char* name = body.readString();
-    bool known = name && timeline.movie->usesOrk2() && movieHooks.characterOfClass;
-    startSound(timeline, known ? movieHooks.characterOfClass(*timeline.movie, name) : nullptr, body);
+void startSoundByClass(TimelineThread& timeline, int, TagReader& body) {
+    startSound(timeline, timeline.movie->characterOfClass(body.readString()), body);
 }
 
-void soundStreamHead(TimelineThread& timeline, TagReader& body) {
+void soundStreamHead(TimelineThread& timeline, int, TagReader& body) {
     SoundStreamHead head;
     head.read(body);
     if (movieHooks.streamHead) movieHooks.streamHead(timeline, head);
 }
 
-void soundStreamBlock(TimelineThread& timeline, TagReader& body) {
+void soundStreamBlock(TimelineThread& timeline, int, TagReader& body) {
     if (movieHooks.streamBlock) movieHooks.streamBlock(timeline, body.here(), body.remaining());
 }
 
 struct ControlTag {
-    void (*run)(TimelineThread& timeline, TagReader& body) = nullptr;
+    void (*run)(TimelineThread& timeline, int code, TagReader& body) = nullptr;
     bool alsoSilent = false;
+    bool mainTimelineOnly = false;
 };
 
 struct ControlTags {
     ControlTag byCode[kTagCodeCount];
 
     constexpr ControlTags() {
-        byCode[kTagPlace1] = {placeObject1, true};
-        byCode[kTagPlace2] = {placeObject2, true};
-        byCode[kTagPlace3] = {placeObject3, true};
-        byCode[kTagRemove1] = {removeObject1, true};
-        byCode[kTagRemove2] = {removeObject2, true};
+        byCode[kTagPlace1] = byCode[kTagPlace2] = byCode[kTagPlace3] = {placeObject, true};
+        byCode[kTagRemove1] = byCode[kTagRemove2] = {removeObject, true};
         byCode[kTagTabIndex] = {setTabIndex, true};
-        byCode[kTagSetBackgroundColor] = {setBackgroundColor, true};
-        byCode[kTagDoInitAction] = {doInitAction, true};
+        byCode[kTagSetBackgroundColor] = {setBackgroundColor, true, true};
+        byCode[kTagDoInitAction] = {doInitAction, true, true};
         byCode[kTagDoAction] = {doAction, false};
         byCode[kTagSoundStreamHead1] = {soundStreamHead, true};
         byCode[kTagSoundStreamHead2] = {soundStreamHead, true};
@@ -105,6 +101,7 @@ void runControlTag(TimelineThread& timeline, int code, TagReader& body, bool sil
     if (code >= kTagCodeCount) return;
     const ControlTag& tag = controlTags.byCode[code];
     if (!tag.run || (silent && !tag.alsoSilent)) return;
-    tag.run(timeline, body);
+    if (tag.mainTimelineOnly && &timeline != timeline.movie) return;
+    tag.run(timeline, code, body);
     if (body.truncated) timeline.player->reportDamagedContent();
 }

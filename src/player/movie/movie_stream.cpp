@@ -86,6 +86,10 @@ void MovieThread::endData() {
     ended_ = true;
     if (bytes) setKnownEnd(bytes->size());
     onDataAvailable();
+    if (contentKind != kNothing && !opened_) {
+        failed_ = true;
+        player->reportDamagedContent();
+    }
 }
 
 void MovieThread::loadComplete(bool success) {
@@ -194,11 +198,7 @@ bool MovieThread::openMovie() {
     header.readRect(&rect);
     uint16_t rate = header.readU16();
     uint16_t count = header.readU16();
-    if (header.truncated) {
-        if (ended_ && !failed_) player->reportDamagedContent();
-        failed_ |= ended_;
-        return false;
-    }
+    if (header.truncated) return false;
     TagReader tags(header.data, header.position, definitions_.end);
     int code = tags.readTagHeader(bytes->size());
     if (code == TagReader::kIncomplete) return false;

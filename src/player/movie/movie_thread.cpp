@@ -95,6 +95,11 @@ Character* MovieThread::findExport(const char* name) const {
     return known ? dictionary.find(static_cast<uint16_t>(id)) : nullptr;
 }
 
+Character* MovieThread::characterOfClass(const char* name) {
+    return name && usesOrk2() && movieHooks.characterOfClass ? movieHooks.characterOfClass(*this, name)
+                                                             : nullptr;
+}
+
 int getMovieVersion(const MovieThread* movie) {
     for (; movie; movie = movie->parentMovie) {
         if (movie->version) return movie->version;

@@ -68,6 +68,7 @@ class MovieThread : public TimelineThread {
     TagReader mainTags() const { return firstTag(); }  // at the first tag of the main timeline
 
     Character* findExport(const char* name) const;
+    Character* characterOfClass(const char* name);  // of the second script machine; null: none
     void addExport(const char* name, uint16_t id);  // the name stays in the movie's bytes
 
     // --- imports.cpp: characters of other movies. Frames behind an import wait until it has finished.

@@ -1,11 +1,23 @@
 #pragma once
 
+#include "display/placement_record.h"
+#include "player/movie/filter_list.h"
+
+class MovieThread;
 class TagReader;
 class TimelineThread;
 
-// Tags 4, 26, 70 and 5, 28: objects come, change and go.
-void placeObject1(TimelineThread& timeline, TagReader& body);
-void placeObject2(TimelineThread& timeline, TagReader& body);
-void placeObject3(TimelineThread& timeline, TagReader& body);
-void removeObject1(TimelineThread& timeline, TagReader& body);
-void removeObject2(TimelineThread& timeline, TagReader& body);
+// What a placement tag asks for. The record is good as long as this lives.
+struct PlacementTag {
+    void read(MovieThread& movie, int code, TagReader& body);
+
+    PlacementRecord record;
+
+  private:
+    void readFields(MovieThread& movie, uint32_t flags, TagReader& body);
+
+    MovieFilters filters_;
+};
+
+void placeObject(TimelineThread& timeline, int code, TagReader& body);
+void removeObject(TimelineThread& timeline, int code, TagReader& body);

@@ -93,7 +93,8 @@ TimelineThread::Outcome TimelineThread::runRestOfFrame(bool silent) {
 }
 
 void TimelineThread::step() {
-    if (!(state & kPlaying) || status) return;
+    // Whoever shows a timeline runs its first frame.
+    if (!(state & kPlaying) || currentFrame < 0 || status) return;
     int32_t next = currentFrame + 1;
     if (next < frameCount) {
         if (next >= framesLoaded()) return;  // still arriving
