@@ -33,7 +33,8 @@ add_custom_target(thread_tests)  # every test program with the label "threads"
 
 # zindo_test(NAME [STRESS] [THREADS] [DISPLAY] [MAIN LIB] LINKS LIB...): one GoogleTest program of this folder's
 # sources. STRESS runs it again under each collector stress mode (CTest label "stress"); THREADS marks it for the
-# thread sanitizer's run (label "threads"); DISPLAY gives it an X server of its own. Its main comes from the library test_main unless MAIN names another.
+# thread sanitizer's run (label "threads"); DISPLAY gives it an X server of its own. Its main
+# comes from the library test_main unless MAIN names another.
 function(zindo_test name)
   cmake_parse_arguments(ARG "STRESS;THREADS;DISPLAY" "MAIN" "LINKS" ${ARGN})
   if(NOT ARG_MAIN)

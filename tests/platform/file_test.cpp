@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "platform/headless/headless.h"
+#include "platform/host/system.h"
 
 namespace {
 
@@ -52,6 +53,18 @@ TEST(File, FirstDownloadMarkStays) {
     std::ofstream(path) << "x";
     EXPECT_TRUE(host::markDownloaded(path, "http://a.test/file", nullptr));
     EXPECT_TRUE(host::markDownloaded(path, "http://b.test/file", "http://b.test/"));
+}
+
+TEST(System, LanguageIsTheUsersWithChinaAndTaiwanApart) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"de_DE.UTF-8", "de"},    {"pt_BR@latin", "pt"}, {"zh_TW.UTF-8", "zh-TW"}, {"zh_HK", "zh-TW"},
+        {"zh_CN.UTF-8", "zh-CN"}, {"zh", "zh-CN"},       {"C.UTF-8", "en"},        {"C", "en"},
+    };
+    for (auto [locale, language] : cases) {
+        setenv("LANGUAGE", locale, 1);
+        EXPECT_EQ(host::language(), language) << locale;
+    }
+    unsetenv("LANGUAGE");
 }
 
 }  // namespace

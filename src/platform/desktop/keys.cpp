@@ -9,8 +9,13 @@ namespace {
 
 constexpr uint8_t kCapsLockKey = 0x39, kNumLockKey = 0x47;
 
-// Keys held down, by Linux event code: the player's number plus 1, as it was when the key went down.
-uint8_t heldKeys[128] = {};
+struct HeldKey {
+    bool down = false;
+    uint8_t key = kNoKey;  // as it was when the key went down
+    guint32 since = 0;
+};
+
+HeldKey heldKeys[128];  // by Linux event code
 
 // The text that the input method hands over while it looks at a key press.
 std::string committed;
@@ -36,7 +41,8 @@ uint8_t keyOf(const GdkEventKey* event, unsigned code) {
 }
 
 bool isHeld(uint8_t key) {
-    return std::find(std::begin(heldKeys), std::end(heldKeys), key + 1) != std::end(heldKeys);
+    return std::any_of(std::begin(heldKeys), std::end(heldKeys),
+                       [key](const HeldKey& held) { return held.down && held.key == key; });
 }
 
 GdkKeymap* keymap() {
@@ -80,21 +86,24 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     const unsigned code = event->hardware_keycode - 8u;
     if (code >= std::size(heldKeys)) return TRUE;
 
+    HeldKey& held = heldKeys[code];
     KeyInput input;
     input.down = event->type == GDK_KEY_PRESS;
-    input.repeat = input.down && heldKeys[code];
-    input.key = heldKeys[code] ? heldKeys[code] - 1 : keyOf(event, code);
-    heldKeys[code] = input.down ? input.key + 1 : 0;
+    input.repeat = input.down && held.down && held.since != event->time;
+    input.key = held.down ? held.key : keyOf(event, code);
+    held = {input.down, input.key, event->time};
     input.modifiers = modifiersAfter(event, input.key);
 
     committed.clear();
     lookingAtKey = true;
     const bool taken = gtk_im_context_filter_keypress(window->inputMethod, event);
     lookingAtKey = false;
-    if (input.down) {
-        if (taken && committed.empty()) return TRUE;  // part of a character that is still being composed
-        input.text = taken ? committed : typedText(event);
-    }
+    // Part of a character that is still being composed; or the method will hand the same event back later.
+    if (taken && committed.empty()) return TRUE;
+    if (taken)
+        input.text = committed;
+    else if (input.down)
+        input.text = typedText(event);
     if (input.key != kNoKey || !input.text.empty()) visit.events()->key(input);
     return TRUE;
 }
@@ -125,14 +134,15 @@ void connectKeys(Window* window) {
 }
 
 void forgetKeys() {
-    std::fill(std::begin(heldKeys), std::end(heldKeys), 0);
+    std::fill(std::begin(heldKeys), std::end(heldKeys), HeldKey());
 }
 
 void keyMap(uint8_t map[16]) {
     std::fill(map, map + 16, 0);
     auto set = [map](uint8_t key) { map[key >> 3] |= uint8_t(1 << (key & 7)); };
-    for (uint8_t held : heldKeys)
-        if (held && held - 1 != kNoKey && held - 1 != kCapsLockKey && held - 1 != kNumLockKey) set(held - 1);
+    for (const HeldKey& held : heldKeys)
+        if (held.down && held.key != kNoKey && held.key != kCapsLockKey && held.key != kNumLockKey)
+            set(held.key);
     if (gdk_keymap_get_caps_lock_state(keymap())) set(kCapsLockKey);
     if (gdk_keymap_get_num_lock_state(keymap())) set(kNumLockKey);
 }

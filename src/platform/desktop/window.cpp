@@ -112,8 +112,8 @@ gboolean wheelTurned(GtkWidget*, GdkEventScroll* event, gpointer data) {
 void checkSize(void* data) {
     Window* window = static_cast<Window*>(data);
     Visit visit(window);
-    const int w = gtk_widget_get_allocated_width(window->view),
-              h = gtk_widget_get_allocated_height(window->view);
+    const int w = std::min(gtk_widget_get_allocated_width(window->view), ViewPicture::kMaxSide);
+    const int h = std::min(gtk_widget_get_allocated_height(window->view), ViewPicture::kMaxSide);
     const bool changed = w != window->picture.pixels().width || h != window->picture.pixels().height;
     if (!changed) {
         stopTimer(window->sizeTimer);
@@ -181,7 +181,8 @@ void expectSize(Window* window, int w, int h) {
 }
 
 void requestSize(Window* window, int w, int h) {
-    gtk_window_resize(GTK_WINDOW(window->frame), std::max(w, 1), std::max(h, 1) + barHeight(window));
+    gtk_window_resize(GTK_WINDOW(window->frame), std::clamp(w, 1, ViewPicture::kMaxSide),
+                      std::clamp(h, 1, ViewPicture::kMaxSide) + barHeight(window));
 }
 
 }  // namespace
@@ -241,9 +242,9 @@ void closeWindow(Window* window) {
     window->events = nullptr;
     stopTimer(window->sizeTimer);
     if (window->popUp) gtk_widget_destroy(window->popUp);
+    for (gpointer object : {gpointer(window->frame), gpointer(window->view), gpointer(window->inputMethod)})
+        g_signal_handlers_disconnect_matched(object, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, window);
     g_object_unref(window->inputMethod);
-    for (GtkWidget* widget : {window->frame, window->view})
-        g_signal_handlers_disconnect_matched(widget, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, window);
     gtk_widget_destroy(window->frame);
 }
 

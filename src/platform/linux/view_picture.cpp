@@ -13,23 +13,20 @@ Box intersection(Box a, Box b) {
 }
 
 void ViewPicture::resize(int width, int height) {
-    width = std::clamp(width, 1, 32767);
-    height = std::clamp(height, 1, 32767);
-    if (surface_ && width == pixels_.width && height == pixels_.height) return;
-    cairo_surface_t* next = cairo_image_surface_create(CAIRO_FORMAT_RGB24, width, height);
-    cairo_t* cr = cairo_create(next);
-    cairo_set_source_rgb(cr, 1, 1, 1);
-    cairo_paint(cr);
-    if (surface_) {
-        cairo_set_source_surface(cr, surface_, 0, 0);
-        cairo_paint(cr);
-        cairo_surface_destroy(surface_);
-    }
-    cairo_destroy(cr);
-    cairo_surface_flush(next);
-    surface_ = next;
-    pixels_ = {reinterpret_cast<uint32_t*>(cairo_image_surface_get_data(next)), width, height,
-               cairo_image_surface_get_stride(next), false};
+    width = std::clamp(width, 1, kMaxSide);
+    height = std::clamp(height, 1, kMaxSide);
+    if (width == pixels_.width && height == pixels_.height) return;
+
+    std::unique_ptr<uint32_t[]> data(new uint32_t[size_t(width) * height]);
+    std::fill_n(data.get(), size_t(width) * height, 0xFFFFFF);
+    for (int y = 0; y < std::min(height, pixels_.height); ++y)
+        std::copy_n(data_.get() + size_t(y) * pixels_.width, std::min(width, pixels_.width),
+                    data.get() + size_t(y) * width);
+    data_ = std::move(data);
+    pixels_ = {data_.get(), width, height, width * 4, false};
+    cairo_surface_destroy(surface_);
+    surface_ = cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(data_.get()),
+                                                   CAIRO_FORMAT_RGB24, width, height, width * 4);
 }
 
 Box ViewPicture::draw(const Pixels& from, Box source, Box target) {
@@ -64,7 +61,7 @@ Box ViewPicture::draw(const Pixels& from, Box source, Box target) {
 Box ViewPicture::fill(Box box, uint32_t rgb) {
     const Box changed = intersection(box, {0, 0, pixels_.width, pixels_.height});
     for (int y = changed.y; y < changed.y + changed.h; ++y) {
-        uint32_t* row = pixels_.data + size_t(y) * (pixels_.rowBytes / 4) + changed.x;
+        uint32_t* row = pixels_.data + size_t(y) * pixels_.width + changed.x;
         std::fill(row, row + changed.w, rgb);
     }
     cairo_surface_mark_dirty(surface_);

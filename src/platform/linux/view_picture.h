@@ -2,6 +2,8 @@
 
 #include <cairo.h>
 
+#include <memory>
+
 #include "platform/host/types.h"
 
 namespace host {
@@ -10,6 +12,8 @@ namespace host {
 // white until the player draws there.
 class ViewPicture {
   public:
+    static constexpr int kMaxSide = 8192;  // a movie may ask for any size
+
     ViewPicture(int width, int height) { resize(width, height); }
     ~ViewPicture() { cairo_surface_destroy(surface_); }
     ViewPicture(const ViewPicture&) = delete;
@@ -25,6 +29,7 @@ class ViewPicture {
     const Pixels& pixels() const { return pixels_; }
 
   private:
+    std::unique_ptr<uint32_t[]> data_;
     cairo_surface_t* surface_ = nullptr;
     Pixels pixels_;
 };
