@@ -58,8 +58,7 @@ class StreamRegistry {
     // Abandons the URL streams of a player, or all items that work for a movie.
     void notifyMatching(const Player* owner);
     void notifyMatching(const MovieThread* movie);
-    // The player is being destroyed: ends its items and waits up to 2 seconds for what other threads still
-    // do.
+    // The player is being destroyed: ends its items, waiting up to 2 seconds for other threads.
     void closeOwned(const Player* owner);
 
     // Calls `visit` with each item that is there now. A script error must not pass through it.

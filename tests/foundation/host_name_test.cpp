@@ -10,16 +10,18 @@
 
 namespace {
 
-// The host that the transfer library finds in a URL, "!" when it refuses the URL.
-std::string hostForTransfer(const std::string& url) {
+// Host and path that the transfer library finds in a URL, "!" when it refuses the URL.
+std::string placeOfTransfer(const std::string& url) {
     CURLU* handle = curl_url();
-    char* host = nullptr;
+    char *host = nullptr, *path = nullptr;
     std::string result = "!";
     if (curl_url_set(handle, CURLUPART_URL, url.c_str(), CURLU_NON_SUPPORT_SCHEME) == CURLUE_OK &&
-        curl_url_get(handle, CURLUPART_HOST, &host, 0) == CURLUE_OK) {
-        result = host;
+        curl_url_get(handle, CURLUPART_HOST, &host, 0) == CURLUE_OK &&
+        curl_url_get(handle, CURLUPART_PATH, &path, 0) == CURLUE_OK) {
+        result = std::string(host) + " " + path;
     }
     curl_free(host);
+    curl_free(path);
     curl_url_cleanup(handle);
     return result;
 }
@@ -90,10 +92,10 @@ TEST(SplitUrl, NoTextSendsATransferElsewhere) {
         }
         UrlParts parts;
         if (splitUrl(url.c_str(), parts)) {
-            std::string asked = hostForTransfer(parts.joined());
-            accepted += asked != "!";
-            ASSERT_TRUE(asked == parts.host || asked == "!")
-                << url << " was checked as " << parts.host << " and goes to " << asked;
+            std::string place = placeOfTransfer(parts.joined());
+            accepted += place != "!";
+            ASSERT_TRUE(place == parts.host + " " + parts.path || place == "!")
+                << url << " was checked as " << parts.host << " " << parts.path << " and goes to " << place;
             UrlParts again;
             ASSERT_TRUE(splitUrl(parts.joined().c_str(), again)) << url;
             ASSERT_EQ(again.joined(), parts.joined()) << url;

@@ -7,21 +7,22 @@
 #include <string>
 
 #include "platform/headless/headless.h"
+#include "platform/headless/state.h"
 
 namespace {
 
-struct Fixture : testing::Test {
+struct IntervalTimers : testing::Test {
     IntervalTimerManager timers;
     std::string trace;  // one letter for each call, "." for each completion
 
     struct Callback : TimerCallback {
-        Fixture& fixture;
+        IntervalTimers& fixture;
         char letter;
         std::function<void(int32_t)> body;
         Result result = Result::done;
         bool playerOpen = true;
 
-        Callback(Fixture& f, char c) : fixture(f), letter(c) {}
+        Callback(IntervalTimers& f, char c) : fixture(f), letter(c) {}
         Result call(int32_t id) override {
             fixture.trace += letter;
             if (body) {
@@ -53,7 +54,7 @@ struct Fixture : testing::Test {
     }
 };
 
-TEST_F(Fixture, FiresInOrderOfDueTimeAndNeverCatchesUp) {
+TEST_F(IntervalTimers, FiresInOrderOfDueTimeAndNeverCatchesUp) {
     add('a', 30);
     add('b', 10);
     add('c', 20, false);
@@ -64,7 +65,7 @@ TEST_F(Fixture, FiresInOrderOfDueTimeAndNeverCatchesUp) {
     EXPECT_EQ(passAfter(30), "b.a.");
 }
 
-TEST_F(Fixture, OddIntervals) {
+TEST_F(IntervalTimers, OddIntervals) {
     add('a', 0);
     add('b', -5);
     add('c', NAN);
@@ -74,7 +75,15 @@ TEST_F(Fixture, OddIntervals) {
     EXPECT_EQ(passAfter(1), "a.b.c.");
 }
 
-TEST_F(Fixture, CallbacksChangeTheTimers) {
+TEST_F(IntervalTimers, IntervalsLongerThanTheMillisecondClock) {
+    add('a', 3e9);  // 35 days; the clock wraps after 25
+    host::moveClock(uint64_t(2999999999) * 1000);
+    EXPECT_EQ(passAfter(0), "");
+    EXPECT_EQ(passAfter(1), "a.");
+    EXPECT_EQ(passAfter(1), "");
+}
+
+TEST_F(IntervalTimers, CallbacksChangeTheTimers) {
     Callback *a, *b;
     int32_t other = 0;
     add('a', 1, true, &a);
@@ -104,7 +113,7 @@ TEST_F(Fixture, CallbacksChangeTheTimers) {
     EXPECT_EQ(passAfter(1), "");
 }
 
-TEST_F(Fixture, OnlyTheirOwnDomainAndMovieCancelThem) {
+TEST_F(IntervalTimers, OnlyTheirOwnDomainAndMovieCancelThem) {
     char movies[2] = {}, context = 0;
     int32_t a = add('a', 1, true, nullptr, &movies[0]);
     add('b', 1, true, nullptr, &movies[1]);
@@ -115,7 +124,7 @@ TEST_F(Fixture, OnlyTheirOwnDomainAndMovieCancelThem) {
     EXPECT_EQ(passAfter(1), "b.");
 }
 
-TEST_F(Fixture, DeferredCallsAndClosingPlayers) {
+TEST_F(IntervalTimers, DeferredCallsAndClosingPlayers) {
     Callback *a, *b, *c;
     int32_t first = add('a', 10, true, &a), second = add('b', 10, false, &b);
     add('c', 10, true, &c);

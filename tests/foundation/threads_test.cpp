@@ -79,7 +79,7 @@ TEST(PlatformThread, StopsWhenAsked) {
 }
 
 TEST(PlatformThread, MayOutliveItsOwner) {
-    static Worker worker;
+    Worker worker;
     worker.obedient = false;
     {
         PlatformThread thread;
