@@ -41,6 +41,8 @@ class PlayerGlobals {
     void onRelease(void (*hook)(PlayerGlobals& globals));
 
     FileSystem* fileSystem = nullptr;  // null before `init`
+    FileSystem& files() const { return *fileSystem; }
+
     Configuration config;
     StreamRegistry streams;
     RandomState random;

@@ -2,6 +2,8 @@
 
 #include "vm1/ork1_atom.h"
 
+class DisplayObject;
+class MovieThread;
 class Ork1Object;
 class Player;
 class TimelineThread;
@@ -12,6 +14,21 @@ struct Ork1Hooks {
     // Runs what waits in the display list's queues. `nested`: from native code inside a run, to the end of
     // the context that was pushed for it.
     void (*runActions)(Player& player, bool nested) = nullptr;
+
+    // Calls that were put off while a debugged script waited.
+    void (*runQueuedCalls)(Player& player) = nullptr;
+    void (*updateBoundTextFields)(Player& player) = nullptr;  // to the values of their variables
+
+    // Sends a message to the listeners of a global object: "Key", "Mouse", "Selection" or "Stage".
+    void (*broadcast)(Player& player, const char* object, const char* message, const Ork1Atom* arguments,
+                      int count) = nullptr;
+    void (*mouseWheel)(Player& player, int32_t delta) = nullptr;  // the same, to "Mouse" with what it needs
+    // The focus has moved; either may be null. The objects and the listeners of "Selection" hear of it.
+    void (*focusChanged)(Player& player, DisplayObject* from, DisplayObject* to) = nullptr;
+    char* (*targetPath)(TimelineThread& clip) = nullptr;  // with "/"; a new text (operator delete[])
+    void (*movieLoaded)(MovieThread& movie) = nullptr;    // all of it has arrived, or nothing more will
+    void (*clipLoaded)(Player& player) = nullptr;  // "onLoadInit" for loaded clips whose first frame has run
+    void (*refreshEventFlags)(TimelineThread& clip) = nullptr;  // of its script object
 
     // The interned name for a text of a movie of that version.
     Ork1Atom (*makeName)(Player& player, const char* text, int movieVersion) = nullptr;

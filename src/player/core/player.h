@@ -15,6 +15,7 @@
 #include "memory/edge_record_allocator.h"
 #include "memory/member.h"
 #include "memory/root_region.h"
+#include "player/core/player_worker.h"
 #include "raster/raster_client.h"
 #include "vm1/ork1_atom.h"
 
@@ -22,17 +23,16 @@ class AssetCache;
 class DebuggerSession;
 class DeferredJob;
 class GradientRampCache;
+class MovieBytes;
 class MovieThread;
 class Ork1ActionStack;
 struct Ork1Names;
 class Ork1Object;
 class PlayerGlobals;
 class PlayerVmCore;
-class PlayerWorker;
 class PolicyFileManager;
 class ProfilerOutput;
 class RasterTarget;
-class ScopedCurrentMovie;
 class SecurityManager;
 class SettingsManager;
 class TimelineThread;
@@ -41,7 +41,6 @@ class UrlRequest;
 // The records of later subsystems: declared and made by their owners, null until then.
 struct ApiState;      // second machine: broadcast lists, render listeners, invalidating contexts
 struct BoundText;     // text fields bound to variables
-struct FocusState;    // keyboard focus, focus rectangle, caret
 struct MediaState;    // sounds that have ended, private sound levels, capture devices
 struct NetworkState;  // connections, file transfers, sockets
 struct PrintState;
@@ -50,80 +49,155 @@ struct PrintState;
 //
 // Plain memory, and a root region: collected objects that its fields name, those of the embedded display list
 // included, stay alive. Script thread only. Platform operations are virtual; the ones here do nothing
-// harmful, so a player runs without a window.
+// harmful, so a player runs without a window. What later subsystems do for it stands in player_hooks.h and
+// ork1_hooks.h.
 class Player : public GCRootRegion, public RasterClient {
+  private:
+    // First, so that they go last: finalizers give edges back to the renderer's records.
+    std::unique_ptr<EdgeRecordAllocator> edgeRecords_;
+    std::unique_ptr<GC> collector_;
+
   public:
     explicit Player(PlayerGlobals* globals);
     virtual ~Player();
 
     // --- player.cpp: life
-    void reset();           // as new, for another movie
+    // As new, for another movie. While a script runs it only marks the content as bad, and the next play step
+    // resets the player.
+    void reset();
     void markBadContent();  // drawing stops at its next check, the next play step ends the movie
     int stackExhausted();   // -5 when little native stack is left; the content is then bad. Else 0
+    // A movie that goes away leaves its bytes here while scripts run, because these may lie in them.
+    void holdMovieData(std::shared_ptr<MovieBytes> bytes);
     void freeDeferredMovieData();
+    // While a dialog waits for the user: the play step and all input rest, and so does the scripts' time
+    // limit.
+    void beginModal();
+    void endModal();
+    void forgetObject(DisplayObject* object);  // by the object's destructor
+    // A script of another debugged player waits, or one of this one: nothing of this movie may move.
+    bool isHeld() const { return PlayerWorker::waits() && worker.isRunning(); }
 
     // --- levels.cpp
-    MovieThread* openLevel(int32_t level, uint32_t flags, bool force);
+    MovieThread* openLevel(int32_t level);  // empty, for another movie. Level 0 resets the player
     void closeLevel(int32_t level);
     MovieThread* findLevel(int32_t level) const;  // null: there is none
-    void openUrl(const char* text, bool isFile);
+    // Opens a movie of this machine in level 0; `text` is a path, or a URL unless `isFile`. False: it cannot
+    // be read.
+    bool openUrl(const char* text, bool isFile);
     void gotoFrameAndRun(int32_t frame);
     void rootMovieOpened();  // its header is there: layout, window, frame timer
     void stopMovieActivity(MovieThread* movie);
 
     // --- play_step.cpp
-    void playFrame();
-    virtual void updateWindow();
-    bool paint(bool render);
-    void paintAndPresent();
-    void refreshWindow();
-    void releaseSurface();
+    void playFrame();         // at each tick of the frame timer, ten times a frame
     void runQueuedScripts();  // of both machines, now
     void pause();
     void resume();
     void setActive(bool active);
     void setFrameRate();  // after a change of the root movie's frame period
 
+    // --- window.cpp
+    virtual void updateWindow();
+    bool paint(bool render);  // false: there is nothing to paint on
+    void paintAndPresent();
+    void refreshWindow();  // when there is one
+    void releaseSurface();
+    void redrawDirtyRects();
+
     // --- script_control.cpp: the first script machine's limits and queues
+    void runActions(bool nested);      // runs what waits in its queues; a debugger may put it off
     bool pushPendingActionContexts();  // contexts for waiting set-up code go on top; true when there was some
     void setScriptDepth(int32_t depth);
     void abortOnRecursionLimit();
     void checkScriptTimeout();
-    Ork1Atom eventName(int32_t event) const;
-    int32_t eventHandlerIndex(const Ork1Atom& name) const;  // -1: no event has that name
+    Ork1Atom eventName(int32_t event);
+    int32_t eventHandlerIndex(const Ork1Atom& name);  // of an interned name; -1: no event has it
+    void setWorkerBusy(bool busy);
+    void requestDebuggerBreak() { breakRequested = true; }
+    int32_t suspendForDebugger();  // 0: the script must end
+    void resumeFromDebugger(bool abort);
+    void queueDeferredJob(DeferredJob* job) { deferredJobs.append(job); }
 
-    // --- input.cpp; window pixels
+    // --- mouse.cpp; window pixels
     void mouseMove(int32_t x, int32_t y);
     void mouseDown(int32_t x, int32_t y);
     void mouseUp(int32_t x, int32_t y);
     void mouseWheel(int32_t delta, int32_t x, int32_t y);
     void mouseLeave();
+    void contextClick(int32_t x, int32_t y);
+    enum Cursor { kNoChange, kArrow, kPointingHand, kOpenHand, kIBeam, kHiddenCursor };
+    Cursor updateCursor();              // what the pointer should look like
+    bool setMouseHidden(bool visible);  // true: it was visible before
+    void mouseTargetChanged();          // objects may have moved under the pointer
+
+    // --- keys.cpp
     virtual void keyDown(const KeyEvent& event);
     virtual void keyUp(const KeyEvent& event);
-    void setStageFocus(DisplayObject* object, int reason);
+    bool deliverKeyToFocus(const KeyEvent& event);  // edit commands too; true: it was used
+    uint32_t editMenuState();  // bits 1 to 5: cut, copy, paste, clear and select all are possible
+    void blinkCaret();
+    void showCaret();
+
+    // --- focus.cpp
+    enum FocusReason { kFocusByMouse = 0, kFocusByKey = 1, kFocusByScript = 3 };
+    void setStageFocus(DisplayObject* object, FocusReason reason);  // null: none
+    void moveFocus(bool backward);                                  // to the next object in tab order
     void invalidateFocusRect();
     void resetFocusIfInside(DisplayObject* object);
+    void saveFocusForPanel();
+    void restoreFocusAfterPanel();
+    DisplayObject* focusedTextField() const;  // null: none
 
     // --- drag.cpp
     void startDrag(TimelineThread* clip, bool lockCentre, bool constrain, int32_t left, int32_t top,
                    int32_t right, int32_t bottom);
     void stopDrag();
-    void updateDrag(Point mouse);
+    void updateDrag(Point mouse);  // as mousePosition
 
     // --- quality.cpp
     void setQuality(const char* name);
-    void recalcLayout(int mode);
+    const char* qualityName() const;
+    void recalcLayout();
+    Point stagePoint(Point pixels) const;  // twips
     void notifyStageResize();
+    void zoomRect(int32_t factor, const Point* centre);  // 16.16: of the shown area's sides; window pixels
+    void showAll();
+    void showActualSize();
+    void setDisplayListDirty(int32_t mode);  // how redrawn areas are shown
     virtual bool isBitmapSizeAllowed(int32_t width, int32_t height, int32_t version) const;
+
+    // --- requests.cpp
+    bool submitRequest(UrlRequest* request);  // takes the request over; false: it was dropped
+    void processLoadRequests();
 
     // --- messages.cpp
     enum MessageKind { kWarning = 2, kError = 3, kNotice = 4 };
-    static constexpr int kDamagedContent = 28, kDepthTaken = 29, kNoCharacter = 30;
+    static constexpr int kDamagedContent = 28, kDepthTaken = 29, kNoCharacter = 30, kRecursionLimit = 43,
+                         kBitmapTooLarge = 98;
     virtual void logMessage(MessageKind kind, int number, const char* a = nullptr, const char* b = nullptr,
                             const char* c = nullptr);
     void reportDamagedContent();  // markBadContent() and its message
+    // What one movie may not do with another; `reason` is a message of its own, or 0.
+    void reportSandboxViolation(const char* target, const char* source, int reason);
     void trace(const char* text);
     int movieVersion() const override;  // of the movie whose code runs, else of the root movie
+
+    // --- Platform operations
+    // Ticks for the play step and for the caret. The periods are in microseconds and milliseconds.
+    virtual void installWindowTimers(int32_t framePeriod, int32_t caretPeriod);
+    virtual void removeWindowTimers() {}
+    virtual void setWindowTitleAndSize(int32_t width, int32_t height);
+    virtual bool isFullScreen() const { return false; }
+    virtual Rect windowRect() const;  // what shows the stage, in pixels; empty: no window
+    virtual RasterTarget* choosePresentationSurface(int32_t width, int32_t height);  // null: none can be had
+    virtual void invalidateRect(const Rect& pixels);  // the window shows it again soon
+    virtual void setCursor(Cursor cursor);
+    virtual void handleEvents() {}  // for some milliseconds, while a script waits for a debugger
+    virtual bool askAbortScript() { return true; }  // a script does not end: stop it?
+    virtual void pausePlatformTask(bool pause);
+    virtual bool handleFSCommand(const char* command, const char* arguments);  // false: unknown
+    virtual void openUrlInBrowser(const UrlRequest& request);
 
     EdgeRecordAllocator& edgeRecords() override { return *edgeRecords_; }
     bool vectorOutput() const override { return displayList.vectorOutput; }
@@ -139,7 +213,7 @@ class Player : public GCRootRegion, public RasterClient {
     SettingsManager* settingsManager = nullptr;
     DebuggerSession* debuggerSession = nullptr;
     ProfilerOutput* profilerOutput = nullptr;
-    PlayerWorker* worker = nullptr;
+    PlayerWorker worker;
     AssetCache* assetCache = nullptr;
     PlayerVmCore* ork2 = nullptr;  // the second script machine
     GradientRampCache* gradientRamps = nullptr;
@@ -153,15 +227,21 @@ class Player : public GCRootRegion, public RasterClient {
     bool paused = false;
     bool hasWindow = false;
     bool inPlayStep = false;
+    bool updateRequested = false;  // by the event that is being handled: the window shows its effect at once
     bool playStepGuard = false;
     int32_t modalCount = 0;
     int32_t suspensionCount = 0;
+    int32_t modalStart = 0;  // milliseconds
+    bool printing = false;   // movies stand still meanwhile
+    double stepStart = 0;    // of the frame that is played; milliseconds
+    double frameDue = 0;     // when the next frame is played; milliseconds
 
     // --- Movies
-    Member<MovieThread> rootMovie;             // level 0, the first of the chain of levels
-    Member<MovieThread> currentMovie;          // whose rules hold for names and texts
-    Member<MovieThread> codeMovie;             // that owns the running code, or null
-    std::vector<MovieThread*> loadedMovies;    // weak: a movie takes itself out
+    Member<MovieThread> rootMovie;           // level 0, the first of the chain of levels
+    Member<MovieThread> currentMovie;        // whose rules hold for names and texts
+    Member<MovieThread> codeMovie;           // that owns the running code, or null
+    std::vector<MovieThread*> loadedMovies;  // weak: a movie takes itself out
+    std::vector<std::shared_ptr<MovieBytes>> heldMovieData;
     Member<TimelineThread> destroyedTimeline;  // its object is being destroyed: nothing may be placed in it
     Url url;
     CharBuffer baseUrl;
@@ -204,26 +284,37 @@ class Player : public GCRootRegion, public RasterClient {
     int32_t debugFileMode = 2;  // 2: undecided, 1: for the second machine's movies, 0: for the first's
     PtrArray<DeferredJob> deferredJobs;
 
-    // --- Input; twips
-    Point mousePosition;
+    // --- Input
+    Point mousePixels;    // in the window
+    Point mousePosition;  // the same with 20 units to a pixel, as scripts' coordinates have them
+    bool mouseInside = false;
     bool mouseIsDown = false;
     bool mouseHidden = false;
     bool inputBlocked = false;
+    int32_t cursorChoice = 0;  // by a script; 0 automatic, 1 arrow, 2 button, 3 hand, 4 text
     HiddenRef<DisplayObject> trackedTarget;
-    HiddenRef<DisplayObject> mouseTargets[4];
+    HiddenRef<DisplayObject> mouseTarget;  // the object under the pointer
     struct Drag {
         Member<DisplayObject> object;
-        Point lastMouse;
-        Rect constraint;  // empty: none
+        Point lastMouse;  // as mousePosition
+        Rect constraint;  // twips of the object's parent; empty: none
         bool suspended = false;
     } drag;
+    struct Focus {
+        Member<DisplayObject> object;  // has the keyboard
+        bool rectShown = false;        // it got it by a key, so a rectangle marks it
+        bool inKeyEvent = false;
+        bool changedInKeyEvent = false;  // by a script: Tab then moves nothing
+        bool savedForPanel = false;
+        Member<DisplayObject> saved;
+    } focus;
     KeyEvent lastKeyEvent;
     Member<SecurityContext> lastKeyContext;  // of the object that had the focus
 
     // --- Stage
     uint32_t stageMode = 0;                   // scale mode in bits 0 to 3, alignment above
     int32_t stageWidth = 0, stageHeight = 0;  // pixels
-    Rect zoomRect;
+    Rect zoomRectangle;                       // twips: the part of the stage that is shown; empty: all
     Rect fullScreenSourceRect;
     bool showMenu = true;
     bool fullScreenAllowed = true;
@@ -235,15 +326,38 @@ class Player : public GCRootRegion, public RasterClient {
     int32_t quality = 2;  // 0 to 2; the antialias scale is 1 << quality
     bool bestQuality = false;
     bool automaticQuality = false;
+    int32_t qualityTrend = 0;  // fast steps in a row; below 0: slow ones
 
     // --- Later subsystems
     ApiState* api = nullptr;
     BoundText* boundText = nullptr;
-    FocusState* focus = nullptr;
     MediaState* media = nullptr;
     NetworkState* network = nullptr;
     PrintState* print = nullptr;
 
   private:
-    std::unique_ptr<EdgeRecordAllocator> edgeRecords_;
+    Player(PlayerGlobals* globals, GC* collector);
+    bool acceptsInput() const;
+    void finishEvent();
+    void showRequestedUpdate();
+    void adjustQuality(double stepTime);
+    void setMousePosition(int32_t x, int32_t y);
+    DisplayObject* findMouseTarget();
+    void sendClipEvent(uint32_t clipEvent);
+    void broadcast(const char* object, const char* message);
+    void sendTextMouse(int event);
+    void sendMouseEvent(int event, int32_t delta = 0);
+    void sendKeyPress(const KeyEvent& event);
+    bool isText(const DisplayObject& object) const;
+    bool isSelectableText(DisplayObject& object) const;
+    bool isTabStop(DisplayObject& object) const;
+    MovieThread* makeLevel(int32_t level);
+    void showLevel(MovieThread* movie);
+    void updateDropTarget();
+    void startRequest(UrlRequest* request);
+    friend struct PlayStep;
+
+    std::vector<UrlRequest*> requests_;
+    AtomMember1 eventNames_[26];
+    int32_t messagesWritten_ = 0;
 };

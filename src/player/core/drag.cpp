@@ -1,0 +1,92 @@
+#include <algorithm>
+
+#include "display/display_object.h"
+#include "foundation/matrix.h"
+#include "player/core/ork1_hooks.h"
+#include "player/core/player.h"
+#include "player/core/player_hooks.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_object.h"
+
+void Player::startDrag(TimelineThread* clip, bool lockCentre, bool constrain, int32_t left, int32_t top,
+                       int32_t right, int32_t bottom) {
+    DisplayObject* object = clip ? clip->displayObject : nullptr;
+    if (!object) return;
+    drag.object = object;
+    drag.lastMouse = mousePosition;
+    drag.suspended = false;
+    drag.constraint.setEmpty();
+    if (constrain) {
+        auto twips = [](int32_t pixels) { return saturateToInt32(int64_t{pixels} * 20); };
+        drag.constraint = Rect{twips(left), twips(right), twips(top), twips(bottom)};
+    }
+    object->flags |= DisplayObject::kScriptControlled;
+    object->flags &= ~DisplayObject::kDragByCentre;
+    if (lockCentre) object->flags |= DisplayObject::kDragByCentre;
+}
+
+void Player::stopDrag() {
+    if (drag.object) updateDropTarget();
+    drag = Drag();
+}
+
+void Player::updateDrag(Point mouse) {
+    DisplayObject* object = drag.object;
+    if (!object || drag.suspended || !object->timeline || !object->timeline->displayObject) return;
+    const bool byCentre = object->hasFlag(DisplayObject::kDragByCentre);
+    for (DisplayObject* o = object; o && o != displayList.stageRoot; o = o->parent) {
+        if (!o->has3DTransform()) continue;
+        if (playerHooks.drag3D) playerHooks.drag3D(*this, *object, mouse, byCentre);
+        return updateDropTarget();
+    }
+
+    Matrix toWindow, toParent;
+    toWindow.setIdentity(version8RulesApply());
+    if (object->parent) object->parent->concatenatedMatrix(&toWindow, false);
+    if (!toWindow.invert(&toParent)) return;
+
+    Point position;
+    if (byCentre) {
+        toParent.transformPoint(mouse, &position);
+    } else {
+        Point moved;
+        toParent.deltaTransformPoint({mouse.x - drag.lastMouse.x, mouse.y - drag.lastMouse.y}, &moved);
+        position = {object->matrix.tx + moved.x, object->matrix.ty + moved.y};
+    }
+    const Rect& limits = drag.constraint;
+    if (!limits.isEmpty()) {
+        const Point wanted = position;
+        auto clamp = [](int32_t v, int32_t low, int32_t high) { return v < low ? low : std::min(v, high); };
+        position.x = clamp(wanted.x, limits.xmin, limits.xmax);
+        position.y = clamp(wanted.y, limits.ymin, limits.ymax);
+        // As if the mouse had stopped there: it finds the clip where it left it.
+        Point back;
+        toWindow.deltaTransformPoint({position.x - wanted.x, position.y - wanted.y}, &back);
+        mouse.x += back.x;
+        mouse.y += back.y;
+    }
+    if (position != Point{object->matrix.tx, object->matrix.ty}) {
+        Matrix matrix = object->matrix;
+        matrix.tx = position.x;
+        matrix.ty = position.y;
+        object->setMatrix(matrix);
+        object->invalidate();
+    }
+    drag.lastMouse = mouse;
+    updateDropTarget();
+}
+
+// What lies below the dragged clip.
+void Player::updateDropTarget() {
+    DisplayObject* object = drag.object;
+    if (drag.suspended || !object) return;
+    const uint32_t visible = object->flags & DisplayObject::kVisible;
+    object->flags &= ~DisplayObject::kVisible;
+    DisplayObject* below = displayList.objectUnderPoint(mousePixels);
+    object->flags |= visible;
+
+    DisplayObject* clip = below && below->timeline ? below->timeline->displayObject.get() : nullptr;
+    const bool named = clip && !clip->name.get().isUndefined() && ork1Hooks.targetPath;
+    object->setDropTargetPath(named ? ork1Hooks.targetPath(*below->timeline) : nullptr);
+    object->setDropTargetObject(below ? below->ork2Object() : nullptr);
+}

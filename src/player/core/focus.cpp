@@ -1,0 +1,121 @@
+#include <algorithm>
+#include <vector>
+
+#include "display/display_object.h"
+#include "player/core/ork1_hooks.h"
+#include "player/core/player.h"
+#include "player/core/player_hooks.h"
+#include "player/movie/character.h"
+#include "vm1/ork1_object.h"
+
+void Player::setStageFocus(DisplayObject* object, FocusReason reason) {
+    if (focus.inKeyEvent && reason == kFocusByScript) focus.changedInKeyEvent = true;
+    DisplayObject* old = focus.object;
+    if (closing || old == object) return;
+    if (reason != kFocusByScript && playerHooks.keepsFocus &&
+        playerHooks.keepsFocus(*this, old, object, reason)) {
+        return;
+    }
+    if (focus.rectShown) displayList.invalidateFocusRect(old);
+    displayList.focusRect.setEmpty();
+    focus.object = object;
+    focus.rectShown = object && reason == kFocusByKey && !isText(*object);
+
+    if (old && isText(*old) && playerHooks.textFocus) playerHooks.textFocus(*old, false);
+    if (object && isText(*object) && playerHooks.textFocus) playerHooks.textFocus(*object, true);
+    if (reason == kFocusByKey || displayList.keyButton.object) {
+        displayList.trackButton(focus.rectShown ? object : nullptr, false, true);
+    }
+    if (ork1Hooks.focusChanged) ork1Hooks.focusChanged(*this, old, object);
+    if (playerHooks.focusChanged) playerHooks.focusChanged(*this, old, object);
+    invalidateFocusRect();
+}
+
+void Player::invalidateFocusRect() {
+    DisplayObject* object = focus.object;
+    if (!object || !focus.rectShown) return;
+    displayList.invalidateFocusRect(object);
+    displayList.focusRect.setEmpty();
+    const int8_t wanted = object->ext->focusRect;
+    if (wanted == 0 || (wanted < 0 && !displayList.focusRectEnabled)) return;
+    Rect bounds;
+    object->focusBounds(&bounds, false);
+    displayList.stageMatrix.transformRect(bounds, &displayList.focusRect);
+    displayList.invalidateFocusRect(object);
+}
+
+void Player::resetFocusIfInside(DisplayObject* object) {
+    if (focus.object && focus.object->isSelfOrDescendantOf(object)) invalidateFocusRect();
+}
+
+void Player::saveFocusForPanel() {
+    if (focus.savedForPanel) return;
+    focus.savedForPanel = true;
+    focus.saved = focus.object;
+    setStageFocus(nullptr, kFocusByScript);
+}
+
+void Player::restoreFocusAfterPanel() {
+    if (!focus.savedForPanel) return;
+    focus.savedForPanel = false;
+    setStageFocus(focus.saved, kFocusByScript);
+    focus.saved = nullptr;
+}
+
+DisplayObject* Player::focusedTextField() const {
+    return focus.object && isText(*focus.object) ? focus.object.get() : nullptr;
+}
+
+// --- Tab order
+
+namespace {
+
+struct TabStop {
+    DisplayObject* object;
+    uint32_t index;  // objects without one come last
+    Rect place;
+    bool operator<(const TabStop& other) const {
+        if (index != other.index) return index < other.index;
+        if (place.ymin != other.place.ymin) return place.ymin < other.place.ymin;
+        return place.xmin < other.place.xmin;
+    }
+};
+
+// The object behind `object` when its children are passed over; null behind `root`.
+DisplayObject* nextOutside(DisplayObject* object, const DisplayObject* root) {
+    while (object != root && !object->nextSibling) object = object->parent;
+    return object == root ? nullptr : object->nextSibling.get();
+}
+
+}  // namespace
+
+bool Player::isTabStop(DisplayObject& object) const {
+    if (!object.character) return false;
+    const bool byNature =
+        object.character->kind == kButtonKind || isSelectableText(object) || object.hasButtonHandlers();
+    return object.boolMember("tabEnabled", byNature);
+}
+
+void Player::moveFocus(bool backward) {
+    DisplayObject* root = displayList.stageRoot;
+    std::vector<TabStop> stops;
+    for (DisplayObject* o = root->firstChild; o;) {
+        const bool visible = o->hasFlag(DisplayObject::kVisible);
+        if (visible && isTabStop(*o)) {
+            TabStop stop{o, static_cast<uint32_t>(o->ext->tabIndex), {}};
+            o->pixelBounds(&stop.place);
+            stops.push_back(stop);
+        }
+        const bool enter = visible && o->firstChild && o->character && o->character->kind != kButtonKind &&
+                           o->boolMember("tabChildren", true);
+        o = enter ? o->firstChild.get() : nextOutside(o, root);
+    }
+    if (stops.empty()) return;
+    std::stable_sort(stops.begin(), stops.end());
+    auto now = std::find_if(stops.begin(), stops.end(),
+                            [&](const TabStop& stop) { return stop.object == focus.object; });
+    const size_t count = stops.size();
+    size_t next = backward ? count - 1 : 0;
+    if (now != stops.end()) next = (now - stops.begin() + (backward ? count - 1 : 1)) % count;
+    setStageFocus(stops[next].object, kFocusByKey);
+}

@@ -1,0 +1,140 @@
+#include <filesystem>
+#include <memory>
+
+#include "display/display_object.h"
+#include "display/placement_record.h"
+#include "foundation/byte_text.h"
+#include "foundation/file_system.h"
+#include "foundation/platform_path.h"
+#include "foundation/player_globals.h"
+#include "player/core/ork1_hooks.h"
+#include "player/core/player.h"
+#include "player/core/player_hooks.h"
+#include "player/core/url_request.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_object.h"
+
+static CharBuffer fileUrl(const char* path) {
+    CharBuffer url = CharBuffer::fromCString("file://");
+    std::error_code error;
+    std::string absolute = std::filesystem::absolute(path, error).lexically_normal();
+    for (char c : absolute) {
+        if (c > ' ' && c < 127 && !findChar("%?#\"<>", c)) {
+            url.appendChar(c);
+        } else {
+            url.appendFormat("%%%c%c", hexDigit(static_cast<uint8_t>(c) >> 4), hexDigit(c & 15));
+        }
+    }
+    return url;
+}
+
+MovieThread* Player::makeLevel(int32_t level) {
+    MovieThread* movie = MovieThread::create(this);
+    if (!movie) return nullptr;
+    movie->levelNumber = level;
+    showLevel(movie);
+    return movie;
+}
+
+// Puts the movie's root clip on the stage, at the depth of its level.
+void Player::showLevel(MovieThread* movie) {
+    auto* character = new Character(movie, Character::kLevelRootId, kStageKind);
+    character->ownedByObject = true;
+    PlacementRecord record;
+    record.flags = PlacementRecord::kCharacter;
+    record.character = character;
+    record.depth = movie->levelNumber;
+    DisplayObject* clip = displayList.placeCharacter(displayList.stageRoot, record);
+    if (!clip) {
+        delete character;
+        return;
+    }
+    clip->flags |= DisplayObject::kOwnsCharacter;
+    clip->timeline = movie;
+    movie->displayObject = clip;
+    movie->depth = movie->levelNumber;
+    movie->attachScriptObject(&displayList, true, true);
+}
+
+MovieThread* Player::findLevel(int32_t level) const {
+    MovieThread* movie = rootMovie;
+    while (movie && movie->levelNumber != level) movie = movie->nextLevel;
+    return movie;
+}
+
+MovieThread* Player::openLevel(int32_t level) {
+    if (level == 0) {
+        reset();
+        return badContent ? nullptr : rootMovie.get();
+    }
+    closeLevel(level);
+    MovieThread* movie = makeLevel(level);
+    if (!movie) return nullptr;
+    MovieThread* below = rootMovie;  // the chain is in the order of the levels
+    while (below->nextLevel && below->nextLevel->levelNumber < level) below = below->nextLevel;
+    movie->nextLevel = below->nextLevel;
+    below->nextLevel = movie;
+    return movie;
+}
+
+void Player::closeLevel(int32_t level) {
+    if (level == 0) return reset();
+    MovieThread* movie = findLevel(level);
+    if (!movie) return;
+    MovieThread* below = rootMovie;
+    while (below->nextLevel != movie) below = below->nextLevel;
+    below->nextLevel = movie->nextLevel;
+    movie->nextLevel = nullptr;
+
+    stopMovieActivity(movie);
+    movie->stop();
+    displayList.timelines.remove(movie);
+    displayList.loadingMovies.remove(movie);
+    // The clip stays a little longer when it has handlers for this; the collector takes the movie after it.
+    displayList.stageRoot->removeChildAtDepth(level);
+}
+
+void Player::stopMovieActivity(MovieThread* movie) {
+    timers.cancelMovie(movie);
+    globals->streams.notifyMatching(movie);
+    if (playerHooks.movieStopped) playerHooks.movieStopped(*this, *movie);
+}
+
+bool Player::openUrl(const char* text, bool isFile) {
+    PlatformPath path;
+    if (isFile) {
+        path.setNative(text);
+    } else if (!Url::fileUrlToPath(text, path)) {
+        if (!playerHooks.load) return false;
+        auto* request = new UrlRequest(this);
+        request->url.assign(text);
+        request->target.assign("_level0");
+        request->flags = UrlRequest::kGet | UrlRequest::kIntoPlayer;
+        return submitRequest(request);
+    }
+    std::unique_ptr<PlatformFileStream> file(globals->files().openForRead(path));
+    int64_t size;
+    if (!file || !file->getSize(size) || size > INT32_MAX) return false;
+    MovieThread* movie = openLevel(0);
+    if (!movie) return false;
+
+    url.set(isFile ? fileUrl(text).text() : text);
+    movie->url = movie->initialUrl = url;
+    movie->setTotalBytes(static_cast<int32_t>(size));
+    uint8_t piece[16384];
+    for (uint32_t count; file->read(piece, sizeof piece, count) && count;) movie->pushData(piece, count);
+    movie->loadComplete(true);
+    return !movie->hasFailed();
+}
+
+void Player::gotoFrameAndRun(int32_t frame) {
+    rootMovie->gotoFrame(frame);
+    runQueuedScripts();
+}
+
+void Player::rootMovieOpened() {
+    recalcLayout();
+    setWindowTitleAndSize(stageWidth, stageHeight);
+    setFrameRate();
+}

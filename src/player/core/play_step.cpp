@@ -1,0 +1,223 @@
+#include "player/core/play_step.h"
+
+#include <cmath>
+
+#include "display/display_object.h"
+#include "foundation/clock.h"
+#include "foundation/player_globals.h"
+#include "player/core/ork1_hooks.h"
+#include "player/core/player.h"
+#include "player/core/player_hooks.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_object.h"
+
+// The work of one frame.
+struct PlayStep {
+    // --- Whether there is anything to do; false ends the step
+
+    static bool begin(Player& player) {
+        return !player.playStepGuard && !player.closing && player.suspensionCount <= 0;
+    }
+
+    static bool finishMovie(Player& player) {
+        if (player.quitRequested) {
+            player.quitRequested = false;
+            player.handleFSCommand("FSCommand:quit", "");
+            return false;
+        }
+        if (!player.badContent) return true;
+        // The window stays and shows the last frame; other players go on.
+        player.reset();
+        return false;
+    }
+
+    static bool isFree(Player& player) { return !player.isHeld(); }
+
+    static bool debugger(Player& player) {
+        return !playerHooks.serviceDebugger || !playerHooks.serviceDebugger(player);
+    }
+
+    static bool isPlaying(Player& player) {
+        return player.modalCount <= 0 && !player.printing && !player.paused;
+    }
+
+    // Frames follow the clock. One that comes late is made up for, but not more than two periods: what was
+    // missed then is dropped, never played in a burst.
+    static bool isDue(Player& player) {
+        const double now = readMicroseconds() / 1000.0;
+        const double period = player.rootMovie->framePeriod;
+        if (std::abs(now - player.frameDue) > 2 * period) player.frameDue = now;
+        if (now < player.frameDue) {
+            player.timers.fireDue();
+            player.showRequestedUpdate();
+            return false;
+        }
+        player.frameDue += period;
+        player.stepStart = now;
+        return true;
+    }
+
+    // --- The frame
+
+    static bool purgeStreams(Player& player) {
+        player.globals->streams.purgeFinished(&player);
+        return true;
+    }
+
+    static void refreshEventFlags(Player& player) {
+        if (!player.eventFlagsDirty || !ork1Hooks.refreshEventFlags) return;
+        player.eventFlagsDirty = false;
+        SafeList<TimelineThread>::Iterator all(player.displayList.timelines);
+        while (TimelineThread* timeline = all.next()) ork1Hooks.refreshEventFlags(*timeline);
+    }
+
+    static bool timelines(Player& player) {
+        refreshEventFlags(player);
+        SafeList<TimelineThread>::Iterator all(player.displayList.timelines);
+        while (TimelineThread* timeline = all.next()) {
+            timeline->dispatchClipEvent(kEnterFrameEvent);
+            if (!playerHooks.followStreamSound || !playerHooks.followStreamSound(*timeline)) timeline->step();
+            if (player.badContent) return false;
+        }
+        return true;
+    }
+
+    static bool intervalTimers(Player& player) {
+        player.timers.fireDue();
+        return true;
+    }
+
+    static bool deferredActions(Player& player) {
+        auto& queues = player.displayList.actionQueues;
+        queues[DisplayList::kMainQueue]->prependQueue(queues[DisplayList::kDeferredQueue]);
+        return true;
+    }
+
+    static bool actions(Player& player) {
+        player.runActions(false);
+        if (ork1Hooks.updateBoundTextFields) ork1Hooks.updateBoundTextFields(player);
+        return true;
+    }
+
+    static bool loadedMovies(Player& player) {
+        SafeList<MovieThread>::Iterator all(player.displayList.loadingMovies);
+        while (MovieThread* movie = all.next()) {
+            if (!movie->hasEnded() && !movie->hasFailed()) continue;
+            player.displayList.loadingMovies.remove(movie);
+            if (ork1Hooks.movieLoaded) ork1Hooks.movieLoaded(*movie);
+        }
+        if (ork1Hooks.clipLoaded) ork1Hooks.clipLoaded(player);
+        return true;
+    }
+
+    static bool loadRequests(Player& player) {
+        player.processLoadRequests();
+        return true;
+    }
+
+    static bool mouse(Player& player) {
+        player.updateDrag(player.mousePosition);
+        player.mouseTargetChanged();
+        return true;
+    }
+
+    static bool collect(Player& player) {
+        player.gc->reapZeroCountTable();
+        player.gc->step();
+        return true;
+    }
+
+    static bool window(Player& player) {
+        player.updateWindow();
+        return true;
+    }
+
+    static bool quality(Player& player) {
+        player.adjustQuality(readMicroseconds() / 1000.0 - player.stepStart);
+        return true;
+    }
+
+    template <int record>
+    static bool profile(Player& player) {
+        if (playerHooks.profile) playerHooks.profile(player, record);
+        return true;
+    }
+};
+
+const PlayStepLine playStepLines[] = {
+    {"begin", PlayStep::begin},
+    {"finish movie", PlayStep::finishMovie},
+    {"held", PlayStep::isFree},
+    {"debugger", PlayStep::debugger},
+    {"playing", PlayStep::isPlaying},
+    {"pacing", PlayStep::isDue},
+    {"profile: step", PlayStep::profile<0x27>},
+    {"streams", PlayStep::purgeStreams},
+    {"policy files", nullptr, &PlayerHooks::servicePolicyFiles},
+    {"sockets", nullptr, &PlayerHooks::serviceSockets},
+    {"connections", nullptr, &PlayerHooks::serviceConnections},
+    {"file references", nullptr, &PlayerHooks::serviceFileReferences},
+    {"local connections", nullptr, &PlayerHooks::serviceLocalConnections},
+    {"settings panel", nullptr, &PlayerHooks::processPanelResponse},
+    {"microphones", nullptr, &PlayerHooks::serviceMicrophones},
+    {"cameras", nullptr, &PlayerHooks::serviceCameras},
+    {"pending sounds", nullptr, &PlayerHooks::startPendingSounds},
+    {"timelines", PlayStep::timelines},
+    {"enter frame", nullptr, &PlayerHooks::dispatchEnterFrame},
+    {"interval timers", PlayStep::intervalTimers},
+    {"ended sounds", nullptr, &PlayerHooks::deliverSoundComplete},
+    {"deferred actions", PlayStep::deferredActions},
+    {"profile: actions", PlayStep::profile<0x29>},
+    {"actions", PlayStep::actions},
+    {"second machine", nullptr, &PlayerHooks::executeQueued},
+    {"loaded movies", PlayStep::loadedMovies},
+    {"shared objects", nullptr, &PlayerHooks::flushSharedObjects},
+    {"load requests", PlayStep::loadRequests},
+    {"mouse", PlayStep::mouse},
+    {"print job", nullptr, &PlayerHooks::endIdlePrintJob},
+    {"collector", PlayStep::collect},
+    {"window", PlayStep::window},
+    {"quality", PlayStep::quality},
+    {"profile: end of actions", PlayStep::profile<0x2A>},
+    {"profile: end of step", PlayStep::profile<0x28>},
+    {"frame paused", nullptr, &PlayerHooks::framePaused},
+};
+const int playStepLineCount = std::size(playStepLines);
+
+void Player::playFrame() {
+    if (inPlayStep) return;
+    inPlayStep = true;
+    for (const PlayStepLine& line : playStepLines) {
+        if (line.run && !line.run(*this)) break;
+        if (line.hook && playerHooks.*line.hook) (playerHooks.*line.hook)(*this);
+    }
+    inPlayStep = false;
+}
+
+void Player::runQueuedScripts() {
+    runActions(false);
+    if (playerHooks.executeQueued) playerHooks.executeQueued(*this);
+}
+
+void Player::pause() {
+    paused = true;
+}
+
+void Player::resume() {
+    paused = false;
+    frameDue = readMicroseconds() / 1000.0;
+}
+
+void Player::setActive(bool active) {
+    if (closing) return;
+    if (playerHooks.activated) playerHooks.activated(*this, active);
+}
+
+void Player::setFrameRate() {
+    constexpr int32_t kCaretPeriod = 400;
+    removeWindowTimers();
+    // Ten ticks a frame: the play step keeps the time itself.
+    double tick = std::min(std::rint(rootMovie->framePeriod * 100), 1e9);
+    installWindowTimers(tick < 1 ? 100 : static_cast<int32_t>(tick), kCaretPeriod);
+    frameDue = readMicroseconds() / 1000.0;
+}

@@ -1,0 +1,146 @@
+#include "player/core/player.h"
+
+#include "display/display_object.h"
+#include "foundation/clock.h"
+#include "foundation/player_globals.h"
+#include "memory/script_thread.h"
+#include "player/core/ork1_hooks.h"
+#include "player/core/player_hooks.h"
+#include "player/core/url_request.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "raster/raster_edge.h"
+#include "vm1/ork1_object.h"
+
+PlayerHooks playerHooks;
+
+Player::Player(PlayerGlobals* globals) : Player(globals, new GC(this)) {}
+
+Player::Player(PlayerGlobals* globals, GC* collector)
+    : GCRootRegion(collector),
+      edgeRecords_(std::make_unique<EdgeRecordAllocator>(sizeof(RasterEdge))),
+      collector_(collector),
+      globals(globals),
+      gc(collector),
+      worker(this) {
+    gc->onReserveUsed = [](Player* player) { player->markBadContent(); };
+    displayList.stageCharacter = new Character(nullptr, Character::kStageId, kStageKind);
+    displayList.init(gc);
+    displayList.setPlayer(this);
+    displayList.setSurface(nullptr);
+    rootMovie = makeLevel(0);
+    currentMovie = rootMovie;
+}
+
+Player::~Player() {
+    worker.endWait();
+    closing = true;
+    reset();
+    globals->streams.closeOwned(this);
+    if (playerHooks.destroyServices) playerHooks.destroyServices(*this);
+    releaseSurface();
+    currentMovie = rootMovie = nullptr;
+    displayList.stageRoot = nullptr;
+    gc->collect();
+    GCRootRegion::clear();
+}
+
+void Player::reset() {
+    if (resetting) return;
+    if (displayList.contextDepth > 0 && !closing) {
+        worker.endWait();
+        abortScripts = true;
+        return markBadContent();
+    }
+    resetting = true;
+    removeWindowTimers();
+    if (playerHooks.resetServices) playerHooks.resetServices(*this);
+    stopDrag();
+    focus = Focus();
+
+    while (rootMovie->nextLevel) {
+        MovieThread* last = rootMovie;
+        while (last->nextLevel) last = last->nextLevel;
+        closeLevel(last->levelNumber);
+    }
+    stopMovieActivity(rootMovie);
+    rootMovie->reset();
+    rootMovie->displayObject = nullptr;
+    timers.cancelAll();
+    for (UrlRequest* request : requests_) delete request;
+    requests_.clear();
+
+    displayList.timelines.clear();
+    displayList.soundStreamTimelines.clear();
+    displayList.loadingMovies.clear();
+    displayList.deferredSeeks.clear();
+    displayList.mouseButton.clear();
+    displayList.keyButton.clear();
+    displayList.focusRect.setEmpty();
+    displayList.backgroundPriority = 0;
+    displayList.setBackgroundColor(0xFFFFFFFF, -1);
+    // A script limit has closed the old ones for good.
+    for (Member<ActionQueue>& queue : displayList.actionQueues) queue = gcNew<ActionQueue>(gc, 0);
+    displayList.createStageRoot(gc);
+    if (!closing) showLevel(rootMovie);
+
+    codeMovie = nullptr;
+    currentMovie = rootMovie;
+    securityContext = secondarySecurityContext = lastKeyContext = nullptr;
+    trackedTarget = mouseTarget = HiddenRef<DisplayObject>();
+    mouseHidden = inputBlocked = false;
+    cursorChoice = 0;
+    scriptDepth = nativeDepth = debugFrameDepth = unwindState = 0;
+    maxScriptDepth = 256;
+    scriptTimeout = 15000;
+    actionTicks = 0;
+    abortScripts = actionsPending = nestedRunFlag = eventFlagsDirty = false;
+    badContent = renderAborted = paused = updateRequested = false;
+    modalCount = suspensionCount = 0;
+    freeDeferredMovieData();
+    resetting = false;
+}
+
+void Player::markBadContent() {
+    badContent = true;
+}
+
+int Player::stackExhausted() {
+    if (!script_thread::stackExhausted()) return 0;
+    markBadContent();
+    return -5;
+}
+
+void Player::holdMovieData(std::shared_ptr<MovieBytes> bytes) {
+    if (bytes && displayList.contextDepth > 0) heldMovieData.push_back(std::move(bytes));
+}
+
+void Player::freeDeferredMovieData() {
+    if (displayList.contextDepth <= 0) heldMovieData.clear();
+}
+
+void Player::beginModal() {
+    if (modalCount++) return;
+    modalStart = getMilliseconds();
+    pausePlatformTask(true);
+}
+
+void Player::endModal() {
+    if (--modalCount) return;
+    scriptStartTime = (scriptStartTime + getMilliseconds() - modalStart) & 0x7FFFFFFF;
+    pausePlatformTask(false);
+}
+
+void Player::forgetObject(DisplayObject* object) {
+    if (closing) return;
+    if (drag.object == object) drag = Drag();
+    if (focus.saved == object) focus.saved = nullptr;
+    if (focus.object == object) {
+        if (focus.rectShown) displayList.invalidateFocusRect(object);
+        displayList.focusRect.setEmpty();
+        focus.object = nullptr;
+        focus.rectShown = false;
+    }
+    if (trackedTarget.get() == object) trackedTarget = HiddenRef<DisplayObject>();
+    if (mouseTarget.get() == object) mouseTarget = HiddenRef<DisplayObject>();
+}

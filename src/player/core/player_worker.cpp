@@ -1,0 +1,50 @@
+#include "player/core/player_worker.h"
+
+#include "player/core/ork1_hooks.h"
+#include "player/core/player.h"
+#include "player/core/player_hooks.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_object.h"
+
+bool PlayerWorker::isRunning() const {
+    return playerHooks.isDebugged && playerHooks.isDebugged(*player_);
+}
+
+void PlayerWorker::postRun(bool nested) {
+    const bool outer = running_;
+    running_ = true;
+    if (ork1Hooks.runActions) ork1Hooks.runActions(*player_, nested);
+    if (!waiting_ && playerHooks.resetStepping) playerHooks.resetStepping(*player_);
+    if (ork1Hooks.runQueuedCalls) ork1Hooks.runQueuedCalls(*player_);
+    running_ = outer;
+    player_->setWorkerBusy(false);
+}
+
+int32_t PlayerWorker::callAndWait(int32_t key) {
+    if (!isRunning() || waiting_) return 0;
+    player_->setWorkerBusy(true);
+    waiting_ = true;
+    answered_ = false;
+    key_ = key;
+    ++waitCount_;
+    while (!answered_) {
+        player_->handleEvents();
+        if (!answered_ && playerHooks.serviceWhileHalted) playerHooks.serviceWhileHalted(*player_);
+        if (!isRunning()) endWait();  // the debugger has gone: the script goes on without it
+    }
+    --waitCount_;
+    waiting_ = false;
+    player_->setWorkerBusy(false);
+    if (key == 0 && playerHooks.scriptResumed) playerHooks.scriptResumed(*player_);
+    return answer_;
+}
+
+void PlayerWorker::post(int32_t value, int32_t key) {
+    if (!waiting_ || answered_ || key != key_) return;
+    answer_ = value;
+    answered_ = true;
+}
+
+void PlayerWorker::endWait() {
+    post(0, key_);
+}

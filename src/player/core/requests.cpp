@@ -1,0 +1,59 @@
+#include "display/display_object.h"
+#include "foundation/byte_text.h"
+#include "player/core/player.h"
+#include "player/core/player_hooks.h"
+#include "player/core/url_request.h"
+#include "player/movie/movie_thread.h"
+
+static constexpr const char* kCommand = "FSCommand:";
+
+bool isCommandTarget(const char* url) {
+    for (const char* prefix : {kCommand, "javascript:", "vbscript:"}) {
+        if (matchPrefixNoCase(url, prefix)) return true;
+    }
+    return false;
+}
+
+UrlRequest::UrlRequest(Player* player) : GCRootRegion(player->gc) {}
+
+bool Player::submitRequest(UrlRequest* request) {
+    constexpr uint32_t kLongestUrl = 8191;
+    if (closing || request->url.length() > kLongestUrl) {
+        delete request;
+        return false;
+    }
+    requests_.push_back(request);
+    return true;
+}
+
+void Player::processLoadRequests() {
+    // Those that come in meanwhile wait for the next frame.
+    std::vector<UrlRequest*> requests;
+    requests.swap(requests_);
+    for (UrlRequest* request : requests) {
+        if (closing || badContent) {
+            delete request;
+        } else {
+            startRequest(request);
+        }
+    }
+}
+
+void Player::startRequest(UrlRequest* request) {
+    std::unique_ptr<UrlRequest> owned(request);
+    const Member<SecurityContext> before = securityContext;
+    securityContext = request->securityContext;
+    const char* url = request->url.text();
+    if (matchPrefixNoCase(url, kCommand)) {
+        handleFSCommand(url, request->target.text());
+    } else if (isCommandTarget(url)) {
+        // There is no page around this player whose scripts could run.
+    } else if (!playerHooks.mayNavigate || playerHooks.mayNavigate(*this, *request)) {
+        if (!(request->flags & UrlRequest::kIntoPlayer)) {
+            openUrlInBrowser(*request);
+        } else if (playerHooks.load) {
+            playerHooks.load(*this, owned.release());
+        }
+    }
+    securityContext = before;
+}

@@ -1,0 +1,114 @@
+#include "display/action_queue.h"
+#include "foundation/clock.h"
+#include "foundation/player_globals.h"
+#include "player/core/ork1_hooks.h"
+#include "player/core/player.h"
+#include "player/core/player_hooks.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_object.h"
+#include "vm1/ork1_scope.h"
+
+// --- Runs
+
+void Player::runActions(bool nested) {
+    if (!ork1Hooks.runActions) return;
+    const bool atOnce = !worker.isRunning() || worker.isCurrentThread() || installingClassLibrary ||
+                        (breakRequested && ork2) ||
+                        (playerHooks.runsScriptsAtOnce && playerHooks.runsScriptsAtOnce(*this));
+    if (atOnce) return ork1Hooks.runActions(*this, nested);
+    if (!workerBusy && !isHeld()) worker.postRun(nested);
+}
+
+// Set-up code of new clips comes before the entries of the main queue, and init actions before both; never
+// into the middle of a function or of another frame's code.
+bool Player::pushPendingActionContexts() {
+    if (abortScripts) return false;
+    bool pushed = false;
+    auto drains = [&](DisplayList::Queue queue) {
+        return displayList.currentContext->queue == displayList.actionQueues[queue];
+    };
+    auto push = [&](DisplayList::Queue queue) {
+        ActionQueue* waiting = displayList.actionQueues[queue];
+        if (waiting->isEmpty()) return;
+        auto* context = gcNew<Ork1ActionContext>(gc, 0, this, waiting);
+        if (!context) return;
+        displayList.pushActionContext(context);
+        pushed = true;
+    };
+    if (!displayList.currentContext || drains(DisplayList::kMainQueue)) push(DisplayList::kConstructQueue);
+    if (!displayList.currentContext || drains(DisplayList::kMainQueue) ||
+        drains(DisplayList::kConstructQueue)) {
+        push(DisplayList::kInitQueue);
+    }
+    return pushed;
+}
+
+// --- Limits
+
+void Player::setScriptDepth(int32_t depth) {
+    if (depth >= maxScriptDepth) return abortOnRecursionLimit();
+    scriptDepth = depth;
+}
+
+void Player::abortOnRecursionLimit() {
+    if (playerHooks.debuggerEvent) playerHooks.debuggerEvent(*this, 1);
+    logMessage(kError, kRecursionLimit);
+    abortScripts = true;
+}
+
+void Player::checkScriptTimeout() {
+    constexpr int kTooLong = 8;
+    const int32_t configured = globals->config.scriptStuckTimeout;
+    const int32_t limit = configured > 0 ? configured : scriptTimeout;
+    if (((getMilliseconds() - scriptStartTime) & 0x7FFFFFFF) <= limit) return;
+    if (worker.isRunning()) {
+        if (playerHooks.debuggerEvent) playerHooks.debuggerEvent(*this, kTooLong);
+    } else if (askAbortScript()) {
+        abortScripts = true;
+    }
+    scriptStartTime = getMilliseconds();
+}
+
+// --- Names of clip events
+
+static constexpr const char* kEventNames[] = {
+    "onLoad",           "onEnterFrame", "onUnload",   "onMouseMove",  "onMouseDown",    "onMouseUp",
+    "onKeyDown",        "onKeyUp",      "onData",     "onInitialize", "onPress",        "onRelease",
+    "onReleaseOutside", "onRollOver",   "onRollOut",  "onDragOver",   "onDragOut",      "",
+    "onConstruct",      "onChanged",    "onScroller", "onLoadStart",  "onLoadComplete", "onLoadError",
+    "onLoadProgress",   "onLoadInit"};
+
+Ork1Atom Player::eventName(int32_t event) {
+    static_assert(sizeof eventNames_ / sizeof *eventNames_ == std::size(kEventNames));
+    if (event < 0 || event >= int32_t{std::size(kEventNames)} || !ork1Hooks.makeName) {
+        return Ork1Atom::undefined();
+    }
+    AtomMember1& name = eventNames_[event];
+    if (name.get().word() == 0) name = ork1Hooks.makeName(*this, kEventNames[event], 10);
+    return name;
+}
+
+int32_t Player::eventHandlerIndex(const Ork1Atom& name) {
+    for (int32_t event = 0; event < int32_t{std::size(kEventNames)}; ++event) {
+        if (eventName(event) == name) return event;
+    }
+    return -1;
+}
+
+// --- Scripts that a debugger stops
+
+void Player::setWorkerBusy(bool busy) {
+    if (workerBusy == busy) return;
+    workerBusy = busy;
+    if (playerHooks.pauseOrk2) playerHooks.pauseOrk2(*this, busy);
+}
+
+int32_t Player::suspendForDebugger() {
+    if (worker.isRunning()) redrawDirtyRects();
+    return worker.callAndWait(0);
+}
+
+void Player::resumeFromDebugger(bool abort) {
+    breakRequested = false;
+    if (workerBusy) worker.post(abort ? 0 : 1, 0);
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "foundation/char_buffer.h"
+#include "memory/member.h"
+#include "memory/root_region.h"
+#include "security/context.h"
+#include "vm1/ork1_object.h"
+
+class TimelineThread;
+
+// Something a movie wants to have loaded, opened in a browser, or done: Player::submitRequest() takes it.
+class UrlRequest : public GCRootRegion {
+  public:
+    explicit UrlRequest(Player* player);
+
+    enum Flag : uint16_t {
+        kGet = 1,
+        kPost = 2,
+        kIntoPlayer = 0x40,   // the reply goes to a clip or a level, not to a browser
+        kVariables = 0x80,    // it holds variables
+        kMessageBody = 0x200  // of the messages between player and server
+    };
+
+    CharBuffer url;
+    CharBuffer target;            // a window's name, a target path, or the arguments of a command
+    Member<TimelineThread> clip;  // that asks
+    Member<Ork1Object> receiver;  // an object that gets the reply
+    Member<Ork1Object> loader;    // that is told how the load goes
+    uint16_t flags = 0;
+    int32_t loadKind = 0;
+    bool fromScript = false;
+    std::unique_ptr<uint8_t[]> postData;
+    uint32_t postLength = 0;
+    CharBuffer headers;
+    Member<SecurityContext> securityContext;  // of the code that asks
+};
+
+// A URL that stands for a command to the player or to the page around it.
+bool isCommandTarget(const char* url);

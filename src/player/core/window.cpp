@@ -1,0 +1,91 @@
+#include <algorithm>
+
+#include "display/display_object.h"
+#include "player/core/player.h"
+#include "player/core/player_hooks.h"
+#include "raster/raster_target.h"
+
+// From the display list to what the user sees.
+
+void Player::updateWindow() {
+    if (playerHooks.profile) playerHooks.profile(*this, 0x4B);
+    if (playerHooks.dispatchRender) playerHooks.dispatchRender(*this);
+    paintAndPresent();
+    updateRequested = false;
+    if (playerHooks.profile) playerHooks.profile(*this, 0x4C);
+}
+
+void Player::showRequestedUpdate() {
+    if (updateRequested) updateWindow();
+}
+
+bool Player::paint(bool render) {
+    if (closing || badContent) return false;
+    if (presentationSurface && !presentationSurface->isValid()) releaseSurface();
+    if (!presentationSurface) {
+        Rect window = windowRect();
+        if (window.isEmpty() || window.width() <= 0 || window.height() <= 0) return false;
+        presentationSurface = choosePresentationSurface(window.width(), window.height());
+        if (!presentationSurface) return false;
+        displayList.setSurface(presentationSurface);
+        recalcLayout();
+    }
+    if (render) displayList.updateScreen();
+    return true;
+}
+
+void Player::paintAndPresent() {
+    if (playerHooks.startPendingSounds) playerHooks.startPendingSounds(*this);
+    if (!paint(true)) return;
+    Rect rects[DirtyRegion::kMaxRects];
+    int32_t count = displayList.dirtyRects(rects);
+    RasterTarget& surface = *presentationSurface;
+    if (count > 0 && surface.lock()) {
+        const Rect whole{0, surface.width(), 0, surface.height()};
+        for (int32_t i = 0; i < count; ++i) {
+            Rect shown;
+            rects[i].intersect(whole, &shown);
+            if (shown.isEmpty()) continue;
+            surface.blitRect(shown.xmin, shown.ymin, shown.width(), shown.height());
+        }
+        surface.unlock();
+        surface.present();
+    }
+    displayList.freeDirtyRects();
+}
+
+void Player::refreshWindow() {
+    if (hasWindow) updateWindow();
+}
+
+void Player::releaseSurface() {
+    if (!presentationSurface) return;
+    displayList.setSurface(nullptr);
+    delete presentationSurface;
+    presentationSurface = nullptr;
+}
+
+void Player::redrawDirtyRects() {
+    Rect rects[DirtyRegion::kMaxRects];
+    int32_t count = displayList.dirtyRects(rects);
+    for (int32_t i = 0; i < count; ++i) invalidateRect(rects[i]);
+}
+
+// --- Without a window
+
+void Player::installWindowTimers(int32_t, int32_t) {}
+void Player::setWindowTitleAndSize(int32_t, int32_t) {}
+RasterTarget* Player::choosePresentationSurface(int32_t, int32_t) {
+    return nullptr;
+}
+void Player::invalidateRect(const Rect&) {}
+void Player::setCursor(Cursor) {}
+void Player::pausePlatformTask(bool) {}
+bool Player::handleFSCommand(const char*, const char*) {
+    return false;
+}
+void Player::openUrlInBrowser(const UrlRequest&) {}
+
+Rect Player::windowRect() const {
+    return Rect();
+}
