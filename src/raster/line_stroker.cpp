@@ -11,6 +11,7 @@ namespace {
 constexpr int kThinWidth = 3;
 constexpr int kMaxHalvings = 5;
 constexpr int kMaxThinHalvings = 16;  // each quarters the bend
+constexpr int kShortestArc = 5;  // between its ends
 constexpr int32_t kDegree = 0x10000;
 
 Point operator+(Point a, Point b) {
@@ -270,10 +271,10 @@ void LineStroker::addCap(LineCap cap, Point from, Point to, Point centre) {
     }
 }
 
-// Two caps back to back.
+// Two caps back to back. Round ones of a single pixel would have no area.
 void LineStroker::addDot() {
     const Point across{0, width_ / 2};
-    auto visible = [](LineCap cap) { return cap == kRoundCap ? kRoundCap : kSquareCap; };
+    auto visible = [&](LineCap cap) { return cap == kRoundCap && width_ >= kShortestArc ? cap : kSquareCap; };
     addCap(visible(endCap()), lastPoint_ + across, lastPoint_ - across, lastPoint_);
     addCap(visible(startCap()), lastPoint_ - across, lastPoint_ + across, lastPoint_);
 }
@@ -288,7 +289,7 @@ void LineStroker::addArc(Point from, Point to, Point centre) {
     const int32_t fromAngle = pointAngle(from, centre), toAngle = pointAngle(to, centre);
     int32_t span = fromAngle - toAngle;
     if (span < 0) span += 360 * kDegree;
-    if (approxDistance(from, to) < 5 || span <= kDegree || span > 180 * kDegree) {
+    if (approxDistance(from, to) < kShortestArc || span <= kDegree || span > 180 * kDegree) {
         addLine(from, to);
         return;
     }

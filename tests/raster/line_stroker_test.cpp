@@ -1,0 +1,227 @@
+#include "raster/line_stroker.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "tests/raster/canvas.h"
+
+namespace {
+
+constexpr uint16_t style(LineJoin join, LineCap cap, int more = 0) {
+    return static_cast<uint16_t>(join << 4 | cap << 6 | cap << 8 | more);
+}
+
+struct Stroke {
+    explicit Stroke(Canvas* canvas, int width, uint16_t flags, uint16_t miterLimit = 0x400)
+        : fill(canvas->solid(0xFF000000)),
+          stroker(canvas, canvas->raster.scale(), &edges, flags, miterLimit),
+          width(width) {}
+
+    // Points in sub-pixels.
+    void path(const std::vector<Point>& points) {
+        stroker.setWidth(width, fill);
+        for (size_t i = 1; i < points.size(); ++i) {
+            QuadCurve line;
+            line.setLine(points[i - 1], points[i]);
+            stroker.addSegment(line);
+        }
+        stroker.finish();
+    }
+    Rect extent() const {
+        Rect r;
+        for (const RasterEdge* e = edges; e; e = e->next) {
+            r.includePoint({e->x0, e->y0});
+            r.includePoint({e->x1, e->y1});
+        }
+        return r;
+    }
+    int curveCount() const {
+        int count = 0;
+        for (const RasterEdge* e = edges; e; e = e->next) count += !e->straight;
+        return count;
+    }
+
+    RasterEdge* edges = nullptr;
+    FillColorRecord* fill;
+    LineStroker stroker;
+    int width;
+};
+
+TEST(LineStroker, WidthsAndSnappingOfUprightLines) {
+    struct Case {
+        const char* what;
+        int scale, width;
+        bool hinted;
+        int x, length, left, right;
+    };
+    const Case cases[] = {
+        {"at least a pixel wide", 4, 1, false, 38, 100, 36, 40},
+        {"one pixel: centred on a pixel", 4, 4, false, 37, 100, 36, 40},
+        {"two pixels: on a border", 4, 8, false, 37, 100, 32, 40},
+        {"three pixels", 4, 12, false, 37, 100, 32, 44},
+        {"too short to snap", 4, 4, false, 37, 12, 35, 39},
+        {"no whole pixels", 4, 10, false, 37, 100, 32, 42},
+        {"hinting cuts the width to whole pixels", 4, 10, true, 37, 100, 32, 40},
+        {"hinted, an odd number of pixels", 4, 12, true, 37, 100, 32, 44},
+        {"two sub-pixels a pixel", 2, 6, false, 36, 100, 34, 40},
+        {"the same on a border", 2, 4, false, 37, 100, 36, 40},
+        {"thin band", 1, 1, false, 10, 20, 10, 11},
+        {"thin band of two", 1, 2, false, 10, 20, 9, 11},
+        {"thin band of three", 2, 3, false, 10, 20, 8, 11},
+    };
+    for (const Case& c : cases) {
+        Canvas canvas(50, 50, c.scale);
+        Stroke s(&canvas, c.width, style(kRoundJoin, kNoCap, c.hinted ? kPixelHinting : 0));
+        s.path({{c.x, 20}, {c.x, 20 + c.length}});
+        EXPECT_EQ(s.extent().xmin, c.left) << c.what;
+        EXPECT_EQ(s.extent().xmax, c.right) << c.what;
+    }
+}
+
+TEST(LineStroker, CapsAndDots) {
+    struct Case {
+        LineCap cap;
+        int left;
+    };
+    for (const Case& c : {Case{kNoCap, 100}, Case{kSquareCap, 80}, Case{kRoundCap, 80}}) {
+        Canvas canvas(100, 100, 4);
+        Stroke s(&canvas, 40, style(kRoundJoin, c.cap));
+        s.path({{100, 200}, {300, 200}});
+        EXPECT_NEAR(s.extent().xmin, c.left, 1) << "cap " << c.cap;
+        EXPECT_EQ(s.curveCount() > 0, c.cap == kRoundCap);
+    }
+    // A hinted line that shrinks to a point.
+    for (LineCap cap : {kRoundCap, kSquareCap, kNoCap}) {
+        Canvas canvas(20, 20, 4);
+        canvas.raster.setBackground(255, 255, 255);
+        Stroke s(&canvas, 16, style(kRoundJoin, cap, kPixelHinting));
+        s.path({{40, 40}, {41, 40}});
+        canvas.raster.addEdges(s.edges, s.fill, nullptr, nullptr);
+        canvas.raster.flush();
+        EXPECT_EQ(canvas.at(10, 10), 0xFF000000u) << "cap " << cap;
+        EXPECT_EQ(canvas.at(8, 8) == 0xFF000000u, cap != kRoundCap) << "cap " << cap;
+    }
+}
+
+TEST(LineStroker, JoinsAtACorner) {
+    struct Case {
+        const char* what;
+        LineJoin join;
+        uint16_t miterLimit;
+        double reach;  // along the diagonal, in half widths
+    };
+    const Case cases[] = {
+        {"miter", kMiterJoin, 0x400, std::sqrt(2)},
+        {"miter cut at its limit", kMiterJoin, 0x140, 1.25},
+        {"bevel", kBevelJoin, 0, std::sqrt(0.5)},
+        {"round", kRoundJoin, 0, 1},
+    };
+    for (const Case& c : cases) {
+        Canvas canvas(100, 100, 4);
+        Stroke s(&canvas, 80, style(c.join, kNoCap), c.miterLimit);
+        s.path({{100, 100}, {240, 100}, {240, 240}});
+        double reach = 0;
+        for (const RasterEdge* e = s.edges; e; e = e->next) {
+            for (Point p : {Point{e->x0, e->y0}, Point{e->x1, e->y1}})
+                reach = std::max(reach, (p.x - 240 + 100 - p.y) / std::sqrt(2) / 40);
+        }
+        EXPECT_NEAR(reach, c.reach, 0.05) << c.what;
+        EXPECT_EQ(s.curveCount(), c.join == kRoundJoin ? 2 : 0) << c.what;
+    }
+}
+
+TEST(LineStroker, ClosesPathsThatEndWhereTheyBegan) {
+    const std::vector<Point> square = {{100, 100}, {200, 100}, {200, 200}, {100, 200}, {100, 100}};
+    for (bool closes : {true, false}) {
+        Canvas canvas(100, 100, 4);
+        Stroke s(&canvas, 40, style(kMiterJoin, kNoCap, closes ? 0 : kNeverClose));
+        s.path(square);
+        canvas.raster.setBackground(255, 255, 255);
+        canvas.raster.addEdges(s.edges, s.fill, nullptr, nullptr);
+        canvas.raster.flush();
+        EXPECT_EQ(canvas.at(21, 21) == 0xFF000000u, closes) << "the outer corner of the join";
+        EXPECT_EQ(canvas.at(37, 37), 0xFFFFFFFFu) << "the hole";
+    }
+}
+
+// Whatever the path: the line itself is covered, and nothing far from it.
+TEST(LineStroker, CoversItsPathAndNothingElse) {
+    std::mt19937 random(4);
+    auto pick = [&](int low, int high) { return std::uniform_int_distribution<int>(low, high)(random); };
+    for (int round = 0; round < 150; ++round) {
+        const int scale = 1 << pick(0, 2), width = pick(1, 12 * scale);
+        Canvas canvas(120, 120, scale, kPixels32, pick(7, 10));
+        canvas.raster.setBackground(255, 255, 255);
+        Stroke s(&canvas, width, static_cast<uint16_t>(pick(0, 0x7FF) & ~8), 0x180);
+        s.stroker.setWidth(width, s.fill);
+        auto point = [&] { return Point{pick(30 * scale, 90 * scale), pick(30 * scale, 90 * scale)}; };
+        std::vector<QuadCurve> curves(pick(1, 4));
+        Point at = point();
+        for (QuadCurve& c : curves) {
+            const Point end = pick(0, 3) ? point() : Point{at.x, pick(30, 90) * scale};
+            if (pick(0, 1)) {
+                c.setLine(at, end);
+            } else {
+                // Where a curve turns back sharply its sides overshoot.
+                const int bend = approxDistance(at, end) / 4;
+                const Point middle{(at.x + end.x) / 2, (at.y + end.y) / 2};
+                c.set(at, {middle.x + pick(-bend, bend), middle.y + pick(-bend, bend)}, end);
+            }
+            s.stroker.addSegment(c);
+            at = end;
+        }
+        s.stroker.finish();
+        canvas.raster.addEdges(s.edges, s.fill, nullptr, nullptr);
+        canvas.raster.flush();
+
+        // Half the width, stretched by square caps, miters and snapping.
+        const double reach = std::max(1.0, width / 2.0 / scale) * 1.6 + 3;
+        std::vector<Point> middle, inner;
+        for (const QuadCurve& c : curves) {
+            for (int i = 0; i <= 64; ++i) {
+                const double t = i / 64.0, u = 1 - t;
+                const double x = u * u * c.x0 + 2 * u * t * c.cx + t * t * c.x1;
+                const double y = u * u * c.y0 + 2 * u * t * c.cy + t * t * c.y1;
+                middle.push_back({int(x / scale), int(y / scale)});
+                // Near its ends, and where it is shorter than wide, joins and hinting may leave a gap.
+                const bool isLong = c.isLine && approxDistance(c.start(), c.end()) > 4 * width;
+                if (isLong && i > 16 && i < 48 && width > 5 * scale) inner.push_back(middle.back());
+            }
+        }
+        for (int y = 0; y < 120; ++y) {
+            for (int x = 0; x < 120; ++x) {
+                if (canvas.at(x, y) == 0xFFFFFFFF) continue;
+                const bool isNear = std::any_of(middle.begin(), middle.end(), [&](Point p) {
+                    return std::hypot(p.x - x, p.y - y) <= reach;
+                });
+                ASSERT_TRUE(isNear) << "round " << round << " at " << x << ", " << y;
+            }
+        }
+        for (Point p : inner)
+            ASSERT_NE(canvas.at(p.x, p.y), 0xFFFFFFFFu) << "round " << round << " at " << p.x << ", " << p.y;
+    }
+}
+
+TEST(LineStroker, EndlessCoordinates) {
+    const int32_t far[] = {INT32_MIN, INT32_MAX, -100000000, 0, 400, 100000000};
+    std::mt19937 random(6);
+    for (int round = 0; round < 2000; ++round) {
+        Canvas canvas(20, 20, 1 << random() % 3);
+        Stroke s(&canvas, random() % 3 ? 40 : INT32_MAX, static_cast<uint16_t>(random() & 0x7F7),
+                 random() % 65536);
+        auto any = [&] { return Point{far[random() % 6], far[random() % 6]}; };
+        s.stroker.setWidth(s.width, s.fill);
+        for (int i = 0; i < 3; ++i) {
+            QuadCurve c;
+            c.set(any(), any(), any());
+            s.stroker.addSegment(c);
+        }
+        s.stroker.finish();
+        canvas.raster.addEdges(s.edges, s.fill, nullptr, nullptr);
+        canvas.raster.flush();
+    }
+}
+
+}  // namespace
