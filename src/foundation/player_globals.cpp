@@ -147,8 +147,10 @@ PlatformPath PlayerGlobals::userFolder() {
 const PlayerGlobals::TrustedPaths& PlayerGlobals::trustedPaths() {
     if (!trusted) {
         trusted = std::make_unique<TrustedPaths>();
-        trusted->administrator = readTrustFiles(*fileSystem, administratorFolder(*fileSystem));
-        trusted->user = readTrustFiles(*fileSystem, userFolder());
+        if (fileSystem) {
+            trusted->administrator = readTrustFiles(*fileSystem, administratorFolder(*fileSystem));
+            trusted->user = readTrustFiles(*fileSystem, userFolder());
+        }
     }
     return *trusted;
 }
