@@ -3,6 +3,14 @@
 #include <algorithm>
 #include <cstdlib>
 
+namespace {
+
+int32_t moved(int32_t side, int64_t distance) {
+    return saturateToInt32(side + distance);
+}
+
+}  // namespace
+
 void Rect::setHuge() {
     *this = {-0x7FFFFFE, 0x7FFFFFE, -0x7FFFFFE, 0x7FFFFFE};
 }
@@ -13,12 +21,12 @@ void Rect::normalize() {
 
 void Rect::inset(int32_t d) {
     if (isEmpty()) return;
-    *this = {xmin + d, xmax - d, ymin + d, ymax - d};
+    *this = {moved(xmin, d), moved(xmax, -int64_t(d)), moved(ymin, d), moved(ymax, -int64_t(d))};
     normalize();
 }
 
 void Rect::offset(int32_t dx, int32_t dy) {
-    if (!isEmpty()) *this = {xmin + dx, xmax + dx, ymin + dy, ymax + dy};
+    if (!isEmpty()) *this = {moved(xmin, dx), moved(xmax, dx), moved(ymin, dy), moved(ymax, dy)};
 }
 
 void Rect::includePoint(Point p) {

@@ -2,12 +2,14 @@
 
 #include <cstdint>
 
+#include "foundation/numbers.h"
 #include "foundation/point.h"
 
 // An axis-aligned rectangle, in twips unless a caller says pixels.
 //
 // The empty rectangle is marked by xmin == kEmpty (all four sides hold it). It is neutral in unions, stays
-// empty under every operation, and overlaps nothing, so callers need not test for it first.
+// empty under every operation, and overlaps nothing, so callers need not test for it first. Sides and sizes
+// saturate: a rectangle that content made too large never turns inside out.
 struct Rect {
     static constexpr int32_t kEmpty = 0x7FFFFFF;
 
@@ -16,8 +18,8 @@ struct Rect {
     bool operator==(const Rect&) const = default;
 
     bool isEmpty() const { return xmin == kEmpty; }
-    int32_t width() const { return isEmpty() ? 0 : xmax - xmin; }
-    int32_t height() const { return isEmpty() ? 0 : ymax - ymin; }
+    int32_t width() const { return isEmpty() ? 0 : saturateToInt32(int64_t(xmax) - xmin); }
+    int32_t height() const { return isEmpty() ? 0 : saturateToInt32(int64_t(ymax) - ymin); }
 
     void setEmpty() { *this = Rect(); }
     void setHuge();         // larger than everything that can be drawn

@@ -19,6 +19,12 @@ TEST(Rect, OverlapAndContainmentAtTheSides) {
     EXPECT_TRUE(box.containsPoint({100, 50}));
     box.inset(26);
     EXPECT_TRUE(box.isEmpty());
+
+    Rect vast{INT32_MIN, INT32_MAX, 0, 10};
+    vast.outset(100);
+    vast.offset(-100, 0);
+    EXPECT_EQ(vast.width(), INT32_MAX);
+    EXPECT_TRUE(vast.containsPoint({0, -100}));
 }
 
 TEST(Rect, MapsInProportion) {
