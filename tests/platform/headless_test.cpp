@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <thread>
 
+#include "platform/host/audio.h"
 #include "platform/host/clipboard.h"
 #include "platform/host/clock.h"
 #include "platform/host/dialog.h"
@@ -161,6 +163,30 @@ TEST(Headless, AWaitingScriptHandlesEventsButNotItsOwnTimer) {
     EXPECT_EQ(waiting.acts, 1);
     host::stopTimer(script);
     host::stopTimer(other);
+}
+
+TEST(Headless, EachStepPullsItsSound) {
+    struct Tone {
+        int16_t next = 0;
+        static void pull(void* self, void* frames, int count, double) {
+            for (int i = 0; i < count * 2; ++i)
+                static_cast<int16_t*>(frames)[i] = static_cast<Tone*>(self)->next++;
+        }
+        static void loud(void*, void* frames, int count, double) { memset(frames, 255, size_t(count) * 2); }
+    } tone;
+    host::heard();
+    host::AudioOutput* output = host::openAudioOutput(44100, 2, 16, Tone::pull, &tone);
+    host::step(10);
+    const std::vector<int16_t> heard = host::heard();
+    ASSERT_EQ(heard.size(), 882u);
+    EXPECT_EQ(heard.back(), 881);
+    host::AudioOutput* second = host::openAudioOutput(44100, 2, 8, Tone::loud, nullptr);
+    host::step(1);
+    EXPECT_EQ(host::heard().front(), 32767) << "mixed without running over";
+    host::closeAudioOutput(output);
+    host::closeAudioOutput(second);
+    host::step(1);
+    EXPECT_TRUE(host::heard().empty());
 }
 
 TEST(Headless, DialogsTakeOnePreparedAnswer) {

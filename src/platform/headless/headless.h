@@ -39,6 +39,10 @@ std::vector<Box> redrawn(Window* window);  // rectangles drawn since the last ca
 Cursor cursor(Window* window);
 void savePng(const Pixels& pixels, const char* path);
 
+// The sound played since the last call, several outputs mixed sample by sample. Nothing is heard with the
+// real clock's time: only steps pull sound.
+std::vector<int16_t> heard();
+
 // The answer to the next dialog: the button, and the values of a form's inputs or the chosen paths. Without
 // an answer a dialog counts as cancelled.
 void answer(int button, const std::vector<std::string>& values);

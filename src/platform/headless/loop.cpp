@@ -58,6 +58,7 @@ void stepOnce() {
     ready.swap(calls);
     for (auto& call : ready) call();
     fireDueTimers();
+    pullSound();
 }
 
 }  // namespace

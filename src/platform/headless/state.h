@@ -14,6 +14,8 @@ void later(std::function<void()> call);
 bool isMainThread();
 void becomeMainThread();
 
+void pullSound();  // one millisecond of it
+
 void noteShown(std::string text);  // for `shown`
 
 void moveClock(uint64_t microseconds);

@@ -3,10 +3,12 @@
 
 #include <atomic>
 #include <clocale>
+#include <cstring>
 #include <fstream>
 #include <functional>
 #include <thread>
 
+#include "platform/host/audio.h"
 #include "platform/host/clipboard.h"
 #include "platform/host/clock.h"
 #include "platform/host/dialog.h"
@@ -194,6 +196,28 @@ TEST_F(Desktop, FormsTakeTextAndEndWithQuit) {
         host::runFileDialog(sketch.window, {.title = "File", .filters = {{"Movies", {".zmv"}}}}).empty());
     host::run();
     host::stopTimer(timer);
+}
+
+TEST_F(Desktop, SoundKeepsItsPaceWithoutASoundCard) {
+    // Neither a missing device nor one that takes everything at once may hurry the movie.
+    const std::string folder = host::folder(host::Folder::Temporary);
+    std::ofstream(folder + "/none.conf");
+    std::ofstream(folder + "/null.conf") << "pcm.default { type null }";
+    for (const char* config : {"/none.conf", "/null.conf"}) {
+        setenv("ALSA_CONFIG_PATH", (folder + config).c_str(), 1);
+        std::atomic<int> frames = 0;
+        const uint64_t start = host::microseconds();
+        host::AudioOutput* output = host::openAudioOutput(
+            44100, 2, 16,
+            [](void* total, void* data, int count, double) {
+                memset(data, 0, size_t(count) * 4);
+                *static_cast<std::atomic<int>*>(total) += count;
+            },
+            &frames);
+        EXPECT_TRUE(runUntil([&] { return frames >= 66150; })) << config;
+        host::closeAudioOutput(output);
+        EXPECT_GE(host::microseconds() - start, 900'000u) << config;
+    }
 }
 
 struct Promise : host::ClipboardSource {

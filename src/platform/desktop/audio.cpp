@@ -1,0 +1,101 @@
+#include "platform/host/audio.h"
+
+#include <alsa/asoundlib.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+#include <utility>
+#include <vector>
+
+namespace host {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+struct AudioOutput {
+    int rate, channels, bits;
+    AudioPull pull;
+    void* arg;
+    std::atomic<bool> closing = false;
+    std::thread thread = {};
+};
+
+namespace {
+
+constexpr unsigned kBufferMicroseconds = 60'000;
+
+// ALSA would write to the terminal what is missing on a machine without sound.
+void ignoreMessage(const char*, int, const char*, int, const char*, ...) {}
+
+snd_pcm_t* openDevice(const AudioOutput& output) {
+    snd_lib_error_set_handler(ignoreMessage);
+    snd_pcm_t* device = nullptr;
+    if (snd_pcm_open(&device, "default", SND_PCM_STREAM_PLAYBACK, 0) < 0) return nullptr;
+    const snd_pcm_format_t format = output.bits == 8 ? SND_PCM_FORMAT_U8 : SND_PCM_FORMAT_S16_LE;
+    if (snd_pcm_set_params(device, format, SND_PCM_ACCESS_RW_INTERLEAVED, unsigned(output.channels),
+                           unsigned(output.rate), 1, kBufferMicroseconds) == 0)
+        return device;
+    snd_pcm_close(device);
+    return nullptr;
+}
+
+// Waits until the device has room; false when it is gone.
+bool play(snd_pcm_t* device, const uint8_t* frames, int count, int frameSize) {
+    while (count > 0) {
+        const snd_pcm_sframes_t written = snd_pcm_writei(device, frames, snd_pcm_uframes_t(count));
+        if (written < 0) {
+            if (snd_pcm_recover(device, int(written), 1) < 0) return false;
+            continue;
+        }
+        frames += written * frameSize;
+        count -= int(written);
+    }
+    return true;
+}
+
+void closeDevice(snd_pcm_t** device) {
+    snd_pcm_close(*device);
+    *device = nullptr;
+}
+
+void run(AudioOutput* output) {
+    const int count = output->rate / 100, frameSize = output->channels * output->bits / 8;
+    std::vector<uint8_t> frames(size_t(count) * frameSize);
+    const auto length = std::chrono::nanoseconds(int64_t(count) * 1'000'000'000 / output->rate);
+    snd_pcm_t* device = openDevice(*output);
+    Clock::time_point due = Clock::now(), checked = due;
+    for (int pulls = 1; !output->closing; ++pulls) {
+        snd_pcm_sframes_t waiting = 0;
+        if (device && snd_pcm_delay(device, &waiting) < 0) waiting = 0;
+        output->pull(output->arg, frames.data(), count, 1000.0 * double(waiting) / output->rate);
+
+        if (device && !play(device, frames.data(), count, frameSize)) closeDevice(&device);
+        // Devices that only pretend to play take any amount at once: half a second in less than a quarter.
+        if (device && pulls % 50 == 0) {
+            const Clock::time_point before = std::exchange(checked, Clock::now());
+            if (checked - before < 250ms) closeDevice(&device);
+        }
+        const Clock::time_point now = Clock::now();
+        due = device || due < now - 200ms ? now : due + length;
+        if (!device) std::this_thread::sleep_until(due);
+    }
+    if (device) closeDevice(&device);
+}
+
+}  // namespace
+
+AudioOutput* openAudioOutput(int rate, int channels, int bits, AudioPull pull, void* arg) {
+    AudioOutput* output = new AudioOutput{rate, channels, bits, pull, arg};
+    output->thread = std::thread(run, output);
+    return output;
+}
+
+void closeAudioOutput(AudioOutput* output) {
+    if (!output) return;
+    output->closing = true;
+    output->thread.join();
+    delete output;
+}
+
+}  // namespace host
