@@ -1,0 +1,195 @@
+#include "display/action_queue.h"
+
+#include "display/display_list.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "security/context.h"
+#include "vm1/ork1_object.h"
+#include "vm1/ork1_scope.h"
+
+ActionEntry::ActionEntry() = default;
+ActionEntry::~ActionEntry() = default;
+
+void ActionEntry::advance(uint32_t position) {
+    if (!code) return;
+    fileOffset = startFileOffset + position;
+    readOffset = position;
+}
+
+void ActionEntry::clear() {
+    code = nullptr;
+    timeline = nullptr;
+    event = -1;
+}
+
+// --- Queues
+
+ActionQueue::ActionQueue() = default;
+
+ActionQueue::~ActionQueue() {
+    while (head) popFront();
+}
+
+void ActionQueue::append(ActionEntry* entry) {
+    if (tail) {
+        tail->next = entry;
+    } else {
+        head = entry;
+    }
+    tail = entry;
+}
+
+void ActionQueue::popFront() {
+    ActionEntry* entry = head;
+    if (!entry) return;
+    head = entry->next;
+    if (!head) tail = nullptr;
+    entry->clear();
+    entry->next = nullptr;
+    entry->codeMovie = nullptr;
+    GC::free(entry);
+}
+
+void ActionQueue::clear() {
+    head = nullptr;
+    tail = nullptr;
+}
+
+void ActionQueue::prependQueue(ActionQueue* source) {
+    if (source->isEmpty()) return;
+    source->tail->next = head;
+    head = source->head;
+    if (!tail) tail = source->tail;
+    source->clear();
+}
+
+void ActionQueue::moveEntriesOf(TimelineThread* timeline, ActionQueue* destination, bool keepHead) {
+    ActionEntry* before = nullptr;
+    ActionEntry* entry = head;
+    if (keepHead && entry) {
+        before = entry;
+        entry = entry->next;
+    }
+    while (entry) {
+        ActionEntry* next = entry->next;
+        if (entry->timeline != timeline) {
+            before = entry;
+        } else {
+            if (before) {
+                before->next = next;
+            } else {
+                head = next;
+            }
+            if (tail == entry) tail = before;
+            entry->next = nullptr;
+            destination->append(entry);
+        }
+        entry = next;
+    }
+}
+
+void ActionQueue::neutralizeTimeline(TimelineThread* timeline, bool conditional) {
+    const ClipActions* actions = timeline->clipActions;
+    if (conditional && !actions) return;
+    for (ActionEntry* entry = head; entry; entry = entry->next) {
+        if (entry->timeline != timeline) continue;
+        const uint8_t* code = entry->code ? entry->code + entry->readOffset : nullptr;
+        if (conditional && actions->ownsCode(code, entry->event)) continue;
+        entry->clear();
+    }
+}
+
+// --- Contexts
+
+Ork1ActionContext::Ork1ActionContext(Player* player, ActionQueue* drained)
+    : previous(player->displayList.currentContext), player(player), ownsQueue(!drained) {
+    value = Ork1Atom::undefined();
+    queue = drained ? drained : gcNew<ActionQueue>(player->gc, 0);
+}
+
+Ork1ActionContext::~Ork1ActionContext() {
+    if (ownsQueue) {
+        GC::free(arguments);
+        GC::free(registers);
+        // In a sweep the queue is dead as well, and may be gone already.
+        if (queue && !GC::of(this)->sweeping()) delete queue.get();
+    }
+    queue = nullptr;
+    registers = arguments = nullptr;
+    tryBlocks = nullptr;
+    scopeChain = nullptr;
+    constantPool = nullptr;
+    releaseFrameState();
+    target = targetOverride = nullptr;
+}
+
+void Ork1ActionContext::releaseFrameState() {
+    function = nullptr;
+    activation = nullptr;
+    target = nullptr;
+}
+
+// --- The display list's side
+
+void DisplayList::queueActions(ActionQueue* queue, const uint8_t* code, uint32_t fileOffset,
+                               TimelineThread* timeline, int32_t event, SecurityContext* securityContext,
+                               MovieThread* codeMovie, uint32_t lengthLimit) {
+    if (queue->closed) return;
+    if (timeline && event != -1 && getMovieVersion(timeline->movie) <= 5) return;
+
+    if (!securityContext && timeline && timeline->scriptObject) {
+        securityContext = timeline->scriptObject->securityContext;
+    }
+    if (!securityContext) return;
+
+    // Code that belongs to a context cloned for the built-in classes runs with the rights of who uses it.
+    const bool cloned = securityContext->isClone;
+    SecurityContext* current = player->securityContext;
+    if (cloned && !player->settingUpGlobals && current && current->version >= 7 &&
+        current->domainRecord() == securityContext->domainRecord()) {
+        securityContext = current;
+    }
+
+    auto* entry = gcNew<ActionEntry>(player->gc, 0);
+    if (!entry) return;
+    entry->code = code;
+    entry->fileOffset = entry->startFileOffset = fileOffset;
+    entry->lengthLimit = lengthLimit;
+    entry->event = event;
+    entry->fromClonedContext = cloned;
+    entry->timeline = timeline;
+    entry->securityContext = securityContext;
+    entry->codeMovie = codeMovie;
+    queue->append(entry);
+}
+
+void DisplayList::pushActionContext(Ork1ActionContext* context) {
+    ++contextDepth;
+    currentContext = context;
+}
+
+void DisplayList::popActionContext() {
+    Ork1ActionContext* context = currentContext;
+    if (!context) return;
+    --contextDepth;
+    currentContext = context->previous;
+    delete context;
+    if (!currentContext && !player->worker.isCurrentThread()) player->gc->reapZeroCountTable();
+}
+
+void DisplayList::forgetTimeline(TimelineThread* timeline) {
+    for (Queue queue : {kMainQueue, kDeferredQueue, kInitQueue, kConstructQueue}) {
+        if (actionQueues[queue]) actionQueues[queue]->neutralizeTimeline(timeline, false);
+    }
+    for (Ork1ActionContext* context = currentContext; context; context = context->previous) {
+        if (context->targetOverride == timeline) {
+            context->targetOverride = nullptr;
+            context->targetOverridden = false;
+        }
+        if (context->target == timeline) context->target = nullptr;
+        if (context->queue) context->queue->neutralizeTimeline(timeline, false);
+    }
+    timelines.remove(timeline);
+    loadingMovies.remove(static_cast<MovieThread*>(timeline));
+    soundStreamTimelines.remove(timeline);
+}
