@@ -27,6 +27,7 @@ class WorkerPool;
 // What all players of the process share: configuration, trusted folders, logs, locks, streams and workers.
 // The program's entry makes one before any player and calls `init`; the file system lives as long as the
 // globals. `release` is called when the last player has gone; after another `init` new players may come.
+// Without `init` the defaults hold, nothing is trusted and no log is written.
 //
 // Script thread only, but for the locks, `streams` and `writeTrace`.
 class PlayerGlobals {
@@ -40,8 +41,7 @@ class PlayerGlobals {
     // below.
     void onRelease(void (*hook)(PlayerGlobals& globals));
 
-    FileSystem* fileSystem = nullptr;  // null before `init`
-    FileSystem& files() const { return *fileSystem; }
+    FileSystem& files() const { return *fileSystem; }  // only after `init`
 
     Configuration config;
     StreamRegistry streams;
@@ -99,6 +99,7 @@ class PlayerGlobals {
     PlatformPath userFolder();  // of the user's configuration and trust files
     const TrustedPaths& trustedPaths();
 
+    FileSystem* fileSystem = nullptr;
     LockableSetting optionFlags;
     std::unique_ptr<WorkerPool> workers;
     std::unique_ptr<TrustedPaths> trusted;  // null until somebody asks

@@ -212,14 +212,19 @@ TEST_F(Globals, OtherLogs) {
 
 TEST_F(Globals, WithoutAnyFolder) {
     disk.hasFolders = false;
-    globals.init(disk);
-    globals.config.traceOutputFileEnable = true;
-    globals.writeTrace("%s", "x");
-    globals.writeLogFile("x", "x", FileSystem::replace);
-    PlatformPath path;
-    EXPECT_FALSE(globals.getLogsFolder(path));
-    EXPECT_FALSE(globals.hasTrustEntries());
-    EXPECT_EQ(globals.trustLevelOfUrl("file:///"), 0);
+    for (bool started : {false, true}) {
+        if (started) {
+            globals.init(disk);
+            globals.release();
+        }
+        globals.config.traceOutputFileEnable = true;
+        globals.writeTrace("%s", "x");
+        globals.writeLogFile("x", "x", FileSystem::replace);
+        PlatformPath path;
+        EXPECT_FALSE(globals.getLogsFolder(path));
+        EXPECT_FALSE(globals.hasTrustEntries());
+        EXPECT_EQ(globals.trustLevelOfUrl("file:///"), 0);
+    }
     EXPECT_TRUE(disk.files.empty());
 }
 
