@@ -1,9 +1,10 @@
 // Draws the same scenes with this renderer and with cairo, and prints the CPU time of both:
-// scenes [--low] [--threads] [--save FOLDER] [NAME...]
+// scenes [--low] [--threads] [--profile] [--save FOLDER] [NAME...]
 //
 // Both draw 1280 x 720 pixels from scratch, geometry to pixels, on one thread; the figure is the median of 9
 // runs.
 // --low: without antialiasing. --threads: this renderer alone, on one thread and on eight, in elapsed time.
+// --profile: this renderer alone, 100 times, for a profiler.
 
 #include <cairo.h>
 
@@ -400,7 +401,7 @@ void save(const Canvas& c, const std::string& path) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    bool low = false, threads = false;
+    bool low = false, threads = false, profile = false;
     std::string folder;
     std::vector<std::string> names;
     for (int i = 1; i < argc; ++i) {
@@ -408,6 +409,8 @@ int main(int argc, char** argv) {
             low = true;
         else if (!std::strcmp(argv[i], "--threads"))
             threads = true;
+        else if (!std::strcmp(argv[i], "--profile"))
+            profile = true;
         else if (!std::strcmp(argv[i], "--save") && i + 1 < argc)
             folder = argv[++i];
         else
@@ -427,6 +430,10 @@ int main(int argc, char** argv) {
                 "ratio");
     for (const Scene& scene : makeScenes()) {
         if (!names.empty() && std::find(names.begin(), names.end(), scene.name) == names.end()) continue;
+        if (profile) {
+            for (int i = 0; i < 100; ++i) paintHere(scene, alone, scale);
+            continue;
+        }
         double first, second;
         if (threads) {
             first = median(elapsedMilliseconds, [&] { paintHere(scene, alone, scale); });

@@ -22,7 +22,7 @@ int32_t ActiveEdge::start(const RasterEdge& edge, int32_t row, bool exact) {
     x_ = int64_t(edge.x0) << 16;
     if (edge.straight || edge.y1 - edge.y0 > RasterEdge::kMaxCurveRows) {
         dx_ = (int64_t(edge.x1 - edge.x0) << 16) / (edge.y1 - edge.y0);
-        motion_ = dx_ ? kStraight : kUpright;
+        motion_ = kStraight;
         x_ += (row - edge.y0) * dx_;
         return column();
     }
@@ -51,12 +51,7 @@ inline void ActiveEdge::stepCurve() {
     --stepsLeft_;
 }
 
-int32_t ActiveEdge::step() {
-    if (motion_ == kUpright) return column();
-    if (motion_ == kStraight) {
-        x_ += dx_;
-        return column();
-    }
+int32_t ActiveEdge::followCurve() {
     rowTop_ += 0x10000;
     if (motion_ == kCurved) {
         while (stepsLeft_ >= 0 && y_ < rowTop_) stepCurve();

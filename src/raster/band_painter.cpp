@@ -26,23 +26,20 @@ void BandPainter::setBand(int32_t firstRow, int32_t fromRow, int32_t toRow, bool
 
 void BandPainter::paint() {
     const uint32_t fillCount = uint32_t(raster.table_.fills().size());
-    coverage_.assign(fillCount, 0);
+    traits_ = raster.table_.traits();
+    windings_.assign(fillCount, 0);
     fillsOn_.resize(fillCount);
-    coversOn_.resize(fillCount);
-
-    const int32_t lastSubRow = raster.scale_ - 1;
+    slantedEdges_ = 0;
     if (fromRow_ < toRow_)
         for (int32_t row = firstRow_; row < fromRow_; ++row) activateEdges(row, fromRow_);
-    for (int32_t row = fromRow_; row < toRow_; ++row) {
-        activateEdges(row, row);
-        sortInNewCrossings();
-        if (lastSubRow) {
-            pixelRow_.beginSubRow(row & lastSubRow);
-        } else {
+    if (raster.scale_ == 1) {
+        for (int32_t row = fromRow_; row < toRow_; ++row) {
             beginPixelRow(row);
+            scanRow(row);
         }
-        scanRow(row);
-        if (lastSubRow && (row & lastSubRow) == lastSubRow) pixelRow_.paint(row / raster.scale_);
+    } else {
+        pixelRow_.beginBand();
+        for (int32_t row = fromRow_; row < toRow_;) row = paintPixelRows(row);
     }
 
     edges_.clear();
@@ -50,6 +47,30 @@ void BandPainter::paint() {
     crossings_.clear();
     sortedCrossings_ = 0;
     copies_.clear();
+}
+
+// Paints the pixel row that begins with `row`, and those after it that look the same: between two rows where
+// edges begin or end, upright edges only repeat themselves. Returns the row after them.
+int32_t BandPainter::paintPixelRows(int32_t row) {
+    const int32_t scale = raster.scale_;
+    const int32_t last = unchangedUntil(row) - scale;
+    pixelRow_.begin();
+    for (int32_t subRow = 0; subRow < scale; ++subRow, ++row) {
+        pixelRow_.beginSubRow(subRow);
+        scanRow(row);
+    }
+    pixelRow_.paint(row / scale - 1);
+    for (; row <= last; row += scale) pixelRow_.paintAgain(row / scale);
+    return row;
+}
+
+// The first row from `row` on in which an edge begins, ends or moves sideways.
+int32_t BandPainter::unchangedUntil(int32_t row) const {
+    if (slantedEdges_ > 0) return row;
+    int32_t end = toRow_;
+    for (const Crossing& c : crossings_) end = std::min(end, edges_[c.edge].endRow);
+    while (row < end && raster.table_.firstInRow(row) == EdgeTable::kNone) ++row;
+    return row;
 }
 
 // Takes the edges that begin in `row` and still cross `fromRow`.
@@ -69,16 +90,21 @@ void BandPainter::activateEdges(int32_t row, int32_t fromRow) {
         const int32_t x = e.start(*filed.edge, fromRow, raster.scale_ == 1);
         e.fill0 = filed.fill0;
         e.fill1 = filed.fill1;
+        slantedEdges_ += !e.isUpright();
         crossings_.push_back({x, place});
     }
 }
 
+// The order of crossings in one place shows nowhere: nothing lies between them.
+bool BandPainter::isLeft(const Crossing& a, const Crossing& b) {
+    return a.x < b.x;
+}
+
 void BandPainter::sortInNewCrossings() {
-    auto isLeft = [](const Crossing& a, const Crossing& b) { return a.x < b.x; };
     const size_t old = sortedCrossings_;
     sortedCrossings_ = crossings_.size();
     if (old == crossings_.size()) return;
-    std::stable_sort(crossings_.begin() + old, crossings_.end(), isLeft);
+    std::sort(crossings_.begin() + old, crossings_.end(), isLeft);
     if (old == 0) return;
     newCrossings_.assign(crossings_.begin() + old, crossings_.end());
     size_t to = crossings_.size(), from = old;
@@ -89,20 +115,22 @@ void BandPainter::sortInNewCrossings() {
 }
 
 void BandPainter::scanRow(int32_t row) {
+    activateEdges(row, row);
+    sortInNewCrossings();
     size_t kept = 0, moves = 0;
     const size_t maxMoves = 8 * crossings_.size() + 64;
     for (size_t i = 0; i < crossings_.size(); ++i) {
         Crossing crossing = crossings_[i];
         ActiveEdge& e = edges_[crossing.edge];
         if (e.rule == kWinding) {
-            setCoverage(e.fill0, coverage_[e.fill0] + e.direction, crossing.x);
+            wind(int32_t(e.fill0), e.direction, crossing.x);
         } else {
-            setCoverage(e.fill0, coverage_[e.fill0] == 0, crossing.x);
-            if (e.rule == kToggleBoth && e.fill1 != EdgeTable::kNone)
-                setCoverage(e.fill1, coverage_[e.fill1] == 0, crossing.x);
+            toggle(int32_t(e.fill0), crossing.x);
+            if (e.rule == kToggleBoth && e.fill1 != EdgeTable::kNone) toggle(int32_t(e.fill1), crossing.x);
         }
         if (row + 1 >= e.endRow) {
             unusedEdges_.push_back(crossing.edge);
+            slantedEdges_ -= !e.isUpright();
             continue;
         }
         // The crossings with the next row replace these ones, in order again.
@@ -114,41 +142,43 @@ void BandPainter::scanRow(int32_t row) {
     }
     crossings_.resize(kept);
     if (moves >= maxMoves)  // too many edges changed places for sorting them one by one
-        std::stable_sort(crossings_.begin(), crossings_.end(),
-                         [](const Crossing& a, const Crossing& b) { return a.x < b.x; });
+        std::sort(crossings_.begin(), crossings_.end(), isLeft);
     sortedCrossings_ = kept;
 
     while (fillsOn_.highest() >= 0) {  // outlines that were not closed
-        const int32_t fill = fillsOn_.highest();
-        coverage_[fill] = 0;
-        fillsOn_.erase(fill);
-        if (coversOn_.highest() == fill) coversOn_.erase(fill);
+        windings_[fillsOn_.highest()] = 0;
+        fillsOn_.flip(fillsOn_.highest());
     }
+    cover_ = NumberSet::kNone;
 }
 
-void BandPainter::setCoverage(uint32_t fill, int32_t coverage, int32_t x) {
-    const bool wasOn = coverage_[fill] != 0, isOn = coverage != 0;
-    if (wasOn == isOn) {
-        coverage_[fill] = coverage;
+inline void BandPainter::wind(int32_t fill, int32_t direction, int32_t x) {
+    const int32_t sum = windings_[fill] + direction;
+    windings_[fill] = sum;
+    if (sum == 0 || sum == direction) toggle(fill, x);
+}
+
+inline void BandPainter::toggle(int32_t fill, int32_t x) {
+    if (fill < cover_) {  // nobody sees the change
+        fillsOn_.flip(fill);
         return;
     }
-    const int32_t number = int32_t(fill);
-    if (number >= coversOn_.highest()) closeSpan(x);  // else nobody sees the change
-    coverage_[fill] = coverage;
-    const bool covers = raster.table_.fills()[fill].covers;
-    if (isOn) {
-        fillsOn_.insert(number);
-        if (covers) coversOn_.insert(number);
-    } else {
-        fillsOn_.erase(number);
-        if (covers) coversOn_.erase(number);
-    }
+    closeSpan(x);
+    const bool isOn = fillsOn_.flip(fill);
+    if (isOn ? traits_[fill] & kCovers : fill == cover_) cover_ = isOn ? fill : highestCover(fill);
 }
 
-void BandPainter::closeSpan(int32_t x) {
-    const int32_t x0 = spanStart_;
+int32_t BandPainter::highestCover(int32_t from) const {
+    int32_t fill = fillsOn_.below(from);
+    while (fill >= 0 && !(traits_[fill] & kCovers)) fill = fillsOn_.below(fill);
+    return fill;
+}
+
+inline void BandPainter::closeSpan(int32_t x) {
+    const int32_t x0 = spanStart_, top = fillsOn_.highest();
     spanStart_ = x;
-    if (fillsOn_.highest() < 0) return;
+    if (top < 0) return;
+    if (raster.scale_ > 1 && (traits_[top] & kPlain)) return pixelRow_.addPlainSpan(x0, x, uint32_t(top));
     gatherLayers();
     if (raster.scale_ == 1) {
         paintSpan(x0, x);
@@ -174,7 +204,7 @@ bool BandPainter::isVisible(const ListedFill& fill) const {
     if (fill.clip == ListedFill::kUnclipped) return true;
     if (fill.kind == kNoFill) return false;
     for (uint32_t clip = fill.clip; clip < ListedFill::kChainEnd; clip = raster.table_.fills()[clip].clip)
-        if (coverage_[clip] == 0) return false;
+        if (!fillsOn_.contains(int32_t(clip))) return false;
     return true;
 }
 

@@ -51,10 +51,15 @@ class BandPainter {
         uint32_t edge;
     };
 
+    static bool isLeft(const Crossing& a, const Crossing& b);
     void activateEdges(int32_t row, int32_t fromRow);
     void sortInNewCrossings();
+    int32_t paintPixelRows(int32_t row);
+    int32_t unchangedUntil(int32_t row) const;
     void scanRow(int32_t row);
-    void setCoverage(uint32_t fill, int32_t coverage, int32_t x);
+    void wind(int32_t fill, int32_t direction, int32_t x);
+    void toggle(int32_t fill, int32_t x);
+    int32_t highestCover(int32_t from) const;
     void closeSpan(int32_t x);
     void gatherLayers();
     bool isVisible(const ListedFill& fill) const;
@@ -68,9 +73,13 @@ class BandPainter {
     std::vector<Crossing> crossings_;  // from left to right, new ones at the end
     std::vector<Crossing> newCrossings_;
     size_t sortedCrossings_ = 0;
+    int slantedEdges_ = 0;
 
-    std::vector<int32_t> coverage_;  // for each fill: 0 when it is off, else for winding edges their sum
-    NumberSet fillsOn_, coversOn_;
+    const uint8_t* traits_ = nullptr;  // of the fills
+    // The fills that are on where the scan has arrived.
+    NumberSet fillsOn_;
+    int32_t cover_ = NumberSet::kNone;  // the highest of them that hides all below
+    std::vector<int32_t> windings_;     // sums of directions, by fill
     int32_t spanStart_ = 0;
     std::vector<uint32_t> layers_;  // what can be seen, the topmost first
     PixelRow pixelRow_;

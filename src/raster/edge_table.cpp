@@ -39,12 +39,19 @@ void EdgeTable::describe(uint32_t number) {
     if (fill.clipChain)
         clip = fill.clipChain == FillColorRecord::clipChainEnd() ? ListedFill::kChainEnd
                                                                  : numberOf(fill.clipChain);
-    const bool covers = fill.blendMode == kBlendOpaque && !fill.clipChain && !fill.blendStack;
-    fills_[number] = {&fill,     fill.color,     fill.layerKey, clip,
-                      fill.kind, fill.blendMode, covers,        covers && fill.kind == kSolidFill};
+    fills_[number] = {&fill, fill.color, fill.layerKey, clip, fill.kind, fill.blendMode};
 }
 
 void EdgeTable::prepare() {
+    sortFills();
+    traits_.clear();
+    for (const ListedFill& f : fills_) {
+        const bool covers = f.blendMode == kBlendOpaque && f.clip == ListedFill::kUnclipped;
+        traits_.push_back(!covers ? 0 : f.kind == kSolidFill ? kCovers | kPlain : kCovers);
+    }
+}
+
+void EdgeTable::sortFills() {
     auto lower = [](const ListedFill& a, const ListedFill& b) { return a.layerKey < b.layerKey; };
     if (std::is_sorted(fills_.begin(), fills_.end(), lower)) return;
 

@@ -26,10 +26,14 @@ struct ListedFill {
     uint64_t layerKey;
     uint32_t clip;  // number of the first clip fill, or one of the two below
     uint8_t kind, blendMode;
-    bool covers;   // whatever lies below it cannot be seen
-    bool isPlain;  // and it is one colour
 
     static constexpr uint32_t kUnclipped = 0xFFFFFFFF, kChainEnd = 0xFFFFFFFE;
+};
+
+// What scanning asks of every fill it meets; kept apart for that reason.
+enum FillTrait : uint8_t {
+    kCovers = 1,  // whatever lies below it cannot be seen
+    kPlain = 2,   // the same, in one colour
 };
 
 class EdgeTable {
@@ -45,14 +49,17 @@ class EdgeTable {
     uint32_t firstInRow(int32_t row) const { return rows_[row - topRow_]; }
     const FiledEdge& edge(uint32_t i) const { return edges_[i]; }
     const std::vector<ListedFill>& fills() const { return fills_; }
+    const uint8_t* traits() const { return traits_.data(); }  // FillTrait bits by number
 
   private:
     uint32_t numberOf(FillColorRecord* fill);
     void describe(uint32_t number);
+    void sortFills();
 
     int32_t topRow_ = 0;
     std::vector<uint32_t> rows_;
     std::vector<FiledEdge> edges_;
     std::vector<ListedFill> fills_;
+    std::vector<uint8_t> traits_;
     uint32_t pass_ = 0;  // marks the fills that are listed here
 };

@@ -12,40 +12,54 @@ class NumberSet {
     void resize(uint32_t limit) {  // empties it
         words_.assign((limit + 63) / 64, 0);
         groups_.assign((words_.size() + 63) / 64, 0);
+        halls_.assign((groups_.size() + 63) / 64, 0);
         highest_ = kNone;
     }
 
     int32_t highest() const { return highest_; }
+    bool contains(int32_t n) const { return words_[n >> 6] >> (n & 63) & 1; }
 
-    void insert(int32_t n) {
-        words_[n >> 6] |= uint64_t(1) << (n & 63);
-        groups_[n >> 12] |= uint64_t(1) << (n >> 6 & 63);
-        if (n > highest_) highest_ = n;
-    }
-
-    void erase(int32_t n) {
-        uint64_t& word = words_[n >> 6];
-        word &= ~(uint64_t(1) << (n & 63));
-        if (!word) groups_[n >> 12] &= ~(uint64_t(1) << (n >> 6 & 63));
+    // Puts a number in or takes it out; returns whether it is in now.
+    bool flip(int32_t n) {
+        const uint64_t before = words_[n >> 6], after = before ^ bit(n);
+        words_[n >> 6] = after;
+        if (!before || !after) flipGroup(n >> 6);
+        if (after & bit(n)) {
+            highest_ = n > highest_ ? n : highest_;
+            return true;
+        }
         if (n == highest_) highest_ = below(n);
+        return false;
     }
 
     int32_t below(int32_t n) const {
-        if (const uint64_t word = words_[n >> 6] & ((uint64_t(1) << (n & 63)) - 1)) return top(n >> 6, word);
-        uint64_t group = groups_[n >> 12] & ((uint64_t(1) << (n >> 6 & 63)) - 1);
-        for (int32_t g = n >> 12;; group = groups_[g]) {
-            if (group) {
-                const int32_t w = top(g, group);
-                return top(w, words_[w]);
-            }
-            if (--g < 0) return kNone;
+        if (const uint64_t w = words_[n >> 6] & (bit(n) - 1)) return top(n >> 6, w);
+        const int32_t word = n >> 6;
+        if (const uint64_t g = groups_[word >> 6] & (bit(word) - 1)) return topOfWord(top(word >> 6, g));
+        const int32_t group = word >> 6;
+        int32_t hall = group >> 6;
+        uint64_t h = halls_[hall] & (bit(group) - 1);
+        while (!h) {
+            if (--hall < 0) return kNone;
+            h = halls_[hall];
         }
+        return topOfWord(topOfGroup(top(hall, h)));
     }
 
   private:
+    static uint64_t bit(int32_t n) { return uint64_t(1) << (n & 63); }
     static int32_t top(int32_t index, uint64_t bits) { return index * 64 + 63 - std::countl_zero(bits); }
+    int32_t topOfWord(int32_t word) const { return top(word, words_[word]); }
+    int32_t topOfGroup(int32_t group) const { return top(group, groups_[group]); }
+
+    void flipGroup(int32_t word) {
+        const uint64_t before = groups_[word >> 6], after = before ^ bit(word);
+        groups_[word >> 6] = after;
+        if (!before || !after) halls_[word >> 12] ^= bit(word >> 6);
+    }
 
     std::vector<uint64_t> words_;
     std::vector<uint64_t> groups_;  // which words are not 0
+    std::vector<uint64_t> halls_;   // which groups are not 0
     int32_t highest_ = kNone;
 };

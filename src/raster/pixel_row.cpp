@@ -1,19 +1,123 @@
 #include "raster/pixel_row.h"
 
 #include <algorithm>
+#include <bit>
+#include <cstring>
+#include <utility>
 
 #include "raster/band_painter.h"
 #include "raster/compositing.h"
 #include "raster/lanes.h"
 
+void PixelRow::beginBand() {
+    scale_ = painter_.raster.scale();
+    shift_ = scale_ >> 1;
+    const size_t width = painter_.raster.clipPixels().xmax + 2;
+    changes_.assign(width, ColorQuad{});
+    changed_.assign(width / 64 + 1, 0);
+}
+
+void PixelRow::begin() {
+    for (std::vector<Span>& spans : spans_) spans.clear();
+    layers_.clear();
+    isPlain_ = true;
+}
+
 void PixelRow::addSpan(int32_t x0, int32_t x1, const uint32_t* layers, uint32_t count) {
+    isPlain_ = false;
+    if (count == 1) return addPlainSpan(x0, x1, *layers);
     current_->push_back({x0, x1, uint32_t(layers_.size()), count});
     layers_.insert(layers_.end(), layers, layers + count);
 }
 
 void PixelRow::paint(int32_t row) {
     painter_.beginPixelRow(row);
-    const int subRows = painter_.raster.scale();
+    paintSpans();
+}
+
+void PixelRow::paintAgain(int32_t row) {
+    const uint8_t* last = painter_.destRow;
+    painter_.beginPixelRow(row);
+    if (!isCopyable_) return paintSpans();
+    const Rect& clip = painter_.raster.clipPixels();
+    std::memcpy(painter_.destRow + clip.xmin * 4, last + clip.xmin * 4, size_t(clip.width()) * 4);
+}
+
+void PixelRow::paintSpans() {
+    const bool is15 = painter_.raster.pixelFormat() == kPixels15;
+    isCopyable_ = !is15;
+    if (isPlain_ && !is15) {
+        paintPlainRow();
+    } else {
+        paintRuns();
+    }
+}
+
+void PixelRow::paintPlainRow() {
+    const Rect& clip = painter_.raster.clipSubpixels();
+    const std::vector<ListedFill>& fills = painter_.fills();
+    const __m128i none = _mm_setzero_si128(), opaque = _mm_set_epi16(0, 0, 0, 0, 255, 0, 0, 0);
+    for (int s = 0; s < scale_; ++s) {
+        __m128i color = none;  // up to x
+        int32_t x = clip.xmin;
+        for (const Span& span : spans_[s]) {
+            const int32_t x0 = std::max(span.x0, clip.xmin), x1 = std::min(span.x1, clip.xmax);
+            if (x0 >= x1) continue;
+            if (x < x0) {
+                addChange(x, _mm_sub_epi16(none, color));
+                color = none;
+            }
+            const __m128i next = _mm_or_si128(loadLanes(fills[span.layers].color), opaque);
+            addChange(x0, _mm_sub_epi16(next, color));
+            color = next;
+            x = x1;
+        }
+        addChange(x, _mm_sub_epi16(none, color));
+    }
+
+    const Rect& pixels = painter_.raster.clipPixels();
+    __m128i sum = none;
+    int x = pixels.xmin;
+    for (size_t word = 0; word < changed_.size(); ++word) {
+        for (uint64_t bits = std::exchange(changed_[word], 0); bits; bits &= bits - 1) {
+            const int next = int(word * 64) + std::countr_zero(bits);
+            paintColor(x, next, shiftQuad(toQuad(sum), scale_));
+            sum = _mm_add_epi16(sum, loadLanes(changes_[next]));
+            changes_[next] = ColorQuad{};
+            x = next;
+        }
+    }
+    if (x < pixels.xmax) isCopyable_ = false;
+}
+
+inline void PixelRow::addChange(int32_t x, __m128i change) {
+    const int pixel = x >> shift_, skipped = x & (scale_ - 1);
+    auto add = [&](int at, int weight) {
+        const __m128i part = _mm_mullo_epi16(change, _mm_set1_epi16(short(weight)));
+        changes_[at] = toQuad(_mm_add_epi16(loadLanes(changes_[at]), part));
+        changed_[at >> 6] |= uint64_t(1) << (at & 63);
+    };
+    add(pixel, scale_ - skipped);
+    if (skipped) add(pixel + 1, skipped);
+}
+
+void PixelRow::paintColor(int x0, int x1, ColorQuad color) {
+    if (x0 >= x1) return;
+    if (color.alpha != 255) isCopyable_ = false;
+    if (color.alpha == 0) return;
+    if (color.alpha == 255) {
+        std::fill_n(reinterpret_cast<uint32_t*>(painter_.destRow) + x0, x1 - x0, packPixel32(color));
+    } else if (x1 - x0 == 1) {
+        storePixel(painter_, x0, color);
+    } else {
+        ColorQuad colors[kSpanPixels];
+        std::fill_n(colors, std::min(x1 - x0, kSpanPixels), color);
+        for (; x0 < x1; x0 += kSpanPixels)
+            compositeOverBackground(painter_, x0, std::min(x0 + kSpanPixels, x1), colors);
+    }
+}
+
+void PixelRow::paintRuns() {
     const Rect& clip = painter_.raster.clipSubpixels();
     size_t next[kMaxSubRows] = {};  // the span of each row that is not yet passed
 
@@ -22,7 +126,7 @@ void PixelRow::paint(int32_t row) {
         run.x1 = clip.xmax;
         run.slotCount = 0;
         bool isLast = true;
-        for (int s = 0; s < subRows; ++s) {
+        for (int s = 0; s < scale_; ++s) {
             const std::vector<Span>& spans = spans_[s];
             size_t& i = next[s];
             while (i < spans.size() && spans[i].x1 <= run.x0) ++i;
@@ -31,27 +135,30 @@ void PixelRow::paint(int32_t row) {
             const Span& span = spans[i];
             const bool hasBegun = span.x0 <= run.x0;
             run.x1 = std::min(run.x1, hasBegun ? span.x1 : span.x0);
-            if (hasBegun && span.count) run.slots[run.slotCount++] = {&layers_[span.layers], span.count};
+            if (hasBegun && span.count)
+                run.slots[run.slotCount++] = {span.count == 1 ? &span.layers : &layers_[span.layers],
+                                              span.count};
         }
+        if (run.slotCount < scale_) isCopyable_ = false;
         if (isLast) break;
         if (run.slotCount == 0) continue;
         describe(&run);
+        if (run.varies || !run.covers) isCopyable_ = false;
         paintRun(run);
     }
     finishPixel();
-
-    for (int s = 0; s < subRows; ++s) spans_[s].clear();
-    layers_.clear();
 }
 
 void PixelRow::describe(Run* run) const {
     const std::vector<ListedFill>& fills = painter_.fills();
     const Slot& first = run->slots[0];
     run->differs = run->varies = run->layered = run->needsBackground = false;
+    run->covers = true;
     for (int s = 0; s < run->slotCount; ++s) {
         const Slot& slot = run->slots[s];
         if (slot.count != first.count || !std::equal(slot.layers, slot.layers + slot.count, first.layers))
             run->differs = true;
+        if (fills[slot.layers[slot.count - 1]].blendMode != kBlendOpaque) run->covers = false;
         for (uint32_t i = 0; i < slot.count; ++i) {
             const ListedFill& fill = fills[slot.layers[i]];
             if (fill.kind != kSolidFill) run->varies = true;
@@ -64,16 +171,15 @@ void PixelRow::describe(Run* run) const {
 }
 
 void PixelRow::paintRun(const Run& run) {
-    const int scale = painter_.raster.scale(), shift = scale >> 1;
-    int x0 = run.x0 >> shift;
-    const int x1 = run.x1 >> shift, skipped = run.x0 & (scale - 1), extra = run.x1 & (scale - 1);
+    int x0 = run.x0 >> shift_;
+    const int x1 = run.x1 >> shift_, skipped = run.x0 & (scale_ - 1), extra = run.x1 & (scale_ - 1);
     if (x0 == x1) return addToPixel(x0, sumAt(run, x0), extra - skipped);
     if (skipped) {
-        addToPixel(x0, sumAt(run, x0), scale - skipped);
+        addToPixel(x0, sumAt(run, x0), scale_ - skipped);
         ++x0;
     }
     if (x0 < x1) {
-        if (!run.differs && run.slotCount == scale) {
+        if (!run.differs && run.slotCount == scale_) {
             paintCommonPixels(run, x0, x1);
         } else {
             paintMixedPixels(run, x0, x1);
@@ -95,13 +201,12 @@ void PixelRow::paintCommonPixels(const Run& run, int x0, int x1) {
 }
 
 void PixelRow::paintMixedPixels(const Run& run, int x0, int x1) {
-    const int scale = painter_.raster.scale();
     ColorQuad colors[kSpanPixels];
     for (int end; x0 < x1; x0 = end) {
         end = std::min(x0 + kSpanPixels, x1);
         for (int x = x0; x < end; ++x)
-            colors[x - x0] = x == x0 || run.varies ? shiftQuad(sumAt(run, x), scale >> 1) : colors[0];
-        if (run.slotCount == scale && !run.layered) {
+            colors[x - x0] = x == x0 || run.varies ? shiftQuad(sumAt(run, x), shift_) : colors[0];
+        if (run.slotCount == scale_ && !run.layered) {
             painter_.storeSpan(x0, end, colors, true);
         } else {
             compositeOverBackground(painter_, x0, end, colors);
@@ -144,6 +249,6 @@ void PixelRow::addToPixel(int x, ColorQuad color, int weight) {
 }
 
 void PixelRow::finishPixel() {
-    if (pixelSum_.alpha) storePixel(painter_, pixelX_, shiftQuad(pixelSum_, painter_.raster.scale()));
+    if (pixelSum_.alpha) storePixel(painter_, pixelX_, shiftQuad(pixelSum_, scale_));
     pixelSum_ = {};
 }

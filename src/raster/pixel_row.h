@@ -1,5 +1,7 @@
 #pragma once
 
+#include <emmintrin.h>
+
 #include <cstdint>
 #include <vector>
 
@@ -11,22 +13,28 @@ class BandPainter;
 //
 // First each of its rows says what can be seen where. Then the row is cut into runs within which none of that
 // changes. A run that all rows fill alike is painted by the fill itself, whole pixels at a time; all else is
-// put together from the colours of the covered sub-pixels.
+// put together from the colours of the covered samples. Where only opaque colours can be seen, their changes
+// from left to right are added up instead, which gives the same pixels.
 class PixelRow {
   public:
     explicit PixelRow(BandPainter& painter) : painter_(painter) {}
 
+    void beginBand();
+    void begin();  // a new row
     void beginSubRow(int subRow) { current_ = &spans_[subRow]; }
+
     // From left to right; the numbers of the fills to be seen there, the topmost first.
     void addSpan(int32_t x0, int32_t x1, const uint32_t* layers, uint32_t count);
-    void paint(int32_t row);  // and begins anew
+    void addPlainSpan(int32_t x0, int32_t x1, uint32_t fill) { current_->push_back({x0, x1, fill, 1}); }
+    void paint(int32_t row);
+    void paintAgain(int32_t row);  // one that shows the same as the last
 
   private:
     static constexpr int kMaxSubRows = 4;
 
     struct Span {
         int32_t x0, x1;
-        uint32_t layers;  // place in layers_
+        uint32_t layers;  // place in layers_; of a single layer the number itself
         uint32_t count;
     };
     struct Slot {
@@ -40,26 +48,40 @@ class PixelRow {
         bool differs;          // the rows do not all show the same
         bool varies;           // there are colours that change from pixel to pixel
         bool layered;          // there are translucent fills
+        bool covers;           // but an opaque one below them everywhere
         bool needsBackground;  // some of them look at what lies below
     };
 
+    void paintSpans();
+    void paintPlainRow();
+    void addChange(int32_t x, __m128i change);
+    void paintColor(int x0, int x1, ColorQuad color);
+
+    void paintRuns();
     void describe(Run* run) const;
     void paintRun(const Run& run);
     void paintCommonPixels(const Run& run, int x0, int x1);
     void paintMixedPixels(const Run& run, int x0, int x1);
-    ColorQuad sumAt(const Run& run, int x);  // of the colours of a sub-pixel column
+    ColorQuad sumAt(const Run& run, int x);  // of the colours of a column of samples
     ColorQuad slotColor(const Run& run, const Slot& slot, int x);
     ColorQuad layerColor(uint32_t fill, int x);
-
     void addToPixel(int x, ColorQuad color, int weight);
     void finishPixel();
 
     BandPainter& painter_;
+    int scale_ = 4, shift_ = 2;
     std::vector<Span> spans_[kMaxSubRows];
     std::vector<Span>* current_ = &spans_[0];
     std::vector<uint32_t> layers_;
+    bool isPlain_ = true;
+    bool isCopyable_ = false;  // the row was painted whole, in colours that do not depend on where it lies
 
-    // The pixel that two or more runs share.
+    // Of plain rows, by pixel: how much its sum of samples differs from that of the pixel to its left. The
+    // bits tell where it does.
+    std::vector<ColorQuad> changes_;
+    std::vector<uint64_t> changed_;
+
+    // Of other rows: the pixel that two or more runs share.
     int pixelX_ = 0;
     ColorQuad pixelSum_{};
 };

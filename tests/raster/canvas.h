@@ -18,6 +18,7 @@ class Canvas : public RasterClient {
            WorkerPool* workers = nullptr)
         : version(version), surface(width, height, format), raster(workers), records_(sizeof(RasterEdge)) {
         surface.allocate();
+        records_.take();  // as in a player, which never gives back all of them
         raster.client = this;
         begin(antialiasScale);
     }

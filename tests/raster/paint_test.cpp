@@ -164,6 +164,12 @@ Scene randomScene(std::mt19937& random) {
             shape.points.push_back(number(scene.width * scene.scale * 2) - scene.width * scene.scale / 2);
             shape.points.push_back(number(scene.height * scene.scale * 2) - scene.height * scene.scale / 2);
         }
+        if (number(3) == 0) {  // upright sides, half of them on the borders of pixels
+            auto& p = shape.points;
+            if (number(2))
+                for (int& v : p) v &= -scene.scale;
+            p = {p[0], p[1], p[2], p[1], p[2], p[3], p[0], p[3]};
+        }
         scene.shapes.push_back(shape);
     }
     return scene;
