@@ -60,7 +60,14 @@ int32_t BandPainter::paintPixelRows(int32_t row) {
         scanRow(row);
     }
     pixelRow_.paint(row / scale - 1);
+    if (row > last) return row;
     for (; row <= last; row += scale) pixelRow_.paintAgain(row / scale);
+    std::erase_if(crossings_, [&](const Crossing& c) {
+        const bool ends = edges_[c.edge].endRow <= row;
+        if (ends) unusedEdges_.push_back(c.edge);
+        return ends;
+    });
+    sortedCrossings_ = crossings_.size();
     return row;
 }
 
