@@ -22,6 +22,7 @@
 class AssetCache;
 class DebuggerSession;
 class DeferredJob;
+class DomainRecord;
 class GradientRampCache;
 class MovieBytes;
 class MovieThread;
@@ -274,6 +275,7 @@ class Player : public GCRootRegion, public RasterClient {
     // --- Security
     Member<SecurityContext> securityContext;  // of the code that runs; null: full access
     Member<SecurityContext> secondarySecurityContext;
+    Member<DomainRecord> localDomain;  // of movies of this machine; made with the first
     bool reportSandboxViolations = true;
     bool allowTrustPrompt = true;
 

@@ -1,0 +1,192 @@
+// The frame: what it does in which order, when it does nothing, and how it keeps time.
+#include <algorithm>
+#include <cmath>
+#include <span>
+#include <vector>
+
+#include "foundation/clock.h"
+#include "platform/headless/headless.h"
+#include "platform/headless/state.h"
+#include "platform/host/loop.h"
+#include "player/core/play_step.h"
+#include "tests/player/core/test_player.h"
+
+namespace {
+
+std::string steps;
+std::vector<uint64_t> frames;  // when they were played; microseconds
+
+void note(const char* what) {
+    steps += steps.empty() ? "" : " ";
+    steps += what;
+}
+
+template <PlayerHooks::Work PlayerHooks::*hook>
+void record(Player&) {
+    for (const PlayStepLine& line : std::span(playStepLines, playStepLineCount)) {
+        if (line.hook == hook) note(line.name);
+    }
+}
+
+struct TimerNote : TimerCallback {
+    Result call(int32_t) override {
+        note("timer");
+        return Result::done;
+    }
+    bool finish() override { return true; }
+    bool mayCancel(const SecurityContext*) const override { return true; }
+};
+
+class PlayStepTest : public PlayerTest {
+  protected:
+    void SetUp() override {
+        steps.clear();
+        frames.clear();
+        player->show("#movie 8 10x10 12\n#frame +3\n");
+        host::moveClock(1'000'000);
+        playerHooks.framePaused = [](Player&) { frames.push_back(readMicroseconds()); };
+    }
+
+    // As the window does it: ten ticks for each frame.
+    void play(int ms) {
+        host::Timer* timer = host::startTimer(
+            0, player->tick / 1000.0, [](void* p) { static_cast<Player*>(p)->playFrame(); }, player.get());
+        host::step(ms);
+        host::stopTimer(timer);
+    }
+    void setRate(double rate) {
+        player->rootMovie->framePeriod = 1000 / rate;
+        player->setFrameRate();
+    }
+};
+
+TEST_F(PlayStepTest, DoesItsWorkInOrder) {
+#define HOOK(name) playerHooks.name = record<&PlayerHooks::name>
+    HOOK(servicePolicyFiles);
+    HOOK(serviceSockets);
+    HOOK(serviceConnections);
+    HOOK(serviceFileReferences);
+    HOOK(serviceLocalConnections);
+    HOOK(processPanelResponse);
+    HOOK(serviceMicrophones);
+    HOOK(serviceCameras);
+    HOOK(dispatchEnterFrame);
+    HOOK(deliverSoundComplete);
+    HOOK(executeQueued);
+    HOOK(flushSharedObjects);
+    HOOK(endIdlePrintJob);
+    HOOK(framePaused);
+#undef HOOK
+    playerHooks.profile = [](Player&, int r) { note(std::to_string(r).c_str()); };
+    playerHooks.followStreamSound = [](TimelineThread&) {
+        note("timeline");
+        return false;
+    };
+    playerHooks.dispatchRender = [](Player&) { note("render"); };
+    ork1Hooks.runActions = [](Player&, bool) { note("actions"); };
+    ork1Hooks.updateBoundTextFields = [](Player&) { note("texts"); };
+    ork1Hooks.clipLoaded = [](Player&) { note("loaded"); };
+    player->timers.add(std::make_unique<TimerNote>(), 1, false, nullptr);
+    host::moveClock(1'000'000);
+    auto* request = new UrlRequest(player.get());
+    request->url.assign("FSCommand:x");
+    player->submitRequest(request);
+
+    player->playFrame();
+    EXPECT_EQ(steps,
+              "39 policy files sockets connections file references local connections settings panel "
+              "microphones cameras timeline enter frame timer ended sounds 41 actions texts second machine "
+              "loaded shared objects print job 75 render 76 42 40 frame paused");
+    EXPECT_EQ(player->taken(), "FSCommand:x() ");
+}
+
+TEST_F(PlayStepTest, RestsWhileItMust) {
+    struct Case {
+        const char* name;
+        void (*set)(TestPlayer& p);
+        void (*clear)(TestPlayer& p);
+    };
+    const Case cases[] = {
+        {"a step runs", [](TestPlayer& p) { p.inPlayStep = true; },
+         [](TestPlayer& p) { p.inPlayStep = false; }},
+        {"guard", [](TestPlayer& p) { p.playStepGuard = true; },
+         [](TestPlayer& p) { p.playStepGuard = false; }},
+        {"suspended", [](TestPlayer& p) { ++p.suspensionCount; }, [](TestPlayer& p) { --p.suspensionCount; }},
+        {"modal", [](TestPlayer& p) { p.beginModal(); }, [](TestPlayer& p) { p.endModal(); }},
+        {"printing", [](TestPlayer& p) { p.printing = true; }, [](TestPlayer& p) { p.printing = false; }},
+        {"paused", [](TestPlayer& p) { p.pause(); }, [](TestPlayer& p) { p.resume(); }},
+        {"debugger", [](TestPlayer&) { playerHooks.serviceDebugger = [](Player&) { return true; }; },
+         [](TestPlayer&) { playerHooks.serviceDebugger = nullptr; }},
+        {"quit", [](TestPlayer& p) { p.quitRequested = true; }, [](TestPlayer&) {}},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        host::moveClock(1'000'000);
+        c.set(*player);
+        player->playFrame();
+        EXPECT_TRUE(frames.empty());
+        c.clear(*player);
+        player->playFrame();
+        EXPECT_EQ(frames.size(), 1u);
+        frames.clear();
+    }
+    EXPECT_EQ(player->taken(), "FSCommand:quit() ");
+}
+
+TEST_F(PlayStepTest, DamagedContentEndsTheMovieAndNothingElse) {
+    player->reportDamagedContent();
+    player->playFrame();
+    EXPECT_TRUE(frames.empty());
+    EXPECT_FALSE(player->badContent);
+    EXPECT_FALSE(player->rootMovie->headerRead());
+    player->show("#movie 8 10x10 12\n");  // the next movie plays
+    host::moveClock(1'000'000);
+    player->playFrame();
+    EXPECT_EQ(frames.size(), 1u);
+}
+
+TEST_F(PlayStepTest, KeepsTheRateOverAMinute) {
+    for (int rate : {12, 30, 60}) {
+        SCOPED_TRACE(rate);
+        setRate(rate);
+        frames.clear();
+        play(60'000);
+        EXPECT_NEAR(int(frames.size()), rate * 60, 1);
+        const double period = 1e6 / rate;
+        double worst = 0;
+        for (size_t i = 1; i < frames.size(); ++i) {
+            worst = std::max(worst, std::abs(frames[i] - frames[0] - i * period));
+        }
+        EXPECT_LE(worst, period / 10 + 1000);  // one tick: no drift
+    }
+}
+
+TEST_F(PlayStepTest, DropsFramesAfterAStall) {
+    setRate(12);
+    play(1000);
+    frames.clear();
+    host::moveClock(1'000'000);
+    const uint64_t late = readMicroseconds();
+    play(1000);
+    EXPECT_NEAR(int(frames.size()), 12, 1);
+    EXPECT_GE(frames[1] - late, 83'000u);  // no second frame at once
+
+    // A short delay is made up for.
+    frames.clear();
+    host::moveClock(120'000);
+    play(880);
+    EXPECT_NEAR(int(frames.size()), 12, 1);
+}
+
+TEST_F(PlayStepTest, PlaysOnWhenTheClockWraps) {
+    setRate(12);
+    host::moveClock((uint64_t{0x7FFFFFFF} - 500) * 1000 - readMicroseconds());
+    player->setFrameRate();
+    player->timers.add(std::make_unique<TimerNote>(), 100, true, nullptr);
+    play(1000);
+    EXPECT_NEAR(int(frames.size()), 12, 1);
+    EXPECT_LT(getMilliseconds(), 1000);
+    EXPECT_GE(std::count(steps.begin(), steps.end(), 't'), 8);
+}
+
+}  // namespace

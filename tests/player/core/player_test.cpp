@@ -1,0 +1,201 @@
+// Levels, limits, requests, messages and the debugger's waits.
+#include "foundation/clock.h"
+#include "platform/headless/state.h"
+#include "tests/player/core/test_player.h"
+
+namespace {
+
+std::string levels(const Player& player) {
+    std::string text;
+    for (MovieThread* m = player.rootMovie; m; m = m->nextLevel) {
+        text += std::to_string(m->levelNumber) + (m->displayObject ? " " : "! ");
+    }
+    return text;
+}
+
+TEST_F(PlayerTest, LevelsStandInOrderAndGo) {
+    player->show("#movie 8 100x50 30\n");
+    for (int level : {5, 2, 9, 5}) ASSERT_TRUE(player->openLevel(level));
+    EXPECT_EQ(levels(*player), "0 2 5 9 ");
+    DisplayObject* root = player->displayList.stageRoot;
+    EXPECT_EQ(root->firstChild->timeline, player->rootMovie);
+    EXPECT_EQ(root->firstChild->nextSibling->depth, 2);
+
+    player->closeLevel(5);
+    player->closeLevel(7);
+    EXPECT_EQ(levels(*player), "0 2 9 ");
+    EXPECT_EQ(player->findLevel(5), nullptr);
+
+    // Another movie in level 0 begins anew.
+    player->scriptDepth = 7;
+    player->abortScripts = true;
+    player->displayList.actionQueues[DisplayList::kMainQueue]->closed = true;
+    player->show("#movie 6 20x10 12\n");
+    EXPECT_EQ(levels(*player), "0 ");
+    EXPECT_EQ(player->movieVersion(), 6);
+    EXPECT_EQ(player->stageWidth, 20);
+    EXPECT_EQ(player->tick, 8333);
+    EXPECT_EQ(player->scriptDepth, 0);
+    EXPECT_FALSE(player->abortScripts || player->displayList.actionQueues[DisplayList::kMainQueue]->closed);
+}
+
+TEST_F(PlayerTest, ResetWaitsForARunningScript) {
+    player->show("#movie 8 100x50 30\n");
+    player->displayList.contextDepth = 1;
+    EXPECT_EQ(player->openLevel(0), nullptr);
+    EXPECT_TRUE(player->abortScripts && player->badContent && player->rootMovie->headerRead());
+    player->displayList.contextDepth = 0;
+    player->playFrame();
+    EXPECT_FALSE(player->badContent || player->rootMovie->headerRead());
+}
+
+TEST_F(PlayerTest, ScriptLimits) {
+    player->show("#movie 8 100x50 30\n");
+    player->setScriptDepth(255);
+    EXPECT_FALSE(player->abortScripts);
+    player->setScriptDepth(256);
+    EXPECT_TRUE(player->abortScripts);
+    EXPECT_EQ(player->scriptDepth, 255);
+    EXPECT_EQ(player->taken(), "message 43 ");
+
+    // The clock wraps meanwhile, and time that a dialog takes does not count.
+    player->abortScripts = false;
+    host::moveClock((uint64_t{0x7FFFFFFF} - getMilliseconds() - 1000) * 1000);
+    player->scriptStartTime = getMilliseconds();
+    host::moveClock(14'000'000);
+    player->beginModal();
+    player->beginModal();
+    host::moveClock(60'000'000);
+    player->endModal();
+    player->endModal();
+    player->checkScriptTimeout();
+    EXPECT_FALSE(player->abortScripts);
+    host::moveClock(2'000'000);
+    player->stopScripts = false;  // the user lets it go on: another 15 seconds
+    player->checkScriptTimeout();
+    player->stopScripts = true;
+    host::moveClock(14'000'000);
+    player->checkScriptTimeout();
+    EXPECT_FALSE(player->abortScripts);
+    host::moveClock(2'000'000);
+    player->checkScriptTimeout();
+    EXPECT_TRUE(player->abortScripts);
+}
+
+TEST_F(PlayerTest, SetUpCodeComesBeforeTheMainQueue) {
+    auto& queues = player->displayList.actionQueues;
+    auto fill = [&](DisplayList::Queue q) { queues[q]->append(gcNew<ActionEntry>(player->gc, 0)); };
+    EXPECT_FALSE(player->pushPendingActionContexts());
+    fill(DisplayList::kInitQueue);
+    fill(DisplayList::kConstructQueue);
+    player->abortScripts = true;
+    EXPECT_FALSE(player->pushPendingActionContexts());
+    player->abortScripts = false;
+    EXPECT_TRUE(player->pushPendingActionContexts());
+    const Ork1ActionContext* top = player->displayList.currentContext;
+    EXPECT_EQ(top->queue, queues[DisplayList::kInitQueue]);
+    EXPECT_EQ(top->previous->queue, queues[DisplayList::kConstructQueue]);
+    EXPECT_FALSE(player->pushPendingActionContexts());  // not above itself
+    player->displayList.contextDepth = 0;
+}
+
+TEST_F(PlayerTest, RequestsGoWhereTheyBelong) {
+    playerHooks.load = [](Player& player, UrlRequest* request) {
+        static_cast<TestPlayer&>(player).log += std::string("load ") + request->url.text() + " ";
+        delete request;
+    };
+    playerHooks.mayNavigate = [](Player& player, const UrlRequest& request) {
+        EXPECT_EQ(player.securityContext, request.securityContext);
+        return strcmp(request.url.text(), "http://no/") != 0;
+    };
+    auto submit = [&](const std::string& url, uint16_t flags) {
+        auto* request = new UrlRequest(player.get());
+        request->url.assign(url.c_str());
+        request->target.assign("a");
+        request->flags = flags;
+        return player->submitRequest(request);
+    };
+    EXPECT_TRUE(submit("fscommand:quit", 0));
+    EXPECT_TRUE(submit("http://x/", 0));
+    EXPECT_TRUE(submit("http://y/", UrlRequest::kIntoPlayer));
+    EXPECT_TRUE(submit("http://no/", 0));
+    EXPECT_TRUE(submit("JavaScript:alert(1)", 0));
+    EXPECT_TRUE(submit(std::string(8191, 'z'), UrlRequest::kIntoPlayer));
+    EXPECT_FALSE(submit(std::string(8192, 'z'), UrlRequest::kIntoPlayer));
+    player->processLoadRequests();
+    EXPECT_EQ(player->taken(),
+              "fscommand:quit(a) browser http://x/ load http://y/ load " + std::string(8191, 'z') + " ");
+    player->processLoadRequests();
+    EXPECT_EQ(player->taken(), "");
+}
+
+TEST_F(PlayerTest, MessagesAreTextsNeverFormats) {
+    std::string trace;
+    globals.traceSinkContext = &trace;
+    globals.traceSink = [](void* to, const char* text) { *static_cast<std::string*>(to) += text; };
+    globals.config.errorReportingEnable = true;
+    globals.config.maxWarnings = 2;
+    player->logMessage(Player::kError, 98, "%s%n", "%1", nullptr);
+    player->logMessage(Player::kWarning, 12345, nullptr, nullptr, nullptr);
+    player->logMessage(Player::kError, 28, nullptr, nullptr, nullptr);
+    player->trace("100%s\n%n");
+    EXPECT_EQ(trace, "[3 98] A bitmap of %s%n by %1 pixels is too large.\n[2 12345] \n100%s\n%n\n");
+}
+
+TEST_F(PlayerTest, QualityAndBitmapSizes) {
+    for (const char* name : {"low", "Medium", "HIGH", "best"}) {
+        player->setQuality(name);
+        player->setQuality("nonsense");
+        EXPECT_STRCASEEQ(player->qualityName(), name);
+    }
+    player->setQuality("autohigh");
+    EXPECT_TRUE(player->automaticQuality && !player->bestQuality);
+
+    struct {
+        int32_t width, height, version;
+        bool allowed;
+    } cases[] = {{2880, 2880, 9, true},  {2881, 1, 9, false},
+                 {8191, 2048, 10, true}, {8191, 2049, 10, false},
+                 {8192, 1, 10, false},   {-1, 5, 10, false},
+                 {0, 0, 8, true},        {INT32_MAX, INT32_MAX, 10, false}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(player->isBitmapSizeAllowed(c.width, c.height, c.version), c.allowed) << c.width;
+    }
+}
+
+// A debugger stops a script: it waits, its player stands still, and others play on.
+TEST_F(PlayerTest, AStoppedScriptHoldsItsPlayer) {
+    static std::string runs;
+    static TestPlayer* debugged;
+    runs.clear();
+    debugged = player.get();
+    player->show("#movie 8 10x10\n");
+    std::unique_ptr<TestPlayer> other(new TestPlayer(&globals));
+    playerHooks.isDebugged = [](const Player& p) { return &p == debugged; };
+    playerHooks.scriptResumed = [](Player&) { runs += "resumed "; };
+    ork1Hooks.runActions = [](Player& p, bool) {
+        runs += &p == debugged ? "run " : "other ";
+        if (&p == debugged) runs += std::to_string(p.suspendForDebugger()) + " ";
+    };
+    static TestPlayer* free;
+    free = other.get();
+    player->onEvents = [](TestPlayer& p) {
+        EXPECT_TRUE(p.isHeld() && p.workerBusy);
+        EXPECT_FALSE(free->isHeld());
+        p.runActions(false);
+        free->runActions(false);
+        p.worker.post(5, 77);  // somebody else's answer
+        p.resumeFromDebugger(false);
+    };
+    player->runActions(false);
+    EXPECT_EQ(runs, "run other resumed 1 ");
+    EXPECT_FALSE(player->isHeld() || player->workerBusy);
+
+    // The debugger goes away while the script waits.
+    runs.clear();
+    player->onEvents = [](TestPlayer&) { debugged = nullptr; };
+    player->runActions(false);
+    EXPECT_EQ(runs, "run resumed 0 ");
+}
+
+}  // namespace
