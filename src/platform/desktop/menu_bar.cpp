@@ -89,6 +89,16 @@ GtkWidget* makeMenu(Window* window, int id) {
     return widget;
 }
 
+// The toolkit wants to know the event that a menu opens for; a script may open one without any.
+GdkEvent* eventForMenu(GdkWindow* view) {
+    if (GdkEvent* current = gtk_get_current_event()) return current;
+    GdkEvent* event = gdk_event_new(GDK_BUTTON_PRESS);
+    event->button.window = GDK_WINDOW(g_object_ref(view));
+    gdk_event_set_device(event,
+                         gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(view))));
+    return event;
+}
+
 }  // namespace
 
 void fillMenuBar(Window* window) {
@@ -110,8 +120,10 @@ void popUpMenu(Window* window, int x, int y, const Menu& menu) {
     addItems(window->popUp, window, menu);
     gtk_menu_attach_to_widget(GTK_MENU(window->popUp), window->view, nullptr);
     const GdkRectangle place = {x, y, 1, 1};
+    GdkEvent* trigger = eventForMenu(view);
     gtk_menu_popup_at_rect(GTK_MENU(window->popUp), view, &place, GDK_GRAVITY_SOUTH_EAST,
-                           GDK_GRAVITY_NORTH_WEST, nullptr);
+                           GDK_GRAVITY_NORTH_WEST, trigger);
+    gdk_event_free(trigger);
 }
 
 void setMenuBar(const std::vector<Menu>& menus) {

@@ -86,11 +86,22 @@ gboolean buttonReleased(GtkWidget*, GdkEventButton* event, gpointer data) {
     return TRUE;
 }
 
+void leaveLater(void* data) {
+    Window* window = static_cast<Window*>(data);
+    stopTimer(std::exchange(window->leaveTimer, nullptr));
+    if (!window->pointerOver) leave(window, 0);
+}
+
 gboolean mouseLeft(GtkWidget*, GdkEventCrossing* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
     window->pointerOver = false;
     heldButtons = buttonsOf(event->state);
-    leave(window, event->state);
+    // The toolkit makes such an event up while a menu or dialog opens, which may be inside a call of the
+    // player's.
+    if (event->mode != GDK_CROSSING_GTK_GRAB)
+        leave(window, event->state);
+    else if (!window->leaveTimer)
+        window->leaveTimer = startTimer(0, 1000, leaveLater, window);
     return TRUE;
 }
 
@@ -116,8 +127,7 @@ void checkSize(void* data) {
     const int h = std::min(gtk_widget_get_allocated_height(window->view), ViewPicture::kMaxSide);
     const bool changed = w != window->picture.pixels().width || h != window->picture.pixels().height;
     if (!changed) {
-        stopTimer(window->sizeTimer);
-        window->sizeTimer = nullptr;
+        stopTimer(std::exchange(window->sizeTimer, nullptr));
         if (!std::exchange(window->resizing, false)) return;
     }
     window->resizing = changed;
@@ -135,13 +145,25 @@ void viewAllocated(GtkWidget*, GdkRectangle* size, gpointer data) {
         delayTimer(window->sizeTimer, 0);
 }
 
-void activeChanged(GObject*, GParamSpec*, gpointer data) {
+// The toolkit takes the keyboard from the window while one of its menus is open. For the player the window
+// stays what it was; what it is afterwards shows when the menu is gone.
+void checkActive(void* data) {
     Window* window = static_cast<Window*>(data);
-    const bool on = isActive(window);
+    if (GTK_IS_MENU_SHELL(gtk_grab_get_current())) {
+        if (!window->activeTimer) window->activeTimer = startTimer(50, 50, checkActive, window);
+        return;
+    }
+    stopTimer(std::exchange(window->activeTimer, nullptr));
+    const bool on = gtk_window_is_active(GTK_WINDOW(window->frame));
+    if (std::exchange(window->active, on) == on) return;
     forgetKeys();
     on ? gtk_im_context_focus_in(window->inputMethod) : gtk_im_context_focus_out(window->inputMethod);
     Visit visit(window);
     if (visit.events()) visit.events()->activated(on);
+}
+
+void activeChanged(GObject*, GParamSpec*, gpointer data) {
+    checkActive(data);
 }
 
 gboolean closeAsked(GtkWidget*, GdkEvent*, gpointer data) {
@@ -240,7 +262,7 @@ void closeWindow(Window* window) {
     Visit visit(window);
     std::erase(windows, window);
     window->events = nullptr;
-    stopTimer(window->sizeTimer);
+    for (Timer* timer : {window->sizeTimer, window->leaveTimer, window->activeTimer}) stopTimer(timer);
     if (window->popUp) gtk_widget_destroy(window->popUp);
     for (gpointer object : {gpointer(window->frame), gpointer(window->view), gpointer(window->inputMethod)})
         g_signal_handlers_disconnect_matched(object, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, window);
@@ -337,7 +359,7 @@ uint32_t buttons() {
 }
 
 bool isActive(Window* window) {
-    return gtk_window_is_active(GTK_WINDOW(window->frame));
+    return window->active;
 }
 
 int doubleClickMs() {

@@ -58,13 +58,13 @@ void closeWindow(Window* window);
 void showWindow(Window* window);  // and brings it to the front
 
 void setTitle(Window* window, const char* title);
-void setViewSize(Window* window, int w,
-                 int h);  // counts at once; `resized` tells when the desktop decides otherwise
+
+// These two count at once; `resized` tells when the desktop decides otherwise. In full screen the view is the
+// whole screen, without a menu bar, and afterwards what it was before.
+void setViewSize(Window* window, int w, int h);
+void setFullScreen(Window* window, bool on);
 void setSizeLimits(Window* window, int minW, int minH, int maxW, int maxH);  // of the view, for the user
 
-// The view becomes the whole screen, without a menu bar, and later what it was. Like setViewSize it counts at
-// once.
-void setFullScreen(Window* window, bool on);
 Box screenBox(Window* window);  // the screen that shows most of the window; the main screen for null
 
 // Copies `source` of the picture to `target` of the view, scaled when the sizes differ.
@@ -81,6 +81,6 @@ void keyMap(uint8_t map[16]);
 
 bool isActive(Window* window);  // it has the keyboard
 int doubleClickMs();
-int caretMs();  // half a blink; 0 when the user wants no blinking
+int caretMs();  // half a blink; without end when the user wants no blinking
 
 }  // namespace host

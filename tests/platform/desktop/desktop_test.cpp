@@ -164,10 +164,15 @@ TEST_F(Desktop, MenusAskForTheirStateAndReportTheChoice) {
     act("xdotool key ctrl+o");
     EXPECT_EQ(std::count(sketch.heard.begin(), sketch.heard.end(), "chosen 1"), 2);
 
+    act("xdotool mousemove 100 100");
+    sketch.heard.clear();
     host::popUpMenu(sketch.window, 100, 50, {13242, "", {{6, 0, "Select All", ""}}});
+    EXPECT_EQ(sketch.heard, Lines{}) << "nothing comes from inside the call";
     EXPECT_TRUE(runUntil([&] { return screenPixel(110, top + 51) != 0xFFFFFF; }));
     act("sleep 0.2; xdotool key Down Return");
     EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("chosen 6"); }));
+    act("sleep 0.2");
+    EXPECT_FALSE(sketch.hasHeard("inactive")) << "the window keeps the keyboard while its menu is open";
 }
 
 TEST_F(Desktop, FormsTakeTextAndEndWithQuit) {
