@@ -1,5 +1,7 @@
 #include "memory/guarded_region.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 
 #include "memory/page_heap.h"
@@ -47,6 +49,10 @@ char* GuardedRegion::decommitFrom(size_t n) {
 char* GuardedRegion::trim() {
     size_t kept = roundDown(usedEnd - base + PageHeap::instance().pageSize);
     return decommitFrom(kept);
+}
+
+void GuardedRegion::useLargePages() {
+    if (base) madvise(base, end - base, MADV_HUGEPAGE);
 }
 
 void GuardedRegion::decommit(char* from) {

@@ -20,6 +20,8 @@ class GuardedRegion {
     char* decommitFrom(size_t n);  // everything from base + n on
     char* trim();                  // everything behind the page that holds usedEnd
     void release();
+    void
+    useLargePages();  // for regions that fill quickly: far fewer page faults, up to 2 MiB more at the end
 
     char* base = nullptr;
     char* end = nullptr;

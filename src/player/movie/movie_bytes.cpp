@@ -5,12 +5,14 @@
 bool MovieBytes::reserve(uint32_t length) {
     uint32_t capacity = length ? std::min(length, kMaxSize) : kMaxSize;
     if (!region_.allocate(capacity)) return false;
+    constexpr uint32_t kLarge = 8 << 20;
+    if (length >= kLarge) region_.useLargePages();
     capacity_ = capacity;
     return true;
 }
 
 uint8_t* MovieBytes::room(uint32_t wanted, uint32_t* available) {
-    constexpr size_t kStep = 1 << 20;
+    constexpr size_t kStep = 16 << 20;
     char* start = region_.base + size();
     char* end = start + std::min(wanted, capacity_ - size());
     while (region_.committedEnd < end) {
