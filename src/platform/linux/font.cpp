@@ -292,7 +292,7 @@ struct Utf8Text {
 FontId findFont(const char* name) {
     std::unique_ptr<char, decltype(&g_free)> converted(nullptr, g_free);
     if (!g_utf8_validate(name, -1, nullptr)) {
-        converted.reset(g_convert(name, -1, "UTF-8", "CP932", nullptr, nullptr, nullptr));
+        converted.reset(g_convert(name, -1, "UTF-8", "SHIFT_JIS", nullptr, nullptr, nullptr));
         if (!converted) return kNoFont;
         name = converted.get();
     }
