@@ -8,6 +8,7 @@
 #include "foundation/byte_text.h"
 #include "foundation/letter_case.h"
 
+bool systemLeadBytes[256] = {};
 char* (*platformConvertToUtf8)(const char* text, int encoding) = nullptr;
 char* (*platformConvertFromUtf8)(const char* text, int encoding) = nullptr;
 

@@ -56,5 +56,11 @@ char* convertFromUtf8(const char* text, int encoding);  // 8-bit encodings; "?" 
 extern char* (*platformConvertToUtf8)(const char* text, int encoding);
 extern char* (*platformConvertFromUtf8)(const char* text, int encoding);
 
+// The bytes that begin a character of two bytes in the system's script: none, unless the shell says so.
+extern bool systemLeadBytes[256];
+inline bool isDoubleByteLead(char byte) {
+    return systemLeadBytes[static_cast<uint8_t>(byte)];
+}
+
 // The Windows code page of a character set's name (65001 for UTF-8), without case; -1 for an unknown name.
 int codePageOfCharset(const char* name);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <filesystem>
 #include <memory>
 
@@ -15,7 +16,7 @@
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_object.h"
 
-static CharBuffer fileUrl(const char* path) {
+CharBuffer fileUrl(const char* path) {
     CharBuffer url = CharBuffer::fromCString("file://");
     std::error_code error;
     std::string absolute = std::filesystem::absolute(path, error).lexically_normal();
@@ -115,17 +116,24 @@ bool Player::openUrl(const char* text, bool isFile) {
     }
     std::unique_ptr<PlatformFileStream> file(globals->files().openForRead(path));
     int64_t size;
-    if (!file || !file->getSize(size) || size > INT32_MAX) return false;
+    return file && file->getSize(size) && size <= INT32_MAX &&
+           playFile(*file, static_cast<uint32_t>(size), isFile ? fileUrl(text).text() : text);
+}
+
+bool Player::playFile(PlatformFileStream& file, uint32_t length, const char* address) {
     MovieThread* movie = openLevel(0);
     if (!movie) return false;
-
-    url.set(isFile ? fileUrl(text).text() : text);
+    url.set(address);
     movie->url = movie->initialUrl = url;
-    movie->setTotalBytes(static_cast<int32_t>(size));
+    movie->setTotalBytes(static_cast<int32_t>(length));
     uint8_t piece[16384];
-    for (uint32_t count; file->read(piece, sizeof piece, count) && count;) movie->pushData(piece, count);
-    movie->loadComplete(true);
-    return !movie->hasFailed();
+    for (uint32_t count;
+         length && file.read(piece, std::min<uint32_t>(length, sizeof piece), count) && count;) {
+        movie->pushData(piece, count);
+        length -= count;
+    }
+    movie->loadComplete(length == 0);
+    return movie->headerRead();
 }
 
 void Player::gotoFrameAndRun(int32_t frame) {

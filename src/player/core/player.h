@@ -29,6 +29,7 @@ class MovieThread;
 class Ork1ActionStack;
 struct Ork1Names;
 class Ork1Object;
+class PlatformFileStream;
 class PlayerGlobals;
 class PlayerVmCore;
 class PolicyFileManager;
@@ -45,6 +46,8 @@ struct BoundText;     // text fields bound to variables
 struct MediaState;    // sounds that have ended, private sound levels, capture devices
 struct NetworkState;  // connections, file transfers, sockets
 struct PrintState;
+
+CharBuffer fileUrl(const char* path);  // "file://" and the absolute path, escaped
 
 // One player: what shows and runs a movie with everything it loads.
 //
@@ -86,6 +89,8 @@ class Player : public GCRootRegion, public RasterClient {
     // Opens a movie of this machine in level 0; `text` is a path, or a URL unless `isFile`. False: it cannot
     // be read.
     bool openUrl(const char* text, bool isFile);
+    // The same for a movie that lies in an open file, from its position on.
+    bool playFile(PlatformFileStream& file, uint32_t length, const char* address);
     void gotoFrameAndRun(int32_t frame);
     void rootMovieOpened();  // its header is there: layout, window, frame timer
     void stopMovieActivity(MovieThread* movie);

@@ -1,0 +1,268 @@
+#include "platform/shell/standalone_player.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/clock.h"
+#include "foundation/platform_path.h"
+#include "foundation/utf.h"
+#include "platform/host/dialog.h"
+#include "platform/shell/application.h"
+#include "platform/shell/key_codes.h"
+#include "platform/shell/window_surface.h"
+#include "player/core/ork1_hooks.h"
+#include "player/core/player_hooks.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_object.h"
+
+namespace {
+
+constexpr int kDefaultWidth = 550, kDefaultHeight = 400;  // without a movie
+constexpr int kSmallest = 60, kLargest = 4096;            // sides the user may give a window
+
+}  // namespace
+
+StandalonePlayer::StandalonePlayer(Application& application)
+    : Player(&application.globals), application_(application) {
+    baseUrl.assign(".");  // the movie's own address
+}
+
+StandalonePlayer::~StandalonePlayer() {
+    closeWindow();
+}
+
+// --- Window
+
+void StandalonePlayer::createWindow() {
+    if (window_) return;
+    const Rect& frame = rootMovie->frameRect;
+    width_ = frame.isEmpty() ? kDefaultWidth : std::clamp(frame.width() / 20, 1, kLargest);
+    height_ = frame.isEmpty() ? kDefaultHeight : std::clamp(frame.height() / 20, 1, kLargest);
+    window_ = host::openWindow(this, title().c_str(), width_, height_);
+    if (!window_) return;
+    host::setSizeLimits(window_, kSmallest, kSmallest, kLargest, kLargest);
+    hasWindow = needsShow_ = true;
+}
+
+void StandalonePlayer::closeWindow() {
+    removeWindowTimers();
+    worker.endWait();
+    releaseSurface();
+    hasWindow = false;
+    if (window_) host::closeWindow(window_);
+    window_ = nullptr;
+}
+
+std::string StandalonePlayer::title() const {
+    PlatformPath path;
+    if (Url::fileUrlToPath(url.text.text(), path)) return path.utf8();
+    return url.hasText() ? url.text.text() : "Zindo Player";
+}
+
+void StandalonePlayer::setWindowTitleAndSize(int32_t width, int32_t height) {
+    if (!window_ || fullScreen_) return;
+    width_ = std::clamp(width, 1, kLargest);
+    height_ = std::clamp(height, 1, kLargest);
+    host::setViewSize(window_, width_, height_);
+    host::setTitle(window_, title().c_str());
+    releaseSurface();
+    recalcLayout();
+}
+
+void StandalonePlayer::setFullScreen(bool on) {
+    if (!window_ || fullScreen_ == on) return;
+    fullScreen_ = on;
+    host::setFullScreen(window_, on);  // `resized` tells the new size
+    const Ork1Atom argument = Ork1Atom::boolean(on);
+    if (ork1Hooks.broadcast) ork1Hooks.broadcast(*this, "Stage", "onFullScreen", &argument, 1);
+}
+
+Rect StandalonePlayer::windowRect() const {
+    if (!window_) return Rect();
+    if (showsPartFullScreen()) {
+        return Rect{0, fullScreenSourceRect.width(), 0, fullScreenSourceRect.height()};
+    }
+    return Rect{0, width_, 0, height_};
+}
+
+RasterTarget* StandalonePlayer::choosePresentationSurface(int32_t width, int32_t height) {
+    auto surface = std::make_unique<WindowSurface>(*this, width, height);
+    if (!surface->allocate()) surface = nullptr;
+    if (needsShow_) {
+        needsShow_ = false;
+        host::showWindow(window_);
+    }
+    return surface.release();
+}
+
+void StandalonePlayer::invalidateRect(const Rect& pixels) {
+    if (presentationSurface) {
+        presentationSurface->blitRect(pixels.xmin, pixels.ymin, pixels.width(), pixels.height());
+    }
+}
+
+void StandalonePlayer::fillView(uint32_t rgb) {
+    if (window_) host::fill(window_, view(), rgb);
+}
+
+// --- Timers
+
+void StandalonePlayer::installWindowTimers(int32_t framePeriod, int32_t caretPeriod) {
+    removeWindowTimers();
+    if (!window_) return;
+    auto frame = [](void* player) { static_cast<StandalonePlayer*>(player)->frameTick(); };
+    auto caret = [](void* player) { static_cast<StandalonePlayer*>(player)->caretTick(); };
+    frameTimer_ = host::startTimer(0, framePeriod / 1000.0, frame, this);
+    caretTimer_ = host::startTimer(0, caretPeriod, caret, this);
+}
+
+void StandalonePlayer::removeWindowTimers() {
+    for (host::Timer** timer : {&frameTimer_, &caretTimer_}) {
+        if (*timer) host::stopTimer(*timer);
+        *timer = nullptr;
+    }
+}
+
+void StandalonePlayer::frameTick() {
+    Handler handler(*this);
+    playFrame();
+}
+
+void StandalonePlayer::caretTick() {
+    constexpr double kInactiveMs = 1000;
+    Handler handler(*this);
+    const int32_t now = getMilliseconds();
+    if (host::caretMs() > 0 && ((now - lastCaretActivity_) & 0x7FFFFFFF) > host::caretMs()) {
+        blinkCaret();
+        lastCaretActivity_ = now;
+    }
+    if (caretTimer_ && !host::isActive(window_)) host::delayTimer(caretTimer_, kInactiveMs);
+}
+
+void StandalonePlayer::handleEvents() {
+    host::handleEvents(5);
+}
+
+// --- Mouse
+
+void StandalonePlayer::setCursor(Cursor cursor) {
+    constexpr host::Cursor kCursors[] = {host::Cursor::Arrow,    host::Cursor::Arrow, host::Cursor::Hand,
+                                         host::Cursor::OpenHand, host::Cursor::Text,  host::Cursor::Hidden};
+    if (cursor == kNoChange || cursor == cursor_ || !window_) return;
+    cursor_ = cursor;
+    host::setCursor(window_, kCursors[cursor]);
+}
+
+// Where the view shows a part of the stage, in that part's own pixels.
+Point StandalonePlayer::moviePoint(int x, int y) const {
+    if (!showsPartFullScreen()) return {x, y};
+    const Rect& part = fullScreenSourceRect;
+    const host::Box place = fitPicture(part.width(), part.height(), width_, height_).place;
+    auto map = [](int at, int start, int shown, int size) {
+        return static_cast<int32_t>(std::lrint(double(at - start) * size / std::max(shown, 1)));
+    };
+    return {map(x, place.x, place.w, part.width()), map(y, place.y, place.h, part.height())};
+}
+
+void StandalonePlayer::mouse(const host::MouseInput& input) {
+    Handler handler(*this);
+    const Point at = moviePoint(input.x, input.y);
+    switch (input.kind) {
+        case host::MouseInput::Move:
+            mouseMove(at.x, at.y);
+            break;
+        case host::MouseInput::Down:
+            if (input.button == 1) mouseDown(at.x, at.y);
+            if (input.button == 2) contextClick(at.x, at.y);
+            break;
+        case host::MouseInput::Up:
+            if (input.button == 1) mouseUp(at.x, at.y);
+            break;
+        case host::MouseInput::Wheel:
+            mouseWheel(input.wheel, at.x, at.y);
+            break;
+        case host::MouseInput::Leave:
+            mouseLeave();
+            break;
+    }
+    setCursor(updateCursor());
+}
+
+// --- Keys
+
+// Ctrl, Shift and Caps Lock count as keys of their own, Alt does not. False: it is an ordinary key.
+bool StandalonePlayer::sendModifier(const host::KeyInput& input) {
+    constexpr uint8_t kCapsLockKey = 0x39;
+    KeyEvent event = buildKeyEvent(0, input.key, input.modifiers, movieVersion());
+    if (!event.isSpecialKey) return false;
+    if (event.key != KeyEvent::shiftKey && event.key != KeyEvent::controlKey &&
+        event.key != KeyEvent::optionKey && event.key != KeyEvent::capsLock) {
+        return false;
+    }
+    if (event.key == KeyEvent::optionKey || input.repeat) return true;
+    bool down = input.down;
+    if (input.key == kCapsLockKey) {
+        if (!input.down) return true;
+        down = isKeyHeld(event.scriptKeyCode());  // the lock is on
+    }
+    if (down) {
+        keyDown(event);
+    } else {
+        keyUp(event);
+    }
+    return true;
+}
+
+void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) {
+    const KeyEvent event = buildKeyEvent(character, input.key, input.modifiers, movieVersion());
+    if (!input.down) return keyUp(event);
+    if (input.repeat && event.controlOrCommand) return;
+    lastCaretActivity_ = getMilliseconds();
+    keyDown(event);
+    deliverKeyToFocus(event);
+    if (event.isSpecialKey && event.key == KeyEvent::escape && !trapsAllKeys) setFullScreen(false);
+}
+
+void StandalonePlayer::key(const host::KeyInput& input) {
+    Handler handler(*this);
+    if (sendModifier(input)) return;
+    if (input.text.empty()) return sendKey(0, input);
+    const char *text = input.text.data(), *end = text + input.text.size();
+    while (text < end && window_) {
+        char16_t first, second;
+        text += utf8CharToUtf16(text, end - text, &first, &second);
+        sendKey(second ? 0x10000 + ((first & 0x3FF) << 10) + (second & 0x3FF) : first, input);
+    }
+}
+
+// --- The window's other events
+
+void StandalonePlayer::resized(int width, int height, bool) {
+    Handler handler(*this);
+    if (width == width_ && height == height_ && presentationSurface) return;
+    width_ = width;
+    height_ = height;
+    releaseSurface();
+    recalcLayout();
+    refreshWindow();
+}
+
+void StandalonePlayer::activated(bool on) {
+    Handler handler(*this);
+    cursor_ = kNoChange;  // another program may have changed it
+    setActive(on);
+}
+
+void StandalonePlayer::closeRequested() {
+    application_.close(*this);
+}
+
+bool StandalonePlayer::askAbortScript() {
+    std::vector<host::Field> fields(1);
+    fields[0].value = "A script of this movie has been running for a long time.";
+    setCursor(kArrow);
+    beginModal();
+    const int answer = host::runForm(window_, "Zindo Player", fields, {"Go On", "Stop"});
+    endModal();
+    return answer == 1;
+}

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <string>
+
+#include "platform/host/loop.h"
+#include "platform/host/window.h"
+#include "player/core/player.h"
+
+class Application;
+
+// The player of one window: hands it what the user does, and the timers that play the movie.
+//
+// Belongs to the Application. Its window may close while one of its handlers runs, a script's call of a
+// dialog for example; the player itself goes only when none does.
+class StandalonePlayer final : public Player, private host::WindowEvents {
+  public:
+    explicit StandalonePlayer(Application& application);
+    ~StandalonePlayer() override;
+
+    // A window of the movie's size; it shows with its first picture.
+    void createWindow();
+    void closeWindow();
+    bool isBusy() const { return handlers_ > 0; }
+
+    host::Window* window() const { return window_; }
+    host::Box view() const { return {0, 0, width_, height_}; }  // what the stage is drawn in
+    bool showsPartFullScreen() const { return fullScreen_ && !fullScreenSourceRect.isEmpty(); }
+    void setFullScreen(bool on);
+    void fillView(uint32_t rgb);
+
+    bool trapsAllKeys = false;  // shortcuts belong to the movie
+
+    // --- What the core asks of the platform
+    void installWindowTimers(int32_t framePeriod, int32_t caretPeriod) override;
+    void removeWindowTimers() override;
+    void setWindowTitleAndSize(int32_t width, int32_t height) override;
+    bool isFullScreen() const override { return fullScreen_; }
+    Rect windowRect() const override;
+    RasterTarget* choosePresentationSurface(int32_t width, int32_t height) override;
+    void invalidateRect(const Rect& pixels) override;
+    void setCursor(Cursor cursor) override;
+    void handleEvents() override;
+    bool askAbortScript() override;
+    bool handleFSCommand(const char* command, const char* arguments) override;
+
+  private:
+    // Counts the handlers that are on the stack.
+    class Handler {
+      public:
+        explicit Handler(StandalonePlayer& player) : player_(player) { ++player_.handlers_; }
+        ~Handler() { --player_.handlers_; }
+
+      private:
+        StandalonePlayer& player_;
+    };
+
+    void key(const host::KeyInput& input) override;
+    void mouse(const host::MouseInput& input) override;
+    void resized(int width, int height, bool live) override;
+    void activated(bool on) override;
+    void closeRequested() override;
+    void menuOpening(int) override {}
+    void menuChosen(int, int, int) override {}
+
+    void sendKey(uint32_t character, const host::KeyInput& input);
+    bool sendModifier(const host::KeyInput& input);
+    Point moviePoint(int x, int y) const;
+    std::string title() const;
+    void frameTick();
+    void caretTick();
+
+    Application& application_;
+    host::Window* window_ = nullptr;
+    int width_ = 0, height_ = 0;
+    host::Timer* frameTimer_ = nullptr;
+    host::Timer* caretTimer_ = nullptr;
+    int32_t lastCaretActivity_ = 0;  // milliseconds
+    Cursor cursor_ = kNoChange;
+    int handlers_ = 0;
+    bool needsShow_ = false;
+    bool fullScreen_ = false;
+};

@@ -1,0 +1,37 @@
+#include "platform/shell/window_surface.h"
+
+#include <cmath>
+
+#include "platform/shell/standalone_player.h"
+
+FittedPicture fitPicture(int width, int height, int screenWidth, int screenHeight) {
+    const float sx = float(screenWidth) / width, sy = float(screenHeight) / height;
+    if (sy > sx) {
+        const int h = static_cast<int>(std::lrint(height * sx)), top = (screenHeight - h) / 2;
+        return {{0, top, screenWidth, h},
+                {{0, 0, screenWidth, top}, {0, top + h, screenWidth, screenHeight - top - h}}};
+    }
+    const int w = static_cast<int>(std::lrint(width * sy)), left = (screenWidth - w) / 2;
+    return {{left, 0, w, screenHeight},
+            {{0, 0, left, screenHeight}, {left + w, 0, screenWidth - left - w, screenHeight}}};
+}
+
+host::Pixels WindowSurface::picture() const {
+    return {reinterpret_cast<uint32_t*>(pixels()), width(), height(), rowBytes(), false};
+}
+
+void WindowSurface::blitRect(int x, int y, int width, int height) {
+    if (!player_.window() || player_.showsPartFullScreen()) return;
+    const host::Box box{x, y, width, height};
+    host::draw(player_.window(), picture(), box, box);
+}
+
+void WindowSurface::present() {
+    if (!player_.window() || !player_.showsPartFullScreen()) return;
+    const host::Box screen = player_.view();
+    const FittedPicture fit = fitPicture(width(), height(), screen.w, screen.h);
+    host::draw(player_.window(), picture(), {0, 0, width(), height()}, fit.place);
+    for (const host::Box& bar : fit.bars) {
+        host::fill(player_.window(), bar, player_.displayList.backgroundColor & 0xFFFFFF);
+    }
+}
