@@ -24,6 +24,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
 
     host::Window* window() const { return window_; }
     host::Box view() const { return {0, 0, width_, height_}; }  // what the stage is drawn in
+    std::string title() const;
     bool showsPartFullScreen() const { return fullScreen_ && !fullScreenSourceRect.isEmpty(); }
     void setFullScreen(bool on);
     void fillView(uint32_t rgb);
@@ -65,7 +66,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void sendKey(uint32_t character, const host::KeyInput& input);
     bool sendModifier(const host::KeyInput& input);
     Point moviePoint(int x, int y) const;
-    std::string title() const;
+
     void frameTick();
     void caretTick();
 

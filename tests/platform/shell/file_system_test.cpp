@@ -1,0 +1,172 @@
+// Files and folders, text encodings and keys as the player sees them.
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <memory>
+#include <string>
+
+#include "foundation/platform_path.h"
+#include "foundation/utf.h"
+#include "platform/headless/headless.h"
+#include "platform/shell/file_system.h"
+#include "platform/shell/key_codes.h"
+#include "platform/shell/text_encodings.h"
+
+namespace {
+
+class FileSystemTest : public testing::Test {
+  protected:
+    void SetUp() override {
+        ASSERT_TRUE(files.getUserDataFolder(folder));
+        folder.appendComponent(testing::UnitTest::GetInstance()->current_test_info()->name());
+        ASSERT_TRUE(files.createDirectory(folder));
+    }
+    PlatformPath in(const char* name) {
+        PlatformPath path = folder;
+        path.appendComponent(name);
+        return path;
+    }
+    void write(const char* name, const std::string& text, int mode = FileSystem::replace) {
+        std::unique_ptr<PlatformFileWriter> file(files.openForWrite(in(name), mode));
+        ASSERT_TRUE(file && file->write(text.data(), uint32_t(text.size())));
+    }
+    std::string read(const PlatformPath& path) {
+        std::unique_ptr<PlatformFileStream> file(files.openForRead(path));
+        if (!file) return "(none)";
+        char text[64];
+        uint32_t count;
+        return file->read(text, sizeof text, count) ? std::string(text, count) : "";
+    }
+
+    PlatformFileSystem files;
+    PlatformPath folder;
+};
+
+TEST_F(FileSystemTest, FilesAreWrittenReadRenamedAndFound) {
+    write("a.txt", "one");
+    write("a.txt", " two", FileSystem::append);
+    EXPECT_EQ(read(in("a.txt")), "one two");
+    write("a.txt", "three");
+    EXPECT_EQ(read(in("A.TXT")), "three");  // movies do not mind the letter case
+    EXPECT_EQ(read(in("b.txt")), "(none)");
+    EXPECT_EQ(read(folder), "(none)");
+
+    int64_t size;
+    double created, modified;
+    EXPECT_TRUE(files.getFileSize(in("a.txt"), size) && size == 5);
+    EXPECT_FALSE(files.getFileSize(in("b.txt"), size) || size);
+    EXPECT_TRUE(files.getFileTimes(in("a.txt"), created, modified) && modified >= created && created > 1e12);
+    EXPECT_EQ(files.getAccess(in("a.txt")), FileSystem::writable);
+    EXPECT_EQ(files.getAccess(in("b.txt")), FileSystem::missing);
+
+    EXPECT_TRUE(files.rename(PlatformPath("/elsewhere/c.txt"), in("a.txt")));  // it stays in its folder
+    EXPECT_EQ(read(in("c.txt")), "three");
+    EXPECT_TRUE(files.truncateFile(in("c.txt")) && files.deleteFile(in("c.txt")));
+    EXPECT_FALSE(files.exists(in("c.txt")) || files.deleteFile(in("c.txt")));
+}
+
+TEST_F(FileSystemTest, PositionsWithinAFile) {
+    write("a", "0123456789");
+    std::unique_ptr<PlatformFileStream> file(files.openForRead(in("a")));
+    int64_t position;
+    uint32_t count;
+    char text[8];
+    EXPECT_TRUE(file->seek(-4, PlatformFile::fromEnd, position) && position == 6);
+    EXPECT_TRUE(file->read(text, 8, count) && count == 4);   // as much as there is
+    EXPECT_FALSE(file->read(text, 8, count) || count != 0);  // nothing at the end
+    EXPECT_FALSE(file->seek(-1, PlatformFile::fromStart, position) || position != -1);
+    EXPECT_TRUE(file->seek(-3, PlatformFile::fromHere, position) && position == 7);
+}
+
+TEST_F(FileSystemTest, FoldersAreMadeListedAndRemoved) {
+    PlatformPath deep = in("x/y/z");
+    EXPECT_TRUE(files.createDirectory(deep) && files.createDirectory(deep));
+    write("file", "");
+    EXPECT_FALSE(files.createDirectory(in("file/below")));
+    EXPECT_FALSE(files.deleteFolder(in("x")));  // it is not empty
+
+    DirectoryEntry entry;
+    EXPECT_EQ(files.findFirst(deep, entry), nullptr);
+    DirectoryIterator* all = files.findFirst(folder, entry);
+    std::string found;
+    do {
+        found += entry.name.native();
+        found += entry.isFolder ? "/ " : " ";
+        // What is listed may go meanwhile.
+        if (!entry.isFolder) files.deleteFile(in(entry.name.native()));
+    } while (files.findNext(all, entry));
+    files.findClose(all);
+    EXPECT_TRUE(found == "x/ file " || found == "file x/ ") << found;
+}
+
+TEST_F(FileSystemTest, TemporaryFilesNeverMeet) {
+    PlatformPath named;
+    ASSERT_TRUE(files.makeTempFilePath(named, ".ps"));
+    std::unique_ptr<PlatformFileStream> a(files.createTempFile()), b(files.createTempFile());
+    ASSERT_TRUE(a && b && a->write("a", 1) && b->write("bb", 2));
+    int64_t size;
+    EXPECT_TRUE(a->getSize(size) && size == 1);
+    EXPECT_TRUE(files.exists(named));
+    files.deleteFile(named);
+}
+
+TEST(TextEncodings, OldTextsBecomeUtf8AndBack) {
+    installTextEncodings();
+    struct {
+        int encoding;
+        const char *bytes, *utf8, *back;
+    } cases[] = {
+        {encodingShiftJis, "\x82\xa0\x41",
+         "\xE3\x81\x82"
+         "A",
+         "\x82\xa0\x41"},
+        {encodingKeyboardScript, "\x80\xE9", "\xE2\x82\xAC\xC3\xA9", "\x80\xE9"},
+        {encodingSystemScript, "\x8E", "\xC3\xA9", "\x8E"},
+        {1251, "\xC0", "\xD0\x90", "\xC0"},
+        {932, "\x82", "\xEF\xBF\xBD", "?"},  // half a character
+        {99999,
+         "\x8E"
+         "a",
+         "\xC3\xA9"
+         "a",
+         "\x8E"
+         "a"},  // no such code page
+    };
+    for (const auto& c : cases) {
+        std::unique_ptr<char[]> utf8(convertToUtf8(c.bytes, c.encoding)),
+            back(convertFromUtf8(c.utf8, c.encoding));
+        EXPECT_STREQ(utf8.get(), c.utf8) << c.encoding;
+        EXPECT_STREQ(back.get(), c.back) << c.encoding;
+    }
+    std::string longText(5000, '\x8E');
+    std::unique_ptr<char[]> converted(convertToUtf8(longText.c_str(), encodingSystemScript));
+    EXPECT_EQ(strlen(converted.get()), 10000u);
+}
+
+TEST(KeyCodes, KeysHaveTheNumbersThatScriptsKnow) {
+    struct {
+        uint8_t key;
+        uint32_t character;
+        int version;
+        uint32_t expectedKey;
+        bool special, keypad;
+        int32_t known, code;
+    } cases[] = {
+        {0x00, 'a', 10, 'a', false, false, 0x41, 0x41},     {0x00, 'a', 9, 'a', false, false, -1, 0x41},
+        {0x7B, 0, 9, KeyEvent::left, true, false, -1, 37},  {0x12, '1', 8, '1', false, false, 49, 49},
+        {0x57, '5', 10, '5', false, true, 0x65, 0x65},      {0x7F, 0x444, 10, 0x444, false, false, -1, 0x444},
+        {0x24, 0, 8, KeyEvent::enter, true, false, -1, 13},
+    };
+    for (const auto& c : cases) {
+        KeyEvent event = buildKeyEvent(c.character, c.key, host::kShift, c.version);
+        EXPECT_EQ(event.key, c.expectedKey) << int(c.key);
+        EXPECT_EQ(event.isSpecialKey, c.special);
+        EXPECT_EQ(event.keypad, c.keypad);
+        EXPECT_EQ(event.location, c.keypad ? 3u : 0u);
+        EXPECT_EQ(event.knownScriptKeyCode, c.known) << int(c.key);
+        EXPECT_EQ(event.scriptKeyCode(), c.code) << int(c.key);
+        EXPECT_TRUE(event.shift && !event.controlOrCommand);
+    }
+}
+
+}  // namespace

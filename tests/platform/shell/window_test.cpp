@@ -1,0 +1,132 @@
+// The program as its user meets it: windows, input and the end.
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "odc/odc.h"
+#include "platform/headless/headless.h"
+#include "platform/host/file.h"
+#include "platform/shell/application.h"
+#include "platform/shell/standalone_player.h"
+#include "platform/shell/window_surface.h"
+#include "player/core/player_hooks.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_object.h"
+
+namespace {
+
+std::string makeMovie(const char* name, const std::string& source) {
+    const std::string path = host::folder(host::Folder::Temporary) + "/" + name;
+    const odc::Bytes bytes = odc::buildMovie(source).bytes;
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    return path;
+}
+
+class WindowTest : public testing::Test {
+  protected:
+    void TearDown() override { playerHooks = {}; }
+};
+
+TEST_F(WindowTest, OpensAtTheMoviesSizeAndPlays) {
+    Application application;
+    StandalonePlayer* player =
+        application.open(makeMovie("a b#.zmv", "#movie 8 123x77 20\n#frame +9\n").c_str());
+    ASSERT_TRUE(player);
+    ASSERT_TRUE(host::window(0));
+    EXPECT_EQ(host::frame(host::window(0)).width, 123);
+    EXPECT_EQ(host::frame(host::window(0)).height, 77);
+    EXPECT_EQ(player->title(), host::folder(host::Folder::Temporary) + "/a b#.zmv");
+    host::step(205);
+    EXPECT_EQ(player->rootMovie->currentFrame, 5);
+
+    host::sendSize(host::window(0), 300, 200);
+    EXPECT_EQ(player->windowRect().width(), 300);
+    EXPECT_TRUE(player->presentationSurface && player->presentationSurface->width() == 300);
+}
+
+TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
+    Application application;
+    EXPECT_FALSE(application.open("/no/such/movie.zmv"));
+    const std::string path = host::folder(host::Folder::Temporary) + "/text";
+    std::ofstream(path) << "this is no movie";
+    EXPECT_FALSE(application.open(path.c_str()));
+    EXPECT_FALSE(host::window(0));
+}
+
+TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
+    static std::string heard;
+    heard.clear();
+    playerHooks.keyEvent = [](Player&, const KeyEvent& event, bool down) {
+        heard += (down ? "+" : "-") + std::to_string(event.scriptKeyCode()) + " ";
+    };
+    playerHooks.mouseEvent = [](Player& player, PlayerHooks::MouseEvent event, DisplayObject*,
+                                int32_t delta) {
+        heard += std::to_string(event) + "@" + std::to_string(player.mousePixels.x) + "," +
+                 std::to_string(player.mousePixels.y) + (delta ? "w" + std::to_string(delta) : "") + " ";
+    };
+    Application application;
+    ASSERT_TRUE(application.open(makeMovie("keys.zmv", "#movie 8 100x100\n").c_str()));
+    host::Window* window = host::window(0);
+    auto take = [] { return std::exchange(heard, {}); };
+
+    host::sendMouse(window, {.kind = host::MouseInput::Move, .x = 5, .y = 6});
+    host::sendMouse(window, {.kind = host::MouseInput::Down, .x = 5, .y = 6, .button = 1});
+    host::sendMouse(window, {.kind = host::MouseInput::Up, .x = 7, .y = 8, .button = 1});
+    host::sendMouse(window, {.kind = host::MouseInput::Wheel, .x = 7, .y = 8, .wheel = -3});
+    host::sendMouse(window, {.kind = host::MouseInput::Leave});
+    EXPECT_EQ(take(), "0@5,6 1@5,6 2@7,8 3@7,8w-3 4@7,8 ");
+
+    host::sendKey(window, {.key = 0x00, .text = "a"});
+    host::sendKey(window, {.key = 0x00, .text = "a", .down = false});
+    host::sendKey(window, {.key = 0x7B, .repeat = true});
+    host::sendKey(window, {.key = 0x38});  // Shift
+    host::sendKey(window, {.key = 0x3A});  // Alt alone says nothing
+    host::sendKey(window, {.key = 0x08, .modifiers = host::kCtrl, .text = "c", .repeat = true});
+    host::sendKey(window, {.text = "\xD0\xB4\xD0\xB0"});  // two characters of an input method
+    EXPECT_EQ(take(), "+65 -65 +37 +16 +1076 +1072 ");
+}
+
+TEST_F(WindowTest, AClosedPlayerGoesWhenNothingOfItRuns) {
+    static Application* program;
+    static int frames;
+    frames = 0;
+    Application application;
+    program = &application;
+    ASSERT_TRUE(application.open(makeMovie("one.zmv", "#movie 8 10x10 100\n").c_str()));
+    playerHooks.executeQueued = [](Player& player) {  // the movie closes its own window
+        if (++frames == 3) program->close(static_cast<StandalonePlayer&>(player));
+    };
+    host::step(200);
+    EXPECT_EQ(frames, 3);
+    EXPECT_FALSE(host::window(0));
+}
+
+TEST_F(WindowTest, CommandsOfMovies) {
+    Application application;
+    StandalonePlayer* player = application.open(makeMovie("c.zmv", "#movie 8 10x10\n").c_str());
+    ASSERT_TRUE(player);
+    EXPECT_TRUE(player->handleFSCommand("fscommand:AllowScale", "false"));
+    EXPECT_EQ(player->stageMode, 3u);
+    EXPECT_TRUE(player->handleFSCommand("FSCommand:allowscale", "yes"));
+    EXPECT_EQ(player->stageMode, 0u);
+    EXPECT_TRUE(player->handleFSCommand("FSCommand:showmenu", "0") && !player->showMenu);
+    EXPECT_TRUE(player->handleFSCommand("FSCommand:TRAPALLKEYS", "true") && player->trapsAllKeys);
+    EXPECT_TRUE(player->handleFSCommand("FSCommand:fullscreen", "toggle") && player->isFullScreen());
+    host::sendKey(host::window(0), {.key = 0x35});  // Escape belongs to the movie now
+    EXPECT_TRUE(player->isFullScreen());
+    player->trapsAllKeys = false;
+    host::sendKey(host::window(0), {.key = 0x35});
+    EXPECT_FALSE(player->isFullScreen());
+    EXPECT_FALSE(player->handleFSCommand("FSCommand:nonsense", ""));
+    EXPECT_FALSE(player->handleFSCommand("quit", ""));
+}
+
+TEST(FitPicture, LeavesBarsOnTwoSides) {
+    FittedPicture wide = fitPicture(200, 100, 1000, 1000), tall = fitPicture(100, 200, 1000, 1000);
+    EXPECT_EQ(wide.place, (host::Box{0, 250, 1000, 500}));
+    EXPECT_EQ(wide.bars[1], (host::Box{0, 750, 1000, 250}));
+    EXPECT_EQ(tall.place, (host::Box{250, 0, 500, 1000}));
+    EXPECT_EQ(tall.bars[0], (host::Box{0, 0, 250, 1000}));
+}
+
+}  // namespace
