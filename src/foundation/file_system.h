@@ -29,8 +29,8 @@ class PlatformFileStream : public PlatformFile {
 class PlatformFileWriter {
   public:
     virtual ~PlatformFileWriter() = default;
-    virtual bool write(const void* data,
-                       uint32_t count) = 0;  // at the end; false unless all of it was written
+    // At the end of the file; false unless all of it was written.
+    virtual bool write(const void* data, uint32_t count) = 0;
 };
 
 struct DirectoryEntry;
@@ -42,20 +42,21 @@ class FileSystem {
     enum Access : uint32_t { missing = 0, existing = 1, readable = 2, writable = 3 };
 
     virtual ~FileSystem() = default;
-    virtual PlatformFileStream* createTempFile() = 0;  // deleted from the disk when it is closed
-    virtual PlatformFileWriter* openForWrite(const PlatformPath& path,
-                                             int32_t mode) = 0;  // makes a missing file
+    // The file is deleted from the disk when it is closed.
+    virtual PlatformFileStream* createTempFile() = 0;
+    // Makes the file when it is missing.
+    virtual PlatformFileWriter* openForWrite(const PlatformPath& path, int32_t mode) = 0;
     virtual PlatformFileStream* openForRead(const PlatformPath& path) = 0;
     virtual bool exists(const PlatformPath& path) = 0;
     virtual bool getFileSize(const PlatformPath& path, int64_t& size) = 0;
     virtual bool deleteFile(const PlatformPath& path) = 0;
-    virtual bool rename(const PlatformPath& newPath,
-                        const PlatformPath& existingPath) = 0;  // stays in its folder
-    virtual bool getFileTimes(const PlatformPath& path, double& created,
-                              double& modified) = 0;  // ms since 1970
+    // Gives the item the last component of the new path; it stays in its folder.
+    virtual bool rename(const PlatformPath& newPath, const PlatformPath& existingPath) = 0;
+    // Milliseconds since 1970.
+    virtual bool getFileTimes(const PlatformPath& path, double& created, double& modified) = 0;
     virtual uint32_t getAccess(const PlatformPath& path) = 0;
-    virtual DirectoryIterator* findFirst(const PlatformPath& folder,
-                                         DirectoryEntry& entry) = 0;  // null: empty
+    // Null for a folder without entries. `findClose` takes null, too.
+    virtual DirectoryIterator* findFirst(const PlatformPath& folder, DirectoryEntry& entry) = 0;
     virtual bool findNext(DirectoryIterator* iterator, DirectoryEntry& entry) = 0;
     virtual bool findClose(DirectoryIterator* iterator) = 0;
     // Each of the folders may be missing on the disk.
