@@ -103,7 +103,8 @@ void fillAllAtOnce(const Scene& scene, Canvas& c) {
     c.addEdges(edges, fill);
 }
 
-void fillGradients(const Scene& scene, Canvas& c, GradientType type) {
+// Linear gradients run from the first corner to the opposite one, or, when `level`, from side to side.
+void fillGradients(const Scene& scene, Canvas& c, GradientType type, bool level = false) {
     for (const Path& path : scene.paths) {
         FillColorRecord* fill = c.newFill(kGradientFill);
         auto& data = fill->data<GradientFillData>();
@@ -113,10 +114,18 @@ void fillGradients(const Scene& scene, Canvas& c, GradientType type) {
             data.record.ratios[i] = uint8_t(i * 85);
             data.record.colors[i] = (path.argb * (i + 1) & 0xFFFFFF) | 0x80000000;
         }
-        const double perPixel = type == kLinearGradient ? 32768.0 / kWidth : 16384.0 / 600;
-        data.inverse.a = data.inverse.d = int32_t(perPixel * 65536);
-        data.inverse.tx = int32_t(-perPixel * kWidth / 2 * 256);
-        data.inverse.ty = int32_t(-perPixel * kHeight / 2 * 256);
+        if (type == kLinearGradient) {
+            const double height = level ? 0 : kHeight,
+                         perPixel = 32768.0 / (kWidth * kWidth + height * height);
+            data.inverse.a = int32_t(perPixel * kWidth * 65536);
+            data.inverse.c = int32_t(perPixel * height * 65536);
+            data.inverse.tx = -16384 * 256;
+        } else {
+            const double perPixel = 16384.0 / 600;
+            data.inverse.a = data.inverse.d = int32_t(perPixel * 65536);
+            data.inverse.tx = int32_t(-perPixel * kWidth / 2 * 256);
+            data.inverse.ty = int32_t(-perPixel * kHeight / 2 * 256);
+        }
         fill->blendMode = kBlendNormal;
         c.addEdges(edgesOf(path, c, fill), fill);
     }
@@ -219,11 +228,11 @@ void cairoFillAllAtOnce(const Scene& scene, cairo_t* cr) {
     cairo_fill(cr);
 }
 
-void cairoGradients(const Scene& scene, cairo_t* cr, bool radial) {
+void cairoGradients(const Scene& scene, cairo_t* cr, bool radial, bool level = false) {
     for (const Path& path : scene.paths) {
         cairo_pattern_t* pattern =
             radial ? cairo_pattern_create_radial(kWidth / 2, kHeight / 2, 0, kWidth / 2, kHeight / 2, 600)
-                   : cairo_pattern_create_linear(0, 0, kWidth, 0);
+                   : cairo_pattern_create_linear(0, 0, kWidth, level ? 0 : kHeight);
         for (int i = 0; i < 4; ++i) {
             const uint32_t c = path.argb * (i + 1);
             cairo_pattern_add_color_stop_rgba(pattern, i / 3.0, (c >> 16 & 255) / 255.0,
@@ -316,6 +325,10 @@ std::vector<Scene> makeScenes() {
     fullScreen(add(
                    "linear", [](const Scene& s, Canvas& c) { fillGradients(s, c, kLinearGradient); },
                    [](const Scene& s, cairo_t* cr) { cairoGradients(s, cr, false); }),
+               10);
+    fullScreen(add(
+                   "level", [](const Scene& s, Canvas& c) { fillGradients(s, c, kLinearGradient, true); },
+                   [](const Scene& s, cairo_t* cr) { cairoGradients(s, cr, false, true); }),
                10);
     fullScreen(add(
                    "radial", [](const Scene& s, Canvas& c) { fillGradients(s, c, kRadialGradient); },

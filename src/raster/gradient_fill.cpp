@@ -1,6 +1,6 @@
 #include "raster/gradient_fill.h"
 
-#include <xmmintrin.h>
+#include <emmintrin.h>
 
 #include <algorithm>
 #include <cmath>
@@ -9,6 +9,7 @@
 #include "foundation/point.h"
 #include "raster/band_painter.h"
 #include "raster/compositing.h"
+#include "raster/lanes.h"
 #include "raster/sample_position.h"
 
 // The positions handed on here are those of the gradient's square times 256, whose radius is then 1 << 22; an
@@ -50,6 +51,33 @@ void linearPlaces(const ColorQuad* ramp, int64_t u, int64_t step, int count, Col
     for (int i = 0; i < count; ++i, u += step) colors[i] = ramp[spreadIndex(linearPlace(u), spread)];
 }
 
+void storePair(ColorQuad* colors, const ColorQuad& first, const ColorQuad& second) {
+    const __m128i both = _mm_castps_si128(
+        _mm_loadh_pi(_mm_castsi128_ps(loadLanes(first)), reinterpret_cast<const __m64*>(&second)));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(colors), both);
+}
+
+// The ends beyond the gradient are of one colour; between them no place needs a check.
+void linearPadded(const ColorQuad* ramp, int64_t u, int64_t step, int count, ColorQuad* colors) {
+    constexpr int64_t kStart = -(128 << 15), kEnd = 129 << 15;  // positions with a place of 0 to 256
+    const int64_t before = step > 0 ? kStart - u : u - (kEnd - 1),
+                  all = step > 0 ? kEnd - u : u - (kStart - 1);
+    auto pixels = [&](int64_t distance) {
+        const int64_t size = std::abs(step);
+        return static_cast<int>(std::clamp<int64_t>((distance + size - 1) / size, 0, count));
+    };
+    const int first = pixels(before), last = pixels(all);
+    std::fill_n(colors, first, ramp[step > 0 ? 0 : 256]);
+    u += step * first;
+    int i = first;
+    for (; i + 4 <= last; i += 4, u += 4 * step) {
+        storePair(colors + i, ramp[linearPlace(u)], ramp[linearPlace(u + step)]);
+        storePair(colors + i + 2, ramp[linearPlace(u + 2 * step)], ramp[linearPlace(u + 3 * step)]);
+    }
+    for (; i < last; ++i, u += step) colors[i] = ramp[linearPlace(u)];
+    std::fill(colors + last, colors + count, ramp[step > 0 ? 256 : 0]);
+}
+
 void linearRun(const GradientFillData& data, SamplePosition at, int count, ColorQuad* colors) {
     const ColorQuad* ramp = data.colors->data();
     const int64_t step = data.inverse.a >> 8;
@@ -57,7 +85,7 @@ void linearRun(const GradientFillData& data, SamplePosition at, int count, Color
     if (step == 0) {
         std::fill_n(colors, count, ramp[spreadIndex(linearPlace(at.u), spread)]);
     } else if (spread == kPadSpread) {
-        linearPlaces<kPadSpread>(ramp, at.u, step, count, colors);
+        linearPadded(ramp, at.u, step, count, colors);
     } else if (spread == kReflectSpread) {
         linearPlaces<kReflectSpread>(ramp, at.u, step, count, colors);
     } else {
