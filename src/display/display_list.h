@@ -78,9 +78,12 @@ class DisplayList {
     DisplayObject* modifyPlacedObject(DisplayObject* parent, const PlacementRecord& record);
     void initPlacedObject(DisplayObject* object);
     void assignInstanceName(DisplayObject* object);
+    // The link to the first child whose depth is not below `depth`. Quick for depths in ascending order.
+    Member<DisplayObject>* findDepth(DisplayObject* parent, int32_t depth);
 
     // --- removal.cpp
-    bool unlinkChild(Member<DisplayObject>* link);  // true: the child was deleted
+    // False: it waits for its handlers, and for processDeferredRemovals().
+    bool unlinkChild(Member<DisplayObject>* link);
     bool swapDepths(DisplayObject* parentA, int32_t depthA, DisplayObject* parentB, int32_t depthB);
     void moveToRemovalDepth(DisplayObject* parent, DisplayObject* child);
     void processDeferredRemovals();  // when the first script machine has finished a run
@@ -91,6 +94,7 @@ class DisplayList {
 
     // --- buttons.cpp
     bool trackButton(DisplayObject* target, bool mouseDown, bool keyboard);
+    void showButtonState(DisplayObject* button, int state, bool force = false);  // 1 up, 2 over, 3 down
     void buttonTransition(DisplayObject* object, int transition, bool keyboard);
     void doButtonAction(DisplayObject* object, int transition);
 
@@ -134,6 +138,7 @@ class DisplayList {
     bool focusRectEnabled = true;
     int32_t instanceCounter = 0;
 
+    Member<DisplayObject> lastFound;          // by findDepth(): its search goes on from there
     Member<DisplayObject> seekTarget;         // the clip that is being rebuilt, or null
     Member<DisplayObject> seekSavedChildren;  // its old child list during the replay
     bool seekRelayoutText = false;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "foundation/matrix.h"
 #include "foundation/rect.h"
@@ -11,6 +12,7 @@
 
 class BitmapCache;
 class BlendShader;
+struct BitmapSurface;
 struct Character;
 class DisplayList;
 class DisplayObject;
@@ -19,12 +21,11 @@ struct FillColorRecord;
 class Graphics;
 class Matrix4;
 class PerspectiveSettings;
+class Player;
 class Raster;
 struct RasterEdge;
 class RenderContext;
 struct Scale9Grid;
-struct SurfaceHolder;
-class TextField;
 class TextRenderSettings;
 struct TextSelection;
 class TimelineThread;
@@ -32,20 +33,21 @@ class VideoDecoder;
 
 // What most display objects never change. One block with these defaults serves all of them.
 struct DisplayObjectExtension {
-    Member<DisplayObject> childLink;        // the container's first child while its children are removed
+    ~DisplayObjectExtension();
+
     Member<DisplayObject> maskLink;         // an object's mask; for a mask (kIsMask) the object it masks
     Member<GCFinalizable> textField;        // a TextField
     Member<GCRefCounted> dropTargetObject;  // objects of the second script machine
     Member<GCRefCounted> matrix3DObject;
-    char* dropTargetPath = nullptr;
-    SurfaceHolder* surfaceHolder = nullptr;            // pixels of bitmaps and embedded video
-    TextRenderSettings* fontRenderingState = nullptr;  // owned
-    TextSelection* textSelection = nullptr;            // owned
-    BitmapCache* bitmapCache = nullptr;                // counted
-    PerspectiveSettings* perspective = nullptr;        // owned
-    Graphics* graphics = nullptr;                      // owned: what scripts have drawn
-    VideoDecoder* videoDecoder = nullptr;              // counted
-    BlendShader* blendShader = nullptr;                // owned
+    std::unique_ptr<char[]> dropTargetPath;
+    BitmapCache* bitmapCache = nullptr;      // counted
+    std::shared_ptr<BitmapSurface> surface;  // pixels of embedded video
+    std::shared_ptr<VideoDecoder> videoDecoder;
+    std::shared_ptr<Graphics> graphics;  // what scripts have drawn
+    std::shared_ptr<TextRenderSettings> fontRenderingState;
+    std::shared_ptr<TextSelection> textSelection;
+    std::shared_ptr<PerspectiveSettings> perspective;
+    std::shared_ptr<BlendShader> blendShader;
     ColorTransform colorTransform;
     Rect scale9Grid;
     int32_t tabIndex = -1;  // -1: none
@@ -60,9 +62,12 @@ struct DisplayObjectExtension {
 // One placed object of the display tree.
 //
 // Collected. Links go through barriers; siblings are ordered by ascending depth. Rarely set properties are
-// read through `ext` and written only by the setters: the first write gives the object a block of its own,
-// for which it needs a render context. A change of anything visible ends with invalidate(). The decomposition
-// of the matrix (rotation to yScale) follows the matrix through setMatrix() and decomposeMatrix().
+// read through `ext` and written only by the setters: the first write gives the object a block of its own. A
+// change of anything visible ends with invalidate(). The decomposition of the matrix (rotation to yScale)
+// follows the matrix through setMatrix() and decomposeMatrix().
+//
+// Scripts and frames on the stack may still use an object that leaves the stage. Whoever takes it out for
+// good calls dispose(), never delete: the collector frees it. `parent` is null from then on.
 class DisplayObject : public GCFinalizable {
   public:
     enum Flag : uint32_t {
@@ -88,6 +93,7 @@ class DisplayObject : public GCFinalizable {
         kLoadedMovieRoot = 0x400000,
         kBlendsDirectly = 0x800000,
         kTransientCache = 0x1000000,  // built for a hit test
+        kBeingBuilt = 0x2000000,      // its first frame or first button state is on the stack
         kPixelsChanged = 0x8000000,   // of a bitmap, in part
         kRemovalByScript = 0x10000000,
         kTestLinksAgain = 0x20000000,  // of a text field that was hit
@@ -133,39 +139,51 @@ class DisplayObject : public GCFinalizable {
 
     // --- display_object.cpp: the record. Setters do nothing when the value is the same and invalidate
     // nothing.
-    void setChildLink(DisplayObject* child);
     void setMaskLink(DisplayObject* other);
-    void setSurfaceHolder(SurfaceHolder* holder);
-    void setFontRenderingState(TextRenderSettings* state);
-    void setDropTargetPath(char* path);
+    void setSurface(std::shared_ptr<BitmapSurface> surface);
+    void setFontRenderingState(std::shared_ptr<TextRenderSettings> state);
+    void setDropTargetPath(char* path);  // takes it over
     void setDropTargetObject(GCRefCounted* object);
-    void setTextField(TextField* field);
-    void setTextSelection(TextSelection* selection);
+    void setTextField(GCFinalizable* field);
+    void setTextSelection(std::shared_ptr<TextSelection> selection);
     void setCacheState(BitmapCache* cache);
-    void setPerspective(PerspectiveSettings* perspective);
+    void setPerspective(std::shared_ptr<PerspectiveSettings> perspective);
     void setMatrix3D(GCRefCounted* matrix);
     void setTabIndex(int32_t index);
     void clearTabIndex() { setTabIndex(-1); }
-    void setGraphics(Graphics* graphics);
+    void setGraphics(std::shared_ptr<Graphics> graphics);
     void setColorTransform(const ColorTransform& transform);
     void setScale9Grid(const Rect& grid);
-    void setVideoDecoder(VideoDecoder* decoder);
+    void setVideoDecoder(std::shared_ptr<VideoDecoder> decoder);
     void setVideoFrame(uint16_t frame);
     void setClipDepth(uint16_t depth);
     void setBlendMode(uint8_t mode);
     void setFocusRect(int8_t value);
     void setRatio(uint16_t ratio);
     void setForceSmoothing(bool on);
-    void setBlendShader(BlendShader* shader);
+    void setBlendShader(std::shared_ptr<BlendShader> shader);
 
     bool setMask(DisplayObject* mask);  // null: none. False: an object cannot mask itself
 
+    Player& player() const { return *GC::of(this)->player; }
     DisplayList* displayList() const;  // null for an object that was never on a stage
     Raster* targetRaster() const;
-    int movieVersion() const;  // 10 without a timeline
+    int movieVersion() const;     // 10 without a timeline
+    bool hasOwnTimeline() const;  // it is a clip, or a button, text or video that scripts see as one
+    bool isOrk2Content() const;   // its character, or it, belongs to a movie of the second script machine
     DisplayObject* childByName(const Ork1Atom& name);
     bool isSelfOrDescendantOf(const DisplayObject* other) const;
+    // The next object of the tree below `root`, children before siblings; null behind the last one.
+    DisplayObject* nextInTree(const DisplayObject* root, bool skipChildren = false) const;
 
+    // An object is drawn through its cache when that has a use, unless it masks its siblings.
+    bool isRenderedThroughCache() const;
+    bool wasRenderedThroughCache() const;  // when it was last drawn
+    bool has3DTransform() const;
+    RenderContext* cacheOwner() const;  // what its children draw into
+    void setRenderContext(RenderContext* context);
+
+    void dispose();  // out of its parent's list already
     void destroyChildren();
     bool removeAllChildren();  // with their unload handlers; true when some are queued
     void rebuildChildIndex();
@@ -178,7 +196,6 @@ class DisplayObject : public GCFinalizable {
                             TimelineThread* onlyWithTimeline = nullptr);  // true: child deleted
     void removeChild(DisplayObject* child, bool dispatchEvents);
     void addChildAt(DisplayObject* child, uint32_t index);
-    bool canDeleteSubtree() const;
 
     // --- transform.cpp
     enum TransformProperty { kXScale = 2, kYScale = 3, kWidth = 8, kHeight = 9, kRotation = 10 };
@@ -227,13 +244,8 @@ class DisplayObject : public GCFinalizable {
     void draw(const DrawContext& context, const Scale9Grid* grid, bool transient, bool clipOnly);
     void freeRenderCache();
     void freeRenderCacheTree();
-    bool isRenderedThroughCache() const;
-    bool wasRenderedThroughCache() const;
-    bool has3DTransform() const;
 
   private:
     DisplayObjectExtension& ownExtension();  // made when the object still shares the default block
+    void release();
 };
-
-bool isSelfOrAncestor(const DisplayObject* object,
-                      const DisplayObject* other);  // `other` is the object or above it

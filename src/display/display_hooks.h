@@ -1,0 +1,32 @@
+#pragma once
+
+class DisplayObject;
+class Player;
+
+// What the display list asks of subsystems that build on it. Each owner fills in its members when it is
+// installed. Null: nothing happens, movies play on without that.
+struct DisplayHooks {
+    using Notice = void (*)(DisplayObject& object);
+
+    // --- Text fields, for objects that show an editable text
+    Notice createTextField = nullptr;
+    Notice layoutTextField = nullptr;
+    Notice releaseTextField = nullptr;  // the object goes away, and with it the field's variable
+    void (*forgetInlineObject)(DisplayObject& field, DisplayObject& child) = nullptr;  // of an HTML text
+
+    Notice createVideoDecoder = nullptr;
+    Notice createPerspective = nullptr;  // for the root clip of a loaded movie
+
+    // --- Second script machine
+    Notice initOrk2Object = nullptr;     // makes the script object of a new display object, now or later
+    Notice removedFromParent = nullptr;  // its events; scripts run
+    Notice addedToParent = nullptr;      // the same
+    Notice forgetName = nullptr;         // the parent's script object no longer names it
+    Notice releaseOrk2Object = nullptr;  // the object goes away, its script object stays without it
+    void (*nestedRemoval)(Player& player) = nullptr;  // raises the error for it
+
+    // --- Debugger: clips and texts that come and go
+    Notice objectAdded = nullptr;
+    Notice objectRemoved = nullptr;
+};
+extern DisplayHooks displayHooks;
