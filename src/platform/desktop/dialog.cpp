@@ -48,18 +48,18 @@ struct Form {
 };
 
 GtkWidget* makeText(const std::string& text) {
-    GtkWidget* label = gtk_label_new(text.c_str());
+    GtkWidget* label = gtk_label_new(validText(text).c_str());
     gtk_label_set_line_wrap(GTK_LABEL(label), TRUE);
     gtk_label_set_max_width_chars(GTK_LABEL(label), 60);
     gtk_label_set_xalign(GTK_LABEL(label), 0);
-    gtk_label_set_selectable(GTK_LABEL(label), FALSE);
     return label;
 }
 
 GtkWidget* makeLongText(const std::string& text) {
+    const std::string valid = validText(text);
     GtkWidget* scrolled = gtk_scrolled_window_new(nullptr, nullptr);
     GtkWidget* view = gtk_text_view_new();
-    gtk_text_buffer_set_text(gtk_text_view_get_buffer(GTK_TEXT_VIEW(view)), text.data(), int(text.size()));
+    gtk_text_buffer_set_text(gtk_text_view_get_buffer(GTK_TEXT_VIEW(view)), valid.data(), int(valid.size()));
     gtk_text_view_set_editable(GTK_TEXT_VIEW(view), FALSE);
     gtk_text_view_set_wrap_mode(GTK_TEXT_VIEW(view), GTK_WRAP_WORD_CHAR);
     gtk_container_add(GTK_CONTAINER(scrolled), view);
@@ -70,7 +70,7 @@ GtkWidget* makeLongText(const std::string& text) {
 
 GtkWidget* makeInput(const std::string& value) {
     GtkWidget* entry = gtk_entry_new();
-    gtk_entry_set_text(GTK_ENTRY(entry), value.c_str());
+    gtk_entry_set_text(GTK_ENTRY(entry), validText(value).c_str());
     gtk_entry_set_width_chars(GTK_ENTRY(entry), 40);
     gtk_entry_set_activates_default(GTK_ENTRY(entry), TRUE);
     return entry;

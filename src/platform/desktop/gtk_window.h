@@ -2,6 +2,7 @@
 
 #include <gtk/gtk.h>
 
+#include <string>
 #include <vector>
 
 #include "platform/host/loop.h"
@@ -54,5 +55,8 @@ uint32_t modifiersOf(guint state);
 void fillMenuBar(Window* window);
 
 const std::vector<Window*>& openWindows();
+
+// Texts come from movies too; the toolkit takes only valid UTF-8.
+std::string validText(const std::string& text);
 
 }  // namespace host

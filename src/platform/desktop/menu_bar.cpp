@@ -43,8 +43,9 @@ void itemChosen(GtkMenuItem* widget, gpointer data) {
 
 GtkWidget* makeItem(Window* window, int menu, const MenuItem& item) {
     if (item.text == "-") return gtk_separator_menu_item_new();
-    GtkWidget* widget = item.checked ? gtk_check_menu_item_new_with_label(item.text.c_str())
-                                     : gtk_menu_item_new_with_label(item.text.c_str());
+    const std::string text = validText(item.text);
+    GtkWidget* widget = item.checked ? gtk_check_menu_item_new_with_label(text.c_str())
+                                     : gtk_menu_item_new_with_label(text.c_str());
     if (item.checked) gtk_check_menu_item_set_active(GTK_CHECK_MENU_ITEM(widget), TRUE);
     gtk_widget_set_sensitive(widget, item.enabled);
     showShortcut(widget, item.shortcut);

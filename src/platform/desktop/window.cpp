@@ -217,6 +217,13 @@ const std::vector<Window*>& openWindows() {
     return windows;
 }
 
+std::string validText(const std::string& text) {
+    char* valid = g_utf8_make_valid(text.data(), gssize(text.size()));
+    const std::string result = valid;
+    g_free(valid);
+    return result;
+}
+
 Window* openWindow(WindowEvents* events, const char* title, int width, int height) {
     Window* window = new Window{events,
                                 {width, height},
@@ -275,9 +282,7 @@ void showWindow(Window* window) {
 }
 
 void setTitle(Window* window, const char* title) {
-    char* valid = g_utf8_make_valid(title, -1);
-    gtk_window_set_title(GTK_WINDOW(window->frame), valid);
-    g_free(valid);
+    gtk_window_set_title(GTK_WINDOW(window->frame), validText(title).c_str());
 }
 
 void setViewSize(Window* window, int w, int h) {
