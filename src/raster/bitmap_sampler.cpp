@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "raster/bilinear_weights.h"
+#include "raster/cover.h"
 #include "raster/texel.h"
 
 namespace {
@@ -168,52 +169,41 @@ void sampleSmooth32(const BitmapSampling& sampling, SamplePosition at, int count
     }
 }
 
-// The texels that one destination pixel covers along an axis, and their weights.
-struct Footprint {
-    int64_t first, last, stride;
-    int firstWeight, lastWeight;
-
-    Footprint(int64_t at, int32_t cover)
-        : first(at >> 16),
-          last((at + cover) >> 16),
-          stride((last - first) / kMostTexels + 1),
-          firstWeight(255 - (at >> 8 & 255)),
-          lastWeight((at + cover) >> 8 & 255) {}
-
-    int weight(int64_t i) const { return i == first ? firstWeight : i == last ? lastWeight : 256; }
-
-    // Beyond that the average of some does as well; each pixel would cost millions of texels.
-    static constexpr int64_t kMostTexels = 64;
-};
-
 template <TexelKind kind>
 ColorQuad areaAverage(const BitmapSampling& sampling, SamplePosition at) {
     const BitmapSurface& s = *sampling.surface;
-    const Footprint columns(at.u, sampling.coverU), rows(at.v, sampling.coverV);
+    const Cover columns(at.u, sampling.coverU), rows(at.v, sampling.coverV);
     auto place = [&](int64_t i, int64_t size) {
+        if (static_cast<uint64_t>(i) < static_cast<uint64_t>(size)) return i;
         if (sampling.clipped) return std::clamp<int64_t>(i, 0, size - 1);
         i %= size;
         return i < 0 ? i + size : i;
     };
-    uint64_t sums[4] = {}, total = 0;
-    for (int64_t y = rows.first; y <= rows.last; y += rows.stride) {
+    // Cover::stride keeps the sums within 32 bits.
+    const __m128i zero = _mm_setzero_si128();
+    __m128i sums = zero;
+    uint32_t total = 0;
+    const int64_t down = Cover::stride(rows.first, rows.last),
+                  across = Cover::stride(columns.first, columns.last);
+    for (int64_t y = rows.first; y <= rows.last; y += down) {
         const uint8_t* row = rowAt(s, place(y, s.height));
-        const bool isInner = y != rows.first && y != rows.last;
-        const int rowWeight = rows.weight(y);
-        for (int64_t x = columns.first; x <= columns.last; x += columns.stride) {
+        for (int64_t x = columns.first; x <= columns.last; x += across) {
             const uint32_t argb = texel<kind>(s, row, place(x, s.width));
             if (argb >> 24 == 0 && sampling.skipTransparent) continue;
-            const int columnWeight = columns.weight(x);
-            const uint32_t weight = isInner ? columnWeight : columnWeight * rowWeight >> 8;
-            for (int lane = 0; lane < 4; ++lane) sums[lane] += (argb >> lane * 8 & 255) * weight;
+            const uint32_t weight = rows.weight(y, columns.weight(x, 256));
+            const __m128i part = _mm_mullo_epi16(widen(argb), _mm_set1_epi16(static_cast<int16_t>(weight)));
+            sums = _mm_add_epi32(sums, _mm_unpacklo_epi16(part, zero));
             total += weight;
         }
     }
-    if (sums[3] != 0) {
-        auto average = [&](uint64_t sum) {
-            return static_cast<uint16_t>(total > 65535 ? sum / total : sum * (0x1000000 / total) >> 24);
+    alignas(16) uint32_t lanes[4];
+    _mm_store_si128(reinterpret_cast<__m128i*>(lanes), sums);
+    if (lanes[3] != 0) {
+        const uint64_t reciprocal = 0x1000000 / total;
+        auto average = [&](uint32_t sum) {
+            return static_cast<uint16_t>(total > 65535 ? sum / total : sum * reciprocal >> 24);
         };
-        return {average(sums[0]), average(sums[1]), average(sums[2]), average(sums[3])};
+        return {average(lanes[0]), average(lanes[1]), average(lanes[2]), average(lanes[3])};
     }
     if (total != 0 && !sampling.skipTransparent) return {};
     ColorQuad color;

@@ -6,6 +6,7 @@
 
 #include "memory/plain_heap.h"
 #include "raster/bilinear_weights.h"
+#include "raster/cover.h"
 #include "raster/destination.h"
 #include "raster/raster_target.h"
 
@@ -27,21 +28,6 @@ struct LaneSums {
     ColorQuad map(F f) const {
         return {uint16_t(f(blue) & 255), uint16_t(f(green) & 255), uint16_t(f(red) & 255),
                 uint16_t(f(alpha) & 255)};
-    }
-};
-
-// The pixels of one axis that an area covers, and how much of each, in 1/256.
-struct Cover {
-    int64_t first, last;
-    uint32_t firstWeight, lastWeight;
-
-    Cover(int64_t from, int32_t length)
-        : first(from >> 16),
-          last((from + length) >> 16),
-          firstWeight(255 - (from >> 8 & 255)),
-          lastWeight((from + length) >> 8 & 255) {}
-    uint32_t weight(int64_t i, uint32_t inner) const {
-        return i == first ? firstWeight * inner >> 8 : i == last ? lastWeight * inner >> 8 : inner;
     }
 };
 
@@ -178,11 +164,14 @@ ColorQuad BitmapSurface::sampleFiltered(int64_t x, int64_t y, int32_t stepX, int
         return sums.map([](uint64_t sum) { return sum >> 8; });
     }
     const Cover columns(x, stepX), rows(y, stepY);
+    const int64_t firstRow = std::max<int64_t>(rows.first, 0),
+                  lastRow = std::min<int64_t>(rows.last, height - 1);
+    const int64_t firstColumn = std::max<int64_t>(columns.first, 0);
+    const int64_t lastColumn = std::min<int64_t>(columns.last, width - 1);
+    const int64_t down = Cover::stride(firstRow, lastRow), across = Cover::stride(firstColumn, lastColumn);
     uint64_t total = 0;
-    for (int64_t row = std::max<int64_t>(rows.first, 0); row <= std::min<int64_t>(rows.last, height - 1);
-         ++row) {
-        for (int64_t column = std::max<int64_t>(columns.first, 0);
-             column <= std::min<int64_t>(columns.last, width - 1); ++column) {
+    for (int64_t row = firstRow; row <= lastRow; row += down) {
+        for (int64_t column = firstColumn; column <= lastColumn; column += across) {
             const ColorQuad color = pixelAt(*this, int(column), int(row));
             if (color.alpha == 0 && opaque) continue;
             const uint32_t weight = rows.weight(row, columns.weight(column, 256));
