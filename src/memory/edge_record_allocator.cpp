@@ -21,6 +21,7 @@ bool EdgeRecordAllocator::addSlab() {
     auto* memory = static_cast<char*>(std::malloc(Slab::kSize));
     if (!memory) return false;
     slabs = new (memory) Slab{slabs};
+    ++slabCount;
     // Linked from the end, so that records are taken in the order of their addresses.
     size_t count = (Slab::kSize - Slab::kHeader) / size;
     for (size_t i = count; i-- > 0;) {
@@ -37,4 +38,5 @@ void EdgeRecordAllocator::releaseSlabs() {
         std::free(slab);
     }
     freeRecords = nullptr;
+    slabCount = 0;
 }

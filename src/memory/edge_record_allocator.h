@@ -4,7 +4,8 @@
 #include <cstdint>
 
 // Records of one size for the renderer's edges: taken by the ten thousand for a frame and given back
-// together. One per player, script thread only, no lock. Slabs go back to the heap when no record is out.
+// together. One per player, script thread only, no lock. When no record is out, slabs beyond the first 4 MiB
+// go back to the heap.
 class EdgeRecordAllocator {
   public:
     explicit EdgeRecordAllocator(size_t recordSize);
@@ -25,7 +26,7 @@ class EdgeRecordAllocator {
         auto* r = static_cast<Record*>(record);
         r->next = freeRecords;
         freeRecords = r;
-        if (--out == 0) releaseSlabs();
+        if (--out == 0 && slabCount > kSlabsKept) releaseSlabs();
     }
 
     size_t recordsOut() const { return out; }
@@ -35,12 +36,14 @@ class EdgeRecordAllocator {
         Record* next;
     };
     struct Slab;
+    static constexpr uint32_t kSlabsKept = 64;
 
     bool addSlab();
     void releaseSlabs();
 
     Record* freeRecords = nullptr;
     Slab* slabs = nullptr;
+    uint32_t slabCount = 0;
     size_t out = 0;
     const size_t size;
 };

@@ -181,13 +181,15 @@ class GC {
     MarkStack markStack;
 
   private:
-    friend class GCFinalizable;
+    friend class ManagedObject;
     friend class GCObserver;
     friend class GCRootRegion;
     friend class GCWeakRef;
     friend class ZeroCountTable;
     friend struct GCStress;
 
+    static constexpr uint32_t kReservePages =
+        (8 << 20) / region::kPageSize;                            // for callers that test no answer
     static constexpr uint32_t kLists = 8 * size_classes::kCount;  // by flags and size class
     static constexpr uint32_t listOf(uint32_t sizeClass, uint32_t flags) {
         return (flags >> 1 & 7) * size_classes::kCount + sizeClass;
@@ -199,7 +201,9 @@ class GC {
     void* takeBlock(uint32_t list);  // the slow way, when the free list is empty
     void* takeLarge(uint32_t size, uint32_t flags);
     GCPage* pageWithRoom(uint32_t list);
-    uint32_t takePages(uint32_t count, bool zeroed, bool mayFail);
+    uint32_t takePages(uint32_t count, bool zeroed);  // 0 when only the reserve is left
+    uint32_t takeReserve(uint32_t count, bool zeroed);
+    void collectForRoom();
     GCPage* setUp(uint32_t address, uint32_t pages, uint32_t size, uint32_t flags, uint32_t list);
     void payForMarking();
     void freeSlowly(void* block);
@@ -212,6 +216,7 @@ class GC {
     void markStep(uint32_t bytes);
     void finishMarking();
     void scanRoots();
+    void scanRootsAgain();
     void drain(uint32_t bytes);
     void scan(const void* start, const void* end);
     void mark(GCPage* page, uint32_t index);

@@ -22,7 +22,6 @@ uint32_t lowest = UINT32_MAX, highest = 0;
 
 namespace {
 
-constexpr uint32_t kReservePages = (8 << 20) / region::kPageSize;  // for callers that do not test for null
 constexpr uint32_t kSmallRequest = 4096;
 constexpr uint32_t kLargestRequest = 0x3FFFFFFF;
 constexpr uint32_t kStepEvery = 64 << 10;  // bytes handed out
@@ -119,11 +118,11 @@ GCPage* GC::pageWithRoom(uint32_t list) {
     };
     if (GCPage* page = partial()) return page;
 
-    uint32_t address = takePages(1, false, true);
+    uint32_t address = takePages(1, false);
     if (!address) {
-        if (!busy()) collect();
+        collectForRoom();
         if (GCPage* page = partial()) return page;
-        address = takePages(1, false, false);
+        address = takeReserve(1, false);
     }
     return setUp(address, 1, kSizes[list % kCount], list / kCount << 1, list);
 }
@@ -136,10 +135,13 @@ void* GC::takeLarge(uint32_t size, uint32_t flags) {
     unpaidBytes += pages * region::kPageSize;
     payForMarking();
 
-    uint32_t address = takePages(pages, flags & zeroed, true);
-    if (!address) {
+    uint32_t address = takePages(pages, flags & zeroed);
+    if (!address && size <= kSmallRequest) {
+        collectForRoom();
+        address = takeReserve(pages, flags & zeroed);
+    } else if (!address) {
         if (!busy()) collect();
-        address = takePages(pages, flags & zeroed, size > kSmallRequest);
+        address = takePages(pages, flags & zeroed);
         if (!address) return nullptr;
     }
     GCPage* page = setUp(address, pages, pages * region::kPageSize - kFirst, flags, 0);
@@ -148,28 +150,35 @@ void* GC::takeLarge(uint32_t size, uint32_t flags) {
     return page->block(0);
 }
 
-// Null when there are no such pages. When the request may not fail it takes them from the reserve or ends the
-// program.
-uint32_t GC::takePages(uint32_t count, bool zeroed, bool mayFail) {
-    uint32_t address = 0;
-    if (mayFail) {
-        if (region::collectedPagesLeft() >= kReservePages + count) {
-            address = region::takePages(region::Zone::collected, count, zeroed);
-        }
-        if (!address) return 0;
-    } else {
+uint32_t GC::takePages(uint32_t count, bool zeroed) {
+    if (region::collectedPagesLeft() < kReservePages + count) return 0;
+    uint32_t address = region::takePages(region::Zone::collected, count, zeroed);
+    if (address) pageCount += count;
+    return address;
+}
+
+// Once the reserve is in use the movie is about to be stopped: a collection for each further page would take
+// longer than that.
+void GC::collectForRoom() {
+    if (!reserveUsed && !busy()) collect();
+}
+
+uint32_t GC::takeReserve(uint32_t count, bool zeroed) {
+    uint32_t address = region::takePages(region::Zone::collected, count, zeroed);
+    if (!address && !busy()) {
+        collect();
         address = region::takePages(region::Zone::collected, count, zeroed);
-        if (!address) {
-            std::fputs("zindo: out of memory\n", stderr);
-            std::abort();
-        }
-        if (!reserveUsed && region::collectedPagesLeft() < kReservePages) {
-            reserveUsed = true;
-            text("out of memory: the movie will be stopped");
-            if (onReserveUsed) onReserveUsed(player);
-        }
+    }
+    if (!address) {
+        std::fputs("zindo: out of memory\n", stderr);
+        std::abort();
     }
     pageCount += count;
+    if (!reserveUsed && region::collectedPagesLeft() < kReservePages) {
+        reserveUsed = true;
+        text("out of memory: the movie will be stopped");
+        if (onReserveUsed) onReserveUsed(player);
+    }
     return address;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cstdlib>
+#include <vector>
 
 #include "memory/gc_object.h"
 #include "memory/gc_scan.h"
@@ -45,7 +46,6 @@ GC_SPILLS_REGISTERS void visitStack(Range visit, void* context) {
 namespace {
 
 constexpr uint32_t kStep = 256 << 10;  // bytes scanned in a step
-constexpr uint32_t kPiece = 64 << 10;  // large blocks are scanned in pieces
 
 }  // namespace
 
@@ -98,7 +98,7 @@ void GC::finishMarking() {
     finishing = true;
     if (workHook) workHook->enter("[mark]");
     drain(UINT32_MAX);
-    scanRoots();  // they have no barrier
+    scanRootsAgain();
     drain(UINT32_MAX);
     if (stress && stress->verify) stress->verifyMarks(this, __builtin_frame_address(0));
 
@@ -123,6 +123,27 @@ void GC::scanRoots() {
     gc_scan::visitStack([this](const void* start, const void* end) { scan(start, end); });
 }
 
+// Roots have no barrier. Nor need records have one that a root points to: argument arrays and temporaries are
+// filled through plain pointers.
+void GC::scanRootsAgain() {
+    std::vector<uint8_t*> states;
+    std::vector<const char*> records;
+    auto visit = [&](const void* start, const void* end) {
+        gc_scan::eachTargetChecked(this, start, end, [&](GCPage* page, uint32_t index) {
+            uint8_t& state = page->states[index];
+            if (!(state & (GCPage::marked | GCPage::queued))) return mark(page, index);
+            if (page->flags != pointers || state & GCPage::pinned) return;
+            state |= GCPage::pinned;
+            states.push_back(&state);
+            records.push_back(static_cast<const char*>(page->block(index)));
+        });
+    };
+    for (GCRootRegion* r = roots; r; r = r->next) visit(r->first, r->last);
+    gc_scan::visitStack(visit);
+    for (uint8_t* state : states) *state &= ~GCPage::pinned;
+    for (const char* record : records) scan(record, record + blockSize(record));
+}
+
 GC_READS_ALL void GC::scan(const void* start, const void* end) {
     gc_scan::eachTargetChecked(this, start, end, [this](GCPage* page, uint32_t index) {
         if (!(page->states[index] & (GCPage::marked | GCPage::queued))) mark(page, index);
@@ -143,7 +164,8 @@ inline void GC::mark(GCPage* page, uint32_t index) {
     state |= GCPage::marked;
 }
 
-// Scans what is queued until that many bytes are done or nothing is left.
+// Scans what is queued until that many bytes are done or nothing is left. A block is scanned whole, so that
+// its owner may move pointers about inside it without barriers.
 void GC::drain(uint32_t bytes) {
     for (uint32_t done = 0; done < bytes || bytes == UINT32_MAX;) {
         if (!markStack.count) {
@@ -152,10 +174,6 @@ void GC::drain(uint32_t bytes) {
             continue;
         }
         auto [start, size] = markStack.entries[--markStack.count];
-        if (size > kPiece) {
-            markStack.push(fromWord(start + kPiece), size - kPiece);  // there is room: one was just taken
-            size = kPiece;
-        }
         done += size;
         scan(fromWord(start), fromWord(start + size));
     }

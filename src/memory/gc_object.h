@@ -19,7 +19,13 @@
 class ManagedObject {
   public:
     virtual ~ManagedObject() = default;
-    virtual void finalize() = 0;  // the collector's call: the object is dead
+    virtual void finalize() { this->~ManagedObject(); }  // the collector's call: the object is dead
+
+    // Runs before the destructor, so that weak references are empty when it starts. During a sweep nothing
+    // happens, as with GC::free. It stands here because a finalizer may delete a neighbour that has been
+    // finalized before: such an object is nothing but a ManagedObject any more (which must not be abstract
+    // therefore).
+    static void operator delete(ManagedObject* p, std::destroying_delete_t);
 };
 
 class GCFinalizable : public ManagedObject {
@@ -30,13 +36,9 @@ class GCFinalizable : public ManagedObject {
 
     static constexpr uint32_t gcFlags = GC::object;
 
-    void finalize() override { this->~GCFinalizable(); }
-
     static void* operator new(size_t size, GC* gc, uint32_t extraFlags = 0) noexcept {
         return gc->alloc(static_cast<uint32_t>(size), GC::object | extraFlags);
     }
-    // Runs before the destructor, so that weak references are empty when it starts.
-    static void operator delete(GCFinalizable* p, std::destroying_delete_t);
 };
 
 // Counted references are those that Member<T>, AtomMember and writeBarrierRC keep. The count word: low byte

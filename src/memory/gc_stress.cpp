@@ -17,6 +17,7 @@ namespace {
 
 constexpr uint32_t kUsualReap = 16;
 constexpr uint32_t kSmallStep = 64;
+constexpr uint32_t kShortestRound = 100;
 
 void endProgram(const char* message) {
     std::fprintf(stderr, "zindo: %s\n", message);
@@ -108,10 +109,19 @@ GCStress::GCStress(const char* modes) {
 
 void GCStress::beforeAllocation(GC* gc) {
     if (gc->busy()) return;
-    if (every && ++allocations % every == 0) gc->collect();
+    ++allocations;
+    if (every && allocations % every == 0) gc->collect();
     if (small) {
-        if (!gc->inMarking) gc->startMarking();
-        gc->markStep(kSmallStep);
+        // Each round lasts a while, however little there is to mark: in that time barriers are missed.
+        if (!gc->inMarking) {
+            gc->startMarking();
+            roundEnd = allocations + kShortestRound;
+        }
+        if (allocations < roundEnd) {
+            gc->drain(kSmallStep);
+        } else {
+            gc->markStep(kSmallStep);
+        }
     }
     if (reapDue) {
         reapDue = false;

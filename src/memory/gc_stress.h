@@ -37,6 +37,7 @@ struct GCStress {
     uint32_t freeLists[GC::kLists] = {};
 
   private:
-    uint32_t allocations = 0, releases = 0;
+    uint64_t allocations = 0, roundEnd = 0;
+    uint32_t releases = 0;
     bool reapDue = false;
 };

@@ -24,7 +24,8 @@ void GC::sweep() {
     finalizeDead();
     freeDead();
     setSweeping(false);
-    if (region::collectedPagesLeft() > 0) region::trim();
+    reserveUsed = reserveUsed && region::collectedPagesLeft() < kReservePages;
+    region::trim();
     if (workHook) workHook->leave();
 }
 
@@ -133,12 +134,12 @@ GCWeakRef::~GCWeakRef() {
 
 // --- Objects
 
-void GCFinalizable::operator delete(GCFinalizable* p, std::destroying_delete_t) {
+void ManagedObject::operator delete(ManagedObject* p, std::destroying_delete_t) {
     GC* gc = GC::of(p);
     // The sweep finalizes what is dead itself, and the next collection finds the rest.
     if (gc->inSweep) return;
     if (GCPage::of(p)->stateOf(p) & GCPage::weak) gc->dropWeakRef(p);
-    p->~GCFinalizable();
+    p->~ManagedObject();
     GC::free(p);
 }
 

@@ -9,7 +9,9 @@
 #include <cstring>
 #include <mutex>
 
-#if defined(__SANITIZE_ADDRESS__)
+#include "memory/sanitizers.h"
+
+#ifdef ZINDO_ADDRESS_SANITIZER
 #include <sanitizer/lsan_interface.h>
 #endif
 
@@ -170,6 +172,20 @@ bool makeAccessible(uint32_t page, uint32_t count) {
     return true;
 }
 
+// Has the system supply several untouched pages in one go: one by one they cost more than all work on them.
+void touchAhead(uint32_t page) {
+#ifdef MADV_POPULATE_WRITE
+    constexpr uint32_t kAhead = 64 * 1024 / kPageSize;
+    if (dirtyPages.has(page)) return;
+    uint32_t end =
+        std::min({page + kAhead, freePages.next(page, regionEnd, false),
+                  dirtyPages.next(page, regionEnd, true), accessiblePages.next(page, regionEnd, false)});
+    if (madvise(at(page), size_t{end - page} * kPageSize, MADV_POPULATE_WRITE)) return;
+    dirtyPages.set(page, end - page, true);
+    freeDirty += end - page;
+#endif
+}
+
 void eachDirty(uint32_t page, uint32_t count, auto visit) {
     for (uint32_t end = page + count, p = dirtyPages.next(page, end, true); p < end;) {
         uint32_t q = dirtyPages.next(p, end, false);
@@ -201,7 +217,7 @@ void reserve() {
         for (uint32_t base = kFirstBase; base <= kCeiling - size; base += kBaseStep) {
             if (!reserveAt(base, size)) continue;
             divide(base, base + size);
-#if defined(__SANITIZE_ADDRESS__)
+#ifdef ZINDO_ADDRESS_SANITIZER
             __lsan_register_root_region(at(regionBegin), size);
 #endif
             return;
@@ -229,7 +245,10 @@ uint32_t takePages(Zone zone, uint32_t count, bool zeroed) {
     }
     if (!page || !makeAccessible(page, count)) return 0;
 
-    if (zone == Zone::collected) collectedTaken += count;
+    if (zone == Zone::collected) {
+        collectedTaken += count;
+        touchAhead(page);
+    }
     freePages.set(page, count, false);
     eachDirty(page, count, [&](uint32_t p, uint32_t n) {
         freeDirty -= n;
@@ -295,9 +314,10 @@ void limitCollectedPages(uint32_t pages) {
 
 void trim() {
     std::lock_guard guard(lock);
-    constexpr uint32_t kKeep = 4 * kMiB / kPageSize;
-    uint32_t keep = kKeep + collectedTaken / 4;
-    if (freeDirty <= 2 * keep) return;  // the system calls shall pay
+    // A heap grows by half and more between two collections: that much stays.
+    constexpr uint32_t kLeast = 8 * kMiB / kPageSize;
+    uint32_t keep = kLeast + collectedTaken;
+    if (freeDirty <= keep + keep / 2) return;  // the system calls shall pay
 
     for (const Stretch* s : {&collectedHigh, &low, &collectedLow}) {
         uint32_t end = s->end;

@@ -8,15 +8,7 @@
 #include <mutex>
 
 #include "memory/region.h"
-
-#if defined(__has_feature)
-#define ZINDO_HAS_FEATURE(x) __has_feature(x)
-#else
-#define ZINDO_HAS_FEATURE(x) 0
-#endif
-#if defined(__SANITIZE_ADDRESS__) || ZINDO_HAS_FEATURE(address_sanitizer)
-#define ZINDO_ADDRESS_SANITIZER
-#endif
+#include "memory/sanitizers.h"
 
 #ifdef ZINDO_ADDRESS_SANITIZER
 // Locals must stay on the real stack: the collector looks for them there.
@@ -27,7 +19,7 @@ extern "C" const char* __asan_default_options() {
 
 namespace {
 
-#if defined(ZINDO_ADDRESS_SANITIZER) || defined(__SANITIZE_THREAD__) || ZINDO_HAS_FEATURE(thread_sanitizer)
+#if defined(ZINDO_ADDRESS_SANITIZER) || defined(ZINDO_THREAD_SANITIZER)
 constexpr uint32_t kStackSize = 64 << 20;
 #else
 constexpr uint32_t kStackSize = 8 << 20;

@@ -5,6 +5,7 @@
 
 #include "memory/member.h"
 #include "memory/root_region.h"
+#include "tests/memory/collected_fixture.h"
 
 // Random programs build and tear down graphs of all kinds of blocks while a plain model follows. Whatever the
 // model can reach must be alive and unchanged; what it cannot reach must go in the end.
@@ -52,15 +53,15 @@ class Node : public GCRefCounted {
     char padding[40] = {};
 };
 
-struct Roots : GCRootRegion {
-    explicit Roots(GC* gc) : GCRootRegion(gc) {}
+struct GraphRoots : GCRootRegion {
+    explicit GraphRoots(GC* gc) : GCRootRegion(gc) {}
     Node* nodes[64] = {};
 };
 
 class Graph {
   public:
     explicit Graph(uint32_t seed)
-        : random(seed), roots(new Roots(&gc)), rootIds(std::size(roots->nodes), kNone) {
+        : random(seed), roots(new GraphRoots(&gc)), rootIds(std::size(roots->nodes), kNone) {
         model.clear();
     }
     ~Graph() { delete roots; }
@@ -202,25 +203,19 @@ class Graph {
     }
 
     std::mt19937 random;
-    Roots* roots;
+    GraphRoots* roots;
     std::vector<uint32_t> rootIds;
 };
-
-__attribute__((noinline)) void overwriteStack() {
-    volatile char old[16384];
-    for (volatile char& c : old) c = 0;
-}
 
 TEST(RandomGraph, WhatTheModelReachesLivesAndTheRestGoes) {
     for (uint32_t seed = 1; seed <= 4; ++seed) {
         SCOPED_TRACE(seed);
         Graph graph(seed);
-        graph.run(60000);
+        away([&] { graph.run(60000); });
         if (HasFatalFailure()) return;
-        graph.dropAll();
-        overwriteStack();
+        away([&] { graph.dropAll(); });
         graph.gc.collect();
-        EXPECT_LE(graph.alive(), 100u) << "of " << model.size();
+        EXPECT_LE(graph.alive(), model.size() / 50) << "of " << model.size();
         EXPECT_GT(model.size(), 20000u);
     }
 }

@@ -1,0 +1,197 @@
+#include <ctime>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <random>
+#include <vector>
+
+#include "memory/edge_record_allocator.h"
+#include "memory/member.h"
+#include "memory/root_region.h"
+#include "memory/script_thread.h"
+
+// Prints nanoseconds of processor time for one operation, the median of several runs.
+
+namespace {
+
+double now() {
+    timespec t;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &t);
+    return t.tv_sec * 1e9 + t.tv_nsec;
+}
+
+template <class Body>
+void measure(const char* name, uint32_t operations, Body body) {
+    std::vector<double> runs;
+    for (int i = 0; i < 9; ++i) {
+        double start = now();
+        body();
+        runs.push_back((now() - start) / operations);
+    }
+    std::nth_element(runs.begin(), runs.begin() + runs.size() / 2, runs.end());
+    std::printf("%-44s %8.2f\n", name, runs[runs.size() / 2]);
+}
+
+struct Node : GCRefCounted {
+    Member<Node> left, right;
+    uint32_t value = 0;
+};
+
+struct Record {
+    Member<Record> next;
+    uint32_t value = 0;
+};
+
+struct Roots : GCRootRegion {
+    explicit Roots(GC* gc) : GCRootRegion(gc) {}
+    void* held[16] = {};
+};
+
+void keep(void* p) {
+    asm volatile("" ::"r"(p) : "memory");
+}
+
+Node* tree(GC* gc, int depth) {
+    Node* n = gcNew<Node>(gc, 0);
+    if (depth) {
+        n->left = tree(gc, depth - 1);
+        n->right = tree(gc, depth - 1);
+    }
+    return n;
+}
+
+// Neighbours in the graph lie anywhere in memory, as after hours of scripts.
+Node* scatteredList(GC* gc, uint32_t count) {
+    Roots* roots = new Roots(gc);
+    auto** nodes = static_cast<Node**>(gc->alloc(count * sizeof(Node*), GC::record));
+    roots->held[0] = nodes;
+    for (uint32_t i = 0; i < count; ++i) nodes[i] = gcNew<Node>(gc, 0);
+    std::shuffle(nodes, nodes + count, std::mt19937(1));
+    for (uint32_t i = 1; i < count; ++i) (i & 1 ? nodes[i / 2]->left : nodes[i / 2]->right) = nodes[i];
+    Node* first = nodes[0];
+    delete roots;
+    return first;
+}
+
+constexpr uint32_t kMany = 1000000;
+
+void benchAllocation(GC* gc) {
+    measure("number cell: take and give back", kMany, [&] {
+        for (uint32_t i = 0; i < kMany; ++i) {
+            auto* p = static_cast<double*>(gc->allocFixed<8, 0>());
+            *p = i;
+            keep(p);
+            gc->freeFixed<8, 0>(p);
+        }
+    });
+    measure("number cell: take, leave it to the collector", kMany, [&] {
+        for (uint32_t i = 0; i < kMany; ++i) {
+            auto* p = static_cast<double*>(gc->allocFixed<8, 0>());
+            *p = i;
+            keep(p);
+        }
+    });
+    measure("record of 16 bytes", kMany, [&] {
+        for (uint32_t i = 0; i < kMany; ++i) keep(gcNew<Record>(gc, 0));
+    });
+    measure("counted object of 40 bytes, to its end", kMany, [&] {
+        for (uint32_t i = 0; i < kMany; ++i) {
+            keep(gcNew<Node>(gc, 0));
+            if (i % 1000 == 0) gc->reapZeroCountTable();
+        }
+    });
+    measure("alloc and free of a size not known, 8 to 500", kMany, [&] {
+        for (uint32_t i = 0; i < kMany; ++i) GC::free(gc->alloc(8 + i % 493, GC::record));
+    });
+    measure("alloc and free of 20,000 bytes", kMany / 100, [&] {
+        for (uint32_t i = 0; i < kMany / 100; ++i) GC::free(gc->alloc(20000, 0));
+    });
+    measure("malloc and free of 8 bytes, to compare", kMany, [&] {
+        for (uint32_t i = 0; i < kMany; ++i) {
+            void* p = std::malloc(8);
+            keep(p);
+            std::free(p);
+        }
+    });
+}
+
+void benchBarriers(GC* gc) {
+    Record* record = gcNew<Record>(gc, 0);
+    Record* other = gcNew<Record>(gc, 0);
+    measure("store into a field", kMany, [&] {
+        for (uint32_t i = 0; i < kMany; ++i) {
+            record->next = i & 1 ? other : record;
+            keep(record);
+        }
+    });
+    Node* node = gcNew<Node>(gc, 0);
+    Node* targets[2] = {gcNew<Node>(gc, 0), gcNew<Node>(gc, 0)};
+    measure("store into a counted field, counts to zero", kMany, [&] {
+        for (uint32_t i = 0; i < kMany; ++i) node->left = targets[i & 1];
+    });
+    Node* holder = gcNew<Node>(gc, 0);
+    holder->left = targets[0];
+    holder->right = targets[1];
+    measure("store into a counted field", kMany, [&] {
+        for (uint32_t i = 0; i < kMany; ++i) node->left = targets[i & 1];
+    });
+}
+
+void benchCollections(GC* gc) {
+    auto* roots = new Roots(gc);
+    constexpr int kDepth = 19;
+    roots->held[0] = tree(gc, kDepth);
+    measure("collection, each of a million live objects", 2 << kDepth, [&] { gc->collect(); });
+    auto* scattered = new Roots(gc);
+    scattered->held[0] = scatteredList(gc, 2 << kDepth);
+    measure("the same with a second million in random order", 4 << kDepth, [&] { gc->collect(); });
+    delete scattered;
+    gc->collect();
+    measure("reap with a million live objects, the reap", 1, [&] {
+        gcNew<Node>(gc, 0);
+        gc->reapZeroCountTable();
+    });
+    measure("counted object made, dropped and reaped", kMany, [&] {
+        for (uint32_t i = 0; i < kMany / 1000; ++i) {
+            for (int k = 0; k < 1000; ++k) gcNew<Node>(gc, 0);
+            gc->reapZeroCountTable();
+        }
+    });
+    measure("list of 1000 made and dropped, each object", kMany, [&] {
+        auto* anchor = gcNew<Node>(gc, 0);
+        for (uint32_t i = 0; i < kMany; ++i) {
+            Node* n = gcNew<Node>(gc, 0);
+            n->left = anchor->left;
+            anchor->left = n;
+            if (i % 1000 == 999) {
+                while (Node* first = anchor->left) anchor->left = first->left;
+            }
+        }
+    });
+    delete roots;
+}
+
+void benchEdgeRecords() {
+    EdgeRecordAllocator edges(40);
+    std::vector<void*> out(10000);
+    measure("edge record: take and give, by 10,000", kMany, [&] {
+        for (uint32_t i = 0; i < kMany / out.size(); ++i) {
+            for (void*& r : out) r = edges.take();
+            for (void* r : out) edges.give(r);
+        }
+    });
+}
+
+}  // namespace
+
+int main() {
+    runOnScriptThread([] {
+        GC gc;
+        std::printf("%-44s %8s\n", "", "ns");
+        benchAllocation(&gc);
+        benchBarriers(&gc);
+        benchCollections(&gc);
+        benchEdgeRecords();
+    });
+}

@@ -1,0 +1,205 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <random>
+#include <vector>
+
+#include "memory/edge_record_allocator.h"
+#include "memory/guarded_region.h"
+#include "memory/page_heap.h"
+#include "memory/plain_heap.h"
+#include "memory/pointer_map.h"
+#include "memory/region.h"
+#include "memory/script_thread.h"
+
+namespace {
+
+constexpr uint32_t kPage = region::kPageSize;
+
+char* at(uint32_t address) {
+    return reinterpret_cast<char*>(uintptr_t{address});
+}
+
+// Runs of all lengths come and go: no two overlap, those asked for clean read as zero, and each is the lowest
+// gap that was long enough.
+TEST(Region, HandsOutTheLowestRunOfPages) {
+    std::mt19937 random(7);
+    std::map<uint32_t, uint32_t> taken;  // address to pages
+    uint32_t first = region::takePages(region::Zone::collected, 1, false);
+    taken[first] = 1;
+    for (int i = 0; i < 20000; ++i) {
+        if (taken.size() > 400 || (taken.size() > 1 && random() % 2)) {
+            auto run = std::next(taken.begin(), 1 + random() % (taken.size() - 1));
+            region::givePages(run->first, run->second);
+            taken.erase(run);
+            if (i % 100 == 0) region::trim();
+            continue;
+        }
+        uint32_t count = random() % 4 ? 1 + random() % 4 : 1 + random() % 200;
+        bool zeroed = random() % 2;
+        uint32_t lowest = 0;
+        for (auto run = taken.begin(); run != taken.end(); ++run) {
+            uint32_t end = run->first + run->second * kPage;
+            auto next = std::next(run);
+            if (next == taken.end() || next->first - end >= count * kPage) {
+                lowest = end;
+                break;
+            }
+        }
+        uint32_t address = region::takePages(region::Zone::collected, count, zeroed);
+        ASSERT_EQ(address, lowest) << count << " pages, operation " << i;
+        for (uint32_t p = 0; p < count; ++p) {
+            char* page = at(address + p * kPage);
+            bool clean = std::all_of(page, page + kPage, [](char c) { return c == 0; });
+            ASSERT_TRUE(clean || !zeroed);
+            std::memset(page, 0x55, kPage);
+        }
+        taken[address] = count;
+    }
+    for (auto [address, count] : taken) region::givePages(address, count);
+}
+
+TEST(PageHeap, BlocksAreLowAndKnowTheirSize) {
+    PageHeap& heap = PageHeap::instance();
+    auto* a = static_cast<char*>(heap.allocPages(3, true, true));
+    auto* b = static_cast<char*>(heap.allocPages(2));
+    ASSERT_TRUE(a && b);
+    EXPECT_TRUE(region::contains(a) && region::contains(b + 2 * kPage - 1));
+    EXPECT_EQ(heap.blockSize(a), 3u);
+    std::memset(a, 1, 3 * kPage);
+    std::memset(b, 2, 2 * kPage);
+    EXPECT_EQ(a[3 * kPage - 1], 1);
+    heap.freePages(a);
+    heap.freePages(b);
+    heap.freePages(nullptr);
+    EXPECT_EQ(heap.blockSize(a), 0u);
+    EXPECT_TRUE(heap.expandLocked(512));
+    EXPECT_FALSE(heap.expandLocked(0x80000));
+    EXPECT_EQ(heap.allocPages(0x80000), nullptr);
+}
+
+TEST(PageHeap, CodeIsWrittenAtOneAddressAndRunAtAnother) {
+    for (int round = 0; round < 3; ++round) {  // the addresses are used again
+        GuardedRegion code(true);
+        ASSERT_NE(code.allocate(100000), nullptr);
+        ASSERT_TRUE(region::contains(code.base));
+        ASSERT_GT(code.commit(100000), code.base);
+        const unsigned char returnsTheNumber[] = {0xB8, static_cast<unsigned char>(40 + round), 0, 0, 0,
+                                                  0xC3};
+        char* place = code.base + 4096;
+        std::memcpy(place + code.writeShift, returnsTheNumber, sizeof returnsTheNumber);
+        EXPECT_EQ(reinterpret_cast<int (*)()>(place)(), 40 + round);
+    }
+}
+
+TEST(GuardedRegion, CommitsAndDropsInThePagesItPromises) {
+    struct Step {
+        const char* name;
+        char* (*act)(GuardedRegion& r);
+        size_t committed;
+    };
+    const Step steps[] = {
+        {"first four pages", [](GuardedRegion& r) { return r.commitNext(); }, 4 * kPage},
+        {"a part of a page", [](GuardedRegion& r) { return r.commit(100); }, 4 * kPage + 100},
+        {"more than there is", [](GuardedRegion& r) { return r.commit(1 << 30); }, 11 * kPage},
+        {"back to a place inside a page", [](GuardedRegion& r) { return r.decommitFrom(5 * kPage + 7); },
+         5 * kPage + 7},
+        {"not forward", [](GuardedRegion& r) { return r.decommitFrom(9 * kPage); }, 5 * kPage + 7},
+        {"behind the used part",
+         [](GuardedRegion& r) {
+             r.usedEnd = r.base + 10;
+             return r.trim();
+         },
+         kPage},
+        {"again from there", [](GuardedRegion& r) { return r.commitNext(); }, 5 * kPage},
+    };
+    GuardedRegion r;
+    ASSERT_NE(r.allocate(10 * kPage), nullptr);
+    EXPECT_EQ(r.end - r.base, 11 * kPage);
+    size_t filled = 0;
+    for (const Step& step : steps) {
+        SCOPED_TRACE(step.name);
+        EXPECT_EQ(step.act(r), r.base + step.committed);
+        EXPECT_EQ(r.committedEnd, r.base + step.committed);
+        for (size_t i = 0; i < std::min(filled, step.committed); ++i)
+            ASSERT_EQ(r.base[i], char(i / kPage + 1));
+        for (size_t i = 0; i < step.committed; ++i) r.base[i] = char(i / kPage + 1);
+        filled = step.committed;
+    }
+    r.release();
+    EXPECT_EQ(r.base, nullptr);
+    EXPECT_EQ(GuardedRegion().allocate(SIZE_MAX - 10), nullptr);
+}
+
+TEST(PointerMap, FollowsAnOrdinaryMap) {
+    PointerMap map;
+    std::map<uintptr_t, uintptr_t> model;
+    std::mt19937 random(3);
+    auto p = [](uintptr_t n) { return reinterpret_cast<void*>(n); };
+    for (int i = 0; i < 100000; ++i) {
+        uintptr_t key = (1 + random() % 700) * 8, value = random();
+        switch (random() % 4) {
+            case 0:
+                map.remove(p(key));
+                model.erase(key);
+                break;
+            case 1:
+                map.put(p(key), p(value));
+                model[key] = value;
+                break;
+            default: {
+                auto found = model.find(key);
+                ASSERT_EQ(map.get(p(key)), found == model.end() ? nullptr : p(found->second));
+            }
+        }
+        if (i % 5000 == 0) {
+            map.filter([](const void* k, void*) { return reinterpret_cast<uintptr_t>(k) % 48 != 0; });
+            std::erase_if(model, [](auto& e) { return e.first % 48 == 0; });
+        }
+        ASSERT_EQ(map.size(), model.size());
+    }
+}
+
+TEST(EdgeRecords, AreDistinctAndUsedAgain) {
+    EdgeRecordAllocator edges(44);
+    for (int round = 0; round < 3; ++round) {
+        std::vector<uint32_t*> out(20000 * (round + 1));
+        for (uint32_t i = 0; i < out.size(); ++i) {
+            out[i] = static_cast<uint32_t*>(edges.take());
+            ASSERT_NE(out[i], nullptr);
+            std::fill_n(out[i], 11, i);
+        }
+        for (uint32_t i = 0; i < out.size(); ++i) ASSERT_TRUE(out[i][0] == i && out[i][10] == i);
+        for (uint32_t* r : out) edges.give(r);
+        EXPECT_EQ(edges.recordsOut(), 0u);
+    }
+}
+
+TEST(PlainHeap, RefusesWhatCannotBe) {
+    EXPECT_EQ(allocBytes(0x40000000), nullptr);
+    EXPECT_EQ(allocArray<uint64_t>(SIZE_MAX / 4), nullptr);
+    EXPECT_EQ(allocArray(SIZE_MAX, 2), nullptr);
+    char* p = allocBytes(10);
+    ASSERT_NE(p, nullptr);
+    delete[] p;
+}
+
+__attribute__((noinline)) int recurse(int depth) {
+    char frame[512];
+    asm volatile("" ::"r"(frame) : "memory");
+    return script_thread::stackExhausted() ? depth : recurse(depth + 1);
+}
+
+TEST(ScriptThread, StackIsLowAndItsLimitLeavesRoom) {
+    int local = 0;
+    EXPECT_TRUE(region::contains(&local));
+    EXPECT_TRUE(script_thread::isCurrent());
+    EXPECT_GT(recurse(0), 5000);
+    bool nested = false;
+    runOnScriptThread([&] { nested = script_thread::isCurrent(); });
+    EXPECT_TRUE(nested);
+}
+
+}  // namespace
