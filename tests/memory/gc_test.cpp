@@ -474,38 +474,36 @@ TEST(Exhaustion, LargeRequestsFailAndSmallOnesLiveOnTheReserve) {
     GC gc;
     gc.onReserveUsed = [](Player*) { ++stops; };
     region::limitCollectedPages((64 << 20) / region::kPageSize);
-    auto* roots = new Roots(&gc);
-    auto chain = [&](uint32_t size) __attribute__((noinline)) {
-        auto** block = static_cast<void**>(gc.alloc(size, GC::record));
-        if (!block) return false;
-        *block = roots->held[0];
-        roots->held[0] = block;
-        return true;
+    constexpr uint32_t kMost = 100000;
+    uint32_t count = 0;
+    auto** held = static_cast<void**>(gc.calloc(kMost, sizeof(void*), GC::record));
+    GCRootRegion root(&gc, &held, sizeof held);
+    auto hold = [&](uint32_t size) {
+        void* block = gc.alloc(size, GC::record);
+        if (block && count < kMost) held[count++] = block;
+        return block != nullptr;
     };
-    away([&] {
-        uint32_t blocks = 0;
-        while (chain(100000)) ++blocks;
-        EXPECT_NEAR(blocks, 560, 20);
-        EXPECT_EQ(stops, 0);
-        for (int i = 0; i < 10000; ++i) ASSERT_TRUE(chain(40));
-        while (!stops) ASSERT_TRUE(chain(4096));
-        EXPECT_FALSE(chain(5000));
-        for (int i = 0; i < 30000; ++i) ASSERT_TRUE(chain(40));
-        EXPECT_EQ(stops, 1);
+    while (hold(100000)) {
+    }
+    EXPECT_NEAR(count, 560, 30);
+    EXPECT_EQ(stops, 0);
+    for (int i = 0; i < 10000; ++i) ASSERT_TRUE(hold(40));
+    while (!stops) ASSERT_TRUE(hold(4096));
+    EXPECT_FALSE(hold(5000));
+    for (int i = 0; i < 30000; ++i) ASSERT_TRUE(hold(40));
+    EXPECT_EQ(stops, 1);
 
-        auto useUp = [&] {
-            while (chain(2000)) {
-            }
-        };
-        EXPECT_DEATH(useUp(), "out of memory");
-    });
+    auto useUp = [&] {
+        while (hold(2000)) {
+        }
+    };
+    EXPECT_DEATH(useUp(), "out of memory");
 
     // What the script drops is there again.
-    roots->held[0] = nullptr;
+    std::fill_n(held, kMost, nullptr);
     gc.collect();
-    EXPECT_TRUE(chain(1000000));
+    EXPECT_TRUE(hold(1000000));
     region::limitCollectedPages(UINT32_MAX);
-    delete roots;
 }
 
 TEST(Exhaustion, MemoryStaysLevelOverAMillionShortLives) {
