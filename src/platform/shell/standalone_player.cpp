@@ -85,6 +85,11 @@ Rect StandalonePlayer::windowRect() const {
     return Rect{0, width_, 0, height_};
 }
 
+Rect StandalonePlayer::screenRect() const {
+    const host::Box screen = host::screenBox(window_);
+    return Rect{screen.x, screen.x + screen.w, screen.y, screen.y + screen.h};
+}
+
 RasterTarget* StandalonePlayer::choosePresentationSurface(int32_t width, int32_t height) {
     auto surface = std::make_unique<WindowSurface>(*this, width, height);
     if (!surface->allocate()) surface = nullptr;
@@ -233,6 +238,14 @@ void StandalonePlayer::key(const host::KeyInput& input) {
         text += utf8CharToUtf16(text, end - text, &first, &second);
         sendKey(second ? 0x10000 + ((first & 0x3FF) << 10) + (second & 0x3FF) : first, input);
     }
+}
+
+bool StandalonePlayer::isKeyDown(int32_t scriptKeyCode) const {
+    return window_ && host::isActive(window_) && isKeyHeld(scriptKeyCode);
+}
+
+int32_t StandalonePlayer::doubleClickTime() const {
+    return host::doubleClickMs();
 }
 
 // --- The window's other events

@@ -40,6 +40,9 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     RasterTarget* choosePresentationSurface(int32_t width, int32_t height) override;
     void invalidateRect(const Rect& pixels) override;
     void setCursor(Cursor cursor) override;
+    bool isKeyDown(int32_t scriptKeyCode) const override;
+    int32_t doubleClickTime() const override;
+    Rect screenRect() const override;
     void handleEvents() override;
     bool askAbortScript() override;
     bool handleFSCommand(const char* command, const char* arguments) override;

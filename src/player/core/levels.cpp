@@ -142,7 +142,8 @@ void Player::gotoFrameAndRun(int32_t frame) {
 }
 
 void Player::rootMovieOpened() {
+    constexpr int32_t kTwips = 20;
     recalcLayout();
-    setWindowTitleAndSize(stageWidth, stageHeight);
+    setWindowTitleAndSize(rootMovie->frameRect.width() / kTwips, rootMovie->frameRect.height() / kTwips);
     setFrameRate();
 }

@@ -35,6 +35,7 @@ Player::Player(PlayerGlobals* globals, GC* collector)
 Player::~Player() {
     worker.endWait();
     closing = true;
+    if (handle_) *handle_ = nullptr;
     reset();
     globals->streams.closeOwned(this);
     if (playerHooks.destroyServices) playerHooks.destroyServices(*this);
@@ -90,12 +91,18 @@ void Player::reset() {
     trackedTarget = mouseTarget = HiddenRef<DisplayObject>();
     mouseHidden = inputBlocked = false;
     cursorChoice = 0;
+    stageMode = 0;
+    zoomRectangle.setEmpty();
+    fullScreenSourceRect.setEmpty();
+    showMenu = true;
+    windowMode = 0;
     scriptDepth = nativeDepth = debugFrameDepth = unwindState = 0;
     maxScriptDepth = 256;
     scriptTimeout = 15000;
     actionTicks = 0;
     abortScripts = actionsPending = nestedRunFlag = eventFlagsDirty = false;
     badContent = renderAborted = paused = updateRequested = false;
+    if (modalCount > 0) pausePlatformTask(false);
     modalCount = suspensionCount = 0;
     freeDeferredMovieData();
     resetting = false;
@@ -122,13 +129,20 @@ void Player::freeDeferredMovieData() {
 void Player::beginModal() {
     if (modalCount++) return;
     modalStart = getMilliseconds();
+    if (playerHooks.pauseWatchdog) playerHooks.pauseWatchdog(*this, true);
     pausePlatformTask(true);
 }
 
 void Player::endModal() {
-    if (--modalCount) return;
+    if (modalCount <= 0 || --modalCount) return;  // a reset has ended them all
     scriptStartTime = (scriptStartTime + getMilliseconds() - modalStart) & 0x7FFFFFFF;
+    if (playerHooks.pauseWatchdog) playerHooks.pauseWatchdog(*this, false);
     pausePlatformTask(false);
+}
+
+std::shared_ptr<Player*> Player::selfHandle() {
+    if (!handle_) handle_ = std::make_shared<Player*>(this);
+    return handle_;
 }
 
 void Player::forgetObject(DisplayObject* object) {

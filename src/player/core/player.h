@@ -79,6 +79,7 @@ class Player : public GCRootRegion, public RasterClient {
     void beginModal();
     void endModal();
     void forgetObject(DisplayObject* object);  // by the object's destructor
+    std::shared_ptr<Player*> selfHandle();     // holds null once the player is gone
     // A script of another debugged player waits, or one of this one: nothing of this movie may move.
     bool isHeld() const { return PlayerWorker::waits() && worker.isRunning(); }
 
@@ -174,6 +175,8 @@ class Player : public GCRootRegion, public RasterClient {
     virtual bool isBitmapSizeAllowed(int32_t width, int32_t height, int32_t version) const;
 
     // --- requests.cpp
+    // A page for the browser, in a window of that name or, without one, in its own.
+    bool openUrlInWindow(const char* address, const char* window);
     bool submitRequest(UrlRequest* request);  // takes the request over; false: it was dropped
     void processLoadRequests();
 
@@ -199,6 +202,10 @@ class Player : public GCRootRegion, public RasterClient {
     virtual RasterTarget* choosePresentationSurface(int32_t width, int32_t height);  // null: none can be had
     virtual void invalidateRect(const Rect& pixels);  // the window shows it again soon
     virtual void setCursor(Cursor cursor);
+    // Held down now, or, for a lock, switched on; only while the window has the keyboard.
+    virtual bool isKeyDown(int32_t scriptKeyCode) const;
+    virtual int32_t doubleClickTime() const { return 500; }   // milliseconds
+    virtual Rect screenRect() const { return windowRect(); }  // pixels of the screen that shows the window
     virtual void handleEvents() {}  // for some milliseconds, while a script waits for a debugger
     virtual bool askAbortScript() { return true; }  // a script does not end: stop it?
     virtual void pausePlatformTask(bool pause);
@@ -326,7 +333,8 @@ class Player : public GCRootRegion, public RasterClient {
     bool showMenu = true;
     bool fullScreenAllowed = true;
     int32_t redrawRegionMode = 0;
-    int32_t windowMode = 0;  // 3: direct blit, 4: composited by the graphics card
+    int32_t colorCorrection = 0;  // 0 to 2, for scripts; this platform has no support for it
+    int32_t windowMode = 0;       // 3: direct blit, 4: composited by the graphics card
     RasterTarget* presentationSurface = nullptr;
 
     // --- Quality
@@ -364,6 +372,7 @@ class Player : public GCRootRegion, public RasterClient {
     void startRequest(UrlRequest* request);
     friend struct PlayStep;
 
+    std::shared_ptr<Player*> handle_;
     std::vector<UrlRequest*> requests_;
     AtomMember1 eventNames_[26];
     int32_t messagesWritten_ = 0;

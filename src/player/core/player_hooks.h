@@ -55,6 +55,7 @@ struct PlayerHooks {
     void (*load)(Player& player, UrlRequest* request) = nullptr;
 
     // --- Second script machine
+    void (*pauseWatchdog)(Player& player, bool pause) = nullptr;  // of its scripts' time
     void (*pauseOrk2)(Player& player, bool pause) = nullptr;
     Work dispatchEnterFrame = nullptr;
     Work executeQueued = nullptr;

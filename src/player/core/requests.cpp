@@ -16,6 +16,15 @@ bool isCommandTarget(const char* url) {
 
 UrlRequest::UrlRequest(Player* player) : GCRootRegion(player->gc) {}
 
+bool Player::openUrlInWindow(const char* address, const char* window) {
+    auto* request = new UrlRequest(this);
+    request->url.assign(address);
+    request->target.assign(window && *window ? window : "_self");
+    request->flags = UrlRequest::kGet;
+    request->securityContext = securityContext;
+    return submitRequest(request);
+}
+
 bool Player::submitRequest(UrlRequest* request) {
     constexpr uint32_t kLongestUrl = 8191;
     if (closing || request->url.length() > kLongestUrl) {

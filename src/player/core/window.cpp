@@ -80,6 +80,9 @@ RasterTarget* Player::choosePresentationSurface(int32_t, int32_t) {
 }
 void Player::invalidateRect(const Rect&) {}
 void Player::setCursor(Cursor) {}
+bool Player::isKeyDown(int32_t) const {
+    return false;
+}
 void Player::pausePlatformTask(bool) {}
 bool Player::handleFSCommand(const char*, const char*) {
     return false;
