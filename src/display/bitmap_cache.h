@@ -3,7 +3,9 @@
 #include "display/render_context.h"
 
 class Cache3DState;
+class DisplayObject;
 class DisplayObjectFilterList;
+struct Matrix;
 
 // The picture of a display object that is drawn once and shown many times: one with cacheAsBitmap, filters,
 // an opaque background, a scroll rectangle or a place in space. Its children draw into it.
@@ -31,12 +33,16 @@ class BitmapCache : public RenderContext {
 
     static inline BitmapCache* (*create)(DisplayList* list, Player* player) = nullptr;  // without references
 
+    // The object's own, made when it has none; null when none can be made.
+    static BitmapCache* ensure(DisplayObject& object);
+
     using RenderContext::RenderContext;
 
     // Null: none. Answers whether that changed anything; the picture is then filtered anew.
     virtual bool setFilters(const DisplayObjectFilterList* filters) = 0;
     virtual const DisplayObjectFilterList* filters() const = 0;
     virtual void releaseSurfaces() = 0;
+    virtual void setPlace(const Matrix& matrix) = 0;  // for an object in space: back into its plane
 
     bool hasSurface() const { return trackingEnabled; }
 

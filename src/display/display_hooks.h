@@ -1,6 +1,7 @@
 #pragma once
 
 class DisplayObject;
+class Ork1Object;
 class Player;
 
 // What the display list asks of subsystems that build on it. Each owner fills in its members when it is
@@ -17,10 +18,14 @@ struct DisplayHooks {
     Notice createVideoDecoder = nullptr;
     Notice createPerspective = nullptr;  // for the root clip of a loaded movie
 
+    // --- First script machine: whether the running code may read the object. Null: it may
+    bool (*mayUseObject)(Player& player, Ork1Object& object) = nullptr;
+
     // --- Second script machine
     Notice initOrk2Object = nullptr;     // makes the script object of a new display object, now or later
     Notice removedFromParent = nullptr;  // its events; scripts run
     Notice addedToParent = nullptr;      // the same
+    Notice movedInSpace = nullptr;       // an object with a place in space has another parent
     Notice forgetName = nullptr;         // the parent's script object no longer names it
     Notice releaseOrk2Object = nullptr;  // the object goes away, its script object stays without it
     void (*nestedRemoval)(Player& player) = nullptr;  // raises the error for it

@@ -59,7 +59,7 @@ class DisplayList {
     void pixelMatrix(Matrix* out) const;  // stage to window pixels
     void pixelScale(double* x, double* y) const;
     DisplayObject* objectUnderPoint(Point pixels);
-    DisplayObject* mouseTargetAt(Point pixels, uint32_t flags);
+    DisplayObject* mouseTargetAt(Point pixels, bool scriptObjectsOnly);
     Raster* swapRaster(Raster* other);  // null: the render context's own
     void forgetTrackedObject(DisplayObject* object);
 
@@ -78,15 +78,21 @@ class DisplayList {
     DisplayObject* modifyPlacedObject(DisplayObject* parent, const PlacementRecord& record);
     void initPlacedObject(DisplayObject* object);
     void assignInstanceName(DisplayObject* object);
-    // The link to the first child whose depth is not below `depth`. Quick for depths in ascending order.
-    Member<DisplayObject>* findDepth(DisplayObject* parent, int32_t depth);
 
     // --- removal.cpp
     // False: it waits for its handlers, and for processDeferredRemovals().
     bool unlinkChild(Member<DisplayObject>* link);
-    bool swapDepths(DisplayObject* parentA, int32_t depthA, DisplayObject* parentB, int32_t depthB);
-    void moveToRemovalDepth(DisplayObject* parent, DisplayObject* child);
+    void removeNow(Member<DisplayObject>* link);
+    bool queueUnload(DisplayObject* clip);
     void processDeferredRemovals();  // when the first script machine has finished a run
+
+    // --- child_list.cpp
+    // The link to the first child whose depth is not below `depth`. Quick for depths in ascending order.
+    Member<DisplayObject>* findDepth(DisplayObject* parent, int32_t depth);
+    Member<DisplayObject>* findChild(DisplayObject* parent, const DisplayObject* child);  // holds null: none
+    void insertChild(DisplayObject* parent, DisplayObject* child);                        // at its depth
+    // Exchanges two children, or moves the first to a free depth.
+    void swapDepths(DisplayObject* parentA, int32_t depthA, DisplayObject* parentB, int32_t depthB);
 
     // --- seek_rebuild.cpp: a timeline goes back; the objects that stay keep their state
     void beginSeekRebuild(DisplayObject* clip);
@@ -151,4 +157,12 @@ class DisplayList {
     Member<ActionQueue> actionQueues[kQueueCount];
     Member<Ork1ActionContext> currentContext;
     int32_t contextDepth = 0;
+
+  private:
+    void fillNewObject(DisplayObject& object, const PlacementRecord& record);
+    void buildContent(DisplayObject& object, const PlacementRecord& record, MovieThread* contentRoot);
+    void buildClip(DisplayObject& object, const PlacementRecord& record, MovieThread* contentRoot);
+    int takeOverTracking(DisplayObject& button);
+    bool staysInPlaceOf(DisplayObject& old, DisplayObject& rebuilt);
+    void initNewObjects(DisplayObject* clip);
 };

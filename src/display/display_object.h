@@ -80,8 +80,8 @@ class DisplayObject : public GCFinalizable {
         kBeingRemoved = 0x40,  // by depth; also while its class constructor runs
         kLevelRoot = 0x80,     // target paths stop here
         kDragByCentre = 0x100,
-        kIsMask = 0x200,           // of the object in maskLink
-        kForOrk2 = 0x400,          // made for the second script machine
+        kIsMask = 0x200,  // of the object in maskLink
+        kPlacedByScript = 0x400,
         kChildrenChanged = 0x800,  // childIndex must be rebuilt before it is read
         kBlendsWithoutLayer = 0x1000,
         kButtonStateShift = 13,  // bits 13 to 15: what a button shows
@@ -137,8 +137,7 @@ class DisplayObject : public GCFinalizable {
 
     bool hasFlag(Flag flag) const { return flags & flag; }
 
-    // --- display_object.cpp: the record. Setters do nothing when the value is the same and invalidate
-    // nothing.
+    // --- object_extension.cpp. Setters do nothing when the value is the same, and invalidate nothing.
     void setMaskLink(DisplayObject* other);
     void setSurface(std::shared_ptr<BitmapSurface> surface);
     void setFontRenderingState(std::shared_ptr<TextRenderSettings> state);
@@ -165,10 +164,12 @@ class DisplayObject : public GCFinalizable {
 
     bool setMask(DisplayObject* mask);  // null: none. False: an object cannot mask itself
 
+    // --- display_object.cpp
     Player& player() const { return *GC::of(this)->player; }
     DisplayList* displayList() const;  // null for an object that was never on a stage
     Raster* targetRaster() const;
     int movieVersion() const;     // 10 without a timeline
+    bool isClip() const;          // a sprite, or a movie loaded into one
     bool hasOwnTimeline() const;  // it is a clip, or a button, text or video that scripts see as one
     bool isOrk2Content() const;   // its character, or it, belongs to a movie of the second script machine
     DisplayObject* childByName(const Ork1Atom& name);
@@ -183,17 +184,24 @@ class DisplayObject : public GCFinalizable {
     RenderContext* cacheOwner() const;  // what its children draw into
     void setRenderContext(RenderContext* context);
 
-    void dispose();  // out of its parent's list already
-    void destroyChildren();
-    bool removeAllChildren();  // with their unload handlers; true when some are queued
-    void rebuildChildIndex();
+    // Marks where the object, and all that is in it, was last drawn.
+    void invalidateDrawnArea();
+    void invalidateDrawnTree();
+
+    void dispose();  // it is out of its parent's list already, and its children are gone
 
     GCRefCounted* ork2Object() const;  // of the second script machine; null: none
     void setOrk2Object(GCRefCounted* object);
 
     // --- removal.cpp, for containers
-    bool removeChildAtDepth(int32_t depth,
-                            TimelineThread* onlyWithTimeline = nullptr);  // true: child deleted
+    // False when there is nothing at that depth, or it stays until its handlers have run.
+    bool removeChildAtDepth(int32_t depth, TimelineThread* onlyWithTimeline = nullptr);
+    void destroyChildren();
+    bool removeAllChildren();  // with their unload handlers; true when some are queued
+
+    // --- child_list.cpp, for containers
+    void rebuildChildIndex();
+    // By the second script machine, which has checked what it may do. The child lives on.
     void removeChild(DisplayObject* child, bool dispatchEvents);
     void addChildAt(DisplayObject* child, uint32_t index);
 
@@ -220,7 +228,6 @@ class DisplayObject : public GCFinalizable {
     // --- invalidation.cpp
     void invalidate(uint32_t changeFlags = kChanged, uint8_t* textChanged = nullptr);
     void markAncestorsChanged();
-    void invalidateDrawnTree();
     void updateWalk(const DrawContext& parentContext, uint32_t walkFlags);
 
     // --- hit_test.cpp
@@ -247,5 +254,9 @@ class DisplayObject : public GCFinalizable {
 
   private:
     DisplayObjectExtension& ownExtension();  // made when the object still shares the default block
-    void release();
+    template <class Field, class Value>
+    void setProperty(Field DisplayObjectExtension::*field, Value&& value);
+    bool appendToChildIndex(DisplayObject* child);
+    void releaseTimeline();
+    void releaseMemory();
 };

@@ -32,7 +32,7 @@ struct PlacementRecord {
         kClassName = 0x800,   // tags only: resolved to `character` by the movie reader
         kImage = 0x1000,      // tags only: a bitmap, wrapped by the movie reader
         kOwnMovie = 0x10000,  // a loaded movie's root clip gets a movie instance of its own
-        kForOrk2 = 0x20000,   // made for the second script machine
+        kByScript = 0x20000,  // asked for by code that runs: the object is ready when that goes on
     };
 
     Matrix matrix;
@@ -46,8 +46,8 @@ struct PlacementRecord {
     bool levelRoot = false;
     bool cacheAsBitmap = false;
     uint8_t blendMode = kBlendNormal;
-    Ork1Atom name = Ork1Atom::undefined();
-    Ork1Object* initObject = nullptr;  // its members go to the new clip's script object
+    Ork1Atom name = Ork1Atom::undefined();  // an interned one
+    Ork1Object* initObject = nullptr;       // its members go to the new clip's script object
     DisplayObjectFilterList* filters = nullptr;
     GCRefCounted* ork2Object = nullptr;  // the second machine's object for it
 

@@ -26,7 +26,7 @@ void Player::setMousePosition(int32_t x, int32_t y) {
 }
 
 DisplayObject* Player::findMouseTarget() {
-    DisplayObject* target = mouseInside ? displayList.mouseTargetAt(mousePixels, 0) : nullptr;
+    DisplayObject* target = mouseInside ? displayList.mouseTargetAt(mousePixels, false) : nullptr;
     mouseTarget.set(target);
     return target;
 }

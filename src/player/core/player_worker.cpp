@@ -13,7 +13,7 @@ bool PlayerWorker::isRunning() const {
 void PlayerWorker::postRun(bool nested) {
     const bool outer = running_;
     running_ = true;
-    if (ork1Hooks.runActions) ork1Hooks.runActions(*player_, nested);
+    player_->runActionsNow(nested);
     if (!waiting_ && playerHooks.resetStepping) playerHooks.resetStepping(*player_);
     if (ork1Hooks.runQueuedCalls) ork1Hooks.runQueuedCalls(*player_);
     running_ = outer;

@@ -11,12 +11,17 @@
 // --- Runs
 
 void Player::runActions(bool nested) {
-    if (!ork1Hooks.runActions) return;
     const bool atOnce = !worker.isRunning() || worker.isCurrentThread() || installingClassLibrary ||
                         (breakRequested && ork2) ||
                         (playerHooks.runsScriptsAtOnce && playerHooks.runsScriptsAtOnce(*this));
-    if (atOnce) return ork1Hooks.runActions(*this, nested);
+    if (atOnce) return runActionsNow(nested);
     if (!workerBusy && !isHeld()) worker.postRun(nested);
+}
+
+void Player::runActionsNow(bool nested) {
+    if (!ork1Hooks.runActions) return;
+    ork1Hooks.runActions(*this, nested);
+    if (displayList.contextDepth == 0) displayList.processDeferredRemovals();
 }
 
 // Set-up code of new clips comes before the entries of the main queue, and init actions before both; never

@@ -1,0 +1,155 @@
+#include "display/display_list.h"
+
+#include <cmath>
+
+#include "display/display_hooks.h"
+#include "display/display_object.h"
+#include "display/draw_context.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/timeline_thread.h"
+#include "raster/raster_target.h"
+
+DisplayHooks displayHooks;
+
+// --- Life
+
+DisplayList::DisplayList() = default;
+
+void DisplayList::init(GC* gc) {
+    for (Member<ActionQueue>& queue : actionQueues) queue = gcNew<ActionQueue>(gc, 0);
+    renderContext = new RenderContext(this, gc->player);
+    renderContext->retain();
+    raster = &renderContext->raster;
+    createStageRoot(gc);
+}
+
+void DisplayList::setPlayer(Player* newPlayer) {
+    player = newPlayer;
+    renderContext->player = newPlayer;
+    raster->client = newPlayer;
+}
+
+void DisplayList::createStageRoot(GC* gc) {
+    lastFound = nullptr;
+    stageRoot = gcNew<DisplayObject>(gc, 0);
+    stageRoot->xScale = stageRoot->yScale = 100;
+    stageRoot->flags |= DisplayObject::kVisible;
+    stageRoot->setRenderContext(renderContext);
+    stageRoot->character = stageCharacter;
+}
+
+DisplayList::~DisplayList() {
+    delete stageCharacter;
+    if (renderContext) renderContext->release();
+}
+
+// --- What must be painted
+
+void DisplayList::setSurface(RasterTarget* surface) {
+    RenderContext& context = *renderContext;
+    context.surface = surface;
+    context.pixelFormat = surface ? surface->pixelFormat() : RenderContext::kNoPixelFormat;
+    context.surfaceNotOwned = true;
+    context.trackingEnabled = true;
+    context.resetBounds();
+    invalidateAll();
+}
+
+void DisplayList::resetSurfaceBounds() {
+    renderContext->resetBounds();
+    invalidateAll();
+    stageRoot->invalidate();
+    player->invalidateFocusRect();
+}
+
+void DisplayList::setBackgroundColor(uint32_t argb, int32_t priority) {
+    if (priority != -1 && priority <= backgroundPriority) return;
+    if (argb != backgroundColor) {
+        invalidateAll();
+        backgroundColor = argb;
+    }
+    if (priority != -1) backgroundPriority = priority;
+}
+
+void DisplayList::invalidateRect(const Rect& subpixels) {
+    renderContext->addDirty(subpixels, true);
+}
+
+void DisplayList::invalidateAll() {
+    invalidateRect(renderContext->bounds);
+}
+
+void DisplayList::invalidateFocusRect(DisplayObject* object) {
+    if (focusRect.isEmpty()) return;
+    if (!object && mouseButton.object) object = static_cast<DisplayObject*>(mouseButton.object->get());
+    RenderContext* drawnInto = object ? object->renderContext : nullptr;
+    if (drawnInto && drawnInto != renderContext) {
+        // The rectangle lies somewhere in the picture of an object around it.
+        drawnInto->addDirty(drawnInto->bounds, false);
+        drawnInto->contentStale = true;
+    }
+    invalidateRect(focusRect);
+}
+
+int32_t DisplayList::dirtyRects(Rect out[DirtyRegion::kMaxRects]) {
+    flushTreeChanges();
+    const DirtyRegion& marked = renderContext->dirty;
+    for (int i = 0; i < marked.count; ++i) {
+        Rect pixels = marked.rects[i];
+        if (!pixels.isEmpty()) renderContext->raster.scaleRectToPixels(&pixels);
+        if (updateRegion.count == DirtyRegion::kMaxRects) updateRegion.mergeCheapest(true);
+        updateRegion.append(pixels);
+    }
+    updateRegion.normalize();
+    for (int i = 0; i < updateRegion.count; ++i) out[i] = updateRegion.rects[i];
+    return updateRegion.count;
+}
+
+// --- Between stage and window
+
+void DisplayList::pixelMatrix(Matrix* out) const {
+    renderContext->raster.unscaleMatrix(stageMatrix, out);
+}
+
+void DisplayList::pixelScale(double* x, double* y) const {
+    constexpr double kTwips = 20, kTolerance = 0.0001;
+    Matrix toPixels;
+    pixelMatrix(&toPixels);
+    *x = toPixels.getA() * kTwips;
+    *y = toPixels.getD() * kTwips;
+    auto isOne = [](double scale) { return std::abs(scale - 1) <= kTolerance; };
+    if (renderContext->frozen && !(isOne(*x) && isOne(*y))) *x = *y = 1;
+}
+
+DisplayObject* DisplayList::objectUnderPoint(Point pixels) {
+    Point point = pixels;
+    renderContext->raster.scalePointToSubpixels(&point);
+    DrawContext context{stageMatrix, stageColorTransform, {}};
+    DisplayObject* found = nullptr;
+    stageRoot->hitTestShapes(&found, context, nullptr, point, false, false);
+    return found;
+}
+
+DisplayObject* DisplayList::mouseTargetAt(Point pixels, bool scriptObjectsOnly) {
+    Point point = pixels;
+    renderContext->raster.scalePointToSubpixels(&point);
+    if (!renderContext->bounds.containsPoint(point)) return nullptr;
+    DrawContext context{stageMatrix, stageColorTransform, {}};
+    DisplayObject* found = nullptr;
+    stageRoot->findMouseTarget(&found, context, pixels, point, nullptr, false, scriptObjectsOnly);
+    return found;
+}
+
+Raster* DisplayList::swapRaster(Raster* other) {
+    Raster* previous = raster;
+    raster = other ? other : &renderContext->raster;
+    raster->client = player;
+    return previous;
+}
+
+void DisplayList::forgetTrackedObject(DisplayObject* object) {
+    for (TrackedButton* button : {&mouseButton, &keyButton}) {
+        if (button->object && button->object->get() == object) button->object = nullptr;
+    }
+}

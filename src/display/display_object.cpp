@@ -1,0 +1,162 @@
+#include "display/display_object.h"
+
+#include "display/bitmap_cache.h"
+#include "display/display_hooks.h"
+#include "display/display_list.h"
+#include "player/core/ork1_hooks.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_object.h"
+
+// --- What others ask
+
+DisplayList* DisplayObject::displayList() const {
+    return renderContext ? renderContext->displayList : nullptr;
+}
+
+Raster* DisplayObject::targetRaster() const {
+    RenderContext* target = cacheOwner();
+    if (!target) return nullptr;
+    DisplayList* list = target->displayList;
+    return target == list->renderContext ? list->raster : &target->raster;
+}
+
+int DisplayObject::movieVersion() const {
+    return timeline ? getMovieVersion(timeline->movie) : 10;
+}
+
+bool DisplayObject::isClip() const {
+    return character && (character->kind == kSpriteKind || character->kind == kLoadedMovieKind);
+}
+
+bool DisplayObject::hasOwnTimeline() const {
+    return timeline && timeline->displayObject == this;
+}
+
+bool DisplayObject::isOrk2Content() const {
+    const MovieThread* movie = character ? character->movie : nullptr;
+    if (!movie && timeline) movie = timeline->movie;
+    return movie && movie->usesOrk2();
+}
+
+DisplayObject* DisplayObject::childByName(const Ork1Atom& wanted) {
+    for (DisplayObject* child = firstChild; child; child = child->nextSibling) {
+        if (child->name.get() == wanted) return child;
+    }
+    return nullptr;
+}
+
+bool DisplayObject::isSelfOrDescendantOf(const DisplayObject* other) const {
+    const DisplayObject* object = this;
+    while (object && object != other) object = object->parent;
+    return object;
+}
+
+DisplayObject* DisplayObject::nextInTree(const DisplayObject* root, bool skipChildren) const {
+    if (firstChild && !skipChildren) return firstChild;
+    const DisplayObject* object = this;
+    while (object != root && !object->nextSibling) object = object->parent;
+    return object == root ? nullptr : object->nextSibling.get();
+}
+
+GCRefCounted* DisplayObject::ork2Object() const {
+    return weakOrk2Link ? static_cast<GCRefCounted*>(weakOrk2Link->get()) : ork2Link.get();
+}
+
+void DisplayObject::setOrk2Object(GCRefCounted* object) {
+    weakOrk2Link = nullptr;
+    ork2Link = object;
+}
+
+// --- Bitmap caches and render contexts
+
+bool DisplayObject::isRenderedThroughCache() const {
+    const BitmapCache* cache = ext->bitmapCache;
+    return cache && (cache->state.uses & BitmapCache::kAnyUse) && !ext->clipDepth;
+}
+
+bool DisplayObject::wasRenderedThroughCache() const {
+    const BitmapCache* cache = ext->bitmapCache;
+    return cache && (cache->drawnState.uses & BitmapCache::kAnyUse) && !ext->clipDepth;
+}
+
+bool DisplayObject::has3DTransform() const {
+    const BitmapCache* cache = ext->bitmapCache;
+    return cache && cache->place && (cache->state.uses & BitmapCache::kAnyUse);
+}
+
+RenderContext* DisplayObject::cacheOwner() const {
+    return isRenderedThroughCache() && ext->bitmapCache->hasSurface() ? ext->bitmapCache : renderContext;
+}
+
+void DisplayObject::setRenderContext(RenderContext* context) {
+    RenderContext* old = renderContext;
+    if (context) context->retain();
+    renderContext = context;
+    if (old) old->release();
+}
+
+// --- Leaving the stage
+
+void DisplayObject::invalidateDrawnArea() {
+    if (!renderContext) return;
+    if (wasRenderedThroughCache()) {
+        renderContext->addDirty(ext->bitmapCache->shownArea, true);
+    } else if (flags & kDrawn) {
+        renderContext->addDirty(drawnBounds, true);
+    }
+}
+
+void DisplayObject::invalidateDrawnTree() {
+    for (DisplayObject* object = this; object; object = object->nextInTree(this)) {
+        object->invalidateDrawnArea();
+    }
+}
+
+DisplayObject::~DisplayObject() {
+    player().forgetObject(this);
+    releaseMemory();
+    if ((flags & kOwnsCharacter) && character) delete character;
+}
+
+// The timeline goes with its object; a whole movie is left to the collector, because others may still show
+// what it defines.
+void DisplayObject::releaseTimeline() {
+    TimelineThread* own = hasOwnTimeline() ? timeline.get() : nullptr;
+    timeline = nullptr;
+    if (!own) return;
+    own->displayObject = nullptr;
+    if (own != own->movie) return own->dispose();
+    own->stop();
+    if (own->displayList) own->displayList->forgetTimeline(own);
+}
+
+void DisplayObject::dispose() {
+    Player& owner = player();
+    if (ext->maskLink) setMask(nullptr);
+    if (ork2Object() && displayHooks.releaseOrk2Object) displayHooks.releaseOrk2Object(*this);
+    if (ext->textField && displayHooks.releaseTextField) displayHooks.releaseTextField(*this);
+    owner.displayList.forgetTrackedObject(this);
+    owner.destroyedTimeline = timeline;
+    owner.forgetObject(this);
+    owner.destroyedTimeline = nullptr;
+    releaseTimeline();
+    releaseMemory();
+    if ((flags & kOwnsCharacter) && character) delete character;
+
+    character = nullptr;
+    flags = 0;
+    name = Ork1Atom::undefined();
+    childIndex = nullptr;
+    childCount = childCapacity = 0;
+    ork2Link = nullptr;
+    weakOrk2Link = nullptr;
+    // A clip that still waits for its handlers stays behind alone.
+    for (DisplayObject* child = firstChild; child;) {
+        DisplayObject* next = child->nextSibling;
+        child->parent = child->nextSibling = nullptr;
+        child = next;
+    }
+    parent = nextSibling = firstChild = nullptr;
+}

@@ -1,0 +1,162 @@
+#include <new>
+#include <utility>
+
+#include "display/bitmap_cache.h"
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "memory/page_heap.h"
+#include "player/movie/timeline_thread.h"
+#include "raster/bitmap_surface.h"
+
+// Lies in low memory that is not collected: no word of an object that holds its address looks like a
+// reference.
+static DisplayObjectExtension* defaultExtension() {
+    static auto* shared = new (PageHeap::instance().allocPages(1)) DisplayObjectExtension;
+    return shared;
+}
+
+DisplayObjectExtension::~DisplayObjectExtension() {
+    if (bitmapCache) bitmapCache->release();
+}
+
+DisplayObject::DisplayObject() : ext(defaultExtension()), name(Ork1Atom::undefined()) {}
+
+DisplayObjectExtension& DisplayObject::ownExtension() {
+    if (ext == defaultExtension()) {
+        GC::writeBarrier(&ext, gcNew<DisplayObjectExtension>(GC::of(this), 0));
+    }
+    return *ext;
+}
+
+// What the object holds outside collected memory, and its counted references.
+void DisplayObject::releaseMemory() {
+    freeRenderCache();
+    DisplayObjectExtension* own = std::exchange(ext, defaultExtension());
+    if (own != ext) {
+        own->~DisplayObjectExtension();
+        GC::free(own);
+    }
+    setRenderContext(nullptr);
+}
+
+template <class Field, class Value>
+void DisplayObject::setProperty(Field DisplayObjectExtension::*field, Value&& value) {
+    if (ext->*field != value) ownExtension().*field = std::forward<Value>(value);
+}
+
+void DisplayObject::setMaskLink(DisplayObject* other) {
+    setProperty(&DisplayObjectExtension::maskLink, other);
+}
+void DisplayObject::setSurface(std::shared_ptr<BitmapSurface> surface) {
+    setProperty(&DisplayObjectExtension::surface, std::move(surface));
+}
+void DisplayObject::setFontRenderingState(std::shared_ptr<TextRenderSettings> state) {
+    setProperty(&DisplayObjectExtension::fontRenderingState, std::move(state));
+}
+void DisplayObject::setDropTargetPath(char* path) {
+    if (path || ext->dropTargetPath) ownExtension().dropTargetPath.reset(path);
+}
+void DisplayObject::setDropTargetObject(GCRefCounted* object) {
+    setProperty(&DisplayObjectExtension::dropTargetObject, object);
+}
+void DisplayObject::setTextField(GCFinalizable* field) {
+    setProperty(&DisplayObjectExtension::textField, field);
+}
+void DisplayObject::setTextSelection(std::shared_ptr<TextSelection> selection) {
+    setProperty(&DisplayObjectExtension::textSelection, std::move(selection));
+}
+void DisplayObject::setPerspective(std::shared_ptr<PerspectiveSettings> perspective) {
+    setProperty(&DisplayObjectExtension::perspective, std::move(perspective));
+}
+void DisplayObject::setMatrix3D(GCRefCounted* matrix) {
+    setProperty(&DisplayObjectExtension::matrix3DObject, matrix);
+}
+void DisplayObject::setTabIndex(int32_t index) {
+    setProperty(&DisplayObjectExtension::tabIndex, index);
+}
+void DisplayObject::setGraphics(std::shared_ptr<Graphics> graphics) {
+    setProperty(&DisplayObjectExtension::graphics, std::move(graphics));
+}
+void DisplayObject::setColorTransform(const ColorTransform& transform) {
+    setProperty(&DisplayObjectExtension::colorTransform, transform);
+}
+void DisplayObject::setScale9Grid(const Rect& grid) {
+    setProperty(&DisplayObjectExtension::scale9Grid, grid);
+}
+void DisplayObject::setVideoDecoder(std::shared_ptr<VideoDecoder> decoder) {
+    setProperty(&DisplayObjectExtension::videoDecoder, std::move(decoder));
+}
+void DisplayObject::setVideoFrame(uint16_t frame) {
+    setProperty(&DisplayObjectExtension::videoFrame, frame);
+}
+void DisplayObject::setClipDepth(uint16_t newDepth) {
+    setProperty(&DisplayObjectExtension::clipDepth, newDepth);
+}
+void DisplayObject::setBlendMode(uint8_t mode) {
+    setProperty(&DisplayObjectExtension::blendMode, mode);
+}
+void DisplayObject::setFocusRect(int8_t value) {
+    setProperty(&DisplayObjectExtension::focusRect, value);
+}
+void DisplayObject::setRatio(uint16_t ratio) {
+    setProperty(&DisplayObjectExtension::ratio, ratio);
+}
+void DisplayObject::setForceSmoothing(bool on) {
+    setProperty(&DisplayObjectExtension::forceSmoothing, on);
+}
+void DisplayObject::setBlendShader(std::shared_ptr<BlendShader> shader) {
+    setProperty(&DisplayObjectExtension::blendShader, std::move(shader));
+}
+
+void DisplayObject::setCacheState(BitmapCache* cache) {
+    BitmapCache* old = ext->bitmapCache;
+    if (cache == old) return;
+    if (cache) cache->retain();
+    ownExtension().bitmapCache = cache;
+    if (old) old->release();
+}
+
+BitmapCache* BitmapCache::ensure(DisplayObject& object) {
+    if (!object.ext->bitmapCache && create && object.displayList()) {
+        object.setCacheState(create(object.displayList(), &object.player()));
+        object.displayList()->cacheFeaturesUsed = true;
+    }
+    return object.ext->bitmapCache;
+}
+
+// --- Masks
+
+// The object shows, and masks, something else from now on.
+static void maskingChanged(DisplayObject& object) {
+    if (BitmapCache* cache = object.isRenderedThroughCache() ? object.ext->bitmapCache : nullptr) {
+        cache->maskChanged = true;
+        cache->contentStale = true;
+    }
+    object.invalidate();
+}
+
+static void unlinkMask(DisplayObject& object) {
+    DisplayObject* other = object.ext->maskLink;
+    if (!other) return;
+    for (DisplayObject* side : {&object, other}) {
+        side->setMaskLink(nullptr);
+        side->flags &= ~DisplayObject::kIsMask;
+        maskingChanged(*side);
+    }
+}
+
+bool DisplayObject::setMask(DisplayObject* mask) {
+    if (mask == this) return false;
+    unlinkMask(*this);
+    if (mask) {
+        unlinkMask(*mask);
+        mask->setMaskLink(this);
+        mask->flags |= kIsMask;
+        mask->setClipDepth(0);
+        maskingChanged(*mask);
+        setMaskLink(mask);
+    }
+    setClipDepth(0);
+    maskingChanged(*this);
+    return true;
+}

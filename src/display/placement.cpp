@@ -1,0 +1,367 @@
+#include "display/placement_record.h"
+
+#include <cstdio>
+
+#include "display/bitmap_cache.h"
+#include "display/display_hooks.h"
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "player/core/ork1_hooks.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "raster/bitmap_surface.h"
+#include "security/context.h"
+#include "vm1/ork1_object.h"
+
+namespace {
+
+// A clip whose first frame places the clip itself, or buttons that hold each other, would never end.
+bool isBeingBuiltAround(const DisplayObject* parent, const Character* character) {
+    for (; parent && parent->hasFlag(DisplayObject::kBeingBuilt); parent = parent->parent) {
+        if (parent->character == character) return true;
+    }
+    return false;
+}
+
+class BuildScope {
+  public:
+    explicit BuildScope(DisplayObject& object) : object_(object) {
+        object_.flags |= DisplayObject::kBeingBuilt;
+    }
+    ~BuildScope() { object_.flags &= ~DisplayObject::kBeingBuilt; }
+
+  private:
+    DisplayObject& object_;
+};
+
+// For content that was loaded into another movie: the outermost one around the place where it is shown.
+MovieThread* contentRootAround(const DisplayObject* parent, const Character& character) {
+    if (!character.movie || !character.movie->parentMovie || getMovieVersion(character.movie) < 6) {
+        return nullptr;
+    }
+    for (; parent; parent = parent->parent) {
+        MovieThread* movie = parent->timeline ? parent->timeline->movie.get() : nullptr;
+        if (movie && !movie->parentMovie) return movie;
+    }
+    return nullptr;
+}
+
+void setCacheAsBitmap(DisplayObject& object, bool on) {
+    BitmapCache* cache = BitmapCache::ensure(object);
+    if (!cache) return;
+    cache->state.uses &= ~BitmapCache::kCacheAsBitmap;
+    if (on) cache->state.uses |= BitmapCache::kCacheAsBitmap;
+}
+
+void setFilters(DisplayObject& object, const DisplayObjectFilterList* filters) {
+    BitmapCache* cache = BitmapCache::ensure(object);
+    if (!cache) return;
+    cache->state.uses = BitmapCache::kFilters;
+    cache->setFilters(filters);
+}
+
+bool getsDefaultName(const Character& character) {
+    switch (character.kind) {
+        case kSpriteKind:
+        case kLoadedMovieKind:
+        case kButtonKind:
+            return true;
+        default:
+            break;
+    }
+    if (character.movie && character.movie->usesOrk2()) return character.kind != kStageKind;
+    return character.kind == kEditTextKind && getMovieVersion(character.movie) >= 6;
+}
+
+void notifyAdded(DisplayObject& object) {
+    if (displayHooks.objectAdded) displayHooks.objectAdded(object);
+}
+
+void runFirstFrame(DisplayObject& object) {
+    TimelineThread* timeline = object.timeline;
+    if (timeline->currentFrame >= 0) return;  // a script has moved it already
+    BuildScope building(object);
+    object.decomposeMatrix();
+    timeline->seekFrame(0);
+}
+
+// The timeline becomes the object's own, and scripts can see the object.
+void attachTimeline(DisplayObject& object, TimelineThread* timeline, MovieThread* contentRoot, bool steps) {
+    MovieThread* movie = object.character->movie;
+    const bool scripted = !movie->usesOrk2();
+    object.timeline = timeline;
+    timeline->displayObject = &object;
+    timeline->depth = object.depth;
+    timeline->contentRoot = contentRoot;
+    timeline->ensureScriptObject(movie, false);
+    timeline->attachScriptObject(object.displayList(), scripted, steps);
+    if (timeline->scriptObject) timeline->scriptObject->securityContext = movie->securityContext;
+}
+
+void giveEmptyTimeline(DisplayObject& object, MovieThread* contentRoot) {
+    Player& player = object.player();
+    auto* timeline = gcNew<TimelineThread>(player.gc, 0, &player);
+    if (timeline) attachTimeline(object, timeline, contentRoot, true);
+}
+
+void setClipActions(TimelineThread& timeline, const PlacementRecord& record) {
+    if (!(record.flags & PlacementRecord::kClipActions) || !record.clipActions) return;
+    auto* actions = gcNew<ClipActions>(timeline.player->gc, 0);
+    if (!actions) return;
+    actions->movieVersion = record.movieVersion;
+    actions->securityContext = record.clipActionsContext;
+    actions->add(record.clipActions, record.clipActionsLength, record.clipActionsOffset);
+    timeline.clipActions = actions;
+}
+
+void setInitObject(TimelineThread& timeline, Ork1Object* initObject) {
+    Player& player = *timeline.player;
+    if (!initObject) return;
+    const SecurityContext* running = player.securityContext;
+    const SecurityContext* its = initObject->effectiveContext();
+    const bool foreign = running && its && its != running && its->domainRecord() != running->domainRecord();
+    if (foreign && displayHooks.mayUseObject && !displayHooks.mayUseObject(player, *initObject)) return;
+    timeline.pendingInitObject = initObject;
+    if (getMovieVersion(timeline.movie) < 7) timeline.applyInitObject();
+}
+
+}  // namespace
+
+// --- A new object
+
+DisplayObject* DisplayList::placeCharacter(DisplayObject* parent, const PlacementRecord& record) {
+    Character* character = record.character;
+    if (parent && parent->timeline && parent->timeline == player->destroyedTimeline) return nullptr;
+    Member<DisplayObject>* link = parent ? findDepth(parent, record.depth) : nullptr;
+    if (link && *link && (*link)->depth == record.depth) {
+        char depth[16];
+        snprintf(depth, sizeof depth, "%d", record.depth);
+        player->logMessage(Player::kWarning, Player::kDepthTaken, depth);
+        const Character* there = (*link)->character;
+        if (there && there->movie && getMovieVersion(there->movie) >= 6) return nullptr;
+    }
+    if (!character) {
+        player->logMessage(Player::kWarning, Player::kNoCharacter);
+        player->markBadContent();
+        return nullptr;
+    }
+    if (player->stackExhausted() || isBeingBuiltAround(parent, character)) return nullptr;
+
+    auto* object = gcNew<DisplayObject>(player->gc, 0);
+    if (!object) return nullptr;
+    object->depth = record.depth;
+    if (link) {
+        object->parent = parent;
+        object->nextSibling = *link;
+        *link = object;
+        parent->flags |= DisplayObject::kChildrenChanged;
+        object->timeline = parent->timeline;
+    }
+    object->setRenderContext((parent ? parent : stageRoot.get())->cacheOwner());
+    fillNewObject(*object, record);
+    object->invalidate();
+    buildContent(*object, record, contentRootAround(parent, *character));
+    return object;
+}
+
+void DisplayList::fillNewObject(DisplayObject& object, const PlacementRecord& record) {
+    using Object = DisplayObject;
+    Character& character = *record.character;
+    object.character = &character;
+    object.matrix = record.matrix;
+    object.xScale = object.yScale = 100;
+    object.flags = Object::kVisible;
+    if (record.flags & PlacementRecord::kByScript) object.flags |= Object::kPlacedByScript;
+    if (record.scriptControlled) object.flags |= Object::kScriptControlled;
+    if (record.levelRoot) object.flags |= Object::kLevelRoot;
+    if (character.ownedByObject) object.flags |= Object::kOwnsCharacter;
+    if (character.kind == kLoadedMovieKind) object.flags |= Object::kLoadedMovieRoot;
+    if (record.ork2Object) object.setOrk2Object(record.ork2Object);
+
+    object.setRatio(record.ratio);
+    object.setColorTransform(record.colorTransform);
+    object.setBlendMode(record.blendMode);
+    if (record.flags & PlacementRecord::kClipDepth) object.setClipDepth(record.clipDepth);
+    if (const auto* sprite = character.as<SpriteCharacter>()) object.setScale9Grid(sprite->scale9Grid);
+    if (const auto* button = character.as<ButtonCharacter>()) object.setScale9Grid(button->scale9Grid);
+    if (record.flags & PlacementRecord::kCacheAsBitmap) setCacheAsBitmap(object, record.cacheAsBitmap);
+    if ((record.flags & PlacementRecord::kFilters) && record.filters) setFilters(object, record.filters);
+
+    if (!record.name.isUndefined()) {
+        object.name = record.name;
+    } else if (getsDefaultName(character)) {
+        assignInstanceName(&object);
+    }
+}
+
+void DisplayList::assignInstanceName(DisplayObject* object) {
+    char text[24];
+    snprintf(text, sizeof text, "instance%d", ++instanceCounter);
+    if (ork1Hooks.makeName) object->name = ork1Hooks.makeName(*player, text, player->movieVersion());
+    object->flags |= DisplayObject::kGeneratedName;
+}
+
+// What the object needs by its kind. Frames and constructors run here: they may take the object away again.
+void DisplayList::buildContent(DisplayObject& object, const PlacementRecord& record,
+                               MovieThread* contentRoot) {
+    const bool ork2 = object.isOrk2Content();
+    const bool legacy = getMovieVersion(object.character->movie) < 6;
+    switch (object.character->kind) {
+        case kShapeKind:
+        case kStaticTextKind:
+        case kMorphShapeKind:
+        case kPlacedBitmapKind:
+            if (ork2) initPlacedObject(&object);
+            return;
+
+        case kButtonKind:
+            if (!ork2) {
+                BuildScope building(object);
+                showButtonState(&object, takeOverTracking(object));
+            }
+            if (legacy) return;
+            giveEmptyTimeline(object, contentRoot);
+            break;
+
+        case kEditTextKind:
+            if (displayHooks.createTextField) displayHooks.createTextField(object);
+            if (!legacy) giveEmptyTimeline(object, contentRoot);
+            if (seekTarget) {
+                seekRelayoutText = true;
+            } else if (displayHooks.layoutTextField) {
+                displayHooks.layoutTextField(object);
+            }
+            if (legacy) return;
+            break;
+
+        case kVideoKind:
+            object.setVideoFrame(VideoCharacter::kFrameFromRatio);
+            object.setSurface(std::make_shared<BitmapSurface>());
+            if (displayHooks.createVideoDecoder) displayHooks.createVideoDecoder(object);
+            giveEmptyTimeline(object, contentRoot);
+            break;
+
+        case kSpriteKind:
+        case kLoadedMovieKind:
+            return buildClip(object, record, contentRoot);
+
+        case kStageKind:
+            break;
+
+        default:
+            return;
+    }
+    if (seekTarget) return;  // whoever rebuilds the parent does this for those that stay
+    if (object.character->kind != kStageKind) initPlacedObject(&object);
+    if (object.character) notifyAdded(object);
+}
+
+// The button under the mouse may have been placed anew: it then shows the state that the old one had.
+int DisplayList::takeOverTracking(DisplayObject& button) {
+    constexpr int kUp = 1;
+    for (TrackedButton* tracked : {&mouseButton, &keyButton}) {
+        const bool same = tracked->character == button.character && tracked->parent.get() == button.parent &&
+                          tracked->depth == static_cast<uint16_t>(button.depth) &&
+                          tracked->ratio == button.ext->ratio;
+        if (!same) continue;
+        tracked->object = GC::getWeakRef(&button);
+        return tracked->state;
+    }
+    return kUp;
+}
+
+void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record, MovieThread* contentRoot) {
+    const auto* sprite = object.character->as<SpriteCharacter>();
+    MovieThread* movie = object.character->movie;
+    TimelineThread* timeline;
+    if (!sprite && !movie->displayObject && !(record.flags & PlacementRecord::kOwnMovie)) {
+        timeline = movie;  // plays as it arrives
+    } else {
+        if (!sprite && !movie->hasEnded()) return;
+        timeline = gcNew<TimelineThread>(player->gc, 0, player);
+        if (!timeline) return;
+        if (sprite) {
+            timeline->setFrames(movie->bytes, sprite->dataOffset, sprite->dataOffset + sprite->dataLength,
+                                sprite->frameCount);
+        } else {
+            const TagReader tags = movie->mainTags();
+            timeline->setFrames(movie->bytes, tags.position, tags.end, movie->frameCount);
+        }
+    }
+    setClipActions(*timeline, record);
+    const bool stands = sprite && movie->usesOrk2() && !timeline->clipActions && sprite->dataLength == 0 &&
+                        sprite->frameCount == 1;
+    attachTimeline(object, timeline, contentRoot, !stands);
+    if (timeline->clipActions) {
+        timeline->dispatchClipEvent(kInitializeEvent);
+        if (timeline->frameCount > 0 || getMovieVersion(movie) < 6) {
+            timeline->dispatchClipEvent(kLoadEvent);
+            timeline->state |= TimelineThread::kLoadSent;
+        }
+    }
+    setInitObject(*timeline, record.initObject);
+    if (!seekTarget) {
+        initPlacedObject(&object);
+        if (object.character) notifyAdded(object);
+    }
+    if (object.timeline == timeline) runFirstFrame(object);
+    if (!sprite && object.character && displayHooks.createPerspective) displayHooks.createPerspective(object);
+}
+
+// Sets up the script side of a new object: the constructor of its class runs now, or before the next scripts.
+void DisplayList::initPlacedObject(DisplayObject* object) {
+    if (object->isOrk2Content()) {
+        if (displayHooks.initOrk2Object) displayHooks.initOrk2Object(*object);
+        return;
+    }
+    if (!object->hasOwnTimeline() || object->hasFlag(DisplayObject::kInitialized) ||
+        object->movieVersion() < 6) {
+        return;
+    }
+    object->flags |= DisplayObject::kInitialized;
+    TimelineThread* timeline = object->timeline;
+    const bool forRunningCode = object->hasFlag(DisplayObject::kPlacedByScript) && contextDepth > 0;
+    if (object->isClip() && !forRunningCode) {
+        queueActions(actionQueues[kConstructQueue], nullptr, 0, timeline, -1, nullptr, nullptr,
+                     ActionEntry::kOpenEnd);
+        return;
+    }
+    if (object->isClip()) runFirstFrame(*object);
+    if (object->timeline != timeline || !ork1Hooks.initClipClass) return;
+    object->flags |= DisplayObject::kBeingRemoved;
+    ork1Hooks.initClipClass(*timeline);
+    object->flags &= ~DisplayObject::kBeingRemoved;
+}
+
+// --- Changes by a timeline
+
+DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const PlacementRecord& record) {
+    DisplayObject* object = *findDepth(parent, record.depth);
+    if (!object || object->depth != record.depth || object->hasFlag(DisplayObject::kScriptControlled)) {
+        return nullptr;
+    }
+    object->invalidate();
+    if ((record.flags & PlacementRecord::kCharacter) && record.character && object->character) {
+        auto hasContent = [](const Character& c) {
+            return c.kind == kSpriteKind || c.kind == kButtonKind || c.kind == kLoadedMovieKind;
+        };
+        const bool fits = object->character->kind == record.character->kind ||
+                          (!hasContent(*object->character) && !hasContent(*record.character));
+        if (fits && !object->hasFlag(DisplayObject::kOwnsCharacter)) object->character = record.character;
+    }
+    if (record.flags & PlacementRecord::kMatrix) {
+        if (object->has3DTransform()) {
+            object->ext->bitmapCache->setPlace(record.matrix);
+        } else {
+            object->matrix = record.matrix;
+            object->decomposeMatrix();
+        }
+    }
+    if (record.flags & PlacementRecord::kColorTransform) object->setColorTransform(record.colorTransform);
+    if (record.flags & PlacementRecord::kRatio) object->setRatio(record.ratio);
+    if (record.flags & PlacementRecord::kBlendMode) object->setBlendMode(record.blendMode);
+    if (record.flags & PlacementRecord::kCacheAsBitmap) setCacheAsBitmap(*object, record.cacheAsBitmap);
+    if (record.flags & PlacementRecord::kFilters) setFilters(*object, record.filters);
+    return object;
+}

@@ -1,0 +1,155 @@
+#include "display/display_hooks.h"
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "player/core/ork1_hooks.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/timeline_thread.h"
+
+// How objects leave the stage.
+//
+// A clip of the first script machine may have handlers that want to see it go. It then stays, below all other
+// depths so that the timeline can use its own again, until they have run. Objects of the second machine only
+// leave their parent: scripts may still use them.
+
+static bool isEditText(const DisplayObject& object) {
+    return object.character && object.character->kind == kEditTextKind;
+}
+
+static bool hasUnloadHandlers(const DisplayObject& object) {  // or may have
+    return object.isClip() && object.hasOwnTimeline() && !object.isOrk2Content();
+}
+
+// Takes the child out of the list for good.
+void DisplayList::removeNow(Member<DisplayObject>* link) {
+    DisplayObject* child = *link;
+    DisplayObject* container = child->parent;
+    const bool told = child->isClip() || isEditText(*child) || child->character == stageCharacter;
+    if (told && displayHooks.objectRemoved) displayHooks.objectRemoved(*child);
+
+    child->invalidateDrawnArea();
+    child->markAncestorsChanged();
+    if (child->renderContext) child->renderContext->contentStale = true;
+    treeChanged = true;
+    if (lastFound == child) lastFound = nullptr;
+    *link = child->nextSibling;
+    child->nextSibling = nullptr;
+    if (container) {
+        container->flags |= DisplayObject::kChildrenChanged;
+        if (container->ext->textField && displayHooks.forgetInlineObject) {
+            displayHooks.forgetInlineObject(*container, *child);
+        }
+    }
+
+    if (!child->isOrk2Content()) {
+        child->destroyChildren();
+        return child->dispose();
+    }
+    child->invalidateDrawnTree();
+    forgetTrackedObject(child);
+    if (child->ork2Object() && displayHooks.removedFromParent) displayHooks.removedFromParent(*child);
+    if (player->movieVersion() > 9 && displayHooks.forgetName) displayHooks.forgetName(*child);
+    child->parent = nullptr;
+}
+
+// Queues the handlers of the clip and of what is in it that want to see it go. True: there are some.
+bool DisplayList::queueUnload(DisplayObject* clip) {
+    TimelineThread* timeline = clip->timeline;
+    if (timeline->state & TimelineThread::kUnloadSent) return true;  // it waits already
+    ActionQueue* main = actionQueues[kMainQueue];
+    const bool handlersRun = ork1Hooks.runActions && !main->closed;
+    bool queued = handlersRun && clip->removeAllChildren();
+    if (handlersRun && timeline->dispatchClipEvent(kUnloadEvent)) queued = true;
+    timeline->state |= TimelineThread::kUnloadSent;
+    main->neutralizeTimeline(timeline, queued);
+    actionQueues[kDeferredQueue]->neutralizeTimeline(timeline, queued);
+    if (queued) removalsPending = true;
+    return queued;
+}
+
+bool DisplayList::unlinkChild(Member<DisplayObject>* link) {
+    DisplayObject* child = *link;
+    if (!inRemovalPass && hasUnloadHandlers(*child)) {
+        if (child->timeline->state & TimelineThread::kUnloadSent) return false;
+        if (queueUnload(child)) {
+            if (lastFound == child) lastFound = nullptr;
+            *link = child->nextSibling;
+            child->depth = ~child->depth;
+            insertChild(child->parent, child);
+            return false;
+        }
+    }
+    removeNow(link);
+    return true;
+}
+
+void DisplayList::processDeferredRemovals() {
+    if (!removalsPending || !actionQueues[kMainQueue]->isEmpty()) return;
+    removalsPending = false;
+    inRemovalPass = true;
+    SafeList<TimelineThread>::Iterator all(timelines);
+    while (TimelineThread* timeline = all.next()) {
+        DisplayObject* object = timeline->displayObject;
+        if (!object || !(timeline->state & TimelineThread::kUnloadSent) || object->isOrk2Content()) continue;
+        Member<DisplayObject> alone = object;  // what was around it has gone before it
+        Member<DisplayObject>* link = object->parent ? findChild(object->parent, object) : &alone;
+        if (*link) removeNow(link);
+    }
+    inRemovalPass = false;
+}
+
+// --- Containers
+
+bool DisplayObject::removeChildAtDepth(int32_t wanted, TimelineThread* onlyWithTimeline) {
+    DisplayList& list = player().displayList;
+    Member<DisplayObject>* link = onlyWithTimeline ? &firstChild : list.findDepth(this, wanted);
+    if (onlyWithTimeline) {
+        while (*link && (*link)->timeline != onlyWithTimeline) link = &(*link)->nextSibling;
+    }
+    DisplayObject* child = *link;
+    if (!child || child->depth != wanted || child->hasFlag(kBeingRemoved)) return false;
+    child->flags |= kBeingRemoved;
+    if (list.unlinkChild(link)) return true;
+    child->flags &= ~kBeingRemoved;
+    return false;
+}
+
+// Deepest first and without recursion: scripts can nest clips as deeply as they like.
+void DisplayObject::destroyChildren() {
+    DisplayObject* object = this;
+    while (firstChild) {
+        if (object->firstChild) {
+            object = object->firstChild;
+            continue;
+        }
+        DisplayObject* container = object->parent;
+        container->firstChild = object->nextSibling;
+        object->invalidateDrawnArea();
+        object->dispose();
+        object = container;
+    }
+    flags |= kChildrenChanged;
+}
+
+bool DisplayObject::removeAllChildren() {
+    if (player().stackExhausted()) return false;
+    DisplayList& list = player().displayList;
+    bool anyWaits = false;
+    Member<DisplayObject>* link = &firstChild;
+    while (DisplayObject* child = *link) {
+        const bool clip = hasUnloadHandlers(*child);
+        const bool waits = clip ? list.queueUnload(child) : child->removeAllChildren();
+        anyWaits |= waits;
+        if (waits && (clip || isEditText(*child))) {
+            if (child->hasOwnTimeline()) child->timeline->state |= TimelineThread::kUnloadSent;
+            link = &child->nextSibling;
+        } else {
+            if (list.lastFound == child) list.lastFound = nullptr;
+            *link = child->nextSibling;
+            child->invalidateDrawnArea();
+            child->dispose();
+        }
+    }
+    flags |= kChildrenChanged;
+    return anyWaits;
+}

@@ -1,0 +1,185 @@
+#include "display/bitmap_cache.h"
+#include "display/display_hooks.h"
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/timeline_thread.h"
+
+// A timeline cannot undo what its tags have done. When it goes back it therefore runs from the first frame on
+// into an empty child list, and that list is then merged with the old one: old objects that the new frame has
+// as well keep what scripts did to them.
+//
+// No script runs before the new list is complete. Constructors and handlers may change it as they like.
+
+void DisplayList::beginSeekRebuild(DisplayObject* clip) {
+    seekTarget = clip;
+    lastFound = nullptr;
+    if (!clip) return;
+    seekRelayoutText = false;
+    seekSavedChildren = clip->firstChild;
+    clip->firstChild = nullptr;
+    clip->flags |= DisplayObject::kChildrenChanged;
+}
+
+// --- What stays
+
+static bool sameMatrix(const Matrix& a, const Matrix& b) {
+    if (a.isFloat || b.isFloat) return a.nearlyEqualFloat(b, 0);
+    return a.a == b.a && a.b == b.b && a.c == b.c && a.d == b.d && a.tx == b.tx && a.ty == b.ty;
+}
+
+static void copyCache(DisplayObject& to, const DisplayObject& from) {
+    const BitmapCache* wanted = from.ext->bitmapCache;
+    if (!wanted && !to.ext->bitmapCache) return;
+    BitmapCache* cache = BitmapCache::ensure(to);
+    if (!cache) return;
+    BitmapCache::State state = wanted ? wanted->state : BitmapCache::State();
+    if (cache->place) state.uses |= BitmapCache::kInSpace;
+    const bool filtersDiffer = cache->setFilters(wanted ? wanted->filters() : nullptr);
+    if (cache->state == state && !filtersDiffer) return;
+    cache->state = state;
+    cache->contentStale = true;
+    to.invalidate();
+}
+
+// Whether the old object takes the place of the one that was built anew. It then looks like that.
+bool DisplayList::staysInPlaceOf(DisplayObject& old, DisplayObject& rebuilt) {
+    if (old.ext->ratio != rebuilt.ext->ratio) return false;
+    if ((old.flags ^ rebuilt.flags) & DisplayObject::kPlacedByScript) return false;
+    const bool moved = !sameMatrix(old.matrix, rebuilt.matrix) ||
+                       !old.ext->colorTransform.equals(rebuilt.ext->colorTransform);
+    const bool same = old.character == rebuilt.character && old.ext->clipDepth == rebuilt.ext->clipDepth;
+    if (same ? moved && !old.hasOwnTimeline() : !(old.isClip() && rebuilt.isClip())) return false;
+
+    const bool scripted = old.hasFlag(DisplayObject::kScriptControlled);
+    if (moved && !scripted) {
+        old.matrix = rebuilt.matrix;
+        old.setColorTransform(rebuilt.ext->colorTransform);
+        old.decomposeMatrix();
+        old.invalidate();
+    }
+    for (TrackedButton* button : {&mouseButton, &keyButton}) {
+        if (button->object && button->object->get() == &rebuilt) button->object = GC::getWeakRef(&old);
+    }
+    if (scripted && old.movieVersion() > 8) return true;
+    if (old.ext->blendMode != rebuilt.ext->blendMode) {
+        old.setBlendMode(rebuilt.ext->blendMode);
+        old.invalidate();
+    }
+    copyCache(old, rebuilt);
+    return true;
+}
+
+// --- Merging
+
+namespace {
+
+// The old and the new children of a clip, both in the order of their depths.
+struct Merge {
+    Member<DisplayObject>* old;
+    Member<DisplayObject>* cursor;        // in the new list
+    Member<DisplayObject>* lastToRemove;  // end of the list of old objects that go
+
+    DisplayObject* takeOld() {
+        DisplayObject* object = *old;
+        *old = object->nextSibling;
+        return object;
+    }
+    void keepOld() {
+        DisplayObject* object = takeOld();
+        object->nextSibling = *cursor;
+        *cursor = object;
+    }
+    void removeOld() {
+        DisplayObject* object = takeOld();
+        object->nextSibling = nullptr;
+        *lastToRemove = object;
+        lastToRemove = &object->nextSibling;
+    }
+    void advance() { cursor = &(*cursor)->nextSibling; }
+};
+
+}  // namespace
+
+void DisplayList::finishSeekRebuild() {
+    DisplayObject* clip = seekTarget;
+    if (!clip) return;
+    constexpr uint32_t kFirstScriptDepth = 16384;  // negative depths count as high ones, too
+    const bool legacy = player->movieVersion() <= 9;
+
+    seekRebuilding = true;
+    Member<DisplayObject> old = seekSavedChildren, toRemove;
+    seekSavedChildren = nullptr;
+    Merge merge{&old, &clip->firstChild, &toRemove};
+    bool insertBefore = true;  // where the next object that scripts have listed goes
+    while (DisplayObject* o = old) {
+        DisplayObject* rebuilt = *merge.cursor;
+        if (o->depth == DisplayObject::kScriptListDepth && rebuilt) {
+            if (!insertBefore) merge.advance();
+            merge.keepOld();
+            insertBefore = false;
+        } else if (!rebuilt || o->depth < rebuilt->depth) {
+            if (legacy) insertBefore = false;
+            if (static_cast<uint32_t>(o->depth) >= kFirstScriptDepth) {
+                merge.keepOld();
+                insertBefore = false;
+            } else {
+                merge.removeOld();
+                if (!legacy) insertBefore = true;
+            }
+        } else if (o->depth > rebuilt->depth) {
+            merge.advance();
+            insertBefore = false;
+        } else if (staysInPlaceOf(*o, *rebuilt)) {
+            *merge.cursor = rebuilt->nextSibling;
+            rebuilt->nextSibling = nullptr;
+            rebuilt->destroyChildren();
+            rebuilt->dispose();
+            merge.keepOld();
+            insertBefore = false;
+        } else {
+            merge.advance();
+            merge.removeOld();
+            insertBefore = false;
+        }
+    }
+    clip->flags |= DisplayObject::kChildrenChanged;
+    lastFound = nullptr;
+    seekTarget = nullptr;
+    seekRebuilding = false;
+
+    while (DisplayObject* o = toRemove) {
+        if (o->wasRenderedThroughCache()) o->ext->bitmapCache->releaseSurfaces();
+        unlinkChild(&toRemove);
+    }
+    initNewObjects(clip);
+    if (!seekRelayoutText || !displayHooks.layoutTextField) return;
+    for (DisplayObject* o = clip; o; o = o->nextInTree(clip)) {
+        if (o->character && o->character->kind == kEditTextKind) displayHooks.layoutTextField(*o);
+    }
+}
+
+static bool awaitsInit(const DisplayObject& object) {
+    if (!object.character || object.character->kind == kStageKind) return false;
+    if (object.isOrk2Content()) return !object.ork2Object();
+    return object.hasOwnTimeline() && !object.hasFlag(DisplayObject::kInitialized);
+}
+
+void DisplayList::initNewObjects(DisplayObject* clip) {
+    // A list of them first: what runs for one may change the tree.
+    uint32_t count = 0;
+    for (DisplayObject* o = clip->nextInTree(clip); o; o = o->nextInTree(clip)) count += awaitsInit(*o);
+    if (!count) return;
+    auto** waiting = static_cast<DisplayObject**>(player->gc->calloc(count, sizeof clip, GC::record));
+    if (!waiting) return player->markBadContent();
+    DisplayObject** end = waiting;
+    for (DisplayObject* o = clip->nextInTree(clip); o; o = o->nextInTree(clip)) {
+        if (awaitsInit(*o)) GC::writeBarrier(end++, o);
+    }
+    for (DisplayObject** o = waiting; o != end; ++o) {
+        if (!(*o)->character || !(*o)->isSelfOrDescendantOf(clip) || !awaitsInit(**o)) continue;
+        initPlacedObject(*o);
+        if ((*o)->isClip() && displayHooks.objectAdded) displayHooks.objectAdded(**o);
+    }
+}
