@@ -6,6 +6,7 @@
 #include <cstring>
 #include <random>
 
+#include "foundation/worker_pool.h"
 #include "raster/band_painter.h"
 #include "raster/glyph_fill.h"
 #include "raster/gradient_fill.h"
@@ -324,6 +325,48 @@ TEST(GlyphFill, ColourCoverageLeavesAlphaAlone) {
     EXPECT_EQ(upper[2], (ColorQuad{0, 127, 254, 77}));
     for (int x = 0; x < 5; ++x) EXPECT_EQ(lower[x], below) << x;
     EXPECT_EQ(lower[5], (ColorQuad{0, 127, 254, 77}));
+}
+
+// Each thread works on its own part of the fills' data; the picture is that of a single one.
+TEST(AllFills, PaintedByManyThreads) {
+    BitmapSurface s;
+    ASSERT_TRUE(s.create(kSurface32, 30, 30));
+    for (int i = 0; i < 900; ++i) reinterpret_cast<uint32_t*>(s.pixels)[i] = 0xFF000000 | i * 12345;
+    BoxRenderer renderer;
+    WorkerPool workers(8, false);
+    auto paint = [&](WorkerPool* pool) {
+        Canvas c(200, 400, 4, kPixels32, 10, pool);
+        c.raster.qualityFlags = Raster::kSmoothBitmaps;
+        c.raster.setBackground(255, 255, 255);
+        Matrix m;
+        m.a = m.d = 100 << 16;
+        c.add({0, 0, 200, 30, 150, 400, 10, 380}, placeGradient(&c, kRadialGradient, kReflectSpread, m));
+        FillColorRecord* bitmap = c.newFill(kBitmapFill);
+        auto& data = bitmap->data<BitmapFillData>();
+        data.surface = &s;
+        data.inverse.a = data.inverse.d = 40000;
+        data.inverse.b = 9000;
+        bitmap->chooseSpanProcs();
+        c.add({20, 20, 120, 40, 90, 390, 10, 300}, bitmap);
+        FillColorRecord* text = c.newFill(kGlyphFill);
+        text->blendMode = kBlendNormal;
+        auto& glyphs = text->data<GlyphFillData>();
+        glyphs.list().renderer = &renderer;
+        for (int i = 0; i < 2000; ++i)
+            glyphs.addGlyph(glyphAt(i * 37 % 190, i * 53 % 390, 0xFF000000 | i * 99), {});
+        text->chooseSpanProcs();
+        c.addRect(0, 0, 200, 400, text);
+        c.raster.flush();
+        std::vector<uint32_t> pixels;
+        for (int y = 0; y < 400; ++y) {
+            for (int x = 0; x < 200; ++x) pixels.push_back(c.at(x, y));
+        }
+        return pixels;
+    };
+    const auto alone = paint(nullptr);
+    EXPECT_EQ(renderer.calls, 2000);
+    for (int i = 0; i < 5; ++i) ASSERT_EQ(paint(&workers), alone);
+    EXPECT_EQ(renderer.calls, 12000) << "each glyph once";
 }
 
 struct ShaderCall {
