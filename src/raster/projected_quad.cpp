@@ -128,6 +128,7 @@ bool ProjectedQuad::project(Perspective* perspective, const Rect& rect, int pict
     bounds->setEmpty();
     if (!perspective || !hasArea(rect)) return false;
     source_ = rect;
+    perspective_ = *perspective;
     const auto corners = transformedCorners(matrix, rect);
     outline_ = projectVisible(perspective, corners, bounds);
 

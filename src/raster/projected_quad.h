@@ -65,11 +65,13 @@ class ProjectedQuad {
     const Polygon3D& outline() const { return outline_; }
     const TextureMapping& mapping() const { return mapping_; }
     const Rect& source() const { return source_; }
+    const Perspective& perspective() const { return perspective_; }
 
   private:
     Polygon3D outline_;  // on the screen
     TextureMapping mapping_;
     Rect source_;
+    Perspective perspective_;
     BitmapSurface view_;
     std::vector<RasterEdge> edges_;
     std::unique_ptr<FillColorRecord> fill_;

@@ -78,6 +78,27 @@ TEST(GradientFill, PlacesOnTheRampAndBeyond) {
     }
 }
 
+TEST(GradientFill, LinearRunsStepEvenly) {
+    std::mt19937 random(3);
+    auto pick = [&](int low, int high) { return std::uniform_int_distribution<int>(low, high)(random); };
+    for (int round = 0; round < 500; ++round) {
+        Canvas canvas(8, 8, 1);
+        Matrix m;
+        const int size = 1 << pick(8, 30);
+        m.a = pick(-size, size), m.c = pick(-size, size), m.tx = pick(-8000000, 8000000);
+        const int spread = pick(0, 2), x0 = pick(0, 3000), y = pick(0, 2000), count = pick(1, 256);
+        const auto colors = run(placeGradient(&canvas, kLinearGradient, spread, m), x0, x0 + count, y);
+        auto product = [](int64_t p, int64_t q) { return p * q - ((p < 0) != (q < 0)); };
+        int64_t u = ((product(x0 * 256, m.a) + product(y * 256, m.c) + 0x8000) >> 16) + m.tx;
+        for (int i = 0; i < count; ++i, u += m.a >> 8) {
+            int64_t place = (u >> 15) + 128;
+            if (spread == kPadSpread) place = std::clamp<int64_t>(place, 0, 255);
+            if (spread == kReflectSpread && place & 256) place = ~place;
+            ASSERT_EQ(colors[i].blue, place & 255) << "round " << round << " pixel " << i;
+        }
+    }
+}
+
 TEST(GradientFill, OneUnitAPixel) {
     Canvas canvas(8, 8, 1);
     FillColorRecord* fill = placeGradient(&canvas, kLinearGradient, kPadSpread, Matrix());
