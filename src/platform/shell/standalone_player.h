@@ -25,7 +25,6 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     host::Window* window() const { return window_; }
     host::Box view() const { return {0, 0, width_, height_}; }  // what the stage is drawn in
     std::string title() const;
-    bool showsPartFullScreen() const { return fullScreen_ && !fullScreenSourceRect.isEmpty(); }
     void setFullScreen(bool on);
     void fillView(uint32_t rgb);
 

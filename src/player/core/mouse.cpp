@@ -57,10 +57,10 @@ void Player::mouseMove(int32_t x, int32_t y) {
     if (!acceptsInput()) return;
     mouseInside = true;
     setMousePosition(x, y);
-    DisplayObject* target = findMouseTarget();
+    findMouseTarget();
     sendClipEvent(kMouseMoveEvent);
-    broadcast("Mouse", "onMouseMove");
-    displayList.trackButton(target, mouseIsDown, false);
+    broadcast("Mouse", "onMouseMove");  // may remove the object: it is looked up again
+    displayList.trackButton(mouseTarget.get(), mouseIsDown, false);
     if (mouseIsDown) sendTextMouse(PlayerHooks::kMove);
     sendMouseEvent(PlayerHooks::kMouseMove);
     finishEvent();
@@ -71,12 +71,12 @@ void Player::mouseDown(int32_t x, int32_t y) {
     mouseInside = true;
     mouseIsDown = true;
     setMousePosition(x, y);
-    DisplayObject* target = findMouseTarget();
+    findMouseTarget();
     sendClipEvent(kMouseDownEvent);
     broadcast("Mouse", "onMouseDown");
-    displayList.trackButton(target, true, false);
+    displayList.trackButton(mouseTarget.get(), true, false);
     // Only text fields get the focus in this way; everything else takes it from them.
-    target = mouseTarget.get();
+    DisplayObject* target = mouseTarget.get();
     setStageFocus(target && isSelectableText(*target) ? target : nullptr, kFocusByMouse);
     sendTextMouse(PlayerHooks::kPress);
     sendMouseEvent(PlayerHooks::kMouseDown);
@@ -87,10 +87,10 @@ void Player::mouseUp(int32_t x, int32_t y) {
     if (!acceptsInput()) return;
     mouseIsDown = false;
     setMousePosition(x, y);
-    DisplayObject* target = findMouseTarget();
+    findMouseTarget();
     sendClipEvent(kMouseUpEvent);
     broadcast("Mouse", "onMouseUp");
-    displayList.trackButton(target, false, false);
+    displayList.trackButton(mouseTarget.get(), false, false);
     sendTextMouse(PlayerHooks::kRelease);
     sendMouseEvent(PlayerHooks::kMouseUp);
     finishEvent();

@@ -205,7 +205,12 @@ void Player::pause() {
 
 void Player::resume() {
     paused = false;
-    frameDue = readMicroseconds() / 1000.0;
+    restartPacing();
+}
+
+// What is shown now stays for a whole period.
+void Player::restartPacing() {
+    frameDue = readMicroseconds() / 1000.0 + rootMovie->framePeriod;
 }
 
 void Player::setActive(bool active) {
@@ -219,5 +224,5 @@ void Player::setFrameRate() {
     // Ten ticks a frame: the play step keeps the time itself.
     double tick = std::min(std::rint(rootMovie->framePeriod * 100), 1e9);
     installWindowTimers(tick < 1 ? 100 : static_cast<int32_t>(tick), kCaretPeriod);
-    frameDue = readMicroseconds() / 1000.0;
+    restartPacing();
 }

@@ -82,6 +82,9 @@ void Player::reset() {
     displayList.setBackgroundColor(0xFFFFFFFF, -1);
     // A script limit has closed the old ones for good.
     for (Member<ActionQueue>& queue : displayList.actionQueues) queue = gcNew<ActionQueue>(gc, 0);
+    displayList.seekTarget = displayList.seekSavedChildren = nullptr;
+    displayList.removalsPending = false;
+    displayList.instanceCounter = 0;
     displayList.createStageRoot(gc);
     if (!closing) showLevel(rootMovie);
 

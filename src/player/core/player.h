@@ -167,6 +167,7 @@ class Player : public GCRootRegion, public RasterClient {
     void setQuality(const char* name);
     const char* qualityName() const;
     void recalcLayout();
+    bool showsPartFullScreen() const;      // a part of the stage, chosen by a script, fills the screen
     Point stagePoint(Point pixels) const;  // twips
     void notifyStageResize();
     void zoomRect(int32_t factor, const Point* centre);  // 16.16: of the shown area's sides; window pixels
@@ -356,6 +357,7 @@ class Player : public GCRootRegion, public RasterClient {
     bool acceptsInput() const;
     void finishEvent();
     void showRequestedUpdate();
+    void restartPacing();
     void adjustQuality(double stepTime);
     void setMousePosition(int32_t x, int32_t y);
     DisplayObject* findMouseTarget();

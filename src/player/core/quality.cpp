@@ -26,7 +26,8 @@ constexpr Quality kQualities[] = {{"LOW", 0, false, false},       {"MEDIUM", 1, 
 
 Rect times(const Rect& r, int32_t factor) {
     if (r.isEmpty()) return r;
-    return Rect{r.xmin * factor, r.xmax * factor, r.ymin * factor, r.ymax * factor};
+    auto product = [&](int32_t side) { return saturateToInt32(int64_t{side} * factor); };
+    return Rect{product(r.xmin), product(r.xmax), product(r.ymin), product(r.ymax)};
 }
 
 }  // namespace
@@ -74,10 +75,17 @@ void Player::recalcLayout() {
 
     const Rect window = windowRect();
     Rect frame = zoomRectangle.isEmpty() ? rootMovie->frameRect : zoomRectangle;
-    if (isFullScreen() && !fullScreenSourceRect.isEmpty()) frame = times(fullScreenSourceRect, kTwips);
+    if (showsPartFullScreen()) frame = times(fullScreenSourceRect, kTwips);
     if (frame.isEmpty()) frame = times(window, kTwips);
     if (!frame.isEmpty()) displayList.layoutStage(frame, window, quality, stageMode);
     notifyStageResize();
+}
+
+bool Player::showsPartFullScreen() const {
+    constexpr int32_t kNewest = 10;
+    const Rect& part = fullScreenSourceRect;
+    return isFullScreen() && part.width() > 0 && part.height() > 0 &&
+           isBitmapSizeAllowed(part.width(), part.height(), kNewest);
 }
 
 void Player::notifyStageResize() {

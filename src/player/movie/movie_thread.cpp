@@ -15,7 +15,9 @@ MovieThread::MovieThread(Player* player) : TimelineThread(player) {
 }
 
 MovieThread::~MovieThread() {
-    if (displayList && !player->closing) displayList->loadingMovies.remove(this);
+    if (player->closing) return;
+    if (displayList) displayList->loadingMovies.remove(this);
+    player->holdMovieData(std::move(bytes));
 }
 
 MovieThread* MovieThread::create(Player* player) {

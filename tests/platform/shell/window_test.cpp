@@ -36,7 +36,7 @@ TEST_F(WindowTest, OpensAtTheMoviesSizeAndPlays) {
     EXPECT_EQ(host::frame(host::window(0)).width, 123);
     EXPECT_EQ(host::frame(host::window(0)).height, 77);
     EXPECT_EQ(player->title(), host::folder(host::Folder::Temporary) + "/a b#.zmv");
-    host::step(205);
+    host::step(255);
     EXPECT_EQ(player->rootMovie->currentFrame, 5);
 
     host::sendSize(host::window(0), 300, 200);

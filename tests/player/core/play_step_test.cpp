@@ -126,6 +126,7 @@ TEST_F(PlayStepTest, RestsWhileItMust) {
         player->playFrame();
         EXPECT_TRUE(frames.empty());
         c.clear(*player);
+        host::moveClock(100'000);
         player->playFrame();
         EXPECT_EQ(frames.size(), 1u);
         frames.clear();
