@@ -4,25 +4,182 @@
 
 #include "memory/member.h"
 #include "security/context.h"
+#include "vm1/clip_handle.h"
 #include "vm1/ork1_atom.h"
+#include "vm1/ork1_property.h"
 
+class Ork1Hashtable;
+struct Ork1NativeCall;
+class Player;
+struct Ork1PropertyHooks;
 class TimelineThread;
 
-// An object of the first script machine.
+// Which native class made an object.
+enum Ork1Kind : uint8_t {
+    kPlainObject = 0,
+    kTextFieldObject = 2,
+    kBooleanObject = 5,
+    kStringObject = 6,
+    kArrayObject = 7,
+    kDateObject = 8,
+    kSoundObject = 9,
+    kXmlObject = 10,
+    kXmlNodeObject = 11,
+    kCameraObject = 12,
+    kMicrophoneObject = 13,
+    kNetConnectionObject = 15,
+    kNetStreamObject = 16,
+    kTextFormatObject = 18,
+    kSharedObject = 19,
+    kSharedDataObject = 20,
+    kPrintJobObject = 21,
+    kStyleSheetObject = 23,
+    kLoadVarsObject = 25,
+    kTextSnapshotObject = 26,
+    kBitmapDataObject = 27,
+    kDropShadowFilterObject = 28,
+    kBlurFilterObject = 29,
+    kGlowFilterObject = 30,
+    kBevelFilterObject = 31,
+    kConvolutionFilterObject = 34,
+    kColorMatrixFilterObject = 35,
+    kDisplacementMapFilterObject = 36,
+    kColorTransformObject = 37,
+    kTransformObject = 38,
+    kOrk2ValueObject = 39,
+    kXmlSocketObject = 40,
+};
+
+// What few objects have. They share one default block; the first write gives an object a block of its own.
+struct Ork1Extension {
+    using NativeHook = void (*)(Ork1Object* object, void* nativeData);
+
+    uint32_t word0 = 0xFFFFFFFF;  // of the XML and shared-object classes
+    uint32_t word1 = 0;           // of the native classes
+    Member<Ork1Hashtable> hooks;  // accessors and watchers by member name
+    AtomMember1 attachedName = Ork1Atom::undefined();
+    Member<ClipHandle> holdingHandle, weakHandle;
+    char* registeredName = nullptr;                  // linkage name of a class; owned
+    void (*native)(Ork1NativeCall& call) = nullptr;  // dispatcher of a native function
+    uint32_t nativeKind = 0;                         // its class number
+    uint32_t nativeMethod = 0;                       // which of the dispatcher's methods it is
+    NativeHook nativeHook = nullptr;                 // called when the object is destroyed
+    void* nativeData = nullptr;                      // the hook frees it
+    Member<GCFinalizable> nativeObject;              // or collected data of the native class
+    void* changeList = nullptr;                      // of a shared object's data
+    Ork1Atom* interfaces = nullptr;                  // collected; counted references
+    uint32_t interfaceCount = 0;
+};
+
+// An object of the first script machine: members by name, a prototype in the member "__proto__", and who made
+// it. Counted and collected.
+//
+// Member names are interned; whether case counts, and which members a movie sees, depends on the code that
+// runs. Lookups, stores and deletions run setters and watchers, so any record address is stale after them.
 class Ork1Object : public GCRefCounted {
   public:
-    ~Ork1Object() override = default;
-    virtual bool isFunction() const { return false; }
-    virtual TimelineThread* getDisplayObject() const {
-        return nullptr;
-    }  // of a clip's script object: its timeline
+    static constexpr uint32_t kMaxChain = 256;  // prototypes that a walk visits
+
+    explicit Ork1Object(Player& player, uint32_t capacity = 4);
+    ~Ork1Object() override;
+    virtual bool isFunction() const { return ext->nativeKind != 0 || ext->native; }
+    virtual TimelineThread* getDisplayObject() const { return nullptr; }  // a clip's timeline
+
+    // --- ork1_object.cpp: records and the extension block
+    Player& player() const;
+    void clearProperties();  // for a root clip that is used again
+    Ork1Extension& ensureExtension();
+    void setAttachedName(Ork1Atom name);
+    void setRegisteredName(const char* linkageName);
+    void setInterfaces(const Ork1Atom* atoms, uint32_t count);
+    Ork1Object* wrappedObject() const;  // of a super object, or null
+    ClipHandle* clipHandle();           // that holds the object; made on first request
+    ClipHandle* weakClipHandle();
+    void setNativeData(void* data, Ork1Extension::NativeHook hook);
 
     // In force for code that belongs to the object.
     SecurityContext* effectiveContext() const {
         return securityOverride ? securityOverride : securityContext;
     }
 
+    // --- member_lookup.cpp. Null: there is none, or it may not be reached
+    Ork1Property* findProperty(Ork1Atom name);
+    Ork1Property* findPropertyByCString(const char* name);
+    Ork1Property* findPropertyForBinding(const char* name);  // whatever the case
+    Ork1Property* findRecordCaseSensitive(Ork1Atom name);    // no access check
+    Ork1Property* findResolveRecord();
+    Ork1Object* getProto();
+    uint32_t collectEventFlags();  // of a clip's object and its prototypes
+    uint32_t cacheEventFlags();
+    uint32_t currentEventFlags();
+
+    // --- member_put.cpp. `flags` are attributes
+    Ork1Property* putMember(Ork1Atom name, Ork1Atom value, uint16_t flags = 0);  // null: refused
+    Ork1Property* setMemberByName(const char* name, Ork1Atom value, uint16_t flags = 0);
+    bool setStringMember(Ork1Atom name, const char* text);
+    bool setStringMemberByName(const char* name, const char* text);
+    bool setNumberMemberByName(const char* name, double value);
+    bool setBooleanMemberByName(const char* name, bool value);
+    bool setProto(Ork1Atom value, uint16_t flags = 0);
+
+    // --- member_deletion.cpp
+    bool deleteMember(Ork1Atom name);
+    void dropAccessors(Ork1Atom name);
+
+    // --- accessors.cpp
+    bool watch(Ork1Atom name, Ork1Atom callback, Ork1Atom userData, bool caseSensitive);
+    bool unwatch(Ork1Atom name);
+    bool addProperty(Ork1Atom name, Ork1Atom getter, Ork1Atom setter, uint16_t attributes);
+    bool addNativeAccessor(Ork1Atom name, uint32_t classNumber, uint32_t getter, uint32_t setter,
+                           uint16_t attributes);
+    bool addNativeAccessorByName(const char* name, uint32_t classNumber, uint32_t getter, uint32_t setter,
+                                 uint16_t attributes);
+    bool addNativeAccessors(const char* names, uint32_t classNumber, uint32_t firstMethod);
+    bool defineLazyArguments();
+    void callWatcher(Ork1PropertyHooks* hooks, Ork1Property* record, Ork1Atom* value, bool isNew);
+    Ork1PropertyHooks* findHooks(Ork1Atom name);
+
+    // --- elements.cpp: arrays, and objects used like them
+    int32_t getLength();
+    bool getElement(int32_t index, Ork1Atom* out);  // false leaves *out alone
+    Ork1Property* setElement(int32_t index, Ork1Atom value);
+    Ork1Property* copyElement(int32_t from, int32_t to);
+    bool setLength(int32_t length, bool create = false);
+    bool arrayPop(Ork1Atom* out);
+    Ork1Property* arrayPush(Ork1Atom value, uint16_t flags = 0);
+    void shiftElements(int32_t by);
+
+    enum Flag : uint8_t { kHasAccessors = 1, kHasNativeAccessors = 2, kMayResolve = 4, kReported = 8 };
+
+    AtomMember1 ownValue = Ork1Atom::undefined();  // what a super object stands for
+    Member<Ork1Object> protoObject;                // value of "__proto__", when that is an object
+    uint32_t lastRecord = 0;                       // number of the record that was found last
+    Member<Ork1PropertyTable> index;               // null for small objects
+    Ork1Property* records = nullptr;               // collected
+    uint32_t count = 0;                            // records in use, emptied ones too
+    uint32_t capacity = 0;
+    uint8_t flags = 0;
+    Ork1Kind kind = kPlainObject;
+    bool markStores = false;                   // stores set kMarkedStore
+    uint32_t eventFlags = 0;                   // a bit for each clip event whose handler it holds
+    uint32_t watchWord = 0;                    // of the debugger
     Member<SecurityContext> securityContext;   // of the movie whose code made it
     Member<SecurityContext> securityOverride;  // or null
-    uint32_t eventFlags = 0;                   // a bit for each clip event whose handler it holds
+    AtomMember1 functionName = Ork1Atom::undefined();
+    AtomMember1 className = Ork1Atom::undefined();  // for the debugger, found on request
+    Ork1Extension* ext;                             // never null
+
+  private:
+    Ork1Property* addRecord(Ork1Atom name, uint16_t attributes);
+    bool mayAccess(int kind);
+};
+
+// The object that scripts see of a clip.
+class Ork1ClipObject final : public Ork1Object {
+  public:
+    Ork1ClipObject(Player& player, TimelineThread* timeline);
+    ~Ork1ClipObject() override;
+    TimelineThread* getDisplayObject() const override { return timeline; }
+
+    Member<TimelineThread> timeline;
 };

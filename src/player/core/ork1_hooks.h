@@ -4,6 +4,7 @@
 
 class DisplayObject;
 class MovieThread;
+class Ork1Machine;
 class Ork1Object;
 class Player;
 class TimelineThread;
@@ -11,6 +12,9 @@ class TimelineThread;
 // What the player and its clips ask of the first script machine, which fills this in when it is installed.
 // Null members: nothing happens, movies play without scripts.
 struct Ork1Hooks {
+    Ork1Machine* (*create)(Player& player) = nullptr;  // by the player's constructor
+    void (*destroy)(Ork1Machine* machine) = nullptr;   // before its collector goes
+
     // Runs what waits in the display list's queues. `nested`: from native code inside a run, to the end of
     // the context that was pushed for it.
     void (*runActions)(Player& player, bool nested) = nullptr;

@@ -28,6 +28,7 @@ Player::Player(PlayerGlobals* globals, GC* collector)
     displayList.init(gc);
     displayList.setPlayer(this);
     displayList.setSurface(nullptr);
+    if (ork1Hooks.create) ork1 = ork1Hooks.create(*this);
     rootMovie = makeLevel(0);
     currentMovie = rootMovie;
 }
@@ -43,6 +44,7 @@ Player::~Player() {
     currentMovie = rootMovie = nullptr;
     displayList.stageRoot = nullptr;
     gc->collect();
+    if (ork1) ork1Hooks.destroy(ork1);
     GCRootRegion::clear();
 }
 
@@ -99,10 +101,9 @@ void Player::reset() {
     fullScreenSourceRect.setEmpty();
     showMenu = true;
     windowMode = 0;
-    scriptDepth = nativeDepth = debugFrameDepth = unwindState = 0;
+    scriptDepth = nativeDepth = debugFrameDepth = 0;
     maxScriptDepth = 256;
     scriptTimeout = 15000;
-    actionTicks = 0;
     abortScripts = actionsPending = nestedRunFlag = eventFlagsDirty = false;
     badContent = renderAborted = paused = updateRequested = false;
     if (modalCount > 0) pausePlatformTask(false);

@@ -26,8 +26,7 @@ class DomainRecord;
 class GradientRampCache;
 class MovieBytes;
 class MovieThread;
-class Ork1ActionStack;
-struct Ork1Names;
+class Ork1Machine;
 class Ork1Object;
 class PlatformFileStream;
 class PlayerGlobals;
@@ -262,11 +261,7 @@ class Player : public GCRootRegion, public RasterClient {
     CharBuffer baseUrl;
 
     // --- First script machine
-    const Ork1Names* names = nullptr;  // interned names, events and clip properties
-    Ork1ActionStack* operandStack = nullptr;
-    Ork1ActionStack* thrownValues = nullptr;
-    Ork1Atom* frameRegisters = nullptr;
-    int32_t unwindState = 0;  // 1: a thrown value is pending, 2: a return through finally blocks
+    Ork1Machine* ork1 = nullptr;  // null until the machine is installed
     bool abortScripts = false;
     bool actionsEnabled = true;
     bool installingClassLibrary = false;
@@ -276,7 +271,6 @@ class Player : public GCRootRegion, public RasterClient {
     bool eventFlagsDirty = false;
     bool ignoreLockroot = false;
     bool useCodepage = false;
-    uint16_t actionTicks = 0;
     int32_t scriptDepth = 0;
     int32_t maxScriptDepth = 256;
     int32_t nativeDepth = 0;

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+
+#include "memory/root_region.h"
+#include "vm1/ork1_atom.h"
+
+// The values that actions work on. Uncounted: being a root region, the stack keeps what it holds.
+//
+// Popping an empty stack gives undefined. Popped slots are cleared, so nothing lives on by accident. A push
+// may move the slots: addresses into the stack are stale after it.
+class Ork1ActionStack final : public GCRootRegion {
+  public:
+    explicit Ork1ActionStack(GC* gc) : GCRootRegion(gc, nullptr, 0) {}
+    ~Ork1ActionStack() override;
+
+    uint32_t count() const { return count_; }
+    bool isEmpty() const { return count_ == 0; }
+
+    void push(Ork1Atom value) {
+        if (count_ == capacity_ && !grow()) return;
+        slots_[count_++] = value;
+    }
+    Ork1Atom pop() {
+        if (!count_) return Ork1Atom::undefined();
+        Ork1Atom value = slots_[--count_];
+        slots_[count_] = Ork1Atom::undefined();
+        return value;
+    }
+    Ork1Atom& top(uint32_t below = 0) { return slots_[count_ - 1 - below]; }  // `below` < count()
+    void drop(uint32_t values) {
+        for (values = values < count_ ? values : count_; values; --values) pop();
+    }
+    void clear() { drop(count_); }
+
+  private:
+    bool grow();  // false: no memory; the script is aborted
+
+    Ork1Atom* slots_ = nullptr;
+    uint32_t count_ = 0, capacity_ = 0;
+};

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "memory/member.h"
+
+class Ork1Object;
+class Player;
+
+// How values and scopes name a clip: weakly, with the target path it had. So a reference dies with the clip,
+// and finds the clip that has come to the same place.
+//
+// An object has at most one holding handle, which keeps it alive, and one weak handle.
+class ClipHandle final : public GCFinalizable {
+  public:
+    explicit ClipHandle(Ork1Object* object, bool holds);
+    ~ClipHandle() override;
+
+    // The script object; null when it is gone or, unless the check is skipped, may not be reached.
+    Ork1Object* resolve(bool skipCheck = false);
+    void forget();  // the object is being destroyed
+
+  private:
+    Member<GCWeakRef> target_;
+    Member<Ork1Object> held_;  // null in a weak handle
+    char* path_ = nullptr;     // with dots; null for objects that are no clip
+};

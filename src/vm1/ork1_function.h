@@ -1,0 +1,46 @@
+#pragma once
+
+#include <memory>
+
+#include "foundation/char_buffer.h"
+#include "player/movie/movie_bytes.h"
+#include "vm1/ork1_object.h"
+#include "vm1/ork1_scope.h"
+
+class MovieThread;
+
+// A function of a script: where its definition lies, and the surroundings it was defined in.
+//
+// The definition is the record from the parameter count on; it stays in the movie's bytes, which the function
+// keeps, or in a copy that it owns.
+class Ork1Function final : public Ork1Object {
+  public:
+    explicit Ork1Function(Player& player);
+    ~Ork1Function() override;
+    bool isFunction() const override { return true; }
+
+    // Read once from the definition, so that calls need not.
+    struct Parameter {
+        uint8_t registerNumber;  // 0: a member of the activation
+        Ork1Atom name;           // interned
+    };
+
+    const uint8_t* code = nullptr;
+    std::shared_ptr<MovieBytes> bytes;  // that `code` points into
+    std::unique_ptr<uint8_t[]> ownCode;
+    Member<Ork1ConstantPool> constantPool;
+    Member<Ork1ScopeNode> scopeChain;
+    Member<MovieThread> movie;  // that defined it, or null
+    uint32_t codePosition = 0;  // of the definition in the movie
+    uint32_t bodyPosition = 0;  // of the first action
+    uint32_t bodySize = 0;
+    uint32_t headerSize = 0;  // of the definition before the body
+    uint16_t preloadFlags = 0;
+    uint8_t registerCount = 0;
+    bool hasRegisters = false;  // made by the second form of definition
+    bool needsActivation = true;
+    uint32_t parameterCount = 0;
+    Parameter* parameters = nullptr;  // collected
+    CharBuffer parameterText;         // for the debugger
+    AtomMember1 ownerName = Ork1Atom::undefined();
+};

@@ -1,0 +1,180 @@
+#pragma once
+
+#include <cstdint>
+
+#include "memory/root_region.h"
+#include "vm1/action_stack.h"
+#include "vm1/ork1_atom.h"
+#include "vm1/ork1_function.h"
+#include "vm1/ork1_object.h"
+#include "vm1/ork1_string.h"
+
+class ActionFrame;
+class CharBuffer;
+class DisplayObject;
+class Ork1NameTable;
+class Player;
+
+// The first script machine of a player: what its actions, natives and the player core call.
+//
+// Values are atoms. Conversions and lookups may run scripts of the movie (valueOf, toString, getters), which
+// may do anything, the removal of the clip that asks included. Texts and names follow the rules of the movie
+// whose code runs (`Player::movieVersion`). Everything runs on the script thread.
+class Ork1Machine final : public GCRootRegion {
+  public:
+    explicit Ork1Machine(Player& player);
+    ~Ork1Machine() override;
+
+    // --- action_loop.cpp
+    // Runs what waits in the display list's queues. `nested`: from native code inside a run, to the end of
+    // the context that was pushed for it.
+    void runActions(bool nested);
+
+    // --- values.cpp: makers of values
+    Ork1Atom number(double value);
+    Ork1Atom integer(int64_t value);
+    Ork1Atom text(const char* text);  // a string, by the rules of the running movie
+    Ork1Atom text(const char* text, int32_t movieVersion);
+    Ork1Atom objectAtom(Ork1Object* object);  // a clip's object gives the clip's reference; null undefined
+    Ork1Atom clipAtom(TimelineThread* clip);  // makes its script object if need be
+    TimelineThread* clipOf(Ork1Atom value);   // of a clip reference or a clip's object; else null
+    Ork1Atom withName(Ork1Atom value, Ork1Atom name);  // the value as a named value, or without its name
+
+    // --- names.cpp: interned strings
+    Ork1Atom makeName(const char* text);  // by the rules of the running movie
+    Ork1Atom makeName(const char* text, int32_t movieVersion);
+    Ork1Atom internString(Ork1String* string);
+    Ork1Atom indexName(int32_t index);  // of an array element
+
+    // --- objects.cpp: makers of objects; null when there is no memory
+    Ork1Object* newObject(uint32_t capacity = 4);  // with the prototype of Object
+    Ork1Object* newArray(uint32_t capacity = 4);
+    Ork1Function* newFunctionObject();
+    Ork1Object* makeArgumentsObject(Ork1Atom* arguments, uint32_t count, Ork1Object* callee,
+                                    Ork1Object* caller);
+    Ork1Object* createNativeFunction(uint32_t classNumber, uint32_t method);
+    bool canAccessObject(Ork1Object* object, int kind);
+
+    // --- conversions.cpp
+    enum Hint { kNoHint = 0, kNumberHint = 1, kStringHint = 2 };
+    char* toCString(Ork1Atom value);  // new text (operator delete[]) in the movie's encoding
+    Ork1String* toString(Ork1Atom value);
+    void assignText(Ork1Atom value, CharBuffer* out);
+    double toNumber(Ork1Atom value, bool forProperty = false) {
+        return value.tag() <= Ork1Atom::kDouble ? value.number() : toNumberSlowly(value, forProperty);
+    }
+    int32_t toInt32(Ork1Atom value);  // wraps around; 0 for NaN
+    bool toBoolean(Ork1Atom value);
+    bool toPrimitive(Ork1Atom value, Ork1Atom* out, Hint hint);  // false: *out is still an object
+    bool toObjectWrapper(Ork1Atom value, Ork1Atom* out);
+    Ork1Object* toObject(Ork1Atom* value);  // replaces a primitive by its wrapper; null: none
+    Ork1Atom toName(Ork1Atom value);
+    Ork1String* numberToString(double value);
+
+    // --- comparison.cpp
+    bool equals(Ork1Atom a, Ork1Atom b);
+    bool strictEquals(Ork1Atom a, Ork1Atom b);
+    int lessThan(Ork1Atom a, Ork1Atom b);  // -1: neither
+    bool instanceOf(Ork1Atom value, Ork1Atom constructor);
+
+    // --- function_calls.cpp. Arguments lie on the operand stack, the first on top. True: the body of a
+    // script function was queued, and the caller must run the loop; else the result is on the stack.
+    struct Call {
+        Ork1Object* thisObject = nullptr;  // or, without a name, the function itself
+        TimelineThread* clip = nullptr;    // in whose scope the name is looked up
+        Ork1Atom name;                     // undefined: none
+        uint32_t argumentCount = 0;
+        bool construct = false;
+        Ork1Object* function = nullptr;  // when the caller has found it already
+        uint32_t lookupFlags = 0;
+        bool runConstructEvent = false;
+        bool quiet = false;  // no message when there is no such function
+    };
+    bool callFunction(const Call& call);
+    // Runs the function to its end; the result is on the stack in every case but a script abort.
+    void callFunctionAndRun(const Call& call);
+    // For native code: pushes the arguments, runs the function, answers its result.
+    Ork1Atom callMethod(Ork1Object* object, const char* name, const Ork1Atom* arguments = nullptr,
+                        uint32_t count = 0);
+    Ork1Atom callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,
+                        uint32_t count);
+
+    // --- queued_calls.cpp: put off while a debugged script waits
+    void runQueuedCalls();
+
+    // --- target_paths.cpp
+    const char16_t* findVariableSeparator(Ork1String* name);  // null: the name is no path
+    enum PathFlag { kColonIsOrdinary = 1, kNoMembers = 2 };
+    Ork1Object* resolveTargetPath(Ork1Object* base, const char* path, uint32_t flags,
+                                  SecurityContext* context);
+    TimelineThread* findTarget(TimelineThread* base, const char* path, SecurityContext* context = nullptr);
+    TimelineThread* findTargetChecked(TimelineThread* base, const char* path, bool warn,
+                                      SecurityContext* context = nullptr);
+    TimelineThread* findTargetOrLevel(const char* text, TimelineThread* base, const char** rest);
+    char* normalizeTargetPath(TimelineThread* base, const char* text);  // new text
+    TimelineThread* resolveFrame(const char* text, TimelineThread* base, int32_t* frame);
+    bool getTargetPath(TimelineThread* clip, char separator, CharBuffer* out);  // false: it is empty
+    TimelineThread* currentTargetObject();
+
+    // --- variables.cpp
+    enum LookupFlag { kRestrictResolve = 1, kReportHolder = 2 };
+    bool getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* value, Ork1Atom* thisValue = nullptr,
+                     uint32_t flags = 0);
+    void setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom value);
+    bool deleteVariableByPath(TimelineThread* base, Ork1Atom name);
+
+    // --- members.cpp: members and clip properties by name
+    bool getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Atom* value, uint32_t flags = 0,
+                             Ork1Object** holder = nullptr);
+    bool getMemberOfObject(Ork1Object* object, Ork1Atom name, Ork1Atom* value, uint32_t flags = 0,
+                           Ork1Object** holder = nullptr);  // whatever the movie's version: case counts
+    bool getMemberByName(Ork1Object* object, const char* name, Ork1Atom* value, uint32_t flags = 0,
+                         Ork1Object** holder = nullptr);
+    void setClipMemberByName(TimelineThread* clip, int32_t property, Ork1Atom value);
+
+    // --- clip_properties.cpp: 0 "_x" to 21 "_ymouse"
+    int32_t clipPropertyIndexByName(Ork1Atom name);  // -1: it is none
+    bool getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom* out);
+    double getClipPropertyNumber(DisplayObject* object, uint32_t index);
+    void setClipProperty(DisplayObject* object, uint32_t index, double value);
+
+    // --- clip_classes.cpp
+    bool registerClass(const char* linkageName, Ork1Object* constructor);  // null: unregisters
+    void initClipClass(TimelineThread* clip);
+
+    // --- global_object.cpp
+    Ork1Object* getGlobalObject(bool create);  // "_global" for the code that runs
+    bool initGlobalObject();
+    void runFirstFrameActions(MovieThread* movie);
+    void setPrototypeFromClass(Ork1Object* object, Ork1Atom className, bool constructorToo);
+
+    // --- broadcast.cpp
+    void broadcastMessage(Ork1Object* broadcaster, Ork1Atom message, const Ork1Atom* arguments,
+                          uint32_t count);
+
+    // --- exceptions.cpp
+    void throwValue(Ork1Atom value);  // from native code
+    void reportUncaughtException();
+    Ork1Atom classNameOf(Ork1Object* object);
+
+    Player& player;
+    Ork1ActionStack operandStack, thrownValues;
+    enum Unwind { kNothing = 0, kThrowing = 1, kReturning = 2 } unwindState = kNothing;
+    Ork1Atom* frameRegisters = nullptr;  // of code that has no register file of its own
+    uint32_t actionTicks = 0;
+
+    // Interned names that the machine itself looks for.
+    struct Names {
+        AtomMember1 proto, constructor, hiddenConstructor, prototype, resolve, length, thisName, super,
+            arguments, callee, caller, valueOf, toString, global, root, parent, level, listeners;
+    } names;
+    Member<Ork1String> emptyString;
+
+  private:
+    double toNumberSlowly(Ork1Atom value, bool forProperty);
+
+    Ork1NameTable* nameTable_ = nullptr;
+};
+
+// Fills the player's hooks with the machine's functions. Called once, by the program's entry and by tests.
+void installOrk1();

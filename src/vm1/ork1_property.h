@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+
+#include "vm1/ork1_atom.h"
+
+// Attributes of a member. From kBelow6 on they hide it from movies of some versions.
+enum Ork1Attribute : uint16_t {
+    kDontEnumerate = 0x0001,
+    kDontDelete = 0x0002,
+    kReadOnly = 0x0004,
+    kMarkedStore = 0x0020,
+    kForceWrite = 0x0040,  // only as an argument: writes a read-only member; never stored
+    kHiddenTo5 = 0x0080,   // from movies up to version 5
+    kClearedByStore = 0x0100,
+    kNoInheritedSetter = 0x0200,  // as an argument: a new member is made without asking prototypes
+    kHiddenTo6 = 0x0400,
+    kHasHooks = 0x0800,  // accessor or watcher
+    kHiddenFrom7 = 0x1000,
+    kHiddenFrom8 = 0x2000,
+    kHiddenFrom9 = 0x4000,
+};
+
+// One member of an object: value, name, attributes. Empty when it has no name.
+//
+// Lives in an object's record array; its address holds until the next member is added.
+struct Ork1Property {
+    AtomMember1 value;
+    uint32_t watch = 0;  // of the debugger
+
+    bool isEmpty() const { return (nameWord & ~3u) == 0; }
+    Ork1String* name() const {
+        return nameWord & kBoxed ? box()->name.get() : fromWord<Ork1String>(nameWord & ~7u);
+    }
+    Ork1Atom nameAtom() const { return isEmpty() ? Ork1Atom::undefined() : Ork1Atom::name(name()); }
+    uint16_t attributes() const { return (nameWord & 3) | (nameWord & kBoxed ? box()->attributes : 0); }
+
+    void setName(Ork1String* name);  // of an empty record
+    void setAttributes(uint16_t bits);
+    void clear();  // empties the record
+
+  private:
+    // Where attributes above 3 are kept.
+    struct Box {
+        Member<Ork1String> name;
+        uint16_t attributes = 0;
+    };
+    static constexpr uint32_t kBoxed = 4;
+    Box* box() const { return fromWord<Box>(nameWord & ~7u); }
+
+    uint32_t nameWord = 0;  // address of the name, or of the box, with two attributes in the low bits
+};
+
+// The hash index over an object's records.
+class Ork1PropertyTable final : public GCFinalizable {
+  public:
+    static constexpr uint32_t kEmpty = 0xFFFFFFFF, kDeleted = 0xFFFFFFFE;
+
+    explicit Ork1PropertyTable(uint32_t capacity);
+    ~Ork1PropertyTable() override = default;
+
+    // The slot that holds the record number of the name, or the empty slot where it belongs.
+    uint32_t* probe(const Ork1Property* records, Ork1String* name, bool caseSensitive);
+    void insert(const Ork1Property* records, uint32_t recordNumber, bool caseSensitive);
+    void remove(uint32_t* slot);
+    void clear();
+
+  private:
+    void rebuild(const Ork1Property* records, uint32_t slotCount, bool caseSensitive);
+
+    uint32_t* slots = nullptr;  // collected
+    uint32_t slotCount = 0, used = 0, deleted = 0;
+};
