@@ -20,20 +20,13 @@ class Player;
 class PointerMap;
 struct GCStress;
 
-// The blocks that marking still has to scan.
+// The memory that marking still has to scan.
 class MarkStack {
   public:
     MarkStack() = default;
     ~MarkStack();
     MarkStack(const MarkStack&) = delete;
     MarkStack& operator=(const MarkStack&) = delete;
-
-    // Queues memory to be scanned. False when there is no memory for the entry.
-    bool push(const void* p, uint32_t size) {
-        if (count == capacity && !grow()) return false;
-        entries[count++] = {toWord(p), size};
-        return true;
-    }
 
     uint32_t limit = 1 << 25;  // entries; what finds no room is found again by a walk through all pages
 
@@ -42,6 +35,12 @@ class MarkStack {
     struct Entry {
         uint32_t start, size;
     };
+
+    bool push(uint32_t start, uint32_t size) {  // false when there is no memory for the entry
+        if (count == capacity && !grow()) return false;
+        entries[count++] = {start, size};
+        return true;
+    }
     bool grow();
 
     Entry* entries = nullptr;
@@ -142,6 +141,7 @@ class GC {
     // The pieces of the barrier.
     static bool isMarked(const void* block);
     bool isUnmarked(const void* p) const;  // p is the start of a live block neither marked nor queued
+    // Keeps a block through this collection, and all it points to.
     void markOrQueue(const void* container, const void* block);
     void markStored(const void* container, const void* value);  // what a barrier does while marking
     static void markStoredInto(const void* slot, const void* value);
@@ -257,7 +257,7 @@ class GCObserver {
     GCObserver(const GCObserver&) = delete;
     GCObserver& operator=(const GCObserver&) = delete;
 
-    virtual void keepAlive() {}  // after marking: may mark more (MarkStack::push, GC::markOrQueue)
+    virtual void keepAlive() {}  // after marking: may mark more (GC::markOrQueue)
     virtual void presweep() {}   // then: may drop what GC::isMarked denies from tables of its own
     virtual void postsweep() {}
     virtual void text(const char*) {}

@@ -29,6 +29,11 @@ constexpr uint32_t kStepEvery = 64 << 10;  // bytes handed out
 static_assert(kHeader % 8 == 0, "the sweep reads eight states at a time");
 static_assert(blocksPerPage(kLargest) == 2);
 
+[[noreturn]] void fail(const char* message) {
+    std::fprintf(stderr, "zindo: %s\n", message);
+    std::abort();
+}
+
 void setPageMap(const GCPage* page, uint32_t entry) {
     uint32_t first = toWord(page) / region::kPageSize;
     std::fill_n(gcPageMap + first, page->pages, entry);
@@ -37,7 +42,8 @@ void setPageMap(const GCPage* page, uint32_t entry) {
 }  // namespace
 
 GC::GC(Player* player) : player(player), zeroCounts(this), weakRefs(new PointerMap) {
-    assert(script_thread::isCurrent());
+    if (!script_thread::isCurrent())
+        fail("collected memory is used outside the script thread (runOnScriptThread)");
     const char* modes = std::getenv("ZINDO_GC");
     if (modes && *modes) {
         stress = std::make_unique<GCStress>(modes);
@@ -170,8 +176,7 @@ uint32_t GC::takeReserve(uint32_t count, bool zeroed) {
         address = region::takePages(region::Zone::collected, count, zeroed);
     }
     if (!address) {
-        std::fputs("zindo: out of memory\n", stderr);
-        std::abort();
+        fail("out of memory");
     }
     pageCount += count;
     if (!reserveUsed && region::collectedPagesLeft() < kReservePages) {

@@ -46,6 +46,7 @@ GC_SPILLS_REGISTERS void visitStack(Range visit, void* context) {
 namespace {
 
 constexpr uint32_t kStep = 256 << 10;  // bytes scanned in a step
+constexpr uint32_t kEverything = UINT32_MAX;
 
 }  // namespace
 
@@ -97,17 +98,17 @@ void GC::markStep(uint32_t bytes) {
 void GC::finishMarking() {
     finishing = true;
     if (workHook) workHook->enter("[mark]");
-    drain(UINT32_MAX);
+    drain(kEverything);
     scanRootsAgain();
-    drain(UINT32_MAX);
+    drain(kEverything);
     if (stress && stress->verify) stress->verifyMarks(this, __builtin_frame_address(0));
 
     bornState = GCPage::live | GCPage::marked;
     // In this order: what keepAlive revives must not have been pruned.
     for (GCObserver* o = observers; o; o = o->next) o->keepAlive();
-    drain(UINT32_MAX);
+    drain(kEverything);
     for (GCObserver* o = observers; o; o = o->next) o->presweep();
-    drain(UINT32_MAX);
+    drain(kEverything);
     inMarking = false;
     --markers;
     if (workHook) workHook->leave();
@@ -155,7 +156,7 @@ inline void GC::mark(GCPage* page, uint32_t index) {
     uint8_t& state = page->states[index];
     if (page->flags & pointers) {
         uint32_t start = page->start() + index * page->itemSize + page->skip;
-        if (!markStack.push(fromWord(start), page->itemSize - page->skip)) {
+        if (!markStack.push(start, page->itemSize - page->skip)) {
             state |= GCPage::queued;
             stackOverflowed = true;
             return;
@@ -167,15 +168,27 @@ inline void GC::mark(GCPage* page, uint32_t index) {
 // Scans what is queued until that many bytes are done or nothing is left. A block is scanned whole, so that
 // its owner may move pointers about inside it without barriers.
 void GC::drain(uint32_t bytes) {
-    for (uint32_t done = 0; done < bytes || bytes == UINT32_MAX;) {
-        if (!markStack.count) {
-            if (!stackOverflowed) return;
-            requeue();
-            continue;
+    // Blocks wait in a short line while the processor fetches them: most of marking is waiting for memory.
+    constexpr uint32_t kLine = 8;
+    MarkStack::Entry line[kLine];
+    uint32_t first = 0, waiting = 0, done = 0;
+    for (;;) {
+        while (waiting < kLine && markStack.count && (done < bytes || bytes == kEverything)) {
+            MarkStack::Entry next = markStack.entries[--markStack.count];
+            __builtin_prefetch(fromWord(next.start));
+            __builtin_prefetch(fromWord(next.start + next.size - 1));
+            line[(first + waiting++) % kLine] = next;
+            done += next.size;
         }
-        auto [start, size] = markStack.entries[--markStack.count];
-        done += size;
-        scan(fromWord(start), fromWord(start + size));
+        if (waiting) {
+            auto [start, size] = line[first++ % kLine];
+            --waiting;
+            scan(fromWord(start), fromWord(start + size));
+        } else if (markStack.count || !stackOverflowed) {
+            return;
+        } else {
+            requeue();
+        }
     }
 }
 
@@ -202,7 +215,8 @@ bool GC::isUnmarked(const void* p) const {
 
 void GC::markOrQueue(const void*, const void* block) {
     GCPage* page = GCPage::of(block);
-    mark(page, page->indexOf(block));
+    uint32_t index = page->indexOf(block);
+    if (!(page->states[index] & (GCPage::marked | GCPage::queued))) mark(page, index);
 }
 
 void GC::markStored(const void* container, const void* value) {

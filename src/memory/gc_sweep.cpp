@@ -72,6 +72,10 @@ void GC::freeDead() {
     });
     for (GCPage** end : ends) *end = nullptr;
     pagesAfterSweep = pageCount;
+    // So that the next walk is short again after a large movie.
+    while (gc_scan::highest > gc_scan::lowest && !gcPageMap[gc_scan::highest / region::kPageSize - 1]) {
+        gc_scan::highest -= region::kPageSize;
+    }
 }
 
 uint32_t GC::freeDeadOf(GCPage* page) {
