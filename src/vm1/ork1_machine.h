@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "memory/root_region.h"
 #include "vm1/action_stack.h"
@@ -12,7 +13,7 @@
 class ActionFrame;
 class CharBuffer;
 class DisplayObject;
-class Ork1NameTable;
+class Ork1InternTable;
 class Player;
 
 // The first script machine of a player: what its actions, natives and the player core call.
@@ -173,7 +174,7 @@ class Ork1Machine final : public GCRootRegion {
   private:
     double toNumberSlowly(Ork1Atom value, bool forProperty);
 
-    Ork1NameTable* nameTable_ = nullptr;
+    std::unique_ptr<Ork1InternTable> internTable_;
 };
 
 // Fills the player's hooks with the machine's functions. Called once, by the program's entry and by tests.

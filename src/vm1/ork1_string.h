@@ -14,6 +14,8 @@ class Player;
 // empty string stands for every empty result.
 class Ork1String final : public GCFinalizable {
   public:
+    Ork1String() = default;  // empty; made by the functions below
+
     // Longest text. Joining beyond it fails, and with it the script.
     static constexpr uint32_t kMaxLength = 0x0FFFFFFF;
 
@@ -21,7 +23,9 @@ class Ork1String final : public GCFinalizable {
     static Ork1String* fromCString(Player& player, const char* text, int32_t movieVersion);  // null: empty
     static Ork1String* fromUtf16(Player& player, const char16_t* units, int32_t movieVersion);
     static Ork1String* fromUtf16Length(Player& player, const char16_t* units, uint32_t count,
-                                       int32_t movieVersion);        // ends at a 0 unit
+                                       int32_t movieVersion);  // ends at a 0 unit
+    static Ork1String* copyOf(GC* gc, const char16_t* units, uint32_t length,
+                              bool legacy);                          // null: no memory
     static Ork1String* concat(Ork1String* left, Ork1String* right);  // null: too long, or no memory
     Ork1String* substring(int32_t start, int32_t end);               // end -1: to the end. Clamps nothing
     Ork1String* toUpperCase();
@@ -61,9 +65,10 @@ class Ork1String final : public GCFinalizable {
     ~Ork1String() override;
 
   private:
-    friend class Ork1NameTable;
-    Ork1String() = default;
+    static Ork1String* make(GC* gc, uint32_t length, bool legacy);  // with room for its units
     void flatten();
+    template <char16_t (*map)(char16_t)>
+    Ork1String* mapped();
     Ork1String* toLowerCaseInterned();
     const NameInfo& findNameInfo(Player& player);
 

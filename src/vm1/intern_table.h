@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "memory/gc.h"
+#include "vm1/ork1_string.h"
+
+// The strings that serve as names: the same text is always the same string.
+//
+// Holds them weakly. A name that nothing else holds disappears with the next collection, so a name that was
+// looked up must be kept on the stack or in a field before anything else is allocated.
+class Ork1InternTable final : private GCObserver {
+  public:
+    explicit Ork1InternTable(Player& player);
+    ~Ork1InternTable() override;
+
+    // The name for the units, or null when there is no memory. A new one is a legacy string when asked.
+    Ork1String* intern(const char16_t* units, uint32_t length, bool legacy);
+    // The same for a string that can become the name itself.
+    Ork1String* intern(Ork1String* string);
+
+  private:
+    void presweep() override;
+
+    uint32_t* find(const char16_t* units, uint32_t length, uint32_t hash);
+    static uint32_t hashOf(const char16_t* units, uint32_t length);
+    void enter(uint32_t* slot, Ork1String* string);
+    void resize(uint32_t slotCount);
+
+    Player& player_;
+    std::unique_ptr<uint32_t[]> slots_;  // addresses; 0: empty
+    uint32_t mask_ = 0, count_ = 0;
+};
