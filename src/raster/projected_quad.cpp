@@ -154,10 +154,10 @@ void ProjectedQuad::translate(int32_t dx, int32_t dy) {
 bool ProjectedQuad::draw(Raster* raster, RasterTarget* picture, FillColorRecord* clip,
                          BlendGroupStack* groups, bool allowGpu) {
     GpuRenderTarget* gpu = raster->target()->gpuTarget();
-    QuadRenderer* renderer = gpu ? gpu->quadRenderer() : nullptr;
-    if (renderer && picture->gpuTarget() && allowGpu) {
+    QuadDrawer* drawer = gpu ? gpu->quadDrawer() : nullptr;
+    if (drawer && picture->gpuTarget() && allowGpu) {
         raster->paint();
-        return renderer->drawQuad(*this, *picture, raster->gpuDrawState);
+        return drawer->drawQuad3D(*this, *picture, raster->gpuDrawState);
     }
 
     fill_ = std::make_unique<FillColorRecord>(raster);

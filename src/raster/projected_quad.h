@@ -28,12 +28,12 @@ using Polygon3D = std::vector<Vector4>;
 class ProjectedQuad;
 
 // A graphics card that draws quads by itself.
-class QuadRenderer {
+class QuadDrawer {
   public:
-    virtual bool drawQuad(const ProjectedQuad& quad, RasterTarget& picture, const void* drawState) = 0;
+    virtual bool drawQuad3D(const ProjectedQuad& quad, RasterTarget& picture, const void* drawState) = 0;
 
   protected:
-    ~QuadRenderer() = default;
+    ~QuadDrawer() = default;
 };
 
 // The part of a closed polygon where the coordinate (0 x, 1 y, 2 z) is at least, or at most, `limit`. The w

@@ -5,7 +5,7 @@
 
 #include "foundation/rect.h"
 
-class QuadRenderer;
+class QuadDrawer;
 struct BitmapSurface;
 
 // The numbers are those that bitmaps carry in files and between subsystems.
@@ -23,7 +23,7 @@ class GpuRenderTarget {
     // Takes over what was painted in software inside `pixels`; `state` is the drawing state it belongs to.
     virtual void blitSoftwareRect(const Rect& pixels, const void* state) = 0;
 
-    virtual QuadRenderer* quadRenderer() { return nullptr; }  // for the pictures of 3D objects
+    virtual QuadDrawer* quadDrawer() { return nullptr; }  // for the pictures of 3D objects
 
   protected:
     ~GpuRenderTarget() = default;
