@@ -120,8 +120,13 @@ TEST(Canvas, GlyphsStandOnTheBaseline) {
     EXPECT_NEAR(top, 25 - 14, 1);
     for (float size : {1e9f, 0.001f, -1.0f, NAN})
         host::drawGlyphs(p.canvas, line.glyphs.data(), 1, size, 0xFF000000, 5, 25);
+    const double stretched[6] = {144, 0, 0.02, 14618, 0, 0};
+    host::save(p.canvas);
+    host::transform(p.canvas, stretched);
+    host::drawGlyphs(p.canvas, line.glyphs.data(), 1, 20, 0xFF000000, 0, 0);
+    host::restore(p.canvas);
     host::fillBox(p.canvas, {0, 0, 32, 32}, 0xFFFFFFFF);
-    EXPECT_EQ(p.at(0, 0), 0xFFFFFFFFu) << "odd sizes leave the canvas usable";
+    EXPECT_EQ(p.at(0, 0), 0xFFFFFFFFu) << "no size leaves the canvas unusable";
 }
 
 }  // namespace

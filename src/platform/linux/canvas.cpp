@@ -21,6 +21,10 @@ namespace {
 // Larger glyphs are filled as outlines: cairo would keep a bitmap of each.
 constexpr double kMaxBitmapSize = 256;
 
+// Glyphs below or above these sizes on the screen are not drawn. Nobody could read them, and when a font
+// cannot be made, cairo refuses everything that follows.
+constexpr double kMinGlyphSize = 0.1, kMaxGlyphSize = 10000;
+
 // Cairo's coordinates end at 2^23.
 double limited(double v) {
     return std::clamp(v, -4194304.0, 4194304.0);
@@ -51,11 +55,19 @@ struct Drawing {
     ~Drawing() { cairo_surface_flush(surface); }
 };
 
-double scaleOf(cairo_t* cr) {
-    cairo_matrix_t m;
-    cairo_get_matrix(cr, &m);
-    return std::max(std::hypot(m.xx, m.yx), std::hypot(m.xy, m.yy));
-}
+// How far the transformation stretches a picture at most and at least.
+struct Stretch {
+    double most, least;
+
+    explicit Stretch(cairo_t* cr) {
+        cairo_matrix_t m;
+        cairo_get_matrix(cr, &m);
+        const double sum = std::hypot(m.xx + m.yy, m.yx - m.xy),
+                     difference = std::hypot(m.xx - m.yy, m.yx + m.xy);
+        most = (sum + difference) / 2;
+        least = std::abs(m.xx * m.yy - m.xy * m.yx) / most;
+    }
+};
 
 }  // namespace
 
@@ -135,11 +147,12 @@ void drawLine(Canvas* canvas, int x1, int y1, int x2, int y2, uint32_t argb) {
 
 void drawGlyphs(Canvas* canvas, const PlacedGlyph* glyphs, int count, float size, uint32_t argb, float x,
                 float y) {
-    if (!(size > 0)) return;
+    const Stretch stretch(canvas->cr);
+    if (!(size * stretch.least >= kMinGlyphSize && size * stretch.most <= kMaxGlyphSize)) return;
     Drawing drawing(canvas);
     cairo_t* cr = canvas->cr;
     setColor(cr, argb);
-    const bool asOutlines = size * scaleOf(cr) > kMaxBitmapSize;
+    const bool asOutlines = size * stretch.most > kMaxBitmapSize;
     std::vector<cairo_glyph_t> run;
     for (int from = 0, to; from < count; from = to) {
         run.clear();
