@@ -1,12 +1,32 @@
 #include "display/character_kind.h"
 
+#include <array>
+
+#include "display/display_object.h"
 #include "player/movie/character.h"
 
-// Whoever draws a kind puts its constant here, for example &shapeOps at kShapeKind. The others draw nothing.
-static const CharacterKindOps* const kinds[kStageKind + 1] = {};
+extern const CharacterKindOps shapeOps, morphShapeOps, staticTextOps, videoOps, placedBitmapOps;
 
-const CharacterKindOps& characterKind(int kind) {
-    static constexpr CharacterKindOps drawsNothing = {};
-    bool known = kind >= 0 && kind <= kStageKind && kinds[kind];
-    return known ? *kinds[kind] : drawsNothing;
+static constexpr CharacterKindOps drawsNothing = {};
+
+// Whoever draws a kind puts its constant here.
+static constexpr auto kinds = [] {
+    std::array<const CharacterKindOps*, kStageKind + 1> table{};
+    table.fill(&drawsNothing);
+    table[kShapeKind] = &shapeOps;
+    table[kMorphShapeKind] = &morphShapeOps;
+    table[kStaticTextKind] = &staticTextOps;
+    table[kVideoKind] = &videoOps;
+    table[kPlacedBitmapKind] = &placedBitmapOps;
+    return table;
+}();
+
+const CharacterKindOps& characterKind(CharacterKind kind) {
+    return *kinds[kind];
+}
+
+const CharacterKindOps& contentOf(const DisplayObject& object) {
+    if (!object.character) return characterKind(kStageKind);
+    const CharacterKind kind = object.character->kind;
+    return characterKind(kind == kShapeKind && object.ext->graphics ? kSpriteKind : kind);
 }

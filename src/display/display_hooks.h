@@ -1,8 +1,23 @@
 #pragma once
 
+#include <cstdint>
+
+#include "foundation/rect.h"
+
+struct BitmapSurface;
 class DisplayObject;
 class Ork1Object;
 class Player;
+class ShaderProgram;
+
+// What a bitmap object shows.
+struct ShownBitmap {
+    enum Snapping { kNever = 0, kAlways = 1, kWhenUnscaled = 2 };
+
+    BitmapSurface* surface = nullptr;
+    bool smooth = false;
+    Snapping snapping = kWhenUnscaled;  // to whole pixels
+};
 
 // What the display list asks of subsystems that build on it. Each owner fills in its members when it is
 // installed. Null: nothing happens, movies play on without that.
@@ -13,10 +28,20 @@ struct DisplayHooks {
     Notice createTextField = nullptr;
     Notice layoutTextField = nullptr;
     Notice releaseTextField = nullptr;  // the object goes away, and with it the field's variable
+    // A change of the field's object. `changed`, or null, says whether the text changes too.
+    void (*textInvalidated)(DisplayObject& field, uint32_t changeFlags, uint8_t* changed) = nullptr;
+    Notice freeTextCache = nullptr;  // it will be drawn anew
+    void (*resizeTextField)(DisplayObject& field, bool width, double pixels) = nullptr;
     void (*forgetInlineObject)(DisplayObject& field, DisplayObject& child) = nullptr;  // of an HTML text
 
     Notice createVideoDecoder = nullptr;
     Notice createPerspective = nullptr;  // for the root clip of a loaded movie
+
+    // --- Pictures: the bitmap of a script that an object shows
+    void (*scriptBitmap)(const DisplayObject& object, ShownBitmap* out) = nullptr;
+    // Which of its pixels are new, once; they then count as shown. False: it has none.
+    bool (*takeChangedPixels)(DisplayObject& object, Rect* pixels) = nullptr;
+    const ShaderProgram* (*blendShader)(const DisplayObject& object) = nullptr;
 
     // --- First script machine: whether the running code may read the object. Null: it may
     bool (*mayUseObject)(Player& player, Ork1Object& object) = nullptr;

@@ -108,10 +108,10 @@ class DisplayList {
     void layoutStage(const Rect& frame, const Rect& window, int antialiasShift, uint32_t layoutWord);
     void layoutForPrint(DisplayObject* object, const Rect& frame, const Rect& page, int antialiasShift);
 
-    // --- render_pass.cpp
-    void updateScreen();
-    void renderFrame(const Rect& pixels);
-    void flushTreeChanges();
+    // --- screen_update.cpp
+    void updateScreen();                   // paints what is marked
+    void renderFrame(const Rect& pixels);  // one part of the window
+    void flushTreeChanges();               // marks what has changed in the tree
     void freeAllRenderCaches();
 
     Player* player = nullptr;
@@ -159,6 +159,7 @@ class DisplayList {
     int32_t contextDepth = 0;
 
   private:
+    void applyLayout(Matrix matrix, int antialiasScale);
     void fillNewObject(DisplayObject& object, const PlacementRecord& record);
     void buildContent(DisplayObject& object, const PlacementRecord& record, MovieThread* contentRoot);
     void buildClip(DisplayObject& object, const PlacementRecord& record, MovieThread* contentRoot);

@@ -25,6 +25,7 @@ class Player;
 class Raster;
 struct RasterEdge;
 class RenderContext;
+class RenderPass;
 struct Scale9Grid;
 class TextRenderSettings;
 struct TextSelection;
@@ -111,8 +112,8 @@ class DisplayObject : public GCFinalizable {
     virtual void getCharacterBounds(bool withStrokes, Rect* out) const;
     virtual void ownBounds(Rect* out) const { (void)out; }
     virtual void boundsThroughMatrix(const Matrix& matrix, Rect* out);
-    // Draws the object's own content into the raster, then its children.
-    virtual void renderContent(Raster& raster, DrawContext& context, FillColorRecord** clip, void* deviceText,
+    // Adds the object's own content to the pass, then its children. `context`: from inside the object.
+    virtual void renderContent(RenderPass& pass, DrawContext& context, FillColorRecord* clip,
                                const Scale9Grid* grid);
 
     DisplayObjectExtension* ext;  // never null
@@ -210,18 +211,24 @@ class DisplayObject : public GCFinalizable {
     void setMatrix(const Matrix& matrix);
     void decomposeMatrix();
     void setTransformProperty(TransformProperty property, double value);
-    void parentTransformToStage(DrawContext* out, Point* point);
-    bool stageWalk(DrawContext* context, Point* point);
-    void concatenatedTransform(DisplayObject* start, DrawContext* out, bool skipCache, bool useCache3D);
+    // From the parent's space to sub-pixels of the stage. `point`, or null, is mapped the other way through
+    // the pictures of ancestors; false when it lies outside of one of them.
+    bool parentTransformToStage(DrawContext* out, Point* point);
+    bool stageWalk(DrawContext* context, Point* point);  // the same from the object's own space
+    // From the parent's space to the surface that the object is drawn into.
+    void concatenatedTransform(DrawContext* out, bool skipCache, bool useCache3D);
     void concatenatedColorTransform(ColorTransform* out);
-    void concatenatedMatrix(Matrix* out, bool relativeToRoot);
+    void concatenatedMatrix(Matrix* out,
+                            bool relativeToRoot);  // twips to twips of the window, or of the root
     Point cacheOffsetToAncestor() const;
     void stagePointToObjectPixels(Point* point);
 
     // --- bounds.cpp
-    void computeBounds(Matrix matrix, Rect* out, bool useIdentity, bool excludeStrokes, bool stageSpace3D);
-    void bounds3D(const Matrix4* parentMatrix, Rect* out, bool excludeStrokes, bool projected);
-    void boundsInParent(Rect* out, bool inStageSpace, bool excludeStrokes);
+    void getShownBounds(bool withStrokes, Rect* out) const;  // as getCharacterBounds(), a morph at its ratio
+    // Of the object with all that is in it. `outer` maps from the parent; with `ownSpace` the result is in
+    // the object's own space instead.
+    void computeBounds(const Matrix& outer, Rect* out, bool ownSpace, bool excludeStrokes);
+    void boundsInParent(Rect* out, bool onStage, bool excludeStrokes);
     void pixelBounds(Rect* out);
     void focusBounds(Rect* out, bool allStates);
 
@@ -253,6 +260,11 @@ class DisplayObject : public GCFinalizable {
     void freeRenderCacheTree();
 
   private:
+    // Of updateWalk(), beside the flags that tell what has changed above
+    enum WalkFlag : uint32_t { kWalkHidden = 0x20000, kWalkInMask = 0x4000000 };
+    bool markChangedPixels(const Matrix& toDevice);
+    void composeMatrix();
+    void setSize(TransformProperty side, double value);
     DisplayObjectExtension& ownExtension();  // made when the object still shares the default block
     template <class Field, class Value>
     void setProperty(Field DisplayObjectExtension::*field, Value&& value);

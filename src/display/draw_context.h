@@ -4,9 +4,15 @@
 #include "raster/blend_groups.h"
 #include "raster/color_transform.h"
 
+class DisplayObject;
+
 // The drawing state that is handed down the display tree; each object works on a copy of its own.
 struct DrawContext {
     Matrix matrix;  // from the object's parent, later from the object itself, to sub-pixels
     ColorTransform colorTransform;
     BlendGroupStack groups;  // around the object, outermost first
+
+    // --- transform.cpp
+    void enter(const DisplayObject& object);  // from its parent into the object
+    void precede(const Matrix& first);        // puts a transform in front of the matrix
 };

@@ -1,0 +1,171 @@
+#include <algorithm>
+#include <cstdlib>
+
+#include "display/bitmap_cache.h"
+#include "display/character_kind.h"
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "display/draw_context.h"
+#include "display/static_text.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "raster/raster.h"
+
+namespace {
+
+constexpr int32_t kTwips = 20;
+
+Matrix concat(Matrix first, Matrix next) {
+    first.concat(next, &first);
+    return first;
+}
+
+// How far strokes can reach beyond the outlines on the device. `edges` and `shape` are the bounds without and
+// with them, in the object's own space.
+int32_t strokeReach(const Rect& edges, const Rect& shape, const Matrix& matrix, uint8_t lines, int scale) {
+    int32_t half = std::max(std::max(edges.xmin - shape.xmin, shape.xmax - edges.xmax),
+                            std::max(edges.ymin - shape.ymin, shape.ymax - edges.ymax));
+    constexpr int64_t kDiagonal = 142;  // percent
+    if (matrix.isNotAxisAligned()) half = saturateToInt32(half * kDiagonal / 100);
+    const int32_t width = saturateToInt32(int64_t{half} * 2);
+    const int32_t scaled = (matrix.transformDistance(width) + 1) / 2;
+    if (!(lines & kFixedLines)) return scaled;
+    Point mapped;
+    matrix.deltaTransformPoint({width, width}, &mapped);
+    const int32_t alongAxes = (std::max(std::abs(mapped.x), std::abs(mapped.y)) + 1) / 2;
+    const int32_t unscaled = saturateToInt32(int64_t{scale} * half / kTwips);
+    return std::max({lines & kScalingLines ? scaled : 0, alongAxes, unscaled});
+}
+
+}  // namespace
+
+// --- The object's own content
+
+void DisplayObject::getCharacterBounds(bool withStrokes, Rect* out) const {
+    const CharacterKindOps& content = contentOf(*this);
+    if (content.bounds) return content.bounds(*this, withStrokes, out);
+    out->setEmpty();
+    if (!character) return;
+    *out = withStrokes || movieVersion() < 8 ? character->shapeBounds : character->edgeBounds;
+}
+
+void DisplayObject::getShownBounds(bool withStrokes, Rect* out) const {
+    getCharacterBounds(withStrokes, out);
+    const auto* morph = character ? character->as<MorphShapeCharacter>() : nullptr;
+    if (!morph) return;
+    const Rect& end = withStrokes || movieVersion() < 8 ? morph->endShapeBounds : morph->endEdgeBounds;
+    Rect::interpolate(*out, end, ext->ratio, out);
+}
+
+void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
+    out->setEmpty();
+    if (!character) return;
+    Rect edges, shape;
+    getShownBounds(true, &shape);
+    getShownBounds(false, &edges);
+    const Raster* raster = targetRaster();
+    const int scale = raster ? raster->scale() : 1;
+    const bool version8 = movieVersion() >= 8;
+    const bool outlines = character->kind == kShapeKind || character->kind == kMorphShapeKind;
+    if (version8 && (outlines || edges != shape)) {
+        const bool inGrid =
+            !ext->scale9Grid.isEmpty() || (outlines && parent && !parent->ext->scale9Grid.isEmpty());
+        const CharacterKindOps& content = contentOf(*this);
+        const uint8_t lines = inGrid          ? uint8_t{kFixedLines}
+                              : content.lines ? content.lines(*this)
+                                              : uint8_t{kScalingLines | kFixedLines};
+        toDevice.transformRect(edges, out);
+        out->outset(strokeReach(edges, shape, toDevice, lines, scale));
+        if (movieVersion() >= 9 && !out->isEmpty()) {
+            out->xmax += (scale + 1) / 2;
+            out->ymax += (scale + 1) / 2;
+        }
+    } else {
+        toDevice.transformRect(shape, out);
+    }
+    if (character->kind == kEditTextKind) out->outset(scale);
+    if (character->kind == kStaticTextKind) addSelectedGlyphBounds(*this, toDevice, out);
+}
+
+// --- With all that is in it
+
+// `outer` maps from the parent; with `ownSpace` the result is in the object's own space instead.
+void DisplayObject::computeBounds(const Matrix& outer, Rect* out, bool ownSpace, bool excludeStrokes) {
+    Matrix toOut;
+    toOut.setIdentity(player().version8RulesApply());
+    if (!ownSpace) toOut = concat(matrix, outer);
+    if (wasRenderedThroughCache() && (ext->bitmapCache->drawnState.uses & BitmapCache::kScrollRect)) {
+        const BitmapCache::State& state = ext->bitmapCache->drawnState;
+        return toOut.transformRect({state.scrollX, state.scrollX + state.scrollWidth, state.scrollY,
+                                    state.scrollY + state.scrollHeight},
+                                   out);
+    }
+    Rect own;
+    if (character && character->kind == kTextLineKind) {
+        ownBounds(&own);
+    } else {
+        getCharacterBounds(!excludeStrokes, &own);
+    }
+    toOut.transformRect(own, out);
+    if (player().stackExhausted()) return;
+    for (DisplayObject* child = firstChild; child; child = child->nextSibling) {
+        Rect bounds;
+        if (child->has3DTransform()) {
+            child->ext->bitmapCache->boundsAround(*child, excludeStrokes, &bounds);
+            toOut.transformRect(bounds, &bounds);
+        } else {
+            child->computeBounds(toOut, &bounds, false, excludeStrokes);
+        }
+        out->unionWith(bounds, out);
+    }
+}
+
+void DisplayObject::boundsInParent(Rect* out, bool onStage, bool excludeStrokes) {
+    out->setEmpty();
+    Matrix toOut;
+    toOut.setIdentity(player().version8RulesApply());
+    const DisplayObject* root = player().displayList.stageRoot;
+    const DisplayObject* plane = nullptr;  // an ancestor in space
+    for (const DisplayObject* above = parent; onStage && above; above = above->parent) {
+        if (above == root) {
+            toOut = concat(toOut, player().displayList.stageMatrix);
+            break;
+        }
+        if (above->has3DTransform()) {
+            plane = above;
+            break;
+        }
+        toOut = concat(toOut, above->matrix);
+    }
+    if (has3DTransform()) {
+        ext->bitmapCache->boundsAround(*this, excludeStrokes, out);
+        toOut.transformRect(*out, out);
+    } else {
+        computeBounds(toOut, out, false, excludeStrokes);
+    }
+    if (plane) plane->ext->bitmapCache->projectToStage(*plane, out);
+}
+
+void DisplayObject::pixelBounds(Rect* out) {
+    Rect content;
+    if (ext->graphics) getCharacterBounds(true, &content);
+    Matrix identity;
+    identity.setIdentity(player().version8RulesApply());
+    for (DisplayObject* child = firstChild; child; child = child->nextSibling) {
+        Rect bounds;
+        child->computeBounds(identity, &bounds, false, false);
+        content.unionWith(bounds, &content);
+    }
+    if (content.isEmpty()) content = {0, 0, 0, 0};
+
+    DrawContext context;
+    parentTransformToStage(&context, nullptr);
+    context.precede(matrix);
+    Rect device;
+    context.matrix.transformRect(content, &device);
+    const Raster* raster = targetRaster();
+    const int scale = raster ? raster->scale() : 1;
+    const int32_t x = device.xmin / scale, y = device.ymin / scale;
+    Rect::fromPoints(x, y, saturateToInt32(x + (int64_t{device.width()} + scale - 1) / scale),
+                     saturateToInt32(y + (int64_t{device.height()} + scale - 1) / scale), out);
+}

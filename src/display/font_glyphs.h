@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/rect.h"
+
+struct FontCharacter;
+
+// The glyphs that movies carry with their fonts. Not for fonts of the line-layout engine (tag 91).
+
+int32_t unitsPerEm(const FontCharacter& font);
+
+struct GlyphOutline {  // for a ShapeReader
+    const uint8_t* data = nullptr;
+    uint32_t length = 0;
+};
+// False for damaged data. The glyph must be below the font's count.
+bool findGlyphOutline(const FontCharacter& font, uint32_t glyph, GlyphOutline* out);
+
+// In the font's units, from the baseline; false for a font without layout.
+bool findGlyphBox(const FontCharacter& font, uint32_t glyph, Rect* out);

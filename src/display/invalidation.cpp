@@ -1,0 +1,92 @@
+#include "display/bitmap_cache.h"
+#include "display/display_hooks.h"
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "display/draw_context.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+
+// From changes to the areas that must be painted again. Whatever changes an object marks it and the path to
+// it; the walk before each picture finds the marks.
+
+void DisplayObject::invalidate(uint32_t changeFlags, uint8_t* textChanged) {
+    if (textChanged) *textChanged = 0;
+    if (ext->textField && displayHooks.textInvalidated)
+        displayHooks.textInvalidated(*this, changeFlags, textChanged);
+    if (renderContext) renderContext->contentStale = true;
+    player().displayList.treeChanged = true;
+    markAncestorsChanged();
+    flags |= changeFlags;
+}
+
+void DisplayObject::markAncestorsChanged() {
+    for (DisplayObject* object = this; object; object = object->parent) {
+        if (object != this) {
+            if (object->hasFlag(kDescendantChanged)) return;
+            object->flags |= kDescendantChanged;
+        }
+        // A picture that was made through the mask is made anew.
+        DisplayObject* masked = object->hasFlag(kIsMask) ? object->ext->maskLink.get() : nullptr;
+        if (!masked || masked->hasFlag(kChanged) || !masked->isRenderedThroughCache()) continue;
+        masked->flags |= kChanged;
+        masked->markAncestorsChanged();
+    }
+}
+
+void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFlags) {
+    constexpr uint32_t kChanges = kChanged | kMoved | kPixelsChanged;
+    const bool parentChanged = walkFlags & (kChanges | kRepaintCacheArea);
+    if (!parentChanged && !(flags & (kChanges | kDescendantChanged))) return;
+    if (player().stackExhausted()) return;
+
+    DrawContext context = parentContext;
+    context.enter(*this);
+    RenderContext* target = parent ? parent->cacheOwner() : renderContext;
+    const bool cached = isRenderedThroughCache();
+    if (cached) {
+        if (target != renderContext) setRenderContext(target);
+        if (!ext->bitmapCache->beginUpdate(*this, context, &walkFlags)) return;
+    } else if (wasRenderedThroughCache()) {
+        renderContext->addDirty(ext->bitmapCache->shownArea, true);
+        setCacheState(nullptr);
+        flags |= kChanged;
+    } else if ((flags & (kChanges | kDescendantChanged)) == kPixelsChanged && !walkFlags &&
+               markChangedPixels(context.matrix)) {
+        return;
+    }
+
+    if (ext->clipDepth || hasFlag(kIsMask)) walkFlags |= kWalkInMask;
+    if (!hasFlag(kVisible) && !(walkFlags & kWalkInMask)) walkFlags |= kWalkHidden;
+    if (parentChanged || (flags & kChanges)) {
+        freeRenderCache();
+        if (ext->textField && displayHooks.freeTextCache) displayHooks.freeTextCache(*this);
+        if (hasFlag(kDrawn) && !cached) renderContext->addDirty(drawnBounds, true);
+        if (target != renderContext) setRenderContext(target);
+        boundsThroughMatrix(context.matrix, &drawnBounds);
+        if (!cached && !(walkFlags & kWalkHidden)) renderContext->addDirty(drawnBounds, true);
+        walkFlags |= flags & (kChanges | kRepaintCacheArea);
+        flags &= ~(kChanges | kDrawn);
+    }
+    flags &= ~(kDescendantChanged | kRepaintCacheArea);
+    for (DisplayObject* child = firstChild; child; child = child->nextSibling) {
+        child->updateWalk(context, walkFlags);
+    }
+    if (cached) ext->bitmapCache->endUpdate(*this, !(walkFlags & kWalkHidden));
+}
+
+// For a bitmap of which only some pixels are new. False: the whole object must be painted.
+bool DisplayObject::markChangedPixels(const Matrix& toDevice) {
+    constexpr int32_t kTwips = 20;
+    Rect pixels;
+    if (!character || character->kind != kPlacedBitmapKind || !displayHooks.takeChangedPixels ||
+        !displayHooks.takeChangedPixels(*this, &pixels))
+        return false;
+    if (!pixels.isEmpty()) {
+        Rect area{pixels.xmin * kTwips, pixels.xmax * kTwips, pixels.ymin * kTwips, pixels.ymax * kTwips};
+        toDevice.transformRect(area, &area);
+        renderContext->addDirty(area, true);
+    }
+    boundsThroughMatrix(toDevice, &drawnBounds);
+    flags &= ~kPixelsChanged;
+    return true;
+}

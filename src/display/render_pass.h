@@ -1,0 +1,46 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "raster/raster.h"
+
+class DisplayObject;
+struct DrawContext;
+struct Scale9Grid;
+
+// One pass over the display tree: hands everything that is seen to a raster, from back to front.
+//
+// The raster has its target and is reset. It paints afterwards; the pass must live until then, because it
+// owns the masks' outlines and what else is drawn just for this picture.
+class RenderPass {
+  public:
+    explicit RenderPass(Raster& raster);
+    ~RenderPass();
+    RenderPass(const RenderPass&) = delete;
+    RenderPass& operator=(const RenderPass&) = delete;
+
+    // An object with all that is in it. `clip`: the mask that covers it, or null.
+    void render(DisplayObject& object, const DrawContext& parentContext, FillColorRecord* clip = nullptr,
+                const Scale9Grid* inheritedGrid = nullptr);
+    void renderChildren(DisplayObject& object, const DrawContext& context, FillColorRecord* clip,
+                        const Scale9Grid* grid);
+
+    // The outlines of an object and all that is in it, as a mask inside `outer`.
+    FillColorRecord* addMask(DisplayObject& mask, const DrawContext& parentContext, FillColorRecord* outer);
+
+    // A frame of that width along the inner side of a rectangle, in front of everything; sub-pixels.
+    void addFrame(const Rect& rect, int32_t width, uint32_t argb);
+
+    Raster& raster;
+
+  private:
+    DisplayObject* renderMasked(DisplayObject& mask, const DrawContext& context, FillColorRecord* clip);
+    void collectOutlines(DisplayObject& object, const DrawContext& parentContext, FillColorRecord* fill,
+                         bool joined);
+    FillColorRecord* newFill(FillKindNumber kind);
+    void addRects(const Rect* rects, int count, uint32_t argb);
+
+    std::vector<std::unique_ptr<FillColorRecord>> fills_;
+    std::vector<RasterEdge*> outlines_;  // a list for each mask or mark
+};

@@ -1,0 +1,192 @@
+#include "display/static_text.h"
+
+#include <cstdlib>
+
+#include "display/character_kind.h"
+#include "display/display_object.h"
+#include "display/font_glyphs.h"
+#include "display/outline_drawing.h"
+#include "display/shape_drawing.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "player/movie/shape_reader.h"
+#include "player/movie/tags.h"
+
+namespace {
+
+constexpr int32_t kGroundMargin = 32;  // font units
+
+bool selectedGround(const StaticTextReader& text, Rect* out) {
+    if (!text.selected || !text.font || !findGlyphBox(*text.font, text.glyph, out)) return false;
+    out->outset(kGroundMargin);
+    return true;
+}
+
+}  // namespace
+
+// --- Reading
+
+StaticTextReader::StaticTextReader(const DisplayObject& object, const Matrix& toOut)
+    : reader_(object.character->data, 0, object.character->dataLength),
+      object_(object),
+      withAlpha_(object.character->tagCode == kTagStaticText2) {
+    reader_.readMatrix(&textMatrix_);
+    Matrix next = toOut;
+    textMatrix_.concat(next, &textMatrix_);
+    glyphBits_ = reader_.readU8();
+    advanceBits_ = reader_.readU8();
+    damaged_ = reader_.truncated || glyphBits_ > 32 || advanceBits_ > 32;
+}
+
+bool StaticTextReader::readRecord() {
+    enum Flag { kHasX = 1, kHasY = 2, kHasColor = 4, kHasFont = 8 };
+    const uint8_t flags = reader_.readU8();
+    if (!flags) return false;
+    if (flags & kHasFont) {
+        const MovieThread* movie = object_.character->movie;
+        font = movie ? movie->dictionary.findAs<FontCharacter>(reader_.readU16()) : nullptr;
+        if (font && font->tagCode == kTagFont4) font = nullptr;
+    }
+    if (flags & kHasColor) color = reader_.readRgba(withAlpha_);
+    if (flags & kHasX) x_ = reader_.readI16();
+    if (flags & kHasY) y_ = reader_.readI16();
+    if (flags & kHasFont) {
+        height = reader_.readU16();
+        const int32_t em = font ? unitsPerEm(*font) : 1024;
+        if (object_.player().version8RulesApply()) {
+            const float scale = height / static_cast<float>(em);
+            glyphScale_.setScaleFloat(scale, scale);
+        } else {
+            const int32_t scale = 65536 / em * height;
+            glyphScale_.setScale(scale, scale);
+        }
+    }
+    glyphsLeft_ = reader_.readU8();
+    indexInLine = -1;
+    damaged_ |= reader_.truncated;
+    return !damaged_;
+}
+
+bool StaticTextReader::next() {
+    while (!damaged_) {
+        if (glyphsLeft_ == 0) {
+            reader_.syncBytes();
+            if (!readRecord()) return false;
+            continue;
+        }
+        --glyphsLeft_;
+        glyph = reader_.readUBits(glyphBits_);
+        advance = reader_.readSBits(advanceBits_);
+        if (reader_.truncated) {
+            damaged_ = true;
+            break;
+        }
+        ++index;
+        ++indexInLine;
+        const TextSelection* selection = object_.ext->textSelection.get();
+        selected = selection && static_cast<size_t>(index) < selection->selected.size() &&
+                   selection->selected[index];
+        placeGlyph();
+        return true;
+    }
+    return false;
+}
+
+void StaticTextReader::placeGlyph() {
+    matrix = glyphScale_;
+    matrix.tx = x_;
+    matrix.ty = y_;
+    matrix.concat(textMatrix_, &matrix);
+    // A glyph that the font does not have takes no room.
+    if (!font || glyph < font->glyphCount) x_ = saturateToInt32(int64_t{x_} + advance);
+}
+
+// --- What is asked of a text
+
+void addSelectedGlyphBounds(const DisplayObject& object, const Matrix& toOut, Rect* bounds) {
+    if (!object.ext->textSelection) return;
+    StaticTextReader text(object, toOut);
+    while (text.next()) {
+        Rect ground;
+        if (!selectedGround(text, &ground)) continue;
+        text.matrix.transformRect(ground, &ground);
+        bounds->unionWith(ground, bounds);
+    }
+}
+
+NearestGlyph findNearestGlyph(const DisplayObject& object, const Matrix& toOut, Point point) {
+    constexpr int64_t kFarthest = 32767;
+    NearestGlyph found;
+    StaticTextReader text(object, toOut);
+    while (text.next() && text.font) {
+        Rect box;
+        if (!findGlyphBox(*text.font, text.glyph, &box)) continue;
+        Point centre{(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2};
+        text.matrix.transformPoint(centre, &centre);
+        const int64_t dx = int64_t{point.x} - centre.x, dy = int64_t{point.y} - centre.y;
+        const int64_t squared = dx * dx + dy * dy;
+        if (std::llabs(dx) < kFarthest && std::llabs(dy) < kFarthest && squared < found.squaredDistance) {
+            found.squaredDistance = squared;
+            found.nearest = text.index;
+        }
+        Matrix toFont;
+        Point inFont;
+        if (!text.matrix.invert(&toFont)) continue;
+        toFont.transformPoint(point, &inFont);
+        if (!box.containsPoint(inFont)) continue;
+        found.hit = text.index;
+        break;
+    }
+    return found;
+}
+
+// --- Drawing
+
+namespace {
+
+void drawGrounds(DisplayObject& object, const Matrix& toDevice, OutlineDrawing* drawing) {
+    const TextSelection* selection = object.ext->textSelection.get();
+    if (!selection) return;
+    ShapeFill color;
+    color.color = selection->color;
+    FillColorRecord* fill = nullptr;
+    StaticTextReader text(object, toDevice);
+    while (text.next()) {
+        Rect ground;
+        if (!selectedGround(text, &ground)) continue;
+        if (!fill) fill = drawing->newFill(color);
+        drawing->setMatrix(text.matrix);
+        // Neighbours overlap: the area is their union.
+        drawing->setFills(fill, nullptr, kWinding);
+        drawing->addRect(ground);
+    }
+}
+
+bool drawStaticText(DisplayObject& object, const CharacterKindOps::DrawRequest& request) {
+    OutlineDrawing drawing(object, request.context, nullptr);
+    drawGrounds(object, request.context.matrix, &drawing);
+    StaticTextReader text(object, request.context.matrix);
+    ShapeFill color;
+    FillColorRecord* fill = nullptr;
+    bool sound = true;
+    while (text.next()) {
+        if (!text.font || text.glyph >= text.font->glyphCount) continue;
+        if (!fill || text.color != color.color) {
+            color.color = text.color;
+            fill = drawing.newFill(color);
+        }
+        GlyphOutline outline;
+        sound = findGlyphOutline(*text.font, text.glyph, &outline);
+        if (!sound) break;
+        drawing.setMatrix(text.matrix);
+        sound = drawGlyph(outline, fill, &drawing);
+        if (!sound) break;
+    }
+    drawing.finish();
+    return sound && !text.damaged();
+}
+
+}  // namespace
+
+extern const CharacterKindOps staticTextOps = {.draw = drawStaticText};

@@ -1,0 +1,236 @@
+#include <cmath>
+
+#include "display/bitmap_cache.h"
+#include "display/display_hooks.h"
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "display/draw_context.h"
+#include "foundation/fixed_math.h"
+#include "foundation/numbers.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "raster/raster.h"
+
+namespace {
+
+constexpr int32_t kOne = 1 << 16, kTwips = 20;
+
+int32_t toFixed(double v) {  // toward zero
+    return isNaN(v) ? 0 : truncToInt(v * kOne);
+}
+
+}  // namespace
+
+void DrawContext::precede(const Matrix& first) {
+    Matrix copy = first;
+    copy.concat(matrix, &matrix);
+}
+
+void DrawContext::enter(const DisplayObject& object) {
+    precede(object.matrix);
+    colorTransform.concat(object.ext->colorTransform);
+}
+
+// --- The matrix and what scripts see of it
+
+void DisplayObject::setMatrix(const Matrix& newMatrix) {
+    matrix = newMatrix;
+    if (timeline && movieVersion() <= 8) return;
+    matrix.toFloat();
+    const double a = matrix.fa, b = matrix.fb;
+    double c = matrix.fc, d = matrix.fd;
+    xScale = yScale = 100;
+    rotation = 0;
+    rotationAngle = skewAngle = 0;
+    if (b == 0 && c == 0 && d == 1) {
+        xScale = 100 * a;
+    } else if (a == 1 && b == 0 && c == 0) {
+        yScale = 100 * d;
+    } else {
+        xScale = 100 * std::sqrt(a * a + b * b);
+        yScale = 100 * std::sqrt(c * c + d * d);
+        if (a * d - b * c < 0) {
+            yScale = -yScale;
+            c = -c;
+            d = -d;
+        }
+        rotation = std::atan2(b, a) * (180 / M_PI);
+        rotationAngle = fixedAtan2(truncToInt(b * kOne), truncToInt(a * kOne));
+        skewAngle = fixedAtan2(truncToInt(-c * kOne), truncToInt(d * kOne));
+    }
+    if (has3DTransform()) ext->bitmapCache->setPlace(matrix);
+}
+
+void DisplayObject::decomposeMatrix() {
+    if (player().version8RulesApply() && renderContext) {
+        matrix.toFloat();
+        const double a = matrix.fa, b = matrix.fb, c = matrix.fc, d = matrix.fd;
+        xScale = 100 * std::sqrt(a * a + b * b);
+        yScale = 100 * std::sqrt(c * c + d * d);
+        rotationAngle = fixedAtan2(roundToInt(b * kOne), roundToInt(a * kOne));
+        skewAngle = fixedAtan2(roundToInt(-c * kOne), roundToInt(d * kOne));
+    } else {
+        matrix.toFixed();
+        xScale = Point{matrix.a, matrix.b}.length() * 100.0 / kOne;
+        yScale = Point{matrix.c, matrix.d}.length() * 100.0 / kOne;
+        rotationAngle = fixedAtan2(matrix.b, matrix.a);
+        skewAngle = fixedAtan2(-matrix.c, matrix.d);
+    }
+    rotation = rotationAngle / double(kOne);
+}
+
+// From scales, rotation and skew; the translation stays.
+void DisplayObject::composeMatrix() {
+    const int32_t sx = toFixed(xScale / 100), sy = toFixed(yScale / 100);
+    const int32_t xAngle = toFixed(rotation), yAngle = xAngle + (skewAngle - rotationAngle);
+    matrix.isFloat = false;
+    matrix.a = fixedMul(sx, fixedCos(xAngle));
+    matrix.b = fixedMul(sx, fixedSin(xAngle));
+    matrix.c = -fixedMul(sy, fixedSin(yAngle));
+    matrix.d = fixedMul(sy, fixedCos(yAngle));
+    if (player().version8RulesApply()) matrix.toFloat();
+}
+
+void DisplayObject::setTransformProperty(TransformProperty property, double value) {
+    switch (property) {
+        case kXScale:
+            xScale = value;
+            break;
+        case kYScale:
+            yScale = value;
+            break;
+        case kRotation:
+            rotation = value;
+            break;
+        case kWidth:
+        case kHeight:
+            if (character && character->kind == kEditTextKind) {
+                if (value >= 0) {
+                    if (displayHooks.resizeTextField)
+                        displayHooks.resizeTextField(*this, property == kWidth, value);
+                    return;
+                }
+                break;
+            }
+            setSize(property, value);
+            break;
+    }
+    composeMatrix();
+}
+
+// The sides are those of the upright rectangle around the object, so a new width of a turned object changes
+// both scales: its height is to stay.
+void DisplayObject::setSize(TransformProperty side, double value) {
+    Rect now, unscaled;
+    boundsInParent(&now, false, false);
+    xScale = yScale = 100;
+    composeMatrix();
+    boundsInParent(&unscaled, false, false);
+    auto scale = [](double wanted, int32_t twips) {
+        return twips == 0 ? 0 : wanted / (twips / double(kTwips)) * 100;
+    };
+    xScale = scale(side == kWidth ? value : now.width() / double(kTwips), unscaled.width());
+    yScale = scale(side == kHeight ? value : now.height() / double(kTwips), unscaled.height());
+}
+
+// --- From an object up to the stage
+
+bool DisplayObject::parentTransformToStage(DrawContext* out, Point* point) {
+    *out = DrawContext();
+    out->matrix.setIdentity(player().version8RulesApply());
+    return parent && parent->stageWalk(out, point);
+}
+
+bool DisplayObject::stageWalk(DrawContext* context, Point* point) {
+    DisplayList& list = player().displayList;
+    if (has3DTransform()) return ext->bitmapCache->leaveSpace(*this, context, point);
+    if (this == list.stageRoot) {
+        context->precede(list.stageMatrix);
+        return true;
+    }
+    if (!parent || !parent->stageWalk(context, point)) return false;
+    context->enter(*this);
+    if (!wasRenderedThroughCache()) return true;
+    const BitmapCache& cache = *ext->bitmapCache;
+    if (point && !cache.shownArea.containsPoint(*point)) return false;
+    context->precede(cache.surfaceMatrix);
+    if (point && cache.hasSurface()) {
+        *point = {point->x - cache.surfaceOffset.x, point->y - cache.surfaceOffset.y};
+    }
+    return true;
+}
+
+void DisplayObject::concatenatedTransform(DrawContext* out, bool skipCache, bool useCache3D) {
+    DisplayList& list = player().displayList;
+    *out = DrawContext();
+    out->matrix.setIdentity(player().version8RulesApply());
+    auto follow = [out](Matrix next) { out->matrix.concat(next, &out->matrix); };
+    for (DisplayObject* object = parent; object; object = object->parent) {
+        if (object == list.stageRoot) return follow(list.stageMatrix);
+        const BitmapCache* cache = object->ext->bitmapCache;
+        const bool cached = object->wasRenderedThroughCache();
+        if (cached && !skipCache) follow(cache->surfaceMatrix);
+        if (cached && skipCache && useCache3D) follow(cache->spaceMatrix);
+        if (object->has3DTransform()) {
+            const float scale = cache->raster.scale() / float(kTwips);
+            Matrix toPixels;
+            toPixels.setScaleFloat(scale, scale);
+            return follow(toPixels);
+        }
+        follow(object->matrix);
+    }
+}
+
+void DisplayObject::concatenatedColorTransform(ColorTransform* out) {
+    DrawContext context;
+    parentTransformToStage(&context, nullptr);
+    *out = context.colorTransform;
+    out->concat(ext->colorTransform);
+}
+
+void DisplayObject::concatenatedMatrix(Matrix* out, bool relativeToRoot) {
+    DrawContext context;
+    parentTransformToStage(&context, nullptr);
+    context.precede(matrix);
+    const Raster* raster = targetRaster();
+    const int scale = raster ? raster->scale() : 1;
+    auto toTwips = [&](const Matrix& m) {
+        const double factor = kTwips / double(scale);
+        Matrix twips;
+        twips.set(m.getA() * factor, m.getB() * factor, m.getC() * factor, m.getD() * factor, 0, 0,
+                  player().version8RulesApply());
+        twips.tx = saturateToInt32(int64_t{m.tx} * kTwips / scale);
+        twips.ty = saturateToInt32(int64_t{m.ty} * kTwips / scale);
+        return twips;
+    };
+    *out = toTwips(context.matrix);
+    if (!relativeToRoot) return;
+    Matrix fromRoot = toTwips(player().displayList.stageMatrix);
+    fromRoot.invert(&fromRoot);
+    out->concat(fromRoot, out);
+}
+
+Point DisplayObject::cacheOffsetToAncestor() const {
+    const DisplayObject* root = player().displayList.stageRoot;
+    Point offset;
+    for (const DisplayObject* object = parent; object && object != root; object = object->parent) {
+        const BitmapCache* cache = object->ext->bitmapCache;
+        if (object->wasRenderedThroughCache() && cache->hasSurface()) {
+            offset = {offset.x + cache->surfaceOffset.x, offset.y + cache->surfaceOffset.y};
+        }
+        if (object->has3DTransform()) break;
+    }
+    return offset;
+}
+
+void DisplayObject::stagePointToObjectPixels(Point* point) {
+    const DisplayObject* root = player().displayList.stageRoot;
+    for (DisplayObject* object = this; object && object != root; object = object->parent) {
+        const BitmapCache* cache = object->ext->bitmapCache;
+        if (object->has3DTransform()) return cache->mapIntoPlane(*object, point);
+        if (object->wasRenderedThroughCache() && cache->hasSurface()) {
+            const int scale = object->targetRaster()->scale();
+            *point = {point->x - cache->surfaceOffset.x / scale, point->y - cache->surfaceOffset.y / scale};
+        }
+    }
+}
