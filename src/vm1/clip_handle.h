@@ -20,6 +20,6 @@ class ClipHandle final : public GCFinalizable {
 
   private:
     Member<GCWeakRef> target_;
-    Member<Ork1Object> held_;  // null in a weak handle
-    char* path_ = nullptr;     // with dots; null for objects that are no clip
+    Ork1Object* held_ = nullptr;  // not counted, its destructor calls forget(); null in a weak handle
+    char* path_ = nullptr;        // with dots; null for objects that are no clip
 };

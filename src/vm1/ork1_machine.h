@@ -46,6 +46,11 @@ class Ork1Machine final : public GCRootRegion {
     Ork1Atom makeName(const char* text, int32_t movieVersion);
     Ork1Atom internString(Ork1String* string);
     Ork1Atom indexName(int32_t index);  // of an array element
+    bool caseSensitive() const;         // names of the running movie
+    bool isSameName(Ork1String* name, Ork1Atom other) const {
+        return name == other.text() || (!caseSensitive() && name->lowerName() == other.text()->lowerName());
+    }
+    int32_t version() const;  // of the movie whose code runs
 
     // --- objects.cpp: makers of objects; null when there is no memory
     Ork1Object* newObject(uint32_t capacity = 4);  // with the prototype of Object
@@ -55,6 +60,8 @@ class Ork1Machine final : public GCRootRegion {
                                     Ork1Object* caller);
     Ork1Object* createNativeFunction(uint32_t classNumber, uint32_t method);
     bool canAccessObject(Ork1Object* object, int kind);
+    bool isOutOfTime();         // for loops in native code: asks now and then whether the script may go on
+    void reportEndlessChain();  // of prototypes; the scripts end
 
     // --- conversions.cpp
     enum Hint { kNoHint = 0, kNumberHint = 1, kStringHint = 2 };
@@ -170,6 +177,14 @@ class Ork1Machine final : public GCRootRegion {
             arguments, callee, caller, valueOf, toString, global, root, parent, level, listeners;
     } names;
     Member<Ork1String> emptyString;
+    AtomMember1 argumentsGetter, argumentsSetter;  // of the member "arguments" of an activation
+    Member<Ork1Extension> defaultExtension;        // that objects without one of their own share
+
+    // For text fields that show variables: a member of a clip's object was stored, or deleted (undefined).
+    // Null while there are none.
+    void (*onClipVariable)(Ork1Object& clip, Ork1Atom name, Ork1Atom value) = nullptr;
+    // For stored objects: takes over the deletion of a member that was saved. Null until they exist.
+    void (*onStoredMemberDeleted)(Ork1Object& data, Ork1Atom name) = nullptr;
 
   private:
     double toNumberSlowly(Ork1Atom value, bool forProperty);

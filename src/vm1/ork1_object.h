@@ -8,10 +8,11 @@
 #include "vm1/ork1_atom.h"
 #include "vm1/ork1_property.h"
 
+template <class T>
 class Ork1Hashtable;
 struct Ork1NativeCall;
 class Player;
-struct Ork1PropertyHooks;
+class Ork1PropertyHooks;
 class TimelineThread;
 
 // Which native class made an object.
@@ -51,12 +52,15 @@ enum Ork1Kind : uint8_t {
 };
 
 // What few objects have. They share one default block; the first write gives an object a block of its own.
-struct Ork1Extension {
+class Ork1Extension final : public GCFinalizable {
+  public:
+    ~Ork1Extension() override;
+
     using NativeHook = void (*)(Ork1Object* object, void* nativeData);
 
-    uint32_t word0 = 0xFFFFFFFF;  // of the XML and shared-object classes
-    uint32_t word1 = 0;           // of the native classes
-    Member<Ork1Hashtable> hooks;  // accessors and watchers by member name
+    uint32_t word0 = 0xFFFFFFFF;                     // of the XML and shared-object classes
+    uint32_t word1 = 0;                              // of the native classes
+    Member<Ork1Hashtable<Ork1PropertyHooks>> hooks;  // accessors and watchers by member name
     AtomMember1 attachedName = Ork1Atom::undefined();
     Member<ClipHandle> holdingHandle, weakHandle;
     char* registeredName = nullptr;                  // linkage name of a class; owned
@@ -69,6 +73,43 @@ struct Ork1Extension {
     void* changeList = nullptr;                      // of a shared object's data
     Ork1Atom* interfaces = nullptr;                  // collected; counted references
     uint32_t interfaceCount = 0;
+};
+
+// What stands behind a member that is watched, or that has accessors. Accessors serve the objects that
+// inherit the member as well, watchers only their own object.
+class Ork1PropertyHooks final : public GCFinalizable {
+  public:
+    AtomMember1 watchCallback = Ork1Atom::undefined();
+    AtomMember1 watchData = Ork1Atom::undefined();
+    AtomMember1 getter = Ork1Atom::undefined();
+    AtomMember1 setter = Ork1Atom::undefined();  // null: the member cannot be written
+
+    // Calls through a record nest only so far: once below version 7, else 64 times.
+    bool mayEnter() const { return !running && depth <= 64; }
+    class Running {
+      public:
+        Running(Ork1PropertyHooks* hooks, int32_t version) : hooks_(hooks), counts_(version > 6) {
+            if (counts_) {
+                ++hooks_->depth;
+            } else {
+                hooks_->running = true;
+            }
+        }
+        ~Running() {
+            if (counts_) {
+                --hooks_->depth;
+            } else {
+                hooks_->running = false;
+            }
+        }
+
+      private:
+        Ork1PropertyHooks* hooks_;
+        bool counts_;
+    };
+
+    uint8_t depth = 0;
+    bool running = false;
 };
 
 // An object of the first script machine: members by name, a prototype in the member "__proto__", and who made
@@ -170,9 +211,21 @@ class Ork1Object : public GCRefCounted {
     Ork1Extension* ext;                             // never null
 
   private:
-    Ork1Property* addRecord(Ork1Atom name, uint16_t attributes);
+    Ork1Property* findRecord(Ork1String* name, bool caseSensitive);
+    Ork1Property* addRecord(Ork1String* name, uint16_t attributes, bool caseSensitive);
+    bool makeRoom(bool caseSensitive);
+    Ork1Property* findInheritedSetter(Ork1Atom name, Ork1PropertyHooks** hooks);
+    Ork1Property* runHooks(Ork1Atom name, Ork1Atom* value, Ork1Property* record, Ork1PropertyHooks* inherited,
+                           bool isNew);
+    void followArrayRules(int32_t element, Ork1Atom value);
+    void noteSpecialName(Ork1Atom name, Ork1Property* record);
+    Ork1PropertyHooks* makeHooks(Ork1Atom name, bool caseSensitive);
+    void removeElement(int32_t index);
+    void removeElements(int32_t from, int32_t to);
     bool mayAccess(int kind);
 };
+
+bool isHiddenFrom(uint16_t attributes, int32_t movieVersion);
 
 // The object that scripts see of a clip.
 class Ork1ClipObject final : public Ork1Object {

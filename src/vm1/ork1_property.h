@@ -37,7 +37,9 @@ struct Ork1Property {
 
     void setName(Ork1String* name);  // of an empty record
     void setAttributes(uint16_t bits);
-    void clear();  // empties the record
+    void setValue(Ork1Atom value);  // a variable that text fields show keeps its name
+    void clear();                   // empties the record
+    void moveTo(Ork1Property* to);  // an empty record, of the same or of a new array
 
   private:
     // Where attributes above 3 are kept.
@@ -57,17 +59,19 @@ class Ork1PropertyTable final : public GCFinalizable {
     static constexpr uint32_t kEmpty = 0xFFFFFFFF, kDeleted = 0xFFFFFFFE;
 
     explicit Ork1PropertyTable(uint32_t capacity);
-    ~Ork1PropertyTable() override = default;
+    ~Ork1PropertyTable() override;
+    bool isUsable() const { return slots_; }
 
-    // The slot that holds the record number of the name, or the empty slot where it belongs.
+    // The slot that holds the record number of the name, or a free one where it belongs.
     uint32_t* probe(const Ork1Property* records, Ork1String* name, bool caseSensitive);
-    void insert(const Ork1Property* records, uint32_t recordNumber, bool caseSensitive);
+    bool insert(const Ork1Property* records, uint32_t recordNumber, bool caseSensitive);  // false: no memory
     void remove(uint32_t* slot);
-    void clear();
+
+    // Anew, for the first `count` records.
+    bool rebuild(const Ork1Property* records, uint32_t count, uint32_t slotCount, bool caseSensitive);
+    uint32_t slotCount() const { return slotCount_; }
 
   private:
-    void rebuild(const Ork1Property* records, uint32_t slotCount, bool caseSensitive);
-
-    uint32_t* slots = nullptr;  // collected
-    uint32_t slotCount = 0, used = 0, deleted = 0;
+    uint32_t* slots_ = nullptr;  // collected
+    uint32_t slotCount_ = 0, used_ = 0, deleted_ = 0;
 };

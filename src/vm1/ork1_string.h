@@ -55,10 +55,11 @@ class Ork1String final : public GCFinalizable {
     Ork1String* lowerName() { return lowerName_ ? lowerName_.get() : toLowerCaseInterned(); }
     struct NameInfo {
         bool known = false;
+        bool isSpecial = false;     // "__proto__", "__resolve" or an event handler: stores have side effects
         bool hasSeparator = false;  // ".", ":" or "/": it is a path
-        int32_t arrayIndex = -1;    // of an element's name
         int8_t clipProperty = -1;   // "_x" and so on
         int8_t event = -1;          // "onLoad" and so on
+        int32_t arrayIndex = -1;    // of an element's name
     };
     const NameInfo& nameInfo(Player& player) { return info_.known ? info_ : findNameInfo(player); }
 

@@ -1,0 +1,108 @@
+#include <algorithm>
+
+#include "player/core/player.h"
+#include "vm1/ork1_machine.h"
+#include "vm1/ork1_object.h"
+
+int32_t Ork1Object::getLength() {
+    Ork1Property* record = findProperty(player().ork1->names.length);
+    return record ? player().ork1->toInt32(record->value) : 0;
+}
+
+void Ork1Object::removeElement(int32_t element) {
+    Ork1Machine& machine = *player().ork1;
+    const Ork1Atom name = machine.indexName(element);
+    if (ext->changeList && machine.onStoredMemberDeleted) {
+        machine.onStoredMemberDeleted(*this, name);
+    } else {
+        deleteMember(name);
+    }
+}
+
+// A length is set by scripts and may be any number, so only what exists is visited when that is less.
+void Ork1Object::removeElements(int32_t from, int32_t to) {
+    if (to - from <= int64_t{count}) {
+        for (int32_t i = from; i < to; ++i) removeElement(i);
+        return;
+    }
+    for (uint32_t i = 0; i < count; ++i) {
+        if (records[i].isEmpty()) continue;
+        const int32_t element = records[i].name()->nameInfo(player()).arrayIndex;
+        if (element >= from && element < to && records[i].nameAtom() == player().ork1->indexName(element)) {
+            removeElement(element);
+        }
+    }
+}
+
+bool Ork1Object::setLength(int32_t length, bool create) {
+    Ork1Machine& machine = *player().ork1;
+    const Ork1Atom name = machine.names.length;
+    Ork1Property* record = findProperty(name);
+    if (!record) {
+        return create && putMember(name, machine.integer(length), kDontEnumerate | kDontDelete);
+    }
+    const Ork1Atom old = record->value;
+    const int32_t oldLength = old.isNumber() ? machine.toInt32(old) : 0;
+    if (record->attributes() & kHasHooks) {
+        Ork1Atom value = machine.integer(length);
+        callWatcher(findHooks(name), record, &value, false);
+    }
+    if (oldLength == length) return true;
+    if (kind == kArrayObject && oldLength > length) removeElements(std::max(length, 0), oldLength);
+    record = findProperty(name);
+    if (record) record->setValue(machine.integer(length));
+    return record;
+}
+
+bool Ork1Object::getElement(int32_t element, Ork1Atom* out) {
+    if (element < 0 || element >= getLength()) return false;
+    Ork1Property* record = findProperty(player().ork1->indexName(element));
+    if (record) *out = record->value.get().plain();
+    return record;
+}
+
+Ork1Property* Ork1Object::setElement(int32_t element, Ork1Atom value) {
+    const Ork1Atom name = player().ork1->indexName(element);
+    deleteMember(name);
+    return putMember(name, value);
+}
+
+// The copy goes to the end of the member order, as if it had been deleted and stored.
+Ork1Property* Ork1Object::copyElement(int32_t from, int32_t to) {
+    Ork1Property* source = findRecordCaseSensitive(player().ork1->indexName(from));
+    return setElement(to, source ? source->value.get().plain() : Ork1Atom::undefined());
+}
+
+bool Ork1Object::arrayPop(Ork1Atom* out) {
+    const int32_t length = getLength();
+    if (!length) return false;
+    const Ork1Atom name = player().ork1->indexName(length - 1);
+    Ork1Property* record = findProperty(name);
+    if (record) *out = record->value.get().plain();
+    removeElement(length - 1);
+    return kind == kArrayObject ? setLength(length - 1, true) : record != nullptr;
+}
+
+Ork1Property* Ork1Object::arrayPush(Ork1Atom value, uint16_t putFlags) {
+    const int32_t length = getLength();
+    Ork1Property* record = putMember(player().ork1->indexName(length), value, putFlags);
+    if (kind != kArrayObject) setLength(length + 1, true);
+    return record;
+}
+
+void Ork1Object::shiftElements(int32_t by) {
+    const int32_t length = getLength();
+    if (!by || !length || !mayAccess(1)) return;
+    Ork1Machine& machine = *player().ork1;
+    if (by < 0) {
+        if (ext->changeList) {
+            for (int32_t i = 0; i < std::min(-by, length); ++i) removeElement(i);
+        }
+        for (int32_t i = 0; i < length + by && !machine.isOutOfTime(); ++i) copyElement(i - by, i);
+        if (kind == kArrayObject) setLength(std::max(length + by, 0), true);
+        return;
+    }
+    for (int32_t i = length - 1; i >= 0 && !machine.isOutOfTime(); --i) copyElement(i, i + by);
+    for (int32_t i = 0; i < by && !machine.isOutOfTime(); ++i) setElement(i, Ork1Atom::undefined());
+    if (kind == kArrayObject) setLength(length + by, true);
+}

@@ -1,0 +1,113 @@
+#include "display/display_object.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_hashtable.h"
+#include "vm1/ork1_machine.h"
+#include "vm1/ork1_object.h"
+
+// --- Own members
+
+bool Ork1Object::mayAccess(int kind) {
+    return player().ork1->canAccessObject(this, kind);
+}
+
+// The record that was found last is tried first: scripts use one member many times in a row.
+Ork1Property* Ork1Object::findRecord(Ork1String* name, bool caseSensitive) {
+    if (lastRecord < count && records[lastRecord].name() == name) return &records[lastRecord];
+    if (index && index->isUsable()) {
+        const uint32_t record = *index->probe(records, name, caseSensitive);
+        if (record >= count) return nullptr;  // empty or deleted
+        lastRecord = record;
+        return &records[record];
+    }
+    Ork1String* lower = caseSensitive ? nullptr : name->lowerName();
+    for (uint32_t i = 0; i < count; ++i) {
+        Ork1String* found = records[i].name();
+        if (found != name && (caseSensitive || !found || found->lowerName() != lower)) continue;
+        lastRecord = i;
+        return &records[i];
+    }
+    return nullptr;
+}
+
+Ork1Property* Ork1Object::findProperty(Ork1Atom name) {
+    return mayAccess(1) ? findRecord(name.text(), player().ork1->caseSensitive()) : nullptr;
+}
+
+Ork1Property* Ork1Object::findPropertyByCString(const char* name) {
+    return findProperty(player().ork1->makeName(name));
+}
+
+Ork1Property* Ork1Object::findPropertyForBinding(const char* name) {
+    return mayAccess(1) ? findRecord(player().ork1->makeName(name).text(), false) : nullptr;
+}
+
+Ork1Property* Ork1Object::findRecordCaseSensitive(Ork1Atom name) {
+    return findRecord(name.text(), true);
+}
+
+Ork1Property* Ork1Object::findResolveRecord() {
+    return flags & kMayResolve ? findProperty(player().ork1->names.resolve) : nullptr;
+}
+
+Ork1PropertyHooks* Ork1Object::findHooks(Ork1Atom name) {
+    return ext->hooks ? ext->hooks->find(name.text(), player().ork1->caseSensitive()) : nullptr;
+}
+
+// --- Prototypes
+
+bool isHiddenFrom(uint16_t attributes, int32_t movieVersion) {
+    constexpr uint16_t kAny = kHiddenTo5 | kHiddenTo6 | kHiddenFrom7 | kHiddenFrom8 | kHiddenFrom9;
+    if (!(attributes & kAny) || movieVersion >= 10) return false;
+    constexpr uint16_t kHides[] = {kHiddenTo6, kHiddenFrom7, kHiddenFrom8, kHiddenFrom9};
+    return movieVersion <= 5 || (attributes & kHides[movieVersion - 6]);
+}
+
+Ork1Object* Ork1Object::getProto() {
+    Ork1Machine& machine = *player().ork1;
+    Ork1Property* record = findProperty(machine.names.proto);
+    if (!record) return nullptr;
+    const Ork1Atom value = record->value;
+    if (!value.isObject() || isHiddenFrom(record->attributes(), machine.version())) return nullptr;
+    return value.object();
+}
+
+// --- Event handlers
+
+uint32_t Ork1Object::collectEventFlags() {
+    TimelineThread* clip = getDisplayObject();
+    if (!clip || !securityContext || getMovieVersion(clip->movie) <= 5) return 0;
+
+    uint32_t bits = eventFlags, steps = 0;
+    for (Ork1Object* proto = getProto(); proto; proto = proto->getProto()) {
+        if (++steps > kMaxChain) {
+            player().ork1->reportEndlessChain();
+            break;
+        }
+        bits |= proto->eventFlags;
+    }
+
+    constexpr uint32_t kButtonHandlers = 0xFFFBFCC0;  // mouse handlers, keys and the button's own
+    constexpr uint32_t kOtherHandlers = 0xFFFBFC00;
+    const Character* character = clip->displayObject ? clip->displayObject->character : nullptr;
+    if (!character) return bits;
+    switch (character->kind) {
+        case kSpriteKind:
+        case kLoadedMovieKind:
+        case kStageKind:
+            return bits;
+        case kButtonKind:
+            return bits & kButtonHandlers;
+        default:
+            return bits & kOtherHandlers;
+    }
+}
+
+uint32_t Ork1Object::cacheEventFlags() {
+    return eventFlags = collectEventFlags();
+}
+
+uint32_t Ork1Object::currentEventFlags() {
+    return player().eventFlagsDirty ? collectEventFlags() : eventFlags;
+}

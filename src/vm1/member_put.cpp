@@ -1,0 +1,233 @@
+#include "player/core/player.h"
+#include "vm1/ork1_hashtable.h"
+#include "vm1/ork1_machine.h"
+#include "vm1/ork1_object.h"
+
+namespace {
+
+constexpr uint32_t kIndexAt = 8;  // records; the next one needs an index
+
+// Attributes that a store takes away, because the movie that writes cannot know them.
+uint16_t bitsClearedByStore(int32_t movieVersion) {
+    if (movieVersion <= 5) return kHiddenTo5 | kHiddenTo6 | kHiddenFrom7 | kHiddenFrom8 | kHiddenFrom9;
+    if (movieVersion <= 7) return kHiddenFrom7 | kHiddenFrom8 | kHiddenFrom9;
+    if (movieVersion == 8) return kHiddenFrom8 | kHiddenFrom9;
+    return movieVersion == 9 ? kHiddenFrom9 : 0;
+}
+
+// An accessor that is newer than the movie gives way to the value that the movie writes.
+bool isNewerThan(int32_t movieVersion, uint16_t attributes) {
+    return ((attributes & kHiddenFrom7) && movieVersion < 8) ||
+           ((attributes & kHiddenFrom8) && movieVersion < 9) ||
+           ((attributes & kHiddenFrom9) && movieVersion <= 9);
+}
+
+}  // namespace
+
+// --- New records
+
+// Emptied records are used again only when many are empty; then all move to the front.
+bool Ork1Object::makeRoom(bool caseSensitive) {
+    if (count < capacity) return true;
+    uint32_t live = 0;
+    for (uint32_t i = 0; i < count; ++i) live += !records[i].isEmpty();
+
+    Ork1Property* to = records;
+    uint32_t newCapacity = capacity;
+    if (live * 4 >= capacity * 3) {
+        newCapacity = capacity ? capacity * 2 : 4;
+        to = static_cast<Ork1Property*>(GC::of(this)->calloc(newCapacity, sizeof(Ork1Property), GC::record));
+        if (!to) return false;
+    }
+    uint32_t moved = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+        if (records[i].isEmpty()) continue;
+        if (&to[moved] != &records[i]) records[i].moveTo(&to[moved]);
+        ++moved;
+    }
+    if (to != records) {
+        GC::free(records);
+        GC::writeBarrier(GC::of(this), this, &records, to);
+    }
+    const bool dropped = moved != count;
+    capacity = newCapacity;
+    count = moved;
+    lastRecord = 0;
+    return !dropped || !index || index->rebuild(records, count, index->slotCount(), caseSensitive);
+}
+
+Ork1Property* Ork1Object::addRecord(Ork1String* name, uint16_t attributes, bool caseSensitive) {
+    GCKeep keepName(name);
+    if (!makeRoom(caseSensitive)) return nullptr;
+    if (!index && count >= kIndexAt) {
+        index = gcNew<Ork1PropertyTable>(GC::of(this), 0, kIndexAt * 2);
+        if (index) index->rebuild(records, count, kIndexAt * 2, caseSensitive);
+    }
+    Ork1Property* record = &records[count];
+    record->value = Ork1Atom::undefined();
+    record->setName(name);
+    if (attributes) record->setAttributes(attributes);
+    ++count;
+    if (index && !index->insert(records, count - 1, caseSensitive)) index = nullptr;
+    lastRecord = count - 1;
+    return record;
+}
+
+// --- Stores
+
+// The accessor of a prototype that takes the value, if there is one.
+Ork1Property* Ork1Object::findInheritedSetter(Ork1Atom name, Ork1PropertyHooks** hooks) {
+    Ork1Machine& machine = *player().ork1;
+    uint32_t steps = 0;
+    for (Ork1Object* proto = getProto(); proto; proto = proto->getProto()) {
+        if (++steps > kMaxChain) {
+            machine.reportEndlessChain();
+            return nullptr;
+        }
+        if (!(proto->flags & kHasAccessors)) continue;
+        Ork1Property* record = proto->findProperty(name);
+        Ork1PropertyHooks* found = record ? proto->findHooks(name) : nullptr;
+        if (!found || found->getter.get().isUndefined()) continue;
+        if (isNewerThan(machine.version(), record->attributes())) continue;
+        *hooks = found;
+        return record;
+    }
+    return nullptr;
+}
+
+Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putFlags) {
+    if (!name.isNonEmptyName() || !mayAccess(1)) return nullptr;
+    Player& player = this->player();
+    Ork1Machine& machine = *player.ork1;
+    Ork1String* text = name.text();
+    const bool caseSensitive = machine.caseSensitive();
+    const auto& info = text->nameInfo(player);
+
+    if (kind == kArrayObject && (info.arrayIndex >= 0 || machine.isSameName(text, machine.names.length))) {
+        followArrayRules(info.arrayIndex, value);
+    }
+
+    Ork1Property* record = findRecord(text, caseSensitive);
+    Ork1PropertyHooks* hooks = nullptr;
+    const bool isNew = !record;
+    if (record) {
+        if ((record->attributes() & kReadOnly) && !(putFlags & kForceWrite)) return nullptr;
+    } else {
+        putFlags &= ~kForceWrite;
+        if (!(putFlags & kNoInheritedSetter)) record = findInheritedSetter(name, &hooks);
+    }
+    const bool inherited = isNew && record;
+    if (!record) {
+        record = addRecord(text, putFlags, caseSensitive);
+        if (!record) return nullptr;
+        if (findHooks(name)) record->setAttributes(record->attributes() | kHasHooks);
+    }
+
+    if (record->attributes() & kHasHooks) {
+        record = runHooks(name, &value, record, hooks, isNew && !inherited);
+        if (!record) return nullptr;
+    }
+
+    const uint16_t attributes = record->attributes();
+    if (attributes & ~3) {
+        uint16_t kept = attributes & ~(bitsClearedByStore(machine.version()) & ~putFlags);
+        if (!inherited) kept &= ~kClearedByStore;
+        if (kept != attributes) record->setAttributes(kept);
+    }
+    if (!inherited) record->setValue(value);
+    if (markStores) record->setAttributes(record->attributes() | kMarkedStore);
+    if (info.isSpecial) noteSpecialName(name, record);
+    if (machine.onClipVariable && getDisplayObject()) machine.onClipVariable(*this, name, value);
+    return record;
+}
+
+// Watchers see the value first and may change it, then the setter gets it. Both run scripts, after which the
+// record may lie elsewhere: the answer is where it is now, or null when it, or the clip, has gone.
+Ork1Property* Ork1Object::runHooks(Ork1Atom name, Ork1Atom* value, Ork1Property* record,
+                                   Ork1PropertyHooks* inherited, bool isNew) {
+    Ork1Machine& machine = *player().ork1;
+    Ork1PropertyHooks* own = findHooks(name);
+    Ork1PropertyHooks* hooks = inherited ? inherited : own;
+    GCKeep keepHooks(hooks), keepOwn(own);
+    if (!inherited && hooks && isNewerThan(machine.version(), record->attributes())) {
+        hooks->getter = hooks->setter = Ork1Atom::undefined();
+        record->setAttributes(record->attributes() & ~kHasHooks);
+    }
+
+    const Ork1Property* const ownRecords = records;
+    ClipHandle* clip = getDisplayObject() ? clipHandle() : nullptr;
+    auto clipIsGone = [clip] { return clip && !clip->resolve(); };
+
+    if (own) {
+        callWatcher(own, record, value, isNew);
+        if (clipIsGone()) return nullptr;
+    }
+    if (hooks && hooks->mayEnter()) {
+        Ork1Atom setter = hooks->setter;
+        if (Ork1Object* function = machine.toObject(&setter)) {
+            Ork1PropertyHooks::Running running(hooks, machine.version());
+            machine.callObject(function, this, value, 1);
+        }
+        if (clipIsGone()) return nullptr;
+    }
+    const bool moved = !inherited && (records != ownRecords || record->name() != name.text());
+    return moved ? findProperty(name) : record;
+}
+
+// --- Names with a meaning
+
+void Ork1Object::followArrayRules(int32_t element, Ork1Atom value) {
+    if (element < 0) {
+        setLength(player().ork1->toInt32(value));
+    } else if (getLength() <= element) {
+        setLength(element + 1, true);
+    }
+}
+
+void Ork1Object::noteSpecialName(Ork1Atom name, Ork1Property* record) {
+    Player& player = this->player();
+    Ork1Machine& machine = *player.ork1;
+    const auto& info = name.text()->nameInfo(player);
+    if (info.event >= 0) {
+        eventFlags |= 1u << info.event;
+        player.eventFlagsDirty = true;
+    }
+    const Ork1Atom value = record->value;
+    if (machine.isSameName(name.text(), machine.names.proto)) {
+        protoObject = value.isObject() ? value.object() : nullptr;
+        uint32_t steps = 0;
+        for (Ork1Object* proto = protoObject; proto && !player.eventFlagsDirty && steps < kMaxChain;
+             ++steps) {
+            player.eventFlagsDirty = proto->eventFlags != 0;
+            proto = proto->protoObject;
+        }
+    } else if (value.isObject() && machine.isSameName(name.text(), machine.names.resolve)) {
+        flags |= kMayResolve;
+    }
+}
+
+// --- Values by the text of their name
+
+Ork1Property* Ork1Object::setMemberByName(const char* name, Ork1Atom value, uint16_t putFlags) {
+    return putMember(player().ork1->makeName(name), value, putFlags);
+}
+
+bool Ork1Object::setStringMember(Ork1Atom name, const char* text) {
+    return putMember(name, player().ork1->text(text));
+}
+
+bool Ork1Object::setStringMemberByName(const char* name, const char* text) {
+    return setStringMember(player().ork1->makeName(name), text);
+}
+
+bool Ork1Object::setNumberMemberByName(const char* name, double value) {
+    return setMemberByName(name, player().ork1->number(value));
+}
+
+bool Ork1Object::setBooleanMemberByName(const char* name, bool value) {
+    return setMemberByName(name, Ork1Atom::boolean(value));
+}
+
+bool Ork1Object::setProto(Ork1Atom value, uint16_t putFlags) {
+    return putMember(player().ork1->names.proto, value, putFlags | kDontEnumerate | kDontDelete);
+}
