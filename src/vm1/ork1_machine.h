@@ -77,7 +77,6 @@ class Ork1Machine final : public GCRootRegion {
     bool toObjectWrapper(Ork1Atom value, Ork1Atom* out);
     Ork1Object* toObject(Ork1Atom* value);  // replaces a primitive by its wrapper; null: none
     Ork1Atom toName(Ork1Atom value);
-    Ork1String* numberToString(double value);
 
     // --- comparison.cpp
     bool equals(Ork1Atom a, Ork1Atom b);
@@ -187,9 +186,14 @@ class Ork1Machine final : public GCRootRegion {
     void (*onStoredMemberDeleted)(Ork1Object& data, Ork1Atom name) = nullptr;
 
   private:
+    bool isSameClip(Ork1Atom a, Ork1Atom b);
     double toNumberSlowly(Ork1Atom value, bool forProperty);
 
+    bool keepsIndexName(int32_t index);
+
     std::unique_ptr<Ork1InternTable> internTable_;
+    Ork1String** indexNames_ = nullptr;  // collected; of the first integers
+    uint32_t indexNameCount_ = 0;
 };
 
 // Fills the player's hooks with the machine's functions. Called once, by the program's entry and by tests.

@@ -113,6 +113,10 @@ void Ork1Object::setNativeData(void* data, Ork1Extension::NativeHook hook) {
     own.nativeHook = hook;
 }
 
+Ork1String* Ork1Object::nativeString() const {
+    return static_cast<Ork1String*>(ext->nativeObject.get());
+}
+
 Ork1Object* Ork1Object::wrappedObject() const {
     Ork1Atom wrapped = ownValue;
     if (wrapped.isClip()) return wrapped.clipHandle()->resolve();

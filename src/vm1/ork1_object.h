@@ -137,6 +137,7 @@ class Ork1Object : public GCRefCounted {
     ClipHandle* clipHandle();           // that holds the object; made on first request
     ClipHandle* weakClipHandle();
     void setNativeData(void* data, Ork1Extension::NativeHook hook);
+    Ork1String* nativeString() const;  // of a String object, or null
 
     // In force for code that belongs to the object.
     SecurityContext* effectiveContext() const {
