@@ -34,7 +34,7 @@ int spreadIndex(int64_t place, int spread) {
 
 GradientSpread spreadOf(const GradientFillData& data) {
     const int bits = data.spreadInterpolation >> 2 & 3;
-    return bits == kReflectSpread || bits == kRepeatSpread ? static_cast<GradientSpread>(bits) : kPadSpread;
+    return static_cast<GradientSpread>(std::min<int>(bits, kRepeatSpread));
 }
 
 SamplePosition positionAt(const FillColorRecord& fill, const BandPainter& painter, int x) {
@@ -242,6 +242,7 @@ void setGradientFill(FillColorRecord& fill, const ColorTransform& transform, boo
     }
     data.matrix = matrix;
     data.record = record;
+    data.record.count = std::min<uint8_t>(record.count, GradientRecord::kMaxStops);
     transform.applyToGradientStops(&data.record);
     const auto& colors = data.record.colors;
     const bool isOpaque = std::all_of(colors.begin(), colors.begin() + data.record.count,
