@@ -1,5 +1,6 @@
 #include "raster/active_edge.h"
 
+#include <algorithm>
 #include <array>
 
 #include "foundation/fixed_math.h"
@@ -15,35 +16,19 @@ constexpr auto reciprocals = [] {
 
 }  // namespace
 
-int32_t ActiveEdge::start(const RasterEdge& edge, int32_t row, bool exact) {
-    endRow = edge.y1;
-    direction = edge.direction;
-    rule = edge.rule;
-    x_ = int64_t(edge.x0) << 16;
-    if (edge.straight || edge.y1 - edge.y0 > RasterEdge::kMaxCurveRows) {
-        dx_ = (int64_t(edge.x1 - edge.x0) << 16) / (edge.y1 - edge.y0);
-        motion_ = kStraight;
-        x_ += (row - edge.y0) * dx_;
-        return column();
-    }
-    motion_ = exact ? kCurvedExactly : kCurved;
-    startCurve(edge);
-    int32_t x = edge.x0;
-    for (int32_t r = edge.y0; r < row; ++r) x = step();
-    return x;
-}
-
-void ActiveEdge::startCurve(const RasterEdge& edge) {
+void CurveWalk::start(const RasterEdge& edge, bool exact) {
     stepsLeft_ = 2 * (edge.y1 - edge.y0);
     const int64_t r = reciprocals[stepsLeft_], r2 = (r * r + 0x800000) >> 24;
+    x_ = int64_t(edge.x0) << 16;
     dx_ = 2 * (int64_t(edge.cx) - edge.x0) * r;
     dy_ = int32_t(2 * (int64_t(edge.cy) - edge.y0) * r);
     ddx_ = 2 * (int64_t(edge.x0) - 2 * int64_t(edge.cx) + edge.x1) * r2;
     ddy_ = int32_t(2 * (int64_t(edge.y0) - 2 * int64_t(edge.cy) + edge.y1) * r2);
     y_ = rowTop_ = 0;
+    exact_ = exact;
 }
 
-inline void ActiveEdge::stepCurve() {
+inline void CurveWalk::step() {
     y_ += dy_ >> 8;
     dy_ += ddy_;
     x_ += dx_ >> 8;
@@ -51,17 +36,70 @@ inline void ActiveEdge::stepCurve() {
     --stepsLeft_;
 }
 
-int32_t ActiveEdge::followCurve() {
+int64_t CurveWalk::nextRow() {
     rowTop_ += 0x10000;
-    if (motion_ == kCurved) {
-        while (stepsLeft_ >= 0 && y_ < rowTop_) stepCurve();
-        return column();
-    }
     const int64_t lastX = x_;
     const int32_t lastY = y_;
-    while (stepsLeft_ >= 0 && y_ < rowTop_) stepCurve();
-    if (y_ == lastY) return column();
+    while (stepsLeft_ >= 0 && y_ < rowTop_) step();
+    if (!exact_ || y_ == lastY) return x_;
     // Back along the chord to the row's border.
     const int64_t back = ((rowTop_ - y_) * (x_ - lastX) + 0x8000) >> 16;
-    return int32_t((x_ + fixedDiv(saturateToInt32(back), y_ - lastY) + 0x8000) >> 16);
+    return x_ + fixedDiv(saturateToInt32(back), y_ - lastY);
+}
+
+void ActiveEdges::clear() {
+    count_ = 0;
+    incoming_.clear();
+    curves_.clear();
+    unusedCurves_.clear();
+    slanted_ = 0;
+}
+
+void ActiveEdges::add(const RasterEdge& edge, uint32_t fill0, uint32_t fill1, int32_t row, bool exact) {
+    ActiveEdge& e = incoming_.emplace_back();
+    e.x = int64_t(edge.x0) << 16;
+    e.dx = 0;
+    e.endRow = edge.y1;
+    e.fill0 = fill0;
+    e.fill1 = fill1;
+    e.curve = 0;
+    e.effect = edge.rule == kWinding ? edge.direction > 0 ? ActiveEdge::kWindsUp : ActiveEdge::kWindsDown
+               : edge.rule == kToggleBoth && edge.fill1 ? ActiveEdge::kTogglesBoth
+                                                        : ActiveEdge::kToggles;
+    if (edge.straight || edge.y1 - edge.y0 > RasterEdge::kMaxCurveRows) {
+        e.dx = (int64_t(edge.x1 - edge.x0) << 16) / (edge.y1 - edge.y0);
+        e.x += (row - edge.y0) * e.dx;
+    } else {
+        if (unusedCurves_.empty()) {
+            curves_.emplace_back();
+            e.curve = uint32_t(curves_.size());
+        } else {
+            e.curve = unusedCurves_.back();
+            unusedCurves_.pop_back();
+        }
+        CurveWalk& curve = curves_[e.curve - 1];
+        curve.start(edge, exact);
+        for (int32_t r = edge.y0; r < row; ++r) e.x = curve.nextRow();
+    }
+    slanted_ += !e.isUpright();
+}
+
+int32_t ActiveEdges::firstEnd(int32_t limit) const {
+    for (size_t i = 0; i < count_; ++i) limit = std::min(limit, edges_[i].endRow);
+    for (const ActiveEdge& e : incoming_) limit = std::min(limit, e.endRow);
+    return limit;
+}
+
+void ActiveEdges::removeEnded(int32_t row) {
+    const auto end = std::remove_if(edges_.begin(), edges_.begin() + count_, [&](const ActiveEdge& e) {
+        if (e.endRow > row) return false;
+        drop(e);
+        return true;
+    });
+    count_ = end - edges_.begin();
+}
+
+void ActiveEdges::drop(const ActiveEdge& edge) {
+    if (edge.curve) unusedCurves_.push_back(edge.curve);
+    slanted_ -= !edge.isUpright();
 }

@@ -1,43 +1,106 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <vector>
 
 #include "raster/raster_edge.h"
 
-// An edge while the rows it crosses are painted. Its x is advanced from row to row in integers: lines by a
-// constant, curves by forward differences, two steps a row.
-class ActiveEdge {
-  public:
-    // Where the edge crosses the top of a row, in whole sub-pixels. `exact`: without antialiasing, curves are
-    // followed to the row's border; else to the first step beyond it, which several rows a pixel even out.
-    int32_t start(const RasterEdge& edge, int32_t row, bool exact);
-    int32_t step();  // to the next row
-    bool isUpright() const { return motion_ == kStraight && dx_ == 0; }
+// Edges while the rows they cross are painted. Their x is advanced from row to row in integers: that of lines
+// by a constant, that of curves by forward differences, two steps a row.
 
-    uint32_t fill0, fill1;  // numbers in the edge table
-    int32_t endRow;         // the first row that the edge does not cross
-    int8_t direction;
-    FillRule rule;
+// What only curves need. Rows are counted from the top of the curve.
+class CurveWalk {
+  public:
+    // `exact`: without antialiasing, curves are followed to the row's border; else to the first step beyond
+    // it, which the several rows of a pixel even out.
+    void start(const RasterEdge& edge, bool exact);
+    int64_t nextRow();  // x there, in 16.16
 
   private:
-    enum Motion : uint8_t { kStraight, kCurved, kCurvedExactly };
+    void step();
 
-    void startCurve(const RasterEdge& edge);
-    void stepCurve();
-    int32_t followCurve();
-    int32_t column() const { return int32_t((x_ + 0x8000) >> 16); }
-
-    Motion motion_;
-    int64_t x_, dx_;  // x in 16.16; its change by row, in 16.16, or of curves by step, in 2^-24
-
-    // Curves only. Rows are counted from the top of the edge.
-    int64_t ddx_;
+    int64_t x_, dx_, ddx_;  // 16.16; changes by step, in 2^-24
     int32_t y_, dy_, ddy_, rowTop_;
     int32_t stepsLeft_;
+    bool exact_;
 };
 
-inline int32_t ActiveEdge::step() {
-    if (motion_ != kStraight) return followCurve();
-    x_ += dx_;
-    return column();
+// An edge where it crosses the current row. Small, because a row may hold thousands that are kept in order.
+struct ActiveEdge {
+    enum Effect : uint8_t { kToggles, kTogglesBoth, kWindsUp, kWindsDown };
+
+    int64_t x;              // 16.16
+    int64_t dx;             // to the next row; of lines only
+    int32_t endRow;         // the first row that the edge does not cross
+    uint32_t fill0, fill1;  // numbers in the edge table
+    uint32_t curve : 30;    // 0, or its place in the curves + 1
+    uint32_t effect : 2;
+
+    int32_t column() const { return int32_t((x + 0x8000) >> 16); }  // the rounded x that counts
+    bool isUpright() const { return !curve && dx == 0; }
+};
+
+// All edges that cross the row, from left to right.
+class ActiveEdges {
+  public:
+    void clear();
+    // Takes an edge as it crosses `row`, the next one to be walked.
+    void add(const RasterEdge& edge, uint32_t fill0, uint32_t fill1, int32_t row, bool exact);
+
+    bool areUpright() const { return slanted_ == 0; }
+    int32_t firstEnd(int32_t limit) const;
+    void removeEnded(int32_t row);
+
+    // Calls cross(edge) for each from left to right, and leaves those that reach the next row, in order
+    // again.
+    template <class Cross>
+    void walk(int32_t row, Cross cross);
+
+    size_t size() const { return count_ + incoming_.size(); }
+
+  private:
+    // The order of edges in one place shows nowhere: nothing lies between them.
+    static bool isLeft(const ActiveEdge& a, const ActiveEdge& b) { return a.x < b.x; }
+    void drop(const ActiveEdge& edge);
+
+    size_t count_ = 0;
+    std::vector<ActiveEdge> edges_;  // the first count_ of them
+    std::vector<ActiveEdge> next_;   // those of the next row while it is made
+    std::vector<ActiveEdge> incoming_;
+    std::vector<CurveWalk> curves_;  // in no order, with unused places
+    std::vector<uint32_t> unusedCurves_;
+    size_t slanted_ = 0;
+};
+
+template <class Cross>
+void ActiveEdges::walk(int32_t row, Cross cross) {
+    constexpr ActiveEdge kBeyondAll{INT64_MAX, 0, 0, 0, 0, 0, 0};
+    std::sort(incoming_.begin(), incoming_.end(), isLeft);
+    const size_t count = size(), maxMoves = 8 * count + 64;
+    if (edges_.size() <= count_) edges_.resize(2 * count_ + 1);
+    edges_[count_] = kBeyondAll;
+    incoming_.push_back(kBeyondAll);
+    if (next_.size() < count) next_.resize(2 * count);
+    const ActiveEdge *old = edges_.data(), *added = incoming_.data();
+    ActiveEdge *const begin = next_.data(), *end = begin;
+    size_t moves = 0;
+    for (size_t i = 0; i < count; ++i) {
+        const ActiveEdge& edge = isLeft(*added, *old) ? *added++ : *old++;
+        cross(edge);
+        if (row + 1 >= edge.endRow) {
+            drop(edge);
+            continue;
+        }
+        const int64_t x = edge.curve ? curves_[edge.curve - 1].nextRow() : edge.x + edge.dx;
+        ActiveEdge* place = end++;
+        for (; place != begin && place[-1].x > x && moves < maxMoves; --place, ++moves) *place = place[-1];
+        *place = edge;
+        place->x = x;
+    }
+    incoming_.clear();
+    edges_.swap(next_);
+    count_ = end - begin;
+    // Too many edges have changed places for sorting them one by one.
+    if (moves >= maxMoves) std::sort(begin, end, isLeft);
 }

@@ -28,8 +28,7 @@ void BandPainter::paint() {
     const uint32_t fillCount = uint32_t(raster.table_.fills().size());
     traits_ = raster.table_.traits();
     windings_.assign(fillCount, 0);
-    fillsOn_.resize(fillCount);
-    slantedEdges_ = 0;
+    fillsOn_.makeEmpty(fillCount);
     if (fromRow_ < toRow_)
         for (int32_t row = firstRow_; row < fromRow_; ++row) activateEdges(row, fromRow_);
     if (raster.scale_ == 1) {
@@ -43,9 +42,6 @@ void BandPainter::paint() {
     }
 
     edges_.clear();
-    unusedEdges_.clear();
-    crossings_.clear();
-    sortedCrossings_ = 0;
     copies_.clear();
 }
 
@@ -62,20 +58,14 @@ int32_t BandPainter::paintPixelRows(int32_t row) {
     pixelRow_.paint(row / scale - 1);
     if (row > last) return row;
     for (; row <= last; row += scale) pixelRow_.paintAgain(row / scale);
-    std::erase_if(crossings_, [&](const Crossing& c) {
-        const bool ends = edges_[c.edge].endRow <= row;
-        if (ends) unusedEdges_.push_back(c.edge);
-        return ends;
-    });
-    sortedCrossings_ = crossings_.size();
+    edges_.removeEnded(row);
     return row;
 }
 
 // The first row from `row` on in which an edge begins, ends or moves sideways.
 int32_t BandPainter::unchangedUntil(int32_t row) const {
-    if (slantedEdges_ > 0) return row;
-    int32_t end = toRow_;
-    for (const Crossing& c : crossings_) end = std::min(end, edges_[c.edge].endRow);
+    if (!edges_.areUpright()) return row;
+    const int32_t end = edges_.firstEnd(toRow_);
     while (row < end && raster.table_.firstInRow(row) == EdgeTable::kNone) ++row;
     return row;
 }
@@ -85,112 +75,80 @@ void BandPainter::activateEdges(int32_t row, int32_t fromRow) {
     const EdgeTable& table = raster.table_;
     for (uint32_t i = table.firstInRow(row); i != EdgeTable::kNone; i = table.edge(i).next) {
         const FiledEdge& filed = table.edge(i);
-        if (filed.endRow <= fromRow) continue;
-        uint32_t place = uint32_t(edges_.size());
-        if (unusedEdges_.empty()) {
-            edges_.emplace_back();
-        } else {
-            place = unusedEdges_.back();
-            unusedEdges_.pop_back();
-        }
-        ActiveEdge& e = edges_[place];
-        const int32_t x = e.start(*filed.edge, fromRow, raster.scale_ == 1);
-        e.fill0 = filed.fill0;
-        e.fill1 = filed.fill1;
-        slantedEdges_ += !e.isUpright();
-        crossings_.push_back({x, place});
-    }
-}
-
-// The order of crossings in one place shows nowhere: nothing lies between them.
-bool BandPainter::isLeft(const Crossing& a, const Crossing& b) {
-    return a.x < b.x;
-}
-
-void BandPainter::sortInNewCrossings() {
-    const size_t old = sortedCrossings_;
-    sortedCrossings_ = crossings_.size();
-    if (old == crossings_.size()) return;
-    std::sort(crossings_.begin() + old, crossings_.end(), isLeft);
-    if (old == 0) return;
-    newCrossings_.assign(crossings_.begin() + old, crossings_.end());
-    size_t to = crossings_.size(), from = old;
-    for (size_t n = newCrossings_.size(); n > 0;) {
-        const bool takeOld = from > 0 && crossings_[from - 1].x > newCrossings_[n - 1].x;
-        crossings_[--to] = takeOld ? crossings_[--from] : newCrossings_[--n];
+        if (filed.endRow > fromRow)
+            edges_.add(*filed.edge, filed.fill0, filed.fill1, fromRow, raster.scale_ == 1);
     }
 }
 
 void BandPainter::scanRow(int32_t row) {
     activateEdges(row, row);
-    sortInNewCrossings();
-    size_t kept = 0, moves = 0;
-    const size_t maxMoves = 8 * crossings_.size() + 64;
-    for (size_t i = 0; i < crossings_.size(); ++i) {
-        Crossing crossing = crossings_[i];
-        ActiveEdge& e = edges_[crossing.edge];
-        if (e.rule == kWinding) {
-            wind(int32_t(e.fill0), e.direction, crossing.x);
+
+    uint8_t* const traits = traits_.data();
+    int32_t* const windings = windings_.data();
+    int32_t cover = LayerStack::kNone;  // the highest fill that is on and hides all below
+    int32_t spanStart = 0;
+    PixelRow::Span* plainSpan = raster.scale_ > 1 ? pixelRow_.reserve(2 * edges_.size()) : nullptr;
+
+    auto switchOff = [&](int32_t fill) {
+        if (traits[fill] & kFar) {
+            fillsOn_.removeFar(fill);
         } else {
-            toggle(int32_t(e.fill0), crossing.x);
-            if (e.rule == kToggleBoth && e.fill1 != EdgeTable::kNone) toggle(int32_t(e.fill1), crossing.x);
+            fillsOn_.removeNear(fill);
         }
-        if (row + 1 >= e.endRow) {
-            unusedEdges_.push_back(crossing.edge);
-            slantedEdges_ -= !e.isUpright();
-            continue;
+        traits[fill] &= ~(kOn | kFar);
+    };
+    auto toggle = [&](int32_t fill, int32_t x) __attribute__((always_inline)) {
+        const int32_t top = fillsOn_.highest();
+        if (fill >= cover) {  // else nobody sees the change
+            if (top >= 0 && plainSpan && traits[top] & kPlain) {
+                *plainSpan++ = {spanStart, x, uint32_t(top), 1};
+            } else if (top >= 0) {
+                pixelRow_.setEnd(plainSpan);
+                showSpan(spanStart, x);
+                if (plainSpan) ++plainSpan;
+            }
+            spanStart = x;
         }
-        // The crossings with the next row replace these ones, in order again.
-        crossing.x = e.step();
-        size_t place = kept++;
-        for (; place > 0 && crossings_[place - 1].x > crossing.x && moves < maxMoves; --place, ++moves)
-            crossings_[place] = crossings_[place - 1];
-        crossings_[place] = crossing;
-    }
-    crossings_.resize(kept);
-    if (moves >= maxMoves)  // too many edges changed places for sorting them one by one
-        std::sort(crossings_.begin(), crossings_.end(), isLeft);
-    sortedCrossings_ = kept;
+        const uint8_t trait = traits[fill];
+        if (!(trait & kOn)) {
+            const bool isNear = fill >= cover && fillsOn_.insertNear(fill);
+            if (!isNear) fillsOn_.insertFar(fill);
+            traits[fill] = trait | (isNear ? kOn : kOn | kFar);
+            if (trait & kCovers && fill > cover) cover = fill;
+        } else {
+            switchOff(fill);
+            if (fill == cover) cover = fillsOn_.search([=](int32_t n) { return traits[n] & kCovers; });
+        }
+    };
+    auto wind = [&](int32_t fill, int32_t direction, int32_t x) {
+        const int32_t sum = windings[fill] += direction;
+        if (sum == 0 || sum == direction) toggle(fill, x);
+    };
+    edges_.walk(row, [&](const ActiveEdge& e) {
+        const int32_t fill = int32_t(e.fill0), x = e.column();
+        if (e.effect <= ActiveEdge::kTogglesBoth) {
+            toggle(fill, x);
+            if (e.effect == ActiveEdge::kTogglesBoth) toggle(int32_t(e.fill1), x);
+        } else {
+            wind(fill, e.effect == ActiveEdge::kWindsUp ? 1 : -1, x);
+        }
+    });
 
     while (fillsOn_.highest() >= 0) {  // outlines that were not closed
-        windings_[fillsOn_.highest()] = 0;
-        fillsOn_.flip(fillsOn_.highest());
+        const int32_t fill = fillsOn_.highest();
+        switchOff(fill);
+        windings[fill] = 0;
     }
-    cover_ = NumberSet::kNone;
+    pixelRow_.setEnd(plainSpan);
 }
 
-inline void BandPainter::wind(int32_t fill, int32_t direction, int32_t x) {
-    const int32_t sum = windings_[fill] + direction;
-    windings_[fill] = sum;
-    if (sum == 0 || sum == direction) toggle(fill, x);
-}
-
-inline void BandPainter::toggle(int32_t fill, int32_t x) {
-    if (fill < cover_) {  // nobody sees the change
-        fillsOn_.flip(fill);
-        return;
-    }
-    closeSpan(x);
-    const bool isOn = fillsOn_.flip(fill);
-    if (isOn ? traits_[fill] & kCovers : fill == cover_) cover_ = isOn ? fill : highestCover(fill);
-}
-
-int32_t BandPainter::highestCover(int32_t from) const {
-    int32_t fill = fillsOn_.below(from);
-    while (fill >= 0 && !(traits_[fill] & kCovers)) fill = fillsOn_.below(fill);
-    return fill;
-}
-
-inline void BandPainter::closeSpan(int32_t x) {
-    const int32_t x0 = spanStart_, top = fillsOn_.highest();
-    spanStart_ = x;
-    if (top < 0) return;
-    if (raster.scale_ > 1 && (traits_[top] & kPlain)) return pixelRow_.addPlainSpan(x0, x, uint32_t(top));
+// Paints what is to be seen between two changes, or puts it down for its pixel row.
+void BandPainter::showSpan(int32_t x0, int32_t x1) {
     gatherLayers();
     if (raster.scale_ == 1) {
-        paintSpan(x0, x);
+        paintSpan(x0, x1);
     } else {
-        pixelRow_.addSpan(x0, x, layers_.data(), uint32_t(layers_.size()));
+        pixelRow_.addSpan(x0, x1, layers_.data(), uint32_t(layers_.size()));
     }
 }
 
@@ -199,19 +157,19 @@ void BandPainter::gatherLayers() {
     const std::vector<ListedFill>& fills = raster.table_.fills();
     const size_t limit = raster.scale_ == 1 ? kMaxLayersWithoutAntialiasing : size_t(raster.maxFillDepth_);
     layers_.clear();
-    for (int32_t n = fillsOn_.highest(); n >= 0; n = fillsOn_.below(n)) {
-        if (!isVisible(fills[n])) continue;
+    fillsOn_.search([&](int32_t n) {
+        if (!isVisible(fills[n])) return false;
         if (layers_.size() == limit) layers_.pop_back();
         layers_.push_back(uint32_t(n));
-        if (fills[n].blendMode == kBlendOpaque) return;
-    }
+        return fills[n].blendMode == kBlendOpaque;
+    });
 }
 
 bool BandPainter::isVisible(const ListedFill& fill) const {
     if (fill.clip == ListedFill::kUnclipped) return true;
     if (fill.kind == kNoFill) return false;
     for (uint32_t clip = fill.clip; clip < ListedFill::kChainEnd; clip = raster.table_.fills()[clip].clip)
-        if (!fillsOn_.contains(int32_t(clip))) return false;
+        if (!(traits_[clip] & kOn)) return false;
     return true;
 }
 

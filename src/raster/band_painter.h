@@ -8,7 +8,7 @@
 #include "raster/destination.h"
 #include "raster/edge_table.h"
 #include "raster/fill_color_record.h"
-#include "raster/number_set.h"
+#include "raster/layer_stack.h"
 #include "raster/pixel_row.h"
 #include "raster/raster.h"
 
@@ -46,21 +46,11 @@ class BandPainter {
     FillColorRecord& fill(uint32_t number);  // as this thread may use it
 
   private:
-    struct Crossing {  // of an edge with the row
-        int32_t x;
-        uint32_t edge;
-    };
-
-    static bool isLeft(const Crossing& a, const Crossing& b);
-    void activateEdges(int32_t row, int32_t fromRow);
-    void sortInNewCrossings();
     int32_t paintPixelRows(int32_t row);
     int32_t unchangedUntil(int32_t row) const;
+    void activateEdges(int32_t row, int32_t fromRow);
     void scanRow(int32_t row);
-    void wind(int32_t fill, int32_t direction, int32_t x);
-    void toggle(int32_t fill, int32_t x);
-    int32_t highestCover(int32_t from) const;
-    void closeSpan(int32_t x);
+    void showSpan(int32_t x0, int32_t x1);
     void gatherLayers();
     bool isVisible(const ListedFill& fill) const;
     void paintSpan(int32_t x0, int32_t x1);
@@ -68,20 +58,11 @@ class BandPainter {
     DestinationProcs destination_;
     int32_t firstRow_ = 0, fromRow_ = 0, toRow_ = 0;
 
-    std::vector<ActiveEdge> edges_;  // in no order, with unused places
-    std::vector<uint32_t> unusedEdges_;
-    std::vector<Crossing> crossings_;  // from left to right, new ones at the end
-    std::vector<Crossing> newCrossings_;
-    size_t sortedCrossings_ = 0;
-    int slantedEdges_ = 0;
-
-    const uint8_t* traits_ = nullptr;  // of the fills
-    // The fills that are on where the scan has arrived.
-    NumberSet fillsOn_;
-    int32_t cover_ = NumberSet::kNone;  // the highest of them that hides all below
-    std::vector<int32_t> windings_;     // sums of directions, by fill
-    int32_t spanStart_ = 0;
-    std::vector<uint32_t> layers_;  // what can be seen, the topmost first
+    ActiveEdges edges_;
+    std::vector<uint8_t> traits_;    // FillTrait bits of the fills
+    std::vector<int32_t> windings_;  // sums of directions, by fill
+    LayerStack fillsOn_;             // where the scan has arrived
+    std::vector<uint32_t> layers_;   // what can be seen, the topmost first
     PixelRow pixelRow_;
 
     std::vector<std::unique_ptr<FillColorRecord>> copies_;  // of the fills, unless this thread paints alone

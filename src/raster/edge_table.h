@@ -34,6 +34,8 @@ struct ListedFill {
 enum FillTrait : uint8_t {
     kCovers = 1,  // whatever lies below it cannot be seen
     kPlain = 2,   // the same, in one colour
+    kOn = 4,      // for the scan: it is on
+    kFar = 8,     // and where LayerStack keeps it
 };
 
 class EdgeTable {
@@ -49,7 +51,7 @@ class EdgeTable {
     uint32_t firstInRow(int32_t row) const { return rows_[row - topRow_]; }
     const FiledEdge& edge(uint32_t i) const { return edges_[i]; }
     const std::vector<ListedFill>& fills() const { return fills_; }
-    const uint8_t* traits() const { return traits_.data(); }  // FillTrait bits by number
+    const std::vector<uint8_t>& traits() const { return traits_; }  // FillTrait bits by number
 
   private:
     uint32_t numberOf(FillColorRecord* fill);

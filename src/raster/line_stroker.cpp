@@ -11,7 +11,7 @@ namespace {
 constexpr int kThinWidth = 3;
 constexpr int kMaxHalvings = 5;
 constexpr int kMaxThinHalvings = 16;  // each quarters the bend
-constexpr int kShortestArc = 5;  // between its ends
+constexpr int kShortestArc = 5;       // between its ends
 constexpr int32_t kDegree = 0x10000;
 
 Point operator+(Point a, Point b) {

@@ -5,31 +5,26 @@
 #include <vector>
 
 // A set of small numbers that finds its highest member, and the next one below any number, at once.
+//
+// It is a view of memory that NumberSetStorage holds, small enough to be copied into a busy function; the
+// copy that has changed last is the valid one.
 class NumberSet {
   public:
     static constexpr int32_t kNone = -1;
 
-    void resize(uint32_t limit) {  // empties it
-        words_.assign((limit + 63) / 64, 0);
-        groups_.assign((words_.size() + 63) / 64, 0);
-        halls_.assign((groups_.size() + 63) / 64, 0);
-        highest_ = kNone;
+    void makeEmpty(uint32_t limit) {
+        words_.assign(limit / 64 + 1, 0);
+        groups_.assign(words_.size() / 64 + 1, 0);
+        halls_.assign(groups_.size() / 64 + 1, 0);
     }
 
-    int32_t highest() const { return highest_; }
-    bool contains(int32_t n) const { return words_[n >> 6] >> (n & 63) & 1; }
+    bool contains(int32_t n) const { return words_[n >> 6] & bit(n); }
 
-    // Puts a number in or takes it out; returns whether it is in now.
-    bool flip(int32_t n) {
+    // Puts a number in or takes it out.
+    void flip(int32_t n) {
         const uint64_t before = words_[n >> 6], after = before ^ bit(n);
         words_[n >> 6] = after;
         if (!before || !after) flipGroup(n >> 6);
-        if (after & bit(n)) {
-            highest_ = n > highest_ ? n : highest_;
-            return true;
-        }
-        if (n == highest_) highest_ = below(n);
-        return false;
     }
 
     int32_t below(int32_t n) const {
@@ -61,5 +56,4 @@ class NumberSet {
     std::vector<uint64_t> words_;
     std::vector<uint64_t> groups_;  // which words are not 0
     std::vector<uint64_t> halls_;   // which groups are not 0
-    int32_t highest_ = kNone;
 };

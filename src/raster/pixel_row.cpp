@@ -18,16 +18,19 @@ void PixelRow::beginBand() {
 }
 
 void PixelRow::begin() {
-    for (std::vector<Span>& spans : spans_) spans.clear();
     layers_.clear();
     isPlain_ = true;
 }
 
+PixelRow::Span* PixelRow::reserve(size_t count) {
+    if (current_->memory.size() < count) current_->memory.resize(count * 2);
+    return current_->end = current_->memory.data();
+}
+
 void PixelRow::addSpan(int32_t x0, int32_t x1, const uint32_t* layers, uint32_t count) {
     isPlain_ = false;
-    if (count == 1) return addPlainSpan(x0, x1, *layers);
-    current_->push_back({x0, x1, uint32_t(layers_.size()), count});
-    layers_.insert(layers_.end(), layers, layers + count);
+    *current_->end++ = {x0, x1, count == 1 ? *layers : uint32_t(layers_.size()), count};
+    if (count > 1) layers_.insert(layers_.end(), layers, layers + count);
 }
 
 void PixelRow::paint(int32_t row) {
@@ -60,7 +63,8 @@ void PixelRow::paintPlainRow() {
     for (int s = 0; s < scale_; ++s) {
         __m128i color = none;  // up to x
         int32_t x = clip.xmin;
-        for (const Span& span : spans_[s]) {
+        for (const Span* i = spans_[s].begin(); i != spans_[s].end; ++i) {
+            const Span& span = *i;
             const int32_t x0 = std::max(span.x0, clip.xmin), x1 = std::min(span.x1, clip.xmax);
             if (x0 >= x1) continue;
             if (x < x0) {
@@ -119,7 +123,8 @@ void PixelRow::paintColor(int x0, int x1, ColorQuad color) {
 
 void PixelRow::paintRuns() {
     const Rect& clip = painter_.raster.clipSubpixels();
-    size_t next[kMaxSubRows] = {};  // the span of each row that is not yet passed
+    const Span* next[kMaxSubRows];  // the span of each row that is not yet passed
+    for (int s = 0; s < scale_; ++s) next[s] = spans_[s].begin();
 
     Run run;
     for (run.x0 = clip.xmin; run.x0 < clip.xmax; run.x0 = run.x1) {
@@ -127,12 +132,11 @@ void PixelRow::paintRuns() {
         run.slotCount = 0;
         bool isLast = true;
         for (int s = 0; s < scale_; ++s) {
-            const std::vector<Span>& spans = spans_[s];
-            size_t& i = next[s];
-            while (i < spans.size() && spans[i].x1 <= run.x0) ++i;
-            if (i == spans.size()) continue;
+            const Span*& i = next[s];
+            while (i != spans_[s].end && i->x1 <= run.x0) ++i;
+            if (i == spans_[s].end) continue;
             isLast = false;
-            const Span& span = spans[i];
+            const Span& span = *i;
             const bool hasBegun = span.x0 <= run.x0;
             run.x1 = std::min(run.x1, hasBegun ? span.x1 : span.x0);
             if (hasBegun && span.count)

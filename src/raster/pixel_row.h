@@ -21,21 +21,30 @@ class PixelRow {
 
     void beginBand();
     void begin();  // a new row
-    void beginSubRow(int subRow) { current_ = &spans_[subRow]; }
 
-    // From left to right; the numbers of the fills to be seen there, the topmost first.
-    void addSpan(int32_t x0, int32_t x1, const uint32_t* layers, uint32_t count);
-    void addPlainSpan(int32_t x0, int32_t x1, uint32_t fill) { current_->push_back({x0, x1, fill, 1}); }
+    // Part of a row of samples between two changes, with what can be seen there.
+    struct Span {
+        int32_t x0, x1;
+        uint32_t layers;  // place in layers_; of a single layer the fill's number
+        uint32_t count;
+    };
+    // Spans are put down from left to right. Whoever has reserved room may write those of single opaque
+    // colours there himself, and says with setEnd() how far he got.
+    void beginSubRow(int subRow) { current_ = &spans_[subRow]; }
+    Span* reserve(size_t count);
+    void setEnd(Span* end) { current_->end = end; }
+    void addSpan(int32_t x0, int32_t x1, const uint32_t* layers, uint32_t count);  // the topmost first
     void paint(int32_t row);
     void paintAgain(int32_t row);  // one that shows the same as the last
 
   private:
     static constexpr int kMaxSubRows = 4;
 
-    struct Span {
-        int32_t x0, x1;
-        uint32_t layers;  // place in layers_; of a single layer the number itself
-        uint32_t count;
+    struct SubRow {
+        std::vector<Span> memory;
+        Span* end = nullptr;
+
+        const Span* begin() const { return memory.data(); }
     };
     struct Slot {
         const uint32_t* layers;
@@ -70,8 +79,8 @@ class PixelRow {
 
     BandPainter& painter_;
     int scale_ = 4, shift_ = 2;
-    std::vector<Span> spans_[kMaxSubRows];
-    std::vector<Span>* current_ = &spans_[0];
+    SubRow spans_[kMaxSubRows];
+    SubRow* current_ = &spans_[0];
     std::vector<uint32_t> layers_;
     bool isPlain_ = true;
     bool isCopyable_ = false;  // the row was painted whole, in colours that do not depend on where it lies
