@@ -197,6 +197,10 @@ const std::vector<ListedFill>& BandPainter::fills() const {
     return raster.table_.fills();
 }
 
+const ColorQuad* BandPainter::plainColors() const {
+    return raster.table_.plainColors();
+}
+
 FillColorRecord& BandPainter::fill(uint32_t number) {
     const ListedFill& listed = raster.table_.fills()[number];
     const bool isConstant = listed.kind == kSolidFill && !listed.fill->blendStack;

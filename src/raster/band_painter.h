@@ -43,6 +43,7 @@ class BandPainter {
 
     void beginPixelRow(int32_t row);
     const std::vector<ListedFill>& fills() const;
+    const ColorQuad* plainColors() const;
     FillColorRecord& fill(uint32_t number);  // as this thread may use it
 
   private:

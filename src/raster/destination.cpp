@@ -93,11 +93,6 @@ uint16_t packPixel15(ColorQuad c) {
     return uint16_t((c.red & 0xF8) << 7 | (c.green & 0xF8) << 2 | c.blue >> 3);
 }
 
-uint32_t packPixel32(ColorQuad c) {
-    const __m128i lanes = loadLanes(c);
-    return uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(lanes, lanes)));
-}
-
 ColorQuad unpackPixel15(uint16_t pixel) {
     return {expand5[pixel & 31], expand5[pixel >> 5 & 31], expand5[pixel >> 10 & 31], 255};
 }

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "raster/color_transform.h"
+#include "raster/lanes.h"
 
 class BandPainter;
 class Raster;
@@ -27,6 +28,9 @@ inline constexpr auto expand5 = [] {
 }();
 
 uint16_t packPixel15(ColorQuad color);
-uint32_t packPixel32(ColorQuad color);
+inline uint32_t packPixel32(ColorQuad color) {
+    const __m128i lanes = loadLanes(color);
+    return uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(lanes, lanes)));
+}
 ColorQuad unpackPixel15(uint16_t pixel);
 ColorQuad unpackPixel32(uint32_t pixel);

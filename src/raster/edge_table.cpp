@@ -45,9 +45,11 @@ void EdgeTable::describe(uint32_t number) {
 void EdgeTable::prepare() {
     sortFills();
     traits_.clear();
+    plainColors_.clear();
     for (const ListedFill& f : fills_) {
         const bool covers = f.blendMode == kBlendOpaque && f.clip == ListedFill::kUnclipped;
         traits_.push_back(!covers ? 0 : f.kind == kSolidFill ? kCovers | kPlain : kCovers);
+        plainColors_.push_back({f.color.blue, f.color.green, f.color.red, 255});
     }
 }
 

@@ -53,6 +53,8 @@ class EdgeTable {
     const std::vector<ListedFill>& fills() const { return fills_; }
     const std::vector<uint8_t>& traits() const { return traits_; }  // FillTrait bits by number
 
+    const ColorQuad* plainColors() const { return plainColors_.data(); }  // of the kPlain ones, by number
+
   private:
     uint32_t numberOf(FillColorRecord* fill);
     void describe(uint32_t number);
@@ -63,5 +65,6 @@ class EdgeTable {
     std::vector<FiledEdge> edges_;
     std::vector<ListedFill> fills_;
     std::vector<uint8_t> traits_;
+    std::vector<ColorQuad> plainColors_;
     uint32_t pass_ = 0;  // marks the fills that are listed here
 };

@@ -14,7 +14,7 @@ void PixelRow::beginBand() {
     shift_ = scale_ >> 1;
     const size_t width = painter_.raster.clipPixels().xmax + 2;
     changes_.assign(width, ColorQuad{});
-    changed_.assign(width / 64 + 1, 0);
+    changed_.assign(width / 64 * 8 + 16, 0);
 }
 
 void PixelRow::begin() {
@@ -56,53 +56,72 @@ void PixelRow::paintSpans() {
     }
 }
 
-void PixelRow::paintPlainRow() {
+void PixelRow::collectChanges() {
     const Rect& clip = painter_.raster.clipSubpixels();
-    const std::vector<ListedFill>& fills = painter_.fills();
-    const __m128i none = _mm_setzero_si128(), opaque = _mm_set_epi16(0, 0, 0, 0, 255, 0, 0, 0);
+    const ColorQuad* const colors = painter_.plainColors();
+    ColorQuad* const changes = changes_.data();
+    uint8_t* const changed = changed_.data();
+    const int shift = shift_, mask = scale_ - 1;
+
+    // From x on the samples of a row have another colour. A pixel that is cut by the change gets a part of
+    // it, and the next one the rest.
+    auto add = [=](int32_t x, __m128i change) {
+        const int pixel = x >> shift, skipped = x & mask;
+        const __m128i rest = _mm_mullo_epi16(change, _mm_set1_epi16(short(skipped)));
+        const __m128i part = _mm_sub_epi16(_mm_slli_epi16(change, shift), rest);
+        auto* at = reinterpret_cast<__m128i*>(changes + pixel);
+        _mm_storeu_si128(at, _mm_add_epi16(_mm_loadu_si128(at), _mm_unpacklo_epi64(part, rest)));
+        uint32_t bits;
+        std::memcpy(&bits, changed + (pixel >> 3), sizeof bits);
+        bits |= (skipped ? 3u : 1u) << (pixel & 7);
+        std::memcpy(changed + (pixel >> 3), &bits, sizeof bits);
+    };
+    const __m128i none = _mm_setzero_si128();
     for (int s = 0; s < scale_; ++s) {
         __m128i color = none;  // up to x
         int32_t x = clip.xmin;
-        for (const Span* i = spans_[s].begin(); i != spans_[s].end; ++i) {
-            const Span& span = *i;
-            const int32_t x0 = std::max(span.x0, clip.xmin), x1 = std::min(span.x1, clip.xmax);
+        for (const Span* span = spans_[s].begin(); span != spans_[s].end; ++span) {
+            const int32_t x0 = std::max(span->x0, clip.xmin), x1 = std::min(span->x1, clip.xmax);
             if (x0 >= x1) continue;
             if (x < x0) {
-                addChange(x, _mm_sub_epi16(none, color));
+                add(x, _mm_sub_epi16(none, color));
                 color = none;
             }
-            const __m128i next = _mm_or_si128(loadLanes(fills[span.layers].color), opaque);
-            addChange(x0, _mm_sub_epi16(next, color));
+            const __m128i next = loadLanes(colors[span->layers]);
+            add(x0, _mm_sub_epi16(next, color));
             color = next;
             x = x1;
         }
-        addChange(x, _mm_sub_epi16(none, color));
+        add(x, _mm_sub_epi16(none, color));
     }
+}
 
+void PixelRow::paintPlainRow() {
+    collectChanges();
     const Rect& pixels = painter_.raster.clipPixels();
-    __m128i sum = none;
+    auto* const row = reinterpret_cast<uint32_t*>(painter_.destRow);
+    ColorQuad* const changes = changes_.data();
+    __m128i sum = _mm_setzero_si128();
     int x = pixels.xmin;
-    for (size_t word = 0; word < changed_.size(); ++word) {
-        for (uint64_t bits = std::exchange(changed_[word], 0); bits; bits &= bits - 1) {
-            const int next = int(word * 64) + std::countr_zero(bits);
-            paintColor(x, next, shiftQuad(toQuad(sum), scale_));
-            sum = _mm_add_epi16(sum, loadLanes(changes_[next]));
-            changes_[next] = ColorQuad{};
+    for (size_t byte = x / 64 * 8; byte + 8 <= changed_.size(); byte += 8) {
+        uint64_t bits;
+        std::memcpy(&bits, &changed_[byte], sizeof bits);
+        if (!bits) continue;
+        std::memset(&changed_[byte], 0, sizeof bits);
+        for (; bits; bits &= bits - 1) {
+            const int next = int(byte * 8) + std::countr_zero(bits);
+            const ColorQuad color = shiftQuad(toQuad(sum), scale_);
+            if (next - x == 1 && color.alpha == 255) {
+                row[x] = packPixel32(color);
+            } else {
+                paintColor(x, next, color);
+            }
+            sum = _mm_add_epi16(sum, loadLanes(changes[next]));
+            changes[next] = ColorQuad{};
             x = next;
         }
     }
     if (x < pixels.xmax) isCopyable_ = false;
-}
-
-inline void PixelRow::addChange(int32_t x, __m128i change) {
-    const int pixel = x >> shift_, skipped = x & (scale_ - 1);
-    auto add = [&](int at, int weight) {
-        const __m128i part = _mm_mullo_epi16(change, _mm_set1_epi16(short(weight)));
-        changes_[at] = toQuad(_mm_add_epi16(loadLanes(changes_[at]), part));
-        changed_[at >> 6] |= uint64_t(1) << (at & 63);
-    };
-    add(pixel, scale_ - skipped);
-    if (skipped) add(pixel + 1, skipped);
 }
 
 void PixelRow::paintColor(int x0, int x1, ColorQuad color) {

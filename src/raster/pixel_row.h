@@ -63,7 +63,7 @@ class PixelRow {
 
     void paintSpans();
     void paintPlainRow();
-    void addChange(int32_t x, __m128i change);
+    void collectChanges();
     void paintColor(int x0, int x1, ColorQuad color);
 
     void paintRuns();
@@ -86,9 +86,9 @@ class PixelRow {
     bool isCopyable_ = false;  // the row was painted whole, in colours that do not depend on where it lies
 
     // Of plain rows, by pixel: how much its sum of samples differs from that of the pixel to its left. The
-    // bits tell where it does.
+    // bits tell where it does, counted from the lowest bit of the first byte.
     std::vector<ColorQuad> changes_;
-    std::vector<uint64_t> changed_;
+    std::vector<uint8_t> changed_;
 
     // Of other rows: the pixel that two or more runs share.
     int pixelX_ = 0;
