@@ -90,16 +90,22 @@ void BandPainter::scanRow(int32_t row) {
     PixelRow::Span* plainSpan = raster.scale_ > 1 ? pixelRow_.reserve(2 * edges_.size()) : nullptr;
 
     auto switchOff = [&](int32_t fill) {
-        if (traits[fill] & kFar) {
-            fillsOn_.removeFar(fill);
-        } else {
+        if (traits[fill] & kNear) {
             fillsOn_.removeNear(fill);
+        } else {
+            fillsOn_.flipFar(fill);
         }
-        traits[fill] &= ~(kOn | kFar);
+        traits[fill] &= ~(kOn | kNear);
     };
     auto toggle = [&](int32_t fill, int32_t x) __attribute__((always_inline)) {
-        const int32_t top = fillsOn_.highest();
-        if (fill >= cover) {  // else nobody sees the change
+        const uint8_t trait = traits[fill];
+        if (fill < cover && !(trait & kNear)) {  // nobody sees the change
+            fillsOn_.flipFar(fill);
+            traits[fill] = trait ^ kOn;
+            return;
+        }
+        if (fill >= cover) {
+            const int32_t top = fillsOn_.highest();
             if (top >= 0 && plainSpan && traits[top] & kPlain) {
                 *plainSpan++ = {spanStart, x, uint32_t(top), 1};
             } else if (top >= 0) {
@@ -109,15 +115,14 @@ void BandPainter::scanRow(int32_t row) {
             }
             spanStart = x;
         }
-        const uint8_t trait = traits[fill];
-        if (!(trait & kOn)) {
-            const bool isNear = fill >= cover && fillsOn_.insertNear(fill);
-            if (!isNear) fillsOn_.insertFar(fill);
-            traits[fill] = trait | (isNear ? kOn : kOn | kFar);
-            if (trait & kCovers && fill > cover) cover = fill;
-        } else {
+        if (trait & kOn) {
             switchOff(fill);
             if (fill == cover) cover = fillsOn_.search([=](int32_t n) { return traits[n] & kCovers; });
+        } else {
+            const bool isNear = fillsOn_.insertNear(fill);
+            if (!isNear) fillsOn_.flipFar(fill);
+            traits[fill] = trait | (isNear ? kOn | kNear : kOn);
+            if (trait & kCovers) cover = fill;
         }
     };
     auto wind = [&](int32_t fill, int32_t direction, int32_t x) {

@@ -35,7 +35,7 @@ enum FillTrait : uint8_t {
     kCovers = 1,  // whatever lies below it cannot be seen
     kPlain = 2,   // the same, in one colour
     kOn = 4,      // for the scan: it is on
-    kFar = 8,     // and where LayerStack keeps it
+    kNear = 8,    // and where LayerStack keeps it
 };
 
 class EdgeTable {

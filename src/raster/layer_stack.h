@@ -26,7 +26,7 @@ class LayerStack {
     }
 
     bool insertNear(int32_t n) {  // false when there is no room
-        if (near_ == kNear) return false;
+        if (near_ == kNearRoom) return false;
         int i = near_++;
         for (; i > 0 && list_[i - 1] > n; --i) list_[i] = list_[i - 1];
         list_[i] = n;
@@ -36,11 +36,10 @@ class LayerStack {
         int i = --near_;
         for (int32_t above = list_[i]; above != n; std::swap(above, list_[i])) --i;
     }
-    void insertFar(int32_t n) {
+    void flipFar(int32_t n) {  // puts it in or takes it out
         far_.flip(n);
         farLimit_ = std::max(farLimit_, n);
     }
-    void removeFar(int32_t n) { far_.flip(n); }
 
     // Shows the numbers to `found`, the highest first, until it returns true; returns that one or kNone.
     template <class Found>
@@ -58,7 +57,7 @@ class LayerStack {
     }
 
   private:
-    static constexpr int kNear = 16;
+    static constexpr int kNearRoom = 16;
 
     int32_t highestFar() const {
         if (farLimit_ >= 0 && !far_.contains(farLimit_)) farLimit_ = far_.below(farLimit_);
@@ -66,7 +65,7 @@ class LayerStack {
     }
 
     int near_ = 0;
-    int32_t list_[kNear];  // ascending
+    int32_t list_[kNearRoom];  // ascending
     NumberSet far_;
     mutable int32_t farLimit_ = kNone;  // no number in the set is higher
 };
