@@ -138,7 +138,22 @@ void benchBarriers(GC* gc) {
     });
 }
 
+void measureLists(GC* gc, const char* name) {
+    measure(name, kMany, [&] {
+        auto* anchor = gcNew<Node>(gc, 0);
+        for (uint32_t i = 0; i < kMany; ++i) {
+            Node* n = gcNew<Node>(gc, 0);
+            n->left = anchor->left;
+            anchor->left = n;
+            if (i % 1000 == 999) {
+                while (Node* first = anchor->left) anchor->left = first->left;
+            }
+        }
+    });
+}
+
 void benchCollections(GC* gc) {
+    measureLists(gc, "list of 1000, made and dropped, empty heap");
     auto* roots = new Roots(gc);
     constexpr int kDepth = 19;
     roots->held[0] = tree(gc, kDepth);
@@ -158,17 +173,7 @@ void benchCollections(GC* gc) {
             gc->reapZeroCountTable();
         }
     });
-    measure("list of 1000 made and dropped, each object", kMany, [&] {
-        auto* anchor = gcNew<Node>(gc, 0);
-        for (uint32_t i = 0; i < kMany; ++i) {
-            Node* n = gcNew<Node>(gc, 0);
-            n->left = anchor->left;
-            anchor->left = n;
-            if (i % 1000 == 999) {
-                while (Node* first = anchor->left) anchor->left = first->left;
-            }
-        }
-    });
+    measureLists(gc, "list of 1000, made and dropped, full heap");
     delete roots;
 }
 

@@ -188,8 +188,8 @@ class GC {
     friend class ZeroCountTable;
     friend struct GCStress;
 
-    static constexpr uint32_t kReservePages =
-        (8 << 20) / region::kPageSize;                            // for callers that test no answer
+    // Kept for small blocks, whose callers do not test for null.
+    static constexpr uint32_t kReservePages = (8 << 20) / region::kPageSize;
     static constexpr uint32_t kLists = 8 * size_classes::kCount;  // by flags and size class
     static constexpr uint32_t listOf(uint32_t sizeClass, uint32_t flags) {
         return (flags >> 1 & 7) * size_classes::kCount + sizeClass;

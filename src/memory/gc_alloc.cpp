@@ -44,6 +44,7 @@ void setPageMap(const GCPage* page, uint32_t entry) {
 GC::GC(Player* player) : player(player), zeroCounts(this), weakRefs(new PointerMap) {
     if (!script_thread::isCurrent())
         fail("collected memory is used outside the script thread (runOnScriptThread)");
+    if (!markStack.grow()) fail("out of memory");  // with no room at all marking could not go on
     const char* modes = std::getenv("ZINDO_GC");
     if (modes && *modes) {
         stress = std::make_unique<GCStress>(modes);
@@ -175,9 +176,7 @@ uint32_t GC::takeReserve(uint32_t count, bool zeroed) {
         collect();
         address = region::takePages(region::Zone::collected, count, zeroed);
     }
-    if (!address) {
-        fail("out of memory");
-    }
+    if (!address) fail("out of memory");
     pageCount += count;
     if (!reserveUsed && region::collectedPagesLeft() < kReservePages) {
         reserveUsed = true;

@@ -220,7 +220,9 @@ void GC::markOrQueue(const void*, const void* block) {
 }
 
 void GC::markStored(const void* container, const void* value) {
-    if (value && inMarking && isMarked(container) && isUnmarked(value)) markOrQueue(container, value);
+    if (!inMarking || !isGCPointer(container) || !isMarked(container)) return;
+    const void* block = findContainer(value);  // a pointer to a second base lies inside its block
+    if (block && of(block) == this) markOrQueue(container, block);
 }
 
 void GC::markStoredInto(const void* slot, const void* value) {

@@ -610,6 +610,41 @@ TEST_F(StressModes, TellMissingBarriersAndCounts) {
     }
 }
 
+struct Side {
+    virtual ~Side() = default;
+    int number = 7;
+};
+struct TwoBases : GCFinalizable, Side {
+    ~TwoBases() override { number = 0; }
+};
+struct SideHolder : GCFinalizable {
+    Member<Side> side;
+    Member<SideHolder> next;
+};
+
+TEST_F(StressModes, BarriersSeeWhatLiesInsideABlock) {
+    setenv("ZINDO_GC", "small,verify", 1);
+    GC gc;
+    auto* roots = new Roots(&gc);
+    away([&] {
+        for (int i = 0; i < 50; ++i) {
+            auto* holder = gcNew<SideHolder>(&gc, 0);
+            holder->next = static_cast<SideHolder*>(roots->held[0]);
+            roots->held[0] = holder;
+        }
+    });
+    for (int i = 0; i < 3000; ++i) {
+        away([&] {
+            auto* holder = static_cast<SideHolder*>(roots->held[0]);
+            for (int k = i % 50; k; --k) holder = holder->next;
+            ASSERT_TRUE(!holder->side || holder->side->number == 7);
+            holder->side = gcNew<TwoBases>(&gc, 0);
+        });
+    }
+    EXPECT_TRUE(reports.empty()) << reports.front();
+    delete roots;
+}
+
 TEST_F(StressModes, PoisonFillsFreedBlocksAndRestsThem) {
     setenv("ZINDO_GC", "poison", 1);
     GC gc;

@@ -187,7 +187,7 @@ TEST(PlainHeap, RefusesWhatCannotBe) {
 }
 
 __attribute__((noinline)) int recurse(int depth) {
-    char frame[512];
+    char frame[4096];
     asm volatile("" ::"r"(frame) : "memory");
     return script_thread::stackExhausted() ? depth : recurse(depth + 1);
 }
@@ -196,7 +196,7 @@ TEST(ScriptThread, StackIsLowAndItsLimitLeavesRoom) {
     int local = 0;
     EXPECT_TRUE(region::contains(&local));
     EXPECT_TRUE(script_thread::isCurrent());
-    EXPECT_GT(recurse(0), 5000);
+    EXPECT_GT(recurse(0), 1500);
     bool nested = false;
     runOnScriptThread([&] { nested = script_thread::isCurrent(); });
     EXPECT_TRUE(nested);
