@@ -7,6 +7,23 @@
 
 class TimelineThread;
 
+// The blocks of one Try action that has run, as addresses in the code. Collected.
+struct Ork1TryBlock {
+    const uint8_t *tryStart = nullptr, *tryEnd = nullptr;
+    const uint8_t *catchStart = nullptr, *catchEnd = nullptr;      // null: there is none
+    const uint8_t *finallyStart = nullptr, *finallyEnd = nullptr;  // likewise
+    uint32_t stackDepth = 0;                                       // when the Try ran
+    int32_t catchRegister = -1;                                    // -1: catchName gets the value
+    Ork1Atom catchName;
+    bool inFinally = false;
+    Ork1Machine::Unwind savedState = Ork1Machine::kNothing;  // when the finally block was entered
+    Ork1ActionContext* owner = nullptr;                      // that entered it
+    Ork1TryBlock* next = nullptr;                            // the enclosing one
+
+    bool tries(const uint8_t* at) const { return at >= tryStart && at < tryEnd; }
+    bool finishes(const uint8_t* at) const { return at >= finallyStart && at < finallyEnd; }
+};
+
 // What one action works with: the machine, the bytes around it, and the context it runs in.
 //
 // An action reads its operands at `operands` (bounded by `operandEnd`), takes values from the operand stack
@@ -37,6 +54,10 @@ class ActionFrame {
     bool returned = false;
     bool listAborted = false;  // the list lost its code during a call
 
+    const uint8_t* address() const { return data + position; }
+    Ork1Atom* registerAt(uint32_t number) { return number < registerCount ? &registers[number] : nullptr; }
+    void setRegister(uint32_t number, Ork1Atom value);  // nothing for one that does not exist
+    void call(const Ork1Machine::Call& call);           // from an action
     bool inFunction() const {
         return version < 6 ? context->previous != nullptr : context->function != nullptr;
     }

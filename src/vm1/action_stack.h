@@ -31,6 +31,7 @@ class Ork1ActionStack final : public GCRootRegion {
     void drop(uint32_t values) {
         for (values = values < count_ ? values : count_; values; --values) pop();
     }
+    void truncate(uint32_t count) { drop(count_ > count ? count_ - count : 0); }
     void clear() { drop(count_); }
 
   private:

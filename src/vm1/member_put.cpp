@@ -135,7 +135,6 @@ Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putF
         if (kept != attributes) record->setAttributes(kept);
     }
     if (!inherited) record->setValue(value);
-    if (markStores) record->setAttributes(record->attributes() | kMarkedStore);
     if (info.isSpecial) noteSpecialName(name, record);
     if (machine.onClipVariable && getDisplayObject()) machine.onClipVariable(*this, name, value);
     return record;

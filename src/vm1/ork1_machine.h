@@ -160,7 +160,8 @@ class Ork1Machine final : public GCRootRegion {
                           uint32_t count);
 
     // --- exceptions.cpp
-    void throwValue(Ork1Atom value);  // from native code
+    void throwValue(Ork1Atom value);
+    bool unwind(ActionFrame& frame);  // false: the code ends
     void reportUncaughtException();
     Ork1Atom classNameOf(Ork1Object* object);
 
@@ -168,7 +169,7 @@ class Ork1Machine final : public GCRootRegion {
     Ork1ActionStack operandStack, thrownValues;
     enum Unwind { kNothing = 0, kThrowing = 1, kReturning = 2 } unwindState = kNothing;
     Ork1Atom* frameRegisters = nullptr;  // of code that has no register file of its own
-    uint32_t actionTicks = 0;
+    uint16_t actionTicks = 0;
 
     // Interned names that the machine itself looks for.
     struct Names {

@@ -202,7 +202,6 @@ class Ork1Object : public GCRefCounted {
     uint32_t capacity = 0;
     uint8_t flags = 0;
     Ork1Kind kind = kPlainObject;
-    bool markStores = false;                   // stores set kMarkedStore
     uint32_t eventFlags = 0;                   // a bit for each clip event whose handler it holds
     uint32_t watchWord = 0;                    // of the debugger
     Member<SecurityContext> securityContext;   // of the movie whose code made it

@@ -9,7 +9,6 @@ enum Ork1Attribute : uint16_t {
     kDontEnumerate = 0x0001,
     kDontDelete = 0x0002,
     kReadOnly = 0x0004,
-    kMarkedStore = 0x0020,
     kForceWrite = 0x0040,  // only as an argument: writes a read-only member; never stored
     kHiddenTo5 = 0x0080,   // from movies up to version 5
     kClearedByStore = 0x0100,

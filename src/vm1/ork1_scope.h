@@ -3,17 +3,47 @@
 #include <cstdint>
 
 #include "memory/member.h"
+#include "vm1/clip_handle.h"
 #include "vm1/ork1_atom.h"
+#include "vm1/ork1_object.h"
 
 // A link of the chain of objects in which the first script machine looks up variables, innermost first.
-class Ork1ScopeNode : public GCRefCounted {
+//
+// A clip is named through its handle, so a clip that takes the place of an old one takes its place here too.
+// The object of a With or catch block leaves the chain when the code leaves the block.
+class Ork1ScopeNode final : public GCRefCounted {
   public:
-    ~Ork1ScopeNode() override;
+    static constexpr uint32_t kMaxLength = 16;
 
-    Member<GCFinalizable> handle;  // the clip handle of the object
-    Member<Ork1ScopeNode> next;
-    const uint8_t* rangeStart = nullptr;  // of a With or catch block's code; null for frames and functions
-    const uint8_t* rangeEnd = nullptr;
+    // In front of `next`, which is the answer when it is full already, or when there is no memory.
+    static Ork1ScopeNode* create(Ork1Object* object, Ork1ScopeNode* next, const uint8_t* rangeStart = nullptr,
+                                 const uint8_t* rangeEnd = nullptr);
+
+    Ork1Object* resolve() const { return clip_ ? clip_->resolve() : object_.get(); }  // null: gone
+    Ork1ScopeNode* next() const { return next_; }
+    uint32_t length() const { return length_; }  // of the chain from here on
+    bool hasRange() const { return rangeStart_; }
+
+    // The chain without the blocks that code at the address has left.
+    static Ork1ScopeNode* popExpired(Ork1ScopeNode* chain, const uint8_t* address) {
+        while (chain && chain->rangeStart_ && (address < chain->rangeStart_ || address >= chain->rangeEnd_)) {
+            chain = chain->next_;
+        }
+        return chain;
+    }
+    // The timeline of the first clip in it; "_global" is none.
+    static TimelineThread* firstClip(const Ork1ScopeNode* chain);
+
+    explicit Ork1ScopeNode(Ork1Object* object, Ork1ScopeNode* next) : object_(object), next_(next) {}
+    ~Ork1ScopeNode() override = default;
+
+  private:
+    Member<Ork1Object> object_;
+    Member<ClipHandle> clip_;  // null for objects that are no clip
+    Member<Ork1ScopeNode> next_;
+    const uint8_t* rangeStart_ = nullptr;  // in the bytes of the code; null for frames and functions
+    const uint8_t* rangeEnd_ = nullptr;
+    uint32_t length_ = 1;
 };
 
 // The texts that code names by their number; `count` atoms follow the record.

@@ -1,0 +1,25 @@
+#include "vm1/ork1_scope.h"
+
+#include "player/movie/movie_thread.h"
+
+Ork1ScopeNode* Ork1ScopeNode::create(Ork1Object* object, Ork1ScopeNode* next, const uint8_t* rangeStart,
+                                     const uint8_t* rangeEnd) {
+    if (next && next->length_ >= kMaxLength) return next;
+    auto* node = gcNew<Ork1ScopeNode>(GC::of(object), 0, object, next);
+    if (!node) return next;
+    if (object->getDisplayObject()) node->clip_ = object->clipHandle();
+    node->rangeStart_ = rangeStart;
+    node->rangeEnd_ = rangeEnd;
+    node->length_ = next ? next->length_ + 1 : 1;
+    return node;
+}
+
+TimelineThread* Ork1ScopeNode::firstClip(const Ork1ScopeNode* chain) {
+    for (; chain; chain = chain->next_) {
+        Ork1Object* object = chain->resolve();
+        TimelineThread* clip = object ? object->getDisplayObject() : nullptr;
+        if (clip && (clip != clip->movie || clip->movie->levelNumber != MovieThread::kGlobalLevel))
+            return clip;
+    }
+    return nullptr;
+}
