@@ -3,7 +3,8 @@
 //
 // Both draw 1280 x 720 pixels from scratch, geometry to pixels, on one thread; the figure is the median of 9
 // runs.
-// --low: without antialiasing. --threads: this renderer alone, on one thread and on eight, in elapsed time.
+// --low: without antialiasing. --threads: this renderer alone, on one thread and on eight, in elapsed time; on a
+// busy machine look at the last column instead, the CPU time of the thread that draws and paints one share.
 // --profile: this renderer alone, 100 times, for a profiler.
 
 #include <cairo.h>
@@ -455,7 +456,9 @@ int main(int argc, char** argv) {
             first = median(cpuMilliseconds, [&] { paintHere(scene, alone, scale); });
             second = median(cpuMilliseconds, [&] { paintCairo(scene, cr); });
         }
-        std::printf("%-10s %9.2f %9.2f %7.2f\n", scene.name.c_str(), first, second, first / second);
+        std::printf("%-10s %9.2f %9.2f %7.2f", scene.name.c_str(), first, second, first / second);
+        if (threads) std::printf(" %9.2f", median(cpuMilliseconds, [&] { paintHere(scene, helped, scale); }));
+        std::printf("\n");
         product *= first / second;
         ++count;
         if (folder.empty()) continue;
