@@ -6,7 +6,8 @@ class GC;
 
 // Base of plain objects that hold collected references: everything their memory points to stays alive while
 // they do. No barrier is needed for their fields. An object made with `new` is registered whole, derived
-// parts included; the long form serves embedded objects and arrays.
+// parts included; the long form serves embedded objects and arrays. One that lives in a stack frame which a
+// script error may cross belongs into an UnwindScope.
 class GCRootRegion {
   public:
     explicit GCRootRegion(GC* gc);
