@@ -18,6 +18,7 @@ struct Shape {
     std::vector<int> points;  // sub-pixels
     uint32_t argb;
     FillRule rule;
+    bool curved = false;
 };
 
 struct Scene {
@@ -139,7 +140,7 @@ void addShapes(const Scene& scene, Canvas* c) {
     for (const Shape& s : scene.shapes) {
         std::vector<double> points;
         for (int v : s.points) points.push_back(double(v) / scene.scale);
-        c->add(points, c->solid(s.argb), s.rule);
+        c->add(points, c->solid(s.argb), s.rule, s.curved);
     }
 }
 
@@ -207,7 +208,8 @@ TEST(Paint, BandsAndPartsGiveTheSamePixels) {
     WorkerPool workers(8, false);
     std::mt19937 random(2);
     for (int i = 0; i < 200; ++i) {
-        const Scene scene = randomScene(random);
+        Scene scene = randomScene(random);
+        for (Shape& shape : scene.shapes) shape.curved = shape.points.size() % 4 == 0 && random() % 2;
         const int w = scene.width, h = scene.height, x = w / 3, y = h / 2;
         const auto whole = paint(scene, nullptr, {{0, w, 0, h}});
         EXPECT_EQ(paint(scene, &workers, {{0, w, 0, h}}), whole) << "scene " << i;

@@ -1,0 +1,200 @@
+#include "raster/raster.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "foundation/matrix.h"
+#include "tests/raster/canvas.h"
+
+TEST(Raster, ClipsAndScales) {
+    Canvas c(100, 50, 4);
+    EXPECT_EQ(c.raster.clipSubpixels(), (Rect{0, 400, 0, 200}));
+    const Rect outside{200, 300, 0, 10};
+    c.begin(4, &outside);
+    EXPECT_TRUE(c.raster.clipPixels().isEmpty());
+    c.raster.setBackground(1, 2, 3);
+    c.addRect(0, 0, 300, 50, c.solid(0xFFFFFFFF));
+    EXPECT_TRUE(c.raster.isEmpty());
+    c.raster.flush();
+
+    Rect r{-5, 5, -8, 7};
+    c.raster.scaleRectToPixels(&r);
+    EXPECT_EQ(r, (Rect{-2, 1, -2, 1}));
+    for (int version : {7, 8}) {
+        Canvas halves(4, 4, 2, kPixels32, version);
+        Matrix m;
+        m.set(3, 0, 0, 1, 40, 0, version > 7);
+        halves.raster.unscaleMatrix(m, &m);
+        EXPECT_EQ(m.isFloat, version > 7);
+        EXPECT_EQ(m.getA(), 1.5);
+        EXPECT_EQ(m.tx, 20);
+    }
+}
+
+TEST(Raster, CountsLayers) {
+    Canvas c(8, 8, 4);
+    FillColorRecord* invisible = c.solid(0x00FFFFFF);
+    EXPECT_EQ(c.raster.addEdges(c.outline({0, 0, 5, 0, 5, 5}, invisible), invisible, nullptr, nullptr), 1u);
+    EXPECT_TRUE(c.raster.isEmpty());
+    FillColorRecord *first = c.solid(0xFF000000), *second = c.solid(0xFF000000);
+    first->layerKey = 7;
+    c.raster.setBackground(0, 0, 0);
+    EXPECT_EQ(c.raster.addEdges(nullptr, first, nullptr, nullptr), 0x20000u);
+    BlendGroupStack groups;
+    groups.groups = {{.mode = kBlendLayer}, {.mode = kBlendScreen}};
+    EXPECT_EQ(c.raster.advanceLayer(&groups), 0x30000u);
+    EXPECT_EQ(groups.groups[1].id, 2u);
+    EXPECT_EQ(c.raster.addEdges(nullptr, second, nullptr, &groups), 0x40000u);
+    EXPECT_EQ(first->layerKey, 0x10007u);
+    EXPECT_EQ(second->layerKey, 0x30000u);
+    EXPECT_EQ(second->blendMode, kBlendNormal);
+    EXPECT_EQ(groups.groups.size(), 3u);  // later shapes of the group are told apart from this one
+    EXPECT_TRUE(c.raster.tryClaim());
+    EXPECT_FALSE(c.raster.tryClaim());
+    c.raster.releaseClaim();
+    EXPECT_TRUE(c.raster.tryClaim());
+}
+
+TEST(Raster, EdgeWithoutFillIsReported) {
+    Canvas c(8, 8, 4);
+    RasterEdge bad;
+    bad.y1 = 8;
+    FillColorRecord* fill = c.solid(0xFF123456);
+    c.raster.addEdges(&bad, fill, nullptr, nullptr);
+    EXPECT_EQ(c.edgesWithoutFill, 1);
+    EXPECT_TRUE(c.raster.isEmpty());
+}
+
+// Two areas share an edge; a mask and a mask inside it cut a third; layers beyond the limit give way from
+// below.
+TEST(Raster, SharedEdgesMasksAndDepth) {
+    for (int scale : {1, 2, 4}) {
+        Canvas c(8, 4, scale);
+        c.raster.setBackground(0, 0, 0);
+        FillColorRecord *left = c.solid(0xFFFF0000), *right = c.solid(0xFF00FF00);
+        left->nextFill = right;
+        right->layerKey = 1;
+        RasterEdge* edges = nullptr;
+        EdgeBuilder sides(&c, &edges);
+        auto addSide = [&](int x, FillColorRecord* fill0, FillColorRecord* fill1) {
+            QuadCurve line;
+            line.setLine({x * scale, 0}, {x * scale, 4 * scale});
+            sides.fill0 = fill0;
+            sides.fill1 = fill1;
+            sides.addCurve(line);
+        };
+        addSide(0, left, nullptr);
+        addSide(4, left, right);
+        addSide(8, right, nullptr);
+        c.raster.addEdges(edges, left, nullptr, nullptr);
+
+        FillColorRecord *outer = c.newFill(kNoFill), *inner = c.newFill(kNoFill);
+        outer->blendMode = inner->blendMode = kBlendNormal;
+        c.raster.addEdgeList(c.outline({2, 0, 8, 0, 8, 3, 2, 3}, outer, kWinding));
+        c.raster.addEdges(nullptr, outer, FillColorRecord::clipChainEnd(), nullptr);
+        c.raster.addEdgeList(c.outline({0, 1, 6, 1, 6, 4, 0, 4}, inner, kWinding));
+        c.raster.addEdges(nullptr, inner, outer, nullptr);
+        c.addRect(0, 0, 8, 4, c.solid(0xFF0000FF), nullptr, inner);
+        c.raster.flush();
+
+        const char* expected[] = {"rrrrgggg", "rrbbbbgg", "rrbbbbgg", "rrrrgggg"};
+        for (int y = 0; y < 4; ++y) {
+            for (int x = 0; x < 8; ++x) {
+                const uint32_t color = c.at(x, y);
+                const char name = color == 0xFFFF0000   ? 'r'
+                                  : color == 0xFF00FF00 ? 'g'
+                                  : color == 0xFF0000FF ? 'b'
+                                                        : '?';
+                EXPECT_EQ(name, expected[y][x]) << scale << " at " << x << ", " << y;
+            }
+        }
+    }
+}
+
+// Whatever outlines a movie brings, they are painted within the target and in reasonable time, and what
+// covers everything is seen everywhere.
+TEST(Raster, WildOutlines) {
+    std::mt19937 random(5);
+    auto coordinate = [&] {
+        const int32_t v = int32_t(random());
+        return random() % 3 ? v >> random() % 31 : random() % 2 ? INT32_MAX : INT32_MIN;
+    };
+    for (int round = 0; round < 60; ++round) {
+        Canvas c(1 + random() % 70, 1 + random() % 70, 1 << random() % 3, kPixels32, random() % 2 ? 7 : 10);
+        const bool covers = round % 2;
+        for (int shape = 0; shape < 40; ++shape) {
+            FillColorRecord* fill = c.solid(uint32_t(random()));
+            RasterEdge* edges = nullptr;
+            EdgeBuilder builder(&c, &edges);
+            builder.fill0 = fill;
+            builder.fill1 = random() % 3 ? nullptr : c.solid(uint32_t(random()));
+            builder.rule = FillRule(random() % 3);
+            for (int i = random() % 30; i > 0; --i)
+                builder.addCurve({coordinate(), coordinate(), coordinate(), coordinate(), coordinate(),
+                                  coordinate(), uint8_t(random() % 2)});
+            c.raster.addEdges(edges, fill, nullptr, nullptr);
+        }
+        if (covers) c.addRect(-100000000, -100000000, 100000000, 100000000, c.solid(0xFF102030));
+        c.raster.flush();
+        if (covers) {
+            for (int y = 0; y < c.surface.height(); ++y)
+                for (int x = 0; x < c.surface.width(); ++x) ASSERT_EQ(c.at(x, y), 0xFF102030u) << round;
+        }
+    }
+}
+
+namespace {
+
+class Card : public GpuRenderTarget {
+  public:
+    void blitSoftwareRect(const Rect& pixels, const void*) override { taken.push_back(pixels); }
+    std::vector<Rect> taken;
+};
+
+class CardSurface : public SoftwareSurface {
+  public:
+    using SoftwareSurface::SoftwareSurface;
+    GpuRenderTarget* gpuTarget() override { return card.disable3DCount ? nullptr : &card; }
+    Card card;
+};
+
+}  // namespace
+
+TEST(Raster, TakesTurnsWithAGraphicsCard) {
+    Canvas c(8, 8, 4);
+    CardSurface surface(8, 8, kPixels32Alpha);
+    ASSERT_TRUE(surface.allocate());
+    surface.fillRect({0, 8, 0, 8}, 0xFF777777);
+    auto at = [&](int x, int y) {
+        return reinterpret_cast<uint32_t*>(surface.pixels() + y * surface.rowBytes())[x];
+    };
+    c.raster.setTarget(&surface, nullptr, 4);
+    c.raster.reset();
+    c.raster.paint();
+    EXPECT_TRUE(surface.card.taken.empty());
+
+    c.addRect(1.5, 2, 4, 3, c.solid(0xFFFFFFFF));  // over nothing, not over white
+    c.raster.paint();
+    EXPECT_EQ(surface.card.taken, (std::vector<Rect>{{1, 4, 2, 3}}));
+    EXPECT_EQ(at(1, 2), 0x7F7F7F7Fu);
+    EXPECT_EQ(at(0, 2), 0u);
+    EXPECT_EQ(at(0, 0), 0xFF777777u);
+
+    c.raster.beginGpuPass();  // meanwhile the card is hidden
+    EXPECT_EQ(surface.gpuTarget(), nullptr);
+    c.addRect(0, 0, 1, 1, c.solid(0xFF00FF00));
+    c.raster.flush();
+    c.addRect(1, 0, 2, 1, c.solid(0xFF0000FF));
+    c.raster.flushToGpuSurface();
+    EXPECT_EQ(at(0, 0), 0xFF00FF00u);
+    EXPECT_EQ(at(1, 0), 0xFF0000FFu);
+    EXPECT_EQ(at(5, 5), 0u);
+    EXPECT_EQ(surface.card.taken.back(), (Rect{0, 8, 0, 8}));
+
+    c.raster.beginGpuPass();  // nothing flushed: the card's way again
+    c.addRect(0, 0, 8, 1, c.solid(0xFFFF0000));
+    c.raster.flushToGpuSurface();
+    EXPECT_EQ(surface.card.taken.back(), (Rect{0, 8, 0, 1}));
+    EXPECT_EQ(surface.card.disable3DCount, 0);
+}
