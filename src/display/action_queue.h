@@ -13,7 +13,7 @@
 
 class DisplayList;
 class MovieThread;
-class Ork1ConstantPool;
+struct Ork1ConstantPool;
 class Ork1Object;
 class Ork1ScopeNode;
 class Ork1TryBlock;

@@ -169,7 +169,7 @@ void MovieThread::inflateData(const uint8_t* data, uint32_t count) {
 
 void MovieThread::setKnownEnd(uint32_t end) {
     definitions_.end = std::min(definitions_.end, end);
-    setEnd(definitions_.end);
+    limitFrames(end);
 }
 
 void MovieThread::onDataAvailable() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 
@@ -97,7 +98,7 @@ class TimelineThread : public GCFinalizable {
     std::unique_ptr<TimelineAttachment> attachment;
 
   protected:
-    void setEnd(uint32_t end) { frames_.end = end; }  // of the data that may hold frames
+    void limitFrames(uint32_t end) { frames_.end = std::min(frames_.end, end); }  // the data end there
     TagReader firstTag() const { return {frames_.data, firstTag_, frames_.end}; }
 
   private:
