@@ -138,6 +138,7 @@ class DisplayList {
     SafeList<TimelineThread> soundStreamTimelines;
     SafeList<MovieThread> loadingMovies;
     SafeList<TimelineThread> deferredSeeks;  // asked for while a seek rebuild merged
+    bool runningDeferredSeeks = false;
 
     TrackedButton mouseButton, keyButton;
     Rect focusRect;  // sub-pixels; empty: none is shown

@@ -18,12 +18,24 @@ TimelineThread::~TimelineThread() {
     if (displayList && !player->closing) displayList->forgetTimeline(this);
 }
 
+// While it lives, a frame or a move of the timeline is on the stack.
+class TimelineThread::Running {
+  public:
+    explicit Running(TimelineThread* timeline) : timeline_(timeline) { ++timeline->running_; }
+    ~Running() { --timeline_->running_; }
+    Running(const Running&) = delete;
+    Running& operator=(const Running&) = delete;
+
+  private:
+    TimelineThread* timeline_;
+};
+
 void TimelineThread::dispose() {
     if (!running_) {
         delete this;
         return;
     }
-    // A frame of it is on the stack. The collector frees it once that has returned.
+    // The collector frees it once everything has returned.
     ++moves_;
     stop();
     status = -1;
@@ -62,39 +74,36 @@ TimelineThread::Outcome TimelineThread::runFrame(int32_t frame, bool silent) {
 TimelineThread::Outcome TimelineThread::runRestOfFrame(bool silent) {
     const uint32_t move = ++moves_;
     const uint32_t start = frames_.position;
-    std::shared_ptr<MovieBytes> keep = bytes;
-    ++running_;
-    Outcome outcome = kMoved;
-    while (moves_ == move) {
+    const std::shared_ptr<MovieBytes> keep = bytes;
+    // Sprites in sprites can multiply beyond all measure: the player notices, and then it must end at once.
+    while (!player->badContent && !player->stackExhausted()) {
         int code = frames_.readTagHeader(keep->size());
         if (code < 0) {
             reportDamage();
-            outcome = kDamaged;
-            break;
+            return kDamaged;
         }
         if (code == kTagEnd) {  // fewer frames than declared
-            bool empty = frames_.position == start;
-            frameCount = std::max(empty ? currentFrame : currentFrame + 1, 1);
+            const bool missing = currentFrame > 0 && frames_.position == start;
+            frameCount = missing ? currentFrame : currentFrame + 1;
             inFrame_ = false;
-            outcome = empty ? kNoFrame : kDone;
-            break;
+            return missing ? kNoFrame : kDone;
         }
         TagReader body = frames_.tagBody();
         frames_.position = frames_.tagEnd;
         if (code == kTagShowFrame) {
             inFrame_ = false;
-            outcome = kDone;
-            break;
+            return kDone;
         }
         runControlTag(*this, code, body, silent);
+        if (moves_ != move) return kMoved;
     }
-    --running_;
-    return outcome;
+    return kDamaged;
 }
 
 void TimelineThread::step() {
     // Whoever shows a timeline runs its first frame.
     if (!(state & kPlaying) || currentFrame < 0 || status) return;
+    Running running(this);
     int32_t next = currentFrame + 1;
     if (next < frameCount) {
         if (next >= framesLoaded()) return;  // still arriving
@@ -141,6 +150,23 @@ void TimelineThread::advanceTo(int32_t frame, bool silent) {
     }
 }
 
+// What was asked for while a seek merged. Constructors that move their parents to and fro would go on for
+// ever.
+void TimelineThread::runDeferredSeeks(DisplayList& list) {
+    constexpr int kMost = 256;
+    if (list.runningDeferredSeeks) return;
+    list.runningDeferredSeeks = true;
+    for (int i = 0; TimelineThread* timeline = list.deferredSeeks.pop(); ++i) {
+        if (i == kMost) {
+            list.deferredSeeks.clear();
+            list.player->abortOnRecursionLimit();
+            break;
+        }
+        timeline->seekFrame(timeline->deferredFrame_);
+    }
+    list.runningDeferredSeeks = false;
+}
+
 int TimelineThread::seekFrame(int32_t frame, bool silent) {
     int32_t last = std::min(framesLoaded(), frameCount) - 1;
     if (status || last < 0) return status;
@@ -154,6 +180,7 @@ int TimelineThread::seekFrame(int32_t frame, bool silent) {
         return 0;
     }
 
+    Running running(this);
     if (movieHooks.beforeSeek) movieHooks.beforeSeek(*this);
     if (frame > currentFrame || !displayList) {
         if (frame < currentFrame) rewind();
@@ -164,7 +191,7 @@ int TimelineThread::seekFrame(int32_t frame, bool silent) {
         list->beginSeekRebuild(displayObject);
         advanceTo(frame, silent);
         list->finishSeekRebuild();
-        while (TimelineThread* other = list->deferredSeeks.pop()) other->seekFrame(other->deferredFrame_);
+        runDeferredSeeks(*list);
     }
     if (movieHooks.afterSeek) movieHooks.afterSeek(*this);
     return status;

@@ -102,6 +102,9 @@ class TimelineThread : public GCFinalizable {
     TagReader firstTag() const { return {frames_.data, firstTag_, frames_.end}; }
 
   private:
+    class Running;
+    static void runDeferredSeeks(DisplayList& list);
+
     enum Outcome { kDone, kNoFrame, kMoved, kDamaged };
     Outcome runFrame(int32_t frame, bool silent);
     Outcome runRestOfFrame(bool silent);
