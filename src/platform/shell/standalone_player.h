@@ -40,6 +40,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void invalidateRect(const Rect& pixels) override;
     void setCursor(Cursor cursor) override;
     bool isKeyDown(int32_t scriptKeyCode) const override;
+    std::span<const TextKeyBinding> textKeyBindings() const override;
     int32_t doubleClickTime() const override;
     Rect screenRect() const override;
     void handleEvents() override;

@@ -81,12 +81,6 @@ struct TabStop {
     }
 };
 
-// The object behind `object` when its children are passed over; null behind `root`.
-DisplayObject* nextOutside(DisplayObject* object, const DisplayObject* root) {
-    while (object != root && !object->nextSibling) object = object->parent;
-    return object == root ? nullptr : object->nextSibling.get();
-}
-
 }  // namespace
 
 bool Player::isTabStop(DisplayObject& object) const {
@@ -106,9 +100,9 @@ void Player::moveFocus(bool backward) {
             o->pixelBounds(&stop.place);
             stops.push_back(stop);
         }
-        const bool enter = visible && o->firstChild && o->character && o->character->kind != kButtonKind &&
+        const bool enter = visible && o->character && o->character->kind != kButtonKind &&
                            o->boolMember("tabChildren", true);
-        o = enter ? o->firstChild.get() : nextOutside(o, root);
+        o = o->nextInTree(root, !enter);
     }
     if (stops.empty()) return;
     std::stable_sort(stops.begin(), stops.end());

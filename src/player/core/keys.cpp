@@ -41,14 +41,8 @@ void Player::sendKeyPress(const KeyEvent& event) {
     while (TimelineThread* clip = all.next()) clip->dispatchClipEvent(kKeyPressEvent, key);
 
     DisplayObject* root = displayList.stageRoot;
-    for (DisplayObject* o = root->firstChild; o;) {
-        queueButtonKey(displayList, *o, key);
-        if (o->firstChild) {
-            o = o->firstChild;
-            continue;
-        }
-        while (o != root && !o->nextSibling) o = o->parent;
-        o = o == root ? nullptr : o->nextSibling.get();
+    for (DisplayObject* object = root->firstChild; object; object = object->nextInTree(root)) {
+        queueButtonKey(displayList, *object, key);
     }
 }
 

@@ -51,7 +51,6 @@ void Player::showLevel(MovieThread* movie) {
         delete character;
         return;
     }
-    clip->flags |= DisplayObject::kOwnsCharacter;
     clip->timeline = movie;
     movie->displayObject = clip;
     movie->depth = movie->levelNumber;

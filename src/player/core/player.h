@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "display/display_list.h"
@@ -45,6 +46,14 @@ struct BoundText;     // text fields bound to variables
 struct MediaState;    // sounds that have ended, private sound levels, capture devices
 struct NetworkState;  // connections, file transfers, sockets
 struct PrintState;
+
+// What a key does in a text field; the actions are the text field's numbers.
+struct TextKeyBinding {
+    enum Modifier : uint8_t { kShift = 1, kCtrl = 4, kAlt = 8 };
+    uint8_t key;  // KeyEvent::SpecialKey
+    uint8_t modifiers;
+    uint8_t action;
+};
 
 CharBuffer fileUrl(const char* path);  // "file://" and the absolute path, escaped
 
@@ -205,6 +214,7 @@ class Player : public GCRootRegion, public RasterClient {
     virtual void setCursor(Cursor cursor);
     // Held down now, or, for a lock, switched on; only while the window has the keyboard.
     virtual bool isKeyDown(int32_t scriptKeyCode) const;
+    virtual std::span<const TextKeyBinding> textKeyBindings() const { return {}; }
     virtual int32_t doubleClickTime() const { return 500; }   // milliseconds
     virtual Rect screenRect() const { return windowRect(); }  // pixels of the screen that shows the window
     virtual void handleEvents() {}  // for some milliseconds, while a script waits for a debugger
