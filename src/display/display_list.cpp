@@ -49,6 +49,7 @@ DisplayList::~DisplayList() {
 void DisplayList::setSurface(RasterTarget* surface) {
     RenderContext& context = *renderContext;
     context.surface = surface;
+    context.raster.setTarget(surface, nullptr, 0);  // the old one may be gone
     context.pixelFormat = surface ? surface->pixelFormat() : RenderContext::kNoPixelFormat;
     context.surfaceNotOwned = true;
     context.trackingEnabled = true;

@@ -27,8 +27,8 @@ void queueButtonKey(DisplayList& list, DisplayObject& object, uint8_t key) {
         const uint32_t end = next ? std::min(record + next, reader.end) : reader.end;
         if (end <= reader.position) continue;
         list.queueActions(list.actionQueues[DisplayList::kMainQueue], reader.here(),
-                          button->dataOffset + reader.position, object.parent->timeline, -1, nullptr, nullptr,
-                          end - reader.position);
+                          button->dataOffset + reader.position, object.parent->timeline, -1,
+                          button->movie->securityContext, nullptr, end - reader.position);
     }
 }
 

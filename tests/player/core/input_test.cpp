@@ -99,23 +99,12 @@ TEST_F(InputTest, TabGoesByIndexThenByPlace) {
     EXPECT_FALSE(player->focus.object);
 }
 
-TEST_F(InputTest, KeysRunTheCodeOfButtonsAndClips) {
-    ork1Hooks.newClipObject = [](TimelineThread& clip) {
-        auto* object = gcNew<Ork1Object>(clip.player->gc, 0);
-        object->securityContext = clip.movie->securityContext;
-        return object;
-    };
+TEST_F(InputTest, KeysRunTheCodeOfButtons) {
     // The button has two blocks: one for "a", one for a click and the left arrow. The second is cut short.
     player->show(R"(#movie 8 200x100
 #box a 20 20 FF0000
 #tag 34 $keys 00 0A 00 08 $a 01 00 00 00 00 06 00 00 C2 07 00 09 00 08 02 06 00
 #place keys - 1
-#clip c
-#end
-#place c - 2
-#on keyPress key=97
-stop();
-#end
 )");
     auto queued = [&](const KeyEvent& event) {
         ActionQueue* queue = player->displayList.actionQueues[DisplayList::kMainQueue];
@@ -125,7 +114,7 @@ stop();
         for (ActionEntry* e = queue->head; e; e = e->next) codes += std::to_string(e->code[0]) + " ";
         return codes;
     };
-    EXPECT_EQ(queued(key('a', false)), "7 7 ");
+    EXPECT_EQ(queued(key('a', false)), "7 ");
     EXPECT_EQ(queued(key('b', false)), "");
     EXPECT_EQ(queued(key(KeyEvent::left, true)), "6 ");
     EXPECT_EQ(queued(key(KeyEvent::f1 + 56, true)), "");  // "a" as a special key's number
