@@ -100,6 +100,7 @@ void DisplayObject::setRenderContext(RenderContext* context) {
 // --- Leaving the stage
 
 void DisplayObject::invalidateDrawnArea() {
+    if (ext->clipDepth) invalidateMasked();
     if (!renderContext) return;
     if (wasRenderedThroughCache()) {
         renderContext->addDirty(ext->bitmapCache->shownArea, true);

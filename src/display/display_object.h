@@ -262,6 +262,7 @@ class DisplayObject : public GCFinalizable {
   private:
     // Of updateWalk(), beside the flags that tell what has changed above
     enum WalkFlag : uint32_t { kWalkHidden = 0x20000, kWalkInMask = 0x4000000 };
+    void invalidateMasked();
     bool markChangedPixels(const Matrix& toDevice);
     void composeMatrix();
     void setSize(TransformProperty side, double value);

@@ -33,6 +33,12 @@ void DisplayObject::markAncestorsChanged() {
     }
 }
 
+// The siblings that a mask covers show elsewhere too when it comes or goes.
+void DisplayObject::invalidateMasked() {
+    for (DisplayObject* next = nextSibling; next && next->depth <= ext->clipDepth; next = next->nextSibling)
+        next->invalidate();
+}
+
 void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFlags) {
     constexpr uint32_t kChanges = kChanged | kMoved | kPixelsChanged;
     const bool parentChanged = walkFlags & (kChanges | kRepaintCacheArea);
@@ -58,6 +64,7 @@ void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFl
     if (ext->clipDepth || hasFlag(kIsMask)) walkFlags |= kWalkInMask;
     if (!hasFlag(kVisible) && !(walkFlags & kWalkInMask)) walkFlags |= kWalkHidden;
     if (parentChanged || (flags & kChanges)) {
+        if (ext->clipDepth && !hasFlag(kDrawn)) invalidateMasked();
         freeRenderCache();
         if (ext->textField && displayHooks.freeTextCache) displayHooks.freeTextCache(*this);
         if (hasFlag(kDrawn) && !cached) renderContext->addDirty(drawnBounds, true);

@@ -136,7 +136,7 @@ void DisplayList::applyLayout(Matrix matrix, int antialiasScale) {
     }
     const bool same = Rect::nearlyEqualRaw(&matrix.a, &stageMatrix.a, 0, 6);
     if (same && raster->scale() == antialiasScale && raster->qualityFlags == quality) return;
-    raster->setTarget(raster->target(), nullptr, antialiasScale);
+    raster->setTarget(renderContext->surface, nullptr, antialiasScale);
     stageMatrix = matrix;
     raster->qualityFlags = quality;
     resetSurfaceBounds();

@@ -79,7 +79,6 @@ void Raster::addEdgeList(RasterEdge* edges) {
 uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRecord* clip,
                           BlendGroupStack* groups) {
     if (isInvisible(fills)) return 1;
-    addEdgeList(edges);
     std::shared_ptr<const BlendGroupStack> stack;
     if (groups) {
         groups->groups.back().id = layerCounter_ >> 16;
@@ -100,6 +99,7 @@ uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRe
         }
         table_.addFill(*f);
     }
+    addEdgeList(edges);  // last: fills that were painted before still name the masks of that time
     return layerCounter_ += 0x10000;
 }
 

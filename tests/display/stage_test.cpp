@@ -1,0 +1,195 @@
+// How the stage lies in the window, and which parts of it are painted again.
+#include <algorithm>
+
+#include "display/display_list.h"
+#include "display/draw_context.h"
+#include "tests/display/picture_test.h"
+
+namespace {
+
+// --- Layout
+
+constexpr uint32_t kShowAll = 0, kNoBorder = 1, kExactFit = 2, kNoScale = 3;
+constexpr uint32_t kLeft = 0x10, kRight = 0x20, kTop = 0x40, kBottom = 0x80;
+
+struct Layout {
+    uint32_t mode;
+    int32_t width, height;
+    Rect stage;  // where the 80 by 60 pixels of the stage are, cut to the window
+};
+
+class StageLayout : public PictureTest, public testing::WithParamInterface<Layout> {};
+
+TEST_P(StageLayout, placesTheStage) {
+    const Layout& layout = GetParam();
+    for (const char* quality : {"HIGH", "LOW"}) {
+        show("#movie 8 80x60 12\n#box all 80 60 FF0000\n#place all - 1\n", layout.width, layout.height,
+             layout.mode);
+        player->setQuality(quality);
+        paint();
+        Rect red;
+        for (int y = 0; y < layout.height; ++y) {
+            for (int x = 0; x < layout.width; ++x) {
+                if (at(x, y) == 0xFF0000) red.unionWith({x, x + 1, y, y + 1}, &red);
+            }
+        }
+        EXPECT_EQ(red.xmin, layout.stage.xmin) << quality;
+        EXPECT_EQ(red.xmax, layout.stage.xmax) << quality;
+        EXPECT_EQ(red.ymin, layout.stage.ymin) << quality;
+        EXPECT_EQ(red.ymax, layout.stage.ymax) << quality;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Display, StageLayout,
+                         testing::Values(Layout{kShowAll, 80, 60, {0, 80, 0, 60}},                       //
+                                         Layout{kShowAll, 200, 60, {60, 140, 0, 60}},                    //
+                                         Layout{kShowAll | kLeft, 200, 120, {0, 160, 0, 120}},           //
+                                         Layout{kShowAll | kRight, 200, 120, {40, 200, 0, 120}},         //
+                                         Layout{kShowAll | kLeft | kRight, 200, 120, {0, 160, 0, 120}},  //
+                                         Layout{kShowAll | kTop, 160, 200, {0, 160, 0, 120}},            //
+                                         Layout{kShowAll | kBottom, 160, 200, {0, 160, 80, 200}},        //
+                                         Layout{kNoBorder, 160, 60, {0, 160, 0, 60}},                    //
+                                         Layout{kExactFit, 40, 120, {0, 40, 0, 120}},                    //
+                                         Layout{kNoScale, 200, 100, {60, 140, 20, 80}},                  //
+                                         Layout{kNoScale | kLeft | kTop, 200, 100, {0, 80, 0, 60}},      //
+                                         Layout{
+                                             kNoScale | kRight | kBottom, 200, 100, {120, 200, 40, 100}}),  //
+                         [](const auto& info) { return "n" + std::to_string(info.index); });
+
+TEST_F(PictureTest, anUnchangedLayoutPaintsNothing) {
+    show("#movie 8 80x60 12\n#box all 80 60 FF0000\n#place all - 1\n");
+    player->recalcLayout();
+    paint();
+    EXPECT_TRUE(player->shown.empty());
+    player->displayList.layoutLocked = true;
+    player->window = {0, 40, 0, 30};
+    player->recalcLayout();
+    paint();
+    EXPECT_TRUE(player->shown.empty());
+}
+
+// --- Repainting
+
+class Repainting : public PictureTest {
+  protected:
+    std::vector<uint32_t> pixels() const {
+        std::vector<uint32_t> all;
+        const RasterTarget& s = *player->presentationSurface;
+        for (int y = 0; y < s.height(); ++y)
+            for (int x = 0; x < s.width(); ++x) all.push_back(at(x, y));
+        return all;
+    }
+    // The picture as it is, and as it is when everything is painted anew.
+    void expectComplete(const std::string& where) {
+        const std::vector<uint32_t> partial = pixels();
+        player->displayList.freeAllRenderCaches();
+        player->displayList.invalidateAll();
+        paint();
+        EXPECT_TRUE(partial == pixels()) << where;
+    }
+};
+
+constexpr char kMoving[] = R"(#movie 8 400x300 12
+#box spot 20 20 FF0000
+#place spot - 1 0 0
+#place spot - 2 100 100
+#place spot - 3 360 0
+#place spot - 4 0 260
+#place spot - 5 360 260
+#frame +1
+#frame +1
+#move 2 x=104
+#frame +1
+#move 1 x=2
+#move 2 x=108
+#move 3 x=358
+#move 4 x=2
+#move 5 x=358
+#frame +1
+#remove 2
+)";
+
+TEST_F(Repainting, onlyWhatChanged) {
+    show(kMoving, 400, 300);
+    EXPECT_EQ(player->shown, (std::vector<Rect>{{0, 400, 0, 300}}));
+    paint();
+    EXPECT_TRUE(player->shown.empty());
+    goTo(1);
+    EXPECT_TRUE(player->shown.empty());
+
+    goTo(2);
+    ASSERT_EQ(player->shown.size(), 1u);
+    const Rect moved{100, 124, 100, 120};
+    EXPECT_TRUE(player->shown[0].contains(moved));
+    EXPECT_TRUE(Rect({96, 128, 96, 124}).contains(player->shown[0]));
+
+    // Four rectangles at most: the two that lie nearest to each other share one.
+    goTo(3);
+    EXPECT_LE(player->shown.size(), 4u);
+    int32_t area = 0;
+    for (const Rect& r : player->shown) area += r.width() * r.height();
+    EXPECT_LT(area, 400 * 300 / 2);
+    expectComplete("five at once");
+
+    goTo(4);
+    ASSERT_EQ(player->shown.size(), 1u);
+    EXPECT_TRUE(player->shown[0].contains({108, 128, 100, 120}));
+    EXPECT_LT(player->shown[0].width(), 30);
+}
+
+TEST_F(Repainting, whatIsHiddenCostsNothing) {
+    show(kMoving, 400, 300);
+    DisplayObject& spot = *player->child(2);
+    spot.flags &= ~DisplayObject::kVisible;
+    spot.invalidate();
+    paint();
+    EXPECT_EQ(player->shown.size(), 1u);
+    EXPECT_EQ(at(110, 110), 0xFFFFFFu);
+    spot.invalidate();
+    paint();
+    EXPECT_TRUE(player->shown.empty());
+}
+
+// Partial pictures never differ from whole ones, whatever the timeline does.
+TEST_F(Repainting, leavesNoTraces) {
+    show(R"(#movie 8 120x90 12
+#box red 30 30 E04030
+#box blue 30 30 3060E0
+#shape star
+fill linear 0 0 40 0 FFE000 FF400080
+line 1.5 203040
+M 20 0 L 25 15 40 15 28 25 32 40 20 30 8 40 12 25 0 15 15 15 Z
+#end
+#clip pair
+#place red - 1
+#place star - 2 10 10
+#frame +2
+#move 2 x=20 rotate=40
+#end
+#place blue - 1 5 5
+#place pair - 2 40 20 clip=4
+#place star - 3 45 22
+#place red - 4 60 30 alpha=0.5
+#place star - 9 70 40 blend=multiply
+#move 2 x=50 rotate=90 over=12
+#move 3 scale=1.7 rotate=-33 over=12
+#move 9 x=10 y=5 over=12
+#move 4 alpha=1 over=5
+#frame +6
+#remove 1
+#frame +7
+#remove 2
+#frame +1
+)",
+         230, 170);
+    for (int frame = 1; frame < 15; ++frame) {
+        player->rootMovie->gotoFrame(frame);
+        for (DisplayObject* o = player->rootMovie->displayObject->firstChild; o; o = o->nextSibling) {
+            if (o->hasOwnTimeline() && o->timeline->frameCount > 1) o->timeline->step();
+        }
+        paint();
+        expectComplete("frame " + std::to_string(frame));
+    }
+}
+
+}  // namespace
