@@ -109,32 +109,33 @@ class Ork1Machine final : public GCRootRegion {
     // --- queued_calls.cpp: put off while a debugged script waits
     void runQueuedCalls();
 
-    // --- target_paths.cpp
-    const char16_t* findVariableSeparator(Ork1String* name);  // null: the name is no path
+    // --- target_paths.cpp. Clips, and through their variables other objects, by a path: "/menu/item",
+    // "_root.menu.item", "_level2", "..". Null: there is nothing, or it may not be reached.
     enum PathFlag { kColonIsOrdinary = 1, kNoMembers = 2 };
-    Ork1Object* resolveTargetPath(Ork1Object* base, const char* path, uint32_t flags,
-                                  SecurityContext* context);
-    TimelineThread* findTarget(TimelineThread* base, const char* path, SecurityContext* context = nullptr);
-    TimelineThread* findTargetChecked(TimelineThread* base, const char* path, bool warn,
-                                      SecurityContext* context = nullptr);
+    Ork1Object* resolveTargetPath(Ork1Object* base, const char* path, uint32_t flags = 0);
+    TimelineThread* findTarget(TimelineThread* base, const char* path);
+    // Splits "target:rest". Without a target the clip is the base.
     TimelineThread* findTargetOrLevel(const char* text, TimelineThread* base, const char** rest);
-    char* normalizeTargetPath(TimelineThread* base, const char* text);  // new text
     TimelineThread* resolveFrame(const char* text, TimelineThread* base, int32_t* frame);
-    bool getTargetPath(TimelineThread* clip, char separator, CharBuffer* out);  // false: it is empty
-    TimelineThread* currentTargetObject();
+    const char16_t* findVariableSeparator(Ork1String* name);            // null: the name is no path
+    char* normalizeTargetPath(TimelineThread* base, const char* text);  // new text
+    // False: there is no clip. `toStage`: as seen from the nearest clip that closes off what is around it.
+    bool getTargetPath(TimelineThread* clip, char separator, CharBuffer* out, bool toStage = false);
+    int32_t levelNumber(const char* text);  // of "_level3"; -1: it names no level
+    DisplayObject* rootClipOf(DisplayObject* clip);
+    DisplayObject* childClip(DisplayObject* clip, Ork1Atom name);
 
-    // --- variables.cpp
+    // --- variables.cpp. Names may be paths ("menu:item"). `base` is the clip whose code runs.
     enum LookupFlag { kRestrictResolve = 1, kReportHolder = 2 };
     bool getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* value, Ork1Atom* thisValue = nullptr,
                      uint32_t flags = 0);
     void setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom value);
     bool deleteVariableByPath(TimelineThread* base, Ork1Atom name);
 
-    // --- members.cpp: members and clip properties by name
+    // --- members.cpp: members, and what clips show as members. False: there is none, *value is undefined.
+    // `holder` gets the object of the prototype chain just before the one that has the member.
     bool getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Atom* value, uint32_t flags = 0,
                              Ork1Object** holder = nullptr);
-    bool getMemberOfObject(Ork1Object* object, Ork1Atom name, Ork1Atom* value, uint32_t flags = 0,
-                           Ork1Object** holder = nullptr);  // whatever the movie's version: case counts
     bool getMemberByName(Ork1Object* object, const char* name, Ork1Atom* value, uint32_t flags = 0,
                          Ork1Object** holder = nullptr);
     void setClipMemberByName(TimelineThread* clip, int32_t property, Ork1Atom value);
@@ -183,11 +184,15 @@ class Ork1Machine final : public GCRootRegion {
     // For text fields that show variables: a member of a clip's object was stored, or deleted (undefined).
     // Null while there are none.
     void (*onClipVariable)(Ork1Object& clip, Ork1Atom name, Ork1Atom value) = nullptr;
+    void (*onClipRenamed)(DisplayObject& clip) = nullptr;
     // For stored objects: takes over the deletion of a member that was saved. Null until they exist.
     void (*onStoredMemberDeleted)(Ork1Object& data, Ork1Atom name) = nullptr;
 
   private:
+    void renameClip(TimelineThread* clip, Ork1Atom name);
     bool isSameClip(Ork1Atom a, Ork1Atom b);
+    bool getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* value);
+    Ork1Atom valueOf(Ork1Object* object, Ork1Object* holder, Ork1Property* record);
     double toNumberSlowly(Ork1Atom value, bool forProperty);
 
     bool keepsIndexName(int32_t index);

@@ -159,7 +159,7 @@ Ork1Object* ClipHandle::resolve(bool skipCheck) {
     if (!target && path_) {
         MovieThread* root = player.rootMovie;
         if (!root || !root->displayObject || !root->scriptObject) return nullptr;
-        return player.ork1->resolveTargetPath(root->scriptObject, path_, Ork1Machine::kNoMembers, nullptr);
+        return player.ork1->resolveTargetPath(root->scriptObject, path_, Ork1Machine::kNoMembers);
     }
     if (target && !skipCheck && !player.ork1->canAccessObject(target, 0)) return nullptr;
     return target;

@@ -343,6 +343,8 @@ class Player : public GCRootRegion, public RasterClient {
     int32_t windowMode = 0;       // 3: direct blit, 4: composited by the graphics card
     RasterTarget* presentationSurface = nullptr;
 
+    int32_t soundBufferTime = 5;  // seconds of stream sound to wait for
+
     // --- Quality
     int32_t quality = 2;  // 0 to 2; the antialias scale is 1 << quality
     bool bestQuality = false;

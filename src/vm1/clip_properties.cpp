@@ -1,0 +1,352 @@
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <memory>
+
+#include "display/display_object.h"
+#include "foundation/char_buffer.h"
+#include "foundation/fixed_math.h"
+#include "foundation/numbers.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_machine.h"
+
+namespace {
+
+constexpr double kTwips = 20;
+
+// The numbers of the properties; their names are in names.cpp.
+enum Property {
+    kX = 0,
+    kY = 1,
+    kXScale = 2,
+    kYScale = 3,
+    kCurrentFrame = 4,
+    kTotalFrames = 5,
+    kAlpha = 6,
+    kVisible = 7,
+    kWidth = 8,
+    kHeight = 9,
+    kRotation = 10,
+    kTarget = 11,
+    kFramesLoaded = 12,
+    kName = 13,
+    kDropTarget = 14,
+    kUrl = 15,
+    kHighQuality = 16,
+    kFocusRect = 17,
+    kSoundBufferTime = 18,
+    kQuality = 19,
+    kXMouse = 20,
+    kYMouse = 21,
+    kCount = 22,
+};
+
+bool isEditText(const DisplayObject& object) {
+    return object.character && object.character->kind == kEditTextKind;
+}
+
+// Movies up to version 4 compute scales and angles from the matrix, in 16.16, instead of keeping them.
+bool usesLegacyNumbers(Player& player) {
+    const Ork1ActionContext* context = player.displayList.currentContext;
+    return context && context->legacyRules;
+}
+
+Matrix fixedMatrix(const DisplayObject& object) {
+    Matrix matrix = object.matrix;
+    matrix.toFixed();
+    return matrix;
+}
+
+double legacyScale(int32_t x, int32_t y) {
+    const int32_t length = Point{x, y}.length();
+    return (length >= 21474836 ? 2147483600 : length * 100) / 65536.0;
+}
+
+// Where scripts see the object: a text by the corner of its box.
+Point shownPosition(DisplayObject& object) {
+    Point position{object.matrix.tx, object.matrix.ty};
+    Rect box;
+    if (isEditText(object)) object.getShownBounds(true, &box);
+    if (!box.isEmpty()) object.matrix.transformPoint({box.xmin, box.ymin}, &position);
+    return position;
+}
+
+Point mouseIn(DisplayObject& object, Player& player) {
+    Matrix toStage, toObject;
+    object.concatenatedMatrix(&toStage, false);
+    Point point;
+    if (toStage.invert(&toObject)) toObject.transformPoint(player.mousePosition, &point);
+    return point;
+}
+
+double angleIn180(double degrees) {
+    degrees = std::fmod(degrees, 360);
+    if (degrees > 180) return degrees - 360;
+    return degrees < -180 ? degrees + 360 : degrees;
+}
+
+const char* qualityText(const Player& player) {
+    constexpr const char* kNames[] = {"LOW", "MEDIUM", "HIGH"};
+    return player.bestQuality ? "BEST" : kNames[std::clamp(player.quality, 0, 2)];
+}
+
+}  // namespace
+
+// --- Reading
+
+double Ork1Machine::getClipPropertyNumber(DisplayObject* object, uint32_t index) {
+    if (!object) return 0;
+    const bool legacy = usesLegacyNumbers(player);
+    Rect bounds;
+    switch (index) {
+        case kX:
+            return shownPosition(*object).x / kTwips;
+        case kY:
+            return shownPosition(*object).y / kTwips;
+        case kXScale: {
+            const Matrix m = fixedMatrix(*object);
+            return legacy ? legacyScale(m.a, m.b) : object->xScale;
+        }
+        case kYScale: {
+            const Matrix m = fixedMatrix(*object);
+            return legacy ? legacyScale(m.c, m.d) : object->yScale;
+        }
+        case kAlpha:
+            return object->ext->colorTransform.alphaMultiplier * 100 * 0.00390625;
+        case kVisible:
+            return object->hasFlag(DisplayObject::kVisible);
+        case kWidth:
+            object->boundsInParent(&bounds, false, false);
+            return bounds.width() / kTwips;
+        case kHeight:
+            object->boundsInParent(&bounds, false, false);
+            return bounds.height() / kTwips;
+        case kRotation: {
+            const Matrix m = fixedMatrix(*object);
+            return legacy ? fixedAtan2(m.b, m.a) / 65536.0 : angleIn180(object->rotation);
+        }
+        case kXMouse:
+            return mouseIn(*object, player).x / kTwips;
+        case kYMouse:
+            return mouseIn(*object, player).y / kTwips;
+        default:
+            return index >= kCount && index <= 25 ? 0 : 1;
+    }
+}
+
+bool Ork1Machine::getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom* out) {
+    *out = Ork1Atom::undefined();
+    DisplayObject* object = clip->displayObject;
+    if (index >= kCount || !clip->movie || !object) return false;
+    const int32_t movieVersion = getMovieVersion(clip->movie);
+    const CharacterKind kind = object->character ? object->character->kind : kStageKind;
+    const bool hasFrames = kind != kEditTextKind && kind != kButtonKind;
+
+    switch (index) {
+        case kCurrentFrame:
+            if (hasFrames) *out = integer(std::max(clip->currentFrame, 0) + 1);
+            return true;
+        case kTotalFrames:
+            if (hasFrames) *out = integer(clip->frameCount);
+            return true;
+        case kFramesLoaded:
+            if (hasFrames) *out = integer(std::min(clip->framesLoaded(), clip->frameCount));
+            return true;
+        case kVisible:
+            *out = Ork1Atom::boolean(object->hasFlag(DisplayObject::kVisible));
+            return true;
+        case kTarget: {
+            CharBuffer path;
+            getTargetPath(clip, '/', &path, movieVersion >= 8);
+            *out = text(path.text(), movieVersion);
+            return true;
+        }
+        case kName: {
+            const Ork1Atom name = object->name.get().plain();
+            *out = name.tag() == Ork1Atom::kName ? name : Ork1Atom::name(emptyString);
+            return true;
+        }
+        case kDropTarget:
+            if (hasFrames) *out = text(object->ext->dropTargetPath.get(), movieVersion);
+            return true;
+        case kUrl:
+            *out = text(clip->movie->url.text.text(), movieVersion);
+            return true;
+        case kHighQuality:
+            *out = integer(player.quality < 2 ? 0 : player.bestQuality ? 2 : 1);
+            return true;
+        case kFocusRect: {
+            const bool shown = player.displayList.focusRectEnabled;
+            if (movieVersion <= 5) {
+                *out = integer(shown);
+            } else if (kind == kStageKind) {
+                *out = Ork1Atom::boolean(shown);
+            } else {
+                const int8_t own = object->ext->focusRect;
+                *out = own < 0 ? Ork1Atom::null() : Ork1Atom::boolean(own);
+            }
+            return true;
+        }
+        case kSoundBufferTime:
+            *out = integer(player.soundBufferTime);
+            return true;
+        case kQuality:
+            *out = text(qualityText(player), movieVersion);
+            return true;
+        default:
+            *out = number(getClipPropertyNumber(object, index));
+            return true;
+    }
+}
+
+// --- Writing
+
+namespace {
+
+void moveTo(DisplayObject& object, double value, bool vertical) {
+    int32_t twips = isNaN(value) ? 0 : truncToInt(value * kTwips);
+    if (isEditText(object)) {
+        const Point shown = shownPosition(object);
+        twips -= vertical ? shown.y - object.matrix.ty : shown.x - object.matrix.tx;
+    }
+    int32_t& stored = vertical ? object.matrix.ty : object.matrix.tx;
+    if (stored == twips) return;
+    stored = twips;
+    object.invalidate(isEditText(object) ? DisplayObject::kChanged : DisplayObject::kMoved);
+}
+
+void setAlpha(DisplayObject& object, double value) {
+    const int16_t multiplier = int16_t(isNaN(value) ? 0 : truncToInt(value * 2.56));
+    ColorTransform transform = object.ext->colorTransform;
+    if (transform.alphaMultiplier == multiplier) return;
+    transform.alphaMultiplier = multiplier;
+    object.setColorTransform(transform);
+    object.invalidate();
+}
+
+void setVisible(DisplayObject& object, bool visible, Player& player) {
+    if (object.hasFlag(DisplayObject::kVisible) == visible) return;
+    object.flags ^= DisplayObject::kVisible;
+    object.flags |= DisplayObject::kRepaintCacheArea;
+    if (!visible && player.focus.object && player.focus.object->isSelfOrDescendantOf(&object)) {
+        player.setStageFocus(nullptr, Player::kFocusByScript);
+    }
+    object.invalidate();
+}
+
+// One column of the matrix gets a new length or direction, the other stays.
+void setLegacyTransform(DisplayObject& object, uint32_t index, double value) {
+    Matrix m = fixedMatrix(object);
+    const int32_t xAngle = fixedAtan2(m.b, m.a), yAngle = fixedAtan2(-m.c, m.d);
+    const int32_t xLength = Point{m.a, m.b}.length(), yLength = Point{m.c, m.d}.length();
+    auto product = [](int32_t a, int32_t b) { return int32_t((int64_t(a) * b + 0x8000) >> 16); };
+    auto setX = [&](int32_t length, int32_t angle) {
+        m.a = product(length, fixedCos(angle));
+        m.b = product(length, fixedSin(angle));
+    };
+    auto setY = [&](int32_t length, int32_t angle) {
+        m.c = -product(length, fixedSin(angle));
+        m.d = product(length, fixedCos(angle));
+    };
+    constexpr int32_t kNoticed = 16;
+    const int32_t fixed = truncToInt(index == kRotation ? value * 65536 : value / 100 * 65536);
+    if (index == kXScale && std::abs(int64_t(fixed) - xLength) > kNoticed) setX(fixed, xAngle);
+    if (index == kYScale && std::abs(int64_t(fixed) - yLength) > kNoticed) setY(fixed, yAngle);
+    if (index == kRotation) {
+        setX(xLength, fixed);
+        setY(yLength, fixed + yAngle - xAngle);
+    }
+    if (m.nearlyEqualFloat(object.matrix, 1.0 / 4096)) return;
+    if (object.matrix.isFloat) m.toFloat();
+    object.setMatrix(m);
+}
+
+}  // namespace
+
+void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double value) {
+    if (!object) return;
+    switch (index) {
+        case kX:
+        case kY:
+            moveTo(*object, value, index == kY);
+            break;
+        case kWidth:
+        case kHeight:
+            if (value < 0) return;
+            object->setTransformProperty(DisplayObject::TransformProperty(index), value);
+            object->invalidate();
+            break;
+        case kXScale:
+        case kYScale:
+        case kRotation:
+            if (usesLegacyNumbers(player)) {
+                setLegacyTransform(*object, index, value);
+            } else {
+                object->setTransformProperty(DisplayObject::TransformProperty(index), value);
+            }
+            object->invalidate();
+            break;
+        case kAlpha:
+            setAlpha(*object, value);
+            object->flags |= DisplayObject::kScriptControlled;
+            return;
+        case kVisible:
+            return setVisible(*object, value != 0, player);
+        case kHighQuality:
+            player.quality = value != 0 ? 2 : 0;
+            player.bestQuality = value > 1.5;
+            return player.recalcLayout();
+        case kFocusRect:
+            player.displayList.focusRectEnabled = value != 0;
+            return player.displayList.invalidateAll();
+        case kSoundBufferTime:
+            player.soundBufferTime = truncToInt(value);
+            return;
+        default:
+            return;
+    }
+    object->flags |= DisplayObject::kScriptControlled;
+    player.resetFocusIfInside(object);
+}
+
+void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Ork1Atom value) {
+    DisplayObject* object = clip->displayObject;
+    if (!object || property == kTarget || property == kDropTarget || property == kUrl) return;
+    switch (property) {
+        case kName:
+            return renameClip(clip, toName(value));
+        case kFocusRect:
+            if (getMovieVersion(clip->movie) < 6 ||
+                (object->character && object->character->kind == kStageKind)) {
+                break;
+            }
+            object->setFocusRect(value.isUndefined() || value.isNull() ? -1 : toBoolean(value));
+            return player.displayList.invalidateAll();
+        case kQuality: {
+            std::unique_ptr<char[]> name(toCString(value));
+            return player.setQuality(name.get());
+        }
+        default:
+            break;
+    }
+    const double number = toNumber(value, true);
+    if (!isNaN(number)) setClipProperty(object, uint32_t(property), number);
+}
+
+// Target paths are kept with the clips, and change for all that is in it.
+void Ork1Machine::renameClip(TimelineThread* clip, Ork1Atom name) {
+    for (Ork1ActionContext* context = player.displayList.currentContext; context;
+         context = context->previous) {
+        if (context->targetOverride == clip) context->targetOverride = nullptr;
+    }
+    DisplayObject* const object = clip->displayObject;
+    object->name = name;
+    for (DisplayObject* inside = object; inside; inside = inside->nextInTree(object)) {
+        if (!inside->timeline) continue;
+        inside->timeline->slashPath.reset();
+        inside->timeline->dotPath.reset();
+    }
+    if (onClipRenamed) onClipRenamed(*object);
+}

@@ -1,0 +1,146 @@
+#include <memory>
+#include <string>
+
+#include "display/display_list.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_hashtable.h"
+#include "vm1/ork1_machine.h"
+
+namespace {
+
+// The objects that a lookup searches, innermost first.
+class ScopeList {
+  public:
+    ScopeList(Ork1Machine& machine, TimelineThread* base) {
+        Player& player = machine.player;
+        if (!base) base = player.rootMovie;
+        Ork1Atom reference = machine.clipAtom(base);
+        Ork1Object* const clip = machine.toObject(&reference);
+        const Ork1ActionContext* context = player.displayList.currentContext;
+        if (context && context->legacyRules) {
+            add(clip);
+            return;
+        }
+        if (!context || !context->scopeChain) {
+            add(clip);
+            add(machine.getGlobalObject(true));
+            return;
+        }
+        for (const Ork1ScopeNode* node = context->scopeChain; node; node = node->next()) add(node->resolve());
+        // What SetTarget has chosen takes the place of the clip that the code belongs to.
+        const bool isGlobal = base == base->movie && base->movie->levelNumber == MovieThread::kGlobalLevel;
+        if (count >= 3 && objects[count - 2] != clip && !isGlobal) objects[count - 2] = clip;
+    }
+
+    Ork1Object* objects[Ork1ScopeNode::kMaxLength + 1];  // null: gone
+    uint32_t count = 0;
+
+  private:
+    void add(Ork1Object* object) { objects[count++] = object; }
+};
+
+// A variable's name, with the path in front of it, if there is one.
+struct VariableName {
+    VariableName(Ork1Machine& machine, Ork1Atom whole) : name(whole) {
+        Ork1String* text = whole.text();
+        const char16_t* separator = machine.findVariableSeparator(text);
+        if (!separator) return;
+        hasPath = true;
+        const int32_t at = int32_t(separator - text->chars());
+        std::unique_ptr<char[]> bytes(text->substring(0, at)->toCStringCopy());
+        if (bytes) path = bytes.get();
+        name = machine.internString(text->substring(at + 1, -1));
+    }
+
+    // Where the path leads from an object of the scope.
+    Ork1Object* find(Ork1Machine& machine, Ork1Object* scope) const {
+        return hasPath && scope ? machine.resolveTargetPath(scope, path.c_str()) : scope;
+    }
+
+    Ork1Atom name;
+    std::string path;
+    bool hasPath = false;
+};
+
+// Does a prototype have a setter for the member?
+bool inheritsSetter(Ork1Machine& machine, Ork1Object* object, Ork1Atom name) {
+    uint32_t steps = 0;
+    for (Ork1Object* proto = object->getProto(); proto; proto = proto->getProto()) {
+        if (++steps > Ork1Object::kMaxChain) {
+            machine.reportEndlessChain();
+            return false;
+        }
+        if (!(proto->flags & Ork1Object::kHasAccessors) || !proto->findProperty(name)) continue;
+        Ork1PropertyHooks* hooks = proto->findHooks(name);
+        if (hooks && !hooks->setter.get().isUndefined()) return true;
+    }
+    return false;
+}
+
+bool isClipPath(Ork1String* name) {
+    bool slash = false;
+    for (const char16_t* unit = name->chars(); *unit; ++unit) {
+        if (*unit == u':' || *unit == u'.') return false;
+        slash |= *unit == u'/';
+    }
+    return slash;
+}
+
+}  // namespace
+
+bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* value, Ork1Atom* thisValue,
+                              uint32_t flags) {
+    *value = Ork1Atom::undefined();
+    const Ork1ActionContext* context = player.displayList.currentContext;
+    if (name.text()->nameInfo(player).hasSeparator && !(context && context->legacyRules) &&
+        isClipPath(name.text())) {
+        std::unique_ptr<char[]> path(name.text()->toCStringCopy());
+        if (TimelineThread* clip = findTarget(base, path.get())) {
+            if (thisValue) *thisValue = Ork1Atom::undefined();
+            *value = clipAtom(clip);
+            return true;
+        }
+    }
+
+    const VariableName variable(*this, name);
+    if (variable.hasPath && variable.path.empty()) return false;
+    const ScopeList scope(*this, base);
+    for (uint32_t i = 0; i < scope.count; ++i) {
+        Ork1Object* object = variable.find(*this, scope.objects[i]);
+        Ork1Object* holder = nullptr;
+        if (!object || !getMemberOrVariable(object, variable.name, value, flags, &holder)) continue;
+        if (thisValue) *thisValue = objectAtom(holder && (flags & kReportHolder) ? holder : object);
+        return true;
+    }
+    return false;
+}
+
+void Ork1Machine::setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom value) {
+    const VariableName variable(*this, name);
+    const ScopeList scope(*this, base);
+    for (uint32_t i = 0; i < scope.count; ++i) {
+        Ork1Object* object = variable.find(*this, scope.objects[i]);
+        if (!object || !canAccessObject(object, 0)) continue;
+
+        TimelineThread* clip = object->getDisplayObject();
+        const int32_t property = clip && !variable.hasPath ? clipPropertyIndexByName(variable.name) : -1;
+        if (property >= 0) return setClipMemberByName(clip, property, value);
+        // Only the clip's scope and the global object get new variables.
+        const bool takesNew = i + 2 >= scope.count;
+        if (takesNew || object->findProperty(variable.name) || inheritsSetter(*this, object, variable.name)) {
+            object->putMember(variable.name, value);
+            return;
+        }
+    }
+}
+
+bool Ork1Machine::deleteVariableByPath(TimelineThread* base, Ork1Atom name) {
+    const VariableName variable(*this, toName(name));
+    const ScopeList scope(*this, base);
+    for (uint32_t i = 0; i < scope.count; ++i) {
+        Ork1Object* object = variable.find(*this, scope.objects[i]);
+        if (object && object->findProperty(variable.name)) return object->deleteMember(variable.name);
+    }
+    return false;
+}
