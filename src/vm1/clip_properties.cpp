@@ -222,6 +222,7 @@ void setAlpha(DisplayObject& object, double value) {
     ColorTransform transform = object.ext->colorTransform;
     if (transform.alphaMultiplier == multiplier) return;
     transform.alphaMultiplier = multiplier;
+    transform.updateFlags();
     object.setColorTransform(transform);
     object.invalidate();
 }
