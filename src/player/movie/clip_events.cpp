@@ -8,7 +8,7 @@
 #include "vm1/ork1_scope.h"
 
 bool TimelineThread::dispatchClipEvent(ClipEvent event, uint8_t keyCode, bool defer, ActionQueue* queue) {
-    if (!displayList || !movie || movie->usesOrk2()) return false;
+    if (!displayList || !movie || movie->usesOrk2() || !ork1Hooks.runActions) return false;
     const bool initializes = event == kInitializeEvent;
     auto target = [&](DisplayList::Queue usual) -> ActionQueue* {
         if (queue) return queue;

@@ -2,6 +2,7 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_hooks.h"
 #include "player/movie/movie_thread.h"
@@ -13,9 +14,10 @@
 namespace {
 
 void queueCode(TimelineThread& timeline, DisplayList::Queue queue, const TagReader& code) {
+    if (!ork1Hooks.runActions) return;  // nobody would ever take it
     DisplayList& list = *timeline.displayList;
-    list.queueActions(list.actionQueues[queue], code.here(), code.position, &timeline, -1, nullptr, nullptr,
-                      code.remaining());
+    list.queueActions(list.actionQueues[queue], code.here(), code.position, &timeline, -1,
+                      timeline.movie->securityContext, nullptr, code.remaining());
 }
 
 void doAction(TimelineThread& timeline, int, TagReader& body) {

@@ -1,5 +1,6 @@
 #include "display/display_list.h"
 #include "foundation/byte_text.h"
+#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_hooks.h"
 #include "player/movie/movie_thread.h"
@@ -20,6 +21,7 @@ void MovieThread::importCharacters(const char* url, const std::vector<uint16_t>&
 
 // The classes of imported sprites are defined by init actions of the movie they come from.
 static void queueInitActions(MovieThread& importer, MovieThread& source) {
+    if (!ork1Hooks.runActions) return;
     DisplayList& list = *importer.displayList;
     TagReader reader = source.mainTags();
     for (int code; (code = reader.readTagHeader(source.bytes->size())) > 0; reader.position = reader.tagEnd) {
@@ -29,7 +31,7 @@ static void queueInitActions(MovieThread& importer, MovieThread& source) {
         if (!sprite || sprite->initActionsQueued) continue;
         sprite->initActionsQueued = true;
         list.queueActions(list.actionQueues[DisplayList::kInitQueue], body.here(), body.position, &importer,
-                          -1, nullptr, &source, body.remaining());
+                          -1, source.securityContext, &source, body.remaining());
     }
 }
 

@@ -131,7 +131,7 @@ bool MovieThread::readFileHeader() {
     bytes = std::move(newBytes);
     if (hasSignature(head_, 'c')) {
         inflater_.reset(new z_stream());
-        if (inflateInit(inflater_.get()) != Z_OK) inflater_.reset();
+        failed_ = inflateInit(inflater_.get()) != Z_OK;
     }
     head_[0] = 'V';  // as it lies there now: not compressed
     appendData(head_, kFileHeader);
@@ -173,7 +173,7 @@ void MovieThread::setKnownEnd(uint32_t end) {
 }
 
 void MovieThread::onDataAvailable() {
-    if (!bytes || (!opened_ && !openMovie())) return;
+    if (!bytes || failed_ || (!opened_ && !openMovie())) return;
     readDefinitions();
     if (!displayObject || player->badContent) return;
     if (currentFrame < 0 && framesLoaded_ > 0) {
@@ -189,6 +189,18 @@ void MovieThread::onDataAvailable() {
     dispatchClipEvent(kDataEvent, 0, true);
 }
 
+// They are the first tag or not there. False: that cannot be told yet.
+bool MovieThread::readFileAttributes(TagReader tags) {
+    if (contentKind > kMovie && parentMovie && parentMovie->usesOrk2()) fileAttributes = kUseOrk2;
+    TagReader head(tags.data, tags.position, std::min(tags.end, bytes->size()));
+    const int code = head.readU16() >> 6;
+    if (head.truncated) return ended_;
+    if (code != kTagFileAttributes) return true;
+    if (tags.readTagHeader(bytes->size()) == TagReader::kIncomplete) return false;
+    fileAttributes = tags.tagBody().readU32();
+    return true;
+}
+
 // The header, and the file attributes if they are there: everything that must be known before a tag runs.
 // False: they have not arrived.
 bool MovieThread::openMovie() {
@@ -199,10 +211,12 @@ bool MovieThread::openMovie() {
     uint16_t rate = header.readU16();
     uint16_t count = header.readU16();
     if (header.truncated) return false;
-    TagReader tags(header.data, header.position, definitions_.end);
-    int code = tags.readTagHeader(bytes->size());
-    if (code == TagReader::kIncomplete) return false;
-    if (code == kTagFileAttributes) fileAttributes = tags.tagBody().readU32();
+    if (!readFileAttributes(TagReader(header.data, header.position, definitions_.end))) return false;
+    securityContext = contextForMovie(*player, version, usesOrk2());
+    if (!securityContext) {
+        failed_ = true;
+        return false;
+    }
 
     opened_ = true;
     frameRect = rect;
@@ -210,7 +224,6 @@ bool MovieThread::openMovie() {
     framePeriod = 1000 / frameRate;
     definitions_.position = header.position;
     setFrames(bytes, header.position, definitions_.end, std::max<uint16_t>(count, 1));
-    securityContext = contextForMovie(*player, version, usesOrk2());
     if (scriptObject) scriptObject->securityContext = securityContext;
     if (isRoot()) {
         player->windowMode = fileAttributes & kUseGpu ? 4 : fileAttributes & kDirectBlit ? 3 : 0;

@@ -124,6 +124,7 @@ class MovieThread : public TimelineThread {
     void inflateData(const uint8_t* data, uint32_t count);
     void appendData(const uint8_t* data, uint32_t count);
     bool openMovie();
+    bool readFileAttributes(TagReader tags);
     void readDefinitions();
     void setKnownEnd(uint32_t end);
 

@@ -59,6 +59,7 @@ void PlacementTag::readFields(MovieThread& movie, uint32_t flags, TagReader& bod
         record.clipActions = body.here();
         record.clipActionsLength = body.remaining();
         record.clipActionsOffset = body.position;
+        record.clipActionsContext = movie.securityContext;
     }
     if (flags & Record::kImage) record.character = asImage(record.character);
     record.flags = flags;

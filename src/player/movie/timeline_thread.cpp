@@ -31,11 +31,12 @@ class TimelineThread::Running {
 };
 
 void TimelineThread::dispose() {
-    if (!running_) {
+    // A movie may be in its loader's hands.
+    if (!running_ && movie != this) {
         delete this;
         return;
     }
-    // The collector frees it once everything has returned.
+    // The collector frees it when nobody uses it any more.
     ++moves_;
     stop();
     status = -1;
