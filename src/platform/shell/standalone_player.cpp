@@ -170,7 +170,7 @@ Point StandalonePlayer::moviePoint(int x, int y) const {
 }
 
 void StandalonePlayer::mouse(const host::MouseInput& input) {
-    Handler handler(*this);
+    Handler handler(*this, input.kind == host::MouseInput::Down || input.kind == host::MouseInput::Up);
     const Point at = moviePoint(input.x, input.y);
     switch (input.kind) {
         case host::MouseInput::Move:
@@ -222,14 +222,13 @@ void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) 
     const KeyEvent event = buildKeyEvent(character, input.key, input.modifiers, movieVersion());
     if (!input.down) return keyUp(event);
     if (input.repeat && event.controlOrCommand) return;
-    lastCaretActivity_ = getMilliseconds();
     keyDown(event);
     deliverKeyToFocus(event);
     if (event.isSpecialKey && event.key == KeyEvent::escape && !trapsAllKeys) setFullScreen(false);
 }
 
 void StandalonePlayer::key(const host::KeyInput& input) {
-    Handler handler(*this);
+    Handler handler(*this, true);
     if (sendModifier(input)) return;
     if (input.text.empty()) return sendKey(0, input);
     const char *text = input.text.data(), *end = text + input.text.size();
@@ -238,6 +237,11 @@ void StandalonePlayer::key(const host::KeyInput& input) {
         text += utf8CharToUtf16(text, end - text, &first, &second);
         sendKey(second ? 0x10000 + ((first & 0x3FF) << 10) + (second & 0x3FF) : first, input);
     }
+}
+
+void StandalonePlayer::restartCaretBlink() {
+    lastCaretActivity_ = getMilliseconds();
+    showCaret();
 }
 
 bool StandalonePlayer::isKeyDown(int32_t scriptKeyCode) const {

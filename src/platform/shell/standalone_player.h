@@ -39,6 +39,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     RasterTarget* choosePresentationSurface(int32_t width, int32_t height) override;
     void invalidateRect(const Rect& pixels) override;
     void setCursor(Cursor cursor) override;
+    void restartCaretBlink() override;
     bool isKeyDown(int32_t scriptKeyCode) const override;
     std::span<const TextKeyBinding> textKeyBindings() const override;
     int32_t doubleClickTime() const override;
@@ -51,11 +52,19 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     // Counts the handlers that are on the stack.
     class Handler {
       public:
-        explicit Handler(StandalonePlayer& player) : player_(player) { ++player_.handlers_; }
-        ~Handler() { --player_.handlers_; }
+        explicit Handler(StandalonePlayer& player, bool userAction = false)
+            : player_(player), before_(player.inUserAction) {
+            ++player_.handlers_;
+            player_.inUserAction = userAction;
+        }
+        ~Handler() {
+            --player_.handlers_;
+            player_.inUserAction = before_;
+        }
 
       private:
         StandalonePlayer& player_;
+        bool before_;
     };
 
     void key(const host::KeyInput& input) override;

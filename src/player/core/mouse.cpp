@@ -62,6 +62,7 @@ void Player::mouseMove(int32_t x, int32_t y) {
     broadcast("Mouse", "onMouseMove");  // may remove the object: it is looked up again
     displayList.trackButton(mouseTarget.get(), mouseIsDown, false);
     if (mouseIsDown) sendTextMouse(PlayerHooks::kMove);
+    if (playerHooks.showLinkUnderMouse) playerHooks.showLinkUnderMouse(*this);
     sendMouseEvent(PlayerHooks::kMouseMove);
     finishEvent();
 }
@@ -126,6 +127,8 @@ void Player::contextClick(int32_t x, int32_t y) {
 }
 
 void Player::mouseTargetChanged() {
+    DisplayObject* field = mouseIsDown ? focusedTextField() : nullptr;
+    if (field && playerHooks.scrollSelection && !isHeld()) playerHooks.scrollSelection(*field);
     if (!mouseInside || !acceptsInput()) return;
     if (displayList.trackButton(findMouseTarget(), mouseIsDown, false)) runActions(false);
     setCursor(updateCursor());

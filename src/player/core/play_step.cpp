@@ -11,6 +11,9 @@
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_object.h"
 
+// Script timers also fire on ticks between frames: their intervals are in milliseconds.
+static constexpr bool kTimersBetweenFrames = true;
+
 // The work of one frame.
 struct PlayStep {
     // --- Whether there is anything to do; false ends the step
@@ -48,7 +51,7 @@ struct PlayStep {
         const double period = player.rootMovie->framePeriod;
         if (std::abs(now - player.frameDue) > 2 * period) player.frameDue = now;
         if (now < player.frameDue) {
-            player.timers.fireDue();
+            if (kTimersBetweenFrames) player.timers.fireDue();
             player.showRequestedUpdate();
             return false;
         }

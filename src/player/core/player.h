@@ -154,6 +154,7 @@ class Player : public GCRootRegion, public RasterClient {
     uint32_t editMenuState();  // bits 1 to 5: cut, copy, paste, clear and select all are possible
     void blinkCaret();
     void showCaret();
+    virtual void restartCaretBlink() { showCaret(); }  // after input in a text
 
     // --- focus.cpp
     enum FocusReason { kFocusByMouse = 0, kFocusByKey = 1, kFocusByScript = 3 };
@@ -311,7 +312,8 @@ class Player : public GCRootRegion, public RasterClient {
     bool mouseIsDown = false;
     bool mouseHidden = false;
     bool inputBlocked = false;
-    int32_t cursorChoice = 0;  // by a script; 0 automatic, 1 arrow, 2 button, 3 hand, 4 text
+    bool inUserAction = false;  // a click or key is being handled: scripts may do what needs one
+    int32_t cursorChoice = 0;   // by a script; 0 automatic, 1 arrow, 2 button, 3 hand, 4 text
     HiddenRef<DisplayObject> trackedTarget;
     HiddenRef<DisplayObject> mouseTarget;  // the object under the pointer
     struct Drag {

@@ -75,6 +75,8 @@ struct PlayerHooks {
     // --- Text fields: `field` shows an editable text
     enum TextMouse { kPress, kMove, kRelease };
     void (*textMouse)(DisplayObject& field, TextMouse event, Point pixels) = nullptr;
+    void (*scrollSelection)(DisplayObject& field) = nullptr;  // once a frame while the button is held
+    void (*showLinkUnderMouse)(Player& player) = nullptr;     // in all text fields, when the mouse has moved
     void (*textWheel)(DisplayObject& field, int32_t delta) = nullptr;
     bool (*textKey)(DisplayObject& field, const KeyEvent& event) = nullptr;  // true: it used the key
     void (*textFocus)(DisplayObject& field, bool gained) = nullptr;

@@ -30,7 +30,10 @@ class WindowTest : public testing::Test {
 TEST_F(WindowTest, OpensAtTheMoviesSizeAndPlays) {
     Application application;
     StandalonePlayer* player =
-        application.open(makeMovie("a b#.zmv", "#movie 8 123x77 20\n#frame +9\n").c_str());
+        application.open(makeMovie("a b#.zmv",
+                                   "#movie 8 123x77 20\n#tag 9 FF 80 00\n#box b 20 20 0000FF\n"
+                                   "#place b - 1 10 10\n#frame +9\n")
+                             .c_str());
     ASSERT_TRUE(player);
     ASSERT_TRUE(host::window(0));
     EXPECT_EQ(host::frame(host::window(0)).width, 123);
@@ -39,6 +42,16 @@ TEST_F(WindowTest, OpensAtTheMoviesSizeAndPlays) {
     host::step(255);
     EXPECT_EQ(player->rootMovie->currentFrame, 5);
 
+    auto pixel = [](int x, int y) {
+        const host::Pixels& shown = host::frame(host::window(0));
+        return shown.data[y * shown.rowBytes / 4 + x] & 0xFFFFFF;
+    };
+    EXPECT_EQ(pixel(5, 5), 0xFF8000u);
+    EXPECT_EQ(pixel(20, 20), 0x0000FFu);
+
+    host::sendSize(host::window(0), 246, 154);  // the movie grows with its window
+    EXPECT_EQ(pixel(50, 50), 0x0000FFu);
+    EXPECT_EQ(pixel(240, 150), 0xFF8000u);
     host::sendSize(host::window(0), 300, 200);
     EXPECT_EQ(player->windowRect().width(), 300);
     EXPECT_TRUE(player->presentationSurface && player->presentationSurface->width() == 300);
@@ -61,6 +74,8 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
     };
     playerHooks.mouseEvent = [](Player& player, PlayerHooks::MouseEvent event, DisplayObject*,
                                 int32_t delta) {
+        const bool click = event == PlayerHooks::kMouseDown || event == PlayerHooks::kMouseUp;
+        EXPECT_EQ(player.inUserAction, click);
         heard += std::to_string(event) + "@" + std::to_string(player.mousePixels.x) + "," +
                  std::to_string(player.mousePixels.y) + (delta ? "w" + std::to_string(delta) : "") + " ";
     };
