@@ -106,8 +106,12 @@ void BandPainter::scanRow(int32_t row) {
         }
         if (fill >= cover) {
             const int32_t top = fillsOn_.highest();
-            if (top >= 0 && plainSpan && traits[top] & kPlain) {
-                *plainSpan++ = {spanStart, x, uint32_t(top), 1};
+            if (top >= 0 && traits[top] & kPlain) {
+                if (plainSpan) {
+                    *plainSpan++ = {spanStart, x, uint32_t(top), 1};
+                } else {
+                    paintPlainSpan(spanStart, x, top);
+                }
             } else if (top >= 0) {
                 pixelRow_.setEnd(plainSpan);
                 showSpan(spanStart, x);
@@ -145,6 +149,19 @@ void BandPainter::scanRow(int32_t row) {
         windings[fill] = 0;
     }
     pixelRow_.setEnd(plainSpan);
+}
+
+// Without antialiasing.
+inline void BandPainter::paintPlainSpan(int32_t x0, int32_t x1, int32_t fill) const {
+    x0 = std::max(x0, raster.clipPx_.xmin);
+    x1 = std::min(x1, raster.clipPx_.xmax);
+    if (x0 >= x1) return;
+    const ColorQuad color = plainColors()[fill];
+    if (raster.pixelFormat_ == kPixels15) {
+        std::fill_n(reinterpret_cast<uint16_t*>(destRow) + x0, x1 - x0, packPixel15(color));
+    } else {
+        std::fill_n(reinterpret_cast<uint32_t*>(destRow) + x0, x1 - x0, packPixel32(color));
+    }
 }
 
 // Paints what is to be seen between two changes, or puts it down for its pixel row.

@@ -52,6 +52,7 @@ class BandPainter {
     void activateEdges(int32_t row, int32_t fromRow);
     void scanRow(int32_t row);
     void showSpan(int32_t x0, int32_t x1);
+    void paintPlainSpan(int32_t x0, int32_t x1, int32_t fill) const;
     void gatherLayers();
     bool isVisible(const ListedFill& fill) const;
     void paintSpan(int32_t x0, int32_t x1);

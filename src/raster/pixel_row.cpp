@@ -9,6 +9,20 @@
 #include "raster/compositing.h"
 #include "raster/lanes.h"
 
+namespace {
+
+// Whether the fill leaves the same in every row when there are opaque colours below it.
+bool repeatsByRow(const ListedFill& fill) {
+    if (fill.kind != kSolidFill) return false;
+    if (fill.blendMode == kBlendOpaque || !fill.fill->blendStack) return true;
+    const std::vector<BlendGroup>& groups = fill.fill->blendStack->groups;
+    return std::none_of(groups.begin(), groups.end(), [](const BlendGroup& g) {
+        return g.mode == kBlendAlpha || g.mode == kBlendErase || g.mode == kBlendShader;
+    });
+}
+
+}  // namespace
+
 void PixelRow::beginBand() {
     scale_ = painter_.raster.scale();
     shift_ = scale_ >> 1;
@@ -166,7 +180,7 @@ void PixelRow::paintRuns() {
         if (isLast) break;
         if (run.slotCount == 0) continue;
         describe(&run);
-        if (run.varies || !run.covers) isCopyable_ = false;
+        if (!run.repeats) isCopyable_ = false;
         paintRun(run);
     }
     finishPixel();
@@ -176,15 +190,16 @@ void PixelRow::describe(Run* run) const {
     const std::vector<ListedFill>& fills = painter_.fills();
     const Slot& first = run->slots[0];
     run->differs = run->varies = run->layered = run->needsBackground = false;
-    run->covers = true;
+    run->repeats = true;
     for (int s = 0; s < run->slotCount; ++s) {
         const Slot& slot = run->slots[s];
         if (slot.count != first.count || !std::equal(slot.layers, slot.layers + slot.count, first.layers))
             run->differs = true;
-        if (fills[slot.layers[slot.count - 1]].blendMode != kBlendOpaque) run->covers = false;
+        if (fills[slot.layers[slot.count - 1]].blendMode != kBlendOpaque) run->repeats = false;
         for (uint32_t i = 0; i < slot.count; ++i) {
             const ListedFill& fill = fills[slot.layers[i]];
             if (fill.kind != kSolidFill) run->varies = true;
+            if (!repeatsByRow(fill)) run->repeats = false;
             if (fill.blendMode == kBlendOpaque) continue;
             run->layered = true;
             if (fill.kind == kLcdGlyphFill || fill.fill->blendStack)
