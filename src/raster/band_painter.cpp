@@ -8,6 +8,7 @@
 namespace {
 
 constexpr size_t kMaxLayersWithoutAntialiasing = 255;
+constexpr int kEdgesAhead = 12;  // edges lie anywhere in memory: fetch them in time
 
 }  // namespace
 
@@ -66,17 +67,18 @@ int32_t BandPainter::paintPixelRows(int32_t row) {
 int32_t BandPainter::unchangedUntil(int32_t row) const {
     if (!edges_.areUpright()) return row;
     const int32_t end = edges_.firstEnd(toRow_);
-    while (row < end && raster.table_.firstInRow(row) == EdgeTable::kNone) ++row;
+    while (row < end && raster.table_.beginOfRow(row) == raster.table_.endOfRow(row)) ++row;
     return row;
 }
 
 // Takes the edges that begin in `row` and still cross `fromRow`.
 void BandPainter::activateEdges(int32_t row, int32_t fromRow) {
     const EdgeTable& table = raster.table_;
-    for (uint32_t i = table.firstInRow(row); i != EdgeTable::kNone; i = table.edge(i).next) {
-        const FiledEdge& filed = table.edge(i);
-        if (filed.endRow > fromRow)
-            edges_.add(*filed.edge, filed.fill0, filed.fill1, fromRow, raster.scale_ == 1);
+    const FiledEdge* const end = table.endOfRow(row);
+    for (const FiledEdge* filed = table.beginOfRow(row); filed != end; ++filed) {
+        if (table.end() - filed > kEdgesAhead) __builtin_prefetch(filed[kEdgesAhead].edge);
+        if (filed->endRow > fromRow)
+            edges_.add(*filed->edge, filed->fill0, filed->fill1, fromRow, raster.scale_ == 1);
     }
 }
 

@@ -2,21 +2,23 @@
 
 #include <algorithm>
 #include <atomic>
+#include <iterator>
 #include <numeric>
 
 void EdgeTable::reset(int32_t topRow, int32_t rowCount) {
     static std::atomic<uint32_t> lastPass = 0;
     pass_ = ++lastPass;
     topRow_ = topRow;
-    rows_.assign(rowCount, kNone);
-    edges_.clear();
+    rowSizes_.assign(rowCount, 0);
+    unsortedEdges_.clear();
     fills_.clear();
 }
 
 void EdgeTable::addEdge(const RasterEdge& edge) {
-    uint32_t& head = rows_[std::max(edge.y0 - topRow_, 0)];
-    edges_.push_back({&edge, numberOf(edge.fill0), edge.fill1 ? numberOf(edge.fill1) : kNone, edge.y1, head});
-    head = uint32_t(edges_.size() - 1);
+    const int32_t row = std::max(edge.y0, topRow_);
+    ++rowSizes_[row - topRow_];
+    unsortedEdges_.push_back(
+        {&edge, numberOf(edge.fill0), edge.fill1 ? numberOf(edge.fill1) : kNone, row, edge.y1});
 }
 
 void EdgeTable::addFill(FillColorRecord& fill) {
@@ -44,6 +46,7 @@ void EdgeTable::describe(uint32_t number) {
 
 void EdgeTable::prepare() {
     sortFills();
+    sortEdges();
     traits_.clear();
     plainColors_.clear();
     for (const ListedFill& f : fills_) {
@@ -70,8 +73,16 @@ void EdgeTable::sortFills() {
     fills_ = std::move(sorted);
     for (ListedFill& f : fills_)
         if (f.clip < ListedFill::kChainEnd) f.clip = newNumber[f.clip];
-    for (FiledEdge& e : edges_) {
+    for (FiledEdge& e : unsortedEdges_) {
         e.fill0 = newNumber[e.fill0];
         if (e.fill1 != kNone) e.fill1 = newNumber[e.fill1];
     }
+}
+
+void EdgeTable::sortEdges() {
+    edges_.resize(unsortedEdges_.size());
+    rowStarts_.assign(1, 0);
+    std::partial_sum(rowSizes_.begin(), rowSizes_.end(), std::back_inserter(rowStarts_));
+    std::vector<uint32_t> next(rowStarts_);
+    for (const FiledEdge& e : unsortedEdges_) edges_[next[e.row - topRow_]++] = e;
 }

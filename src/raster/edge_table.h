@@ -15,8 +15,7 @@
 struct FiledEdge {
     const RasterEdge* edge;
     uint32_t fill0, fill1;  // numbers; fill1 may be EdgeTable::kNone
-    int32_t endRow;
-    uint32_t next;  // in the same row, or EdgeTable::kNone
+    int32_t row, endRow;    // the row in which it begins to matter, and the first one that it does not reach
 };
 
 // A fill as painting needs it most: small, and in the order of the numbers.
@@ -48,8 +47,10 @@ class EdgeTable {
     void addFill(FillColorRecord& fill);   // again after each change of the record
     void prepare();                        // before painting
 
-    uint32_t firstInRow(int32_t row) const { return rows_[row - topRow_]; }
-    const FiledEdge& edge(uint32_t i) const { return edges_[i]; }
+    // The edges that begin in a row; those of the next row follow them in memory.
+    const FiledEdge* beginOfRow(int32_t row) const { return edges_.data() + rowStarts_[row - topRow_]; }
+    const FiledEdge* endOfRow(int32_t row) const { return edges_.data() + rowStarts_[row - topRow_ + 1]; }
+    const FiledEdge* end() const { return edges_.data() + edges_.size(); }
     const std::vector<ListedFill>& fills() const { return fills_; }
     const std::vector<uint8_t>& traits() const { return traits_; }  // FillTrait bits by number
 
@@ -59,10 +60,12 @@ class EdgeTable {
     uint32_t numberOf(FillColorRecord* fill);
     void describe(uint32_t number);
     void sortFills();
+    void sortEdges();
 
     int32_t topRow_ = 0;
-    std::vector<uint32_t> rows_;
-    std::vector<FiledEdge> edges_;
+    std::vector<uint32_t> rowSizes_;   // how many edges begin in each row
+    std::vector<uint32_t> rowStarts_;  // where they stand in edges_; one more than rows
+    std::vector<FiledEdge> edges_, unsortedEdges_;
     std::vector<ListedFill> fills_;
     std::vector<uint8_t> traits_;
     std::vector<ColorQuad> plainColors_;

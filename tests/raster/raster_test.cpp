@@ -56,6 +56,22 @@ TEST(Raster, CountsLayers) {
     EXPECT_TRUE(c.raster.tryClaim());
 }
 
+TEST(Raster, ShapesStayUntilReset) {
+    Canvas c(4, 4, 4);
+    c.raster.setBackground(0, 0, 0);
+    c.addRect(0, 0, 2, 4, c.solid(0xFF0000FF));
+    c.raster.paintThreaded();
+    c.addRect(1, 0, 3, 4, c.solid(0xFF00FF00));
+    c.raster.paintThreaded();
+    EXPECT_EQ(c.at(0, 1), 0xFF0000FFu);
+    EXPECT_EQ(c.at(2, 3), 0xFF00FF00u);
+    c.raster.flush();
+    c.addRect(3, 0, 4, 4, c.solid(0xFFFF0000));
+    c.raster.flush();
+    EXPECT_EQ(c.at(2, 3), 0xFF00FF00u);
+    EXPECT_EQ(c.at(3, 3), 0xFFFF0000u);
+}
+
 TEST(Raster, EdgeWithoutFillIsReported) {
     Canvas c(8, 8, 4);
     RasterEdge bad;
