@@ -6,8 +6,11 @@
 
 struct BitmapSurface;
 class DisplayObject;
+struct DrawContext;
+struct FillColorRecord;
 class Ork1Object;
 class Player;
+class RenderPass;
 class ShaderProgram;
 
 // What a bitmap object shows.
@@ -33,6 +36,10 @@ struct DisplayHooks {
     Notice freeTextCache = nullptr;  // it will be drawn anew
     void (*resizeTextField)(DisplayObject& field, bool width, double pixels) = nullptr;
     void (*forgetInlineObject)(DisplayObject& field, DisplayObject& child) = nullptr;  // of an HTML text
+
+    // Adds a static text to a pass in a font of the device. False: it is drawn with the movie's own glyphs.
+    bool (*renderDeviceText)(DisplayObject& text, RenderPass& pass, DrawContext& context,
+                             FillColorRecord* clip) = nullptr;
 
     Notice createVideoDecoder = nullptr;
     Notice createPerspective = nullptr;  // for the root clip of a loaded movie

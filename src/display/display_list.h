@@ -15,6 +15,7 @@ class DisplayObject;
 class MovieThread;
 struct PlacementRecord;
 class Player;
+class RenderPass;
 class SecurityContext;
 class TimelineThread;
 
@@ -112,6 +113,8 @@ class DisplayList {
     void updateScreen();                   // paints what is marked
     void renderFrame(const Rect& pixels);  // one part of the window
     void flushTreeChanges();               // marks what has changed in the tree
+    // In a pass over the picture that the focused button is drawn into; else nothing.
+    void addFocusRect(RenderPass* pass, const RenderContext* target);
     void freeAllRenderCaches();
 
     Player* player = nullptr;

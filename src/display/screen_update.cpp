@@ -50,15 +50,21 @@ void DisplayList::renderFrame(const Rect& pixels) {
     RenderPass pass(*raster);
     pass.render(*stageRoot, {stageMatrix, stageColorTransform, {}});
     if (player->renderAborted) return raster->reset();
-    if (mouseButton.object && focusRectEnabled && !focusRect.isEmpty()) {
-        const auto* button = static_cast<DisplayObject*>(mouseButton.object->get());
-        if (button && button->renderContext == renderContext)
-            pass.addFrame(focusRect, kFocusWidth * raster->scale(), kFocusColor);
-    }
+    addFocusRect(&pass, renderContext);
     if (player->redrawRegionMode)
         pass.addFrame(raster->clipSubpixels(), kOutlineWidth * raster->scale(), redrawOutlineColor);
     raster->flush();
     raster->releaseBackgroundCache();
+}
+
+void DisplayList::addFocusRect(RenderPass* pass, const RenderContext* target) {
+    if (!mouseButton.object || !focusRectEnabled || focusRect.isEmpty()) return;
+    const auto* button = static_cast<DisplayObject*>(mouseButton.object->get());
+    if (!button || button->renderContext != target) return;
+    const Point origin = button->cacheOffsetToAncestor();
+    Rect shown = focusRect;
+    shown.offset(-origin.x, -origin.y);
+    pass->addFrame(shown, kFocusWidth * pass->raster.scale(), kFocusColor);
 }
 
 void DisplayList::freeAllRenderCaches() {

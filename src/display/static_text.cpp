@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "display/character_kind.h"
+#include "display/display_hooks.h"
 #include "display/display_object.h"
 #include "display/font_glyphs.h"
 #include "display/outline_drawing.h"
@@ -187,6 +188,10 @@ bool drawStaticText(DisplayObject& object, const CharacterKindOps::DrawRequest& 
     return sound && !text.damaged();
 }
 
+bool renderStaticText(DisplayObject& object, RenderPass& pass, DrawContext& context, FillColorRecord* clip) {
+    return displayHooks.renderDeviceText && displayHooks.renderDeviceText(object, pass, context, clip);
+}
+
 }  // namespace
 
-extern const CharacterKindOps staticTextOps = {.draw = drawStaticText};
+extern const CharacterKindOps staticTextOps = {.draw = drawStaticText, .render = renderStaticText};

@@ -118,8 +118,7 @@ void DisplayObject::setTransformProperty(TransformProperty property, double valu
     composeMatrix();
 }
 
-// The sides are those of the upright rectangle around the object, so a new width of a turned object changes
-// both scales: its height is to stay.
+// By the upright rectangle around the object, as if it were not turned. The other side is to stay.
 void DisplayObject::setSize(TransformProperty side, double value) {
     Rect now, unscaled;
     boundsInParent(&now, false, false);
