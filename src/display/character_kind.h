@@ -3,7 +3,6 @@
 #include <cstdint>
 
 #include "foundation/matrix.h"
-#include "foundation/point.h"
 #include "foundation/rect.h"
 
 enum CharacterKind : uint8_t;
@@ -37,8 +36,6 @@ struct CharacterKindOps {
     // time.
     bool (*render)(DisplayObject& object, RenderPass& pass, DrawContext& context,
                    FillColorRecord* clip) = nullptr;
-    // Whether a point in sub-pixels is on the object. Null: whether its render cache covers the point.
-    bool (*hitTest)(DisplayObject& object, const DrawContext& context, Point point) = nullptr;
     // Bounds in the object's own space. Null: those of the character.
     void (*bounds)(const DisplayObject& object, bool withStrokes, Rect* out) = nullptr;
     uint8_t (*lines)(const DisplayObject& object) = nullptr;  // LineSorts in it; null: maybe both

@@ -22,6 +22,17 @@ struct ShownBitmap {
     Snapping snapping = kWhenUnscaled;  // to whole pixels
 };
 
+// What the second machine's object of a display object says about the mouse.
+struct MouseRules {
+    bool isButton = false;             // a button of that machine
+    bool buttonMode = false;           // a clip that acts as one
+    bool enabled = true;               // it may be the mouse's target itself
+    bool children = true;              // what is in it may be
+    DisplayObject* hitArea = nullptr;  // stands for its shapes; a button must have one
+
+    static MouseRules of(const DisplayObject& object);  // as above without such an object
+};
+
 // What the display list asks of subsystems that build on it. Each owner fills in its members when it is
 // installed. Null: nothing happens, movies play on without that.
 struct DisplayHooks {
@@ -61,6 +72,9 @@ struct DisplayHooks {
     Notice forgetName = nullptr;         // the parent's script object no longer names it
     Notice releaseOrk2Object = nullptr;  // the object goes away, its script object stays without it
     void (*nestedRemoval)(Player& player) = nullptr;  // raises the error for it
+    void (*mouseRules)(const DisplayObject& object, MouseRules* out) = nullptr;
+    // Puts the object for a ButtonState into the button, in place of what is there.
+    void (*showOrk2ButtonState)(DisplayObject& button, int state) = nullptr;
 
     // --- Debugger: clips and texts that come and go
     Notice objectAdded = nullptr;

@@ -4,7 +4,7 @@
 
 #include "display/display_hooks.h"
 #include "display/display_object.h"
-#include "display/draw_context.h"
+#include "display/hit_test.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/timeline_thread.h"
@@ -126,20 +126,14 @@ void DisplayList::pixelScale(double* x, double* y) const {
 DisplayObject* DisplayList::objectUnderPoint(Point pixels) {
     Point point = pixels;
     renderContext->raster.scalePointToSubpixels(&point);
-    DrawContext context{stageMatrix, stageColorTransform, {}};
-    DisplayObject* found = nullptr;
-    stageRoot->hitTestShapes(&found, context, nullptr, point, false, false);
-    return found;
+    return HitTest(*this, point).findShape(*stageRoot);
 }
 
-DisplayObject* DisplayList::mouseTargetAt(Point pixels, bool scriptObjectsOnly) {
+DisplayObject* DisplayList::mouseTargetAt(Point pixels, bool anyClip) {
     Point point = pixels;
     renderContext->raster.scalePointToSubpixels(&point);
     if (!renderContext->bounds.containsPoint(point)) return nullptr;
-    DrawContext context{stageMatrix, stageColorTransform, {}};
-    DisplayObject* found = nullptr;
-    stageRoot->findMouseTarget(&found, context, pixels, point, nullptr, false, scriptObjectsOnly);
-    return found;
+    return HitTest(*this, point).findMouseTarget(*stageRoot, anyClip);
 }
 
 Raster* DisplayList::swapRaster(Raster* other) {

@@ -10,6 +10,7 @@
 #include "memory/member.h"
 #include "raster/color_transform.h"
 
+struct ButtonCharacter;
 struct Character;
 class DisplayObject;
 class MovieThread;
@@ -19,10 +20,18 @@ class RenderPass;
 class SecurityContext;
 class TimelineThread;
 
+enum ButtonState {
+    kButtonUnset = 0,  // shows nothing yet
+    kButtonUp = 1,
+    kButtonOver = 2,
+    kButtonDown = 3,
+    kButtonDownOutside = 4,  // the mouse has left it since it was pressed
+};
+
 // The button that the mouse, or the keyboard focus, is on.
 struct TrackedButton {
     Member<GCWeakRef> object;  // null: none
-    int32_t state = 0;
+    int32_t state = kButtonUp;
     // These recognise the button when a timeline has placed it anew.
     HiddenRef<DisplayObject> parent;
     const Character* character = nullptr;
@@ -60,8 +69,8 @@ class DisplayList {
     void pixelMatrix(Matrix* out) const;  // stage to window pixels
     void pixelScale(double* x, double* y) const;
     DisplayObject* objectUnderPoint(Point pixels);
-    DisplayObject* mouseTargetAt(Point pixels, bool scriptObjectsOnly);
-    Raster* swapRaster(Raster* other);  // null: the render context's own
+    DisplayObject* mouseTargetAt(Point pixels, bool anyClip);  // see HitTest
+    Raster* swapRaster(Raster* other);                         // null: the render context's own
     void forgetTrackedObject(DisplayObject* object);
 
     // --- action_queue.cpp: code that waits to run
@@ -100,10 +109,13 @@ class DisplayList {
     void finishSeekRebuild();
 
     // --- buttons.cpp
+    // The mouse, or the focus, is on that object now, or on none; the mouse button is down or not. True: a
+    // button, or a clip that acts as one, has changed its state.
     bool trackButton(DisplayObject* target, bool mouseDown, bool keyboard);
-    void showButtonState(DisplayObject* button, int state, bool force = false);  // 1 up, 2 over, 3 down
-    void buttonTransition(DisplayObject* object, int transition, bool keyboard);
-    void doButtonAction(DisplayObject* object, int transition);
+    void showButtonState(DisplayObject* button, int state, bool force = false);  // a ButtonState
+    // Queues the button's code blocks whose conditions, as far as the mask goes, are these: a bit for each
+    // change of its state, and from bit 9 on a key.
+    void queueButtonCode(DisplayObject& button, uint16_t mask, uint16_t conditions);
 
     // --- stage_layout.cpp
     void layoutStage(const Rect& frame, const Rect& window, int antialiasShift, uint32_t layoutWord);
@@ -168,6 +180,11 @@ class DisplayList {
     void buildContent(DisplayObject& object, const PlacementRecord& record, MovieThread* contentRoot);
     void buildClip(DisplayObject& object, const PlacementRecord& record, MovieThread* contentRoot);
     int takeOverTracking(DisplayObject& button);
+    bool followTarget(TrackedButton& tracked, DisplayObject* target, bool mouseDown, bool keyboard);
+    void buttonTransition(DisplayObject* object, int transition, bool keyboard);
+    void changeButtonRecords(DisplayObject& button, const ButtonCharacter& definition, uint8_t oldUses,
+                             uint8_t newUses);
+    void doButtonAction(DisplayObject* object, int transition);
     bool staysInPlaceOf(DisplayObject& old, DisplayObject& rebuilt);
     void initNewObjects(DisplayObject* clip);
 };

@@ -97,7 +97,6 @@ class DisplayObject : public GCFinalizable {
         kBeingBuilt = 0x2000000,      // its first frame or first button state is on the stack
         kPixelsChanged = 0x8000000,   // of a bitmap, in part
         kRemovalByScript = 0x10000000,
-        kTestLinksAgain = 0x20000000,  // of a text field that was hit
         kAwaitsOrk2Object = 0x40000000,
     };
 
@@ -215,8 +214,12 @@ class DisplayObject : public GCFinalizable {
     // the pictures of ancestors; false when it lies outside of one of them.
     bool parentTransformToStage(DrawContext* out, Point* point);
     bool stageWalk(DrawContext* context, Point* point);  // the same from the object's own space
+    // The last step of both: from the parent's space into the object's, and into its picture if it has one.
+    bool enterPicture(DrawContext* context, Point* point) const;
+    // From the parent's space of a script's mask to the surface that the masked object is drawn into.
+    void maskTransform(const DisplayObject& mask, DrawContext* out) const;
     // From the parent's space to the surface that the object is drawn into.
-    void concatenatedTransform(DrawContext* out, bool skipCache, bool useCache3D);
+    void concatenatedTransform(DrawContext* out, bool skipCache, bool useCache3D) const;
     void concatenatedColorTransform(ColorTransform* out);
     void concatenatedMatrix(Matrix* out,
                             bool relativeToRoot);  // twips to twips of the window, or of the root
@@ -230,29 +233,21 @@ class DisplayObject : public GCFinalizable {
     void computeBounds(const Matrix& outer, Rect* out, bool ownSpace, bool excludeStrokes);
     void boundsInParent(Rect* out, bool onStage, bool excludeStrokes);
     void pixelBounds(Rect* out);
-    void focusBounds(Rect* out, bool allStates);
+    void focusBounds(Rect* out);  // what a focus rectangle surrounds; twips of the stage
 
     // --- invalidation.cpp
     void invalidate(uint32_t changeFlags = kChanged, uint8_t* textChanged = nullptr);
     void markAncestorsChanged();
     void updateWalk(const DrawContext& parentContext, uint32_t walkFlags);
 
-    // --- hit_test.cpp
-    bool hitTestShape(const DrawContext& context, const Scale9Grid* grid, Point point, bool buttonRule);
-    DisplayObject* hitTestClipLayer(DrawContext& context, const Scale9Grid* grid, Point point, bool topLevel,
-                                    int32_t* counter);
-    void hitTestShapes(DisplayObject** result, DrawContext& context, const Scale9Grid* grid, Point point,
-                       bool ignoreVisibility, bool buttonRule);
-    void findMouseTarget(DisplayObject** result, DrawContext& context, Point pixels, Point point,
-                         const Scale9Grid* grid, bool buttonRule, bool scriptObjectsOnly);
-
     // --- object_properties.cpp
-    bool hasButtonHandlers() const;
-    bool isInsideButton() const;
+    bool hasButtonHandlers() const;  // a clip that acts as a button
+    bool isInsideButton() const;     // directly
     bool hasButtonModeAncestor() const;
+    // Of the first machine's object, as scripts set it: "enabled", "tabEnabled", "useHandCursor" and so on.
     bool boolMember(const char* name, bool defaultValue);
     bool trackAsMenu();
-    TimelineThread* scopeTimeline() const;
+    TimelineThread* scopeTimeline() const;  // whose variables its texts and code mean; null: none
 
     // --- render_cache.cpp and drawing
     void draw(const DrawContext& context, const Scale9Grid* grid, bool transient, bool clipOnly);

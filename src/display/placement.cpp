@@ -259,7 +259,6 @@ void DisplayList::buildContent(DisplayObject& object, const PlacementRecord& rec
 
 // The button under the mouse may have been placed anew: it then shows the state that the old one had.
 int DisplayList::takeOverTracking(DisplayObject& button) {
-    constexpr int kUp = 1;
     for (TrackedButton* tracked : {&mouseButton, &keyButton}) {
         const bool same = tracked->character == button.character && tracked->parent.get() == button.parent &&
                           tracked->depth == static_cast<uint16_t>(button.depth) &&
@@ -268,7 +267,7 @@ int DisplayList::takeOverTracking(DisplayObject& button) {
         tracked->object = GC::getWeakRef(&button);
         return tracked->state;
     }
-    return kUp;
+    return kButtonUp;
 }
 
 void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record, MovieThread* contentRoot) {

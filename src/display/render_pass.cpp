@@ -60,10 +60,7 @@ void RenderPass::render(DisplayObject& object, const DrawContext& parentContext,
     if (object.ext->maskLink && !cached) {
         DisplayObject& mask = *object.ext->maskLink;
         DrawContext maskContext;
-        mask.concatenatedTransform(&maskContext, false, false);
-        const Point from = mask.cacheOffsetToAncestor(), to = object.cacheOffsetToAncestor();
-        maskContext.matrix.tx += from.x - to.x;
-        maskContext.matrix.ty += from.y - to.y;
+        object.maskTransform(mask, &maskContext);
         clip = addMask(mask, maskContext, clip);
     }
     DrawContext context = parentContext;

@@ -147,7 +147,10 @@ bool DisplayObject::stageWalk(DrawContext* context, Point* point) {
         context->precede(list.stageMatrix);
         return true;
     }
-    if (!parent || !parent->stageWalk(context, point)) return false;
+    return parent && parent->stageWalk(context, point) && enterPicture(context, point);
+}
+
+bool DisplayObject::enterPicture(DrawContext* context, Point* point) const {
     context->enter(*this);
     if (!wasRenderedThroughCache()) return true;
     const BitmapCache& cache = *ext->bitmapCache;
@@ -159,7 +162,7 @@ bool DisplayObject::stageWalk(DrawContext* context, Point* point) {
     return true;
 }
 
-void DisplayObject::concatenatedTransform(DrawContext* out, bool skipCache, bool useCache3D) {
+void DisplayObject::concatenatedTransform(DrawContext* out, bool skipCache, bool useCache3D) const {
     DisplayList& list = player().displayList;
     *out = DrawContext();
     out->matrix.setIdentity(player().version8RulesApply());
@@ -220,6 +223,13 @@ Point DisplayObject::cacheOffsetToAncestor() const {
         if (object->has3DTransform()) break;
     }
     return offset;
+}
+
+void DisplayObject::maskTransform(const DisplayObject& mask, DrawContext* out) const {
+    mask.concatenatedTransform(out, false, false);
+    const Point from = mask.cacheOffsetToAncestor(), to = cacheOffsetToAncestor();
+    out->matrix.tx += from.x - to.x;
+    out->matrix.ty += from.y - to.y;
 }
 
 void DisplayObject::stagePointToObjectPixels(Point* point) {

@@ -112,6 +112,8 @@ struct FillColorRecord {
     FillColorRecord* clipChain = nullptr;
     static FillColorRecord* clipChainEnd() { return reinterpret_cast<FillColorRecord*>(1); }
 
+    int32_t crossings = 0;  // while a hit test counts the outlines on one side of its point
+
     // While it is painted in a blend group
     const ShaderProgram* shaderContext = nullptr;  // for kBlendShader
     uint8_t blendLevel = 0;                        // the level of blendStack that is being drawn

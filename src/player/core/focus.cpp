@@ -39,7 +39,7 @@ void Player::invalidateFocusRect() {
     const int8_t wanted = object->ext->focusRect;
     if (wanted == 0 || (wanted < 0 && !displayList.focusRectEnabled)) return;
     Rect bounds;
-    object->focusBounds(&bounds, false);
+    object->focusBounds(&bounds);
     displayList.stageMatrix.transformRect(bounds, &displayList.focusRect);
     displayList.invalidateFocusRect(object);
 }

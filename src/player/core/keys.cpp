@@ -4,37 +4,11 @@
 #include "player/core/player_hooks.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
-#include "player/movie/tag_reader.h"
-#include "player/movie/tags.h"
 #include "vm1/ork1_object.h"
 
-namespace {
-
-// Queues the code that a button has for the key.
-void queueButtonKey(DisplayList& list, DisplayObject& object, uint8_t key) {
-    constexpr int kKeyShift = 9;
-    const auto* button = object.character ? object.character->as<ButtonCharacter>() : nullptr;
-    if (!button || button->tagCode != kTagButton2 || button->movie->usesOrk2() || !object.parent) return;
-    TagReader reader(button->data, 0, button->dataLength);
-    uint32_t record = 0;
-    uint32_t next = reader.readU16();
-    while (next && !reader.truncated) {
-        record += next;
-        reader.position = record;
-        next = reader.readU16();
-        const uint16_t conditions = reader.readU16();
-        if (reader.truncated || conditions >> kKeyShift != key) continue;
-        const uint32_t end = next ? std::min(record + next, reader.end) : reader.end;
-        if (end <= reader.position) continue;
-        list.queueActions(list.actionQueues[DisplayList::kMainQueue], reader.here(),
-                          button->dataOffset + reader.position, object.parent->timeline, -1,
-                          button->movie->securityContext, nullptr, end - reader.position);
-    }
-}
-
-}  // namespace
-
 void Player::sendKeyPress(const KeyEvent& event) {
+    constexpr int kKeyShift = 9;  // above the conditions for the mouse
+    constexpr uint16_t kKeyBits = 0xFFFF << kKeyShift & 0xFFFF;
     const uint8_t key = event.key < 128 ? static_cast<uint8_t>(event.key) : 0;
     if (!key || (event.isSpecialKey && event.key > KeyEvent::space)) return;
     SafeList<TimelineThread>::Iterator all(displayList.timelines);
@@ -42,7 +16,7 @@ void Player::sendKeyPress(const KeyEvent& event) {
 
     DisplayObject* root = displayList.stageRoot;
     for (DisplayObject* object = root->firstChild; object; object = object->nextInTree(root)) {
-        queueButtonKey(displayList, *object, key);
+        displayList.queueButtonCode(*object, kKeyBits, static_cast<uint16_t>(key << kKeyShift));
     }
 }
 

@@ -41,5 +41,10 @@ struct Ork1Hooks {
     void (*applyInitObject)(TimelineThread& clip) = nullptr;  // the members of clip.pendingInitObject
     void (*initClipClass)(TimelineThread& clip) =
         nullptr;  // runs the constructor of the clip's registered class
+
+    // A member of a clip's script object, or inherited by it, as a boolean. Without one, or when it is
+    // undefined, the default.
+    bool (*boolMember)(TimelineThread& clip, const char* name, bool defaultValue) = nullptr;
+    DisplayObject* (*hitArea)(TimelineThread& clip) = nullptr;  // the clip that its "hitArea" names; or null
 };
 extern Ork1Hooks ork1Hooks;

@@ -1,0 +1,271 @@
+#include <iterator>
+#include <utility>
+
+#include "display/button_records.h"
+#include "display/display_hooks.h"
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_hooks.h"
+#include "player/movie/movie_thread.h"
+#include "player/movie/sound_information.h"
+#include "player/movie/tags.h"
+
+// Buttons follow the mouse and the keyboard focus from state to state. Each step shows other objects, runs
+// code and plays a sound. Clips with mouse handlers take the same steps.
+
+namespace {
+
+enum Transition {
+    kRollOver = 0,
+    kRollOut = 1,
+    kPress = 2,
+    kRelease = 3,
+    kDragOut = 4,
+    kDragOver = 5,
+    kReleaseOutside = 6,
+    kMenuDragOver = 7,  // while the mouse button is down, as in an open menu
+    kMenuDragOut = 8,
+    kTransitionCount
+};
+
+struct TransitionInfo {
+    ButtonState state;  // afterwards
+    ClipEvent event;
+    const char* frameLabel;  // where a clip of the second script machine goes
+    int sound;               // of the four that a button may have; -1: none
+};
+constexpr TransitionInfo kTransitions[kTransitionCount] = {
+    {kButtonOver, kRollOverEvent, "_over", 1},
+    {kButtonUp, kRollOutEvent, "_up", 0},
+    {kButtonDown, kPressEvent, "_down", 2},
+    {kButtonOver, kReleaseEvent, "_over", 3},
+    {kButtonDownOutside, kDragOutEvent, "_over", -1},
+    {kButtonDown, kDragOverEvent, "_down", -1},
+    {kButtonUp, kReleaseOutsideEvent, "_up", 0},
+    {kButtonDown, kDragOverEvent, "_down", 1},
+    {kButtonUp, kDragOutEvent, "_up", 0},
+};
+
+// Which records a state shows: a button that the mouse has left while it is down looks as if it were over it.
+uint8_t recordsOf(int state) {
+    constexpr uint8_t kUses[] = {0, ButtonRecordReader::kUp, ButtonRecordReader::kOver,
+                                 ButtonRecordReader::kDown, ButtonRecordReader::kOver};
+    return static_cast<size_t>(state) < std::size(kUses) ? kUses[state] : 0;
+}
+
+DisplayObject* objectOf(const TrackedButton& tracked) {
+    return tracked.object ? static_cast<DisplayObject*>(tracked.object->get()) : nullptr;
+}
+
+}  // namespace
+
+// --- Following the mouse and the focus
+
+bool DisplayList::trackButton(DisplayObject* target, bool mouseDown, bool keyboard) {
+    if (target && target->isOrk2Content() && !target->isSelfOrDescendantOf(stageRoot)) return false;
+    keyboard = keyboard && player->movieVersion() > 8;
+    TrackedButton& tracked = keyboard ? keyButton : mouseButton;
+    // Having left one button, the mouse can come to another one in the same step.
+    bool moved = false;
+    for (int pass = 0; pass < 2; ++pass) {
+        player->trackedTarget.set(target);
+        const bool movedNow = followTarget(tracked, target, mouseDown, keyboard);
+        const bool stillThere = target && player->trackedTarget.get() == target;
+        player->trackedTarget = HiddenRef<DisplayObject>();
+        moved |= movedNow;
+        if (!movedNow || objectOf(tracked) || !stillThere || !target->boolMember("enabled", true)) break;
+    }
+    return moved;
+}
+
+// One step; false when there is none to take.
+bool DisplayList::followTarget(TrackedButton& tracked, DisplayObject* target, bool mouseDown, bool keyboard) {
+    DisplayObject* current = objectOf(tracked);
+    if (!current) tracked.clear();
+    const bool onIt = current == target;
+    auto take = [&](DisplayObject* object, Transition transition) {
+        buttonTransition(object, transition, keyboard);
+        return true;
+    };
+    switch (tracked.state) {
+        case kButtonUp:
+            if (!target) return false;
+            if (!mouseDown) return take(target, kRollOver);
+            return target->trackAsMenu() && take(target, kMenuDragOver);
+        case kButtonOver:
+            if (!onIt) return take(current, kRollOut);
+            return mouseDown && take(current, kPress);
+        case kButtonDown:
+            if (!onIt) return take(current, current->trackAsMenu() ? kMenuDragOut : kDragOut);
+            return !mouseDown && take(current, kRelease);
+        case kButtonDownOutside:
+            if (onIt) return take(current, kDragOver);
+            return !mouseDown && take(current, kReleaseOutside);
+        default:
+            return false;
+    }
+}
+
+void DisplayList::buttonTransition(DisplayObject* object, int transition, bool keyboard) {
+    const bool enabled = object->boolMember("enabled", true);
+    TrackedButton& tracked = keyboard ? keyButton : mouseButton;
+    const TrackedButton& other = keyboard ? mouseButton : keyButton;
+    int state = enabled ? kTransitions[transition].state : kButtonUp;
+
+    // Mouse and keyboard can be on the same button: then the one that holds it down, or else over, counts.
+    bool hidden = false;
+    if (enabled && object->movieVersion() >= 9 && objectOf(other) == object) {
+        hidden = other.state == kButtonDown || transition == kRollOver || transition == kRollOut ||
+                 transition == kReleaseOutside;
+        if (!hidden && transition == kMenuDragOut) {
+            transition = kRelease;
+            state = kButtonOver;
+        }
+    }
+    tracked.state = state;
+    if (!hidden) showButtonState(object, state);
+    if (enabled && !hidden) doButtonAction(object, transition);
+
+    if (state == kButtonUp || !object->character) return tracked.clear();  // the object may be gone
+    tracked.object = GC::getWeakRef(object);
+    tracked.parent.set(object->parent);
+    tracked.character = object->character;
+    tracked.depth = static_cast<uint16_t>(object->depth);
+    tracked.ratio = object->ext->ratio;
+}
+
+// --- What a button shows
+
+void DisplayList::showButtonState(DisplayObject* button, int state, bool force) {
+    constexpr uint32_t kStateBits = 7 << DisplayObject::kButtonStateShift;
+    const auto* definition = button->character ? button->character->as<ButtonCharacter>() : nullptr;
+    if (!definition) return;
+    const int old = (button->flags & kStateBits) >> DisplayObject::kButtonStateShift;
+    if (old == state && !force) return;
+    if (button->isOrk2Content()) {
+        if (!displayHooks.showOrk2ButtonState) return;
+        displayHooks.showOrk2ButtonState(*button, state);
+    } else {
+        changeButtonRecords(*button, *definition, recordsOf(old), recordsOf(state));
+    }
+    if (!button->character) return;
+    button->flags = (button->flags & ~kStateBits) | state << DisplayObject::kButtonStateShift;
+}
+
+void DisplayList::changeButtonRecords(DisplayObject& button, const ButtonCharacter& definition,
+                                      uint8_t oldUses, uint8_t newUses) {
+    // First what goes: what comes may need its depth.
+    for (const bool placing : {false, true}) {
+        ButtonRecordReader records(definition);
+        while (records.next() && button.character && !player->badContent) {
+            const bool was = records.uses & oldUses, is = records.uses & newUses;
+            if (was == is || is != placing) continue;
+            PlacementRecord& record = records.placement;
+            record.depth = saturateToInt32(int64_t{button.depth} + record.depth);
+            if (!placing) {
+                button.removeChildAtDepth(record.depth);
+            } else if (record.character && record.character != &definition) {
+                placeCharacter(&button, record);
+            }
+        }
+        if (records.damaged()) return player->reportDamagedContent();
+    }
+}
+
+// --- What it does
+
+namespace {
+
+void playSound(DisplayObject& button, const ButtonCharacter& definition, int number) {
+    if (number < 0 || !button.timeline || !movieHooks.startSound) return;
+    TagReader reader(definition.sounds, 0, definition.soundsLength);
+    uint16_t id = 0;
+    SoundInformation information;
+    for (int i = 0; i <= number; ++i) {
+        id = reader.readU16();
+        information = SoundInformation();
+        if (id) information.read(reader);
+    }
+    if (!id || reader.truncated) return;
+    auto* sound = definition.movie->dictionary.findAs<SoundCharacter>(id);
+    if (sound) movieHooks.startSound(*button.timeline, *sound, information);
+}
+
+// Its code: one block after the other, each with the conditions under which it runs.
+class ButtonCodeReader {
+  public:
+    explicit ButtonCodeReader(const ButtonCharacter& button)
+        : reader_(button.data, 0, button.dataLength), listed_(button.tagCode == kTagButton2) {
+        if (listed_) {
+            next_ = reader_.readU16();
+            return;
+        }
+        ButtonRecordReader records(button);
+        while (records.next()) {
+        }
+        reader_ = records.rest();
+    }
+
+    bool next() {
+        constexpr uint32_t kShortest = 3;  // of what lies between two blocks, or before the first
+        if (!listed_) {                    // one block, for the release
+            conditions = 1 << kRelease;
+            return !std::exchange(ended_, true) && !reader_.atEnd();
+        }
+        if (next_ < kShortest) return false;
+        block_ += next_;
+        reader_.position = block_;
+        next_ = reader_.readU16();
+        conditions = reader_.readU16();
+        return !reader_.truncated;
+    }
+
+    uint16_t conditions = 0;                           // a bit for each transition, above them a key
+    const TagReader& code() const { return reader_; }  // from there on
+
+  private:
+    TagReader reader_;
+    const bool listed_;
+    bool ended_ = false;
+    uint32_t block_ = 0, next_ = 0;  // where the block is, and how far it is to the next one
+};
+
+}  // namespace
+
+void DisplayList::queueButtonCode(DisplayObject& button, uint16_t mask, uint16_t conditions) {
+    const auto* definition = button.character ? button.character->as<ButtonCharacter>() : nullptr;
+    if (!definition || definition->movie->usesOrk2() || !button.parent) return;
+    ButtonCodeReader blocks(*definition);
+    while (blocks.next()) {
+        if ((blocks.conditions & mask) != conditions) continue;
+        const TagReader& code = blocks.code();
+        queueActions(actionQueues[kMainQueue], code.here(), definition->dataOffset + code.position,
+                     button.parent->timeline, -1, definition->movie->securityContext, nullptr,
+                     code.remaining());
+    }
+}
+
+void DisplayList::doButtonAction(DisplayObject* object, int transition) {
+    const TransitionInfo& info = kTransitions[transition];
+    const bool ork2 = object->isOrk2Content();
+    if (object->isClip()) {
+        if (!object->hasOwnTimeline()) return;
+        TimelineThread& timeline = *object->timeline;
+        if (!ork2) {
+            timeline.dispatchClipEvent(info.event);
+        } else if (object->hasButtonHandlers()) {
+            const int32_t frame = timeline.findFrameLabel(info.frameLabel, 0, true);
+            if (frame >= 0) timeline.gotoFrame(frame);
+        }
+        return;
+    }
+    const auto* definition = object->character ? object->character->as<ButtonCharacter>() : nullptr;
+    if (!definition) return;
+    if (!ork2) {
+        queueButtonCode(*object, 1 << transition, 1 << transition);
+        if (object->hasOwnTimeline()) object->timeline->dispatchClipEvent(info.event);
+    }
+    playSound(*object, *definition, info.sound);
+}

@@ -1,0 +1,73 @@
+#include "display/button_areas.h"
+#include "display/display_hooks.h"
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "display/hit_test.h"
+#include "player/core/ork1_hooks.h"
+#include "player/core/player.h"
+#include "player/core/player_hooks.h"
+#include "player/movie/character.h"
+
+// Which of the objects at a point the mouse acts on. What is in an object comes before the object itself.
+
+void HitTest::chooseTarget(DisplayObject& object, const Place& inside, Found* found) {
+    const CharacterKind kind = object.character ? object.character->kind : kStageKind;
+    if (kind == kEditTextKind) return chooseText(object, found);
+    const bool scripted = object.ork2Object();
+    const MouseRules rules = MouseRules::of(object);
+    if (!rules.children) found->target = nullptr;
+    if ((found->target && !found->targetYields) || !rules.enabled) return;
+
+    bool hit = false;
+    if (kind == kButtonKind) {
+        hit = !inside.inMask &&
+              (rules.hitArea ? isOnArea(object, *rules.hitArea, inside) : isOnButton(object, inside));
+    } else if (kind == kTextLineKind) {
+        hit = found->covered;
+    } else if (object.isClip()) {
+        DisplayObject* area = rules.hitArea;
+        if (scripted) {
+            if (kind == kLoadedMovieKind || object.isInsideButton()) return;
+        } else if (object.hasButtonHandlers()) {
+            if (ork1Hooks.hitArea) area = ork1Hooks.hitArea(*object.timeline);
+        } else if (!anyClip_ || found->target) {
+            return;
+        }
+        hit = area ? isOnArea(object, *area, inside) : found->covered;
+    }
+    if (hit) found->takeTarget(object);
+}
+
+void HitTest::chooseText(DisplayObject& text, Found* found) {
+    if (text.isInsideButton() || !MouseRules::of(text).enabled) {
+        found->target = nullptr;
+        return;
+    }
+    if (!found->covered) return;
+    Point pixels = point_;
+    list_.renderContext->raster.scalePointToPixels(&pixels);
+    const bool onLink = playerHooks.isOverLink && playerHooks.isOverLink(text, pixels);
+    // A picture in the text reacts by itself, unless it is just a part of a link.
+    if (DisplayObject* picture = found->target) {
+        const bool reacts = picture->hasButtonHandlers() || picture->character->kind == kButtonKind;
+        if (reacts || !onLink) return;
+    }
+    found->takeTarget(text);
+    // A label does not take the mouse from the button it is on.
+    const bool selectable = playerHooks.isSelectable && playerHooks.isSelectable(text);
+    found->targetYields = !onLink && !selectable && !text.ork2Object();
+}
+
+bool HitTest::isOnButton(DisplayObject& button, const Place& inside) {
+    if (button.isOrk2Content()) return false;
+    return anyHitArea(button, [&](DisplayObject& area) { return isOnArea(button, area, inside); });
+}
+
+// The area may be anywhere on the stage, or belong to its owner alone.
+bool HitTest::isOnArea(DisplayObject& owner, DisplayObject& area, const Place& inside) {
+    HitTest test(list_, point_);
+    test.ignoreVisibility = true;
+    if (area.parent) return test.findShape(area);
+    area.setRenderContext(owner.cacheOwner());
+    return test.search(area, inside).shape;
+}
