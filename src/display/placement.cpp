@@ -284,7 +284,7 @@ void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record
             timeline->setFrames(movie->bytes, sprite->dataOffset, sprite->dataOffset + sprite->dataLength,
                                 sprite->frameCount);
         } else {
-            const TagReader tags = movie->mainTags();
+            const TagReader tags = movie->firstTag();
             timeline->setFrames(movie->bytes, tags.position, tags.end, movie->frameCount);
         }
     }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <string>
 
 #include "foundation/rect.h"
 #include "raster/bitmap_surface.h"
@@ -147,6 +148,7 @@ struct FontCharacter : Character {  // `data` is the table of glyph offsets, for
     uint16_t glyphCount = 0;
     const uint8_t* name = nullptr;   // at its length byte; null: none
     const char* fontName = nullptr;  // of tag 91
+    std::string nameText() const;    // either
 
     // What tag 13 or 62 adds to a font of tag 10, from the name's length byte on.
     const uint8_t* info = nullptr;

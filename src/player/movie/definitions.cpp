@@ -110,6 +110,7 @@ void addScalingGrid(MovieThread& movie, int, TagReader& body) {
 void defineFont1(MovieThread& movie, int code, TagReader& body) {
     auto* font = create<FontCharacter>(movie, code, body);
     if (!font) return;
+    movie.fonts.push_back(font);
     keepRest(*font, body);
     if (body.atEnd()) return;
     font->glyphCount = body.readU16() / 2;  // the first glyph follows the table
@@ -122,16 +123,19 @@ void defineFont1(MovieThread& movie, int code, TagReader& body) {
 void addFontInfo(MovieThread& movie, int code, TagReader& body) {
     auto* font = movie.dictionary.findAs<FontCharacter>(body.readU16());
     if (!font || font->tagCode != kTagFont1) return;
-    font->info = body.here();
-    font->infoLength = body.remaining();
+    const uint8_t* info = body.here();
+    const uint32_t length = body.remaining();
+    body.skipBytes(body.readU8());  // the name
+    if (body.truncated) return;
+    font->info = font->name = info;
+    font->infoLength = length;
     font->infoTag = static_cast<uint16_t>(code);
-    font->name = font->info;
-    body.skipBytes(body.readU8());
 }
 
 void defineFont2(MovieThread& movie, int code, TagReader& body) {
     auto* font = create<FontCharacter>(movie, code, body);
     if (!font) return;
+    movie.fonts.push_back(font);
     font->flags = body.readU8();
     font->language = body.readU8();
     font->name = body.here();
@@ -175,6 +179,7 @@ void addAlignmentZones(MovieThread& movie, int, TagReader& body) {
 void defineFont4(MovieThread& movie, int code, TagReader& body) {
     auto* font = create<FontCharacter>(movie, code, body);
     if (!font) return;
+    movie.fonts.push_back(font);
     constexpr uint8_t kHasData = 0x04;
     uint8_t flags = body.readU8();
     font->flags = flags & (FontCharacter::kBold | FontCharacter::kItalic);

@@ -23,7 +23,7 @@ void MovieThread::importCharacters(const char* url, const std::vector<uint16_t>&
 static void queueInitActions(MovieThread& importer, MovieThread& source) {
     if (!ork1Hooks.runActions) return;
     DisplayList& list = *importer.displayList;
-    TagReader reader = source.mainTags();
+    TagReader reader = source.firstTag();
     for (int code; (code = reader.readTagHeader(source.bytes->size())) > 0; reader.position = reader.tagEnd) {
         if (code != kTagDoInitAction) continue;
         TagReader body = reader.tagBody();

@@ -4,9 +4,11 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "foundation/byte_text.h"
 #include "foundation/hash_table.h"
 #include "player/core/player.h"
 #include "player/movie/movie_hooks.h"
+#include "player/movie/tags.h"
 #include "security/context.h"
 #include "vm1/ork1_object.h"
 
@@ -34,8 +36,10 @@ void MovieThread::reset() {
     if (displayList && loading_) displayList->loadingMovies.remove(this);
     if (displayObject) displayObject->destroyChildren();
 
+    player->holdMovieData(std::move(bytes));
     setFrames(nullptr, 0, 0, 0);
     state = kLoop | kPlaying;
+    fonts.clear();
     dictionary.clear();
     jpegTables = nullptr;
     jpegTablesLength = 0;
@@ -95,6 +99,15 @@ Character* MovieThread::findExport(const char* name) const {
     HashTable::Word id;
     bool known = exports_ && exports_->lookup(reinterpret_cast<HashTable::Word>(name), &id);
     return known ? dictionary.find(static_cast<uint16_t>(id)) : nullptr;
+}
+
+FontCharacter* MovieThread::findFont(const char* name, uint8_t style, bool ofTag91) const {
+    constexpr uint8_t kStyle = FontCharacter::kBold | FontCharacter::kItalic | FontCharacter::kShiftJis;
+    for (FontCharacter* font : fonts) {
+        const bool fits = (font->tagCode == kTagFont4) == ofTag91 && (font->flags & kStyle) == style;
+        if (fits && equalsNoCase(font->nameText().c_str(), name)) return font;
+    }
+    return nullptr;
 }
 
 Character* MovieThread::characterOfClass(const char* name) {

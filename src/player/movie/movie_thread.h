@@ -65,11 +65,13 @@ class MovieThread : public TimelineThread {
     bool usesOrk2() const { return fileAttributes & kUseOrk2; }
     bool isRoot() const;
 
-    TagReader mainTags() const { return firstTag(); }  // at the first tag of the main timeline
-
     Character* findExport(const char* name) const;
     Character* characterOfClass(const char* name);  // of the second script machine; null: none
     void addExport(const char* name, uint16_t id);  // the name stays in the movie's bytes
+
+    // A font by its name (without case) and style: FontCharacter's kBold and kItalic, and kShiftJis. Those of
+    // tag 91 serve another text engine than the others.
+    FontCharacter* findFont(const char* name, uint8_t style, bool ofTag91) const;
 
     // --- imports.cpp: characters of other movies. Frames behind an import wait until it has finished.
     void importCharacters(const char* url, const std::vector<uint16_t>& ids);
@@ -97,6 +99,8 @@ class MovieThread : public TimelineThread {
     CharacterDictionary dictionary;
     const uint8_t* jpegTables = nullptr;  // for the bitmaps of tag 6
     uint32_t jpegTablesLength = 0;
+
+    std::vector<FontCharacter*> fonts;
 
     // Of the main timeline, in frame order.
     struct NamedFrame {

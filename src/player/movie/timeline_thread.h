@@ -48,6 +48,8 @@ class TimelineThread : public GCFinalizable {
     // The frames: tags from `firstTag` on, up to `end`.
     void setFrames(std::shared_ptr<MovieBytes> bytes, uint32_t firstTag, uint32_t end, int32_t frameCount);
 
+    TagReader firstTag() const { return {frames_.data, firstTag_, frames_.end}; }
+
     void step();  // one frame further, if it plays
     void play();
     void stop();
@@ -99,7 +101,6 @@ class TimelineThread : public GCFinalizable {
 
   protected:
     void limitFrames(uint32_t end) { frames_.end = std::min(frames_.end, end); }  // the data end there
-    TagReader firstTag() const { return {frames_.data, firstTag_, frames_.end}; }
 
   private:
     class Running;
