@@ -19,7 +19,7 @@ int32_t unitsPerEm(const FontCharacter& font) {
     return font.tagCode == kTagFont3 ? 20480 : 1024;
 }
 
-bool findGlyphOutline(const FontCharacter& font, uint32_t glyph, GlyphOutline* out) {
+bool findGlyphShape(const FontCharacter& font, uint32_t glyph, GlyphShape* out) {
     const uint32_t offset = offsetOf(font, glyph);
     if (offset >= font.dataLength) return false;
     *out = {font.data + offset, font.dataLength - offset};

@@ -10,12 +10,12 @@ struct FontCharacter;
 
 int32_t unitsPerEm(const FontCharacter& font);
 
-struct GlyphOutline {  // for a ShapeReader
+struct GlyphShape {  // for a ShapeReader
     const uint8_t* data = nullptr;
     uint32_t length = 0;
 };
 // False for damaged data. The glyph must be below the font's count.
-bool findGlyphOutline(const FontCharacter& font, uint32_t glyph, GlyphOutline* out);
+bool findGlyphShape(const FontCharacter& font, uint32_t glyph, GlyphShape* out);
 
 // In the font's units, from the baseline; false for a font without layout.
 bool findGlyphBox(const FontCharacter& font, uint32_t glyph, Rect* out);

@@ -92,8 +92,8 @@ extern const CharacterKindOps shapeOps = {.draw = drawShape, .lines = lineSorts<
 extern const CharacterKindOps morphShapeOps = {.draw = drawMorphShape,
                                                .lines = lineSorts<MorphShapeCharacter>};
 
-bool drawGlyph(const GlyphOutline& outline, FillColorRecord* fill, OutlineDrawing* drawing) {
-    ShapeReader reader(outline.data, outline.length);
+bool drawGlyph(const GlyphShape& shape, FillColorRecord* fill, OutlineDrawing* drawing) {
+    ShapeReader reader(shape.data, shape.length);
     drawing->setFills(nullptr, nullptr);
     while (const ShapeReader::Record record = reader.next()) {
         if (record == ShapeReader::kEdge) {

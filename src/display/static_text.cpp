@@ -177,11 +177,11 @@ bool drawStaticText(DisplayObject& object, const CharacterKindOps::DrawRequest& 
             color.color = text.color;
             fill = drawing.newFill(color);
         }
-        GlyphOutline outline;
-        sound = findGlyphOutline(*text.font, text.glyph, &outline);
+        GlyphShape shape;
+        sound = findGlyphShape(*text.font, text.glyph, &shape);
         if (!sound) break;
         drawing.setMatrix(text.matrix);
-        sound = drawGlyph(outline, fill, &drawing);
+        sound = drawGlyph(shape, fill, &drawing);
         if (!sound) break;
     }
     drawing.finish();
