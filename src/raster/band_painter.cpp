@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "memory/gc.h"
 #include "raster/compositing.h"
 
 namespace {
@@ -22,6 +23,7 @@ void BandPainter::setBand(int32_t firstRow, int32_t fromRow, int32_t toRow, bool
     fromRow_ = fromRow;
     toRow_ = toRow;
     destination_ = chooseDestination(raster);
+    workHook_ = workerIndex < 0 ? raster.client->workHook() : nullptr;
     copies_.resize(alone ? 0 : raster.table_.fills().size());
 }
 
@@ -211,6 +213,7 @@ void BandPainter::paintSpan(int32_t x0, int32_t x1) {
 }
 
 void BandPainter::beginPixelRow(int32_t row) {
+    if (workHook_) workHook_->tick();
     destY = row;
     destRow = raster.target_->pixels() + ptrdiff_t(row) * raster.target_->rowBytes();
     if (raster.target_->gpuTarget())

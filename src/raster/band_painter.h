@@ -58,6 +58,7 @@ class BandPainter {
     void paintSpan(int32_t x0, int32_t x1);
 
     DestinationProcs destination_;
+    GCWorkHook* workHook_ = nullptr;  // on the thread that draws
     int32_t firstRow_ = 0, fromRow_ = 0, toRow_ = 0;
 
     ActiveEdges edges_;

@@ -11,7 +11,7 @@ void EdgeTable::reset(int32_t topRow, int32_t rowCount) {
     topRow_ = topRow;
     rowSizes_.assign(rowCount, 0);
     unsortedEdges_.clear();
-    fills_.clear();
+    listed_.clear();
 }
 
 void EdgeTable::addEdge(const RasterEdge& edge) {
@@ -28,25 +28,26 @@ void EdgeTable::addFill(FillColorRecord& fill) {
 uint32_t EdgeTable::numberOf(FillColorRecord* fill) {
     if (fill->pass_ != pass_) {
         fill->pass_ = pass_;
-        fill->number_ = uint32_t(fills_.size());
-        fills_.emplace_back().fill = fill;
+        fill->number_ = uint32_t(listed_.size());
+        listed_.emplace_back().fill = fill;
         describe(fill->number_);
     }
     return fill->number_;
 }
 
 void EdgeTable::describe(uint32_t number) {
-    FillColorRecord& fill = *fills_[number].fill;
+    FillColorRecord& fill = *listed_[number].fill;
     uint32_t clip = ListedFill::kUnclipped;
     if (fill.clipChain)
         clip = fill.clipChain == FillColorRecord::clipChainEnd() ? ListedFill::kChainEnd
                                                                  : numberOf(fill.clipChain);
-    fills_[number] = {&fill, fill.color, fill.layerKey, clip, fill.kind, fill.blendMode};
+    listed_[number] = {&fill, fill.color, fill.layerKey, clip, fill.kind, fill.blendMode};
 }
 
 void EdgeTable::prepare() {
-    sortFills();
-    sortEdges();
+    fills_ = listed_;
+    const std::vector<uint32_t> places = sortFills();
+    sortEdges(places);
     traits_.clear();
     plainColors_.clear();
     for (const ListedFill& f : fills_) {
@@ -56,33 +57,31 @@ void EdgeTable::prepare() {
     }
 }
 
-void EdgeTable::sortFills() {
-    auto lower = [](const ListedFill& a, const ListedFill& b) { return a.layerKey < b.layerKey; };
-    if (std::is_sorted(fills_.begin(), fills_.end(), lower)) return;
-
-    std::vector<uint32_t> order(fills_.size()), newNumber(fills_.size());
+// Returns where each fill has gone; nothing when they were in order, which is the rule.
+std::vector<uint32_t> EdgeTable::sortFills() {
+    auto isLower = [](const ListedFill& a, const ListedFill& b) { return a.layerKey < b.layerKey; };
+    if (std::is_sorted(fills_.begin(), fills_.end(), isLower)) return {};
+    std::vector<uint32_t> order(fills_.size()), places(fills_.size());
     std::iota(order.begin(), order.end(), 0);
     std::stable_sort(order.begin(), order.end(),
-                     [&](uint32_t a, uint32_t b) { return lower(fills_[a], fills_[b]); });
-    std::vector<ListedFill> sorted;
-    sorted.reserve(fills_.size());
-    for (uint32_t old : order) {
-        newNumber[old] = fills_[old].fill->number_ = uint32_t(sorted.size());
-        sorted.push_back(fills_[old]);
+                     [&](uint32_t a, uint32_t b) { return isLower(listed_[a], listed_[b]); });
+    for (uint32_t i = 0; i < order.size(); ++i) places[order[i]] = i;
+    for (uint32_t i = 0; i < order.size(); ++i) {
+        fills_[i] = listed_[order[i]];
+        if (fills_[i].clip < ListedFill::kChainEnd) fills_[i].clip = places[fills_[i].clip];
     }
-    fills_ = std::move(sorted);
-    for (ListedFill& f : fills_)
-        if (f.clip < ListedFill::kChainEnd) f.clip = newNumber[f.clip];
-    for (FiledEdge& e : unsortedEdges_) {
-        e.fill0 = newNumber[e.fill0];
-        if (e.fill1 != kNone) e.fill1 = newNumber[e.fill1];
-    }
+    return places;
 }
 
-void EdgeTable::sortEdges() {
+void EdgeTable::sortEdges(const std::vector<uint32_t>& places) {
     edges_.resize(unsortedEdges_.size());
     rowStarts_.assign(1, 0);
     std::partial_sum(rowSizes_.begin(), rowSizes_.end(), std::back_inserter(rowStarts_));
     std::vector<uint32_t> next(rowStarts_);
-    for (const FiledEdge& e : unsortedEdges_) edges_[next[e.row - topRow_]++] = e;
+    for (const FiledEdge& e : unsortedEdges_) {
+        FiledEdge& sorted = edges_[next[e.row - topRow_]++] = e;
+        if (places.empty()) continue;
+        sorted.fill0 = places[e.fill0];
+        if (e.fill1 != kNone) sorted.fill1 = places[e.fill1];
+    }
 }

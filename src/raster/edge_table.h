@@ -10,7 +10,8 @@
 // What a pass has collected: edges by the row in which they begin to matter, and the fills they bound.
 //
 // Fills are numbered here, and painting works with the numbers: after prepare() a higher number lies nearer
-// to the viewer. While bands are painted the table is only read.
+// to the viewer. Painting reads the records of those fills only whose edges are there. While bands are
+// painted the table is only read.
 
 struct FiledEdge {
     const RasterEdge* edge;
@@ -59,14 +60,14 @@ class EdgeTable {
   private:
     uint32_t numberOf(FillColorRecord* fill);
     void describe(uint32_t number);
-    void sortFills();
-    void sortEdges();
+    std::vector<uint32_t> sortFills();
+    void sortEdges(const std::vector<uint32_t>& places);
 
     int32_t topRow_ = 0;
     std::vector<uint32_t> rowSizes_;   // how many edges begin in each row
     std::vector<uint32_t> rowStarts_;  // where they stand in edges_; one more than rows
     std::vector<FiledEdge> edges_, unsortedEdges_;
-    std::vector<ListedFill> fills_;
+    std::vector<ListedFill> fills_, listed_;  // sorted, and as they came
     std::vector<uint8_t> traits_;
     std::vector<ColorQuad> plainColors_;
     uint32_t pass_ = 0;  // marks the fills that are listed here

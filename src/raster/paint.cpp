@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "foundation/worker_pool.h"
+#include "memory/gc.h"
 #include "raster/band_painter.h"
 #include "raster/raster.h"
 
@@ -41,7 +42,10 @@ void Raster::paintThreaded() {
         threads[i]->post([](void* p) { static_cast<BandPainter*>(p)->paint(); }, &painter);
     }
     painters_[0]->setBand(area.ymin, area.ymin + helpers * height, area.ymax, helpers == 0);
+    GCWorkHook* const hook = client->workHook();
+    if (hook) hook->enter("[render]");
     painters_[0]->paint();
+    if (hook) hook->leave();
     for (int i = 0; i < helpers; ++i) threads[i]->waitDone();
 }
 

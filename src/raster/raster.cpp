@@ -89,6 +89,7 @@ uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRe
         f->clipChain = clip;
         f->layerKey = (f->layerKey & 0xFFFF) | layerCounter_;
         f->blendStack = stack;
+        f->pixelKey = FillColorRecord::kNoPixel;
         if (f->kind == kLcdGlyphFill) hasBlendGroups_ = true;
         const FillKind& kind = *fillKinds[f->kind];
         f->chooseSpanProcs();

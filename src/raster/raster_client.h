@@ -4,6 +4,7 @@
 #include "raster/gradient.h"
 
 class EdgeRecordAllocator;
+class GCWorkHook;
 class GpuRenderTarget;
 
 // What the renderer asks of its owner: the player. The first machine's movie version decides details of many
@@ -13,10 +14,12 @@ class RasterClient {
     virtual int movieVersion() const = 0;  // of the movie whose code runs
     bool version8RulesApply() const { return movieVersion() > 7; }
 
-    virtual EdgeRecordAllocator& edgeRecords() = 0;
+    virtual EdgeRecordAllocator& edgeRecords() = 0;      // of records that hold a RasterEdge
     virtual bool vectorOutput() const { return false; }  // edges go to a printer: curves stay whole
 
     virtual void reportEdgeWithoutFill() = 0;  // bad content
+
+    virtual GCWorkHook* workHook() const { return nullptr; }  // is told of painting, under "[render]"
 
     // A graphics card draws what follows.
     virtual void setRenderTargetState(GpuRenderTarget* target, int antialiasScale, const Rect& clip) {

@@ -227,6 +227,7 @@ class Player : public GCRootRegion, public RasterClient {
     EdgeRecordAllocator& edgeRecords() override { return *edgeRecords_; }
     bool vectorOutput() const override { return displayList.vectorOutput; }
     void reportEdgeWithoutFill() override { reportDamagedContent(); }
+    GCWorkHook* workHook() const override { return gc->workHook; }
 
     // --- Owners
     PlayerGlobals* const globals;
