@@ -18,8 +18,20 @@ void ActionEntry::advance(uint32_t position) {
 
 void ActionEntry::clear() {
     code = nullptr;
-    timeline = nullptr;
+    setTimeline(nullptr);
     event = -1;
+}
+
+void ActionEntry::setTimeline(TimelineThread* newTimeline) {
+    if (timeline) {
+        (previousOfTimeline ? previousOfTimeline->nextOfTimeline : timeline->queuedActions) = nextOfTimeline;
+        if (nextOfTimeline) nextOfTimeline->previousOfTimeline = previousOfTimeline;
+    }
+    timeline = newTimeline;
+    previousOfTimeline = nullptr;
+    nextOfTimeline = timeline ? timeline->queuedActions.get() : nullptr;
+    if (nextOfTimeline) nextOfTimeline->previousOfTimeline = this;
+    if (timeline) timeline->queuedActions = this;
 }
 
 // --- Queues
@@ -88,14 +100,13 @@ void ActionQueue::moveEntriesOf(TimelineThread* timeline, ActionQueue* destinati
     }
 }
 
-void ActionQueue::neutralizeTimeline(TimelineThread* timeline, bool conditional) {
+void ActionQueue::neutralizeTimeline(TimelineThread* timeline) {
     const ClipActions* actions = timeline->clipActions;
-    if (conditional && !actions) return;
+    if (!actions) return;
     for (ActionEntry* entry = head; entry; entry = entry->next) {
         if (entry->timeline != timeline) continue;
         const uint8_t* code = entry->code ? entry->code + entry->readOffset : nullptr;
-        if (conditional && actions->ownsCode(code, entry->event)) continue;
-        entry->clear();
+        if (!actions->ownsCode(code, entry->event)) entry->clear();
     }
 }
 
@@ -157,7 +168,7 @@ void DisplayList::queueActions(ActionQueue* queue, const uint8_t* code, uint32_t
     entry->lengthLimit = lengthLimit;
     entry->event = event;
     entry->fromClonedContext = cloned;
-    entry->timeline = timeline;
+    entry->setTimeline(timeline);
     entry->securityContext = securityContext;
     entry->codeMovie = codeMovie;
     queue->append(entry);
@@ -178,16 +189,13 @@ void DisplayList::popActionContext() {
 }
 
 void DisplayList::forgetTimeline(TimelineThread* timeline) {
-    for (Queue queue : {kMainQueue, kDeferredQueue, kInitQueue, kConstructQueue}) {
-        if (actionQueues[queue]) actionQueues[queue]->neutralizeTimeline(timeline, false);
-    }
+    while (ActionEntry* entry = timeline->queuedActions) entry->clear();
     for (Ork1ActionContext* context = currentContext; context; context = context->previous) {
         if (context->targetOverride == timeline) {
             context->targetOverride = nullptr;
             context->targetOverridden = false;
         }
         if (context->target == timeline) context->target = nullptr;
-        if (context->queue) context->queue->neutralizeTimeline(timeline, false);
     }
     timelines.remove(timeline);
     loadingMovies.remove(static_cast<MovieThread*>(timeline));

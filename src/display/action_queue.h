@@ -39,7 +39,9 @@ struct ActionEntry {
     Member<SecurityContext> securityContext;
     Member<MovieThread> codeMovie;  // owner of the code when it is not the timeline's movie
     Member<ActionEntry> next;
+    Member<ActionEntry> nextOfTimeline, previousOfTimeline;  // in any queue
 
+    void setTimeline(TimelineThread* newTimeline);
     void advance(uint32_t position);  // the block goes on there when its turn comes again
     void clear();                     // from now on it runs nothing
 };
@@ -62,9 +64,8 @@ class ActionQueue : public GCFinalizable {
     // queue, which may be running.
     void moveEntriesOf(TimelineThread* timeline, ActionQueue* destination, bool keepHead);
 
-    // Clears the timeline's entries; `conditional`: not those of its own clip actions, which still have to
-    // run.
-    void neutralizeTimeline(TimelineThread* timeline, bool conditional);
+    // Clears the timeline's entries, but for those of its own clip actions: they still have to run.
+    void neutralizeTimeline(TimelineThread* timeline);
 };
 
 // One level of script execution: a queue that is being drained, or the body of a function that was called.

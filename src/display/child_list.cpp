@@ -9,18 +9,40 @@
 
 // --- Finding and inserting
 
+// Whether the search for a depth may begin behind `object`. What the second script machine has added stands
+// anywhere.
+static bool standsBefore(const DisplayObject* object, const DisplayObject* parent, int32_t depth) {
+    return object && object->parent == parent && object->depth < depth &&
+           object->depth != DisplayObject::kScriptListDepth;
+}
+
+// The last child of the index that does. The index may be out of date.
+static DisplayObject* indexedBefore(const DisplayObject* parent, int32_t depth) {
+    constexpr int kTries = 32;
+    DisplayObject** begin = parent->childIndex;
+    DisplayObject** found = std::lower_bound(begin, begin + parent->childCount, depth,
+                                             [](const DisplayObject* o, int32_t d) { return o->depth < d; });
+    for (int i = 0; i < kTries && found != begin; ++i) {
+        if (standsBefore(*--found, parent, depth)) return *found;
+    }
+    return nullptr;
+}
+
 Member<DisplayObject>* DisplayList::findDepth(DisplayObject* parent, int32_t depth) {
-    // Timelines place, move and remove in the order of depths. What the second script machine has added
-    // stands anywhere.
-    DisplayObject* before = lastFound;
-    const bool usable = before && before->parent == parent && before->depth < depth &&
-                        before->depth != DisplayObject::kScriptListDepth;
-    if (!usable) before = nullptr;
+    constexpr int kFar = 32;
+    // Timelines place, move and remove in the order of depths.
+    DisplayObject* before = standsBefore(lastFound, parent, depth) ? lastFound.get() : nullptr;
     Member<DisplayObject>* link = before ? &before->nextSibling : &parent->firstChild;
+    int steps = 0;
     while (*link && (*link)->depth < depth) {
         before = *link;
+        if (++steps == kFar) {
+            DisplayObject* nearer = indexedBefore(parent, depth);
+            if (nearer && nearer->depth > before->depth) before = nearer;
+        }
         link = &before->nextSibling;
     }
+    if (steps > 4 * kFar) parent->rebuildChildIndex();
     lastFound = before;
     return link;
 }

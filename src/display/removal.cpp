@@ -61,10 +61,11 @@ bool DisplayList::queueUnload(DisplayObject* clip) {
     bool queued = handlersRun && clip->removeAllChildren();
     if (handlersRun && timeline->dispatchClipEvent(kUnloadEvent)) queued = true;
     timeline->state |= TimelineThread::kUnloadSent;
-    main->neutralizeTimeline(timeline, queued);
-    actionQueues[kDeferredQueue]->neutralizeTimeline(timeline, queued);
-    if (queued) removalsPending = true;
-    return queued;
+    if (!queued) return false;  // it goes at once, with all that it has queued
+    main->neutralizeTimeline(timeline);
+    actionQueues[kDeferredQueue]->neutralizeTimeline(timeline);
+    removalsPending = true;
+    return true;
 }
 
 bool DisplayList::unlinkChild(Member<DisplayObject>* link) {

@@ -10,6 +10,7 @@
 #include "player/movie/tag_reader.h"
 #include "vm1/ork1_atom.h"
 
+struct ActionEntry;
 class ActionQueue;
 struct Character;
 class DisplayList;
@@ -85,6 +86,7 @@ class TimelineThread : public GCFinalizable {
     Member<Ork1Object> pendingInitObject;  // its members go to the script object once the clip is set up
     Member<MovieThread> contentRoot;       // the movie around everything that was loaded into it, or null
     Member<ClipActions> clipActions;       // null for a timeline that was placed without any
+    Member<ActionEntry> queuedActions;     // its code that waits to run; linked by the display list
 
     std::shared_ptr<MovieBytes> bytes;  // null without frames
     int32_t currentFrame = -1;
