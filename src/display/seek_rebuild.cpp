@@ -147,13 +147,13 @@ void DisplayList::finishSeekRebuild() {
     clip->flags |= DisplayObject::kChildrenChanged;
     lastFound = nullptr;
     seekTarget = nullptr;
-    seekRebuilding = false;
 
     while (DisplayObject* o = toRemove) {
         if (o->wasRenderedThroughCache()) o->ext->bitmapCache->releaseSurfaces();
         unlinkChild(&toRemove);
     }
     initNewObjects(clip);
+    seekRebuilding = false;  // timelines that were moved meanwhile follow now
     if (!seekRelayoutText || !displayHooks.layoutTextField) return;
     for (DisplayObject* o = clip; o; o = o->nextInTree(clip)) {
         if (o->character && o->character->kind == kEditTextKind) displayHooks.layoutTextField(*o);
