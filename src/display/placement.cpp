@@ -322,8 +322,8 @@ void DisplayList::initPlacedObject(DisplayObject* object) {
     TimelineThread* timeline = object->timeline;
     const bool forRunningCode = object->hasFlag(DisplayObject::kPlacedByScript) && contextDepth > 0;
     if (object->isClip() && !forRunningCode) {
-        queueActions(actionQueues[kConstructQueue], nullptr, 0, timeline, -1, nullptr, nullptr,
-                     ActionEntry::kOpenEnd);
+        queueActions(actionQueues[kConstructQueue], nullptr, 0, timeline, -1,
+                     timeline->movie->securityContext, nullptr, ActionEntry::kOpenEnd);
         return;
     }
     if (object->isClip()) runFirstFrame(*object);

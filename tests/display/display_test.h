@@ -22,9 +22,6 @@ class DisplayTest : public PlayerTest {
             if (added) names.emplace_back(text);
             return Ork1Atom::fromWord(known->second << 3);
         };
-        ork1Hooks.newClipObject = [](TimelineThread& clip) -> Ork1Object* {
-            return gcNew<Ork1Object>(clip.player->gc, 0, *clip.player);
-        };
         ork1Hooks.initClipClass = [](TimelineThread& clip) { note("class", clip); };
         ork1Hooks.runActions = [](Player& player, bool) {
             for (int q : {DisplayList::kInitQueue, DisplayList::kConstructQueue, DisplayList::kMainQueue}) {
