@@ -117,10 +117,3 @@ bool Ork1Object::addNativeAccessors(const char* names, uint32_t classNumber, uin
     proto->flags |= kHasNativeAccessors;
     return true;
 }
-
-// Few functions ask for their arguments as an object, so it is made when it is read.
-bool Ork1Object::defineLazyArguments() {
-    Ork1Machine& machine = *player().ork1;
-    return putMember(machine.names.arguments, Ork1Atom::undefined()) &&
-           addProperty(machine.names.arguments, machine.argumentsGetter, machine.argumentsSetter, 0);
-}

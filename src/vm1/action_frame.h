@@ -58,8 +58,20 @@ class ActionFrame {
     Ork1Atom* registerAt(uint32_t number) { return number < registerCount ? &registers[number] : nullptr; }
     void setRegister(uint32_t number, Ork1Atom value);  // nothing for one that does not exist
     void call(const Ork1Machine::Call& call);           // from an action
+    void answer(int result);                            // of a comparison: 1, 0, or -1 for neither
+    Ork1Atom popName();                                 // an interned name, whatever lies on the stack
     bool inFunction() const {
         return version < 6 ? context->previous != nullptr : context->function != nullptr;
+    }
+    // A branch, counted from `next`. Out of the data: the list ends.
+    void branch(int32_t offset) {
+        const int64_t target = int64_t{next} + offset;
+        if (target >= 0 && target <= end) {
+            next = uint32_t(target);
+        } else {
+            next = end;
+            damaged();
+        }
     }
     void damaged();  // operands or positions outside the data: the movie ends
 };

@@ -134,7 +134,8 @@ class ActionRun {
         const Ork1Atom name = player_.eventName(event);
         if (event == kFirstBroadcastEvent || event == kFirstBroadcastEvent + 1) {
             const Ork1Atom self = machine_.objectAtom(clip.scriptObject);
-            return machine_.broadcastMessage(clip.scriptObject, name, &self, 1);
+            machine_.broadcastMessage(clip.scriptObject, name, &self, 1);
+            return;
         }
         Ork1Machine::Call call;
         call.thisObject = clip.scriptObject;

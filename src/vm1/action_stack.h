@@ -11,7 +11,7 @@
 // may move the slots: addresses into the stack are stale after it.
 class Ork1ActionStack final : public GCRootRegion {
   public:
-    explicit Ork1ActionStack(GC* gc) : GCRootRegion(gc, nullptr, 0) {}
+    explicit Ork1ActionStack(GC* gc) : GCRootRegion(gc, nullptr, 0), gc_(gc) {}
     ~Ork1ActionStack() override;
 
     uint32_t count() const { return count_; }
@@ -37,6 +37,7 @@ class Ork1ActionStack final : public GCRootRegion {
   private:
     bool grow();  // false: no memory; the script is aborted
 
+    GC* const gc_;
     Ork1Atom* slots_ = nullptr;
     uint32_t count_ = 0, capacity_ = 0;
 };

@@ -27,10 +27,8 @@ void enterCatch(ActionFrame& frame, Ork1TryBlock& block) {
             Ork1ScopeNode::create(scope, context.scopeChain, block.catchStart, block.catchEnd);
     }
     machine.unwindState = Ork1Machine::kNothing;
-    if (!block.finallyStart) {
-        machine.operandStack.truncate(block.stackDepth);
-        return dropTryBlock(context);
-    }
+    machine.operandStack.truncate(block.stackDepth);
+    if (!block.finallyStart) return dropTryBlock(context);
     // Its finally block runs after the catch block, even when that throws.
     block.tryStart = block.catchStart;
     block.tryEnd = block.catchEnd;
@@ -56,10 +54,21 @@ void enterFinally(ActionFrame& frame, Ork1TryBlock& block) {
 // position into the catch or finally block that comes next. False: this code ends.
 bool Ork1Machine::unwind(ActionFrame& frame) {
     Ork1ActionContext& context = *frame.context;
-    if (Ork1TryBlock* block = context.tryBlocks;
-        block && block->inFinally && block->owner == &context && !block->finishes(frame.address())) {
-        unwindState = block->savedState;
+    while (Ork1TryBlock* block = context.tryBlocks) {
+        if (!block->inFinally) break;
+        if (unwindState == kThrowing) {  // in the finally block itself: the older error is forgotten
+            if (block->savedState == kThrowing) {
+                const Ork1Atom value = thrownValues.pop();
+                thrownValues.pop();
+                thrownValues.push(value);
+            }
+        } else if (!block->finishes(frame.address())) {
+            unwindState = block->savedState;
+        } else {
+            break;
+        }
         dropTryBlock(context);
+        if (unwindState == kReturning) break;
     }
     if (unwindState == kNothing) {
         while (context.tryBlocks && !context.tryBlocks->inFinally &&

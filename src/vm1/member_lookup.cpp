@@ -17,9 +17,11 @@ Ork1Property* Ork1Object::findRecord(Ork1String* name, bool caseSensitive) {
     if (lastRecord < count && records[lastRecord].name() == name) return &records[lastRecord];
     if (index && index->isUsable()) {
         const uint32_t record = *index->probe(records, name, caseSensitive);
-        if (record >= count) return nullptr;  // empty or deleted
-        lastRecord = record;
-        return &records[record];
+        if (record < count) {
+            lastRecord = record;
+            return &records[record];
+        }
+        return flags & kOwesArguments ? findOwedArguments(name) : nullptr;
     }
     Ork1String* lower = caseSensitive ? nullptr : name->lowerName();
     for (uint32_t i = 0; i < count; ++i) {
@@ -28,7 +30,19 @@ Ork1Property* Ork1Object::findRecord(Ork1String* name, bool caseSensitive) {
         lastRecord = i;
         return &records[i];
     }
-    return nullptr;
+    return flags & kOwesArguments ? findOwedArguments(name) : nullptr;
+}
+
+// Few functions ask for their arguments as an object, so it is made when it is looked for.
+Ork1Property* Ork1Object::findOwedArguments(Ork1String* name) {
+    Player& player = this->player();
+    Ork1Machine& machine = *player.ork1;
+    if (!machine.isSameName(name, machine.names.arguments)) return nullptr;
+    flags &= ~kOwesArguments;
+    const Ork1ActionContext* context = player.displayList.currentContext;
+    while (context && context->activation != this) context = context->previous;
+    const Ork1Atom value = context ? machine.argumentsOf(*context) : Ork1Atom::undefined();
+    return putMember(machine.names.arguments, value, kNoInheritedSetter);
 }
 
 Ork1Property* Ork1Object::findProperty(Ork1Atom name) {

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "vm1/ork1_atom.h"
 
+class Ork1Machine;
 class Player;
 class TimelineThread;
 
@@ -20,11 +22,17 @@ struct Ork1NativeCall {
     Ork1Atom result;
 
     Ork1Atom argument(uint32_t i) const { return i < argumentCount ? arguments[i] : Ork1Atom::undefined(); }
-    Ork1Object* thisObject() const { return thisValue.isObject() ? thisValue.object() : nullptr; }
+    Ork1Machine& machine() const;
+    Ork1Object* thisObject();  // null: `this` is none, and the method does nothing
 };
 
-// A native class is a table of rows {method number, function} in its own source file.
+// A native class: its number, by which the class library binds it, and its methods. Each has a source file of
+// its own in classes/.
 struct Ork1NativeMethod {
     uint32_t method;
     void (*function)(Ork1NativeCall& call);
+};
+struct Ork1NativeClass {
+    uint32_t number;
+    std::span<const Ork1NativeMethod> methods;
 };

@@ -64,7 +64,7 @@ class Ork1Atom {
     bool isText() const { return (type() & ~1u) == kString; }  // a string or a name
     bool isObject() const { return type() == kObject; }
     bool isClip() const { return type() == kClip; }
-    bool isNonEmptyName() const;
+    bool isNonEmptyName() const;  // in ork1_string.h
 
     // Only for values of that type.
     int32_t integer() const { return int32_t(plain().word_) >> 3; }

@@ -19,6 +19,31 @@ class Ork1Function final : public Ork1Object {
     ~Ork1Function() override;
     bool isFunction() const override { return true; }
 
+    // What an action that defines a function hands over. The header has been found complete.
+    struct Definition {
+        const uint8_t* header;  // from the parameter count on; the body follows it
+        uint32_t headerSize, bodySize;
+        uint32_t position;  // of the header in the movie
+        bool hasRegisters;
+        MovieThread* movie;  // whose bytes these are, or null
+        Ork1ConstantPool* constantPool;
+        Ork1ScopeNode* scopeChain;
+    };
+    bool define(const Definition& definition);  // false: no memory
+
+    enum PreloadFlag : uint16_t {
+        kPreloadThis = 0x001,
+        kSuppressThis = 0x002,
+        kPreloadArguments = 0x004,
+        kSuppressArguments = 0x008,
+        kPreloadSuper = 0x010,
+        kSuppressSuper = 0x020,
+        kPreloadRoot = 0x040,
+        kPreloadParent = 0x080,
+        kPreloadGlobal = 0x100,
+    };
+    const uint8_t* body() const { return code + headerSize; }
+
     // Read once from the definition, so that calls need not.
     struct Parameter {
         uint8_t registerNumber;  // 0: a member of the activation

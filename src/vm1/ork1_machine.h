@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "memory/root_region.h"
 #include "vm1/action_stack.h"
@@ -13,6 +14,7 @@
 class ActionFrame;
 class CharBuffer;
 class DisplayObject;
+class Ork1ActionContext;
 class Ork1InternTable;
 class Player;
 
@@ -40,6 +42,7 @@ class Ork1Machine final : public GCRootRegion {
     Ork1Atom clipAtom(TimelineThread* clip);  // makes its script object if need be
     TimelineThread* clipOf(Ork1Atom value);   // of a clip reference or a clip's object; else null
     Ork1Atom withName(Ork1Atom value, Ork1Atom name);  // the value as a named value, or without its name
+    Ork1Atom typeOf(Ork1Atom value);                   // "number" and so on
 
     // --- names.cpp: interned strings
     Ork1Atom makeName(const char* text);  // by the rules of the running movie
@@ -53,13 +56,13 @@ class Ork1Machine final : public GCRootRegion {
     int32_t version() const;  // of the movie whose code runs
 
     // --- objects.cpp: makers of objects; null when there is no memory
-    Ork1Object* newObject(uint32_t capacity = 4);  // with the prototype of Object
+    Ork1Object* newObject(uint32_t capacity = 4);       // without a prototype
+    Ork1Object* newPlainObject(uint32_t capacity = 4);  // as of `{}` in a script
     Ork1Object* newArray(uint32_t capacity = 4);
     Ork1Function* newFunctionObject();
-    Ork1Object* makeArgumentsObject(Ork1Atom* arguments, uint32_t count, Ork1Object* callee,
+    Ork1Object* makeArgumentsObject(const Ork1Atom* arguments, uint32_t count, Ork1Object* callee,
                                     Ork1Object* caller);
-    Ork1Object* createNativeFunction(uint32_t classNumber, uint32_t method);
-    bool canAccessObject(Ork1Object* object, int kind);
+    bool canAccessObject(Ork1Object* object, int kind) { return !mayAccess || mayAccess(*object, kind); }
     bool isOutOfTime();         // for loops in native code: asks now and then whether the script may go on
     void reportEndlessChain();  // of prototypes; the scripts end
 
@@ -100,11 +103,26 @@ class Ork1Machine final : public GCRootRegion {
     bool callFunction(const Call& call);
     // Runs the function to its end; the result is on the stack in every case but a script abort.
     void callFunctionAndRun(const Call& call);
-    // For native code: pushes the arguments, runs the function, answers its result.
-    Ork1Atom callMethod(Ork1Object* object, const char* name, const Ork1Atom* arguments = nullptr,
+    // For native code: pushes the arguments, runs the function, answers its result (undefined when it threw).
+    Ork1Atom callMethod(Ork1Object* object, Ork1Atom name, const Ork1Atom* arguments = nullptr,
                         uint32_t count = 0);
+    Ork1Atom callMethod(Ork1Object* object, const char* name, const Ork1Atom* arguments = nullptr,
+                        uint32_t count = 0) {
+        return callMethod(object, makeName(name), arguments, count);
+    }
     Ork1Atom callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,
                         uint32_t count);
+
+    // --- natives.cpp: null when there is no such class
+    Ork1Object* createNativeFunction(uint32_t classNumber, uint32_t method, bool isConstructor = false);
+
+    Ork1Atom callWithStack(Ork1Object* function, Ork1Object* thisObject, uint32_t count);  // arguments there
+    Ork1Atom argumentsOf(const Ork1ActionContext& context);  // the object that a function sees
+
+    struct Native {
+        uint32_t classNumber, method;
+    };
+    std::vector<Native> missingNatives;  // that were asked for and do not exist
 
     // --- queued_calls.cpp: put off while a debugged script waits
     void runQueuedCalls();
@@ -154,10 +172,13 @@ class Ork1Machine final : public GCRootRegion {
     Ork1Object* getGlobalObject(bool create);  // "_global" for the code that runs
     bool initGlobalObject();
     void runFirstFrameActions(MovieThread* movie);
-    void setPrototypeFromClass(Ork1Object* object, Ork1Atom className, bool constructorToo);
+    // The members "constructor" and "__proto__" of an instance of a global class; `hiddenTo5`: movies up to
+    // version 5 do not see the prototype.
+    void setPrototypeFromClass(Ork1Object* object, Ork1Atom className, bool hiddenTo5 = false);
 
-    // --- broadcast.cpp
-    void broadcastMessage(Ork1Object* broadcaster, Ork1Atom message, const Ork1Atom* arguments,
+    // --- broadcast.cpp: true when a listener was called. By name: of a global object
+    void broadcast(const char* object, const char* message, const Ork1Atom* arguments, uint32_t count);
+    bool broadcastMessage(Ork1Object* broadcaster, Ork1Atom message, const Ork1Atom* arguments,
                           uint32_t count);
 
     // --- exceptions.cpp
@@ -175,21 +196,43 @@ class Ork1Machine final : public GCRootRegion {
     // Interned names that the machine itself looks for.
     struct Names {
         AtomMember1 proto, constructor, hiddenConstructor, prototype, resolve, length, thisName, super,
-            arguments, callee, caller, valueOf, toString, global, root, parent, level, listeners;
+            arguments, callee, caller, valueOf, toString, global, root, parent, listeners, broadcastMessage;
+        AtomMember1 number, string, boolean, object, function, movieClip, undefined, null;  // types
+        AtomMember1 objectClass, functionClass, arrayClass, movieClipClass, numberClass, stringClass,
+            booleanClass;
     } names;
     Member<Ork1String> emptyString;
-    AtomMember1 argumentsGetter, argumentsSetter;  // of the member "arguments" of an activation
-    Member<Ork1Extension> defaultExtension;        // that objects without one of their own share
+    Member<Ork1Extension> defaultExtension;  // that objects without one of their own share
 
+    // For the rights of movies: may the running code use the object? Null: it may.
+    bool (*mayAccess)(Ork1Object& object, int kind) = nullptr;
     // For text fields that show variables: a member of a clip's object was stored, or deleted (undefined).
     // Null while there are none.
     void (*onClipVariable)(Ork1Object& clip, Ork1Atom name, Ork1Atom value) = nullptr;
     void (*onClipRenamed)(DisplayObject& clip) = nullptr;
-    // For stored objects: takes over the deletion of a member that was saved. Null until they exist.
+    // The same for members of such a variable, "scroll" for one. True: they took the value.
+    bool (*onMemberOfBoundVariable)(Ork1Object& variable, Ork1Atom name, Ork1Atom value) = nullptr;
+    // For stored objects: take over stores into their data and deletions. Null until they exist.
+    void (*onStoredMemberSet)(Ork1Object& data, Ork1Atom name, Ork1Atom value) = nullptr;
     void (*onStoredMemberDeleted)(Ork1Object& data, Ork1Atom name) = nullptr;
 
   private:
     void renameClip(TimelineThread* clip, Ork1Atom name);
+    Ork1Object* makeNativeFunction(void (*native)(Ork1NativeCall&), uint32_t classNumber, uint32_t method,
+                                   bool isConstructor);
+    void defineNativeMakers(Ork1Object* global);
+
+    struct Callee;
+    bool findCallee(const Call& call, Callee* callee);
+    bool followSuper(Callee* callee);
+    bool prepareConstruct(const Call& call, Callee* callee);
+    bool enterFunction(const Call& call, const Callee& callee, uint32_t argumentCount);
+    void callNative(const Call& call, const Callee& callee, uint32_t argumentCount);
+    Ork1Atom callAndPop(Call& call, const Ork1Atom* arguments, uint32_t count);
+    void preloadRegisters(Ork1ActionContext& context, const Ork1Function& function, Ork1Atom thisValue,
+                          Ork1Atom super, TimelineThread* clip);
+    Ork1Atom makeSuper(const Callee& callee);
+
     bool isSameClip(Ork1Atom a, Ork1Atom b);
     bool getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* value);
     Ork1Atom valueOf(Ork1Object* object, Ork1Object* holder, Ork1Property* record);

@@ -177,7 +177,6 @@ class Ork1Object : public GCRefCounted {
     bool addNativeAccessorByName(const char* name, uint32_t classNumber, uint32_t getter, uint32_t setter,
                                  uint16_t attributes);
     bool addNativeAccessors(const char* names, uint32_t classNumber, uint32_t firstMethod);
-    bool defineLazyArguments();
     void callWatcher(Ork1PropertyHooks* hooks, Ork1Property* record, Ork1Atom* value, bool isNew);
     Ork1PropertyHooks* findHooks(Ork1Atom name);
 
@@ -191,7 +190,13 @@ class Ork1Object : public GCRefCounted {
     Ork1Property* arrayPush(Ork1Atom value, uint16_t flags = 0);
     void shiftElements(int32_t by);
 
-    enum Flag : uint8_t { kHasAccessors = 1, kHasNativeAccessors = 2, kMayResolve = 4, kReported = 8 };
+    enum Flag : uint8_t {
+        kHasAccessors = 1,
+        kHasNativeAccessors = 2,
+        kMayResolve = 4,
+        kReported = 8,
+        kOwesArguments = 16,  // an activation whose member "arguments" is made when it is asked for
+    };
 
     AtomMember1 ownValue = Ork1Atom::undefined();  // what a super object stands for
     Member<Ork1Object> protoObject;                // value of "__proto__", when that is an object
@@ -214,6 +219,7 @@ class Ork1Object : public GCRefCounted {
     Ork1Property* findRecord(Ork1String* name, bool caseSensitive);
     Ork1Property* addRecord(Ork1String* name, uint16_t attributes, bool caseSensitive);
     bool makeRoom(bool caseSensitive);
+    Ork1Property* findOwedArguments(Ork1String* name);
     Ork1Property* findInheritedSetter(Ork1Atom name, Ork1PropertyHooks** hooks);
     Ork1Property* runHooks(Ork1Atom name, Ork1Atom* value, Ork1Property* record, Ork1PropertyHooks* inherited,
                            bool isNew);

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "memory/member.h"
+#include "vm1/ork1_atom.h"
 
 class Player;
 
@@ -81,3 +82,8 @@ class Ork1String final : public GCFinalizable {
     NameInfo info_;
     bool legacy_ = false;
 };
+
+inline bool Ork1Atom::isNonEmptyName() const {
+    const Ork1Atom value = plain();
+    return value.tag() == kName && value.text()->length() != 0;
+}

@@ -31,6 +31,7 @@ Player::Player(PlayerGlobals* globals, GC* collector)
     if (ork1Hooks.create) ork1 = ork1Hooks.create(*this);
     rootMovie = makeLevel(0);
     currentMovie = rootMovie;
+    timerBase = getMilliseconds();
 }
 
 Player::~Player() {
@@ -104,6 +105,8 @@ void Player::reset() {
     scriptDepth = nativeDepth = debugFrameDepth = 0;
     maxScriptDepth = 256;
     scriptTimeout = 15000;
+    timerBase = getMilliseconds();
+    localDomain = nullptr;
     abortScripts = actionsPending = nestedRunFlag = eventFlagsDirty = false;
     badContent = renderAborted = paused = updateRequested = false;
     if (modalCount > 0) pausePlatformTask(false);

@@ -290,6 +290,7 @@ class Player : public GCRootRegion, public RasterClient {
     int64_t currentActionAddress = -1;
     uint32_t currentActionOffset = 0;
     int32_t scriptStartTime = 0;  // milliseconds
+    int32_t timerBase = 0;        // from when scripts count their time; milliseconds
     int32_t scriptTimeout = 15000;
 
     // --- Security

@@ -10,6 +10,7 @@
 #include "player/movie/movie_hooks.h"
 #include "player/movie/tags.h"
 #include "security/context.h"
+#include "vm1/constant_pools.h"
 #include "vm1/ork1_object.h"
 
 MovieThread::MovieThread(Player* player) : TimelineThread(player) {
@@ -51,6 +52,7 @@ void MovieThread::reset() {
     importer = nullptr;
     importedMovies_ = nullptr;
     attachment.reset();
+    constantPools = nullptr;
 
     totalBytes = -1;
     bytesReceived = 0;

@@ -10,6 +10,7 @@
 #include "player/movie/movie_bytes.h"
 #include "player/movie/timeline_thread.h"
 
+class Ork1ConstantPools;
 class SecurityContext;
 class StringHashTable;
 struct z_stream_s;
@@ -112,6 +113,7 @@ class MovieThread : public TimelineThread {
     int32_t antialiasMode = 999;  // 0 off, 1 on, 999 default
     int32_t antialiasMaxLevel = 4;
     std::unique_ptr<MovieAttachment> attachment;
+    Member<Ork1ConstantPools> constantPools;  // of its code, or null
 
   private:
     struct ImportedMovie {  // collected; keeps the characters that aliases stand for

@@ -1,0 +1,373 @@
+#include <algorithm>
+#include <memory>
+
+#include "display/display_list.h"
+#include "foundation/byte_text.h"
+#include "memory/script_thread.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/native_call.h"
+#include "vm1/ork1_machine.h"
+
+// What a call has found out about its function.
+struct Ork1Machine::Callee {
+    Ork1Atom function;
+    Ork1Atom thisValue;
+    Ork1Object* thisObject = nullptr;  // that the method was asked of; a super object in calls through one
+    Ork1Object* holder = nullptr;      // the object just before the prototype that has the method, or null
+    bool throughSuper = false;         // `super(...)`
+};
+
+namespace {
+
+constexpr int kFunctionNotFound = 11;
+
+// What a chain of super objects stands for.
+Ork1Object* innermost(Ork1Object* object) {
+    for (uint32_t steps = 0; object && steps < Ork1Object::kMaxChain; ++steps) {
+        Ork1Object* wrapped = object->wrappedObject();
+        if (!wrapped) break;
+        object = wrapped;
+    }
+    return object;
+}
+
+class RightsOf {  // the function's while it is called; natives may change nothing else about them
+  public:
+    RightsOf(Player& player, Ork1Object* function) : player_(player), saved_(player.securityContext) {
+        player.securityContext = function->effectiveContext();
+    }
+    ~RightsOf() { player_.securityContext = saved_; }
+
+  private:
+    Player& player_;
+    SecurityContext* saved_;
+};
+
+}  // namespace
+
+// --- Finding the function
+
+bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
+    callee->thisObject = call.thisObject;
+    if (call.function) {
+        callee->function = Ork1Atom::rawObject(call.function);
+        callee->thisValue = objectAtom(call.thisObject);
+        return true;
+    }
+    if (!call.name.isNonEmptyName()) {
+        if (call.thisObject) callee->function = Ork1Atom::rawObject(call.thisObject);
+        callee->thisObject = nullptr;
+        return call.thisObject;
+    }
+    bool found;
+    if (!call.thisObject) {
+        found = getVariable(call.clip, call.name, &callee->function, &callee->thisValue, call.lookupFlags);
+        callee->thisObject = callee->thisValue.isObject() || callee->thisValue.isClip()
+                                 ? toObject(&callee->thisValue)
+                                 : nullptr;
+    } else {
+        callee->thisValue = objectAtom(call.thisObject);
+        Ork1Object** holder = call.construct ? nullptr : &callee->holder;
+        found = getMemberOrVariable(call.thisObject, call.name, &callee->function, call.lookupFlags, holder);
+    }
+    if (!found && !call.quiet && !player.installingClassLibrary && !player.settingUpGlobals &&
+        player.eventHandlerIndex(call.name) < 0) {
+        std::unique_ptr<char[]> text(toCString(call.name));
+        player.logMessage(Player::kError, kFunctionNotFound, text.get());
+    }
+    return found;
+}
+
+// `super(...)` runs the constructor of the class above; `this` goes on to be what it is.
+bool Ork1Machine::followSuper(Callee* callee) {
+    Ork1Object* super = callee->function.object();
+    Ork1Object* wrapped = super->wrappedObject();
+    if (!wrapped) return true;
+    Ork1Object* from = wrapped->wrappedObject() ? wrapped : wrapped->getProto();
+    Ork1Atom constructor;
+    if (!from || !getMemberOrVariable(from, names.hiddenConstructor, &constructor) ||
+        !constructor.isObject()) {
+        return false;
+    }
+    callee->function = constructor;
+    callee->thisObject = super;
+    callee->thisValue = Ork1Atom::rawObject(super);
+    callee->throughSuper = true;
+    return true;
+}
+
+bool Ork1Machine::prepareConstruct(const Call& call, Callee* callee) {
+    if (!call.function) callee->thisValue = Ork1Atom::rawObject(newObject());
+    Ork1Object* object = toObject(&callee->thisValue);
+    if (!object) return false;
+    if (Ork1Property* prototype = callee->function.object()->findProperty(names.prototype)) {
+        object->setProto(prototype->value);
+    }
+    if (!caseSensitive()) {
+        object->putMember(names.constructor, callee->function, kDontEnumerate | kClearedByStore);
+    }
+    object->putMember(names.hiddenConstructor, callee->function, kDontEnumerate | kHiddenTo5);
+    callee->thisObject = object;
+    callee->holder = nullptr;
+    if (call.clip) {
+        if (call.runConstructEvent) call.clip->runConstructEvent();
+        call.clip->applyInitObject();
+    }
+    return true;
+}
+
+// --- The call
+
+bool Ork1Machine::callFunction(const Call& call) {
+    if (player.abortScripts) return false;
+    Callee callee;
+    const uint32_t argumentCount = std::min(call.argumentCount, operandStack.count());
+    bool possible = findCallee(call, &callee);
+    if (possible) {
+        const int32_t depth = std::max(player.displayList.contextDepth, player.nativeDepth);
+        if (depth >= player.maxScriptDepth || script_thread::stackExhausted()) {
+            player.abortOnRecursionLimit();
+            possible = false;
+        }
+    }
+    callee.function = callee.function.plain();
+    if (possible && callee.function.isObject()) {
+        RightsOf rights(player, callee.function.object());
+        if (followSuper(&callee) && (!call.construct || prepareConstruct(call, &callee))) {
+            Ork1Object* function = callee.function.object();
+            if (function->ext->native) {
+                callNative(call, callee, argumentCount);
+                return false;
+            }
+            if (function->isFunction() && enterFunction(call, callee, argumentCount)) return true;
+        }
+    }
+    operandStack.drop(argumentCount);
+    operandStack.push(Ork1Atom::undefined());
+    return false;
+}
+
+void Ork1Machine::callNative(const Call& call, const Callee& callee, uint32_t argumentCount) {
+    constexpr uint32_t kOnStack = 16;
+    Ork1Atom few[kOnStack];
+    Ork1Atom* arguments = few;
+    if (argumentCount > kOnStack) {
+        arguments = static_cast<Ork1Atom*>(player.gc->calloc(argumentCount, sizeof *arguments, GC::record));
+        if (!arguments) {
+            operandStack.drop(argumentCount);
+            return operandStack.push(Ork1Atom::undefined());
+        }
+    }
+    for (uint32_t i = 0; i < argumentCount; ++i) arguments[i] = operandStack.pop();
+
+    const Ork1Extension& ext = *callee.function.object()->ext;
+    Ork1NativeCall record{player,           ext.nativeMethod, call.clip,
+                          argumentCount,    arguments,        call.construct || callee.throughSuper,
+                          callee.thisValue, ext.nativeData,   Ork1Atom::undefined()};
+    if (callee.thisObject && callee.thisObject->wrappedObject()) {
+        record.thisValue = objectAtom(innermost(callee.thisObject));
+    }
+    const bool counts = player.nativeDepth + 1 < player.maxScriptDepth;
+    if (!counts) player.abortOnRecursionLimit();
+    player.nativeDepth += counts;
+    ext.native(record);
+    player.nativeDepth -= counts;
+    operandStack.push(record.construct ? record.thisValue : record.result);
+    if (arguments != few) GC::free(arguments);
+}
+
+// --- Functions of scripts
+
+Ork1Object* Ork1ActionContext::ensureActivation() {
+    if (!activation && needsActivation) activation = player->ork1->newObject();
+    return activation;
+}
+
+// A method's `super` begins behind the prototype that has the method, so it is wrapped once for each step to
+// there.
+Ork1Atom Ork1Machine::makeSuper(const Callee& callee) {
+    Ork1Atom super = objectAtom(callee.thisObject);
+    Ork1Object* at = callee.thisObject;
+    for (uint32_t steps = 0; at && steps < Ork1Object::kMaxChain; ++steps) {
+        Ork1Object* wrapper = newObject();
+        if (!wrapper) return Ork1Atom::undefined();
+        wrapper->ownValue = super;
+        super = Ork1Atom::rawObject(wrapper);
+        if (!callee.holder || at == callee.holder) break;
+        at = at->getProto();
+    }
+    return super;
+}
+
+Ork1Atom Ork1Machine::argumentsOf(const Ork1ActionContext& context) {
+    const Ork1ActionContext* caller = context.previous;
+    Ork1Object* callerFunction = caller ? caller->function.get() : nullptr;
+    Ork1Object* object =
+        makeArgumentsObject(context.arguments, context.argumentCount, context.function, callerFunction);
+    return object ? Ork1Atom::rawObject(object) : Ork1Atom::undefined();
+}
+
+bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t argumentCount) {
+    auto& function = *static_cast<Ork1Function*>(callee.function.object());
+    DisplayList& list = player.displayList;
+    const int32_t version = this->version();
+    const uint16_t flags = function.preloadFlags;
+
+    TimelineThread* clip = nullptr;
+    if (version <= 5 && callee.thisValue.isClip()) clip = clipOf(callee.thisValue);
+    if (version > 5) clip = Ork1ScopeNode::firstClip(function.scopeChain);
+    if (!clip) clip = call.clip;
+    if (!clip) clip = Ork1ScopeNode::firstClip(function.scopeChain);
+
+    auto* context = gcNew<Ork1ActionContext>(player.gc, 0, &player);
+    if (!context || !context->queue) return false;
+    context->needsActivation = function.needsActivation;
+    context->version = uint8_t(version);
+    context->function = &function;
+    context->constantPool = function.constantPool;
+    list.pushActionContext(context);
+    Ork1Object* activation = context->ensureActivation();
+
+    Ork1ScopeNode* scope = function.scopeChain;
+    if (version <= 5) {
+        Ork1Object* global = getGlobalObject(true);
+        scope = global ? Ork1ScopeNode::create(global, nullptr) : nullptr;
+        if (clip && clip->scriptObject) scope = Ork1ScopeNode::create(clip->scriptObject, scope);
+    }
+    context->scopeChain = activation ? Ork1ScopeNode::create(activation, scope) : scope;
+
+    if (function.registerCount) {
+        auto* registers =
+            static_cast<Ork1Atom*>(player.gc->alloc(function.registerCount * sizeof(Ork1Atom), GC::pointers));
+        if (!registers) return list.popActionContext(), false;
+        std::fill_n(registers, function.registerCount, Ork1Atom::undefined());
+        GC::writeBarrier(player.gc, context, &context->registers, registers);
+        context->registerCount = function.registerCount;
+    }
+    auto setRegister = [context](uint32_t number, Ork1Atom value) {
+        if (number >= context->registerCount) return;
+        context->registers[number] = value;
+        if (GC::marking()) GC::markStoredInto(&context->registers[number], payload(value.word()));
+    };
+
+    // The arguments: kept for the object `arguments`, and handed to the parameters.
+    if (argumentCount && !(flags & Ork1Function::kSuppressArguments)) {
+        auto* kept = static_cast<Ork1Atom*>(player.gc->calloc(argumentCount, sizeof(Ork1Atom), GC::record));
+        if (!kept) return list.popActionContext(), false;
+        GC::writeBarrier(player.gc, context, &context->arguments, kept);
+        context->argumentCount = argumentCount;
+    }
+    const uint32_t count = std::max(argumentCount, function.parameterCount);
+    for (uint32_t i = 0; i < count; ++i) {
+        const Ork1Atom value = i < argumentCount ? operandStack.pop().plain() : Ork1Atom::undefined();
+        if (i < context->argumentCount) {
+            context->arguments[i] = value;
+            if (GC::marking()) GC::markStoredInto(&context->arguments[i], payload(value.word()));
+        }
+        if (i >= function.parameterCount) continue;
+        const Ork1Function::Parameter& parameter = function.parameters[i];
+        if (parameter.registerNumber) {
+            setRegister(parameter.registerNumber, value);
+        } else if (activation) {
+            activation->putMember(parameter.name, value);
+        }
+    }
+
+    Ork1Atom thisValue = callee.thisValue, super;
+    if (callee.thisObject && callee.thisObject->wrappedObject()) {
+        thisValue = objectAtom(innermost(callee.thisObject));
+    }
+    if (!(flags & Ork1Function::kSuppressSuper) && callee.thisObject && version > 5) {
+        super = makeSuper(callee);
+    }
+    if (activation) {
+        constexpr uint16_t kFixed = kDontEnumerate | kDontDelete;
+        if (!(flags & (Ork1Function::kSuppressThis | Ork1Function::kPreloadThis))) {
+            activation->putMember(names.thisName, thisValue, kFixed);
+        }
+        if (!(flags & (Ork1Function::kSuppressArguments | Ork1Function::kPreloadArguments))) {
+            activation->flags |= Ork1Object::kOwesArguments;
+        }
+        if (!(flags & Ork1Function::kPreloadSuper) && !super.isUndefined()) {
+            activation->putMember(names.super, super, kFixed);
+        }
+    }
+    if (context->registerCount) preloadRegisters(*context, function, thisValue, super, clip);
+
+    list.queueActions(context->queue, function.body(), function.bodyPosition, clip, -1,
+                      function.effectiveContext(), function.movie, function.bodySize);
+    context->kind = call.construct ? Ork1ActionContext::kConstruct : Ork1ActionContext::kCall;
+    if (call.construct) operandStack.push(callee.thisValue);
+    return true;
+}
+
+void Ork1Machine::preloadRegisters(Ork1ActionContext& context, const Ork1Function& function,
+                                   Ork1Atom thisValue, Ork1Atom super, TimelineThread* clip) {
+    uint32_t next = 1;
+    auto preload = [&](Ork1Function::PreloadFlag flag, auto&& makeValue) {
+        if (!(function.preloadFlags & flag) || next >= context.registerCount) return;
+        const Ork1Atom value = makeValue();
+        context.registers[next] = value;
+        if (GC::marking()) GC::markStoredInto(&context.registers[next], payload(value.word()));
+        ++next;
+    };
+    auto clipMember = [&](Ork1Atom name) {
+        Ork1Atom value;
+        if (clip && clip->scriptObject) getMemberOrVariable(clip->scriptObject, name, &value);
+        return value;
+    };
+    preload(Ork1Function::kPreloadThis, [&] { return thisValue; });
+    preload(Ork1Function::kPreloadArguments, [&] { return argumentsOf(context); });
+    preload(Ork1Function::kPreloadSuper, [&] { return super; });
+    preload(Ork1Function::kPreloadRoot, [&] { return clipMember(names.root); });
+    if (function.preloadFlags & Ork1Function::kPreloadParent) {
+        const Ork1Atom parent = clip ? clipMember(names.parent) : Ork1Atom::undefined();
+        if (!parent.isUndefined()) preload(Ork1Function::kPreloadParent, [&] { return parent; });
+    }
+    preload(Ork1Function::kPreloadGlobal, [&] { return objectAtom(getGlobalObject(true)); });
+}
+
+// --- Calls from native code
+
+void Ork1Machine::callFunctionAndRun(const Call& call) {
+    if (callFunction(call)) player.runActions(true);
+}
+
+// The stack is afterwards as before, also when the function threw and left no result.
+Ork1Atom Ork1Machine::callAndPop(Call& call, const Ork1Atom* arguments, uint32_t count) {
+    const uint32_t depth = operandStack.count() - std::min(call.argumentCount, operandStack.count());
+    for (uint32_t i = count; i > 0; --i) operandStack.push(arguments[i - 1]);
+    call.argumentCount += count;
+    Ork1Atom result;
+    if (!player.abortScripts) {
+        callFunctionAndRun(call);
+        if (operandStack.count() > depth && !player.abortScripts) result = operandStack.pop();
+    }
+    operandStack.truncate(depth);
+    return result;
+}
+
+Ork1Atom Ork1Machine::callMethod(Ork1Object* object, Ork1Atom name, const Ork1Atom* arguments,
+                                 uint32_t count) {
+    Call call;
+    call.thisObject = object;
+    call.name = name;
+    return callAndPop(call, arguments, count);
+}
+
+Ork1Atom Ork1Machine::callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,
+                                 uint32_t count) {
+    Call call;
+    call.function = function;
+    call.thisObject = thisObject;
+    return callAndPop(call, arguments, count);
+}
+
+Ork1Atom Ork1Machine::callWithStack(Ork1Object* function, Ork1Object* thisObject, uint32_t count) {
+    Call call;
+    call.function = function;
+    call.thisObject = thisObject;
+    call.argumentCount = count;
+    return callAndPop(call, nullptr, 0);
+}

@@ -1,0 +1,125 @@
+#include "display/display_list.h"
+#include "foundation/numbers.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "player/movie/tags.h"
+#include "security/context.h"
+#include "security/scoped_context.h"
+#include "vm1/library.h"
+#include "vm1/ork1_machine.h"
+
+Ork1Object* Ork1Machine::getGlobalObject(bool create) {
+    SecurityContext* context = player.securityContext;
+    if (!context || !context->record) return nullptr;
+    if (!context->record->globalObject && create) initGlobalObject();
+    return static_cast<Ork1Object*>(context->record->globalObject.get());
+}
+
+namespace {
+
+// Whatever the class library does has nothing to do with the code that happens to need it first.
+class LibraryRun {
+  public:
+    LibraryRun(Player& player, SecurityContext* context, MovieThread* movie)
+        : player_(player), rights_(player, context), movie_(player.currentMovie) {
+        player.settingUpGlobals = player.installingClassLibrary = true;
+        player.currentMovie = movie;
+    }
+    ~LibraryRun() {
+        player_.settingUpGlobals = player_.installingClassLibrary = false;
+        player_.currentMovie = movie_;
+    }
+
+  private:
+    Player& player_;
+    ScopedSecurityContext rights_;
+    MovieThread* movie_;
+};
+
+SecurityContext* cloneOf(Player& player, SecurityContext* context) {
+    auto* clone = gcNew<SecurityContext>(player.gc, 0);
+    if (!clone) return nullptr;
+    clone->record = context->record;
+    clone->origin = context->origin;
+    clone->version = context->version;
+    clone->usesOrk2 = context->usesOrk2;
+    clone->isClone = true;
+    return clone;
+}
+
+}  // namespace
+
+// Every domain of movies has a global object of its own. The built-in classes in it are made by a script, the
+// first frame of the library movie.
+bool Ork1Machine::initGlobalObject() {
+    SecurityContext* clone = cloneOf(player, player.securityContext);
+    MovieThread* movie = clone ? MovieThread::create(&player) : nullptr;
+    if (!movie) return false;
+    constexpr uint8_t kLibraryVersion = 8;
+    movie->levelNumber = MovieThread::kGlobalLevel;
+    movie->version = kLibraryVersion;
+    movie->caseSensitive = true;
+    movie->securityContext = clone;
+    movie->attachScriptObject(&player.displayList, true, false);
+    {
+        LibraryRun run(player, clone, movie);
+        Ork1Object* global = newObject(64);
+        if (!global) return false;
+        const Ork1Atom value = Ork1Atom::rawObject(global);
+        clone->record->globalObject = global;
+        global->putMember(names.global, value);
+        defineNativeMakers(global);
+
+        // Both need each other's prototype, so these are set when both are there.
+        constexpr uint32_t kObjectNatives = 101, kConstruct = 9;
+        Ork1Object* object = createNativeFunction(kObjectNatives, kConstruct, true);
+        if (object) global->putMember(names.objectClass, Ork1Atom::rawObject(object));
+        Ork1Object* function = createNativeFunction(kObjectNatives, kConstruct, true);
+        if (function) global->putMember(names.functionClass, Ork1Atom::rawObject(function), kHiddenTo5);
+        if (object) setPrototypeFromClass(object, names.functionClass, true);
+        if (function) setPrototypeFromClass(function, names.functionClass, true);
+
+        global->setNumberMemberByName("NaN", makeNaN());
+        global->setNumberMemberByName("Infinity", makeInfinity());
+        runFirstFrameActions(movie);
+        global->deleteMember(names.global);
+
+        for (uint32_t i = 0; i < global->count; ++i) {
+            Ork1Property& record = global->records[i];
+            if (record.isEmpty()) continue;
+            record.setAttributes(record.attributes() | kDontEnumerate);
+            if (record.value.get().isObject()) record.value.get().object()->functionName = record.nameAtom();
+        }
+    }
+    movie->dispose();
+    return true;
+}
+
+void Ork1Machine::runFirstFrameActions(MovieThread* movie) {
+    constexpr uint32_t kHeader = 8;
+    TagReader tags(ork1Library, kHeader, ork1LibrarySize);
+    Rect frame;
+    tags.readRect(&frame);
+    tags.position += 4;  // frame rate and count
+
+    auto* context = gcNew<Ork1ActionContext>(player.gc, 0, &player);
+    if (!context) return;
+    DisplayList& list = player.displayList;
+    for (int code; (code = tags.readTagHeader(ork1LibrarySize)) > kTagShowFrame;) {
+        const TagReader body = tags.tagBody();
+        if (code == kTagDoAction) {
+            list.queueActions(context->queue, body.here(), 0, movie, -1, movie->securityContext, nullptr,
+                              body.remaining());
+        }
+        tags.position = tags.tagEnd;
+    }
+    Ork1Object* global = getGlobalObject(false);
+    list.pushActionContext(context);
+    context->kind = Ork1ActionContext::kConstruct;
+    context->version = movie->version;
+    context->scopeChain = Ork1ScopeNode::create(global, Ork1ScopeNode::create(global, nullptr));
+    if (Ork1Object* activation = context->ensureActivation()) {
+        context->scopeChain = Ork1ScopeNode::create(activation, context->scopeChain);
+    }
+    player.runActions(true);
+}

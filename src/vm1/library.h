@@ -1,0 +1,9 @@
+#pragma once
+
+// The movie whose frame defines the built-in classes; made from library.od2 by the build.
+extern const unsigned char ork1Library[];
+extern const unsigned ork1LibrarySize;
+
+inline bool isLibraryCode(const unsigned char* at) {
+    return at >= ork1Library && at < ork1Library + ork1LibrarySize;
+}

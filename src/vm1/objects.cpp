@@ -1,0 +1,62 @@
+#include "foundation/clock.h"
+#include "player/core/player.h"
+#include "player/core/player_hooks.h"
+#include "vm1/ork1_machine.h"
+
+Ork1Object* Ork1Machine::newObject(uint32_t capacity) {
+    return gcNew<Ork1Object>(player.gc, 0, player, capacity);
+}
+
+Ork1Object* Ork1Machine::newPlainObject(uint32_t capacity) {
+    Ork1Object* object = newObject(capacity + 2);
+    if (object) setPrototypeFromClass(object, names.objectClass);
+    return object;
+}
+
+Ork1Object* Ork1Machine::newArray(uint32_t capacity) {
+    Ork1Object* array = newObject(capacity + 3);
+    if (!array) return nullptr;
+    array->kind = kArrayObject;
+    array->setLength(0, true);
+    setPrototypeFromClass(array, names.arrayClass);
+    return array;
+}
+
+Ork1Function* Ork1Machine::newFunctionObject() {
+    return gcNew<Ork1Function>(player.gc, 0, player);
+}
+
+Ork1Object* Ork1Machine::makeArgumentsObject(const Ork1Atom* arguments, uint32_t count, Ork1Object* callee,
+                                             Ork1Object* caller) {
+    Ork1Object* array = newArray(count + 2);
+    if (!array) return nullptr;
+    for (uint32_t i = 0; i < count; ++i) array->putMember(indexName(int32_t(i)), arguments[i]);
+    array->putMember(names.callee, objectAtom(callee), kDontEnumerate | kDontDelete);
+    array->putMember(names.caller, caller ? objectAtom(caller) : Ork1Atom::null(),
+                     kDontEnumerate | kDontDelete);
+    return array;
+}
+
+void Ork1Machine::setPrototypeFromClass(Ork1Object* object, Ork1Atom className, bool hiddenTo5) {
+    Ork1Object* global = getGlobalObject(true);
+    Ork1Property* record = global ? global->findProperty(className) : nullptr;
+    if (!record || !record->value.get().isObject()) return;
+    const Ork1Atom constructor = record->value;
+    Ork1Property* prototype = constructor.object()->findProperty(names.prototype);
+    if (!prototype) return;
+    const Ork1Atom proto = prototype->value;
+    object->putMember(names.constructor, constructor, kDontEnumerate | kDontDelete);
+    object->setProto(proto, hiddenTo5 ? kHiddenTo5 : 0);
+}
+
+bool Ork1Machine::isOutOfTime() {
+    if (++actionTicks == 0) player.checkScriptTimeout();
+    return player.abortScripts;
+}
+
+void Ork1Machine::reportEndlessChain() {
+    constexpr int kEndlessChain = 3;
+    if (playerHooks.debuggerEvent) playerHooks.debuggerEvent(player, kEndlessChain);
+    player.logMessage(Player::kError, Player::kRecursionLimit);
+    player.abortScripts = true;
+}

@@ -1,0 +1,127 @@
+#include "vm1/ork1_machine.h"
+
+#include <cstring>
+
+#include "foundation/byte_text.h"
+#include "foundation/char_buffer.h"
+#include "player/core/ork1_hooks.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/intern_table.h"
+#include "vm1/ork1_hashtable.h"
+
+Ork1Machine::Ork1Machine(Player& player)
+    : GCRootRegion(player.gc),
+      player(player),
+      operandStack(player.gc),
+      thrownValues(player.gc),
+      internTable_(std::make_unique<Ork1InternTable>(player)) {
+    player.ork1 = this;  // what is made from here on asks for it
+    emptyString = Ork1String::copyOf(player.gc, u"", 0, false);
+    defaultExtension = gcNew<Ork1Extension>(player.gc, 0);
+
+    const struct {
+        AtomMember1& name;
+        const char16_t* text;
+    } known[] = {{names.proto, u"__proto__"},
+                 {names.constructor, u"constructor"},
+                 {names.hiddenConstructor, u"__constructor__"},
+                 {names.prototype, u"prototype"},
+                 {names.resolve, u"__resolve"},
+                 {names.length, u"length"},
+                 {names.thisName, u"this"},
+                 {names.super, u"super"},
+                 {names.arguments, u"arguments"},
+                 {names.callee, u"callee"},
+                 {names.caller, u"caller"},
+                 {names.valueOf, u"valueOf"},
+                 {names.toString, u"toString"},
+                 {names.global, u"_global"},
+                 {names.root, u"_root"},
+                 {names.parent, u"_parent"},
+                 {names.listeners, u"_listeners"},
+                 {names.broadcastMessage, u"broadcastMessage"},
+                 {names.number, u"number"},
+                 {names.string, u"string"},
+                 {names.boolean, u"boolean"},
+                 {names.object, u"object"},
+                 {names.function, u"function"},
+                 {names.movieClip, u"movieclip"},
+                 {names.undefined, u"undefined"},
+                 {names.null, u"null"},
+                 {names.objectClass, u"Object"},
+                 {names.functionClass, u"Function"},
+                 {names.arrayClass, u"Array"},
+                 {names.movieClipClass, u"MovieClip"},
+                 {names.numberClass, u"Number"},
+                 {names.stringClass, u"String"},
+                 {names.booleanClass, u"Boolean"}};
+    for (const auto& [name, text] : known) {
+        const auto length = uint32_t(std::char_traits<char16_t>::length(text));
+        name = Ork1Atom::name(internTable_->intern(text, length, false));
+    }
+}
+
+Ork1Machine::~Ork1Machine() {
+    player.ork1 = nullptr;
+}
+
+// --- The player's side
+
+namespace {
+
+Ork1Machine* create(Player& player) {
+    return new Ork1Machine(player);
+}
+
+void destroy(Ork1Machine* machine) {
+    delete machine;
+}
+
+void runActions(Player& player, bool nested) {
+    player.ork1->runActions(nested);
+}
+
+void broadcast(Player& player, const char* object, const char* message, const Ork1Atom* arguments,
+               int count) {
+    player.ork1->broadcast(object, message, arguments, uint32_t(count));
+}
+
+char* targetPath(TimelineThread& clip) {
+    CharBuffer path;
+    clip.player->ork1->getTargetPath(&clip, '/', &path);
+    return copyString(path.text());
+}
+
+void refreshEventFlags(TimelineThread& clip) {
+    if (clip.scriptObject) clip.scriptObject->cacheEventFlags();
+}
+
+Ork1Atom makeName(Player& player, const char* text, int movieVersion) {
+    return player.ork1->makeName(text, movieVersion);
+}
+
+Ork1Object* newClipObject(TimelineThread& clip) {
+    auto* object = gcNew<Ork1ClipObject>(clip.player->gc, 0, *clip.player, &clip);
+    MovieThread* movie = clip.movie;
+    if (object && movie && movie->securityContext) object->securityContext = movie->securityContext;
+    return object;
+}
+
+void initClipClass(TimelineThread& clip) {
+    clip.player->ork1->initClipClass(&clip);
+}
+
+}  // namespace
+
+void installOrk1() {
+    ork1Hooks.create = create;
+    ork1Hooks.destroy = destroy;
+    ork1Hooks.runActions = runActions;
+    ork1Hooks.broadcast = broadcast;
+    ork1Hooks.targetPath = targetPath;
+    ork1Hooks.refreshEventFlags = refreshEventFlags;
+    ork1Hooks.makeName = makeName;
+    ork1Hooks.newClipObject = newClipObject;
+    ork1Hooks.initClipClass = initClipClass;
+}

@@ -1,0 +1,141 @@
+// Plays script texts in the real player and compares what they trace with the lines that they expect.
+//
+//     script_test FILE...     exit code 1 when a file fails; its first difference is printed
+#include <unistd.h>
+
+#include <cmath>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "foundation/configuration.h"
+#include "memory/script_thread.h"
+#include "odc/odc.h"
+#include "platform/headless/headless.h"
+#include "platform/shell/application.h"
+#include "platform/shell/standalone_player.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_object.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Failure {
+    int line;
+    std::string text;
+};
+
+void write(const fs::path& path, const odc::Bytes& bytes) {
+    std::ofstream(path, std::ios::binary)
+        .write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
+}
+
+// By the number that scripts know it by.
+void pressKey(Player& player, int code) {
+    constexpr std::pair<int, KeyEvent::SpecialKey> kSpecial[] = {
+        {8, KeyEvent::backspace}, {9, KeyEvent::tab},       {13, KeyEvent::enter}, {27, KeyEvent::escape},
+        {33, KeyEvent::pageUp},   {34, KeyEvent::pageDown}, {35, KeyEvent::end},   {36, KeyEvent::home},
+        {37, KeyEvent::left},     {38, KeyEvent::up},       {39, KeyEvent::right}, {40, KeyEvent::down},
+        {45, KeyEvent::insert},   {46, KeyEvent::del}};
+    KeyEvent event;
+    event.key = uint32_t(code);
+    event.knownScriptKeyCode = code;
+    for (const auto& [number, key] : kSpecial) {
+        if (number != code) continue;
+        event.key = key;
+        event.isSpecialKey = true;
+    }
+    player.keyDown(event);
+    player.keyUp(event);
+}
+
+void send(StandalonePlayer& player, const odc::Input& input) {
+    if (input.kind == odc::Input::Key) return pressKey(player, input.key);
+    using Kind = host::MouseInput::Kind;
+    host::Window* const window = player.window();
+    const int x = int(std::lround(input.x)), y = int(std::lround(input.y));
+    host::sendMouse(window, {.kind = Kind::Move, .x = x, .y = y});
+    if (input.kind == odc::Input::MouseDown) {
+        host::sendMouse(window, {.kind = Kind::Down, .x = x, .y = y, .button = 1});
+    } else if (input.kind == odc::Input::MouseUp) {
+        host::sendMouse(window, {.kind = Kind::Up, .x = x, .y = y, .button = 1});
+    }
+}
+
+std::vector<std::string> play(const odc::Movie& movie, const fs::path& folder) {
+    write(folder / "test.zmv", movie.bytes);
+    for (const odc::File& file : movie.files) write(folder / file.name, file.bytes);
+
+    std::string trace;
+    {
+        Application application;
+        application.globals.config.errorReportingEnable = movie.log;
+        application.globals.traceSinkContext = &trace;
+        application.globals.traceSink = [](void* lines, const char* text) {
+            *static_cast<std::string*>(lines) += text;
+        };
+        if (StandalonePlayer* player = application.open((folder / "test.zmv").c_str())) {
+            auto input = movie.input.begin();
+            double due = 0;
+            for (int step = 1, now = 0; step <= movie.steps; ++step) {
+                for (; input != movie.input.end() && input->step <= step; ++input) {
+                    send(*player, *input);
+                }
+                due += player->rootMovie->framePeriod;
+                host::step(int(std::ceil(due)) - now);
+                now = int(std::ceil(due));
+            }
+        }
+    }
+    std::vector<std::string> lines;
+    for (size_t at = 0, end; (end = trace.find('\n', at)) != std::string::npos; at = end + 1) {
+        lines.push_back(trace.substr(at, end - at));
+    }
+    return lines;
+}
+
+void compare(const odc::Movie& movie, const std::vector<std::string>& lines) {
+    for (size_t i = 0; i < movie.expected.size(); ++i) {
+        const odc::Expectation& wanted = movie.expected[i];
+        const std::string got = i < lines.size() ? '"' + lines[i] + '"' : "nothing more";
+        const bool fits =
+            i < lines.size() && (wanted.prefix ? lines[i].starts_with(wanted.text) : lines[i] == wanted.text);
+        if (!fits) throw Failure{wanted.line, "expected \"" + wanted.text + "\", got " + got};
+    }
+    if (lines.size() > movie.expected.size()) {
+        const int line = movie.expected.empty() ? 1 : movie.expected.back().line;
+        throw Failure{line, "one line too many behind this: \"" + lines[movie.expected.size()] + '"'};
+    }
+}
+
+bool passes(const char* path) {
+    const fs::path folder = fs::temp_directory_path() / ("script_test" + std::to_string(getpid()));
+    fs::create_directories(folder);
+    std::string fault;
+    try {
+        std::ifstream in(path, std::ios::binary);
+        if (!in) throw Failure{0, "cannot read it"};
+        const std::string source(std::istreambuf_iterator<char>(in), {});
+        const odc::Movie movie = odc::buildMovie(source, fs::path(path).parent_path().string());
+        compare(movie, play(movie, folder));
+    } catch (const odc::Error& error) {
+        fault = error.what();
+    } catch (const Failure& failure) {
+        fault = std::to_string(failure.line) + ": " + failure.text;
+    }
+    fs::remove_all(folder);
+    if (!fault.empty()) std::fprintf(stderr, "%s:%s\n", path, fault.c_str());
+    return fault.empty();
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    bool good = argc > 1;
+    runOnScriptThread([&] {
+        for (int i = 1; i < argc; ++i) good &= passes(argv[i]);
+    });
+    return good ? 0 : 1;
+}
