@@ -67,6 +67,7 @@ int Application::run(int argc, char** argv) {
         player.fillView(0xFFFFFF);
         host::showWindow(player.window());
     }
+    running_ = true;
     if (!quitting_) host::run();
     return 0;
 }
@@ -119,7 +120,7 @@ void Application::close(StandalonePlayer& player) {
         players_.erase(it);
         break;
     }
-    if (players_.empty()) quit();
+    if (running_ && players_.empty()) quit();
 }
 
 void Application::quit() {

@@ -37,5 +37,6 @@ class Application {
     std::vector<std::unique_ptr<StandalonePlayer>> players_, closed_;
     host::Timer* timer_ = nullptr;
     bool ownMovie_ = false;  // the program's file has a movie behind it: closing it ends the program
+    bool running_ = false;   // the command line is done: the last window's end is the program's
     bool quitting_ = false;
 };

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <vector>
 
 #include "odc/odc.h"
 #include "platform/headless/headless.h"
@@ -64,6 +65,26 @@ TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
     std::ofstream(path) << "this is no movie";
     EXPECT_FALSE(application.open(path.c_str()));
     EXPECT_FALSE(host::window(0));
+}
+
+TEST_F(WindowTest, TheProgramEndsWithItsLastWindow) {
+    const std::string broken = host::folder(host::Folder::Temporary) + "/broken";
+    std::ofstream(broken) << "this is no movie";
+    const std::string good = makeMovie("good.zmv", "#movie 8 10x10 100\n");
+    auto run = [](std::vector<std::string> words) {
+        std::vector<char*> arguments;
+        for (std::string& word : words) arguments.push_back(word.data());
+        return Application().run(int(arguments.size()), arguments.data());
+    };
+    EXPECT_EQ(run({"zindo-player", broken, "/no/such/file"}), 1);
+
+    static int frames;
+    frames = 0;
+    playerHooks.executeQueued = [](Player&) {
+        if (++frames % 5 == 0) host::sendClose(host::window(0));
+    };
+    EXPECT_EQ(run({"zindo-player", broken, good, good}), 0);
+    EXPECT_GE(frames, 10);
 }
 
 TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
