@@ -51,7 +51,7 @@ Player::~Player() {
 
 void Player::reset() {
     if (resetting) return;
-    if (displayList.contextDepth > 0 && !closing) {
+    if (scriptDepth > 0 && !closing) {
         worker.endWait();
         abortScripts = true;
         return markBadContent();
@@ -83,6 +83,7 @@ void Player::reset() {
     displayList.focusRect.setEmpty();
     displayList.backgroundPriority = 0;
     displayList.setBackgroundColor(0xFFFFFFFF, -1);
+    while (displayList.currentContext) displayList.popActionContext();  // of a run that was given up
     // A script limit has closed the old ones for good.
     for (Member<ActionQueue>& queue : displayList.actionQueues) queue = gcNew<ActionQueue>(gc, 0);
     displayList.seekTarget = displayList.seekSavedChildren = nullptr;
@@ -126,11 +127,11 @@ int Player::stackExhausted() {
 }
 
 void Player::holdMovieData(std::shared_ptr<MovieBytes> bytes) {
-    if (bytes && displayList.contextDepth > 0) heldMovieData.push_back(std::move(bytes));
+    if (bytes && scriptDepth > 0) heldMovieData.push_back(std::move(bytes));
 }
 
 void Player::freeDeferredMovieData() {
-    if (displayList.contextDepth <= 0) heldMovieData.clear();
+    heldMovieData.clear();
 }
 
 void Player::beginModal() {

@@ -81,7 +81,7 @@ class Player : public GCRootRegion, public RasterClient {
     int stackExhausted();   // -5 when little native stack is left; the content is then bad. Else 0
     // A movie that goes away leaves its bytes here while scripts run, because these may lie in them.
     void holdMovieData(std::shared_ptr<MovieBytes> bytes);
-    void freeDeferredMovieData();
+    void freeDeferredMovieData();  // when the outermost run has ended
     // While a dialog waits for the user: the play step and all input rest, and so does the scripts' time
     // limit.
     void beginModal();

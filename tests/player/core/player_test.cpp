@@ -41,10 +41,10 @@ TEST_F(PlayerTest, LevelsStandInOrderAndGo) {
 
 TEST_F(PlayerTest, ResetWaitsForARunningScript) {
     player->show("#movie 8 100x50 30\n");
-    player->displayList.contextDepth = 1;
+    player->scriptDepth = 1;
     EXPECT_EQ(player->openLevel(0), nullptr);
     EXPECT_TRUE(player->abortScripts && player->badContent && player->rootMovie->headerRead());
-    player->displayList.contextDepth = 0;
+    player->scriptDepth = 0;
     player->playFrame();
     EXPECT_FALSE(player->badContent || player->rootMovie->headerRead());
 }
@@ -96,7 +96,8 @@ TEST_F(PlayerTest, SetUpCodeComesBeforeTheMainQueue) {
     EXPECT_EQ(top->queue, queues[DisplayList::kInitQueue]);
     EXPECT_EQ(top->previous->queue, queues[DisplayList::kConstructQueue]);
     EXPECT_FALSE(player->pushPendingActionContexts());  // not above itself
-    player->displayList.contextDepth = 0;
+    player->reset();
+    EXPECT_FALSE(player->displayList.currentContext);
 }
 
 TEST_F(PlayerTest, RequestsGoWhereTheyBelong) {
