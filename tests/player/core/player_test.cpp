@@ -27,7 +27,7 @@ TEST_F(PlayerTest, LevelsStandInOrderAndGo) {
     EXPECT_EQ(player->findLevel(5), nullptr);
 
     // Another movie in level 0 begins anew.
-    player->scriptDepth = 7;
+    player->nativeDepth = 7;
     player->abortScripts = true;
     player->displayList.actionQueues[DisplayList::kMainQueue]->closed = true;
     player->show("#movie 6 20x10 12\n");
@@ -35,7 +35,7 @@ TEST_F(PlayerTest, LevelsStandInOrderAndGo) {
     EXPECT_EQ(player->movieVersion(), 6);
     EXPECT_EQ(player->stageWidth, 20);
     EXPECT_EQ(player->tick, 8333);
-    EXPECT_EQ(player->scriptDepth, 0);
+    EXPECT_EQ(player->nativeDepth, 0);
     EXPECT_FALSE(player->abortScripts || player->displayList.actionQueues[DisplayList::kMainQueue]->closed);
 }
 
