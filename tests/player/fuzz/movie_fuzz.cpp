@@ -1,0 +1,63 @@
+// Any bytes as a movie: they are loaded in pieces, played for some frames and looked through. The last byte
+// chooses the pieces' size.
+#include <algorithm>
+#include <cstdint>
+#include <vector>
+
+#include "display/display_object.h"
+#include "foundation/player_globals.h"
+#include "memory/script_thread.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "player/movie/shape_reader.h"
+
+namespace {
+
+void lookThrough(MovieThread& movie) {
+    for (int id = 0; id < 256; ++id) {
+        Character* c = movie.dictionary.find(static_cast<uint16_t>(id));
+        if (!c) continue;
+        if (c->kind == kShapeKind || c->kind == kMorphShapeKind) {
+            ShapeReader reader(*c, 12345);
+            while (reader.next()) {
+            }
+        }
+        if (auto* bitmap = c->as<BitmapCharacter>()) bitmap->surface();
+    }
+    movie.findFrameLabel("x", 0, false);
+    movie.currentFrameLabel(1);
+    movie.findExport("x");
+}
+
+void playMovie(const uint8_t* data, size_t size) {
+    static PlayerGlobals globals;
+    Player player(&globals);
+    MovieThread& movie = *player.rootMovie;
+    const size_t piece = size ? 1 + data[size - 1] * 7 : 1;
+    movie.setTotalBytes(static_cast<int32_t>(size));
+    for (size_t at = 0; at < size; at += piece) {
+        const size_t count = std::min(piece, size - at);
+        const std::vector<uint8_t> copy(data + at, data + at + count);  // ends where the piece ends
+        movie.pushData(copy.data(), static_cast<uint32_t>(count));
+        movie.step();
+        player.badContent =
+            false;  // damage ends a movie in the player's next step; here it goes on, to see more
+    }
+    movie.loadComplete(true);
+    for (int i = 0; i < 5; ++i) {
+        player.badContent = false;
+        SafeList<TimelineThread>::Iterator all(player.displayList.timelines);
+        while (TimelineThread* timeline = all.next()) timeline->step();
+    }
+    player.badContent = false;
+    movie.seekFrame(0);
+    movie.seekFrame(3, true);
+    lookThrough(movie);
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    runOnScriptThread([=] { playMovie(data, size); });
+    return 0;
+}

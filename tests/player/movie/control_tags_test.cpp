@@ -1,0 +1,181 @@
+// Tags that run with their frame, and those that concern the whole movie: what reaches whoever uses them.
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "player/movie/clip_actions.h"
+#include "player/movie/movie_hooks.h"
+#include "player/movie/placement_tags.h"
+#include "player/movie/sound_information.h"
+#include "player/movie/tags.h"
+#include "tests/player/movie/test_movie.h"
+
+namespace {
+
+// What the hooks are given, in order.
+std::ostringstream heard;
+
+class ControlTags : public testing::Test {
+  protected:
+    void SetUp() override {
+        heard.str("");
+        movieHooks.startSound = [](TimelineThread&, SoundCharacter& sound, const SoundInformation& how) {
+            heard << "sound " << sound.id << " sync " << int(how.syncFlags) << " in " << how.inPoint44
+                  << " out " << how.outPoint44 << " plays " << how.plays;
+            for (int i = 0; i < how.pointCount; ++i) {
+                const auto& p = how.points[i];
+                heard << " " << p.position44 << ":" << p.left << "," << p.right;
+            }
+            heard << "; ";
+        };
+        movieHooks.streamHead = [](TimelineThread&, const SoundStreamHead& head) {
+            heard << "head " << int(head.format) << " " << head.sampleCount << " " << head.latency << "; ";
+        };
+        movieHooks.streamBlock = [](TimelineThread&, const uint8_t* block, uint32_t length) {
+            heard << "block " << int(block[0]) << "/" << length << "; ";
+        };
+        movieHooks.debugTag = [](MovieThread&, int code, TagReader& body) {
+            heard << "debug " << code << " " << body.remaining() << "; ";
+        };
+        movieHooks.characterOfClass = [](MovieThread& movie, const char* name) {
+            return std::string(name) == "S" ? movie.dictionary.find(1) : nullptr;
+        };
+    }
+    void TearDown() override { movieHooks = {}; }
+};
+
+constexpr const char* kSound = "#tag 14 $s 0E 01 00 00 00 00 00\n";
+
+TEST_F(ControlTags, ReachTheirUsers) {
+    const struct {
+        const char *tags, *expected;
+    } kCases[] = {
+        {"#tag 15 01 00 00", "sound 1 sync 0 in 0 out 0 plays 1; "},
+        {"#tag 15 01 00 2F 01 00 00 00 02 00 00 00 03 00 01 09 00 00 00 00 80 00 40",
+         "sound 1 sync 2 in 1 out 2 plays 3 9:32768,16384; "},
+        {"#tag 69 08 00 00 00\n#tag 89 53 00 10", "sound 1 sync 1 in 0 out 0 plays 1; "},
+        {"#tag 89 53 00 10", ""},  // only for movies of the second machine
+        {"#tag 18 0F 2F 80 04 05 00\n#tag 19 07 08", "head 47 1152 5; block 7/2; "},
+        {"#tag 45 0F 0E 00 02", "head 14 512 0; "},
+        {"#tag 58 70 77 00\n#tag 64 00 00 70 77 00\n#tag 63 00 01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E "
+         "0F\n#frame\n"
+         "#tag 64 00 00 00",
+         "debug 58 3; debug 64 5; debug 63 16; "},
+    };
+    for (const auto& c : kCases) {
+        heard.str("");
+        // File attributes count only as the very first tag.
+        const std::string first = std::string(c.tags).starts_with("#tag 69") ? "" : kSound;
+        const std::string last = first.empty() ? kSound : "";
+        TestMovie t("#movie 8 10x10\n" + first + c.tags + "\n" + last);
+        EXPECT_EQ(heard.str(), c.expected) << c.tags;
+    }
+}
+
+TEST_F(ControlTags, WholeMovie) {
+    TestMovie t(R"(#movie 9 10x10
+#tag 9 11 22 33
+#tag 9 44 55 66
+#tag 65 00 01 5A 00
+#tag 86 02 00 61 00 05 62 00 01 03 63 00
+#clip c
+#tag 9 77 88 99
+#end
+#tag 56 02 00 01 00 4F 6E 65 00 01 00 54 77 6F 00
+)");
+    MovieThread& m = t.movie();
+    EXPECT_EQ(t.player->displayList.backgroundColor, 0xFF112233);
+    EXPECT_EQ(t.player->maxScriptDepth, 256);
+    EXPECT_EQ(t.player->scriptTimeout, 60000);
+    ASSERT_EQ(m.scenes.size(), 2u);
+    EXPECT_EQ(m.scenes[1].frame, 5u);
+    EXPECT_STREQ(m.scenes[1].name, "b");
+    ASSERT_EQ(m.frameLabels.size(), 1u);
+    EXPECT_EQ(m.frameLabels[0].frame, 3u);
+    EXPECT_EQ(m.findExportedCharacter("Two"), t.character(1));
+    EXPECT_EQ(m.findExportedCharacter("two"), nullptr);  // from version 7 on case matters
+}
+
+std::string describe(const PlacementRecord& r) {
+    std::ostringstream out;
+    out << std::hex << r.flags << std::dec << " depth " << r.depth << " id "
+        << (r.character ? r.character->id : -1) << " kind " << (r.character ? r.character->kind : -1);
+    if (r.matrix.a != 0x10000 || r.matrix.tx) out << " a " << r.matrix.a << " tx " << r.matrix.tx;
+    const ColorTransform& c = r.colorTransform;
+    if (c.flags) out << " red " << c.redMultiplier << "+" << c.redOffset << " alpha " << c.alphaMultiplier;
+    if (r.ratio) out << " ratio " << r.ratio;
+    if (r.clipDepth) out << " clip " << r.clipDepth;
+    if (r.blendMode != 1) out << " blend " << int(r.blendMode);
+    if (r.cacheAsBitmap) out << " cached";
+    if (r.clipActions) out << " actions " << r.clipActionsLength << " at " << int(r.clipActions[0]);
+    return out.str();
+}
+
+// Matrix 00: identity; 02 28: translation (5, 0) in 4 bits... The bits behind are dropped.
+TEST_F(ControlTags, Placements) {
+    TestMovie t("#movie 8 10x10\n#tag 14 $s 0E 01 00 00 00 00 00\n#tag 20 $b 05 04 00 03 00 00\n");
+    const struct {
+        const char* what;
+        int code;
+        std::vector<uint8_t> body;
+        const char* expected;
+    } kCases[] = {
+        {"first form", 4, {2, 0, 7, 0, 0}, "6 depth 7 id 2 kind 1"},
+        // 01 0100 then red, green, blue multipliers 4, 0, 0 of 4 bits
+        {"first form with colours",
+         4,
+         {2, 0, 7, 0, 0, 0x51, 0x00, 0x00},
+         "e depth 7 id 2 kind 1 red 4+0 alpha 256"},
+        {"second form", 26, {0x56, 7, 0, 2, 0, 0, 9, 0, 8, 0}, "56 depth 7 id 2 kind 1 ratio 9 clip 8"},
+        {"a move", 26, {0x11, 7, 0, 9, 0}, "11 depth 7 id -1 kind -1 ratio 9"},
+        {"third form",
+         70,
+         {0x02, 0x07, 7, 0, 2, 0, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5, 1},
+         "702 depth 7 id 2 kind 1 blend 5 cached"},
+        {"caching without its byte", 70, {0x02, 0x04, 7, 0, 2, 0}, "402 depth 7 id 2 kind 1 cached"},
+        {"a blend mode that movies cannot have", 70, {0x02, 0x02, 7, 0, 2, 0, 15}, "202 depth 7 id 2 kind 1"},
+        {"an image", 70, {0x02, 0x10, 7, 0, 2, 0}, "1002 depth 7 id 2 kind 12"},
+        {"clip actions", 26, {0x82, 7, 0, 2, 0, 3, 4, 5}, "82 depth 7 id 2 kind 1 actions 3 at 3"},
+        {"a class, which needs the second machine",
+         70,
+         {0x02, 0x08, 7, 0, 'S', 0, 2, 0},
+         "802 depth 7 id 2 kind 1"},
+    };
+    for (const auto& c : kCases) {
+        TagReader body(c.body.data(), 0, static_cast<uint32_t>(c.body.size()));
+        PlacementTag tag;
+        tag.read(t.movie(), c.code, body);
+        EXPECT_EQ(describe(tag.record), c.expected) << c.what;
+        EXPECT_FALSE(body.truncated) << c.what;
+    }
+    t.movie().fileAttributes = MovieThread::kUseOrk2;
+    const std::vector<uint8_t> byClass = {0x00, 0x08, 7, 0, 'S', 0};
+    TagReader body(byClass.data(), 0, 6);
+    PlacementTag tag;
+    tag.read(t.movie(), kTagPlace3, body);
+    EXPECT_EQ(describe(tag.record), "802 depth 7 id 1 kind 5");
+}
+
+// Each filter type is passed over as a whole.
+TEST_F(ControlTags, FiltersOfEveryType) {
+    TestMovie t("#movie 8 10x10\n");
+    const struct {
+        uint8_t type;
+        uint32_t size;
+        std::vector<uint8_t> start;
+    } kCases[] = {{0, 23, {}},  {1, 9, {}},      {2, 15, {}}, {3, 27, {}},
+                  {4, 30, {2}}, {5, 47, {2, 4}}, {6, 80, {}}, {7, 25, {1}}};
+    for (const auto& c : kCases) {
+        std::vector<uint8_t> bytes = {0x00, 0x03, 1, 0, 1, c.type};
+        bytes.insert(bytes.end(), c.start.begin(), c.start.end());
+        bytes.resize(6 + c.size);
+        bytes.push_back(9);
+        TagReader body(bytes.data(), 0, static_cast<uint32_t>(bytes.size()));
+        PlacementTag tag;
+        tag.read(t.movie(), kTagPlace3, body);
+        EXPECT_EQ(tag.record.blendMode, 9) << int(c.type);
+        EXPECT_TRUE(body.atEnd()) << int(c.type);
+    }
+}
+
+}  // namespace
