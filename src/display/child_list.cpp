@@ -146,6 +146,7 @@ void DisplayObject::removeChild(DisplayObject* child, bool dispatchEvents) {
 
 void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
     if (!child) return;
+    if (isSelfOrDescendantOf(child)) return;
     DisplayList& list = player().displayList;
     const bool changesParent = child->parent != this;
     if (child->parent) {
@@ -153,6 +154,7 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
             displayHooks.removedFromParent(*child);
         }
         // The listeners may have changed everything.
+        if (isSelfOrDescendantOf(child)) return;
         DisplayObject* old = child->parent;
         if (old) {
             Member<DisplayObject>* link = list.findChild(old, child);
@@ -164,7 +166,6 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
             old->flags |= kChildrenChanged;
         }
     }
-    if (isSelfOrDescendantOf(child)) return;
 
     Member<DisplayObject>* link = &firstChild;
     const bool indexIsFresh = !hasFlag(kChildrenChanged) && childIndex;

@@ -49,8 +49,15 @@ bool DisplayList::staysInPlaceOf(DisplayObject& old, DisplayObject& rebuilt) {
     if ((old.flags ^ rebuilt.flags) & DisplayObject::kPlacedByScript) return false;
     const bool moved = !sameMatrix(old.matrix, rebuilt.matrix) ||
                        !old.ext->colorTransform.equals(rebuilt.ext->colorTransform);
-    const bool same = old.character == rebuilt.character && old.ext->clipDepth == rebuilt.ext->clipDepth;
-    if (same ? moved && !old.hasOwnTimeline() : !(old.isClip() && rebuilt.isClip())) return false;
+    if (old.character == rebuilt.character && old.ext->clipDepth == rebuilt.ext->clipDepth) {
+        if (moved && !old.hasOwnTimeline()) return false;
+    } else {
+        // A movie that was loaded into the clip stays in it.
+        const bool sameClip =
+            old.character == rebuilt.character || old.hasFlag(DisplayObject::kLoadedMovieRoot);
+        if (!old.isClip() || !rebuilt.isClip() || !sameClip) return false;
+        old.setClipDepth(rebuilt.ext->clipDepth);
+    }
 
     const bool scripted = old.hasFlag(DisplayObject::kScriptControlled);
     if (moved && !scripted) {

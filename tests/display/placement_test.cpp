@@ -154,7 +154,8 @@ TEST_F(PlacementTest, TheExtensionIsSharedUntilAPropertyIsSet) {
 }
 
 TEST_F(PlacementTest, MasksBelongToOneObject) {
-    player->show("#movie 8 100x50 30\n#box b 10 10 FF0000\n#place b - 1\n#place b - 2\n#place b - 3 clip=9\n");
+    player->show(
+        "#movie 8 100x50 30\n#box b 10 10 FF0000\n#place b - 1\n#place b - 2\n#place b - 3 clip=9\n");
     DisplayObject &a = *player->child(1), &b = *player->child(2), &mask = *player->child(3);
     auto masks = [](const DisplayObject& m, const DisplayObject& o) {
         return m.ext->maskLink == &o && o.ext->maskLink == &m && m.hasFlag(DisplayObject::kIsMask) &&

@@ -1,0 +1,205 @@
+// How children leave, change places and outlive a timeline that goes back.
+#include <algorithm>
+#include <random>
+
+#include "tests/display/display_test.h"
+
+namespace {
+
+class ChildListTest : public DisplayTest {
+  protected:
+    // What the children look like, without names that count placements.
+    std::string looks() {
+        std::string text;
+        for (const DisplayObject* c = root().firstChild; c; c = c->nextSibling) {
+            text += std::to_string(c->depth) + ":" + std::to_string(c->character->id) + "@" +
+                    std::to_string(c->matrix.tx / 20) + " ";
+        }
+        return text;
+    }
+};
+
+TEST_F(ChildListTest, AClipWaitsForItsUnloadHandler) {
+    player->show(R"(#movie 8 100x50 30
+#clip inner
+#end
+#clip c
+#place inner in 1
+#on unload
+trace(1);
+#end
+#end
+#place c a 3
+#on unload
+trace(1);
+#end
+#place c b 4
+#place inner plain 5
+)");
+    player->runActions(false);
+    ran.clear();
+    EXPECT_FALSE(root().removeChildAtDepth(3));
+    EXPECT_FALSE(root().removeChildAtDepth(4));  // for the sake of what is in it
+    EXPECT_TRUE(root().removeChildAtDepth(5));
+    EXPECT_FALSE(root().removeChildAtDepth(3));
+    EXPECT_EQ(tree(root()), "-5 b [1 in], -4 a [1 in]");
+    EXPECT_FALSE(root().removeChildAtDepth(-4));
+    player->runActions(false);
+    EXPECT_EQ(ran, "code in, code a, code in, ");
+    EXPECT_EQ(tree(root()), "");
+}
+
+TEST_F(ChildListTest, DepthsAreSwapped) {
+    player->show(
+        "#movie 8 100x50 30\n#clip c\n#end\n#place c a 1\n#place c b 2\n#place c c 3\n#place c d 7\n");
+    struct {
+        int from, to;
+        const char* result;
+    } cases[] = {{1, 2, "1 b, 2 a, 3 c, 7 d"}, {2, 1, "1 a, 2 b, 3 c, 7 d"}, {7, 1, "1 d, 2 b, 3 c, 7 a"},
+                 {2, 5, "1 d, 3 c, 5 b, 7 a"}, {4, 1, "1 d, 3 c, 5 b, 7 a"}, {5, 0, "0 b, 1 d, 3 c, 7 a"},
+                 {3, 9, "0 b, 1 d, 7 a, 9 c"}};
+    for (const auto& c : cases) {
+        list().swapDepths(&root(), c.from, &root(), c.to);
+        EXPECT_EQ(tree(root()), c.result) << c.from << " to " << c.to;
+    }
+    EXPECT_EQ(player->child(9)->timeline->depth, 9);
+}
+
+// Random orders of the second script machine, against a plain list.
+TEST_F(ChildListTest, ListOrderHoldsUnderRandomChanges) {
+    player->show("#movie 10 100x50 30\n#clip c\n#end\n#place c a 1\n#place c b 2\n");
+    Character* character = player->child(1)->character;
+    DisplayObject* containers[] = {player->child(1), player->child(2)};
+    std::vector<DisplayObject*> model[2], free;
+    for (int i = 0; i < 40; ++i) {
+        free.push_back(place(root(), character, 100 + i));
+        root().removeChild(free.back(), false);
+        ASSERT_TRUE(!free.back()->parent && free.back()->depth == DisplayObject::kScriptListDepth);
+    }
+    const std::vector<DisplayObject*> all = free;
+    GCRootRegion keep(player->gc, all.data(), all.size() * sizeof all[0]);
+    std::mt19937 random(1);
+    for (int step = 0; step < 3000; ++step) {
+        DisplayObject* child = all[random() % all.size()];
+        const int to = random() % 2;
+        for (auto& m : model) std::erase(m, child);
+        if (random() % 3 == 0) {
+            if (child->parent) child->parent->removeChild(child, false);
+        } else {
+            const size_t index = random() % 50;
+            containers[to]->addChildAt(child, static_cast<uint32_t>(index));
+            model[to].insert(model[to].begin() + std::min(index, model[to].size()), child);
+        }
+        for (int i : {0, 1}) {
+            DisplayObject& c = *containers[i];
+            if (random() % 2 && c.hasFlag(DisplayObject::kChildrenChanged)) c.rebuildChildIndex();
+            std::vector<DisplayObject*> found;
+            for (DisplayObject* o = c.firstChild; o; o = o->nextSibling) found.push_back(o);
+            ASSERT_EQ(found, model[i]) << step;
+            if (c.hasFlag(DisplayObject::kChildrenChanged) || !c.childIndex) continue;
+            ASSERT_TRUE(std::equal(found.begin(), found.end(), c.childIndex, c.childIndex + c.childCount));
+        }
+    }
+    containers[0]->addChildAt(containers[1], 0);
+    containers[1]->addChildAt(containers[0], 0);  // would hold itself
+    EXPECT_EQ(containers[0]->parent, &root());
+}
+
+TEST_F(ChildListTest, WhatScriptsDidOutlivesASeek) {
+    player->show(R"(#movie 8 100x50 30
+#box b 10 10 FF0000
+#clip c
+#end
+#clip d
+#end
+#place c held 1
+#place c moved 2
+#place b - 3
+#place c gone 4
+#frame
+#move 1 x=30
+#move 2 x=30
+#move 3 x=30
+#remove 4
+#place d late 5
+#on unload
+trace(1);
+#end
+#frame
+)");
+    TimelineThread& timeline = *player->rootMovie;
+    DisplayObject *held = player->child(1), *moved = player->child(2), *shape = player->child(3);
+    place(root(), held->character, 16384, PlacementRecord::kByScript);
+    timeline.gotoFrame(1);
+    held->flags |= DisplayObject::kScriptControlled;
+    EXPECT_EQ(looks(), "1:2@30 2:2@30 3:1@30 5:3@0 16384:2@0 ");
+    player->runActions(false);
+    ran.clear();
+
+    timeline.gotoFrame(0);
+    EXPECT_EQ(looks(), "-6:3@0 1:2@30 2:2@0 3:1@0 4:2@0 16384:2@0 ");
+    EXPECT_TRUE(player->child(1) == held && player->child(2) == moved && player->child(3) != shape);
+    EXPECT_FALSE(shape->parent || shape->character);
+    player->runActions(false);
+    EXPECT_EQ(ran, "class gone, code late, ");
+    EXPECT_EQ(looks(), "1:2@30 2:2@0 3:1@0 4:2@0 16384:2@0 ");
+}
+
+// Whatever way leads to a frame, it looks the same.
+TEST_F(ChildListTest, FramesLookTheSameOnEveryWay) {
+    std::mt19937 random(7);
+    std::string source =
+        "#movie 8 100x50 30\n#box b 10 10 FF0000\n#box e 10 10 00FF00\n#clip c\n#end\n#clip d\n#end\n";
+    bool taken[12] = {};
+    constexpr int kFrames = 40;
+    for (int frame = 0; frame < kFrames; ++frame) {
+        if (frame) source += "#frame\n";
+        for (int i = 0; i < 5; ++i) {
+            const int depth = random() % 12, x = random() % 50;
+            const std::string at = std::to_string(depth + 1);
+            if (!taken[depth]) {
+                source += std::string("#place ") + "becd"[random() % 4] + " - " + at + " " +
+                          std::to_string(x) + " 0\n";
+                taken[depth] = true;
+            } else if (random() % 2) {
+                source += "#move " + at + " x=" + std::to_string(x) + "\n";
+            } else {
+                source += "#remove " + at + "\n";
+                taken[depth] = false;
+            }
+        }
+    }
+    player->show(source);
+    TimelineThread& timeline = *player->rootMovie;
+    std::vector<std::string> straight;
+    for (int frame = 0; frame < kFrames; ++frame) {
+        timeline.gotoFrame(frame);
+        straight.push_back(looks());
+    }
+    for (int i = 0; i < 300; ++i) {
+        const int frame = random() % kFrames;
+        timeline.gotoFrame(frame);
+        ASSERT_EQ(looks(), straight[frame]) << i << ": frame " << frame;
+    }
+}
+
+TEST_F(ChildListTest, TenThousandClipsComeMoveAndGo) {
+    player->show("#movie 8 100x50 30\n#clip c\n#end\n#place c a 1\n");
+    Character* character = player->child(1)->character;
+    constexpr int kCount = 10000;
+    for (bool up : {true, false}) {
+        for (int i = 0; i < kCount; ++i) place(root(), character, 10 + (up ? i : kCount - i));
+        for (int i = 0; i < kCount; ++i) {
+            PlacementRecord record;
+            record.depth = 10 + (up ? i : kCount - i);
+            record.flags = PlacementRecord::kMove | PlacementRecord::kMatrix;
+            ASSERT_TRUE(list().modifyPlacedObject(&root(), record));
+        }
+        for (int i = 0; i < kCount; ++i) {
+            ASSERT_TRUE(root().removeChildAtDepth(10 + (up ? i : kCount - i)));
+        }
+        EXPECT_EQ(tree(root()), "1 a");
+    }
+}
+
+}  // namespace
