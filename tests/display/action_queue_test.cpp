@@ -1,0 +1,50 @@
+// Code that waits: its order, and what becomes of it when its clip goes.
+#include "tests/display/display_test.h"
+
+namespace {
+
+class ActionQueueTest : public DisplayTest {
+  protected:
+    void fill(ActionQueue* queue, const std::string& clips) {
+        for (char c : clips) {
+            auto* entry = gcNew<ActionEntry>(player->gc, 0);
+            entry->event = next++;
+            entry->setTimeline(player->child(c - 'a' + 1)->timeline);
+            queue->append(entry);
+        }
+    }
+    static std::string text(const ActionQueue* queue) {
+        std::string text;
+        for (const ActionEntry* e = queue->head; e; e = e->next) {
+            text += e->timeline ? nameOf(*e->timeline->displayObject) + std::to_string(e->event) : "-";
+            EXPECT_TRUE(e->next || queue->tail == e);
+        }
+        return text;
+    }
+    int next = 0;
+};
+
+TEST_F(ActionQueueTest, EntriesMoveInOrderAndFallSilentWithTheirClip) {
+    player->show("#movie 8 100x50 30\n#clip c\n#end\n#place c a 1\n#place c b 2\n");
+    player->runActions(false);
+    auto* from = gcNew<ActionQueue>(player->gc, 0);
+    auto* to = gcNew<ActionQueue>(player->gc, 0);
+    TimelineThread* a = player->child(1)->timeline;
+    fill(from, "aabaa");
+    from->moveEntriesOf(a, to, true);  // the first may be running
+    EXPECT_EQ(text(from) + " " + text(to), "a0b2 a1a3a4");
+    from->moveEntriesOf(a, to, false);
+    fill(from, "b");
+    EXPECT_EQ(text(from) + " " + text(to), "b2b5 a1a3a4a0");
+    to->prependQueue(from);
+    EXPECT_EQ(text(from) + " " + text(to), " b2b5a1a3a4a0");
+    from->prependQueue(to);
+    EXPECT_EQ(text(from) + " " + text(to), "b2b5a1a3a4a0 ");
+    from->popFront();
+    root().removeChildAtDepth(1);
+    EXPECT_EQ(text(from), "b5----");
+    while (!from->isEmpty()) from->popFront();
+    EXPECT_EQ(player->child(2)->timeline->queuedActions, nullptr);
+}
+
+}  // namespace
