@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "display/bitmap_cache.h"
-#include "display/character_kind.h"
+#include "display/button_areas.h"
 #include "display/display_object.h"
 #include "foundation/fixed_math.h"
 #include "player/core/player.h"
@@ -43,8 +43,22 @@ bool isText(const DisplayObject& object) {
 }
 
 // Of what the object shows in its normal size, each child where it would be without its own transform.
-Rect unscaledBounds(const DisplayObject& object) {
+// What reacts to the mouse keeps its size in all its states.
+Rect unscaledBounds(DisplayObject& object) {
     Rect all, bounds;
+    if (object.character && object.character->kind == kButtonKind && !object.isOrk2Content()) {
+        anyHitArea(object, [&](DisplayObject& area) {
+            if (isText(area)) return false;
+            area.computeBounds(Matrix(), &bounds, false, true);
+            all.unionWith(bounds, &all);
+            return false;
+        });
+        return all;
+    }
+    if (object.hasButtonHandlers()) {
+        object.computeBounds(Matrix(), &all, true, true);
+        return all;
+    }
     auto add = [&](const DisplayObject& part) {
         if (isText(part)) return;
         part.getShownBounds(false, &bounds);

@@ -46,6 +46,16 @@ const std::string kNine = R"(
 #place red - 1 0 0
 #place bar - 2 10 0
 #end
+#shape sides
+fill FF0000
+M 0 0 L 10 0 10 40 0 40 Z
+M 30 0 L 40 0 40 40 30 40 Z
+fill 00FF00
+M 10 0 L 30 0 30 40 10 40 Z
+#end
+#button key sides sides sides red
+#end
+#tag 78 $key 58 C8 4B 03 21 2C 00
 )";
 
 struct Case {
@@ -154,6 +164,14 @@ RR......
 BB......
 BB......
 ........
+)"},
+        Case{"scale9Button", kNine + "#place key - 1 0 20 scale=2,1\n", R"(
+........
+........
+RGGGGGGR
+RGGGGGGR
+RGGGGGGR
+RGGGGGGR
 )"},
         // The grid leaves 10 pixels on each side, and half of what there is when that is less.
         Case{"scale9",
