@@ -3,8 +3,9 @@
 //
 // Both draw 1280 x 720 pixels from scratch, geometry to pixels, on one thread; the figure is the median of 9
 // runs.
-// --low: without antialiasing. --threads: this renderer alone, on one thread and on eight, in elapsed time; on a
-// busy machine look at the last column instead, the CPU time of the thread that draws and paints one share.
+// --low: without antialiasing. --threads: this renderer alone, on one thread and on eight, in elapsed time;
+// on a busy machine look at the last column instead, the CPU time of the thread that draws and paints one
+// share.
 // --profile: this renderer alone, 100 times, for a profiler.
 
 #include <cairo.h>
@@ -390,13 +391,18 @@ double median(double (*clock)(), Run run) {
     return times[times.size() / 2];
 }
 
-void paintHere(const Scene& scene, Canvas& c, int antialiasScale) {
+template <class Draw>
+void paintOnWhite(Canvas& c, int antialiasScale, Draw draw) {
     c.begin(antialiasScale);
     c.raster.destinationPainted = false;
     c.raster.setBackground(255, 255, 255);
-    scene.drawHere(scene, c);
+    draw();
     c.raster.flush();
+}
+
+void paintHere(const Scene& scene, Canvas& c, int antialiasScale) {
     c.releaseShapes();
+    paintOnWhite(c, antialiasScale, [&] { scene.drawHere(scene, c); });
 }
 
 void paintCairo(const Scene& scene, cairo_t* cr) {
@@ -457,7 +463,12 @@ int main(int argc, char** argv) {
             second = median(cpuMilliseconds, [&] { paintCairo(scene, cr); });
         }
         std::printf("%-10s %9.2f %9.2f %7.2f", scene.name.c_str(), first, second, first / second);
-        if (threads) std::printf(" %9.2f", median(cpuMilliseconds, [&] { paintHere(scene, helped, scale); }));
+        if (threads) {
+            std::printf(" %9.2f", median(cpuMilliseconds, [&] { paintHere(scene, helped, scale); }));
+        } else {
+            auto again = [&] { paintOnWhite(alone, scale, [&] { alone.addAgain(); }); };
+            std::printf(" %9.2f", median(cpuMilliseconds, again));
+        }
         std::printf("\n");
         product *= first / second;
         ++count;

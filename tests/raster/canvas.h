@@ -69,8 +69,19 @@ class Canvas : public RasterClient {
     }
     void addEdges(RasterEdge* edges, FillColorRecord* fill, BlendGroupStack* groups = nullptr,
                   FillColorRecord* clip = nullptr) {
-        edgeLists_.push_back(edges);
+        shapes_.push_back({edges, fill, clip, groups ? std::make_unique<BlendGroupStack>(*groups) : nullptr});
         raster.addEdges(edges, fill, clip, groups);
+    }
+    // All shapes once more, for another paint.
+    void addAgain() {
+        for (const Shape& s : shapes_) {
+            if (s.groups) {
+                BlendGroupStack groups = *s.groups;
+                raster.addEdges(s.edges, s.fill, s.clip, &groups);
+            } else {
+                raster.addEdges(s.edges, s.fill, s.clip, nullptr);
+            }
+        }
     }
     void add(const std::vector<double>& points, FillColorRecord* fill, FillRule rule = kToggleFirst,
              bool curved = false, BlendGroupStack* groups = nullptr, FillColorRecord* clip = nullptr) {
@@ -85,10 +96,9 @@ class Canvas : public RasterClient {
     void releaseShapes() {
         raster.reset();
         fills_.clear();
-        for (RasterEdge* edge : edgeLists_) {
-            while (edge) records_.give(std::exchange(edge, edge->next));
-        }
-        edgeLists_.clear();
+        for (Shape& s : shapes_)
+            while (s.edges) records_.give(std::exchange(s.edges, s.edges->next));
+        shapes_.clear();
     }
 
     uint32_t at(int x, int y) const {
@@ -101,7 +111,13 @@ class Canvas : public RasterClient {
     Raster raster;
 
   private:
+    struct Shape {
+        RasterEdge* edges;
+        FillColorRecord *fill, *clip;
+        std::unique_ptr<BlendGroupStack> groups;
+    };
+
     EdgeRecordAllocator records_;
     std::vector<std::unique_ptr<FillColorRecord>> fills_;
-    std::vector<RasterEdge*> edgeLists_;
+    std::vector<Shape> shapes_;
 };
