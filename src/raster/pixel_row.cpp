@@ -180,7 +180,7 @@ void PixelRow::paintRuns() {
         if (isLast) break;
         if (run.slotCount == 0) continue;
         describe(&run);
-        if (!run.repeats) isCopyable_ = false;
+        if (!run.isConstant) isCopyable_ = false;
         paintRun(run);
     }
     finishPixel();
@@ -190,16 +190,16 @@ void PixelRow::describe(Run* run) const {
     const std::vector<ListedFill>& fills = painter_.fills();
     const Slot& first = run->slots[0];
     run->differs = run->varies = run->layered = run->needsBackground = false;
-    run->repeats = true;
+    run->isConstant = true;
     for (int s = 0; s < run->slotCount; ++s) {
         const Slot& slot = run->slots[s];
         if (slot.count != first.count || !std::equal(slot.layers, slot.layers + slot.count, first.layers))
             run->differs = true;
-        if (fills[slot.layers[slot.count - 1]].blendMode != kBlendOpaque) run->repeats = false;
+        if (fills[slot.layers[slot.count - 1]].blendMode != kBlendOpaque) run->isConstant = false;
         for (uint32_t i = 0; i < slot.count; ++i) {
             const ListedFill& fill = fills[slot.layers[i]];
             if (fill.kind != kSolidFill) run->varies = true;
-            if (!repeatsByRow(fill)) run->repeats = false;
+            if (!repeatsByRow(fill)) run->isConstant = false;
             if (fill.blendMode == kBlendOpaque) continue;
             run->layered = true;
             if (fill.kind == kLcdGlyphFill || fill.fill->blendStack)
@@ -239,11 +239,12 @@ void PixelRow::paintCommonPixels(const Run& run, int x0, int x1) {
 }
 
 void PixelRow::paintMixedPixels(const Run& run, int x0, int x1) {
+    const bool isConstant = run.isConstant || !run.varies;
     ColorQuad colors[kSpanPixels];
     for (int end; x0 < x1; x0 = end) {
         end = std::min(x0 + kSpanPixels, x1);
         for (int x = x0; x < end; ++x)
-            colors[x - x0] = x == x0 || run.varies ? shiftQuad(sumAt(run, x), shift_) : colors[0];
+            colors[x - x0] = x == x0 || !isConstant ? shiftQuad(sumAt(run, x), shift_) : colors[0];
         if (run.slotCount == scale_ && !run.layered) {
             painter_.storeSpan(x0, end, colors, true);
         } else {

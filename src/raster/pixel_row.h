@@ -57,7 +57,7 @@ class PixelRow {
         bool differs;          // the rows do not all show the same
         bool varies;           // there are colours that change from pixel to pixel
         bool layered;          // there are translucent fills
-        bool repeats;          // another row would look the same, whatever the target holds
+        bool isConstant;       // one opaque colour in the end, here and in any other row
         bool needsBackground;  // some of them look at what lies below
     };
 
