@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstddef>
 
 #include "foundation/fixed_math.h"
 
@@ -82,6 +83,18 @@ void ActiveEdges::add(const RasterEdge& edge, uint32_t fill0, uint32_t fill1, in
         for (int32_t r = edge.y0; r < row; ++r) e.x = curve.nextRow();
     }
     slanted_ += !e.isUpright();
+}
+
+void ActiveEdges::sortIncoming() {  // which are nearly in order
+    ActiveEdge *const begin = incoming_.data(), *const end = begin + incoming_.size();
+    std::ptrdiff_t moves = 0;
+    for (ActiveEdge* e = begin; e != end; ++e) {
+        const ActiveEdge edge = *e;
+        ActiveEdge* place = e;
+        for (; place != begin && isLeft(edge, place[-1]); --place, ++moves) *place = place[-1];
+        *place = edge;
+        if (moves > 8 * (end - begin)) return std::sort(begin, end, isLeft);
+    }
 }
 
 int32_t ActiveEdges::firstEnd(int32_t limit) const {

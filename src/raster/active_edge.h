@@ -62,6 +62,7 @@ class ActiveEdges {
   private:
     // The order of edges in one place shows nowhere: nothing lies between them.
     static bool isLeft(const ActiveEdge& a, const ActiveEdge& b) { return a.x < b.x; }
+    void sortIncoming();
     void drop(const ActiveEdge& edge);
 
     size_t count_ = 0;
@@ -76,7 +77,7 @@ class ActiveEdges {
 template <class Cross>
 void ActiveEdges::walk(int32_t row, Cross cross) {
     constexpr ActiveEdge kBeyondAll{INT64_MAX, 0, 0, 0, 0, 0, 0};
-    std::sort(incoming_.begin(), incoming_.end(), isLeft);
+    sortIncoming();
     const size_t count = size(), maxMoves = 8 * count + 64;
     if (edges_.size() <= count_) edges_.resize(2 * count_ + 1);
     edges_[count_] = kBeyondAll;

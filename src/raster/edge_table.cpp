@@ -5,6 +5,16 @@
 #include <iterator>
 #include <numeric>
 
+namespace {
+
+constexpr int32_t kColumns = 1024, kColumnWidth = 8;
+
+int32_t columnOf(const FiledEdge& edge) {
+    return std::clamp(edge.x / kColumnWidth, 0, kColumns - 1);
+}
+
+}  // namespace
+
 void EdgeTable::reset(int32_t topRow, int32_t rowCount) {
     static std::atomic<uint32_t> lastPass = 0;
     pass_ = ++lastPass;
@@ -18,7 +28,7 @@ void EdgeTable::addEdge(const RasterEdge& edge) {
     const int32_t row = std::max(edge.y0, topRow_);
     ++rowSizes_[row - topRow_];
     unsortedEdges_.push_back(
-        {&edge, numberOf(edge.fill0), edge.fill1 ? numberOf(edge.fill1) : kNone, row, edge.y1});
+        {&edge, numberOf(edge.fill0), edge.fill1 ? numberOf(edge.fill1) : kNone, row, edge.y1, edge.x0});
 }
 
 void EdgeTable::addFill(FillColorRecord& fill) {
@@ -74,11 +84,19 @@ std::vector<uint32_t> EdgeTable::sortFills() {
 }
 
 void EdgeTable::sortEdges(const std::vector<uint32_t>& places) {
-    edges_.resize(unsortedEdges_.size());
+    // First by columns, then by rows, which keeps the order within a row.
+    std::vector<uint32_t> order(unsortedEdges_.size());
+    std::vector<uint32_t> next(kColumns + 1);
+    for (const FiledEdge& e : unsortedEdges_) ++next[columnOf(e) + 1];
+    std::partial_sum(next.begin(), next.end(), next.begin());
+    for (uint32_t i = 0; i < order.size(); ++i) order[next[columnOf(unsortedEdges_[i])]++] = i;
+
     rowStarts_.assign(1, 0);
     std::partial_sum(rowSizes_.begin(), rowSizes_.end(), std::back_inserter(rowStarts_));
-    std::vector<uint32_t> next(rowStarts_);
-    for (const FiledEdge& e : unsortedEdges_) {
+    next = rowStarts_;
+    edges_.resize(unsortedEdges_.size());
+    for (uint32_t i : order) {
+        const FiledEdge& e = unsortedEdges_[i];
         FiledEdge& sorted = edges_[next[e.row - topRow_]++] = e;
         if (places.empty()) continue;
         sorted.fill0 = places[e.fill0];

@@ -17,6 +17,7 @@ struct FiledEdge {
     const RasterEdge* edge;
     uint32_t fill0, fill1;  // numbers; fill1 may be EdgeTable::kNone
     int32_t row, endRow;    // the row in which it begins to matter, and the first one that it does not reach
+    int32_t x;              // where it begins
 };
 
 // A fill as painting needs it most: small, and in the order of the numbers.
@@ -48,7 +49,7 @@ class EdgeTable {
     void addFill(FillColorRecord& fill);   // again after each change of the record
     void prepare();                        // before painting
 
-    // The edges that begin in a row; those of the next row follow them in memory.
+    // The edges that begin in a row, roughly from left to right; those of the next row follow them in memory.
     const FiledEdge* beginOfRow(int32_t row) const { return edges_.data() + rowStarts_[row - topRow_]; }
     const FiledEdge* endOfRow(int32_t row) const { return edges_.data() + rowStarts_[row - topRow_ + 1]; }
     const FiledEdge* end() const { return edges_.data() + edges_.size(); }
