@@ -41,7 +41,7 @@ bool DisplayObject::hasButtonModeAncestor() const {
 }
 
 bool DisplayObject::boolMember(const char* memberName, bool defaultValue) {
-    if (!character || !timeline || !timeline->scriptObject || !ork1Hooks.boolMember) return defaultValue;
+    if (!character || !timeline || !ork1Hooks.boolMember) return defaultValue;
     return ork1Hooks.boolMember(*timeline, memberName, defaultValue);
 }
 

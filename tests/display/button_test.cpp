@@ -1,0 +1,163 @@
+// Buttons: what they show, run and play while the mouse and the keyboard focus come and go.
+#include "player/movie/movie_hooks.h"
+#include "player/movie/sound_information.h"
+#include "tests/display/picture_test.h"
+
+namespace {
+
+constexpr char kBoxes[] = R"(#box red 20 20 FF0000
+#box green 20 20 00FF00
+#box blue 20 20 0000FF
+#box area 20 20 000000
+)";
+
+// A button of 20 by 20 pixels, red, green when the mouse is on it, blue when pressed. Its code is a byte for
+// each change of its state, 1 to 9, and 0x0D for the Enter key. `flags` 1: it is tracked as a menu.
+std::string button(const char* name, int flags) {
+    auto record = [](const char* uses, const char* what) {
+        return std::string(" ") + uses + " $" + what + " 01 00 00 00";
+    };
+    std::string text = std::string("#tag 34 $") + name + (flags ? " 01" : " 00") + " 1F 00" +
+                       record("01", "red") + record("02", "green") + record("04", "blue") +
+                       record("08", "area") + " 00";
+    char block[32];
+    for (int i = 0; i < 9; ++i) {
+        snprintf(block, sizeof block, " 05 00 %02X %02X %02X", 1 << i & 255, 1 << i >> 8, i + 1);
+        text += block;
+    }
+    return text + " 00 00 00 1A 0D\n";
+}
+
+class ButtonTest : public PictureTest {
+  protected:
+    void SetUp() override {
+        ork1Hooks.runActions = [](Player& player, bool) {
+            ActionQueue* queue = player.displayList.actionQueues[DisplayList::kMainQueue];
+            for (; !queue->isEmpty(); queue->popFront()) {
+                const ActionEntry& entry = *queue->head;
+                static_cast<TestPlayer&>(player).log +=
+                    entry.code ? std::to_string(*entry.code) + " " : "event ";
+            }
+        };
+    }
+    void TearDown() override {
+        PictureTest::TearDown();
+        movieHooks = {};
+    }
+
+    // Places the buttons "a" at 0, 0 and "b" at 40, 0.
+    void showButtons(int version, int flags) {
+        show("#movie " + std::to_string(version) + " 80x60 12\n" + kBoxes + button("a", flags) +
+             button("b", flags) + "#place a - 1\n#place b - 2 40 0\n");
+    }
+
+    // What the buttons look like, and the code that has run since the last time.
+    std::string state() {
+        paint();
+        auto letter = [&](int x) {
+            return std::string(1, at(x, 5) == 0xFF0000   ? 'R'
+                                  : at(x, 5) == 0x00FF00 ? 'G'
+                                  : at(x, 5) == 0xFF     ? 'B'
+                                                         : '?');
+        };
+        return letter(5) + letter(45) + " " + player->taken();
+    }
+    std::string mouse(const char* action, int x) {
+        switch (*action) {
+            case 'd':
+                player->mouseDown(x, 5);
+                break;
+            case 'u':
+                player->mouseUp(x, 5);
+                break;
+            default:
+                player->mouseMove(x, 5);
+        }
+        return state();
+    }
+};
+
+struct MouseStep {
+    const char* action;
+    int x;
+    const char* expected;
+};
+struct MouseCase {
+    const char* name;
+    int flags;
+    std::vector<MouseStep> steps;
+};
+class MouseOnButtons : public ButtonTest, public testing::WithParamInterface<MouseCase> {};
+
+TEST_P(MouseOnButtons, ShowAndRunWhatBelongsToEachChange) {
+    showButtons(8, GetParam().flags);
+    EXPECT_EQ(state(), "RR ");
+    for (const MouseStep& step : GetParam().steps)
+        EXPECT_EQ(mouse(step.action, step.x), step.expected) << step.action << step.x;
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Display, MouseOnButtons,
+    testing::Values(
+        MouseCase{"click",
+                  0,
+                  {{"move", 5, "GR 1 "},
+                   {"move", 6, "GR "},
+                   {"down", 6, "BR 3 "},
+                   {"up", 6, "GR 4 "},
+                   {"move", 30, "RR 2 "}}},
+        MouseCase{"draggedOutAndBack",
+                  0,
+                  {{"move", 5, "GR 1 "},
+                   {"down", 5, "BR 3 "},
+                   {"move", 45, "GR 5 "},
+                   {"move", 5, "BR 6 "},
+                   {"up", 5, "GR 4 "}}},
+        MouseCase{"releasedOnTheOther",
+                  0,
+                  {{"move", 5, "GR 1 "}, {"down", 5, "BR 3 "}, {"move", 45, "GR 5 "}, {"up", 45, "RG 7 1 "}}},
+        MouseCase{"fromOneToTheOther", 0, {{"move", 5, "GR 1 "}, {"move", 45, "RG 2 1 "}}},
+        // In a menu the pressed mouse goes from item to item.
+        MouseCase{"menu",
+                  1,
+                  {{"move", 5, "GR 1 "},
+                   {"down", 5, "BR 3 "},
+                   {"move", 45, "RB 9 8 "},
+                   {"up", 45, "RG 4 "},
+                   {"down", 30, "RR 2 "},
+                   {"move", 5, "BR 8 "}}}),
+    [](const auto& info) { return info.param.name; });
+
+TEST_F(ButtonTest, DisabledOnesStayUp) {
+    showButtons(8, 0);
+    mouse("move", 5);
+    // A script sets a.enabled = false.
+    ork1Hooks.boolMember = [](TimelineThread& clip, const char* name, bool defaultValue) {
+        return std::string(name) == "enabled" ? clip.depth != 1 : defaultValue;
+    };
+    EXPECT_EQ(mouse("down", 5), "RR ");
+    EXPECT_EQ(mouse("up", 5), "RR ");
+    EXPECT_EQ(mouse("move", 45), "RG 1 ");
+}
+
+TEST_F(ButtonTest, KeysPressTheOneWithTheFocus) {
+    showButtons(9, 0);
+    KeyEvent tab, enter;
+    tab.key = KeyEvent::tab;
+    tab.isSpecialKey = true;
+    enter.key = KeyEvent::enter;
+    enter.isSpecialKey = true;
+    player->keyDown(tab);
+    EXPECT_EQ(state(), "GR 1 ");
+    player->keyDown(enter);
+    EXPECT_EQ(state(), "BR 13 13 3 ");  // the key itself is heard by both
+    // The mouse comes and goes on the same button: it stays pressed, and nothing runs twice.
+    EXPECT_EQ(mouse("move", 5), "BR ");
+    EXPECT_EQ(mouse("move", 30), "BR ");
+    player->keyUp(enter);
+    EXPECT_EQ(state(), "GR 4 ");
+    player->keyDown(tab);
+    EXPECT_EQ(state(), "RG 2 1 ");
+}
+
+}  // namespace
