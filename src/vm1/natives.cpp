@@ -13,9 +13,12 @@
 // twice; library.od2 binds them to names with ODSetNative and its kin and adds what is written in script. A
 // method that the library names and no table has is noted in Ork1Machine::missingNatives, which a test
 // demands to be empty.
-extern const Ork1NativeClass bindingFlagsClass, bindingMethodsClass, objectClass;
+extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass, booleanClass,
+    conversionClass, mathClass, numberClass, objectClass, stringClass, textCaseClass, textFunctionsClass;
 
-static constexpr const Ork1NativeClass* kClasses[] = {&objectClass, &bindingFlagsClass, &bindingMethodsClass};
+static constexpr const Ork1NativeClass* kClasses[] = {
+    &objectClass, &bindingFlagsClass, &bindingMethodsClass, &numberClass,   &booleanClass,   &stringClass,
+    &arrayClass,  &mathClass,         &textFunctionsClass,  &textCaseClass, &conversionClass};
 
 Ork1Machine& Ork1NativeCall::machine() const {
     return *player.ork1;

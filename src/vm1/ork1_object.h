@@ -19,6 +19,7 @@ class TimelineThread;
 enum Ork1Kind : uint8_t {
     kPlainObject = 0,
     kTextFieldObject = 2,
+    kNumberObject = 4,
     kBooleanObject = 5,
     kStringObject = 6,
     kArrayObject = 7,
