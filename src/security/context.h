@@ -13,6 +13,7 @@ class DomainRecord : public GCFinalizable {
 
     SandboxType sandboxType = kLocalTrusted;
     Member<GCRefCounted> globalObject;  // _global of the first script machine
+    Member<GCFinalizable> clipClasses;  // its classes of exported sprites, by their names
 };
 
 // The rights of one movie: every script, load and stored object is checked against one.

@@ -51,7 +51,7 @@ bool Ork1Machine::getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* v
         }
         if (isSameName(name.text(), names.parent)) return scriptObject(object->parent);
         if (isSameName(name.text(), names.root)) return scriptObject(rootClipOf(object));
-        if (const int32_t level = levelNumber(name.text()->utf8()); level >= 0) {
+        if (const int32_t level = player.levelNumber(name.text()->utf8()); level >= 0) {
             MovieThread* movie = player.findLevel(level);
             if (movie && movie->displayObject) return scriptObject(movie->displayObject);
         }
@@ -115,4 +115,15 @@ bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Ato
 bool Ork1Machine::getMemberByName(Ork1Object* object, const char* name, Ork1Atom* value, uint32_t flags,
                                   Ork1Object** holder) {
     return getMemberOrVariable(object, makeName(name), value, flags, holder);
+}
+
+uint32_t Ork1Machine::pushMemberNames(Ork1Object* object) {
+    uint32_t pushed = 0;
+    for (uint32_t i = object->count; i > 0; --i) {
+        const Ork1Property& record = object->records[i - 1];
+        if (record.isEmpty() || (record.attributes() & kDontEnumerate)) continue;
+        operandStack.push(record.nameAtom());
+        ++pushed;
+    }
+    return pushed;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 
 #include "memory/member.h"
 #include "vm1/ork1_string.h"
@@ -12,7 +13,10 @@
 template <class T>
 class Ork1Hashtable final : public GCFinalizable {
   public:
-    ~Ork1Hashtable() override { GC::free(slots_); }
+    ~Ork1Hashtable() override {
+        forEach([](Ork1String*, T* value) { release(value); });
+        GC::free(slots_);
+    }
 
     uint32_t count() const { return count_; }
 
@@ -28,13 +32,18 @@ class Ork1Hashtable final : public GCFinalizable {
             GC::writeBarrier(GC::of(this), slots_, &slot->name, name);
             ++count_;
         }
-        GC::writeBarrier(GC::of(this), slots_, &slot->value, value);
+        if constexpr (std::is_base_of_v<GCRefCounted, T>) {
+            GC::writeBarrierRC(GC::of(this), slots_, &slot->value, value);
+        } else {
+            GC::writeBarrier(GC::of(this), slots_, &slot->value, value);
+        }
         return true;
     }
 
     void remove(Ork1String* name, bool caseSensitive) {
         Slot* slot = probe(name, caseSensitive);
         if (!slot || !slot->name) return;
+        release(slot->value);
         *slot = Slot();
         --count_;
         // What stands behind a gap would not be found any more.
@@ -60,6 +69,9 @@ class Ork1Hashtable final : public GCFinalizable {
         T* value = nullptr;
     };
 
+    static void release(T* value) {  // a counted reference
+        if constexpr (std::is_base_of_v<GCRefCounted, T>) value->decrementRef();
+    }
     uint32_t index(const Slot* slot) const { return static_cast<uint32_t>(slot - slots_); }
 
     Slot* probe(Ork1String* name, bool caseSensitive) const {

@@ -108,6 +108,10 @@ Ork1Object* newClipObject(TimelineThread& clip) {
     return object;
 }
 
+void applyInitObject(TimelineThread& clip) {
+    clip.player->ork1->applyInitObject(&clip);
+}
+
 void initClipClass(TimelineThread& clip) {
     clip.player->ork1->initClipClass(&clip);
 }
@@ -123,5 +127,6 @@ void installOrk1() {
     ork1Hooks.refreshEventFlags = refreshEventFlags;
     ork1Hooks.makeName = makeName;
     ork1Hooks.newClipObject = newClipObject;
+    ork1Hooks.applyInitObject = applyInitObject;
     ork1Hooks.initClipClass = initClipClass;
 }

@@ -132,6 +132,9 @@ class Ork1Machine final : public GCRootRegion {
     enum PathFlag { kColonIsOrdinary = 1, kNoMembers = 2 };
     Ork1Object* resolveTargetPath(Ork1Object* base, const char* path, uint32_t flags = 0);
     TimelineThread* findTarget(TimelineThread* base, const char* path);
+    // The same for actions that name a place in the player: movies up to version 7 see past a clip that
+    // closes off what is around it.
+    TimelineThread* findTargetOutward(TimelineThread* base, const char* path);
     // Splits "target:rest". Without a target the clip is the base.
     TimelineThread* findTargetOrLevel(const char* text, TimelineThread* base, const char** rest);
     TimelineThread* resolveFrame(const char* text, TimelineThread* base, int32_t* frame);
@@ -139,7 +142,6 @@ class Ork1Machine final : public GCRootRegion {
     char* normalizeTargetPath(TimelineThread* base, const char* text);  // new text
     // False: there is no clip. `toStage`: as seen from the nearest clip that closes off what is around it.
     bool getTargetPath(TimelineThread* clip, char separator, CharBuffer* out, bool toStage = false);
-    int32_t levelNumber(const char* text);  // of "_level3"; -1: it names no level
     DisplayObject* rootClipOf(DisplayObject* clip);
     DisplayObject* childClip(DisplayObject* clip, Ork1Atom name);
 
@@ -164,9 +166,18 @@ class Ork1Machine final : public GCRootRegion {
     double getClipPropertyNumber(DisplayObject* object, uint32_t index);
     void setClipProperty(DisplayObject* object, uint32_t index, double value);
 
+    // --- clip_duplication.cpp. In the place of what is at that depth; null: it cannot be done
+    DisplayObject* duplicateClip(TimelineThread* source, Ork1Atom name, int32_t depth,
+                                 Ork1Object* initObject);
+    void removeClip(TimelineThread* clip);  // or unloads its level
+
+    // --- url_variables.cpp: the members of an object in a request
+    void appendUrlVariables(Ork1Object* object, int32_t movieVersion, bool toUrl, CharBuffer* out);
+
     // --- clip_classes.cpp
     bool registerClass(const char* linkageName, Ork1Object* constructor);  // null: unregisters
     void initClipClass(TimelineThread* clip);
+    void applyInitObject(TimelineThread* clip);
 
     // --- global_object.cpp
     Ork1Object* getGlobalObject(bool create);  // "_global" for the code that runs
@@ -218,6 +229,8 @@ class Ork1Machine final : public GCRootRegion {
 
   private:
     void renameClip(TimelineThread* clip, Ork1Atom name);
+    Ork1Object* classOfClip(const DisplayObject& object);
+    uint32_t pushMemberNames(Ork1Object* object);  // those that can be enumerated, the first one on top
     Ork1Object* makeNativeFunction(void (*native)(Ork1NativeCall&), uint32_t classNumber, uint32_t method,
                                    bool isConstructor);
     void defineNativeMakers(Ork1Object* global);

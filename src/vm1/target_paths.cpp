@@ -91,7 +91,7 @@ class PathWalk {
     }
 
     bool stepFromClip(bool first) {
-        if (const int32_t level = first ? machine_.levelNumber(token_) : -1; level >= 0) {
+        if (const int32_t level = first ? player_.levelNumber(token_) : -1; level >= 0) {
             MovieThread* movie = player_.findLevel(level);
             return (clip_ = movie ? movie->displayObject.get() : nullptr);
         }
@@ -142,18 +142,6 @@ class PathWalk {
 
 // --- Clips by name
 
-// "_level3" and the like; -1 for other texts.
-int32_t Ork1Machine::levelNumber(const char* text) {
-    constexpr int32_t kPrivateLevels = 0x7EFFFFFC;  // the player's own, from here on
-    for (const char* prefix : {"_level", "_zindo"}) {
-        const char* number = matchPrefixNoCase(text, prefix);
-        if (!number || (caseSensitive() && std::strncmp(text, prefix, std::strlen(prefix)))) continue;
-        const int32_t level = parseDecimalInt(number);
-        return level > kPrivateLevels ? -1 : std::max(level, -1);
-    }
-    return -1;
-}
-
 // A clip may close off what is around it: for its own code it is "_root". Older movies do not know that.
 DisplayObject* Ork1Machine::rootClipOf(DisplayObject* clip) {
     auto isNew = [](DisplayObject* object) {
@@ -194,6 +182,22 @@ TimelineThread* Ork1Machine::findTarget(TimelineThread* base, const char* path) 
     const uint32_t flags = isLegacyCode(player) ? kColonIsOrdinary : 0;
     Ork1Object* object = resolveTargetPath(toObject(&reference), path, flags);
     return object ? object->getDisplayObject() : nullptr;
+}
+
+TimelineThread* Ork1Machine::findTargetOutward(TimelineThread* base, const char* path) {
+    auto isOld = [](DisplayObject* clip) {
+        return !clip || !clip->timeline || getMovieVersion(clip->timeline->movie) < 8;
+    };
+    DisplayObject* const stage = player.displayList.stageRoot;
+    DisplayObject* around = base ? base->displayObject.get() : nullptr;
+    while (around && !around->hasFlag(DisplayObject::kLevelRoot) && around->parent &&
+           around->parent != stage) {
+        around = around->parent;
+    }
+    player.ignoreLockroot = around && isOld(around) && isOld(around->parent);
+    TimelineThread* clip = findTarget(base, path);
+    player.ignoreLockroot = false;
+    return clip;
 }
 
 // The last ":" or "."; in legacy code a "." only splits off the two scroll variables of text fields.

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <memory>
 
@@ -6,6 +7,7 @@
 #include "display/placement_record.h"
 #include "foundation/byte_text.h"
 #include "foundation/file_system.h"
+#include "foundation/number_text.h"
 #include "foundation/platform_path.h"
 #include "foundation/player_globals.h"
 #include "player/core/ork1_hooks.h"
@@ -61,6 +63,22 @@ MovieThread* Player::findLevel(int32_t level) const {
     MovieThread* movie = rootMovie;
     while (movie && movie->levelNumber != level) movie = movie->nextLevel;
     return movie;
+}
+
+int32_t Player::levelNumber(const char* text, bool whole) const {
+    constexpr int32_t kPrivateLevels = 0x7EFFFFFC;  // the player's own, from here on
+    for (const char* prefix : {"_level", "_zindo"}) {
+        const char* number = matchPrefixNoCase(text, prefix);
+        if (!number) continue;
+        if (currentMovie && currentMovie->caseSensitive && std::strncmp(text, prefix, std::strlen(prefix))) {
+            continue;
+        }
+        const char* rest = number + std::strspn(number, "0123456789");
+        if (whole && *rest && std::strcmp(rest, "/")) continue;
+        const int32_t level = parseDecimalInt(number);
+        return level > kPrivateLevels ? -1 : std::max(level, -1);
+    }
+    return -1;
 }
 
 MovieThread* Player::openLevel(int32_t level) {

@@ -95,6 +95,8 @@ class Player : public GCRootRegion, public RasterClient {
     MovieThread* openLevel(int32_t level);  // empty, for another movie. Level 0 resets the player
     void closeLevel(int32_t level);
     MovieThread* findLevel(int32_t level) const;  // null: there is none
+    // Of "_level3"; -1: it names no level. `whole`: nothing but a "/" may follow.
+    int32_t levelNumber(const char* text, bool whole = false) const;
     // Opens a movie of this machine in level 0; `text` is a path, or a URL unless `isFile`. False: it cannot
     // be read.
     bool openUrl(const char* text, bool isFile);

@@ -27,6 +27,9 @@ struct PlayerHooks {
     // 1: scripts are nested too deeply, 8: a script runs too long
     void (*debuggerEvent)(Player& player, int event) = nullptr;
     void (*debuggerText)(Player& player, const char* line) = nullptr;
+    Work breakScript = nullptr;  // the running script wants to be stopped here
+    // A script's path leads to no clip; `base`, where it began, may be null.
+    void (*targetMissing)(Player& player, TimelineThread* base, const char* path) = nullptr;
     void (*profile)(Player& player, int record) = nullptr;
 
     // --- Network, devices and stored objects, in the order of the play step

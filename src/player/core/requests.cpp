@@ -58,7 +58,8 @@ void Player::startRequest(UrlRequest* request) {
     } else if (isCommandTarget(url)) {
         // There is no page around this player whose scripts could run.
     } else if (!playerHooks.mayNavigate || playerHooks.mayNavigate(*this, *request)) {
-        if (!(request->flags & UrlRequest::kIntoPlayer)) {
+        const bool intoPlayer = request->flags & UrlRequest::kIntoPlayer;
+        if (!intoPlayer && levelNumber(request->target.text(), true) < 0) {
             openUrlInBrowser(*request);
         } else if (playerHooks.load) {
             playerHooks.load(*this, owned.release());

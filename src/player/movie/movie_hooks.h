@@ -7,6 +7,7 @@ struct BitmapSurface;
 struct Character;
 class DisplayObjectFilterList;
 class MovieThread;
+class Player;
 struct SoundCharacter;
 struct SoundInformation;
 struct SoundStreamHead;
@@ -28,6 +29,7 @@ struct MovieHooks {
     void (*streamHead)(TimelineThread& timeline, const SoundStreamHead& head) = nullptr;
     void (*streamBlock)(TimelineThread& timeline, const uint8_t* block, uint32_t length) = nullptr;
     void (*stopStream)(TimelineThread& timeline) = nullptr;
+    void (*stopAllSounds)(Player& player) = nullptr;
 
     // Text: keeps the selection of a text field that a seek makes anew
     void (*beforeSeek)(TimelineThread& timeline) = nullptr;

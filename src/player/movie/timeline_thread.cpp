@@ -231,6 +231,17 @@ const char* TimelineThread::currentFrameLabel(int32_t wanted) {
     return nullptr;
 }
 
+bool TimelineThread::findTags(int32_t frame, TagReader* out) {
+    if (!bytes) return false;
+    for (*out = firstTag(); frame > 0; out->position = out->tagEnd) {
+        const int code = out->readTagHeader(bytes->size());
+        if (code == TagReader::kDamaged) reportDamage();
+        if (code <= 0) return false;
+        if (code == kTagShowFrame) --frame;
+    }
+    return true;
+}
+
 Character* TimelineThread::findExportedCharacter(const char* name) const {
     for (const MovieThread* m = movie; m; m = m->parentMovie) {
         if (Character* c = m->findExport(name)) return c;

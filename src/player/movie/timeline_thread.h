@@ -62,6 +62,7 @@ class TimelineThread : public GCFinalizable {
 
     int32_t findFrameLabel(const char* label, int32_t firstFrame, bool caseSensitive);  // -1: none
     const char* currentFrameLabel(int32_t frame);                                       // null: none
+    bool findTags(int32_t frame, TagReader* out);  // at the frame's first tag; false: there is no such frame
     Character* findExportedCharacter(const char* name) const;
 
     // --- clip_events.cpp

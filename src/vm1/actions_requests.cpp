@@ -1,0 +1,154 @@
+#include <cstring>
+#include <memory>
+
+#include "display/display_object.h"
+#include "foundation/byte_text.h"
+#include "foundation/char_buffer.h"
+#include "player/core/player.h"
+#include "player/core/url_request.h"
+#include "player/movie/movie_thread.h"
+#include "player/movie/tag_reader.h"
+#include "security/context.h"
+#include "vm1/action_frame.h"
+
+namespace {
+
+using Request = std::unique_ptr<UrlRequest>;
+
+Request makeRequest(ActionFrame& frame, const char* url, const char* target) {
+    auto request = std::make_unique<UrlRequest>(&frame.player);
+    request->url.assign(url);
+    request->target.assign(target);
+    request->clip = frame.target;
+    request->fromScript = true;
+    request->securityContext = frame.player.securityContext;
+    return request;
+}
+
+TimelineThread* clipAt(ActionFrame& frame, const char* path) {
+    return *path ? frame.machine.findTarget(frame.target, path) : frame.target;
+}
+
+// What is printed is a clip.
+void resolvePrintTarget(ActionFrame& frame, UrlRequest& request) {
+    const char* url = request.url.text();
+    if (!matchPrefixNoCase(url, "Print:") && !matchPrefixNoCase(url, "PrintAsBitmap:")) return;
+    TimelineThread* clip = clipAt(frame, request.target.text());
+    if (clip) frame.machine.getTargetPath(clip, '/', &request.target);
+}
+
+bool namesLevel(ActionFrame& frame, const CharBuffer& target) {
+    return frame.player.levelNumber(target.text(), true) >= 0;
+}
+
+// Levels belong to the movie that the player was opened with.
+void submit(ActionFrame& frame, Request request) {
+    Ork1Object* owner = frame.player.rootMovie->scriptObject;
+    if (owner && namesLevel(frame, request->target) && !frame.machine.canAccessObject(owner, 1)) return;
+    frame.player.submitRequest(request.release());
+}
+
+// --- Movies that may read the files of this computer must not tell the network what they have read
+
+bool mayOnlyReadFiles(const ActionFrame& frame) {
+    const SecurityContext* context = frame.player.securityContext;
+    return context && context->domainRecord()->sandboxType == DomainRecord::kLocalWithFile;
+}
+
+// Takes away what an address could carry it in. False: nothing is left to ask for.
+bool dropQuery(CharBuffer* url) {
+    if (matchPrefixNoCase(url->text(), "print:")) return true;
+    const size_t path = std::strcspn(url->text(), "?#");
+    if (path == 0 && !url->isEmpty()) return false;
+    url->truncate(uint32_t(path));
+    return true;
+}
+
+// --- Loads into the player
+
+bool closesOff(const TimelineThread* clip) {
+    const DisplayObject* object = clip ? clip->displayObject.get() : nullptr;
+    if (!object || !object->hasFlag(DisplayObject::kLevelRoot)) return false;
+    const DisplayObject* parent = object->parent;
+    return getMovieVersion(clip->movie) >= 8 ||
+           (parent && parent->timeline && getMovieVersion(parent->timeline->movie) >= 8);
+}
+
+// The target becomes the full path of the clip, or the name of the level. False: there is none.
+bool resolveLoadTarget(ActionFrame& frame, UrlRequest& request) {
+    CharBuffer& target = request.target;
+    TimelineThread* clip =
+        target.isEmpty() ? frame.target : frame.machine.findTargetOutward(frame.target, target.text());
+    if (!namesLevel(frame, target)) {
+        // To a loaded movie that closes off what is around it, "/" means itself; to others, the level.
+        const bool toLevel = target.equals("/") && !closesOff(frame.target);
+        if (!clip && !toLevel) return false;
+        const bool inHigherLevel = clip && clip == clip->movie && clip->movie->levelNumber > 0;
+        if (clip) frame.machine.getTargetPath(clip, '/', &target);
+        if ((toLevel && !inHigherLevel) || target.equals("/")) target.assign("_level0");
+    }
+    if (namesLevel(frame, target)) request.flags &= ~UrlRequest::kIntoPlayer;
+    return true;
+}
+
+// The variables of the clip go along, in the address or behind it.
+void addVariables(ActionFrame& frame, UrlRequest& request, int method) {
+    TimelineThread* clip = frame.target;
+    if (!clip || !clip->scriptObject || mayOnlyReadFiles(frame)) return;
+    const int32_t version = getMovieVersion(clip->movie);
+    if (method == UrlRequest::kGet) {
+        const char* host = std::strstr(request.url.text(), "://");
+        if (host && !host[3 + std::strcspn(host + 3, "/?#")]) request.url.append("/");
+        frame.machine.appendUrlVariables(clip->scriptObject, version, true, &request.url);
+    } else if (method == UrlRequest::kPost) {
+        CharBuffer body;
+        frame.machine.appendUrlVariables(clip->scriptObject, version, false, &body);
+        request.postLength = body.length();
+        request.postData.reset(reinterpret_cast<uint8_t*>(body.release()));
+    }
+}
+
+bool isMail(const char* url) {
+    while (*url > 0 && *url <= ' ') ++url;
+    return matchPrefixNoCase(url, "mailto:");
+}
+
+}  // namespace
+
+namespace actions {
+
+void GetURL(ActionFrame& frame) {
+    TagReader operands(frame.operands, 0, frame.operandLength);
+    const char* url = operands.readString();
+    const char* target = operands.readString();
+    if (!url || !target) return frame.damaged();
+    Request request = makeRequest(frame, url, target);
+    resolvePrintTarget(frame, *request);
+    if (mayOnlyReadFiles(frame) && !dropQuery(&request->url)) return;
+    submit(frame, std::move(request));
+}
+
+void GetURL2(ActionFrame& frame) {
+    constexpr uint8_t kMethodBits = 0x3F;
+    std::unique_ptr<char[]> target(frame.machine.toCString(frame.stack.pop()));
+    std::unique_ptr<char[]> url(frame.machine.toCString(frame.stack.pop()));
+    if (!frame.operandLength) return frame.damaged();
+    const uint8_t flags = *frame.operands;
+    Request request = makeRequest(frame, url.get(), target.get());
+    request->flags = flags;
+    resolvePrintTarget(frame, *request);
+    if ((flags & UrlRequest::kIntoPlayer) && !resolveLoadTarget(frame, *request)) return;
+    addVariables(frame, *request, flags & kMethodBits);
+    if (!(flags & UrlRequest::kIntoPlayer) && mayOnlyReadFiles(frame) && !dropQuery(&request->url)) return;
+    if (isMail(request->url.text())) {
+        request->postData.reset();
+        request->postLength = 0;
+    }
+    if ((flags & UrlRequest::kVariables) && !request->target.isEmpty()) {
+        const TimelineThread* clip = clipAt(frame, request->target.text());
+        if (clip && clip->scriptObject && !frame.machine.canAccessObject(clip->scriptObject, 1)) return;
+    }
+    submit(frame, std::move(request));
+}
+
+}  // namespace actions

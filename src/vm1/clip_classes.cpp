@@ -1,0 +1,113 @@
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
+#include "vm1/ork1_hashtable.h"
+#include "vm1/ork1_machine.h"
+
+// The script side of clips that come to the stage: the class of their script object and its constructor.
+
+using ClassTable = Ork1Hashtable<Ork1Object>;
+
+namespace {
+
+DomainRecord* currentDomain(Player& player) {
+    return player.securityContext ? player.securityContext->domainRecord() : nullptr;
+}
+
+ClassTable* classesOf(DomainRecord* domain) {
+    return domain ? static_cast<ClassTable*>(domain->clipClasses.get()) : nullptr;
+}
+
+}  // namespace
+
+// For sprites that the movie exports under that name.
+bool Ork1Machine::registerClass(const char* linkageName, Ork1Object* constructor) {
+    DomainRecord* domain = currentDomain(player);
+    if (!domain) return false;
+    if (!domain->clipClasses) domain->clipClasses = gcNew<ClassTable>(player.gc, 0);
+    ClassTable* classes = classesOf(domain);
+    if (!classes) return false;
+
+    Ork1String* name = makeName(linkageName).text();
+    if (Ork1Object* old = classes->find(name, caseSensitive())) {
+        old->setRegisteredName(nullptr);
+        classes->remove(name, caseSensitive());
+    }
+    if (!constructor) return true;
+    if (!classes->put(name, constructor, caseSensitive())) return false;
+    constructor->setRegisteredName(linkageName);
+    return true;
+}
+
+// Null: the clip is an instance of MovieClip, or of no class.
+Ork1Object* Ork1Machine::classOfClip(const DisplayObject& object) {
+    const char* globalClass;
+    switch (object.character->kind) {
+        case kSpriteKind: {
+            const char* name = object.character->as<SpriteCharacter>()->exportName;
+            ClassTable* classes = name ? classesOf(currentDomain(player)) : nullptr;
+            return classes ? classes->find(makeName(name).text(), caseSensitive()) : nullptr;
+        }
+        case kButtonKind:
+            globalClass = "Button";
+            break;
+        case kEditTextKind:
+            globalClass = "TextField";
+            break;
+        case kVideoKind:
+            globalClass = "Video";
+            break;
+        default:
+            return nullptr;
+    }
+    Ork1Object* global = object.name.get().isUndefined() ? nullptr : getGlobalObject(true);
+    Ork1Property* record = global ? global->findPropertyByCString(globalClass) : nullptr;
+    return record && record->value.get().isObject() ? record->value.get().object() : nullptr;
+}
+
+void Ork1Machine::initClipClass(TimelineThread* clip) {
+    DisplayObject* const object = clip->displayObject;
+    Ork1Object* const scriptObject = clip->scriptObject;
+    if (!object || !object->character || !scriptObject) return;
+    ScopedSecurityContext rights(player, scriptObject->effectiveContext());
+    const bool isClip = object->isClip();
+    Ork1Object* const constructor = classOfClip(*object);
+    if (!constructor) {
+        if (isClip) setPrototypeFromClass(scriptObject, names.movieClipClass);
+        clip->runConstructEvent();
+        if (object->timeline == clip) clip->applyInitObject();
+        return;
+    }
+
+    Call call;
+    call.function = constructor;
+    call.thisObject = scriptObject;
+    call.clip = clip;
+    call.construct = call.runConstructEvent = true;
+    callFunctionAndRun(call);
+    operandStack.pop();
+    // The constructor may have removed the clip.
+    if (object->timeline != clip || !isClip || (clip->state & TimelineThread::kLoadSent)) return;
+    clip->state |= TimelineThread::kLoadSent;
+    scriptObject->cacheEventFlags();
+    clip->dispatchClipEvent(kLoadEvent);
+}
+
+// What attachMovie and its like were given for the clip: the members of an object.
+void Ork1Machine::applyInitObject(TimelineThread* clip) {
+    Ork1Object* const from = clip->pendingInitObject;
+    // By name, because setters may change both objects.
+    for (uint32_t left = pushMemberNames(from); left && !player.abortScripts; --left) {
+        const Ork1Atom name = operandStack.pop();
+        Ork1Property* record = from->findRecordCaseSensitive(name);
+        if (!record) continue;
+        if (const int32_t property = clipPropertyIndexByName(name); property >= 0) {
+            setClipMemberByName(clip, property, record->value);
+        } else if (clip->scriptObject) {
+            clip->scriptObject->putMember(name, record->value);
+        }
+    }
+}

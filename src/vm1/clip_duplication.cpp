@@ -1,0 +1,97 @@
+#include "display/bitmap_cache.h"
+#include "display/display_hooks.h"
+#include "display/display_object.h"
+#include "display/placement_record.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "security/context.h"
+#include "vm1/ork1_machine.h"
+
+namespace {
+
+// A movie that was loaded into a clip shows there through a character that goes with the clip.
+Character* copyOfRoot(const Character& root) {
+    auto* copy = new Character(root.movie, root.id, kLoadedMovieKind, root.tagCode);
+    copy->shapeBounds = root.shapeBounds;
+    copy->edgeBounds = root.edgeBounds;
+    copy->ownedByObject = true;
+    return copy;
+}
+
+PlacementRecord recordOf(const DisplayObject& object) {
+    PlacementRecord record;
+    record.flags = PlacementRecord::kCharacter | PlacementRecord::kMatrix | PlacementRecord::kByScript;
+    record.character = object.character;
+    if (object.character->kind == kLoadedMovieKind) {
+        record.character = copyOfRoot(*object.character);
+        record.flags |= PlacementRecord::kOwnMovie;
+    }
+    record.matrix = object.matrix;
+    if (object.ext->colorTransform.flags) {
+        record.flags |= PlacementRecord::kColorTransform;
+        record.colorTransform = object.ext->colorTransform;
+    }
+    if (object.ext->clipDepth) {
+        record.flags |= PlacementRecord::kClipDepth;
+        record.clipDepth = object.ext->clipDepth;
+    }
+    const ClipActions* actions = object.timeline->clipActions;
+    if (const ClipActionRun* run = actions ? actions->firstRun.get() : nullptr; run && run->data) {
+        record.flags |= PlacementRecord::kClipActions;
+        record.clipActions = run->data;
+        record.clipActionsLength = uint32_t(run->records - run->data) + run->recordsLength;
+        record.clipActionsOffset = run->dataOffset;
+        record.movieVersion = actions->movieVersion;
+        record.clipActionsContext = actions->securityContext;
+    }
+    return record;
+}
+
+// What a placement cannot say.
+void copyLook(const DisplayObject& source, DisplayObject& copy) {
+    if (source.ext->graphics && displayHooks.copyDrawing) displayHooks.copyDrawing(source, copy);
+    if (!source.ext->scale9Grid.isEmpty()) copy.setScale9Grid(source.ext->scale9Grid);
+    if (source.movieVersion() <= 8) return;
+    copy.setBlendMode(source.ext->blendMode);
+    const BitmapCache* picture = source.ext->bitmapCache;
+    if (!picture) return;
+    if (BitmapCache* own = BitmapCache::ensure(copy)) {
+        own->state = picture->state;
+        own->setFilters(picture->filters());
+    }
+}
+
+}  // namespace
+
+DisplayObject* Ork1Machine::duplicateClip(TimelineThread* source, Ork1Atom name, int32_t depth,
+                                          Ork1Object* initObject) {
+    constexpr int32_t kLastDepth = 2130706428;
+    DisplayObject* const original = source->displayObject;
+    if (!original || !original->character || depth > kLastDepth || source == source->movie) return nullptr;
+    DisplayObject* const parent = original->parent;
+    if (!parent || !parent->timeline) return nullptr;
+
+    PlacementRecord record = recordOf(*original);
+    record.depth = depth;
+    record.initObject = initObject;
+    record.name = name.plain();
+    if (!name.isUndefined()) record.flags |= PlacementRecord::kName;
+
+    // What is there goes, the source itself too; then its timeline is no more.
+    parent->removeChildAtDepth(depth);
+    DisplayObject* copy = player.displayList.placeCharacter(parent, record);
+    if (!copy && (record.flags & PlacementRecord::kOwnMovie)) delete record.character;
+    if (copy && original->timeline == source) copyLook(*original, *copy);
+    return copy;
+}
+
+void Ork1Machine::removeClip(TimelineThread* clip) {
+    DisplayObject* object = clip->displayObject;
+    if (!object || !object->parent) return;
+    if (clip == clip->movie && object->parent == player.displayList.stageRoot) {
+        return player.closeLevel(clip->movie->levelNumber);
+    }
+    if (clip == clip->movie) player.stopMovieActivity(clip->movie);
+    object->parent->removeChildAtDepth(object->depth);
+}
