@@ -27,6 +27,12 @@ enum BlendMode : uint8_t {
     kBlendShader = 15,
 };
 
+// What kBlendShader needs for a run: the program, and the pixel at which the run begins.
+struct ShaderBlend {
+    const ShaderProgram* program = nullptr;
+    int x = 0, y = 0;
+};
+
 // One object that is drawn as a whole: its shapes are put together first, the result is colour-transformed
 // and blended with what lies below.
 struct BlendGroup {

@@ -6,7 +6,7 @@
 #include "raster/lanes.h"
 #include "raster/span_kernels.h"
 
-void (*blendWithShader)(const ShaderProgram&, const ColorQuad*, bool, ColorQuad*, int) = nullptr;
+void (*blendWithShader)(const ShaderBlend&, const ColorQuad*, bool, ColorQuad*, int) = nullptr;
 
 namespace {
 
@@ -31,6 +31,8 @@ struct RunSurface {
     int x0, x1;
     ColorQuad* colors;
 
+    ShaderBlend shaderBlend(const BlendGroup& group) const { return {group.shader, x0, painter.destY}; }
+
     // Draws one group, or one layer of it, on a surface of its own and then onto this one.
     template <class Draw>
     void blendGroup(const BlendGroup& group, Draw draw) {
@@ -39,7 +41,7 @@ struct RunSurface {
         spanKernels().fill({0, 0, 0, 0}, inner, count);
         draw(RunSurface{painter, x0, x1, inner});
         if (group.lut) group.lut->applyToSpan(inner, count);
-        blendSpan(inner, false, colors, count, group.mode, group.shader);
+        blendSpan(inner, false, colors, count, group.mode, shaderBlend(group));
     }
 
     // In the fill's current blend mode.
@@ -53,12 +55,14 @@ struct PixelSurface {
     int x;
     ColorQuad* color;
 
+    ShaderBlend shaderBlend(const BlendGroup& group) const { return {group.shader, x, painter.destY}; }
+
     template <class Draw>
     void blendGroup(const BlendGroup& group, Draw draw) {
         ColorQuad inner{};
         draw(PixelSurface{painter, x, &inner});
         if (group.lut) group.lut->applyToSpan(&inner, 1);
-        blendPixel(inner, color, group.mode, group.shader);
+        blendPixel(inner, color, group.mode, shaderBlend(group));
     }
 
     void drawLayer(FillColorRecord& fill) {
@@ -71,7 +75,7 @@ struct PixelSurface {
         ColorQuad source = pixelColor(fill, painter, x);
         for (size_t level = fill.blendLevel; const BlendGroup* group = groupAt(fill, level); ++level)
             if (group->lut) group->lut->applyToSpan(&source, 1);
-        blendPixel(source, color, fill.blendMode, fill.shaderContext);
+        blendPixel(source, color, fill.blendMode, fill.shaderBlend);
     }
 };
 
@@ -96,7 +100,7 @@ int drawGroup(Surface surface, FillColorRecord* const* layers, int count, int le
             const uint8_t mode = fill.blendMode;
             const BlendGroup* group = groupAt(fill, next);
             fill.blendMode = group ? group->mode : kBlendNormal;
-            fill.shaderContext = group ? group->shader : nullptr;
+            if (group) fill.shaderBlend = surface.shaderBlend(*group);
             fill.blendLevel = uint8_t(next);
             surface.drawLayer(fill);
             fill.blendMode = mode;
@@ -194,14 +198,14 @@ void compositeRun(FillColorRecord& fill, ColorQuad* source, ColorQuad* colors, i
     if (fill.blendMode > kBlendNormal)
         for (size_t level = fill.blendLevel; const BlendGroup* group = groupAt(fill, level); ++level)
             if (group->lut) group->lut->applyToSpan(source, count);
-    blendSpan(source, false, colors, count, fill.blendMode, fill.shaderContext);
+    blendSpan(source, false, colors, count, fill.blendMode, fill.shaderBlend);
 }
 
 void blendSpan(const ColorQuad* source, bool single, ColorQuad* colors, int count, uint8_t mode,
-               const ShaderProgram* shader) {
+               const ShaderBlend& shader) {
     const SpanKernels& kernels = spanKernels();
-    if (mode == kBlendShader && shader && blendWithShader) {
-        blendWithShader(*shader, source, single, colors, count);
+    if (mode == kBlendShader && shader.program && blendWithShader) {
+        blendWithShader(shader, source, single, colors, count);
     } else if (mode < std::size(kernels.blend) && kernels.blend[mode]) {
         kernels.blend[mode](source, single, colors, count);
     } else if (single) {
@@ -211,11 +215,11 @@ void blendSpan(const ColorQuad* source, bool single, ColorQuad* colors, int coun
     }
 }
 
-void blendPixel(ColorQuad source, ColorQuad* color, uint8_t mode, const ShaderProgram* shader) {
+void blendPixel(ColorQuad source, ColorQuad* color, uint8_t mode, const ShaderBlend& shader) {
     if (mode == kBlendAlpha || mode == kBlendErase) {
         const int alpha = mode == kBlendAlpha ? source.alpha : 255 - source.alpha;
         *color = shiftQuad(scaleQuad(*color, (257 * alpha + 1) >> 8), 8);
-    } else if (mode == kBlendShader && !(shader && blendWithShader)) {
+    } else if (mode == kBlendShader && !(shader.program && blendWithShader)) {
         *color = {255, 255, 0, 0};
     } else {
         blendSpan(&source, true, color, 1, mode, shader);

@@ -29,9 +29,9 @@ void compositeRun(FillColorRecord& fill, ColorQuad* source, ColorQuad* colors, i
 // Blends a run, or with `single` one colour, onto colours in a mode of BlendMode. One pixel by itself follows
 // its own rounding in alpha and erase mode.
 void blendSpan(const ColorQuad* source, bool single, ColorQuad* colors, int count, uint8_t mode,
-               const ShaderProgram* shader);
-void blendPixel(ColorQuad source, ColorQuad* color, uint8_t mode, const ShaderProgram* shader);
+               const ShaderBlend& shader);
+void blendPixel(ColorQuad source, ColorQuad* color, uint8_t mode, const ShaderBlend& shader);
 
-// Runs a blend shader; null until there are shaders.
-extern void (*blendWithShader)(const ShaderProgram& shader, const ColorQuad* source, bool single,
+// Runs a blend shader, whose program is there; null until there are shaders. Several threads call it at once.
+extern void (*blendWithShader)(const ShaderBlend& shader, const ColorQuad* source, bool single,
                                ColorQuad* colors, int count);

@@ -115,8 +115,8 @@ struct FillColorRecord {
     int32_t crossings = 0;  // while a hit test counts the outlines on one side of its point
 
     // While it is painted in a blend group
-    const ShaderProgram* shaderContext = nullptr;  // for kBlendShader
-    uint8_t blendLevel = 0;                        // the level of blendStack that is being drawn
+    ShaderBlend shaderBlend;  // for the run that is being drawn
+    uint8_t blendLevel = 0;   // the level of blendStack that is being drawn
 
   private:
     friend class EdgeTable;

@@ -79,6 +79,7 @@ void Raster::addEdgeList(RasterEdge* edges) {
 uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRecord* clip,
                           BlendGroupStack* groups) {
     if (isInvisible(fills)) return 1;
+    if (groups && groups->groups.empty()) groups = nullptr;
     std::shared_ptr<const BlendGroupStack> stack;
     if (groups) {
         groups->groups.back().id = layerCounter_ >> 16;
@@ -105,7 +106,7 @@ uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRe
 }
 
 uint64_t Raster::advanceLayer(BlendGroupStack* groups) {
-    if (groups) groups->groups.back().id = layerCounter_ >> 16;
+    if (groups && !groups->groups.empty()) groups->groups.back().id = layerCounter_ >> 16;
     return layerCounter_ += 0x10000;
 }
 

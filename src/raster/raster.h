@@ -34,7 +34,7 @@ class Raster {
     void reset();
 
     // Adds one shape in front of what is there and returns the layer counter. `clip`: null, or the clip fill
-    // that must cover it too. The shape becomes part of the innermost of `groups` (null, or at least one).
+    // that must cover it too. The shape becomes part of the innermost of `groups`, if any.
     uint64_t addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRecord* clip,
                       BlendGroupStack* groups);
     void addEdgeList(RasterEdge* edges);             // more edges of fills that are added apart

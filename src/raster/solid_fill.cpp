@@ -21,7 +21,7 @@ void solidColorRun(FillColorRecord& fill, const BandPainter&, int x0, int x1, Co
         for (size_t level = fill.blendLevel; level < groups.size(); ++level)
             if (groups[level].lut) groups[level].lut->applyToSpan(&color, 1);
     }
-    blendSpan(&color, true, colors, x1 - x0, fill.blendMode, fill.shaderContext);
+    blendSpan(&color, true, colors, x1 - x0, fill.blendMode, fill.shaderBlend);
 }
 
 bool prepare(FillColorRecord& fill) {

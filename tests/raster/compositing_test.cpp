@@ -125,13 +125,13 @@ TEST(Compositing, SinglePixels) {
         const auto c = randomColors(random, 2);
         for (int mode : {0, 1, 3, 4, 5, 6, 7, 8, 9, 10, 13, 14}) {
             ColorQuad result = c[1];
-            blendPixel(c[0], &result, uint8_t(mode), nullptr);
+            blendPixel(c[0], &result, uint8_t(mode), {});
             ASSERT_EQ(pixelOf(result), pixelOf(blended(mode, c[0], c[1]))) << mode;
         }
     }
     auto after = [](ColorQuad source, uint8_t mode) {
         ColorQuad c{255, 128, 0, 255};
-        blendPixel(source, &c, mode, nullptr);
+        blendPixel(source, &c, mode, {});
         return pixelOf(c);
     };
     EXPECT_EQ(after({0, 0, 0, 128}, kBlendAlpha), 0x7F00407Fu);
@@ -201,6 +201,30 @@ TEST(Compositing, EraseNeedsALayerOrPermission) {
             EXPECT_EQ(c.at(1, 0), inLayer ? 0xFFFFFFFF : 0xFF305070) << inLayer << allowed;
         }
     }
+}
+
+// A blend shader gets each run with its place; here it shows the place.
+TEST(Compositing, BlendShaders) {
+    blendWithShader = [](const ShaderBlend& shader, const ColorQuad* source, bool single, ColorQuad* colors,
+                         int count) {
+        for (int i = 0; i < count; ++i) {
+            colors[i].blue = uint16_t((shader.x + i) / 2);
+            colors[i].green = uint16_t(shader.y);
+            colors[i].red = source[single ? 0 : i].red;
+        }
+    };
+    Canvas c(300, 3, 4);
+    c.raster.setBackground(0, 0, 0);
+    BlendGroupStack groups;
+    groups.groups.push_back(
+        {.mode = kBlendShader, .shader = reinterpret_cast<const ShaderProgram*>(&groups)});
+    c.addRect(20, 1, 290, 2.5, c.solid(0xFF770000), &groups);
+    c.raster.flush();
+    blendWithShader = nullptr;
+    EXPECT_EQ(c.at(20, 1), 0xFF77010Au);
+    EXPECT_EQ(c.at(289, 1), 0xFF770190u);
+    EXPECT_EQ(c.at(250, 2), 0xFF3B013Eu);  // half covered
+    EXPECT_EQ(c.at(19, 1), 0xFF000000u);
 }
 
 TEST(Compositing, FifteenBitTargets) {
