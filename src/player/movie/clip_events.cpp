@@ -41,5 +41,5 @@ void TimelineThread::runConstructEvent() {
     if (!context) return;
     displayList->pushActionContext(context);
     dispatchClipEvent(kConstructEvent, 0, false, context->queue);
-    ork1Hooks.runActions(*player, true);
+    player->runActions(true);
 }
