@@ -8,6 +8,12 @@
 #include "raster/band_painter.h"
 #include "raster/raster.h"
 
+namespace {
+
+constexpr int64_t kPixelsToShare = 128 * 128;  // with fewer, waking other threads takes longer than painting
+
+}  // namespace
+
 Rect Raster::paintedArea() const {
     const int32_t mask = -scale_;
     return {std::max(bounds_.xmin & mask, clipSub_.xmin),
@@ -31,7 +37,9 @@ void Raster::paintThreaded() {
 
     const Rect area = paintedArea();
     WorkerThread* threads[WorkerPool::kMaxWorkers];
-    const int helpers = workers_ ? workers_->dispatch(WorkerPool::kMaxWorkers, threads, false) : 0;
+    const Rect pixels = paintedPixels();
+    const bool isLarge = int64_t(pixels.width()) * pixels.height() >= kPixelsToShare;
+    const int helpers = workers_ && isLarge ? workers_->dispatch(WorkerPool::kMaxWorkers, threads, false) : 0;
     const int32_t height = std::max((area.ymax - area.ymin) / ((helpers + 1) * scale_), 0) * scale_;
     while (int(painters_.size()) <= helpers)
         painters_.push_back(std::make_unique<BandPainter>(*this, int(painters_.size()) - 1));

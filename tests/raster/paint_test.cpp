@@ -19,6 +19,7 @@ struct Shape {
     uint32_t argb;
     FillRule rule;
     bool curved = false;
+    int blendMode = 0;
 };
 
 struct Scene {
@@ -140,7 +141,9 @@ void addShapes(const Scene& scene, Canvas* c) {
     for (const Shape& s : scene.shapes) {
         std::vector<double> points;
         for (int v : s.points) points.push_back(double(v) / scene.scale);
-        c->add(points, c->solid(s.argb), s.rule, s.curved);
+        BlendGroupStack groups;
+        groups.groups.push_back({.mode = BlendMode(s.blendMode)});
+        c->add(points, c->solid(s.argb), s.rule, s.curved, s.blendMode ? &groups : nullptr);
     }
 }
 
@@ -207,9 +210,15 @@ TEST(Paint, SolidShapesMatchTheModel) {
 TEST(Paint, BandsAndPartsGiveTheSamePixels) {
     WorkerPool workers(8, false);
     std::mt19937 random(2);
-    for (int i = 0; i < 200; ++i) {
+    for (int i = 0; i < 100; ++i) {
         Scene scene = randomScene(random);
-        for (Shape& shape : scene.shapes) shape.curved = shape.points.size() % 4 == 0 && random() % 2;
+        scene.width += 200;  // large enough for several threads
+        scene.height *= 25;
+        for (Shape& shape : scene.shapes) {
+            for (size_t k = 1; k < shape.points.size(); k += 2) shape.points[k] *= 25;
+            shape.curved = shape.points.size() % 4 == 0 && random() % 2;
+            if (random() % 4 == 0) shape.blendMode = kBlendLayer + random() % 13;
+        }
         const int w = scene.width, h = scene.height, x = w / 3, y = h / 2;
         const auto whole = paint(scene, nullptr, {{0, w, 0, h}});
         EXPECT_EQ(paint(scene, &workers, {{0, w, 0, h}}), whole) << "scene " << i;
