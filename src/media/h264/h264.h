@@ -1,0 +1,103 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// The H.264 decoder as the media pipeline sees it. Create one, open it with control 0x10000 and configure it
+// with 0x10001. Feed NAL units, each behind a start code, to `decode` until all bytes are consumed, and null
+// data at the end until it returns 0. The current picture stays valid until the next `decode`, `reset` or any
+// control code that releases it. All calls come from one thread.
+
+struct H264DecoderContext;
+
+struct H264DecoderInterface {
+    int32_t (*decode)(H264DecoderInterface*, const uint8_t* data, int32_t size);
+    int32_t (*control)(H264DecoderInterface*, int32_t argument, uint32_t code, void* pointer, uint32_t size);
+    void (*reset)(H264DecoderInterface*, int32_t);
+    void (*destroy)(H264DecoderInterface*);
+    H264DecoderContext* context;
+};
+
+H264DecoderInterface* createH264Decoder();
+void releaseH264Decoder(H264DecoderInterface*);
+
+// Where a picture's samples are (0x10027, 0x10028) or go to (0x10007).
+struct H264PlaneSet {
+    uint32_t widthLimit, heightLimit;
+    uint32_t fourCc;  // "21VY" in memory order
+    uint32_t reserved4;
+    uint8_t* planes[3];  // Y, Cb, Cr
+    uint32_t reserved8;
+    int32_t strides[3];  // bytes from row to row
+    uint32_t reserved12[3];
+    uint32_t codedFields;  // the picture's first coded picture was a field
+    uint32_t reserved16;
+};
+
+struct H264FormatInfo {
+    uint32_t width, height;  // as displayed: cropped and with square samples
+    uint32_t aspectRatioIdc;
+    uint32_t zero, allOptions, one;
+    uint32_t constraints;
+    uint32_t aspectWidth, aspectHeight;
+    uint32_t rateNumerator, rateDenominator;
+    uint32_t videoFormat, colourPrimaries, transferCharacteristics, matrixCoefficients;
+    uint32_t displayWidth, displayHeight;
+    uint32_t fullRange;
+};
+
+struct H264PictureInfo {
+    uint32_t orderCount;
+    uint32_t codingType[2];  // 1 I, 2 P, 3 B
+    uint32_t zero4[5];
+    uint32_t zero9[4];
+    uint32_t eight;
+    uint32_t structure;
+    uint32_t topFieldFirst;
+    uint32_t zero16[5];
+    uint32_t repeatFirstField;
+    uint32_t zero22;
+    uint32_t progressive;
+    uint32_t zero24[2];
+    uint32_t interlacedSequence;
+    uint32_t zero27[3];
+};
+
+enum H264Status : uint32_t {
+    H264StatusSequenceSet = 0x100,
+    H264StatusPictureSet = 0x800,
+    H264StatusPayloads = 0x1000,
+    H264StatusSliceData = 0x4000,
+    H264StatusUnit = 0x10000,
+    H264StatusPictureTaken = 0x300801,
+    H264StatusDecoded = 0x400000,
+    H264StatusDamaged = 0x1000000,
+};
+
+enum H264ControlCode : uint32_t {
+    H264Open = 0x10000,
+    H264Configure = 0x10001,
+    H264SetOptions = 0x10002,
+    H264PeekStatus = 0x10003,
+    H264BasicFormat = 0x10004,
+    H264BasicPictureInfo = 0x10006,
+    H264CopyPicture = 0x10007,
+    H264SetTag = 0x10008,
+    H264GetTag = 0x10009,
+    H264Flush = 0x1000C,
+    H264FullPictureInfo = 0x1000F,
+    H264TakeStatus = 0x10010,
+    H264FullFormat = 0x10014,
+    H264PictureCount = 0x10026,
+    H264DirectPlanes = 0x10027,
+    H264AnyPlanes = 0x10028,
+    H264SetThreadingMode = 0x10083,
+    H264SetThreadCount = 0x10084,
+    H264SetDeblocking = 0x10085,
+    H264CopySequenceSet = 0x10086,
+    H264SaveState = 0x10087,
+    H264RestoreState = 0x10088,
+    H264GetPayloads = 0x101B2,
+    H264OpenForSetsOnly = 0x101B3,
+    H264ReleasePicture = 0x10202,
+};

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "media/h264/core/slice_context.h"
+
+// Per slice: co-located picture, scale factors of temporal direct prediction, implicit weights.
+void h264BeginSliceMotion(H264SliceContext&);
+
+// Predicts all partitions of the current inter macroblock into the picture: waits for the reference's lines,
+// interpolates, weights.
+void h264PredictInter(H264SliceContext&);

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <atomic>
+#include <climits>
+#include <condition_variable>
+#include <mutex>
+
+// How far a picture is decoded. One thread signals, any number wait. A picture that ends early, for whatever
+// reason, must still signal `kAllLines`, or its readers wait for ever.
+
+class H264Progress {
+  public:
+    static constexpr int kAllLines = INT_MAX;
+
+    void reset() { lines.store(0, std::memory_order_relaxed); }  // before the picture's job is handed out
+    void signal(int finishedLines);
+    void waitFor(int neededLines) {
+        if (lines.load(std::memory_order_acquire) < neededLines) waitSlowly(neededLines);
+    }
+
+  private:
+    void waitSlowly(int neededLines);
+
+    std::atomic<int> lines = kAllLines;
+    std::mutex mutex;
+    std::condition_variable changed;
+};
