@@ -46,6 +46,7 @@ Player::~Player() {
     displayList.stageRoot = nullptr;
     gc->collect();
     if (ork1) ork1Hooks.destroy(ork1);
+    onlyFinalizersLeft = true;
     GCRootRegion::clear();
 }
 

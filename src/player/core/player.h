@@ -247,7 +247,8 @@ class Player : public GCRootRegion, public RasterClient {
     GradientRampCache* gradientRamps = nullptr;
 
     // --- Life
-    bool closing = false;  // the destructor has begun
+    bool closing = false;             // the destructor has begun
+    bool onlyFinalizersLeft = false;  // the destructor is done: the display list is gone, too
     bool resetting = false;
     bool badContent = false;
     bool renderAborted = false;

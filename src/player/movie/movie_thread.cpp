@@ -18,7 +18,7 @@ MovieThread::MovieThread(Player* player) : TimelineThread(player) {
 }
 
 MovieThread::~MovieThread() {
-    if (player->closing) return;
+    if (player->onlyFinalizersLeft) return;
     if (displayList) displayList->loadingMovies.remove(this);
     player->holdMovieData(std::move(bytes));
 }

@@ -15,7 +15,7 @@
 TimelineThread::TimelineThread(Player* player) : player(player) {}
 
 TimelineThread::~TimelineThread() {
-    if (displayList && !player->closing) displayList->forgetTimeline(this);
+    if (displayList && !player->onlyFinalizersLeft) displayList->forgetTimeline(this);
 }
 
 // While it lives, a frame or a move of the timeline is on the stack.

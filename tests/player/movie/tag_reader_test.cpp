@@ -4,6 +4,8 @@
 
 #include <vector>
 
+#include "odc/writer.h"
+
 namespace {
 
 TagReader over(const std::vector<uint8_t>& bytes) {
@@ -107,13 +109,41 @@ TEST(TagReader, Headers) {
 }
 
 TEST(TagReader, Records) {
-    // Scale 2 and 0.5, no skew, translation -20, 40; then red + 16, multipliers 256, 128, 0 and alpha 64.
-    const std::vector<uint8_t> bytes = {0xCD, 0x00, 0x00, 0x04, 0x00, 0x01, 0xF6, 0xC2, 0x80};
-    TagReader r(bytes.data(), 0, 9);
+    odc::Writer w;
+    w.rect(-20, 300, 0, 7);
+    w.bits(1, 1);  // scale
+    w.bits(5, 19);
+    w.bits(19, 0x20000);
+    w.bits(19, -0x8000);
+    w.bits(1, 1);  // skew
+    w.bits(5, 4);
+    w.bits(4, 7);
+    w.bits(4, -8);
+    w.bits(5, 6);
+    w.bits(6, -20);
+    w.bits(6, 31);
+    w.align();
+    w.bits(2, 3);  // offsets and multipliers
+    w.bits(4, 10);
+    for (int value : {256, 128, 0, 64, -255, 0, 255, 1}) w.bits(10, value);
+    w.align();
+    w.u8(0xAB);
+
+    TagReader r = over(w.bytes);
+    Rect rect;
     Matrix m;
+    ColorTransform c;
+    r.readRect(&rect);
     r.readMatrix(&m);
-    EXPECT_FALSE(r.truncated);
-    EXPECT_EQ(m.a, 0x20000);
+    r.readColorTransform(&c, true);
+    EXPECT_EQ(r.readU8(), 0xAB);
+    EXPECT_TRUE(r.atEnd());
+    EXPECT_EQ(rect, (Rect{-20, 300, 0, 7}));
+    EXPECT_EQ((std::vector<int32_t>{m.a, m.b, m.c, m.d, m.tx, m.ty}),
+              (std::vector<int32_t>{0x20000, 7, -8, -0x8000, -20, 31}));
+    EXPECT_EQ((std::vector<int>{c.redMultiplier, c.greenMultiplier, c.blueMultiplier, c.alphaMultiplier,
+                                c.redOffset, c.greenOffset, c.blueOffset, c.alphaOffset}),
+              (std::vector<int>{256, 128, 0, 64, -255, 0, 255, 1}));
 }
 
 }  // namespace

@@ -134,6 +134,54 @@ TEST_F(Timeline, MovedWhileAFrameRuns) {
     }
 }
 
+// The same, and what it does is to remove the clip whose frame runs.
+TEST_F(Timeline, RemovedWhileAFrameRuns) {
+    TestMovie t(R"(#movie 8 10x10
+#box a 1 1 000000
+#tag 14 $sound 0E 01 00 00 00 00
+#clip c
+#frame
+#tag 15 02 00 00
+#place a - 1
+#end
+#place c - 5
+)");
+    movieHooks.startSound = [](TimelineThread& timeline, SoundCharacter&, const SoundInformation&) {
+        timeline.displayObject->parent->removeChildAtDepth(5);
+    };
+    t.movie().displayObject->firstChild->timeline->step();
+    movieHooks.startSound = nullptr;
+    EXPECT_EQ(t.children(), "");
+}
+
+// Constructors run while a seek backward puts old and new objects together. One of them moves the playhead;
+// the other way round another one moves it back.
+TEST_F(Timeline, ConstructorsThatMoveTheirParent) {
+    const char* source = R"(#movie 8 10x10
+#text a 1 0 0 5 5
+#frame
+#remove 1
+#text b 2 0 0 5 5
+#frame
+#remove 2
+#frame
+)";
+    static bool toAndFro;
+    for (bool endless : {false, true}) {
+        toAndFro = endless;
+        TestMovie t(source);
+        t.movie().seekFrame(3);
+        ork1Hooks.initClipClass = [](TimelineThread& clip) {
+            TimelineThread& parent = *clip.displayObject->parent->timeline;
+            parent.seekFrame(!toAndFro ? 2 : parent.currentFrame ? 0 : 1);
+        };
+        t.movie().seekFrame(0);
+        ork1Hooks.initClipClass = nullptr;
+        EXPECT_EQ(t.movie().currentFrame == 2, !endless);
+        EXPECT_EQ(t.player->abortScripts || t.player->badContent, endless);
+    }
+}
+
 TEST_F(Timeline, ClipEvents) {
     // Masks: load and key press "a" (97); enterFrame.
     const std::string records =
