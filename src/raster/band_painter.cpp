@@ -84,6 +84,9 @@ void BandPainter::activateEdges(int32_t row, int32_t fromRow) {
     }
 }
 
+// Walks along the row. Wherever an edge switches a fill that can be seen, the span up to there is over. This
+// is the innermost loop of painting: what it needs is copied to locals, and most rows of most movies show
+// single opaque colours, which are put down right here.
 void BandPainter::scanRow(int32_t row) {
     activateEdges(row, row);
 

@@ -43,7 +43,7 @@ class BandPainter {
 
     void beginPixelRow(int32_t row);
     const std::vector<ListedFill>& fills() const;
-    const ColorQuad* plainColors() const;
+    const ColorQuad* plainColors() const;    // of the kPlain ones among them
     FillColorRecord& fill(uint32_t number);  // as this thread may use it
 
   private:

@@ -72,6 +72,28 @@ TEST(Raster, ShapesStayUntilReset) {
     EXPECT_EQ(c.at(3, 3), 0xFFFF0000u);
 }
 
+// Shapes reach the far end of wide windows, and an outline that runs around often makes no hole.
+TEST(Raster, LargeNumbers) {
+    for (int version : {7, 10}) {
+        Canvas c(9000, 4, 4, kPixels32, version);
+        c.raster.setBackground(0, 0, 0);
+        std::vector<double> loops;
+        for (int i = 0; i < 256; ++i) loops.insert(loops.end(), {8000, 1, 8990, 1, 8990, 3, 8000, 3});
+        c.add(loops, c.solid(0xFF00FF00), kWinding);
+        // A nearly flat curve from end to end.
+        c.add({0, 4, 4500, -1, 9000, 4, 4500, 4}, c.solid(0xFFFF0000), kWinding, true);
+        c.raster.flush();
+        EXPECT_EQ(c.at(8000, 1), 0xFF00FF00u);
+        EXPECT_EQ(c.at(8989, 2), 0xFF00FF00u);
+        EXPECT_EQ(c.at(8990, 1), 0xFF000000u);
+        EXPECT_EQ(c.at(8999, 0), 0xFF000000u);
+        EXPECT_EQ(c.at(4500, 3), 0xFFFF0000u);
+        EXPECT_EQ(c.at(2000, 3), 0xFFFF0000u);
+        EXPECT_EQ(c.at(7000, 3), 0xFFFF0000u);
+        EXPECT_EQ(c.at(100, 1), 0xFF000000u);
+    }
+}
+
 TEST(Raster, EdgeWithoutFillIsReported) {
     Canvas c(8, 8, 4);
     RasterEdge bad;
