@@ -133,6 +133,7 @@ bool passes(const char* path) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);  // dates read the same everywhere
     bool good = argc > 1;
     runOnScriptThread([&] {
         for (int i = 1; i < argc; ++i) good &= passes(argv[i]);

@@ -38,6 +38,8 @@ class IntervalTimerManager {
     // An interval below 1 ms counts as 1. The movie is only compared, never followed. Ids count from 1.
     int32_t add(std::unique_ptr<TimerCallback> callback, double intervalMs, bool repeats,
                 const MovieThread* movie);
+    // A script that forgets its timers must not fill the memory: it gets no more then.
+    bool isFull() const { return timers.size() >= 1 << 16; }
     Cancelled cancel(int32_t id, const SecurityContext* caller);
     void cancelMovie(const MovieThread* movie);
     void cancelAll();

@@ -14,11 +14,13 @@
 // method that the library names and no table has is noted in Ork1Machine::missingNatives, which a test
 // demands to be empty.
 extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass, booleanClass,
-    conversionClass, mathClass, numberClass, objectClass, stringClass, textCaseClass, textFunctionsClass;
+    conversionClass, dateClass, mathClass, numberClass, objectClass, stringClass, textCaseClass,
+    textFunctionsClass, timerClass, xmlClass;
 
 static constexpr const Ork1NativeClass* kClasses[] = {
-    &objectClass, &bindingFlagsClass, &bindingMethodsClass, &numberClass,   &booleanClass,   &stringClass,
-    &arrayClass,  &mathClass,         &textFunctionsClass,  &textCaseClass, &conversionClass};
+    &objectClass, &bindingFlagsClass, &bindingMethodsClass, &numberClass,   &booleanClass,    &stringClass,
+    &arrayClass,  &mathClass,         &textFunctionsClass,  &textCaseClass, &conversionClass, &dateClass,
+    &timerClass,  &xmlClass};
 
 Ork1Machine& Ork1NativeCall::machine() const {
     return *player.ork1;

@@ -109,6 +109,7 @@ void Ork1Object::setInterfaces(const Ork1Atom* atoms, uint32_t newCount) {
 
 void Ork1Object::setNativeData(void* data, Ork1Extension::NativeHook hook) {
     Ork1Extension& own = ensureExtension();
+    if (own.nativeHook) own.nativeHook(this, own.nativeData);  // a constructor that runs again
     own.nativeData = data;
     own.nativeHook = hook;
 }
