@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 // What the headers of a stream say: sequence and picture parameter sets and the slice header, as read.
 // Scaling lists are stored by position in the block, row by row.
@@ -54,7 +55,6 @@ struct H264SeqParamSet {
     uint32_t frameCropping, cropLeft, cropRight, cropTop, cropBottom;
     uint32_t vuiPresent;
     H264VuiParams vui;
-    bool valid;
 
     uint32_t heightInMbs() const { return heightInMapUnits * (2 - frameMbsOnly); }  // of a frame
 };
@@ -65,8 +65,8 @@ struct H264PicParamSet {
     uint32_t sliceGroups, sliceGroupMapType;
     uint32_t sliceGroupChangeDirection, sliceGroupChangeRate;
     uint32_t runLengthMinus1[8], topLeft[8], bottomRight[8];
-    uint32_t picSizeInMapUnits;  // map type 6
-    uint8_t* sliceGroupId;       // map type 6: one byte per map unit, owned by the table of sets
+    uint32_t picSizeInMapUnits;         // map type 6
+    std::vector<uint8_t> sliceGroupId;  // map type 6: one byte per map unit
     uint32_t defaultActiveRefs[2];
     uint32_t weightedPred, weightedBipredIdc;
     int32_t picInitQp;               // 26 + pic_init_qp_minus26
@@ -75,7 +75,6 @@ struct H264PicParamSet {
     uint32_t transform8x8Mode;
     uint32_t scalingMatrixPresent;
     H264ScalingLists scaling;
-    bool valid;
 };
 
 enum H264SliceType : uint8_t { H264SliceP, H264SliceB, H264SliceI, H264SliceSP, H264SliceSI };

@@ -2,10 +2,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "media/h264/core/parameter_sets.h"
 #include "media/h264/os/os.h"
+#include "media/h264/syntax/sei.h"
 
 // The records that the groups of the decoder share.
 //
@@ -106,6 +108,30 @@ struct H264FrameStore {
     uint8_t chromaFormat, bitDepthLuma, bitDepthChroma;
     H264PictureRecord pictures[3];  // by H264Structure
     H264Progress progress[3];       // lines of the frame, or of each field when codedAsFields
+
+    // From here on the calling thread's alone. Field sets: bit 0 top, bit 1 bottom.
+    int users;  // DPB, output queue, caller and pictures in flight; 0 is free
+    uint8_t decodedFields, referenceFields, longTermFields;
+    bool nonExisting;  // stands for a gap in frame_num and has no samples
+    bool waitsForOutput;
+    bool skipped, damaged;
+    int32_t frameNum, frameNumWrap, longTermFrameIdx;
+    int32_t orderCounts[2];
+    H264SliceType firstSliceType;
+    uint32_t picStruct;
+    std::shared_ptr<const H264SeqParamSet> sps;
+    std::vector<uint8_t> tag;
+    std::vector<H264SeiPayload> payloads;
+
+    uint8_t* samples;  // owned: the planes with their borders, macroblock records, motion
+    H264MacroblockRecord* macroblocks;
+    H264MotionBlock* motion;
+
+    int32_t orderCount() const {  // of what is decoded
+        if (decodedFields == 1) return orderCounts[0];
+        if (decodedFields == 2) return orderCounts[1];
+        return orderCounts[0] < orderCounts[1] ? orderCounts[0] : orderCounts[1];
+    }
 };
 
 // Waits until `line` of a picture and all lines above it are final, however its frame was coded.

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+// Splits a byte stream at its start codes and removes emulation prevention bytes. A unit is complete when the
+// next start code has been seen, so a stream ends with one.
+
+class H264NalAssembler {
+  public:
+    // Units grow with the input up to this size; the rest of a longer one is dropped.
+    static constexpr size_t kMaxUnit = size_t(1) << 27;
+
+    // Consumes bytes up to the end of one unit; true when it is complete.
+    bool feed(const uint8_t* data, size_t size, size_t& consumed);
+
+    std::vector<uint8_t> takeUnit();  // the completed unit, its header byte first
+    void reset();
+
+  private:
+    std::vector<uint8_t> unit;
+    unsigned zeros = 0;  // zero bytes seen in a row, at most 2
+    bool inside = false, complete = false;
+};
