@@ -41,6 +41,11 @@ struct H264SliceContext {
     const H264MacroblockRecord* topRight;
     const H264MacroblockRecord* topLeft;
 
+    // Where the macroblock's samples go, Y, Cb, Cr: set by the slice loop once it is parsed. Field
+    // macroblocks of MBAFF frames take every second line of their pair. Strides are in bytes.
+    uint8_t* target[3];
+    ptrdiff_t targetStrides[3];
+
     // Parsed by entropy decoding for this macroblock.
     uint8_t intra16x16Mode;  // as in the standard: 0 vertical, 1 horizontal, 2 DC, 3 plane
     uint8_t subMbShapes[4];  // Mb8x8: 0 8x8, 1 8x4, 2 4x8, 3 4x4 (direct blocks: 3, or 0 with 8x8 inference)
