@@ -93,6 +93,8 @@ class PictureDecoder {
         if (!h264BeginSliceData(context)) return;
         if (context.slice->header.type != H264SliceI) h264BeginSliceMotion(context);
         while (address < context.macroblockCount) {
+            // Slices of a damaged picture may overlap, but what other threads read already stays.
+            if (address < filteredRows * rowHeight * context.widthInMbs) return;
             moveTo(address);
             startMacroblock();
             if (!h264ParseMacroblock(context)) {

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+
+// Inverse transforms that add their result to the prediction and clear the coefficients, and the transforms
+// of the DC blocks. Sample is uint8_t, or uint16_t above 8 bits; strides count samples.
+
+template <class Sample>
+inline Sample h264Clip(int value, int most) {
+    return Sample(std::clamp(value, 0, most));
+}
+
+template <class Sample>
+void h264AddBlock4x4(Sample* to, ptrdiff_t stride, int32_t* c, int most) {
+    for (int y = 0; y < 4; y++) {
+        int32_t* d = c + y * 4;
+        int e0 = d[0] + d[2], e1 = d[0] - d[2], e2 = (d[1] >> 1) - d[3], e3 = d[1] + (d[3] >> 1);
+        d[0] = e0 + e3;
+        d[1] = e1 + e2;
+        d[2] = e1 - e2;
+        d[3] = e0 - e3;
+    }
+    for (int x = 0; x < 4; x++) {
+        int e0 = c[x] + c[x + 8], e1 = c[x] - c[x + 8];
+        int e2 = (c[x + 4] >> 1) - c[x + 12], e3 = c[x + 4] + (c[x + 12] >> 1);
+        int result[4] = {e0 + e3, e1 + e2, e1 - e2, e0 - e3};
+        for (int y = 0; y < 4; y++) {
+            Sample& sample = to[y * stride + x];
+            sample = h264Clip<Sample>(sample + ((result[y] + 32) >> 6), most);
+        }
+    }
+    memset(c, 0, 16 * sizeof *c);
+}
+
+// One dimension of the 8x8 transform, in place over eight values `step` apart.
+inline void h264Transform8(int32_t* d, int step) {
+    int d0 = d[0], d1 = d[step], d2 = d[2 * step], d3 = d[3 * step];
+    int d4 = d[4 * step], d5 = d[5 * step], d6 = d[6 * step], d7 = d[7 * step];
+    int e0 = d0 + d4, e2 = d0 - d4, e4 = (d2 >> 1) - d6, e6 = d2 + (d6 >> 1);
+    int e1 = d5 - d3 - d7 - (d7 >> 1), e3 = d1 + d7 - d3 - (d3 >> 1);
+    int e5 = d7 - d1 + d5 + (d5 >> 1), e7 = d3 + d5 + d1 + (d1 >> 1);
+    int f0 = e0 + e6, f2 = e2 + e4, f4 = e2 - e4, f6 = e0 - e6;
+    int f1 = e1 + (e7 >> 2), f3 = e3 + (e5 >> 2), f5 = (e3 >> 2) - e5, f7 = e7 - (e1 >> 2);
+    d[0] = f0 + f7;
+    d[step] = f2 + f5;
+    d[2 * step] = f4 + f3;
+    d[3 * step] = f6 + f1;
+    d[4 * step] = f6 - f1;
+    d[5 * step] = f4 - f3;
+    d[6 * step] = f2 - f5;
+    d[7 * step] = f0 - f7;
+}
+
+template <class Sample>
+void h264AddBlock8x8(Sample* to, ptrdiff_t stride, int32_t* c, int most) {
+    for (int y = 0; y < 8; y++) h264Transform8(c + y * 8, 1);
+    for (int x = 0; x < 8; x++) h264Transform8(c + x, 8);
+    for (int y = 0; y < 8; y++) {
+        for (int x = 0; x < 8; x++) {
+            Sample& sample = to[y * stride + x];
+            sample = h264Clip<Sample>(sample + ((c[y * 8 + x] + 32) >> 6), most);
+        }
+    }
+    memset(c, 0, 64 * sizeof *c);
+}
+
+// Lossless blocks: the levels are the residual. After horizontal or vertical prediction each adds to the one
+// before it in that direction.
+enum class H264Accumulate { None, Across, Down };
+
+template <class Sample>
+void h264AddLossless(Sample* to, ptrdiff_t stride, int32_t* c, int size, H264Accumulate accumulate,
+                     int most) {
+    for (int y = 0; y < size; y++) {
+        for (int x = 0; x < size; x++) {
+            int32_t& level = c[y * size + x];
+            if (accumulate == H264Accumulate::Across && x) level += c[y * size + x - 1];
+            if (accumulate == H264Accumulate::Down && y) level += c[(y - 1) * size + x];
+            Sample& sample = to[y * stride + x];
+            sample = h264Clip<Sample>(sample + level, most);
+        }
+    }
+    memset(c, 0, size_t(size) * size * sizeof *c);
+}
+
+// The 4-point transform of DC blocks, in place over four values `step` apart.
+inline void h264TransformDc(int32_t* d, int step) {
+    int a = d[0] + d[step], b = d[0] - d[step], c = d[2 * step] + d[3 * step], e = d[2 * step] - d[3 * step];
+    d[0] = a + c;
+    d[step] = a - c;
+    d[2 * step] = b - e;
+    d[3 * step] = b + e;
+}
+
+// Levels become the first coefficients of their blocks; `scale` is LevelScale(0, 0) << (qP / 6).
+void h264LumaDc(int32_t levels[16], int32_t scale);
+void h264ChromaDc420(int32_t levels[4], int32_t scale);
+void h264ChromaDc422(int32_t levels[8], int32_t scale);  // of qP + 3

@@ -1,0 +1,315 @@
+#include "media/h264/recon/reconstruct.h"
+
+#include <utility>
+
+#include "media/h264/motion/motion.h"
+#include "media/h264/recon/intra_prediction.h"
+
+namespace {
+
+enum Intra16x16Mode { Whole16Vertical, Whole16Horizontal, Whole16Dc, Whole16Plane };
+enum IntraChromaMode { ChromaDc, ChromaHorizontal, ChromaVertical, ChromaPlane };
+
+template <class Sample>
+struct Plane {
+    Sample* samples;
+    ptrdiff_t stride;  // in samples
+    int most, middle;
+
+    Plane(const H264SliceContext& context, int plane)
+        : samples(reinterpret_cast<Sample*>(context.target[plane])),
+          stride(context.targetStrides[plane] / ptrdiff_t(sizeof(Sample))) {
+        unsigned depth = plane ? context.sps->bitDepthChroma : context.sps->bitDepthLuma;
+        most = (1 << depth) - 1;
+        middle = 1 << (depth - 1);
+    }
+    Sample* at(int x, int y) const { return samples + y * stride + x; }
+};
+
+// Which neighbouring macroblocks intra prediction may use.
+struct IntraNeighbours {
+    bool left[2];  // beside the upper and lower half
+    bool top, topRight, topLeft;
+
+    explicit IntraNeighbours(const H264SliceContext& context) {
+        bool intraOnly = context.pps->constrainedIntraPred;
+        auto usable = [&](const H264MacroblockRecord* mb) {
+            return mb && (!intraOnly || mb->flags & MbIntra);
+        };
+        left[0] = usable(context.left[0]);
+        left[1] = usable(context.left[1]);
+        // A frame macroblock beside a field pair has lines of both macroblocks in each half.
+        bool interleaved =
+            context.left[0] && context.left[0] != context.left[1] && !(context.mb->flags & MbField);
+        if (interleaved) left[0] = left[1] = left[0] && left[1];
+        top = usable(context.top);
+        topRight = usable(context.topRight);
+        topLeft = usable(context.topLeft);
+    }
+
+    // Of a block at (x, y) in units of its size, `count` of which make a row of the macroblock.
+    H264Available of(int x, int y, int count) const {
+        H264Available available;
+        available.left = x || left[y >= count / 2];
+        available.top = y || top;
+        available.topLeft = x ? (y || top) : y ? left[(y - 1) >= count / 2] : topLeft;
+        if (y == 0) {
+            available.topRight = x + 1 < count ? top : topRight;
+        } else {
+            // Inside the macroblock: decoded before this block, or not.
+            available.topRight = !(x & 1) || (count == 4 && x == 1 && y == 2);
+        }
+        return available;
+    }
+};
+
+template <class Sample>
+class Reconstruction {
+  public:
+    Reconstruction(H264SliceContext& context, int plane)
+        : context(context), plane(plane), out(context, plane) {}
+
+    void pcm(int width, int height) {
+        int32_t* from = context.coefficients[plane];
+        for (int y = 0; y < height; y++) {
+            for (int x = 0; x < width; x++) *out.at(x, y) = Sample(from[y * width + x]);
+        }
+        memset(from, 0, size_t(width) * size_t(height) * sizeof *from);
+    }
+
+    void lumaIntraNxN() {
+        IntraNeighbours neighbours(context);
+        bool large = context.mb->flags & MbTransform8x8;
+        int count = large ? 2 : 4;
+        for (int i = 0; i < count * count; i++) {
+            // Blocks come in Z order: the quarters of the macroblock, and the quarters of those.
+            int x = large ? i & 1 : (i & 1) | (i >> 1 & 2), y = large ? i >> 1 : (i >> 1 & 1) | (i >> 2 & 2);
+            int block = y * count + x, mode = context.mb->intraModes[large ? y * 8 + x * 2 : block];
+            H264Available available = neighbours.of(x, y, count);
+            H264Accumulate accumulate = mode == IntraVertical     ? H264Accumulate::Down
+                                        : mode == IntraHorizontal ? H264Accumulate::Across
+                                                                  : H264Accumulate::None;
+            if (large) {
+                Sample* to = out.at(x * 8, y * 8);
+                h264PredictBlock<8>(to, out.stride, mode, available, out.middle);
+                addLuma8x8(block, to, accumulate);
+            } else {
+                Sample* to = out.at(x * 4, y * 4);
+                h264PredictBlock<4>(to, out.stride, mode, available, out.middle);
+                addLuma4x4(block, to, accumulate);
+            }
+        }
+    }
+
+    void lumaIntra16x16() {
+        IntraNeighbours neighbours(context);
+        bool left = neighbours.left[0] && neighbours.left[1];
+        H264Accumulate accumulate = H264Accumulate::None;
+        switch (context.intra16x16Mode) {
+            case Whole16Vertical:
+                if (neighbours.top) copyDown(16, 16);
+                accumulate = H264Accumulate::Down;
+                break;
+            case Whole16Horizontal:
+                if (left) copyAcross(0, 16, 16);
+                accumulate = H264Accumulate::Across;
+                break;
+            case Whole16Dc: {
+                int sum = 0;
+                for (int i = 0; i < 16; i++) {
+                    if (neighbours.top) sum += *out.at(i, -1);
+                    if (left) sum += *out.at(-1, i);
+                }
+                int count = 16 * (neighbours.top + left);
+                fill(0, 0, 16, 16, count ? (sum + count / 2) / count : out.middle);
+                break;
+            }
+            case Whole16Plane:
+                if (neighbours.top && left && neighbours.topLeft) {
+                    h264PredictPlane(out.samples, out.stride, 16, 16, out.most);
+                }
+        }
+        dcBlock(16, context.scale4x4[0][context.qpPrime[0]][0], h264LumaDc);
+        if (context.transformBypass && accumulate != H264Accumulate::None) {
+            return addWholeLossless(16, 16, accumulate);
+        }
+        for (int block = 0; block < 16; block++) addBlock(block, out.at(block % 4 * 4, block / 4 * 4));
+    }
+
+    void lumaResidual() {
+        unsigned coded = context.mb->codedLuma;
+        if (!coded) return;
+        if (context.mb->flags & MbTransform8x8) {
+            for (int block = 0; block < 4; block++) {
+                addLuma8x8(block, out.at(block % 2 * 8, block / 2 * 8), H264Accumulate::None);
+            }
+        } else {
+            for (int block = 0; block < 16; block++) {
+                addLuma4x4(block, out.at(block % 4 * 4, block / 4 * 4), H264Accumulate::None);
+            }
+        }
+    }
+
+    void chromaIntra(int height) {
+        IntraNeighbours neighbours(context);
+        bool left = neighbours.left[0] && neighbours.left[1];
+        switch (context.mb->intraChromaMode) {
+            case ChromaDc:
+                for (int y = 0; y < height; y += 4) {
+                    for (int x = 0; x < 8; x += 4) {
+                        fill(x, y, 4, 4, chromaDc(x, y, neighbours.left[y >= height / 2], neighbours.top));
+                    }
+                }
+                break;
+            case ChromaHorizontal:
+                if (left) copyAcross(0, 8, height);
+                break;
+            case ChromaVertical:
+                if (neighbours.top) copyDown(8, height);
+                break;
+            case ChromaPlane:
+                if (neighbours.top && left && neighbours.topLeft) {
+                    h264PredictPlane(out.samples, out.stride, 8, height, out.most);
+                }
+        }
+    }
+
+    void chromaResidual(int height) {
+        int list = (context.mb->flags & MbIntra ? 0 : 3) + plane, qp = context.qpPrime[plane];
+        if (height == 8) {
+            dcBlock(4, context.scale4x4[list][qp][0], h264ChromaDc420);
+        } else {
+            dcBlock(8, context.scale4x4[list][qp + 3][0], h264ChromaDc422);
+        }
+        if (!(context.mb->dcCoded >> plane & 1) && !context.codedChroma[plane - 1]) return;
+        if (context.transformBypass && context.mb->flags & MbIntra) {
+            int mode = context.mb->intraChromaMode;
+            if (mode == ChromaHorizontal) return addWholeLossless(8, height, H264Accumulate::Across);
+            if (mode == ChromaVertical) return addWholeLossless(8, height, H264Accumulate::Down);
+        }
+        for (int block = 0; block < height / 2; block++)
+            addBlock(block, out.at(block % 2 * 4, block / 2 * 4));
+    }
+
+  private:
+    void fill(int x, int y, int width, int height, int value) {
+        for (int i = 0; i < height; i++) std::fill_n(out.at(x, y + i), width, Sample(value));
+    }
+    void copyDown(int width, int height) {
+        for (int y = 0; y < height; y++) std::copy_n(out.at(0, -1), width, out.at(0, y));
+    }
+    void copyAcross(int from, int width, int height) {
+        for (int y = from; y < height; y++) std::fill_n(out.at(0, y), width, *out.at(-1, y));
+    }
+
+    int chromaDc(int x, int y, bool left, bool top) {
+        if (left && top && x && !y) left = false;  // beside the edges the nearer one decides
+        if (left && top && !x && y) top = false;
+        int sum = 0;
+        for (int i = 0; i < 4; i++) {
+            if (top) sum += *out.at(x + i, -1);
+            if (left) sum += *out.at(-1, y + i);
+        }
+        int count = 4 * (left + top);
+        return count ? (sum + count / 2) / count : out.middle;
+    }
+
+    // Transforms the levels of the DC block and hands them to the blocks they belong to.
+    template <class Transform>
+    void dcBlock(int count, int32_t scale, Transform transform) {
+        if (!(context.mb->dcCoded >> plane & 1)) return;
+        int32_t* levels = context.dcLevels[plane];
+        if (!context.transformBypass) transform(levels, scale);
+        for (int i = 0; i < count; i++) context.coefficients[plane][i * 16] = std::exchange(levels[i], 0);
+    }
+
+    void addBlock(int block, Sample* to, H264Accumulate accumulate = H264Accumulate::None) {
+        int32_t* coefficients = context.coefficients[plane] + block * 16;
+        if (context.transformBypass)
+            return h264AddLossless(to, out.stride, coefficients, 4, accumulate, out.most);
+        bool hasAc = plane ? context.codedChroma[plane - 1] >> block & 1 : context.mb->codedLuma >> block & 1;
+        if (hasAc) return h264AddBlock4x4(to, out.stride, coefficients, out.most);
+        int dc = (std::exchange(coefficients[0], 0) + 32) >> 6;
+        if (!dc) return;
+        for (int y = 0; y < 4; y++) {
+            for (int x = 0; x < 4; x++) {
+                Sample& sample = to[y * out.stride + x];
+                sample = h264Clip<Sample>(sample + dc, out.most);
+            }
+        }
+    }
+
+    void addLuma4x4(int block, Sample* to, H264Accumulate accumulate) {
+        if (context.mb->codedLuma >> block & 1) addBlock(block, to, accumulate);
+    }
+
+    void addLuma8x8(int block, Sample* to, H264Accumulate accumulate) {
+        int firstOf4x4 = block / 2 * 8 + block % 2 * 2;
+        if (!(context.mb->codedLuma >> firstOf4x4 & 1)) return;
+        int32_t* coefficients = context.coefficients[plane] + block * 64;
+        if (context.transformBypass)
+            return h264AddLossless(to, out.stride, coefficients, 8, accumulate, out.most);
+        h264AddBlock8x8(to, out.stride, coefficients, out.most);
+    }
+
+    // Lossless macroblocks predicted from one edge accumulate across the whole plane, not block by block.
+    void addWholeLossless(int width, int height, H264Accumulate accumulate) {
+        int32_t* from = context.coefficients[plane];
+        int32_t level[16][16];
+        for (int y = 0; y < height; y++) {
+            for (int x = 0; x < width; x++) {
+                int block = y / 4 * (width / 4) + x / 4;
+                level[y][x] = std::exchange(from[block * 16 + y % 4 * 4 + x % 4], 0);
+                if (accumulate == H264Accumulate::Across && x) level[y][x] += level[y][x - 1];
+                if (accumulate == H264Accumulate::Down && y) level[y][x] += level[y - 1][x];
+                Sample& sample = *out.at(x, y);
+                sample = h264Clip<Sample>(sample + level[y][x], out.most);
+            }
+        }
+    }
+
+    H264SliceContext& context;
+    const int plane;
+    const Plane<Sample> out;
+};
+
+template <class Sample>
+void reconstructLuma(H264SliceContext& context) {
+    Reconstruction<Sample> luma(context, 0);
+    uint32_t flags = context.mb->flags;
+    if (flags & MbIPcm) return luma.pcm(16, 16);
+    if (flags & MbIntraNxN) return luma.lumaIntraNxN();
+    if (flags & MbIntra16x16) return luma.lumaIntra16x16();
+    luma.lumaResidual();
+}
+
+template <class Sample>
+void reconstructChroma(H264SliceContext& context) {
+    int height = context.sps->chromaFormatIdc == 2 ? 16 : 8;
+    for (int plane = 1; plane < 3; plane++) {
+        Reconstruction<Sample> chroma(context, plane);
+        if (context.mb->flags & MbIPcm) {
+            chroma.pcm(8, height);
+            continue;
+        }
+        if (context.mb->flags & MbIntra) chroma.chromaIntra(height);
+        chroma.chromaResidual(height);
+    }
+}
+
+}  // namespace
+
+void h264ReconstructMacroblock(H264SliceContext& context) {
+    if (!(context.mb->flags & MbIntra)) h264PredictInter(context);
+    if (context.sps->bitDepthLuma > 8) {
+        reconstructLuma<uint16_t>(context);
+    } else {
+        reconstructLuma<uint8_t>(context);
+    }
+    if (!context.sps->chromaFormatIdc) return;
+    if (context.sps->bitDepthChroma > 8) {
+        reconstructChroma<uint16_t>(context);
+    } else {
+        reconstructChroma<uint8_t>(context);
+    }
+}
