@@ -78,3 +78,23 @@ void h264FreeBuffers(H264FrameStore& store) {
     store.macroblocks = nullptr;
     store.motion = nullptr;
 }
+
+void h264ForgetMotion(H264MotionBlock& motion) {
+    memset(motion.mv, 0, sizeof motion.mv);
+    memset(motion.refIdx, -1, sizeof motion.refIdx);
+    memset(motion.refPicture, kH264NoPicture, sizeof motion.refPicture);
+}
+
+void h264FillGrey(H264FrameStore& store) {
+    const H264PictureRecord& frame = store.pictures[H264Frame];
+    int chromaHeight = store.chromaFormat == 2 ? 16 : 8;
+    for (int plane = 0; plane < 3; plane++) {
+        size_t lines = size_t(store.heightInMbs) * size_t(plane ? chromaHeight : 16);
+        memset(frame.planes[plane], 128, size_t(frame.strides[plane]) * lines);
+    }
+    for (int i = 0; i < store.widthInMbs * store.heightInMbs; i++) {
+        store.macroblocks[i] = {};
+        store.macroblocks[i].slice = kH264NotDecoded;
+        h264ForgetMotion(store.motion[i]);
+    }
+}

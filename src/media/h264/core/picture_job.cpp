@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "media/h264/core/frame_buffers.h"
 #include "media/h264/core/slice_groups.h"
 #include "media/h264/deblock/deblock.h"
 #include "media/h264/entropy/entropy.h"
@@ -30,7 +31,7 @@ class PictureDecoder {
         for (size_t number : slicesInOrder()) decodeSlice(number);
         for (int i = 0; i < count; i++) {
             if (picture.macroblocks[i].slice == kH264NotDecoded) {
-                forgetMotion(picture.motion[i]);
+                h264ForgetMotion(picture.motion[i]);
             } else {
                 job.decodedMacroblocks++;
             }
@@ -53,12 +54,6 @@ class PictureDecoder {
             unique.push_back(number);
         }
         return unique;
-    }
-
-    static void forgetMotion(H264MotionBlock& motion) {
-        memset(&motion, 0, sizeof motion);
-        memset(motion.refIdx, -1, sizeof motion.refIdx);
-        memset(motion.refPicture, kH264NoPicture, sizeof motion.refPicture);
     }
 
     void beginSlice(size_t number) {

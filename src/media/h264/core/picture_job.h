@@ -18,7 +18,9 @@ struct H264PictureJob {
     bool eightBitOutput;  // samples of more than 8 bits are reduced once the picture is complete
     std::vector<std::unique_ptr<H264SliceRecord>> slices;
 
-    int decodedMacroblocks = 0;  // the result, for the thread that waits for the job
+    // For the thread that waits for the job.
+    int decodedMacroblocks = 0;
+    bool finished = false;  // under the lock of the workers
 };
 
 // Decodes the slices in address order. However that goes, all lines of the picture are signalled in the end.

@@ -35,9 +35,10 @@ bool H264PictureStore::configure(const H264SeqParamSet& sps, int extraStores) {
     uint64_t frames = std::min<uint64_t>(maxBufferBytes(sps.levelIdc) / frameBytes, 16);
     if (sps.vuiPresent && sps.vui.bitstreamRestriction) frames = std::max(sps.vui.maxDecFrameBuffering, 1u);
     frames = std::max<uint64_t>({frames, sps.maxNumRefFrames, 1});
-    if (int(frames) + 2 + extraStores > kMaxStores) return false;
+    int records = int(frames) + 2 + extraStores;
+    if (records > kMaxStores) return false;
     capacity = size_t(frames);
-    usableStores = std::max(usableStores, int(frames) + 2 + extraStores);
+    usableStores = std::max(usableStores, records);
     return true;
 }
 
@@ -86,6 +87,25 @@ H264FrameStore* H264PictureStore::acquireNonExisting(const std::shared_ptr<const
         store->pictures[structure].structure = H264Structure(structure);
     }
     return store;
+}
+
+const H264PictureRecord* H264PictureStore::greyPicture(const H264FrameStore& like, H264Structure structure) {
+    if (grey && (grey->widthInMbs != like.widthInMbs || grey->heightInMbs != like.heightInMbs ||
+                 grey->chromaFormat != like.chromaFormat)) {
+        release(std::exchange(grey, nullptr));
+    }
+    if (!grey) {
+        // Beyond the usable stores, so that it takes none away from the pictures.
+        grey = takeFree(stores, usableStores + 1);
+        if (!grey || !h264AllocateBuffers(*grey, *like.sps)) {
+            grey = nullptr;
+            return nullptr;
+        }
+        startStore(*grey, like.sps);
+        grey->damaged = true;
+        h264FillGrey(*grey);
+    }
+    return &grey->pictures[structure];
 }
 
 void H264PictureStore::fillFrameNumGap(const H264SliceHeader& header,

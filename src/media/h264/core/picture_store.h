@@ -30,8 +30,9 @@ class H264PictureStore {
     void fillFrameNumGap(const H264SliceHeader&, const std::shared_ptr<const H264SeqParamSet>&);
     void computeOrderCounts(const H264SliceHeader&, const H264SeqParamSet&, int32_t counts[2]);
 
-    // Lists of a P or B slice of `current`, with the picture's and the references' order counts.
-    void buildReferenceLists(const H264PictureRecord& current, const H264SeqParamSet&, H264SliceRecord&);
+    // Lists of a P or B slice of `current`, with the picture's and the references' order counts. A grey
+    // picture stands for references that are missing; false when there is no memory for it.
+    bool buildReferenceLists(const H264PictureRecord& current, const H264SeqParamSet&, H264SliceRecord&);
 
     // Marking and storage of a picture whose slices have all arrived. `header` is one of them.
     void storePicture(H264FrameStore*, const H264SliceHeader& header);
@@ -63,6 +64,9 @@ class H264PictureStore {
     std::vector<std::unique_ptr<H264FrameStore>> stores, nonExistingStores;
     int usableStores = 0;
     size_t capacity = 1;
+    const H264PictureRecord* greyPicture(const H264FrameStore& like, H264Structure);
+
+    H264FrameStore* grey = nullptr;           // held once
     std::vector<H264FrameStore*> buffer;      // the DPB, oldest first; each held once
     H264FrameStore* openFieldPair = nullptr;  // a non-reference first field, not in the DPB yet
     OrderState order;

@@ -84,7 +84,7 @@ struct H264PictureRecord {
 };
 
 struct H264Reference {
-    const H264PictureRecord* picture;  // never null below the list's size
+    const H264PictureRecord* picture;  // never null, and always with samples
     int32_t orderCount;                // PicOrderCnt(picture) when the slice started
     int32_t fieldOrderCounts[2];       // of the frame's top and bottom field
     bool longTerm;
@@ -92,13 +92,12 @@ struct H264Reference {
 
 struct H264SliceRecord {
     H264SliceHeader header;
-    uint32_t
-        referenceCounts[2];  // entries in the lists: header.activeRefs, or 0 where nothing can be referred to
-    H264Reference references[2][33];  // frames for frame pictures (MBAFF too), fields for field pictures
-    int32_t orderCount;               // PicOrderCnt of the current picture
-    int32_t fieldOrderCounts[2];      // and of the fields of its frame
-    std::vector<uint8_t> payload;     // the NAL unit without emulation prevention, kept until decoded
-    size_t dataBit, payloadBits;  // where the slice data starts and the payload ends (behind the stop bit)
+    // header.activeRefs entries each: frames for frame pictures (MBAFF too), fields for field pictures.
+    H264Reference references[2][32];
+    int32_t orderCount;            // PicOrderCnt of the current picture
+    int32_t fieldOrderCounts[2];   // and of the fields of its frame
+    std::vector<uint8_t> payload;  // the NAL unit, its header too, without emulation prevention
+    size_t dataBit, payloadBits;   // where the slice data starts and the payload ends (behind the stop bit)
 };
 
 struct H264FrameStore {

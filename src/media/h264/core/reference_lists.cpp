@@ -137,15 +137,14 @@ struct ListBuilder {
 
 }  // namespace
 
-void H264PictureStore::buildReferenceLists(const H264PictureRecord& current, const H264SeqParamSet& sps,
+bool H264PictureStore::buildReferenceLists(const H264PictureRecord& current, const H264SeqParamSet& sps,
                                            H264SliceRecord& slice) {
     const H264SliceHeader& header = slice.header;
     const int32_t* counts = current.store->orderCounts;
     slice.fieldOrderCounts[0] = counts[0];
     slice.fieldOrderCounts[1] = counts[1];
     slice.orderCount = header.field ? counts[header.bottomField] : std::min(counts[0], counts[1]);
-    slice.referenceCounts[0] = slice.referenceCounts[1] = 0;
-    if (!header.activeRefs[0]) return;
+    if (!header.activeRefs[0]) return true;
 
     numberReferences(header, sps);
     ListBuilder builder{current, sps, header, buffer};
@@ -159,9 +158,10 @@ void H264PictureStore::buildReferenceLists(const H264PictureRecord& current, con
         // Entries that have no samples, or are missing, repeat a neighbour that has.
         auto usable = [](const H264PictureRecord* picture) { return !picture->store->nonExisting; };
         auto first = std::find_if(list.begin(), list.end(), usable);
-        if (first == list.end()) continue;
-        const H264PictureRecord* substitute = *first;
-        const H264PictureRecord* last = list.back();
+        const H264PictureRecord* substitute =
+            first != list.end() ? *first : greyPicture(*current.store, current.structure);
+        if (!substitute) return false;
+        const H264PictureRecord* last = list.empty() ? substitute : list.back();
         list.resize(header.activeRefs[i], last);
         for (size_t entry = 0; entry < list.size(); entry++) {
             const H264PictureRecord* picture = list[entry];
@@ -175,6 +175,6 @@ void H264PictureStore::buildReferenceLists(const H264PictureRecord& current, con
             if (usable(picture)) substitute = picture;
             reference.picture = substitute;
         }
-        slice.referenceCounts[i] = header.activeRefs[i];
     }
+    return true;
 }

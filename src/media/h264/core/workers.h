@@ -1,0 +1,32 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "media/h264/core/picture_job.h"
+
+// Threads that decode pictures. Jobs start in the order they are submitted, so a picture only ever waits for
+// pictures that some thread is decoding already.
+
+class H264Workers {
+  public:
+    explicit H264Workers(unsigned count);
+    ~H264Workers();  // finishes what was submitted
+
+    void submit(H264PictureJob*);
+    void wait(const H264PictureJob*);
+    bool finished(const H264PictureJob*);
+
+  private:
+    void run();
+
+    std::mutex mutex;
+    std::condition_variable submitted, completed;
+    std::deque<H264PictureJob*> queue;
+    bool ending = false;
+    std::vector<std::thread> threads;
+};
