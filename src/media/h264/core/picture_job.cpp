@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 #include "media/h264/core/frame_buffers.h"
 #include "media/h264/core/slice_groups.h"
@@ -198,5 +199,10 @@ class PictureDecoder {
 }  // namespace
 
 void h264DecodePicture(H264PictureJob& job, H264SliceContext& context) {
-    PictureDecoder(job, context).run();
+    try {
+        PictureDecoder(job, context).run();
+    } catch (const std::bad_alloc&) {  // counts as a damaged picture
+        job.decodedMacroblocks = 0;
+        job.picture->store->progress[job.picture->structure].signal(H264Progress::kAllLines);
+    }
 }

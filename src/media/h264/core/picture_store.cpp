@@ -53,7 +53,7 @@ H264FrameStore* H264PictureStore::takeFree(std::vector<std::unique_ptr<H264Frame
 }
 
 bool H264PictureStore::hasFree() const {
-    return int(stores.size()) < usableStores ||
+    return int(stores.size()) < storeLimit() ||
            std::any_of(stores.begin(), stores.end(), [](auto& store) { return !store->users; });
 }
 
@@ -69,7 +69,7 @@ static void startStore(H264FrameStore& store, const std::shared_ptr<const H264Se
 }
 
 H264FrameStore* H264PictureStore::acquire(const std::shared_ptr<const H264SeqParamSet>& sps) {
-    H264FrameStore* store = takeFree(stores, usableStores);
+    H264FrameStore* store = takeFree(stores, storeLimit());
     if (!store || !h264AllocateBuffers(*store, *sps)) return nullptr;
     startStore(*store, sps);
     return store;
@@ -95,7 +95,6 @@ const H264PictureRecord* H264PictureStore::greyPicture(const H264FrameStore& lik
         release(std::exchange(grey, nullptr));
     }
     if (!grey) {
-        // Beyond the usable stores, so that it takes none away from the pictures.
         grey = takeFree(stores, usableStores + 1);
         if (!grey || !h264AllocateBuffers(*grey, *like.sps)) {
             grey = nullptr;

@@ -66,7 +66,10 @@ class H264PictureStore {
     size_t capacity = 1;
     const H264PictureRecord* greyPicture(const H264FrameStore& like, H264Structure);
 
-    H264FrameStore* grey = nullptr;           // held once
+    // The grey picture takes no store away from the others.
+    int storeLimit() const { return usableStores + (grey != nullptr); }
+    H264FrameStore* grey = nullptr;  // held once
+
     std::vector<H264FrameStore*> buffer;      // the DPB, oldest first; each held once
     H264FrameStore* openFieldPair = nullptr;  // a non-reference first field, not in the DPB yet
     OrderState order;

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+// Feeds a stream through the decoder's interface and sums its frames.
+
+struct StreamOptions {
+    int threadingMode = 0, threadCount = 1;
+    unsigned pieceSeed = 0;  // 0 feeds everything at once, others in pieces of 1 to 50 bytes
+};
+
+struct StreamResult {
+    std::string md5;  // of the visible area of Y, Cb, Cr of every frame in output order
+    unsigned frames = 0, damaged = 0;
+    std::vector<std::string> frameSums;
+};
+
+std::vector<uint8_t> readFile(const std::string& path);
+StreamResult decodeStream(const std::vector<uint8_t>& stream, const StreamOptions& options = {});
