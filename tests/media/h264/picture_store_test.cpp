@@ -19,7 +19,7 @@ class H264PictureStoreTest : public testing::Test {
         sps->maxNumRefFrames = 4;
         sps->vuiPresent = sps->vui.bitstreamRestriction = 1;
         sps->vui.maxDecFrameBuffering = 4;
-        store.configure(*sps, 0);
+        store.configure(*sps, 12);  // enough for tests that do not take the output
     }
 
     static H264SliceHeader header(H264SliceType type, int frameNum, bool reference = true) {
@@ -173,7 +173,7 @@ TEST_F(H264PictureStoreTest, OrderCountsOfEveryType) {
         uint32_t type;
         std::vector<std::array<int, 4>> pictures;  // frame_num, lsb or delta, reference, expected count
     } cases[] = {
-        {0, {{0, 0, 1, 0}, {1, 14, 1, -2}, {1, 6, 1, 6}, {2, 15, 0, 15}, {2, 1, 1, 17}}},
+        {0, {{0, 0, 1, 0}, {1, 14, 1, -2}, {1, 6, 1, 6}, {2, 13, 0, 13}, {2, 12, 1, 12}, {3, 1, 1, 17}}},
         {1, {{0, 0, 1, 0}, {1, 0, 1, 3}, {2, 0, 0, 7}, {2, 2, 1, 10}, {1, 0, 1, 67}}},
         {2, {{0, 0, 1, 0}, {1, 0, 1, 2}, {2, 0, 0, 3}, {2, 0, 1, 4}, {1, 0, 1, 34}}},
     };

@@ -76,6 +76,7 @@ TEST(H264ParameterSets, AcceptsWhatItKnowsAndRefusesTheRest) {
         Bytes payload = writeSps(values);
         EXPECT_EQ(h264ParseSeqParamSet(reader(payload), table) != nullptr, accepted) << name;
         EXPECT_FALSE(table[0] && table[0]->vuiPresent) << name;
+        if (values.chromaLocation) continue;  // a cut VUI costs the VUI only
         for (size_t size = 0; size + 1 < payload.size();
              size++) {  // a cut set is never taken for a whole one
             Bytes cut(payload.begin(), payload.begin() + ptrdiff_t(size));
