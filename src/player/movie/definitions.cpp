@@ -353,6 +353,5 @@ constexpr Handlers handlers;
 void readDefinition(MovieThread& movie, int code, TagReader& body) {
     if (code >= kTagCodeCount || !handlers.byCode[code]) return;
     handlers.byCode[code](movie, code, body);
-    // An edit text may be short: what is missing counts as 0. That is seen when the text is made.
     if (body.truncated) movie.player->reportDamagedContent();
 }
