@@ -1,0 +1,22 @@
+#include "media/h264/entropy/cabac_engine.h"
+
+#include <algorithm>
+
+void H264CabacEngine::startContexts(int table, int qp) {
+    qp = std::clamp(qp, 0, 51);
+    for (unsigned i = 0; i < kH264CabacContexts; i++) {
+        H264CabacStart start = kH264CabacStart[table][i];
+        int state = std::clamp((start.slope * qp >> 4) + start.offset, 1, 126);
+        states[i] = uint8_t(state < 64 ? (63 - state) * 2 : (state - 64) * 2 + 1);
+    }
+}
+
+void H264CabacEngine::start(const uint8_t* payload, size_t payloadSize, size_t from) {
+    data = payload;
+    size = payloadSize;
+    next = from;
+    range = 510;
+    offset = 0;
+    extra = -9;  // the first 9 bits are the standard's offset itself
+    refill();
+}
