@@ -39,10 +39,10 @@ unsigned H264CavlcReader::codedBlockPattern() {
 }
 
 unsigned H264CavlcReader::lookUp(const H264Vlc& table) {
-    uint32_t next = bits.peek() | 0x8000;  // at most 16 zeros count
-    unsigned zeros = unsigned(__builtin_clz(next));
-    H264Vlc::Entry entry =
-        zeros < 16 ? table.entries[zeros * 8 + (next << zeros >> 28 & 7)] : H264Vlc::Entry{};
+    uint32_t next = bits.peek();
+    // No code needs more than 15 zeros, but some consist of zeros alone.
+    unsigned zeros = unsigned(__builtin_clz(next | 0x10000));
+    H264Vlc::Entry entry = table.entries[zeros * 8 + (next << zeros >> 28 & 7)];
     if (!entry.length) damaged = true;
     bits.skip(entry.length);
     return entry.value;

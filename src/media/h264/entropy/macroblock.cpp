@@ -97,18 +97,14 @@ class MacroblockParser {
     }
 
     void setField() {
-        mb.flags = (mb.flags & ~uint32_t(MbField)) | (context.mbaff && state.fieldPair ? uint32_t(MbField) : 0);
+        mb.flags =
+            (mb.flags & ~uint32_t(MbField)) | (context.mbaff && state.fieldPair ? uint32_t(MbField) : 0);
         h264LinkNeighbours(context);
         h264LocateNeighbours(context);
     }
 
     bool isB() const { return slice.type == H264SliceB; }
-    bool canRefer() const {
-        return context.slice->referenceCounts[0] && (!isB() || context.slice->referenceCounts[1]);
-    }
-
     bool skip(bool top) {
-        if (!canRefer()) return false;
         mb.flags |= MbSkipped;
         std::fill_n(mb.intraModes, 16, int8_t(2));
         if (top) {
@@ -137,7 +133,6 @@ class MacroblockParser {
         unsigned type = reader.macroblockType();
         unsigned interTypes = slice.type == H264SliceI ? 0 : isB() ? 23 : 5;
         if (type >= interTypes) return type - interTypes <= 25 && intra(type - interTypes);
-        if (!canRefer()) return false;
         std::fill_n(mb.intraModes, 16, int8_t(2));
         const PartitionedType& partitioned = isB() ? kTypesB[type] : kTypesP[type];
         mb.flags |= partitioned.shape;
@@ -229,8 +224,7 @@ class MacroblockParser {
             bool field = mb.flags & MbField;
             unsigned coded = slice.activeRefs[list] << field;
             unsigned index = coded > 1 ? reader.refIdx(list, x, y, coded) : 0;
-            if (index >=
-                std::min(context.slice->referenceCounts[list] << field, unsigned(kH264MostReferences)))
+            if (index >= std::min(slice.activeRefs[list] << field, unsigned(kH264MostReferences)))
                 return false;
             value = int(index);
         }

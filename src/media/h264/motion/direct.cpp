@@ -168,7 +168,7 @@ DirectMotion temporal(const H264SliceContext& context, int x, int y) {
 void fillDistances(H264DirectState::Set& set, const H264SliceRecord& slice, int parity) {
     // Field macroblocks refer to the fields of each frame in turn, their own parity first.
     auto count = [&](int list) {
-        return std::min<int>(int(slice.referenceCounts[list]) << (parity >= 0), kH264MostReferences);
+        return std::min<int>(int(slice.header.activeRefs[list]) << (parity >= 0), kH264MostReferences);
     };
     auto reference = [&](int list, int i) -> const H264Reference& {
         return slice.references[list][parity >= 0 ? i / 2 : i];
@@ -203,11 +203,11 @@ void fillDistances(H264DirectState::Set& set, const H264SliceRecord& slice, int 
 
 void h264BeginSliceMotion(H264SliceContext& context) {
     const H264SliceRecord& slice = *context.slice;
-    if (slice.header.type != H264SliceB || !slice.referenceCounts[0] || !slice.referenceCounts[1]) return;
+    if (slice.header.type != H264SliceB || !slice.header.activeRefs[0] || !slice.header.activeRefs[1]) return;
     H264DirectState& direct = context.direct;
     for (int set = 0; set < (context.mbaff ? 3 : 1); set++) fillDistances(direct.sets[set], slice, set - 1);
     std::fill_n(direct.refIdxL0, 256, int8_t(-1));
-    for (int i = std::min<int>(int(slice.referenceCounts[0]), kH264MostReferences) - 1; i >= 0; i--)
+    for (int i = std::min<int>(int(slice.header.activeRefs[0]), kH264MostReferences) - 1; i >= 0; i--)
         direct.refIdxL0[slice.references[0][i].picture->id] = int8_t(i);
     const int32_t* fields = slice.references[1][0].fieldOrderCounts;
     auto distance = [&](int field) { return std::abs(int64_t(fields[field]) - slice.orderCount); };

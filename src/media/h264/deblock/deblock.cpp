@@ -1,0 +1,242 @@
+#include "media/h264/deblock/deblock.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "media/h264/deblock/edge_filter.h"
+
+namespace {
+
+enum Direction { Vertical, Horizontal };  // of the edge
+
+class MacroblockFilter {
+  public:
+    MacroblockFilter(const H264DeblockPicture& deblock, int address)
+        : deblock(deblock),
+          picture(*deblock.picture),
+          address(address),
+          mb(picture.macroblocks[address]),
+          header(deblock.slices[mb.slice]->header),
+          width(picture.widthInMbs),
+          isFieldPicture(picture.structure != H264Frame),
+          isFieldMb(mb.flags & MbField) {
+        int pair = address / 2;
+        mbX = deblock.mbaff ? pair % width : address % width;
+        mbY = deblock.mbaff ? pair / width * 2 + (address & 1) : address / width;
+        chromaFormat = int(deblock.sps->chromaFormatIdc);
+        for (int plane = 0; plane < 3; plane++) {
+            ptrdiff_t stride = picture.strides[plane];
+            ptrdiff_t line =
+                isFieldMb ? ptrdiff_t(mbY & ~1) * height(plane) + (mbY & 1) : ptrdiff_t(mbY) * height(plane);
+            start[plane] = picture.planes[plane] + line * stride + (mbX * (plane ? 8 : 16) << isWide(plane));
+            lineStep[plane] = stride << isFieldMb;
+        }
+    }
+
+    void run() {
+        if (header.disableDeblocking == 1) return;
+        if (mbX) leftEdge();
+        innerEdges(Vertical);
+        topEdge();
+        innerEdges(Horizontal);
+    }
+
+  private:
+    int height(int plane) const { return plane && chromaFormat == 1 ? 8 : 16; }
+    unsigned depth(int plane) const {
+        return plane ? deblock.sps->bitDepthChroma : deblock.sps->bitDepthLuma;
+    }
+    bool isWide(int plane) const { return depth(plane) > 8; }
+    const H264MotionBlock& motionOf(const H264MacroblockRecord& other) const {
+        return picture.motion[&other - picture.macroblocks];
+    }
+    bool canFilterWith(const H264MacroblockRecord& other) const {
+        return other.slice != kH264NotDecoded && (header.disableDeblocking != 2 || other.slice == mb.slice);
+    }
+
+    H264EdgeThresholds thresholds(const H264MacroblockRecord& other, int plane) const {
+        int qp = (mb.qp[plane] + other.qp[plane] + 1) >> 1;
+        return h264EdgeThresholds(qp + header.alphaOffset, qp + header.betaOffset, depth(plane));
+    }
+
+    // Whether the motion of two blocks differs by a whole sample of a frame, or they use other pictures.
+    bool motionDiffers(const H264MotionBlock& p, int blockP, const H264MotionBlock& q, int blockQ) const {
+        int p8 = blockP / 8 * 2 + blockP % 4 / 2, q8 = blockQ / 8 * 2 + blockQ % 4 / 2;
+        uint8_t p0 = p.refPicture[0][p8], p1 = p.refPicture[1][p8];
+        uint8_t q0 = q.refPicture[0][q8], q1 = q.refPicture[1][q8];
+        int limit = isFieldPicture || isFieldMb ? 2 : 4;
+        auto differs = [&](int listP, int listQ) {
+            H264MotionVector a = p.mv[listP][blockP], b = q.mv[listQ][blockQ];
+            return std::abs(a.x - b.x) >= 4 || std::abs(a.y - b.y) >= limit;
+        };
+        bool straight = p0 == q0 && p1 == q1, crossed = p0 == q1 && p1 == q0;
+        if (!straight && !crossed) return true;
+        if (straight && !(differs(0, 0) || differs(1, 1))) return false;
+        return !crossed || differs(0, 1) || differs(1, 0);
+    }
+
+    // Of two blocks in inter macroblocks.
+    int interStrength(const H264MacroblockRecord& p, int blockP, int blockQ, bool isMixed) const {
+        if (p.codedLuma >> blockP & 1 || mb.codedLuma >> blockQ & 1) return 2;
+        return isMixed || motionDiffers(motionOf(p), blockP, motionOf(mb), blockQ);
+    }
+
+    template <class Sample>
+    void filterLines(int plane, uint8_t* q, ptrdiff_t across, ptrdiff_t along, int lines, int strength,
+                     const H264EdgeThresholds& limits) {
+        auto* sample = reinterpret_cast<Sample*>(q);
+        if (plane) {
+            h264FilterChroma(sample, across, along, lines, strength, limits);
+        } else {
+            h264FilterLuma(sample, across, along, lines, strength, limits);
+        }
+    }
+
+    // Steps are in bytes.
+    void filter(int plane, uint8_t* q, ptrdiff_t across, ptrdiff_t along, int lines, int strength,
+                const H264EdgeThresholds& limits) {
+        if (!strength || !limits.alpha || !limits.beta) return;
+        if (isWide(plane)) {
+            filterLines<uint16_t>(plane, q, across / 2, along / 2, lines, strength, limits);
+        } else {
+            filterLines<uint8_t>(plane, q, across, along, lines, strength, limits);
+        }
+    }
+
+    // An edge of one plane, cut into four parts of equal strength.
+    void edge(int plane, Direction direction, uint8_t* q, ptrdiff_t line, const uint8_t strengths[4],
+              const H264EdgeThresholds& limits) {
+        ptrdiff_t sample = 1 << isWide(plane);
+        ptrdiff_t across = direction == Vertical ? sample : line,
+                  along = direction == Vertical ? line : sample;
+        int lines = (direction == Vertical ? height(plane) : plane ? 8 : 16) / 4;
+        for (int i = 0; i < 4; i++)
+            filter(plane, q + i * lines * along, across, along, lines, strengths[i], limits);
+    }
+
+    int planeCount() const { return chromaFormat ? 3 : 1; }
+
+    void wholeEdge(Direction direction, const H264MacroblockRecord& other, const uint8_t strengths[4]) {
+        if (!(strengths[0] | strengths[1] | strengths[2] | strengths[3])) return;
+        for (int plane = 0; plane < planeCount(); plane++)
+            edge(plane, direction, start[plane], lineStep[plane], strengths, thresholds(other, plane));
+    }
+
+    void leftEdge() {
+        const H264MacroblockRecord* left = &mb - (deblock.mbaff ? 2 : 1);
+        if (!canFilterWith(*left)) return;
+        if (deblock.mbaff && bool(left->flags & MbField) != isFieldMb)
+            return mixedLeftEdge(left - (address & 1));
+        uint8_t strengths[4];
+        bool isIntra = (mb.flags | left->flags) & MbIntra;
+        for (int i = 0; i < 4; i++)
+            strengths[i] = uint8_t(isIntra ? 4 : interStrength(*left, i * 4 + 3, i * 4, false));
+        wholeEdge(Vertical, *left, strengths);
+    }
+
+    // Between a field pair and a frame pair the lines of one macroblock meet both of the other pair.
+    void mixedLeftEdge(const H264MacroblockRecord* pair) {
+        int half = address & 1;
+        for (int plane = 0; plane < planeCount(); plane++) {
+            H264EdgeThresholds limits[2] = {thresholds(pair[0], plane), thresholds(pair[1], plane)};
+            int lines = height(plane);
+            for (int y = 0; y < lines; y++) {
+                // Line of the pair, then of the macroblock on the other side.
+                int line = isFieldMb ? 2 * y + half : half * lines + y;
+                int other = isFieldMb ? line / lines : line & 1;
+                int otherLine = isFieldMb ? line % lines : line / 2;
+                const H264MacroblockRecord& left = pair[other];
+                int strength = 4;
+                if (!((mb.flags | left.flags) & MbIntra))
+                    strength = interStrength(left, otherLine * 4 / lines * 4 + 3, y * 4 / lines * 4, true);
+                filter(plane, start[plane] + y * lineStep[plane], 1 << isWide(plane), lineStep[plane], 1,
+                       strength, limits[other]);
+            }
+        }
+    }
+
+    void topEdge() {
+        bool isBottom = address & 1;
+        if (!deblock.mbaff) {
+            if (mbY) topEdgeWith(*(&mb - width), false);
+            return;
+        }
+        if (isBottom && !isFieldMb) return topEdgeWith(*(&mb - 1), false);
+        if (mbY < 2) return;
+        const H264MacroblockRecord* above = &mb - isBottom - 2 * width;
+        bool isAboveField = above->flags & MbField;
+        if (isFieldMb) return topEdgeWith(isAboveField ? above[isBottom] : above[1], !isAboveField);
+        if (!isAboveField) return topEdgeWith(above[1], false);
+        // A frame macroblock below a field pair: each field meets its own lines.
+        for (int field = 0; field < 2; field++) {
+            const H264MacroblockRecord& other = above[field];
+            if (!canFilterWith(other)) return;
+            uint8_t strengths[4];
+            topStrengths(other, true, strengths);
+            for (int plane = 0; plane < planeCount(); plane++) {
+                edge(plane, Horizontal, start[plane] + field * lineStep[plane], 2 * lineStep[plane],
+                     strengths, thresholds(other, plane));
+            }
+        }
+    }
+
+    void topEdgeWith(const H264MacroblockRecord& other, bool isMixed) {
+        if (!canFilterWith(other)) return;
+        uint8_t strengths[4];
+        topStrengths(other, isMixed, strengths);
+        wholeEdge(Horizontal, other, strengths);
+    }
+
+    void topStrengths(const H264MacroblockRecord& other, bool isMixed, uint8_t strengths[4]) const {
+        bool isIntra = (mb.flags | other.flags) & MbIntra, isField = isFieldPicture || isFieldMb || isMixed;
+        for (int i = 0; i < 4; i++)
+            strengths[i] = uint8_t(isIntra ? 4 - isField : interStrength(other, 12 + i, i, isMixed));
+    }
+
+    void innerEdges(Direction direction) {
+        bool isIntra = mb.flags & MbIntra, is8x8 = mb.flags & MbTransform8x8;
+        bool isPlain = !isIntra && !mb.codedLuma && mb.flags & Mb16x16;
+        if (isPlain) return;
+        H264EdgeThresholds limits[3];
+        for (int plane = 0; plane < planeCount(); plane++) limits[plane] = thresholds(mb, plane);
+        int step = direction == Vertical ? 1 : 4, along = direction == Vertical ? 4 : 1;
+        for (int i = 1; i < 4; i++) {
+            bool isTall = chromaFormat == 2 && direction == Horizontal;
+            bool hasLuma = !is8x8 || i == 2, hasChroma = chromaFormat && (isTall || i == 2);
+            if (!hasLuma && !hasChroma) continue;
+            uint8_t strengths[4];
+            for (int j = 0; j < 4; j++) {
+                int block = i * step + j * along;
+                strengths[j] = uint8_t(isIntra ? 3 : interStrength(mb, block - step, block, false));
+            }
+            if (!(strengths[0] | strengths[1] | strengths[2] | strengths[3])) continue;
+            for (int plane = hasLuma ? 0 : 1; plane < (hasChroma ? 3 : 1); plane++) {
+                int distance = plane && !isTall ? 4 : 4 * i;
+                ptrdiff_t offset =
+                    direction == Vertical ? distance << isWide(plane) : distance * lineStep[plane];
+                edge(plane, direction, start[plane] + offset, lineStep[plane], strengths, limits[plane]);
+            }
+        }
+    }
+
+    const H264DeblockPicture& deblock;
+    const H264PictureRecord& picture;
+    const int address;
+    const H264MacroblockRecord& mb;
+    const H264SliceHeader& header;
+    const int width;
+    const bool isFieldPicture, isFieldMb;
+    int mbX, mbY, chromaFormat;
+    uint8_t* start[3];
+    ptrdiff_t lineStep[3];
+};
+
+}  // namespace
+
+void h264DeblockRow(const H264DeblockPicture& deblock, int row) {
+    int count = deblock.picture->widthInMbs << deblock.mbaff;
+    for (int address = row * count; address < (row + 1) * count; address++) {
+        if (deblock.picture->macroblocks[address].slice != kH264NotDecoded)
+            MacroblockFilter(deblock, address).run();
+    }
+}
