@@ -5,7 +5,7 @@
 #include "display/display_object.h"
 #include "player/movie/character.h"
 
-extern const CharacterKindOps shapeOps, morphShapeOps, staticTextOps, videoOps, placedBitmapOps;
+extern const CharacterKindOps shapeOps, morphShapeOps, staticTextOps, videoOps, placedBitmapOps, graphicsOps;
 
 static constexpr CharacterKindOps drawsNothing = {};
 
@@ -14,6 +14,7 @@ static constexpr auto kinds = [] {
     std::array<const CharacterKindOps*, kStageKind + 1> table{};
     table.fill(&drawsNothing);
     table[kShapeKind] = &shapeOps;
+    table[kSpriteKind] = table[kLoadedMovieKind] = table[kStageKind] = &graphicsOps;
     table[kMorphShapeKind] = &morphShapeOps;
     table[kStaticTextKind] = &staticTextOps;
     table[kVideoKind] = &videoOps;

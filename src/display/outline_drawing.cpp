@@ -16,6 +16,7 @@
 namespace {
 
 constexpr int32_t kTwips = 20;
+constexpr uint32_t kLastFill = 0xFFFF;
 constexpr uint16_t kLineScalingBits = 6, kOnlyAcross = 2, kOnlyDown = 4, kLineHasFill = 8;
 
 // In sub-pixels.
@@ -61,15 +62,20 @@ void setBitmap(FillColorRecord* fill, const ShapeFill& style, const ColorTransfo
 
 }  // namespace
 
-OutlineDrawing::OutlineDrawing(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid)
+OutlineDrawing::OutlineDrawing(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid,
+                               bool onlyBounds)
     : object_(object),
       colors_(context.colorTransform),
       toDevice_(context.matrix),
       grid_(grid),
       raster_(*object.targetRaster()),
-      plain_(raster_.client, raster_.scale(), &object.renderEdges),
+      plain_(raster_.client, onlyBounds ? 1 : raster_.scale(), &object.renderEdges),
       stretched_(raster_.client, raster_.scale(), &object.renderEdges),
-      firstFill_(object.fillRecords) {
+      firstFill_(object.fillRecords),
+      onlyBounds_(onlyBounds) {
+    if (onlyBounds)
+        plain_.area.boundsFlags = plain_.line.boundsFlags =
+            EdgeBuilder::kOnlyBounds | EdgeBuilder::kEveryFirst;
     if (!grid) return;
     // Both ways are measured, so that fills can be stretched from one to the other.
     plain_.area.boundsFlags = plain_.line.boundsFlags = EdgeBuilder::kOnlyBounds | EdgeBuilder::kSampledFirst;
@@ -79,11 +85,10 @@ OutlineDrawing::OutlineDrawing(DisplayObject& object, const DrawContext& context
 // --- Fills
 
 FillColorRecord* OutlineDrawing::newFill() {
-    constexpr uint32_t kLastNumber = 0xFFFF;
     auto* fill = new FillColorRecord(&raster_);
     fill->setKind(kNoFill);
     fill->blendMode = kBlendNormal;
-    fill->layerKey = std::min(fillCount_++, kLastNumber);
+    fill->layerKey = std::min(fillCount_++, kLastFill);
     fill->nextFill = object_.fillRecords;
     object_.fillRecords = fill;
     return fill;
@@ -126,13 +131,16 @@ void OutlineDrawing::setLine(const Line& line, FillColorRecord* fill) {
     endLine();
     hasLine_ = fill;
     if (!fill) return;
-    const int32_t width = lineWidth(line, toDevice_, raster_.scale());
+    const int32_t width = onlyBounds_ ? line.width : lineWidth(line, toDevice_, raster_.scale());
     for (LineStroker* pen : {&plain_.line, &stretched_.line}) {
         pen->styleFlags = line.flags & ~kLineHasFill;
         pen->miterLimit = line.miterLimit;
     }
-    plain_.line.setWidth(grid_ ? toDevice_.transformDistance(line.width) : width, fill);
-    if (grid_) stretched_.line.setWidth(grid_->mapDistance(line.width), fill);
+    plain_.width = grid_ ? toDevice_.transformDistance(line.width) : width;
+    plain_.line.setWidth(plain_.width, fill);
+    if (!grid_) return;
+    stretched_.width = grid_->mapDistance(line.width);
+    stretched_.line.setWidth(stretched_.width, fill);
 }
 
 void OutlineDrawing::endLine() {
@@ -152,7 +160,8 @@ void OutlineDrawing::add(Pen& pen, const QuadCurve& curve, bool toLeft, bool wit
     pen.area.addCurve(reversed);
 }
 
-void OutlineDrawing::addCurve(const QuadCurve& curve) {
+void OutlineDrawing::addCurve(const QuadCurve& curve, bool withLine) {
+    withLine = withLine && hasLine_;
     auto mapped = [&](auto map) {
         Point p[3] = {curve.start(), curve.control(), curve.end()};
         for (Point& point : p) map(point);
@@ -164,8 +173,8 @@ void OutlineDrawing::addCurve(const QuadCurve& curve) {
         }
         return out;
     };
-    add(plain_, mapped([&](Point& p) { toDevice_.transformPoint(p, &p); }), fillsLeft_, hasLine_);
-    if (grid_) add(stretched_, mapped([&](Point& p) { grid_->mapPoint(p, &p); }), fillsLeft_, hasLine_);
+    add(plain_, mapped([&](Point& p) { toDevice_.transformPoint(p, &p); }), fillsLeft_, withLine);
+    if (grid_) add(stretched_, mapped([&](Point& p) { grid_->mapPoint(p, &p); }), fillsLeft_, withLine);
 }
 
 void OutlineDrawing::addRect(const Rect& rect) {
@@ -175,6 +184,54 @@ void OutlineDrawing::addRect(const Rect& rect) {
         side.setLine(rect.getCorner(corner & 3), rect.getCorner(corner - 1));
         addCurve(side);
     }
+}
+
+// --- Mass data of scripts
+
+MeshOutput OutlineDrawing::meshOutput() {
+    MeshOutput out;
+    out.matrix = toDevice_;
+    if (hasFill_) out.builder = &plain_.area;
+    if (hasLine_) out.stroker = &plain_.line;
+    out.width = plain_.width;
+    if (!grid_) return out;
+    out.grid = [this](FloatPoint p) {
+        grid_->mapPointFloat(p, &p);
+        return p;
+    };
+    if (hasFill_) out.gridBuilder = &stretched_.area;
+    if (hasLine_) out.gridStroker = &stretched_.line;
+    out.gridWidth = stretched_.width;
+    return out;
+}
+
+void OutlineDrawing::addPath(const GraphicsMesh& mesh, const GraphicsMesh::Path& path, Point from) {
+    Point pen, gridPen;
+    toDevice_.transformPoint(from, &pen);
+    if (grid_) grid_->mapPoint(from, &gridPen);
+    mesh.renderPath(path, meshOutput(), &pen, &gridPen);
+}
+
+void OutlineDrawing::addTriangles(const GraphicsMesh& mesh, const GraphicsMesh::Triangles& triangles) {
+    if (!hasFill_ && !hasLine_) return;
+    if (hasFill_) placeFill(*plain_.area.fill0, toDevice_);
+    FillList fills{&object_.fillRecords, &raster_, fillCount_};
+    mesh.renderTriangles(triangles, meshOutput(), &fills);
+    fillCount_ = fills.nextNumber;
+    if (hasLine_) plain_.line.fill0->layerKey = std::min(fillCount_++, kLastFill);  // in front of them all
+}
+
+// --- The end
+
+Rect OutlineDrawing::takeBounds() {
+    endLine();
+    Rect all;
+    while (object_.fillRecords != firstFill_) {
+        const std::unique_ptr<FillColorRecord> fill(object_.fillRecords);
+        object_.fillRecords = fill->nextFill;
+        all.unionWith(fill->clipBounds()[0], &all);
+    }
+    return all;
 }
 
 void OutlineDrawing::finish() {
@@ -188,5 +245,6 @@ void OutlineDrawing::finish() {
             toDevice.concat(stretch, &toDevice);
         }
         placeFill(*fill, toDevice);
+        if (fill->procsChosen) fill->releaseCache();  // for another place
     }
 }

@@ -4,6 +4,7 @@
 
 #include "display/draw_context.h"
 #include "foundation/quad_curve.h"
+#include "raster/graphics_mesh.h"
 #include "raster/line_stroker.h"
 
 class DisplayObject;
@@ -18,7 +19,9 @@ struct ShapeFill;
 // grid the curves are stretched, and gradients and bitmaps with them.
 class OutlineDrawing {
   public:
-    OutlineDrawing(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid);
+    // With `onlyBounds` nothing is drawn: takeBounds() answers the area that it would cover.
+    OutlineDrawing(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid,
+                   bool onlyBounds = false);
 
     FillColorRecord* newFill();  // paints nothing until its maker gives it a paint
     FillColorRecord* newFill(const ShapeFill& style);
@@ -36,9 +39,13 @@ class OutlineDrawing {
     void endLine();                                         // the next curve begins another one
 
     void setMatrix(const Matrix& toDevice) { toDevice_ = toDevice; }  // for the curves that follow
-    void addCurve(const QuadCurve& curve);
+    void addCurve(const QuadCurve& curve, bool withLine = true);
     void addRect(const Rect& rect);
+    void addPath(const GraphicsMesh& mesh, const GraphicsMesh::Path& path, Point from);
+    // Each gets a fill of its own, like the one that is set.
+    void addTriangles(const GraphicsMesh& mesh, const GraphicsMesh::Triangles& triangles);
     void finish();
+    Rect takeBounds();  // instead of finish()
 
   private:
     // The curves as they are, or through the grid.
@@ -47,7 +54,9 @@ class OutlineDrawing {
             : area(client, edges), line(client, scale, edges) {}
         EdgeBuilder area;
         LineStroker line;
+        int width = 0;  // of the line, in sub-pixels
     };
+    MeshOutput meshOutput();
     static void add(Pen& pen, const QuadCurve& curve, bool toLeft, bool withLine);
 
     DisplayObject& object_;
@@ -58,6 +67,7 @@ class OutlineDrawing {
     Pen plain_, stretched_;
     FillColorRecord* const firstFill_;  // that the object had before
     uint32_t fillCount_ = 0;
+    const bool onlyBounds_;
     bool fillsLeft_ = true;
     bool hasFill_ = false, hasLine_ = false;
 };

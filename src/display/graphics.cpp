@@ -1,0 +1,230 @@
+#include "display/graphics.h"
+
+#include <algorithm>
+
+#include "display/character_kind.h"
+#include "display/display_object.h"
+#include "display/graphics_drawing.h"
+#include "foundation/numbers.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+
+namespace {
+
+constexpr int32_t kTwips = 20;
+
+// What a script may add: beyond it everything is ignored. Far more than could be drawn in time.
+constexpr size_t kMostCommands = 1 << 24, kMostMeshValues = 1 << 26;
+
+uint32_t withAlpha(uint32_t rgb, double alphaPercent) {
+    const double limited = std::min(std::max(0.0, alphaPercent), 100.0);  // in this order NaN becomes 0
+    const uint32_t alpha = static_cast<uint32_t>(limited * 255) / 100;
+    return (rgb & 0xFFFFFF) | alpha << 24;
+}
+
+template <class T>
+uint32_t append(std::vector<T>* list, T value) {
+    list->push_back(std::move(value));
+    return static_cast<uint32_t>(list->size() - 1);
+}
+
+}  // namespace
+
+SolidPaint::SolidPaint(uint32_t rgb, double alphaPercent) : argb(withAlpha(rgb, alphaPercent)) {}
+
+bool GradientPaint::setColors(int count, const uint32_t* rgb, const float* alphaPercents,
+                              const uint32_t* ratios) {
+    if (std::any_of(ratios, ratios + std::max(count, 0), [](uint32_t ratio) { return ratio > 255; }))
+        return false;
+    buildGradientRecord(&record, count, ratios, rgb, alphaPercents);
+    return true;
+}
+
+Graphics& Graphics::of(DisplayObject& object) {
+    if (!object.ext->graphics) object.setGraphics(std::make_shared<Graphics>(object));
+    return *object.ext->graphics;
+}
+
+int32_t Graphics::version() const {
+    return owner_.character ? getMovieVersion(owner_.character->movie) : 10;
+}
+
+// --- The list
+
+void Graphics::add(Command command) {
+    if (commands_.size() < kMostCommands) commands_.push_back(command);
+    mustMeasure_ = hasMiters_;
+    owner_.invalidate();
+    owner_.freeRenderCache();
+}
+
+void Graphics::clear() {
+    commands_.clear();
+    paints_.clear();
+    lineStyles_.clear();
+    paths_.clear();
+    triangles_.clear();
+    mesh_.reset();
+    meshValues_ = 0;
+    pen_ = {};
+    lineWidth_ = miterLimit_ = 0;
+    lineSorts_ = 0;
+    hasMiters_ = mustMeasure_ = false;
+    edgeBounds_.setEmpty();
+    strokeBounds_.setEmpty();
+    owner_.invalidate();
+    owner_.freeRenderCache();
+}
+
+void Graphics::copyFrom(const Graphics& source) {
+    if (&source == this) return;
+    commands_ = source.commands_;
+    paints_ = source.paints_;
+    for (Paint& paint : paints_) {
+        auto* picture = std::get_if<BitmapPaint>(&paint);
+        if (picture && picture->bitmap) picture->bitmap = picture->bitmap->forObject(owner_);
+    }
+    lineStyles_ = source.lineStyles_;
+    paths_ = source.paths_;
+    triangles_ = source.triangles_;
+    mesh_ = source.mesh_;
+    meshValues_ = source.meshValues_;
+    pen_ = source.pen_;
+    lineWidth_ = source.lineWidth_;
+    miterLimit_ = source.miterLimit_;
+    lineSorts_ = source.lineSorts_;
+    hasMiters_ = source.hasMiters_;
+    mustMeasure_ = source.mustMeasure_;
+    edgeBounds_ = source.edgeBounds_;
+    strokeBounds_ = source.strokeBounds_;
+    owner_.invalidate();
+    owner_.freeRenderCache();
+}
+
+// --- Outlines
+
+void Graphics::moveTo(Point to) {
+    pen_ = to;
+    add(MoveTo{to});
+}
+
+void Graphics::lineTo(Point to) {
+    QuadCurve segment;
+    segment.setLine(pen_, to);
+    addSegment(segment);
+    add(LineTo{to});
+}
+
+void Graphics::curveTo(Point control, Point to) {
+    QuadCurve segment;
+    segment.set(pen_, control, to);
+    addSegment(segment);
+    add(CurveTo{control, to});
+}
+
+void Graphics::addSegment(const QuadCurve& segment) {
+    pen_ = segment.end();
+    Rect bounds;
+    if (version() < 8) {
+        segment.getExtents(&bounds);
+        bounds.outset(lineWidth_);
+        strokeBounds_.unionWith(bounds, &strokeBounds_);
+        return;
+    }
+    segment.getTightBounds(&bounds);
+    edgeBounds_.unionWith(bounds, &edgeBounds_);
+    bounds.outset(strokeOutset(lineWidth_, miterLimit_));
+    strokeBounds_.unionWith(bounds, &strokeBounds_);
+}
+
+bool Graphics::takeMeshRoom(uint64_t values) {
+    if (values > kMostMeshValues - meshValues_) return false;
+    meshValues_ += values;
+    return true;
+}
+
+void Graphics::drawPath(const int32_t* commands, uint32_t commandCount, const double* data,
+                        uint32_t dataCount, bool nonZero) {
+    if (commandCount < 1 || dataCount < 2 || !takeMeshRoom(uint64_t{commandCount} + dataCount)) return;
+    const Command* last = commands_.empty() ? nullptr : &commands_.back();
+    const bool continues =
+        last && std::holds_alternative<DrawPath>(*last) && paths_.back().nonZero == nonZero;
+    Path path{{}, nonZero};
+    // A last move to the origin ends the last outline.
+    int32_t* command = mesh_.appendIntegers(commandCount + 1, &path.ranges.commands);
+    *std::copy(commands, commands + commandCount, command) = GraphicsMesh::kMoveTo;
+    float* coordinate = mesh_.appendCoordinates(dataCount + 2, &path.ranges.data);
+    coordinate = std::transform(data, data + dataCount, coordinate,
+                                [](double pixels) { return static_cast<float>(pixels * kTwips); });
+    coordinate[0] = coordinate[1] = 0;
+    mesh_.pathBounds(path.ranges, lineWidth_, miterLimit_, &edgeBounds_, &strokeBounds_);
+    pen_ = {};
+    add(DrawPath{append(&paths_, path), continues});
+}
+
+void Graphics::drawTriangles(const double* vertices, uint32_t vertexCount, const int32_t* indices,
+                             uint32_t indexCount, const double* uvt, uint32_t uvtCount, int culling) {
+    if (!takeMeshRoom(uint64_t{vertexCount} + indexCount + uvtCount)) return;
+    GraphicsMesh::Triangles triangles;
+    triangles.culling = culling;
+    float* coordinates = mesh_.appendCoordinates(vertexCount, &triangles.vertices);
+    std::transform(vertices, vertices + vertexCount, coordinates,
+                   [](double pixels) { return static_cast<float>(pixels * kTwips); });
+    std::copy_n(indices, indexCount, mesh_.appendIntegers(indexCount, &triangles.indices));
+    std::transform(uvt, uvt + uvtCount, mesh_.appendUvt(uvtCount, &triangles.uvt),
+                   [](double value) { return static_cast<float>(value); });
+    mesh_.triangleBounds(triangles, lineWidth_, miterLimit_, &edgeBounds_, &strokeBounds_);
+    pen_ = {};
+    add(DrawTriangles{append(&triangles_, triangles)});
+}
+
+// --- Paints and lines
+
+void Graphics::beginFill(Paint paint) {
+    add(BeginFill{append(&paints_, std::move(paint))});
+}
+
+void Graphics::endFill() {
+    add(EndFill{});
+}
+
+void Graphics::lineStyle(int32_t widthPixels, uint32_t rgb, double alphaPercent, uint16_t flags,
+                         int32_t miterLimit) {
+    constexpr uint16_t kMiterBit = 1 << 5, kScalingBits = 6;
+    constexpr int32_t kWidest = 255, kLeastMiter = 256, kLargestMiter = 65535;
+    LineStyle style;
+    style.width = std::clamp(widthPixels, 0, kWidest) * kTwips;
+    style.flags = flags;
+    if (flags & kMiterBit)
+        style.miterLimit = static_cast<uint16_t>(std::clamp(miterLimit, kLeastMiter, kLargestMiter));
+    style.argb = withAlpha(rgb, alphaPercent);
+    lineWidth_ = style.width;
+    miterLimit_ = style.miterLimit;
+    hasMiters_ |= miterLimit_ > 0;
+    if (flags & kScalingBits) lineSorts_ |= kFixedLines;
+    if ((flags & kScalingBits) != kScalingBits) lineSorts_ |= kScalingLines;
+    add(SetLine{append(&lineStyles_, style)});
+}
+
+void Graphics::linePaint(Paint paint) {
+    add(SetLinePaint{append(&paints_, std::move(paint))});
+}
+
+void Graphics::endLines() {
+    lineWidth_ = miterLimit_ = 0;
+    add(EndLines{});
+}
+
+// --- Bounds
+
+Rect Graphics::bounds(bool withStrokes) const {
+    if (!withStrokes && version() >= 8) return edgeBounds_;
+    if (mustMeasure_) {
+        const Rect measured = GraphicsDrawing::measure(owner_, *this);
+        if (!measured.isEmpty()) {
+            strokeBounds_ = measured;
+            mustMeasure_ = false;
+        }
+    }
+    return strokeBounds_;
+}
