@@ -51,18 +51,19 @@ class Outlines {
         return covered;
     }
 
-    // Of the outer outlines around the point. `joined`: with those of other objects.
-    int64_t winding(Point point, bool joined) const {
-        int64_t count = 0;
+    // Of a mask: all its areas are one.
+    bool enclose(Point point) const {
+        int64_t winding = 0;
+        bool inside = false;
         forCrossed(point, [&](const RasterEdge& edge) {
             if (edge.fill1) return;
-            if (joined || edge.rule == kWinding) {
-                count += edge.direction;
+            if (edge.rule == kWinding) {
+                winding += edge.direction;
             } else {
-                count ^= 1;
+                inside = !inside;
             }
         });
-        return count;
+        return inside || winding != 0;
     }
 
   private:
@@ -171,8 +172,7 @@ void HitTest::searchChildren(DisplayObject& object, const Place& inside, Found* 
     for (DisplayObject* child = object.firstChild; child;) {
         if (masksSiblings(*child)) {
             anyMasks = true;
-            const bool open =
-                child->has3DTransform() || masksPoint(*child, inside.context, inside.point, true);
+            const bool open = masksPoint(*child, inside.context, inside.point, true);
             child = open ? child->nextSibling.get() : behindMasked(*child);
             continue;
         }
@@ -229,23 +229,16 @@ bool HitTest::isBehindMask(DisplayObject& object, const Place& around) {
 }
 
 bool HitTest::masksPoint(DisplayObject& mask, const DrawContext& around, Point point, bool whenEmpty) {
-    if (mask.firstChild) return maskWinding(mask, around, point) != 0;
+    if (mask.has3DTransform() || mask.player().stackExhausted()) return whenEmpty;
     DrawContext context = around;
     context.enter(mask);
-    Outlines outlines(mask, context, nullptr, true);
-    return mask.fillRecords ? outlines.winding(point, false) != 0 : whenEmpty;
-}
-
-int64_t HitTest::maskWinding(DisplayObject& mask, const DrawContext& around, Point point) {
-    if (mask.has3DTransform() || mask.player().stackExhausted()) return 0;
-    DrawContext context = around;
-    context.enter(mask);
-    Rect bounds;
-    mask.boundsThroughMatrix(context.matrix, &bounds);
-    int64_t count = 0;
-    if (bounds.containsPoint(point)) count = Outlines(mask, context, nullptr, true).winding(point, true);
-    for (DisplayObject* child = mask.firstChild; child; child = child->nextSibling) {
-        count += maskWinding(*child, context, point);
+    {
+        const Outlines outlines(mask, context, nullptr, true);
+        if (!mask.firstChild && !mask.fillRecords) return whenEmpty;
+        if (outlines.enclose(point)) return true;
     }
-    return count;
+    for (DisplayObject* child = mask.firstChild; child; child = child->nextSibling) {
+        if (masksPoint(*child, context, point, false)) return true;
+    }
+    return false;
 }

@@ -54,7 +54,6 @@ class HitTest {
 
     bool isBehindMask(DisplayObject& object, const Place& around);  // or has none
     bool masksPoint(DisplayObject& mask, const DrawContext& around, Point point, bool whenEmpty);
-    int64_t maskWinding(DisplayObject& mask, const DrawContext& around, Point point);
 
     void chooseTarget(DisplayObject& object, const Place& inside, Found* found);
     void chooseText(DisplayObject& text, Found* found);

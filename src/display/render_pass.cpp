@@ -134,6 +134,17 @@ FillColorRecord* RenderPass::addMask(DisplayObject& mask, const DrawContext& par
     return fill;
 }
 
+// By the signed area. Scripts draw in either direction, and mirrored objects turn it round; overlapping parts
+// of a mask must not cancel each other.
+static bool runsBackward(const RasterEdge* edge) {
+    double area = 0;
+    for (; edge; edge = edge->next) {
+        if (!edge->fill1)
+            area += (double(edge->x0) + edge->x1) * (double(edge->y1) - edge->y0) * edge->direction;
+    }
+    return area < 0;
+}
+
 // The outlines are copies: the objects keep their own, which hit tests use and later pictures. `joined`:
 // those of several objects may overlap.
 void RenderPass::collectOutlines(DisplayObject& object, const DrawContext& parentContext,
@@ -145,6 +156,7 @@ void RenderPass::collectOutlines(DisplayObject& object, const DrawContext& paren
     object.draw(context, nullptr, true, true);
     object.flags |= DisplayObject::kDrawn;
     EdgeRecordAllocator& records = raster.client->edgeRecords();
+    const int direction = joined && runsBackward(object.renderEdges) ? -1 : 1;
     for (const RasterEdge* edge = object.renderEdges; edge; edge = edge->next) {
         if (edge->fill1) continue;  // inside
         void* record = records.take();
@@ -152,6 +164,7 @@ void RenderPass::collectOutlines(DisplayObject& object, const DrawContext& paren
         auto* copy = new (record) RasterEdge(*edge);
         copy->fill0 = fill;
         if (joined) copy->rule = kWinding;
+        copy->direction = static_cast<int8_t>(copy->direction * direction);
         copy->next = outlines_.back();
         outlines_.back() = copy;
     }

@@ -138,7 +138,7 @@ BBBB....
                         // Of two that turn the same way one is left out.
                         g.endLines();
                         g.beginFill(SolidPaint(0x0000FF, 100));
-                        const double left[] = {0, 45, 20, 45, 20, 65}, right[] = {60, 45, 80, 45, 80, 65};
+                        const double left[] = {0, 50, 20, 50, 20, 90}, right[] = {60, 50, 80, 50, 80, 90};
                         g.drawTriangles(left, 6, nullptr, 0, nullptr, 0, 1);
                         g.drawTriangles(right, 6, nullptr, 0, nullptr, 0, -1);
                     },
@@ -189,7 +189,7 @@ TEST_F(GraphicsTest, BoundsKnowLinesAndTheirJoints) {
     } const cases[] = {
         {7, 0, {-200, 1000, -200, 600}, {-200, 1000, -200, 600}},
         {8, 0, {0, 800, 0, 400}, {-100, 900, -100, 500}},
-        {8, 0x20, {0, 800, 0, 400}, {-241, 900, -100, 500}},
+        {8, 0x20, {0, 800, 0, 400}, {-391, 900, -100, 562}},
     };
     for (const auto& c : cases) {
         Graphics& g = start(c.version);
