@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "foundation/rect.h"
 
@@ -46,6 +47,8 @@ struct DisplayHooks {
     void (*textInvalidated)(DisplayObject& field, uint32_t changeFlags, uint8_t* changed) = nullptr;
     Notice freeTextCache = nullptr;  // it will be drawn anew
     void (*resizeTextField)(DisplayObject& field, bool width, double pixels) = nullptr;
+    // What a field gives to the snapshot of its clip's texts. False: nothing.
+    bool (*snapshotText)(DisplayObject& field, std::u16string* out) = nullptr;
     void (*forgetInlineObject)(DisplayObject& field, DisplayObject& child) = nullptr;  // of an HTML text
 
     // Adds a static text to a pass in a font of the device. False: it is drawn with the movie's own glyphs.

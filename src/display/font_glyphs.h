@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "foundation/rect.h"
 
@@ -19,3 +20,7 @@ bool findGlyphShape(const FontCharacter& font, uint32_t glyph, GlyphShape* out);
 
 // In the font's units, from the baseline; false for a font without layout.
 bool findGlyphBox(const FontCharacter& font, uint32_t glyph, Rect* out);
+
+// The character that a glyph stands for; 0xFFFF when the font does not say.
+char16_t findGlyphCharacter(const FontCharacter& font, uint32_t glyph);
+std::string fontName(const FontCharacter& font);  // UTF-8; empty: it has none

@@ -51,6 +51,7 @@ bool StaticTextReader::readRecord() {
     }
     if (flags & kHasColor) color = reader_.readRgba(withAlpha_);
     if (flags & kHasX) x_ = reader_.readI16();
+    const int32_t lastY = y_;
     if (flags & kHasY) y_ = reader_.readI16();
     if (flags & kHasFont) {
         height = reader_.readU16();
@@ -63,6 +64,7 @@ bool StaticTextReader::readRecord() {
             glyphScale_.setScale(scale, scale);
         }
     }
+    startsLine = (startsLine && indexInLine < 0) || (index >= 0 && y_ > lastY + height);
     glyphsLeft_ = reader_.readU8();
     indexInLine = -1;
     damaged_ |= reader_.truncated;
@@ -84,7 +86,7 @@ bool StaticTextReader::next() {
             break;
         }
         ++index;
-        ++indexInLine;
+        if (++indexInLine > 0) startsLine = false;
         const TextSelection* selection = object_.ext->textSelection.get();
         selected = selection && static_cast<size_t>(index) < selection->selected.size() &&
                    selection->selected[index];

@@ -35,6 +35,7 @@ class StaticTextReader {
     int32_t advance = 0;
     int32_t index = -1;        // in the text
     int32_t indexInLine = -1;  // in its record
+    bool startsLine = false;   // the first below the glyphs before it
     bool selected = false;
     Matrix matrix;  // from the font's units
 
