@@ -40,7 +40,8 @@ void h264LinkNeighbours(H264SliceContext& context) {
     };
     if (!field && bottom) {
         context.top = pair;
-        context.topLeft = context.left[0];
+        // The line above belongs to the left pair's upper frame macroblock or to its bottom field.
+        if (context.left[0]) context.topLeft = pair - 2 + bool(pair[-2].flags & MbField);
         return;
     }
     if (context.mbY < 2) return;
