@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <regex>
 
 #include "foundation/configuration.h"
 #include "memory/script_thread.h"
@@ -110,22 +111,48 @@ void compare(const odc::Movie& movie, const std::vector<std::string>& lines) {
     }
 }
 
+// The text as it reads in one version. A range in its first line, "#movie 4-9", stands for several movies;
+// "//5-6= TEXT" is expected in some of them only.
+std::string forVersion(const std::string& source, int version) {
+    static const std::regex marks("^#movie \\d-\\d|//(\\d)(?:-(\\d))?(?=[=~])");
+    std::string text;
+    const char* rest = source.data();
+    for (std::cregex_iterator it(rest, rest + source.size(), marks), end; it != end; ++it) {
+        const std::cmatch& mark = *it;
+        text.append(rest, mark[0].first);
+        rest = mark[0].second;
+        if (!mark[1].matched) {
+            text += "#movie " + std::to_string(version);
+        } else {
+            const int first = *mark[1].first - '0', last = mark[2].matched ? *mark[2].first - '0' : first;
+            text += version >= first && version <= last ? "//" : "// ";
+        }
+    }
+    return text.append(rest, source.data() + source.size());
+}
+
 bool passes(const char* path) {
     const fs::path folder = fs::temp_directory_path() / ("script_test" + std::to_string(getpid()));
     fs::create_directories(folder);
     std::string fault;
+    int first = 0, last = 0;
     try {
         std::ifstream in(path, std::ios::binary);
         if (!in) throw Failure{0, "cannot read it"};
         const std::string source(std::istreambuf_iterator<char>(in), {});
-        const odc::Movie movie = odc::buildMovie(source, fs::path(path).parent_path().string());
-        compare(movie, play(movie, folder));
+        if (std::sscanf(source.c_str(), "#movie %1d-%1d", &first, &last) != 2) first = last = 0;
+        for (; first <= last; ++first) {
+            const odc::Movie movie =
+                odc::buildMovie(forVersion(source, first), fs::path(path).parent_path().string());
+            compare(movie, play(movie, folder));
+        }
     } catch (const odc::Error& error) {
         fault = error.what();
     } catch (const Failure& failure) {
         fault = std::to_string(failure.line) + ": " + failure.text;
     }
     fs::remove_all(folder);
+    if (!fault.empty() && last) fault += " (version " + std::to_string(first) + ")";
     if (!fault.empty()) std::fprintf(stderr, "%s:%s\n", path, fault.c_str());
     return fault.empty();
 }

@@ -5,6 +5,7 @@
 #include "memory/script_thread.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
+#include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/action_frame.h"
 
@@ -265,6 +266,12 @@ class ActionRun {
 }  // namespace
 
 void Ork1Machine::runActions(bool nested) {
+    if (player.breakRequested && player.worker.isCurrentThread() &&
+        !(playerHooks.runsScriptsAtOnce && playerHooks.runsScriptsAtOnce(player))) {
+        const bool goesOn = player.suspendForDebugger();
+        player.breakRequested = false;
+        if (!goesOn) return;
+    }
     DisplayList& list = player.displayList;
     auto waits = [&list](DisplayList::Queue queue) { return !list.actionQueues[queue]->isEmpty(); };
     if (!list.currentContext && !waits(DisplayList::kMainQueue) && !waits(DisplayList::kInitQueue) &&

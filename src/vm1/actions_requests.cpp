@@ -41,10 +41,8 @@ bool namesLevel(ActionFrame& frame, const CharBuffer& target) {
     return frame.player.levelNumber(target.text(), true) >= 0;
 }
 
-// Levels belong to the movie that the player was opened with.
 void submit(ActionFrame& frame, Request request) {
-    Ork1Object* owner = frame.player.rootMovie->scriptObject;
-    if (owner && namesLevel(frame, request->target) && !frame.machine.canAccessObject(owner, 1)) return;
+    if (namesLevel(frame, request->target) && !frame.machine.mayUseStage()) return;
     frame.player.submitRequest(request.release());
 }
 

@@ -159,7 +159,7 @@ bool Ork1Machine::getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom
             return true;
         case kTarget: {
             CharBuffer path;
-            getTargetPath(clip, '/', &path, movieVersion >= 8);
+            getTargetPath(clip, '/', &path, staysInside(clip));
             *out = text(path.text(), movieVersion);
             return true;
         }
@@ -209,7 +209,9 @@ void moveTo(DisplayObject& object, double value, bool vertical) {
     int32_t twips = isNaN(value) ? 0 : truncToInt(value * kTwips);
     if (isEditText(object)) {
         const Point shown = shownPosition(object);
-        twips -= vertical ? shown.y - object.matrix.ty : shown.x - object.matrix.tx;
+        const int64_t corner =
+            vertical ? int64_t{shown.y} - object.matrix.ty : int64_t{shown.x} - object.matrix.tx;
+        twips = saturateToInt32(twips - corner);
     }
     int32_t& stored = vertical ? object.matrix.ty : object.matrix.tx;
     if (stored == twips) return;
@@ -303,13 +305,20 @@ void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double 
             player.displayList.focusRectEnabled = value != 0;
             return player.displayList.invalidateAll();
         case kSoundBufferTime:
-            player.soundBufferTime = truncToInt(value);
+            if (mayUseStage()) player.soundBufferTime = truncToInt(value);
             return;
         default:
             return;
     }
     object->flags |= DisplayObject::kScriptControlled;
     player.resetFocusIfInside(object);
+}
+
+// The stage belongs to the movie that the player was opened with.
+bool Ork1Machine::mayUseStage() {
+    constexpr int kChange = 1;
+    Ork1Object* owner = player.rootMovie->scriptObject;
+    return !owner || canAccessObject(owner, kChange);
 }
 
 void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Ork1Atom value) {
@@ -336,18 +345,12 @@ void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Or
     if (!isNaN(number)) setClipProperty(object, uint32_t(property), number);
 }
 
-// Target paths are kept with the clips, and change for all that is in it.
 void Ork1Machine::renameClip(TimelineThread* clip, Ork1Atom name) {
     for (Ork1ActionContext* context = player.displayList.currentContext; context;
          context = context->previous) {
-        if (context->targetOverride == clip) context->targetOverride = nullptr;
+        if (context->target == clip) context->target = nullptr;  // `this` is made anew
     }
     DisplayObject* const object = clip->displayObject;
     object->name = name;
-    for (DisplayObject* inside = object; inside; inside = inside->nextInTree(object)) {
-        if (!inside->timeline) continue;
-        inside->timeline->slashPath.reset();
-        inside->timeline->dotPath.reset();
-    }
     if (onClipRenamed) onClipRenamed(*object);
 }

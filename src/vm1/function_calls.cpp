@@ -123,6 +123,7 @@ bool Ork1Machine::callFunction(const Call& call) {
     if (player.abortScripts) return false;
     Callee callee;
     const uint32_t argumentCount = std::min(call.argumentCount, operandStack.count());
+    if (defersCalls()) return deferCall(call, argumentCount), false;
     bool possible = findCallee(call, &callee);
     if (possible) {
         const int32_t depth = std::max(player.displayList.contextDepth, player.nativeDepth);

@@ -51,7 +51,7 @@ bool Ork1Machine::getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* v
         }
         if (isSameName(name.text(), names.parent)) return scriptObject(object->parent);
         if (isSameName(name.text(), names.root)) return scriptObject(rootClipOf(object));
-        if (const int32_t level = player.levelNumber(name.text()->utf8()); level >= 0) {
+        if (const int32_t level = player.levelNumber(name.text()->utf8(), true); level >= 0) {
             MovieThread* movie = player.findLevel(level);
             if (movie && movie->displayObject) return scriptObject(movie->displayObject);
         }
@@ -97,7 +97,7 @@ bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Ato
             *value = proto ? objectAtom(proto) : Ork1Atom::undefined();
             return proto != nullptr;
         }
-        if (clip && !at->getProto()) setPrototypeFromClass(at, makeName("MovieClip"), false);
+        if (clip && !at->getProto()) setPrototypeFromClass(at, names.movieClipClass);
         if (++steps > Ork1Object::kMaxChain) {
             reportEndlessChain();
             return false;

@@ -124,5 +124,8 @@ const Ork1String::NameInfo& Ork1String::findNameInfo(Player& player) {
 }
 
 int32_t Ork1Machine::clipPropertyIndexByName(Ork1Atom name) {
-    return name.isText() ? name.text()->nameInfo(player).clipProperty : -1;
+    if (!name.isText()) return -1;
+    const int32_t property = name.text()->nameInfo(player).clipProperty;
+    const bool exact = property < 0 || !caseSensitive() || name.text()->lowerName() == name.text();
+    return exact ? property : -1;
 }

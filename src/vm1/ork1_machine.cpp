@@ -108,6 +108,10 @@ Ork1Object* newClipObject(TimelineThread& clip) {
     return object;
 }
 
+void runQueuedCalls(Player& player) {
+    player.ork1->runQueuedCalls();
+}
+
 void applyInitObject(TimelineThread& clip) {
     clip.player->ork1->applyInitObject(&clip);
 }
@@ -127,6 +131,7 @@ void installOrk1() {
     ork1Hooks.refreshEventFlags = refreshEventFlags;
     ork1Hooks.makeName = makeName;
     ork1Hooks.newClipObject = newClipObject;
+    ork1Hooks.runQueuedCalls = runQueuedCalls;
     ork1Hooks.applyInitObject = applyInitObject;
     ork1Hooks.initClipClass = initClipClass;
 }

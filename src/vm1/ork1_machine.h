@@ -124,7 +124,8 @@ class Ork1Machine final : public GCRootRegion {
     };
     std::vector<Native> missingNatives;  // that were asked for and do not exist
 
-    // --- queued_calls.cpp: put off while a debugged script waits
+    // --- queued_calls.cpp: put off while a debugged script waits. callFunction() does so by itself
+    bool defersCalls() const;
     void runQueuedCalls();
 
     // --- target_paths.cpp. Clips, and through their variables other objects, by a path: "/menu/item",
@@ -134,6 +135,7 @@ class Ork1Machine final : public GCRootRegion {
     TimelineThread* findTarget(TimelineThread* base, const char* path);
     // The same for actions that name a place in the player: movies up to version 7 see past a clip that
     // closes off what is around it.
+    bool staysInside(const TimelineThread* clip) const;  // false: it is one of those
     TimelineThread* findTargetOutward(TimelineThread* base, const char* path);
     // Splits "target:rest". Without a target the clip is the base.
     TimelineThread* findTargetOrLevel(const char* text, TimelineThread* base, const char** rest);
@@ -162,6 +164,7 @@ class Ork1Machine final : public GCRootRegion {
 
     // --- clip_properties.cpp: 0 "_x" to 21 "_ymouse"
     int32_t clipPropertyIndexByName(Ork1Atom name);  // -1: it is none
+    bool mayUseStage();                              // what all movies of the player share: levels, sounds
     bool getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom* out);
     double getClipPropertyNumber(DisplayObject* object, uint32_t index);
     void setClipProperty(DisplayObject* object, uint32_t index, double value);
@@ -230,6 +233,7 @@ class Ork1Machine final : public GCRootRegion {
   private:
     void renameClip(TimelineThread* clip, Ork1Atom name);
     Ork1Object* classOfClip(const DisplayObject& object);
+    void deferCall(const Call& call, uint32_t argumentCount);
     uint32_t pushMemberNames(Ork1Object* object);  // those that can be enumerated, the first one on top
     Ork1Object* makeNativeFunction(void (*native)(Ork1NativeCall&), uint32_t classNumber, uint32_t method,
                                    bool isConstructor);

@@ -1,6 +1,9 @@
 #include <algorithm>
 #include <cstring>
+#include <iterator>
+#include <memory>
 #include <string>
+#include <vector>
 
 #include "display/display_object.h"
 #include "foundation/byte_text.h"
@@ -19,53 +22,55 @@ bool isLegacyCode(Player& player) {
     return context && context->legacyRules;
 }
 
-// One way through a path, from clip to clip, or from object to object once it has left the clips.
-class PathWalk {
-  public:
-    PathWalk(Ork1Machine& machine, const char* path, uint32_t flags)
-        : machine_(machine),
-          player_(machine.player),
-          rest_(path),
-          flags_(flags),
-          legacy_(isLegacyCode(machine.player)),
-          dotsSeparate_(!legacy_) {}
+std::string nameOf(const DisplayObject& clip) {
+    const Ork1Atom name = clip.name.get().plain();
+    if (name.tag() != Ork1Atom::kName) return "?";
+    std::unique_ptr<char[]> text(name.text()->toCStringCopy());
+    return text ? text.get() : "";
+}
 
-    Ork1Object* run(Ork1Object* base) {
-        if (TimelineThread* clip = base->getDisplayObject()) {
-            clip_ = clip->displayObject ? clip->displayObject.get() : player_.displayList.stageRoot.get();
-        } else {
-            object_ = base;
-        }
-        bool first = true;
-        if (clip_ && *rest_ == '/') {
-            clip_ = machine_.rootClipOf(clip_);
-            ++rest_;
-            dotsSeparate_ = first = false;
-        }
-        while (readToken()) {
-            if (!*token_) continue;
-            if (!(clip_ ? stepFromClip(first) : stepFromObject())) return nullptr;
-            first = false;
-        }
-        return clip_ ? scriptObjectOf(clip_) : object_;
+void appendLevelName(int32_t level, CharBuffer* out) {
+    if (level == MovieThread::kGlobalLevel) return out->append("_global");
+    out->append("_level");
+    out->appendInt(level);
+}
+
+// The names in a path, one after the other.
+class PathTokens {
+  public:
+    PathTokens(const char* path, bool dotsSeparate, bool colonsSeparate)
+        : rest_(path), dotsSeparate_(dotsSeparate), colonsSeparate_(colonsSeparate) {}
+
+    bool skipLeadingSlash() {
+        if (*rest_ != '/') return false;
+        ++rest_;
+        dotsSeparate_ = false;
+        return true;
     }
 
-  private:
-    // Longer names are taken in pieces.
-    static constexpr size_t kMaxToken = 127;
+    // False at the end. Empty names are passed over, long ones are taken in pieces.
+    bool read() {
+        do {
+            if (!*rest_) return false;
+            readOne();
+        } while (!*token);
+        return true;
+    }
 
-    bool readToken() {
-        if (!*rest_) return false;
-        char* to = token_;
-        for (; *rest_ && to != token_ + kMaxToken; ++rest_) {
+    char token[128];
+
+  private:
+    void readOne() {
+        char* to = token;
+        for (; *rest_ && to != std::end(token) - 1; ++rest_) {
             const char c = *rest_;
             if (c == '/') {
                 dotsSeparate_ = false;
                 ++rest_;
                 break;
             }
-            if (c == ':' && rest_[1] != '/' && !(flags_ & Ork1Machine::kColonIsOrdinary)) {
-                if (to == token_) continue;
+            if (c == ':' && rest_[1] != '/' && colonsSeparate_) {
+                if (to == token) continue;
                 ++rest_;
                 break;
             }
@@ -79,10 +84,43 @@ class PathWalk {
             *to++ = c;
         }
         *to = 0;
-        return true;
     }
 
-    bool is(const char* word) const { return stringsEqual(token_, word, machine_.caseSensitive()); }
+    const char* rest_;
+    bool dotsSeparate_;
+    const bool colonsSeparate_;
+};
+
+// One way through a path, from clip to clip, or from object to object once it has left the clips.
+class PathWalk {
+  public:
+    PathWalk(Ork1Machine& machine, const char* path, uint32_t flags)
+        : machine_(machine),
+          player_(machine.player),
+          legacy_(isLegacyCode(machine.player)),
+          mayUseMembers_(!(flags & Ork1Machine::kNoMembers)),
+          tokens_(path, !legacy_, !(flags & Ork1Machine::kColonIsOrdinary)) {}
+
+    Ork1Object* run(Ork1Object* base) {
+        if (TimelineThread* clip = base->getDisplayObject()) {
+            clip_ = clip->displayObject ? clip->displayObject.get() : player_.displayList.stageRoot.get();
+        } else {
+            object_ = base;
+        }
+        bool first = true;
+        if (clip_ && tokens_.skipLeadingSlash()) {
+            clip_ = machine_.rootClipOf(clip_);
+            first = false;
+        }
+        while (tokens_.read()) {
+            if (!(clip_ ? stepFromClip(first) : stepFromObject())) return nullptr;
+            first = false;
+        }
+        return clip_ ? scriptObjectOf(clip_) : object_;
+    }
+
+  private:
+    bool is(const char* word) const { return stringsEqual(tokens_.token, word, machine_.caseSensitive()); }
 
     Ork1Object* scriptObjectOf(DisplayObject* clip) {
         if (!clip->timeline) return nullptr;
@@ -91,12 +129,12 @@ class PathWalk {
     }
 
     bool stepFromClip(bool first) {
-        if (const int32_t level = first ? player_.levelNumber(token_) : -1; level >= 0) {
+        if (const int32_t level = first ? player_.levelNumber(tokens_.token) : -1; level >= 0) {
             MovieThread* movie = player_.findLevel(level);
             return (clip_ = movie ? movie->displayObject.get() : nullptr);
         }
         if (!legacy_ && is("_root")) return (clip_ = machine_.rootClipOf(clip_));
-        if (!std::strcmp(token_, "..") || (!legacy_ && is("_parent"))) {
+        if (!std::strcmp(tokens_.token, "..") || (!legacy_ && is("_parent"))) {
             clip_ = clip_->parent;
             return clip_ && clip_->timeline;
         }
@@ -105,7 +143,7 @@ class PathWalk {
             clip_ = nullptr;
             return (object_ = machine_.getGlobalObject(true));
         }
-        if (DisplayObject* child = machine_.childClip(clip_, machine_.makeName(token_)))
+        if (DisplayObject* child = machine_.childClip(clip_, machine_.makeName(tokens_.token)))
             return (clip_ = child);
 
         object_ = scriptObjectOf(clip_);
@@ -115,8 +153,7 @@ class PathWalk {
 
     bool stepFromObject() {
         Ork1Atom value;
-        if ((flags_ & Ork1Machine::kNoMembers) || !machine_.getMemberByName(object_, token_, &value))
-            return false;
+        if (!mayUseMembers_ || !machine_.getMemberByName(object_, tokens_.token, &value)) return false;
         object_ = machine_.toObject(&value);
         if (!object_) return false;
         TimelineThread* clip = object_->getDisplayObject();
@@ -129,11 +166,8 @@ class PathWalk {
 
     Ork1Machine& machine_;
     Player& player_;
-    const char* rest_;
-    const uint32_t flags_;
-    const bool legacy_;
-    bool dotsSeparate_;
-    char token_[kMaxToken + 1];
+    const bool legacy_, mayUseMembers_;
+    PathTokens tokens_;
     DisplayObject* clip_ = nullptr;  // where the walk is; or
     Ork1Object* object_ = nullptr;
 };
@@ -184,17 +218,21 @@ TimelineThread* Ork1Machine::findTarget(TimelineThread* base, const char* path) 
     return object ? object->getDisplayObject() : nullptr;
 }
 
-TimelineThread* Ork1Machine::findTargetOutward(TimelineThread* base, const char* path) {
-    auto isOld = [](DisplayObject* clip) {
-        return !clip || !clip->timeline || getMovieVersion(clip->timeline->movie) < 8;
+bool Ork1Machine::staysInside(const TimelineThread* clip) const {
+    auto isNew = [](const DisplayObject* object) {
+        return object && object->timeline && getMovieVersion(object->timeline->movie) >= 8;
     };
-    DisplayObject* const stage = player.displayList.stageRoot;
-    DisplayObject* around = base ? base->displayObject.get() : nullptr;
+    const DisplayObject* const stage = player.displayList.stageRoot;
+    const DisplayObject* around = clip->displayObject;
     while (around && !around->hasFlag(DisplayObject::kLevelRoot) && around->parent &&
            around->parent != stage) {
         around = around->parent;
     }
-    player.ignoreLockroot = around && isOld(around) && isOld(around->parent);
+    return around && (isNew(around) || isNew(around->parent));
+}
+
+TimelineThread* Ork1Machine::findTargetOutward(TimelineThread* base, const char* path) {
+    player.ignoreLockroot = base && !staysInside(base);
     TimelineThread* clip = findTarget(base, path);
     player.ignoreLockroot = false;
     return clip;
@@ -231,33 +269,92 @@ TimelineThread* Ork1Machine::findTargetOrLevel(const char* text, TimelineThread*
     return findTarget(base, target.text());
 }
 
-// "/menu:item" and the like become "_level0/menu:item", the one text for the one variable.
+namespace {
+
+// A variable's place, worked out from the text alone: the clips in it need not exist.
+class VariablePlace {
+  public:
+    VariablePlace(Ork1Machine& machine, TimelineThread* base, const char* text) : machine_(machine) {
+        Player& player = machine.player;
+        const bool legacy = isLegacyCode(player);
+        const Ork1ActionContext* context = player.displayList.currentContext;
+        startAt(base);
+        PathTokens path(text, !legacy, true);
+        bool mayNameLevel = true;
+        if (path.skipLeadingSlash()) {
+            names_.clear();
+            mayNameLevel = false;
+        }
+        for (; path.read(); mayNameLevel = false) {
+            const char* token = path.token;
+            if (const int32_t level = mayNameLevel ? player.levelNumber(token) : -1; level >= 0) {
+                level_ = level;
+                names_.clear();
+            } else if (!legacy && is(token, "_root")) {
+                names_.clear();
+            } else if (is(token, "_global") && !(context && context->version <= 5)) {
+                level_ = MovieThread::kGlobalLevel;
+                names_.clear();
+            } else if (!std::strcmp(token, "..") || (!legacy && is(token, "_parent"))) {
+                if (!names_.empty()) names_.pop_back();
+            } else if (names_.size() < kMostNames) {
+                names_.push_back(token);
+            }
+        }
+    }
+
+    char* text() const {
+        CharBuffer out;
+        appendLevelName(level_, &out);
+        for (size_t i = 0; i < names_.size(); ++i) {
+            out.appendChar(i + 1 < names_.size() ? '/' : ':');
+            out.append(names_[i].c_str());
+        }
+        return copyString(out.text());
+    }
+
+  private:
+    static constexpr size_t kMostNames = 256;
+
+    bool is(const char* token, const char* word) const {
+        return stringsEqual(token, word, machine_.caseSensitive());
+    }
+
+    void startAt(TimelineThread* base) {
+        if (!base) return;
+        const DisplayObject* object = base->displayObject;
+        const DisplayObject* const stage = machine_.player.displayList.stageRoot;
+        if (!object && base->movie) level_ = base->movie->levelNumber;
+        for (; object && object->parent && object->parent != stage && names_.size() < kMostNames;
+             object = object->parent) {
+            names_.insert(names_.begin(), nameOf(*object));
+        }
+        if (object && object->parent == stage) level_ = object->depth;
+    }
+
+    Ork1Machine& machine_;
+    int32_t level_ = 0;
+    std::vector<std::string> names_;
+};
+
+}  // namespace
+
+// "/menu:item", "_root.menu.item" and the like become "_level0/menu:item", the one text for the one variable.
 char* Ork1Machine::normalizeTargetPath(TimelineThread* base, const char* text) {
-    const char* rest;
-    TimelineThread* clip = findTargetOrLevel(text, base, &rest);
-    CharBuffer path, result;
-    if (!clip || !getTargetPath(clip, '/', &path)) return copyString(text);
-    if (path.text()[0] == '/') result.append("_level0");
-    result.append(path.text());
-    result.append(":");
-    result.append(rest);
-    return copyString(result.text());
+    const char* variable;
+    TimelineThread* clip = findTargetOrLevel(text, base, &variable);
+    return clip ? VariablePlace(*this, clip, variable).text() : VariablePlace(*this, base, text).text();
 }
 
 bool Ork1Machine::getTargetPath(TimelineThread* clip, char separator, CharBuffer* out, bool toStage) {
     out->assign("");
     if (!clip) return false;
-    auto appendLevel = [out](int32_t level) {
-        if (level == MovieThread::kGlobalLevel) return out->append("_global");
-        out->append("_level");
-        out->appendInt(level, 10);
-    };
     if (!clip->displayObject) {
         const int32_t level = clip->movie ? clip->movie->levelNumber : 0;
         if (level == 0 && separator == '/') {
             out->append("/");
         } else {
-            appendLevel(level);
+            appendLevelName(level, out);
         }
         return true;
     }
@@ -272,11 +369,13 @@ bool Ork1Machine::getTargetPath(TimelineThread* clip, char separator, CharBuffer
         if (toStage && object->hasFlag(DisplayObject::kLevelRoot)) break;
         clips[count++] = object;
     }
-    if (object && object->parent == stage && (object->depth || separator != '/')) appendLevel(object->depth);
+    if (object && object->parent == stage && (object->depth || separator != '/')) {
+        appendLevelName(object->depth, out);
+    }
+    if (count && separator == '.' && !*out->text()) out->append("_root");
     while (count) {
-        const Ork1Atom name = clips[--count]->name;
         out->appendChar(separator);
-        out->append(name.isNonEmptyName() ? name.text()->utf8() : "?");
+        out->append(nameOf(*clips[--count]).c_str());
     }
     if (!*out->text()) out->append(separator == '/' ? "/" : "_root");
     return true;

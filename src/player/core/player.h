@@ -10,19 +10,18 @@
 #include "foundation/interval_timers.h"
 #include "foundation/key_event.h"
 #include "foundation/name_table.h"
-#include "foundation/ptr_array.h"
 #include "foundation/rect.h"
 #include "foundation/url.h"
 #include "memory/edge_record_allocator.h"
 #include "memory/member.h"
 #include "memory/root_region.h"
+#include "player/core/deferred_job.h"
 #include "player/core/player_worker.h"
 #include "raster/raster_client.h"
 #include "vm1/ork1_atom.h"
 
 class AssetCache;
 class DebuggerSession;
-class DeferredJob;
 class DomainRecord;
 class GradientRampCache;
 class MovieBytes;
@@ -135,7 +134,6 @@ class Player : public GCRootRegion, public RasterClient {
     void requestDebuggerBreak() { breakRequested = true; }
     int32_t suspendForDebugger();  // 0: the script must end
     void resumeFromDebugger(bool abort);
-    void queueDeferredJob(DeferredJob* job) { deferredJobs.append(job); }
 
     // --- mouse.cpp; window pixels
     void mouseMove(int32_t x, int32_t y);
@@ -308,7 +306,7 @@ class Player : public GCRootRegion, public RasterClient {
     bool breakRequested = false;
     bool showScriptErrors = false;
     int32_t debugFileMode = 2;  // 2: undecided, 1: for the second machine's movies, 0: for the first's
-    PtrArray<DeferredJob> deferredJobs;
+    std::vector<std::unique_ptr<DeferredJob>> deferredJobs;  // in order
 
     // --- Input
     Point mousePixels;    // in the window

@@ -97,7 +97,6 @@ class TimelineThread : public GCFinalizable {
     int16_t status = 0;  // not 0 after damaged data: no further tag runs
 
     AtomMember1 lastLookupName = Ork1Atom::undefined();
-    std::unique_ptr<char[]> slashPath, dotPath;  // target paths, made on request
     uint8_t classState = 0;                      // of the set-up of the clip's registered class
 
     std::unique_ptr<TimelineAttachment> attachment;
