@@ -63,7 +63,6 @@ struct DisplayHooks {
     // Which of its pixels are new, once; they then count as shown. False: it has none.
     bool (*takeChangedPixels)(DisplayObject& object, Rect* pixels) = nullptr;
     const ShaderProgram* (*blendShader)(const DisplayObject& object) = nullptr;
-    void (*copyDrawing)(const DisplayObject& from, DisplayObject& to) = nullptr;  // what scripts have drawn
 
     // --- First script machine: whether the running code may read the object. Null: it may
     bool (*mayUseObject)(Player& player, Ork1Object& object) = nullptr;

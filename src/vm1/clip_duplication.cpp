@@ -1,6 +1,6 @@
 #include "display/bitmap_cache.h"
-#include "display/display_hooks.h"
 #include "display/display_object.h"
+#include "display/graphics.h"
 #include "display/placement_record.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -50,7 +50,7 @@ PlacementRecord recordOf(const DisplayObject& object) {
 
 // What a placement cannot say.
 void copyLook(const DisplayObject& source, DisplayObject& copy) {
-    if (source.ext->graphics && displayHooks.copyDrawing) displayHooks.copyDrawing(source, copy);
+    if (source.ext->graphics) Graphics::of(copy).copyFrom(*source.ext->graphics);
     if (!source.ext->scale9Grid.isEmpty()) copy.setScale9Grid(source.ext->scale9Grid);
     if (source.movieVersion() <= 8) return;
     copy.setBlendMode(source.ext->blendMode);

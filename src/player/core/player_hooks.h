@@ -47,6 +47,7 @@ struct PlayerHooks {
     Work deliverSoundComplete = nullptr;
     Work flushSharedObjects = nullptr;
     Work endIdlePrintJob = nullptr;
+    void (*printClip)(Player& player, const UrlRequest& request) = nullptr;  // the request's target
 
     Work resetServices = nullptr;    // sounds, stored objects, print jobs and settings of the old movie end
     Work destroyServices = nullptr;  // the player is being destroyed: its machine, managers and records go

@@ -53,7 +53,9 @@ void Player::startRequest(UrlRequest* request) {
     const Member<SecurityContext> before = securityContext;
     securityContext = request->securityContext;
     const char* url = request->url.text();
-    if (matchPrefixNoCase(url, kCommand)) {
+    if (matchPrefixNoCase(url, "Print:") || matchPrefixNoCase(url, "PrintAsBitmap:")) {
+        if (playerHooks.printClip) playerHooks.printClip(*this, *request);
+    } else if (matchPrefixNoCase(url, kCommand)) {
         handleFSCommand(url, request->target.text());
     } else if (isCommandTarget(url)) {
         // There is no page around this player whose scripts could run.
