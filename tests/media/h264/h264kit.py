@@ -1,5 +1,5 @@
 # h264kit.py src W H N [420|422|400] [8|10] [flags i=interlaced n=noise blocks] [seed] > raw.yuv
-# h264kit.py edit OP in.264 out.264        rewrite headers, keep the slice data (OP: see the table)
+# h264kit.py edit OP in.264 out.264        rewrite headers, keep the slice data (see streams.sh)
 # h264kit.py paff PATTERN frame.264 top.264 bottom.264 out.264     F = frame picture, f = field pair
 import sys,re
 def src(w,h,n,c='420',d='8',fl='',seed='1'):

@@ -1,7 +1,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "tests/media/h264/tool/stream_reader.h"
+#include "tests/media/h264/stream_reader.h"
 
 // h264_sum STREAM [threading mode] [threads] [frames]: the MD5 sum of all frames, and of each with "frames".
 int main(int count, char** words) {

@@ -1,4 +1,4 @@
-#include "tests/media/h264/tool/stream_reader.h"
+#include "tests/media/h264/stream_reader.h"
 
 #include <algorithm>
 #include <fstream>
@@ -7,7 +7,7 @@
 
 #include "media/h264/core/parameter_sets.h"
 #include "media/h264/h264.h"
-#include "tests/media/h264/tool/md5.h"
+#include "tests/media/h264/md5.h"
 
 std::vector<uint8_t> readFile(const std::string& path) {
     std::ifstream file(path, std::ios::binary);

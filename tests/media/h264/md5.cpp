@@ -1,4 +1,4 @@
-#include "tests/media/h264/tool/md5.h"
+#include "tests/media/h264/md5.h"
 
 #include <algorithm>
 #include <array>

@@ -1,0 +1,92 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <random>
+
+#include "tests/media/h264/md5.h"
+#include "tests/media/h264/stream_reader.h"
+
+// Streams whose frames are known from another decoder: streams.tsv lists them all with their sums. A few lie
+// in streams/; streams.sh makes the rest in the folder that ZINDO_H264_STREAMS names.
+
+namespace {
+
+struct KnownStream {
+    std::string name, frames;
+    std::vector<uint8_t> bytes;
+};
+
+std::vector<KnownStream> knownStreams() {
+    std::vector<KnownStream> found;
+    const char* folder = getenv("ZINDO_H264_STREAMS");
+    std::ifstream table(H264_TESTS "/streams.tsv");
+    std::string name, sum, frames;
+    while (table >> name >> sum >> frames) {
+        std::vector<uint8_t> bytes = readFile(H264_TESTS "/streams/" + name + ".264");
+        if (bytes.empty() && folder) bytes = readFile(std::string(folder) + "/" + name + ".264");
+        if (bytes.empty()) continue;
+        Md5 own;
+        own.add(bytes.data(), bytes.size());
+        EXPECT_EQ(own.hex().substr(0, 8), sum) << name << " was made by another encoder: take its sums anew";
+        found.push_back({name, frames, bytes});
+    }
+    return found;
+}
+
+TEST(H264Streams, EveryFrameIsExactHoweverTheWorkIsShared) {
+    std::vector<KnownStream> streams = knownStreams();
+    ASSERT_GE(streams.size(), 5u);
+    const StreamOptions cases[] = {{0, 1, 0}, {0, 1, 7}, {1, 2, 0}, {2, 1, 0},
+                                   {2, 2, 9}, {2, 3, 0}, {2, 8, 0}};
+    for (const KnownStream& stream : streams) {
+        for (const StreamOptions& options : cases) {
+            StreamResult result = decodeStream(stream.bytes, options);
+            EXPECT_EQ(result.md5, stream.frames) << stream.name << ", mode " << options.threadingMode << ", "
+                                                 << options.threadCount << " threads";
+            EXPECT_EQ(result.damaged, 0u) << stream.name;
+        }
+    }
+}
+
+// Cuts, flips, drops and repeats parts of a stream.
+std::vector<uint8_t> damage(std::vector<uint8_t> bytes, std::minstd_rand& random) {
+    for (unsigned count = 1 + random() % 8; count--;) {
+        size_t at = random() % bytes.size(), size = std::min<size_t>(1 + random() % 3000, bytes.size() - at);
+        auto first = bytes.begin() + ptrdiff_t(at), last = first + ptrdiff_t(size);
+        switch (random() % 4) {
+            case 0:
+                *first ^= uint8_t(1 << random() % 8);
+                break;
+            case 1:
+                for (size_t i = 0; i < 20 && first != last; i++) *first++ = uint8_t(random());
+                break;
+            case 2:
+                if (size < bytes.size()) bytes.erase(first, last);
+                break;
+            case 3: {
+                std::vector<uint8_t> copy(first, last);
+                bytes.insert(bytes.begin() + ptrdiff_t(random() % bytes.size()), copy.begin(), copy.end());
+            }
+        }
+    }
+    return bytes;
+}
+
+TEST(H264Streams, DamagedStreamsEndAndTheNextSequenceIsRightAgain) {
+    for (const KnownStream& stream : knownStreams()) {
+        std::vector<std::string> sound = decodeStream(stream.bytes).frameSums;
+        for (unsigned seed = 1; seed <= 8; seed++) {
+            std::minstd_rand random(seed * 77);
+            std::vector<uint8_t> bytes = damage(stream.bytes, random);
+            bytes.insert(bytes.end(), stream.bytes.begin(), stream.bytes.end());
+            StreamResult result = decodeStream(bytes, {seed % 2 ? 0 : 2, 3, 0});
+            ASSERT_GE(result.frameSums.size(), sound.size());
+            std::vector<std::string> last(result.frameSums.end() - ptrdiff_t(sound.size()),
+                                          result.frameSums.end());
+            EXPECT_EQ(last, sound) << stream.name << ", seed " << seed;
+        }
+    }
+}
+
+}  // namespace
