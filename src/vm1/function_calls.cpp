@@ -365,6 +365,13 @@ Ork1Atom Ork1Machine::callObject(Ork1Object* function, Ork1Object* thisObject, c
     return callAndPop(call, arguments, count);
 }
 
+Ork1Atom Ork1Machine::construct(Ork1Object* constructor, const Ork1Atom* arguments, uint32_t count) {
+    Call call;
+    call.thisObject = constructor;
+    call.construct = true;
+    return callAndPop(call, arguments, count);
+}
+
 Ork1Atom Ork1Machine::callWithStack(Ork1Object* function, Ork1Object* thisObject, uint32_t count) {
     Call call;
     call.function = function;

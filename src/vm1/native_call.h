@@ -5,6 +5,7 @@
 
 #include "vm1/ork1_atom.h"
 
+class DisplayObject;
 class Ork1Machine;
 class Player;
 class TimelineThread;
@@ -24,10 +25,14 @@ struct Ork1NativeCall {
     Ork1Atom argument(uint32_t i) const { return i < argumentCount ? arguments[i] : Ork1Atom::undefined(); }
     Ork1Machine& machine() const;
     Ork1Object* thisObject();  // null: `this` is none, and the method does nothing
+
+    // Clips with their place on the stage; null: the value names none, or one that may not be reached.
+    DisplayObject* thisClip();
+    DisplayObject* clipNamedBy(Ork1Atom value);  // a clip, or a path as seen from the caller's clip
 };
 
 // A native class: its number, by which the class library binds it, and its methods. Each has a source file of
-// its own in classes/.
+// its own in classes/; a large one has several, each with its part of the methods.
 struct Ork1NativeMethod {
     uint32_t method;
     void (*function)(Ork1NativeCall& call);

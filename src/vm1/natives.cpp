@@ -5,22 +5,29 @@
 #include <cstring>
 #include <memory>
 
+#include "display/display_object.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
+#include "player/movie/movie_thread.h"
 #include "vm1/ork1_machine.h"
 
 // How a class enters: its methods are a table `const Ork1NativeClass` in classes/<class>.cpp, named here
 // twice; library.od2 binds them to names with ODSetNative and its kin and adds what is written in script. A
 // method that the library names and no table has is noted in Ork1Machine::missingNatives, which a test
 // demands to be empty.
-extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass, booleanClass,
-    conversionClass, dateClass, mathClass, numberClass, objectClass, stringClass, textCaseClass,
-    textFunctionsClass, timerClass, xmlClass;
+extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass, booleanClass, buttonClass,
+    clipLooksClass, clipPlacesClass, clipTransformClass, colorClass, colorTransformClass, conversionClass,
+    dateClass, emptyClipClass, keyClass, mathClass, mouseClass, movieClipClass, numberClass, objectClass,
+    selectionClass, stageClass, stretchingClass, stringClass, textCaseClass, textFunctionsClass, timerClass,
+    transformClass, xmlClass;
 
 static constexpr const Ork1NativeClass* kClasses[] = {
-    &objectClass, &bindingFlagsClass, &bindingMethodsClass, &numberClass,   &booleanClass,    &stringClass,
-    &arrayClass,  &mathClass,         &textFunctionsClass,  &textCaseClass, &conversionClass, &dateClass,
-    &timerClass,  &xmlClass};
+    &objectClass,     &bindingFlagsClass,   &bindingMethodsClass, &numberClass,        &booleanClass,
+    &dateClass,       &stringClass,         &arrayClass,          &mathClass,          &textFunctionsClass,
+    &textCaseClass,   &conversionClass,     &timerClass,          &movieClipClass,     &emptyClipClass,
+    &clipPlacesClass, &clipLooksClass,      &stretchingClass,     &clipTransformClass, &xmlClass,
+    &selectionClass,  &colorClass,          &mouseClass,          &keyClass,           &buttonClass,
+    &stageClass,      &colorTransformClass, &transformClass};
 
 Ork1Machine& Ork1NativeCall::machine() const {
     return *player.ork1;
@@ -30,23 +37,36 @@ Ork1Object* Ork1NativeCall::thisObject() {
     return machine().toObject(&thisValue);
 }
 
+DisplayObject* Ork1NativeCall::thisClip() {
+    TimelineThread* named = machine().clipOf(thisValue);
+    return named ? named->displayObject.get() : nullptr;
+}
+
+DisplayObject* Ork1NativeCall::clipNamedBy(Ork1Atom value) {
+    TimelineThread* named = machine().clipOf(value);
+    if (!named) {
+        const std::unique_ptr<char[]> path(machine().toCString(value));
+        named = path ? machine().findTarget(clip, path.get()) : nullptr;
+    }
+    return named ? named->displayObject.get() : nullptr;
+}
+
 // --- Native functions
 
 static void doNothing(Ork1NativeCall&) {}
 
 Ork1Object* Ork1Machine::createNativeFunction(uint32_t classNumber, uint32_t method, bool isConstructor) {
-    const auto nativeClass = std::find_if(std::begin(kClasses), std::end(kClasses),
-                                          [=](auto* each) { return each->number == classNumber; });
-    if (nativeClass == std::end(kClasses)) {
-        missingNatives.push_back({classNumber, method});
-        return nullptr;
+    bool classExists = false;
+    for (const Ork1NativeClass* each : kClasses) {
+        if (each->number != classNumber) continue;
+        classExists = true;
+        for (const Ork1NativeMethod& row : each->methods) {
+            if (row.method == method)
+                return makeNativeFunction(row.function, classNumber, method, isConstructor);
+        }
     }
-    const auto methods = (*nativeClass)->methods;
-    const auto row = std::find_if(methods.begin(), methods.end(),
-                                  [=](const Ork1NativeMethod& each) { return each.method == method; });
-    if (row == methods.end()) missingNatives.push_back({classNumber, method});
-    return makeNativeFunction(row == methods.end() ? doNothing : row->function, classNumber, method,
-                              isConstructor);
+    missingNatives.push_back({classNumber, method});
+    return classExists ? makeNativeFunction(doNothing, classNumber, method, isConstructor) : nullptr;
 }
 
 Ork1Object* Ork1Machine::makeNativeFunction(void (*native)(Ork1NativeCall&), uint32_t classNumber,

@@ -7,6 +7,7 @@
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
 #include "vm1/intern_table.h"
 #include "vm1/ork1_hashtable.h"
 
@@ -120,6 +121,25 @@ void initClipClass(TimelineThread& clip) {
     clip.player->ork1->initClipClass(&clip);
 }
 
+// What the player asks of a clip, it asks with the clip's own rights. Undefined: there is no such member.
+Ork1Atom memberOf(TimelineThread& clip, const char* name) {
+    Ork1Atom value;
+    if (!clip.scriptObject) return value;
+    ScopedSecurityContext rights(*clip.player, clip.scriptObject->effectiveContext());
+    clip.player->ork1->getMemberByName(clip.scriptObject, name, &value);
+    return value;
+}
+
+bool boolMember(TimelineThread& clip, const char* name, bool defaultValue) {
+    const Ork1Atom value = memberOf(clip, name);
+    return value.isUndefined() ? defaultValue : clip.player->ork1->toBoolean(value);
+}
+
+DisplayObject* hitArea(TimelineThread& clip) {
+    TimelineThread* area = clip.player->ork1->clipOf(memberOf(clip, "hitArea"));
+    return area ? area->displayObject.get() : nullptr;
+}
+
 }  // namespace
 
 void installOrk1() {
@@ -134,4 +154,6 @@ void installOrk1() {
     ork1Hooks.runQueuedCalls = runQueuedCalls;
     ork1Hooks.applyInitObject = applyInitObject;
     ork1Hooks.initClipClass = initClipClass;
+    ork1Hooks.boolMember = boolMember;
+    ork1Hooks.hitArea = hitArea;
 }

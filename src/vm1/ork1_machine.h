@@ -112,6 +112,7 @@ class Ork1Machine final : public GCRootRegion {
     }
     Ork1Atom callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,
                         uint32_t count);
+    Ork1Atom construct(Ork1Object* constructor, const Ork1Atom* arguments, uint32_t count);  // as `new` does
 
     // --- natives.cpp: null when there is no such class
     Ork1Object* createNativeFunction(uint32_t classNumber, uint32_t method, bool isConstructor = false);

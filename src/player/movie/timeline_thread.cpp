@@ -31,6 +31,10 @@ class TimelineThread::Running {
 };
 
 void TimelineThread::dispose() {
+    // Scripts may hold its object for longer: to them it is no clip any more.
+    if (scriptObject && scriptObject->getDisplayObject() == this) {
+        static_cast<Ork1ClipObject*>(scriptObject.get())->timeline = nullptr;
+    }
     // A movie may be in its loader's hands.
     if (!running_ && movie != this) {
         delete this;

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "foundation/point.h"
+#include "foundation/rect.h"
+
+class DisplayObject;
+
+// Between an object's own space and the stage, in twips: what scripts know as global coordinates. How the
+// stage lies in its window does not count.
+void localToStage(const DisplayObject& object, Point* point);
+void stageToLocal(const DisplayObject& object, Point* point);  // unchanged when the object has no extent
+Rect boundsOnStage(DisplayObject& object);                     // with all that is in it, strokes included

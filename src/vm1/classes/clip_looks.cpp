@@ -1,0 +1,160 @@
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <memory>
+
+#include "display/display_object.h"
+#include "foundation/numbers.h"
+#include "player/core/player.h"
+#include "vm1/geometry_objects.h"
+#include "vm1/ork1_machine.h"
+
+// MovieClip and Button: masks, tab order, blending and stretching.
+namespace {
+
+// From version 9 on, placement tags leave alone what a script has changed.
+void scriptChanged(DisplayObject& clip) {
+    if (clip.movieVersion() >= 9) clip.flags |= DisplayObject::kScriptControlled;
+    clip.invalidate();
+}
+
+void setMask(Ork1NativeCall& call) {
+    if (!call.argumentCount) return;
+    call.result = Ork1Atom::boolean(false);
+    const Ork1Atom value = call.arguments[0];
+    const bool clears = value.isUndefined() || value.isNull();
+    DisplayObject* const mask = clears ? nullptr : call.clipNamedBy(value);
+    DisplayObject* const clip = call.thisClip();
+    if (clip && (clears || mask)) call.result = Ork1Atom::boolean(clip->setMask(mask));
+}
+
+void getDepth(Ork1NativeCall& call) {
+    constexpr uint32_t kFirstDepth = 16384;  // that timelines leave to scripts
+    const DisplayObject* clip = call.thisClip();
+    if (clip) call.result = call.machine().integer(int32_t(uint32_t(clip->depth) - kFirstDepth));
+}
+
+void getTabIndex(Ork1NativeCall& call) {
+    const DisplayObject* clip = call.thisClip();
+    if (clip && clip->ext->tabIndex != -1) call.result = call.machine().integer(clip->ext->tabIndex);
+}
+
+void setTabIndex(Ork1NativeCall& call) {
+    if (!call.argumentCount) return;
+    const Ork1Atom value = call.arguments[0];
+    const bool clears = value.isUndefined() || value.isNull();
+    const int32_t index = clears ? -1 : truncToInt(call.machine().toNumber(value));
+    if (DisplayObject* clip = call.thisClip()) clip->setTabIndex(index);
+}
+
+void getLockroot(Ork1NativeCall& call) {
+    const DisplayObject* clip = call.thisClip();
+    if (clip) call.result = Ork1Atom::boolean(clip->hasFlag(DisplayObject::kLevelRoot));
+}
+
+void setLockroot(Ork1NativeCall& call) {
+    if (!call.argumentCount) return;
+    const bool locks = call.machine().toBoolean(call.arguments[0]);
+    DisplayObject* const clip = call.thisClip();
+    if (!clip) return;
+    clip->flags &= ~DisplayObject::kLevelRoot;
+    if (locks) clip->flags |= DisplayObject::kLevelRoot;
+}
+
+// --- Blending
+
+// By number.
+constexpr const char* kBlendModes[] = {"opaque",  "normal", "layer",      "multiply", "screen",
+                                       "lighten", "darken", "difference", "add",      "subtract",
+                                       "invert",  "alpha",  "erase",      "overlay",  "hardlight"};
+
+void getBlendMode(Ork1NativeCall& call) {
+    const DisplayObject* clip = call.thisClip();
+    const uint8_t mode = clip ? clip->ext->blendMode : uint8_t(0);
+    if (mode && mode < std::size(kBlendModes)) call.result = call.machine().text(kBlendModes[mode]);
+}
+
+// False: there is no such mode.
+bool parseBlendMode(Ork1Machine& machine, Ork1Atom value, uint8_t* mode) {
+    if (value.isUndefined() || value.isNull()) {
+        *mode = kBlendNormal;
+        return true;
+    }
+    if (value.isNumber()) {
+        *mode = uint8_t(truncToInt(value.number()));
+        return *mode >= kBlendNormal && *mode <= kBlendShader;
+    }
+    const std::unique_ptr<char[]> text(value.isText() ? machine.toCString(value) : nullptr);
+    const auto found = std::find_if(std::begin(kBlendModes), std::end(kBlendModes),
+                                    [&](const char* name) { return text && !std::strcmp(name, text.get()); });
+    *mode = uint8_t(found - std::begin(kBlendModes));
+    return found != std::end(kBlendModes);
+}
+
+void setBlendMode(Ork1NativeCall& call) {
+    DisplayObject* const clip = call.thisClip();
+    uint8_t mode;
+    if (!clip || !call.argumentCount || !parseBlendMode(call.machine(), call.arguments[0], &mode)) return;
+    if (clip->ext->blendMode == mode) return;
+    clip->setBlendMode(mode);
+    clip->invalidate();
+}
+
+void getForceSmoothing(Ork1NativeCall& call) {
+    if (const DisplayObject* clip = call.thisClip())
+        call.result = Ork1Atom::boolean(clip->ext->forceSmoothing);
+}
+
+void setForceSmoothing(Ork1NativeCall& call) {
+    if (!call.argumentCount) return;
+    const bool on = call.machine().toBoolean(call.arguments[0]);
+    DisplayObject* const clip = call.thisClip();
+    if (!clip || clip->ext->forceSmoothing == on) return;
+    clip->setForceSmoothing(on);
+    clip->invalidate();
+}
+
+// --- The grid by which it is stretched
+
+void getScale9Grid(Ork1NativeCall& call) {
+    const DisplayObject* clip = call.thisClip();
+    if (clip && !clip->ext->scale9Grid.isEmpty())
+        call.result = newRectangleOfTwips(call, clip->ext->scale9Grid);
+}
+
+void setScale9Grid(Ork1NativeCall& call) {
+    constexpr int64_t kTwips = 20;
+    Rect grid;
+    if (call.argumentCount != 1 || !readRectangleObject(call.machine(), call.arguments[0], &grid)) grid.setEmpty();
+    if (!grid.isEmpty()) {
+        for (int32_t* side : {&grid.xmin, &grid.xmax, &grid.ymin, &grid.ymax}) {
+            *side = saturateToInt32(*side * kTwips);
+        }
+    }
+    DisplayObject* const clip = call.thisClip();
+    if (!clip) return;
+    clip->setScale9Grid(grid);
+    scriptChanged(*clip);
+}
+
+// `new Button()` makes a plain object; buttons come from movies.
+void makeButton(Ork1NativeCall&) {}
+
+constexpr Ork1NativeMethod kClipMethods[] = {
+    {10, getDepth},           {11, setMask},       {200, getTabIndex},
+    {201, setTabIndex},       {300, getLockroot},  {301, setLockroot},
+    {500, getBlendMode},      {501, setBlendMode}, {502, getForceSmoothing},
+    {503, setForceSmoothing},
+};
+constexpr Ork1NativeMethod kStretchMethods[] = {{12, getScale9Grid}, {13, setScale9Grid}};
+constexpr Ork1NativeMethod kButtonMethods[] = {
+    {0, makeButton},    {1, getTabIndex},   {2, setTabIndex},   {3, getDepth},
+    {4, getScale9Grid}, {5, setScale9Grid}, {10, getBlendMode}, {11, setBlendMode},
+};
+
+}  // namespace
+
+extern const Ork1NativeClass clipLooksClass, stretchingClass, buttonClass;
+const Ork1NativeClass clipLooksClass{900, kClipMethods};
+const Ork1NativeClass stretchingClass{901, kStretchMethods};
+const Ork1NativeClass buttonClass{105, kButtonMethods};
