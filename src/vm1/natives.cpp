@@ -17,9 +17,9 @@
 // demands to be empty.
 extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass, booleanClass, buttonClass,
     clipLooksClass, clipPlacesClass, clipTransformClass, colorClass, colorTransformClass, conversionClass,
-    dateClass, emptyClipClass, keyClass, mathClass, mouseClass, movieClipClass, numberClass, objectClass,
-    selectionClass, stageClass, stretchingClass, stringClass, textCaseClass, textFunctionsClass, timerClass,
-    transformClass, xmlClass;
+    dateClass, drawingClass, emptyClipClass, keyClass, mathClass, mouseClass, movieClipClass, numberClass,
+    objectClass, selectionClass, stageClass, stretchingClass, stringClass, textCaseClass, textFunctionsClass,
+    textSnapshotClass, timerClass, transformClass, xmlClass;
 
 static constexpr const Ork1NativeClass* kClasses[] = {
     &objectClass,     &bindingFlagsClass,   &bindingMethodsClass, &numberClass,        &booleanClass,
@@ -27,7 +27,7 @@ static constexpr const Ork1NativeClass* kClasses[] = {
     &textCaseClass,   &conversionClass,     &timerClass,          &movieClipClass,     &emptyClipClass,
     &clipPlacesClass, &clipLooksClass,      &stretchingClass,     &clipTransformClass, &xmlClass,
     &selectionClass,  &colorClass,          &mouseClass,          &keyClass,           &buttonClass,
-    &stageClass,      &colorTransformClass, &transformClass};
+    &stageClass,      &colorTransformClass, &transformClass,      &drawingClass,       &textSnapshotClass};
 
 Ork1Machine& Ork1NativeCall::machine() const {
     return *player.ork1;

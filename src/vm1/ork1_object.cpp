@@ -157,10 +157,14 @@ void ClipHandle::forget() {
 Ork1Object* ClipHandle::resolve(bool skipCheck) {
     Player& player = *GC::of(this)->player;
     auto* target = target_ ? static_cast<Ork1Object*>(target_->get()) : nullptr;
-    if (!target && path_) {
+    // Another clip at the same place takes over, even while scripts still hold the old one's object.
+    if (path_ && !(target && target->getDisplayObject())) {
         MovieThread* root = player.rootMovie;
-        if (!root || !root->displayObject || !root->scriptObject) return nullptr;
-        return player.ork1->resolveTargetPath(root->scriptObject, path_, Ork1Machine::kNoMembers);
+        Ork1Object* successor =
+            root && root->displayObject && root->scriptObject
+                ? player.ork1->resolveTargetPath(root->scriptObject, path_, Ork1Machine::kNoMembers)
+                : nullptr;
+        if (successor || !target) return successor;
     }
     if (target && !skipCheck && !player.ork1->canAccessObject(target, 0)) return nullptr;
     return target;

@@ -125,7 +125,8 @@ void getScale9Grid(Ork1NativeCall& call) {
 void setScale9Grid(Ork1NativeCall& call) {
     constexpr int64_t kTwips = 20;
     Rect grid;
-    if (call.argumentCount != 1 || !readRectangleObject(call.machine(), call.arguments[0], &grid)) grid.setEmpty();
+    if (call.argumentCount != 1 || !readRectangleObject(call.machine(), call.arguments[0], &grid))
+        grid.setEmpty();
     if (!grid.isEmpty()) {
         for (int32_t* side : {&grid.xmin, &grid.xmax, &grid.ymin, &grid.ymax}) {
             *side = saturateToInt32(*side * kTwips);

@@ -34,6 +34,7 @@ void construct(Ork1NativeCall& call) {
         *own = factors;
         return;
     }
+    if (object->kind != kPlainObject) return;
     object->setNativeData(new ColorFactors(factors),
                           [](Ork1Object*, void* data) { delete static_cast<ColorFactors*>(data); });
     object->kind = kColorTransformObject;
