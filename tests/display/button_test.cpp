@@ -160,4 +160,46 @@ TEST_F(ButtonTest, KeysPressTheOneWithTheFocus) {
     EXPECT_EQ(state(), "RG 2 1 ");
 }
 
+// A button of the first kind knows only its release. Its area is a clip, which counts with its first frame.
+TEST_F(ButtonTest, FirstKindAndSounds) {
+    movieHooks.startSound = [](TimelineThread& timeline, SoundCharacter&, const SoundInformation& how) {
+        static_cast<TestPlayer&>(*timeline.player).log += "sound" + std::to_string(how.plays) + " ";
+    };
+    show(std::string("#movie 4 80x60 12\n") + kBoxes + R"(#clip area2
+#place area - 1 10 0
+#frame
+#remove 1
+#end
+#tag 14 $beep 3C 00 00 00 00
+#tag 7 $old 07 $red 01 00 00 08 $area2 02 00 00 00 0D
+#tag 17 $old 00 00 $beep 04 07 00 00 00 $beep 00
+#place old - 1
+)");
+    EXPECT_EQ(mouse("move", 5), "R? ");
+    EXPECT_EQ(mouse("move", 15), "R? sound7 ");
+    EXPECT_EQ(mouse("down", 15), "R? ");
+    EXPECT_EQ(mouse("up", 15), "R? sound1 13 ");
+}
+
+// Offsets, lengths and characters come from the movie and may be anything.
+TEST_F(ButtonTest, DamagedOnesDoNoHarm) {
+    const char* const buttons[] = {
+        "00",                               // nothing at all
+        "00 1F 00 0F $red 01 00",           // a record that ends too early
+        "00 FF FF 0F $red 01 00 00 00 00",  // code behind the end
+        "00 0B 00 0F $red 01 00 00 00 00 01 00 FF FF 01 00 FF FF 01 00 FF FF",  // blocks in one another
+        "00 0B 00 0F $self 01 00 00 00 00 00 00 FF FF",                         // itself
+        "00 0B 00 0F $loop 01 00 00 00 00 00 00 FF FF",                         // a clip that holds itself
+    };
+    for (const char* data : buttons) {
+        show(std::string("#movie 8 80x60 12\n") + kBoxes +
+             "#tag 39 $loop 01 00 86 06 06 01 00 $loop 00 40 00 00 00\n#tag 34 $self " + data +
+             "\n#tag 17 $self 00 00 $red FF\n#place self - 1\n");
+        player->badContent = false;
+        mouse("move", 5);
+        mouse("down", 5);
+        mouse("up", 5);
+    }
+}
+
 }  // namespace
