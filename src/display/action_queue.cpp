@@ -200,4 +200,5 @@ void DisplayList::forgetTimeline(TimelineThread* timeline) {
     timelines.remove(timeline);
     loadingMovies.remove(static_cast<MovieThread*>(timeline));
     soundStreamTimelines.remove(timeline);
+    deferredSeeks.remove(timeline);
 }

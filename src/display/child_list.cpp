@@ -160,6 +160,7 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
             Member<DisplayObject>* link = list.findChild(old, child);
             if (!*link) return;
             if (list.lastFound == child) list.lastFound = nullptr;
+            child->invalidate();  // also for the pictures that it leaves
             child->invalidateDrawnTree();
             *link = child->nextSibling;
             child->parent = child->nextSibling = nullptr;

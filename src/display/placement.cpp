@@ -277,7 +277,10 @@ void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record
     if (!sprite && !movie->displayObject && !(record.flags & PlacementRecord::kOwnMovie)) {
         timeline = movie;  // plays as it arrives
     } else {
-        if (!sprite && !movie->hasEnded()) return;
+        if (!sprite && !movie->hasEnded()) {
+            if (displayHooks.createPerspective) displayHooks.createPerspective(object);
+            return;
+        }
         timeline = gcNew<TimelineThread>(player->gc, 0, player);
         if (!timeline) return;
         if (sprite) {

@@ -20,13 +20,17 @@ static bool hasUnloadHandlers(const DisplayObject& object) {  // or may have
     return object.isClip() && object.hasOwnTimeline() && !object.isOrk2Content();
 }
 
+static void notifyRemoved(DisplayObject& object) {
+    const bool told =
+        object.isClip() || isEditText(object) || (object.character && object.character->kind == kStageKind);
+    if (told && displayHooks.objectRemoved) displayHooks.objectRemoved(object);
+}
+
 // Takes the child out of the list for good.
 void DisplayList::removeNow(Member<DisplayObject>* link) {
     DisplayObject* child = *link;
     DisplayObject* container = child->parent;
-    const bool told = child->isClip() || isEditText(*child) || child->character == stageCharacter;
-    if (told && displayHooks.objectRemoved) displayHooks.objectRemoved(*child);
-
+    notifyRemoved(*child);
     child->invalidateDrawnArea();
     child->markAncestorsChanged();
     if (child->renderContext) child->renderContext->contentStale = true;
@@ -71,7 +75,8 @@ bool DisplayList::queueUnload(DisplayObject* clip) {
 bool DisplayList::unlinkChild(Member<DisplayObject>* link) {
     DisplayObject* child = *link;
     if (!inRemovalPass && hasUnloadHandlers(*child)) {
-        if (child->timeline->state & TimelineThread::kUnloadSent) return false;
+        // One whose parent goes waits at its own depth, which that parent's timeline may still want.
+        if (child->depth < 0 && (child->timeline->state & TimelineThread::kUnloadSent)) return false;
         if (queueUnload(child)) {
             if (lastFound == child) lastFound = nullptr;
             *link = child->nextSibling;
@@ -147,6 +152,7 @@ bool DisplayObject::removeAllChildren() {
         } else {
             if (list.lastFound == child) list.lastFound = nullptr;
             *link = child->nextSibling;
+            notifyRemoved(*child);
             child->invalidateDrawnArea();
             child->dispose();
         }

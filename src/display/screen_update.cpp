@@ -58,10 +58,9 @@ void DisplayList::renderFrame(const Rect& pixels) {
 }
 
 void DisplayList::addFocusRect(RenderPass* pass, const RenderContext* target) {
-    if (!mouseButton.object || !focusRectEnabled || focusRect.isEmpty()) return;
-    const auto* button = static_cast<DisplayObject*>(mouseButton.object->get());
-    if (!button || button->renderContext != target) return;
-    const Point origin = button->cacheOffsetToAncestor();
+    const DisplayObject* focused = player->focus.object;
+    if (!focused || focusRect.isEmpty() || focused->renderContext != target) return;
+    const Point origin = focused->cacheOffsetToAncestor();
     Rect shown = focusRect;
     shown.offset(-origin.x, -origin.y);
     pass->addFrame(shown, kFocusWidth * pass->raster.scale(), kFocusColor);

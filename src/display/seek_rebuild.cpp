@@ -19,6 +19,7 @@ void DisplayList::beginSeekRebuild(DisplayObject* clip) {
     seekRelayoutText = false;
     seekSavedChildren = clip->firstChild;
     clip->firstChild = nullptr;
+    clip->childCount = 0;  // the index knows only old ones
     clip->flags |= DisplayObject::kChildrenChanged;
 }
 
@@ -56,7 +57,9 @@ bool DisplayList::staysInPlaceOf(DisplayObject& old, DisplayObject& rebuilt) {
         const bool sameClip =
             old.character == rebuilt.character || old.hasFlag(DisplayObject::kLoadedMovieRoot);
         if (!old.isClip() || !rebuilt.isClip() || !sameClip) return false;
+        old.invalidateDrawnArea();
         old.setClipDepth(rebuilt.ext->clipDepth);
+        old.invalidate();
     }
 
     const bool scripted = old.hasFlag(DisplayObject::kScriptControlled);

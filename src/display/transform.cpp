@@ -147,7 +147,8 @@ bool DisplayObject::stageWalk(DrawContext* context, Point* point) {
         context->precede(list.stageMatrix);
         return true;
     }
-    return parent && parent->stageWalk(context, point) && enterPicture(context, point);
+    return parent && !player().stackExhausted() && parent->stageWalk(context, point) &&
+           enterPicture(context, point);
 }
 
 bool DisplayObject::enterPicture(DrawContext* context, Point* point) const {

@@ -303,7 +303,7 @@ void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double 
             return player.recalcLayout();
         case kFocusRect:
             player.displayList.focusRectEnabled = value != 0;
-            return player.displayList.invalidateAll();
+            return player.invalidateFocusRect();
         case kSoundBufferTime:
             if (mayUseStage()) player.soundBufferTime = truncToInt(value);
             return;

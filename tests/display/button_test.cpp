@@ -140,6 +140,31 @@ TEST_F(ButtonTest, DisabledOnesStayUp) {
     EXPECT_EQ(mouse("move", 45), "RG 1 ");
 }
 
+TEST_F(ButtonTest, AFrameShowsWhereTheKeysAre) {
+    KeyEvent tab;
+    tab.key = KeyEvent::tab;
+    tab.isSpecialKey = true;
+    constexpr uint32_t kYellow = 0xFFFF00;
+    for (int version : {8, 9}) {
+        showButtons(version, 0);
+        player->keyDown(tab);
+        paint();
+        EXPECT_TRUE(at(1, 1) == kYellow && at(18, 18) == kYellow && at(10, 10) != kYellow) << version;
+        player->keyDown(tab);
+        paint();
+        EXPECT_TRUE(at(1, 1) != kYellow && at(41, 1) == kYellow) << version;
+    }
+    // It can be switched off for all, and on for one.
+    player->displayList.focusRectEnabled = false;
+    player->invalidateFocusRect();
+    paint();
+    EXPECT_NE(at(41, 1), kYellow);
+    player->focus.object->setFocusRect(1);
+    player->invalidateFocusRect();
+    paint();
+    EXPECT_EQ(at(41, 1), kYellow);
+}
+
 TEST_F(ButtonTest, KeysPressTheOneWithTheFocus) {
     showButtons(9, 0);
     KeyEvent tab, enter;

@@ -145,6 +145,72 @@ trace(1);
     EXPECT_EQ(looks(), "1:2@30 2:2@0 3:1@0 4:2@0 16384:2@0 ");
 }
 
+TEST_F(ChildListTest, ASeekKeepsItsNewChildrenApartFromManyOldOnes) {
+    constexpr int kCount = 300;
+    std::string source = "#movie 8 100x50 30\n#box b 10 10 FF0000\n#box e 10 10 00FF00\n";
+    for (int i = 1; i <= kCount; ++i) source += "#place b - " + std::to_string(i) + "\n";
+    player->show(source + "#frame\n#remove 200\n#frame\n#place e - 200\n#frame\n#remove 5\n");
+    for (int32_t depth : {290, 5, 290}) {  // there and back: an index helps from then on
+        PlacementRecord record;
+        record.depth = depth;
+        EXPECT_TRUE(list().modifyPlacedObject(&root(), record));
+    }
+    player->rootMovie->gotoFrame(3);
+    player->rootMovie->gotoFrame(2);
+    EXPECT_EQ(player->child(200)->character->id, 2);
+    EXPECT_EQ(std::ranges::count(looks(), ' '), kCount);
+}
+
+TEST_F(ChildListTest, AConstructorMayMoveAClipAndRemoveItWhileASeekMerges) {
+    player->show(R"(#movie 8 100x50 30
+#box b 10 10 FF0000
+#button u b b b b
+#end
+#clip c
+#frame
+#frame
+#end
+#place c a 1
+#place u x 2
+#frame
+#remove 2
+)");
+    player->rootMovie->gotoFrame(1);
+    ork1Hooks.initClipClass = [](TimelineThread& clip) {
+        DisplayObject& root = *clip.player->rootMovie->displayObject;
+        if (root.firstChild->depth != 1) return;
+        root.firstChild->timeline->gotoFrame(2);
+        root.removeChildAtDepth(1);
+        clip.player->gc->collect();
+    };
+    player->rootMovie->gotoFrame(0);
+    EXPECT_EQ(looks(), "2:2@0 ");
+    EXPECT_TRUE(list().deferredSeeks.isEmpty());
+}
+
+TEST_F(ChildListTest, AClipThatWaitsForItsUnloadHandlerMayStillSeek) {
+    player->show(R"(#movie 8 100x50 30
+#clip inner
+#end
+#clip c
+#frame
+#place inner in 1
+#on unload
+trace(1);
+#end
+#end
+#place c a 3
+)");
+    TimelineThread& timeline = *player->child(3)->timeline;
+    timeline.gotoFrame(1);
+    player->runActions(false);
+    EXPECT_FALSE(root().removeChildAtDepth(3));
+    timeline.gotoFrame(0);
+    EXPECT_EQ(tree(root()), "-4 a [-2 in]");
+    player->runActions(false);
+    EXPECT_EQ(tree(root()), "");
+}
+
 // Whatever way leads to a frame, it looks the same.
 TEST_F(ChildListTest, FramesLookTheSameOnEveryWay) {
     std::mt19937 random(7);

@@ -107,6 +107,8 @@ TEST_F(PlacementTest, DeepTreesComeAndGo) {
     DisplayObject* inner = &root();
     for (int i = 0; i < 200000; ++i) inner = place(*inner, character, 0);
     EXPECT_EQ(depthOfTree(root()), 200000 + 1);
+    Rect bounds;
+    inner->pixelBounds(&bounds);
     root().destroyChildren();
     EXPECT_FALSE(root().firstChild || inner->parent);
 }

@@ -29,7 +29,7 @@ void PlacementTag::read(MovieThread& movie, int code, TagReader& body) {
     if (code == kTagPlace3) return readFields(movie, body.readU16(), body);
 
     record.flags = PlacementRecord::kCharacter | PlacementRecord::kMatrix;
-    record.character = movie.dictionary.find(body.readU16());
+    readCharacter(movie, body);
     record.depth = body.readU16();
     body.readMatrix(&record.matrix);
     if (body.atEnd()) return;
@@ -37,14 +37,18 @@ void PlacementTag::read(MovieThread& movie, int code, TagReader& body) {
     body.readColorTransform(&record.colorTransform, false);
 }
 
+void PlacementTag::readCharacter(const MovieThread& movie, TagReader& body) {
+    const uint16_t id = body.readU16();
+    if (record.character) return;  // by the name of its class
+    record.character = movie.dictionary.find(id);
+    importFailed = !record.character && movie.dictionary.findAlias(id);
+}
+
 void PlacementTag::readFields(MovieThread& movie, uint32_t flags, TagReader& body) {
     using Record = PlacementRecord;
     record.depth = body.readU16();
     if (flags & Record::kClassName) record.character = movie.characterOfClass(body.readString());
-    if (flags & Record::kCharacter) {
-        uint16_t id = body.readU16();
-        if (!record.character) record.character = movie.dictionary.find(id);
-    }
+    if (flags & Record::kCharacter) readCharacter(movie, body);
     if (record.character) flags |= Record::kCharacter;
     if (flags & Record::kMatrix) body.readMatrix(&record.matrix);
     if (flags & Record::kColorTransform) body.readColorTransform(&record.colorTransform, true);
@@ -72,6 +76,9 @@ void placeObject(TimelineThread& timeline, int code, TagReader& body) {
     DisplayList& list = *timeline.displayList;
     if (tag.record.flags & PlacementRecord::kMove) {
         list.modifyPlacedObject(timeline.displayObject, tag.record);
+    } else if (tag.importFailed) {
+        // Another movie is missing or has changed: this one plays on without its part.
+        timeline.player->logMessage(Player::kWarning, Player::kNoCharacter);
     } else {
         list.placeCharacter(timeline.displayObject, tag.record);
     }

@@ -12,8 +12,10 @@ struct PlacementTag {
     void read(MovieThread& movie, int code, TagReader& body);
 
     PlacementRecord record;
+    bool importFailed = false;  // that of the character
 
   private:
+    void readCharacter(const MovieThread& movie, TagReader& body);
     void readFields(MovieThread& movie, uint32_t flags, TagReader& body);
 
     MovieFilters filters_;

@@ -181,6 +181,7 @@ int TimelineThread::seekFrame(int32_t frame, bool silent) {
         // A constructor that runs while old and new children are being merged: their lists must not change
         // now.
         deferredFrame_ = frame;
+        displayList->deferredSeeks.remove(this);  // it may have been asked before
         displayList->deferredSeeks.push(this);
         return 0;
     }

@@ -61,6 +61,9 @@ TEST_F(Imports, FailureDoesNotHoldUpTheMovie) {
     TestMovie t(importer());
     t.movie().finishImport(nullptr);
     EXPECT_EQ(t.movie().framesLoaded(), 3);
+    t.movie().step();  // places what is missing
+    EXPECT_EQ(t.movie().currentFrame, 1);
+    EXPECT_FALSE(t.player->badContent);
 }
 
 TEST_F(Imports, MoviesThatImportFromEachOther) {
