@@ -100,6 +100,7 @@ class ActionRun {
         TimelineThread* clip = entry.timeline;
         MovieThread* movie = clip ? clip->movie.get() : player_.rootMovie.get();
         frame_.entry = &entry;
+        frame_.contextPushed = false;
         frame_.version = clip ? getMovieVersion(movie) : player_.movieVersion();
         context.version = uint8_t(frame_.version);
         context.legacyRules = frame_.version <= 4 && context.kind == Ork1ActionContext::kFrame;
@@ -160,7 +161,6 @@ class ActionRun {
         }
         frame_.skipCount = 0;
         frame_.previousCode = 0;
-        frame_.contextPushed = false;
         while (runAction(context, entry)) {
         }
         player_.securityContext = outerRights;
