@@ -159,6 +159,7 @@ class ActionRun {
             context.targetOverridden = false;
             context.targetOverride = nullptr;
         }
+        frame_.target = context.targetOverridden ? context.targetOverride.get() : entry.timeline.get();
         frame_.skipCount = 0;
         frame_.previousCode = 0;
         while (runAction(context, entry)) {
@@ -187,10 +188,12 @@ class ActionRun {
 
     // False when the list ends or waits.
     bool runAction(Ork1ActionContext& context, ActionEntry& entry) {
+        const bool inBlock = context.scopeChain && context.scopeChain->hasRange();
         if ((context.tryBlocks || machine_.unwindState) && !machine_.unwind(frame_)) return false;
-        if (context.scopeChain && context.scopeChain->hasRange()) {
+        if (inBlock) {
             context.scopeChain = Ork1ScopeNode::popExpired(context.scopeChain, frame_.address());
         }
+        if (!inBlock && !context.tryBlocks && !frame_.skipCount) runSimpleActions(frame_);
         if (player_.abortScripts || frame_.position >= frame_.end) return false;
         const uint8_t code = frame_.data[frame_.position];
         if (!code) return false;

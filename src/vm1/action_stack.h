@@ -31,6 +31,13 @@ class Ork1ActionStack final : public GCRootRegion {
     void drop(uint32_t values) {
         for (values = values < count_ ? values : count_; values; --values) pop();
     }
+    // For code that works on the slots themselves. It may use those up to limit(), and then tells how far it
+    // got. What it leaves above the end is cleared later, by pushes and pops that come there.
+    Ork1Atom* begin() { return slots_; }
+    Ork1Atom* end() { return slots_ + count_; }
+    Ork1Atom* limit() { return slots_ + capacity_; }
+    void setEnd(const Ork1Atom* end) { count_ = uint32_t(end - slots_); }
+
     void truncate(uint32_t count) { drop(count_ > count ? count_ - count : 0); }
     void clear() { drop(count_); }
 

@@ -14,6 +14,7 @@ bool Ork1Object::deleteMember(Ork1Atom name) {
     if (index) index->remove(index->probe(records, name.text(), machine.caseSensitive()));
     record->clear();
 
+    if (info.isSpecial && machine.isSameName(name.text(), machine.names.proto)) protoObject = nullptr;
     if (info.event >= 0) eventFlags &= ~(1u << info.event);
     if (heldObject && info.isSpecial && machine.isSameName(name.text(), machine.names.resolve)) {
         flags &= ~kMayResolve;

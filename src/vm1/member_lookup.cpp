@@ -12,23 +12,24 @@ bool Ork1Object::mayAccess(int kind) {
     return player().ork1->canAccessObject(this, kind);
 }
 
-// The record that was found last is tried first: scripts use one member many times in a row.
 Ork1Property* Ork1Object::findRecord(Ork1String* name, bool caseSensitive) {
-    if (lastRecord < count && records[lastRecord].name() == name) return &records[lastRecord];
+    if (const uint32_t hint = name->recordHint; hint < count && records[hint].name() == name) {
+        return &records[hint];
+    }
     if (index && index->isUsable()) {
         const uint32_t record = *index->probe(records, name, caseSensitive);
         if (record < count) {
-            lastRecord = record;
+            name->recordHint = record;
             return &records[record];
         }
-        return flags & kOwesArguments ? findOwedArguments(name) : nullptr;
-    }
-    Ork1String* lower = caseSensitive ? nullptr : name->lowerName();
-    for (uint32_t i = 0; i < count; ++i) {
-        Ork1String* found = records[i].name();
-        if (found != name && (caseSensitive || !found || found->lowerName() != lower)) continue;
-        lastRecord = i;
-        return &records[i];
+    } else {
+        Ork1String* lower = caseSensitive ? nullptr : name->lowerName();
+        for (uint32_t i = 0; i < count; ++i) {
+            Ork1String* found = records[i].name();
+            if (found != name && (caseSensitive || !found || found->lowerName() != lower)) continue;
+            name->recordHint = i;
+            return &records[i];
+        }
     }
     return flags & kOwesArguments ? findOwedArguments(name) : nullptr;
 }
@@ -79,6 +80,7 @@ bool isHiddenFrom(uint16_t attributes, int32_t movieVersion) {
 }
 
 Ork1Object* Ork1Object::getProto() {
+    if (!protoObject) return nullptr;
     Ork1Machine& machine = *player().ork1;
     Ork1Property* record = findProperty(machine.names.proto);
     if (!record) return nullptr;

@@ -52,7 +52,6 @@ bool Ork1Object::makeRoom(bool caseSensitive) {
     const bool dropped = moved != count;
     capacity = newCapacity;
     count = moved;
-    lastRecord = 0;
     return !dropped || !index || index->rebuild(records, count, index->slotCount(), caseSensitive);
 }
 
@@ -69,7 +68,7 @@ Ork1Property* Ork1Object::addRecord(Ork1String* name, uint16_t attributes, bool 
     if (attributes) record->setAttributes(attributes);
     ++count;
     if (index && !index->insert(records, count - 1, caseSensitive)) index = nullptr;
-    lastRecord = count - 1;
+    name->recordHint = count - 1;
     return record;
 }
 

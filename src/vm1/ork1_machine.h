@@ -49,6 +49,9 @@ class Ork1Machine final : public GCRootRegion {
     Ork1Atom makeName(const char* text, int32_t movieVersion);
     Ork1Atom internString(Ork1String* string);
     Ork1Atom indexName(int32_t index);  // of an array element
+    Ork1String* keptIndexName(uint32_t index) const {  // null: make it
+        return index < indexNameCount_ ? indexNames_[index] : nullptr;
+    }
     bool caseSensitive() const;         // names of the running movie
     bool isSameName(Ork1String* name, Ork1Atom other) const {
         return name == other.text() || (!caseSensitive() && name->lowerName() == other.text()->lowerName());

@@ -27,6 +27,8 @@ struct Ork1Property {
     AtomMember1 value;
     uint32_t watch = 0;  // of the debugger
 
+    // It has that name, and no attribute that reading or storing its value must look at.
+    bool isPlain(const Ork1String* name) const { return (nameWord & ~3u) == toWord(name); }
     bool isEmpty() const { return (nameWord & ~3u) == 0; }
     Ork1String* name() const {
         return nameWord & kBoxed ? box()->name.get() : fromWord<Ork1String>(nameWord & ~7u);

@@ -7,7 +7,10 @@ Ork1ScopeNode* Ork1ScopeNode::create(Ork1Object* object, Ork1ScopeNode* next, co
     if (next && next->length_ >= kMaxLength) return next;
     auto* node = gcNew<Ork1ScopeNode>(GC::of(object), 0, object, next);
     if (!node) return next;
-    if (object->getDisplayObject()) node->clip_ = object->clipHandle();
+    if (object->getDisplayObject()) {
+        node->clip_ = object->clipHandle();
+        node->object_ = nullptr;
+    }
     node->rangeStart_ = rangeStart;
     node->rangeEnd_ = rangeEnd;
     node->length_ = next ? next->length_ + 1 : 1;

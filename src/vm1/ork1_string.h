@@ -63,6 +63,8 @@ class Ork1String final : public GCFinalizable {
         int32_t arrayIndex = -1;    // of an element's name
     };
     const NameInfo& nameInfo(Player& player) { return info_.known ? info_ : findNameInfo(player); }
+    // A member's name without side effects, and no path.
+    bool isKnownAsPlain() const { return info_.known && !info_.isSpecial && !info_.hasSeparator; }
 
     ~Ork1String() override;
 
@@ -81,6 +83,11 @@ class Ork1String final : public GCFinalizable {
     Member<Ork1String> lowerName_;
     NameInfo info_;
     bool legacy_ = false;
+
+  public:
+    // Number of the record that the name had in the object it was last found in: members of like objects have
+    // like places. A guess, to be checked.
+    uint32_t recordHint = 0;
 };
 
 inline bool Ork1Atom::isNonEmptyName() const {

@@ -1,0 +1,58 @@
+// Runs the functions b1, b2 and so on of a script in a movie and prints for each its result and the CPU time in
+// milliseconds.
+//
+//     script_bench VERSION SCRIPT [FIRST LAST]
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <fstream>
+#include <iterator>
+
+#include "foundation/player_globals.h"
+#include "memory/script_thread.h"
+#include "odc/odc.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_machine.h"
+
+namespace {
+
+double cpuMilliseconds() {
+    timespec now;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return double(now.tv_sec) * 1e3 + double(now.tv_nsec) / 1e6;
+}
+
+double lastLine;
+
+void print(void*, const char* text) {
+    const double now = cpuMilliseconds();
+    if (*text != '-') std::printf("%.*s %.2f\n", int(std::char_traits<char>::length(text) - 1), text, now - lastLine);
+    lastLine = cpuMilliseconds();
+}
+
+void run(const std::string& source) {
+    const odc::Movie movie = odc::buildMovie(source);
+    PlayerGlobals globals;
+    globals.traceSink = print;
+    Player player(&globals);
+    MovieThread* root = player.openLevel(0);
+    root->setTotalBytes(int32_t(movie.bytes.size()));
+    root->pushData(movie.bytes.data(), uint32_t(movie.bytes.size()));
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    if (argc < 3) return 2;
+    std::ifstream in(argv[2]);
+    std::string source = "#movie " + std::string(argv[1]) + "\n" + std::string(std::istreambuf_iterator<char>(in), {});
+    const int first = argc > 4 ? std::atoi(argv[3]) : 1, last = argc > 4 ? std::atoi(argv[4]) : 8;
+    source += "trace(\"-\");\n";
+    for (int i = first; i <= last; ++i) {
+        const std::string name = "b" + std::to_string(i);
+        source += "trace(\"" + name + " \" + " + name + "());\n";
+    }
+    installOrk1();
+    runOnScriptThread([&] { run(source); });
+}
