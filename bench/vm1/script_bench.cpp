@@ -1,5 +1,5 @@
-// Runs the functions b1, b2 and so on of a script in a movie and prints for each its result and the CPU time in
-// milliseconds.
+// Runs the functions b1, b2 and so on of a script in a movie and prints for each its result and the CPU time
+// in milliseconds.
 //
 //     script_bench VERSION SCRIPT [FIRST LAST]
 #include <cstdio>
@@ -27,7 +27,8 @@ double lastLine;
 
 void print(void*, const char* text) {
     const double now = cpuMilliseconds();
-    if (*text != '-') std::printf("%.*s %.2f\n", int(std::char_traits<char>::length(text) - 1), text, now - lastLine);
+    if (*text != '-')
+        std::printf("%.*s %.2f\n", int(std::char_traits<char>::length(text) - 1), text, now - lastLine);
     lastLine = cpuMilliseconds();
 }
 
@@ -46,7 +47,8 @@ void run(const std::string& source) {
 int main(int argc, char** argv) {
     if (argc < 3) return 2;
     std::ifstream in(argv[2]);
-    std::string source = "#movie " + std::string(argv[1]) + "\n" + std::string(std::istreambuf_iterator<char>(in), {});
+    std::string source =
+        "#movie " + std::string(argv[1]) + "\n" + std::string(std::istreambuf_iterator<char>(in), {});
     const int first = argc > 4 ? std::atoi(argv[3]) : 1, last = argc > 4 ? std::atoi(argv[4]) : 8;
     source += "trace(\"-\");\n";
     for (int i = first; i <= last; ++i) {

@@ -77,8 +77,8 @@ class ActionFrame {
 };
 
 // Runs the actions from the frame's position on as long as they are simple: numbers, branches, registers and
-// members that need no lookup. It may only be called while nothing is thrown, no block is open and no action is
-// to be passed over.
+// members that need no lookup. It may only be called while nothing is thrown, no block is open and no action
+// is to be passed over.
 void runSimpleActions(ActionFrame& frame);
 
 // One function for each row of actions.def, in the file of its group: a missing one fails the link.

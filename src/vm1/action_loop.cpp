@@ -188,8 +188,8 @@ class ActionRun {
 
     // False when the list ends or waits.
     bool runAction(Ork1ActionContext& context, ActionEntry& entry) {
-        const bool inBlock = context.scopeChain && context.scopeChain->hasRange();
         if ((context.tryBlocks || machine_.unwindState) && !machine_.unwind(frame_)) return false;
+        const bool inBlock = context.scopeChain && context.scopeChain->hasRange();
         if (inBlock) {
             context.scopeChain = Ork1ScopeNode::popExpired(context.scopeChain, frame_.address());
         }
@@ -251,6 +251,10 @@ class ActionRun {
         if (context.countsAsFrame) --player_.debugFrameDepth;
         if (!context.previous && machine_.unwindState == Ork1Machine::kThrowing && player_.scriptDepth <= 1) {
             machine_.reportUncaughtException();
+        }
+        if (context.kind != Ork1ActionContext::kFrame && !context.queue->head && !context.queue->closed) {
+            machine_.spareQueue = context.queue;
+            context.queue = nullptr;
         }
         list_.popActionContext();
         resumed_ = true;

@@ -89,7 +89,7 @@ char* Ork1Machine::toCString(Ork1Atom value) {
     if (Ork1String* own = object->kind == kStringObject ? object->nativeString() : nullptr) {
         return toCString(Ork1Atom::string(own));
     }
-    const Ork1Atom text = callMethod(object, "toString");
+    const Ork1Atom text = callMethod(object, names.toString);
     if (text.isText()) return toCString(text);
     return copyString(object->isFunction() ? "[type Function]" : "[type Object]");
 }
@@ -199,13 +199,26 @@ bool Ork1Machine::toBoolean(Ork1Atom value) {
 
 // --- Objects and their values
 
+// Most objects have the valueOf that all inherit, and it need not be called to know that it answers the
+// object.
+bool Ork1Machine::answersItself(Ork1Object* object, Ork1Atom method) {
+    constexpr uint32_t kObjectNatives = 101, kValueOf = 3;
+    Ork1Atom function;
+    if (object->flags & (Ork1Object::kHasAccessors | Ork1Object::kMayResolve)) return false;
+    if (!getMemberOrVariable(object, method, &function) || !function.isObject()) return false;
+    const Ork1Extension& ext = *function.object()->ext;
+    return ext.nativeKind == kObjectNatives && ext.nativeMethod == kValueOf;
+}
+
 bool Ork1Machine::toPrimitive(Ork1Atom value, Ork1Atom* out, Hint hint) {
     value = value.plain();
     *out = value;
     if (!value.isObject()) return true;
     Ork1Object* object = value.object();
     const bool asText = hint == kStringHint || (hint == kNoHint && object->kind == kDateObject);
-    *out = callMethod(object, asText ? "toString" : "valueOf");
+    const Ork1Atom method = asText ? names.toString : names.valueOf;
+    if (!asText && answersItself(object, method)) return false;
+    *out = callMethod(object, method);
     return !out->isObject();
 }
 

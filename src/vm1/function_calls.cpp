@@ -221,8 +221,10 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     if (!clip) clip = call.clip;
     if (!clip) clip = Ork1ScopeNode::firstClip(function.scopeChain);
 
-    auto* context = gcNew<Ork1ActionContext>(player.gc, 0, &player);
+    auto* context = gcNew<Ork1ActionContext>(player.gc, 0, &player, spareQueue.get());
     if (!context || !context->queue) return false;
+    spareQueue = nullptr;
+    context->ownsQueue = true;
     context->needsActivation = function.needsActivation;
     context->version = uint8_t(version);
     context->function = &function;

@@ -23,12 +23,17 @@ class Ork1InternTable final : private GCObserver {
   private:
     void presweep() override;
 
-    uint32_t* find(const char16_t* units, uint32_t length, uint32_t hash);
+    struct Slot {
+        uint32_t word;  // address of the string; 0: empty
+        uint32_t hash;
+    };
+    Slot* find(const char16_t* units, uint32_t length, uint32_t hash);
+    Slot* freeSlot(uint32_t hash);
     static uint32_t hashOf(const char16_t* units, uint32_t length);
-    void enter(uint32_t* slot, Ork1String* string);
+    void enter(Ork1String* string, uint32_t hash);
     void resize(uint32_t slotCount);
 
     Player& player_;
-    std::unique_ptr<uint32_t[]> slots_;  // addresses; 0: empty
+    std::unique_ptr<Slot[]> slots_;
     uint32_t mask_ = 0, count_ = 0;
 };

@@ -57,7 +57,7 @@ bool Ork1Machine::keepsIndexName(int32_t index) {
     constexpr uint32_t kFirstCount = 100, kMaxCount = 1000000;
     const uint32_t count = indexNameCount_;
     if (uint32_t(index) < count) return true;
-    const uint32_t newCount = std::max(kFirstCount, std::min(count + count / 4, kMaxCount));
+    const uint32_t newCount = std::max(kFirstCount, std::min(count * 2, kMaxCount));
     if (uint32_t(index) >= newCount) return false;
     auto* names = static_cast<Ork1String**>(player.gc->calloc(newCount, sizeof(Ork1String*), GC::record));
     if (!names) return false;

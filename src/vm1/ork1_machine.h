@@ -14,6 +14,7 @@
 class ActionFrame;
 class CharBuffer;
 class DisplayObject;
+class ActionQueue;
 class Ork1ActionContext;
 class Ork1InternTable;
 class Player;
@@ -48,11 +49,11 @@ class Ork1Machine final : public GCRootRegion {
     Ork1Atom makeName(const char* text);  // by the rules of the running movie
     Ork1Atom makeName(const char* text, int32_t movieVersion);
     Ork1Atom internString(Ork1String* string);
-    Ork1Atom indexName(int32_t index);  // of an array element
+    Ork1Atom indexName(int32_t index);                 // of an array element
     Ork1String* keptIndexName(uint32_t index) const {  // null: make it
         return index < indexNameCount_ ? indexNames_[index] : nullptr;
     }
-    bool caseSensitive() const;         // names of the running movie
+    bool caseSensitive() const;  // names of the running movie
     bool isSameName(Ork1String* name, Ork1Atom other) const {
         return name == other.text() || (!caseSensitive() && name->lowerName() == other.text()->lowerName());
     }
@@ -220,6 +221,7 @@ class Ork1Machine final : public GCRootRegion {
             booleanClass;
     } names;
     Member<Ork1String> emptyString;
+    Member<ActionQueue> spareQueue;          // of a call that has ended, for the next one
     Member<Ork1Extension> defaultExtension;  // that objects without one of their own share
 
     // For the rights of movies: may the running code use the object? Null: it may.
@@ -254,6 +256,7 @@ class Ork1Machine final : public GCRootRegion {
                           Ork1Atom super, TimelineThread* clip);
     Ork1Atom makeSuper(const Callee& callee);
 
+    bool answersItself(Ork1Object* object, Ork1Atom method);
     bool isSameClip(Ork1Atom a, Ork1Atom b);
     bool getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* value);
     Ork1Atom valueOf(Ork1Object* object, Ork1Object* holder, Ork1Property* record);

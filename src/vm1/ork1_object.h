@@ -201,10 +201,10 @@ class Ork1Object : public GCRefCounted {
 
     AtomMember1 ownValue = Ork1Atom::undefined();  // what a super object stands for
     Member<Ork1Object> protoObject;                // value of "__proto__", when that is an object
-    uint32_t firstElement = 0;  // a guess at the record of element 0: elements mostly stand in a row
-    Member<Ork1PropertyTable> index;               // null for small objects
-    Ork1Property* records = nullptr;               // collected
-    uint32_t count = 0;                            // records in use, emptied ones too
+    uint32_t firstElement = 0;        // a guess at the record of element 0: elements mostly stand in a row
+    Member<Ork1PropertyTable> index;  // null for small objects
+    Ork1Property* records = nullptr;  // collected
+    uint32_t count = 0;               // records in use, emptied ones too
     uint32_t capacity = 0;
     uint8_t flags = 0;
     Ork1Kind kind = kPlainObject;

@@ -20,7 +20,7 @@ class Ork1ScopeNode final : public GCRefCounted {
                                  const uint8_t* rangeEnd = nullptr);
 
     Ork1Object* resolve() const { return clip_ ? clip_->resolve() : object_.get(); }  // null: gone
-    Ork1Object* plainObject() const { return object_; }                            // null for a clip
+    Ork1Object* plainObject() const { return object_; }                               // null for a clip
     Ork1ScopeNode* next() const { return next_; }
     uint32_t length() const { return length_; }  // of the chain from here on
     bool hasRange() const { return rangeStart_; }

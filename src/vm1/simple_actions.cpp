@@ -38,7 +38,8 @@ double numberOf(Ork1Atom atom) {
     return value;
 }
 
-// Makes the results of calculations. The cell of an intermediate result that nobody else has seen serves again.
+// Makes the results of calculations. The cell of an intermediate result that nobody else has seen serves
+// again.
 class NumberMaker {
   public:
     explicit NumberMaker(GC* gc) : gc_(gc) {}
@@ -107,8 +108,9 @@ void runSimpleActions(ActionFrame& frame) {
     Ork1ConstantPool* const pool = context.constantPool;
     const uint32_t constants = pool ? pool->count : 0;
     const bool membersAreOpen = !machine.mayAccess && !machine.onMemberOfBoundVariable;
-    Ork1Object* const locals =
-        membersAreOpen && context.scopeChain && !context.legacyRules ? context.scopeChain->plainObject() : nullptr;
+    Ork1Object* const locals = membersAreOpen && context.scopeChain && !context.legacyRules
+                                   ? context.scopeChain->plainObject()
+                                   : nullptr;
     NumberMaker numbers(frame.player.gc);
     uint16_t ticks = machine.actionTicks;
     bool passedOn = true;  // nothing but pushes so far
@@ -327,7 +329,8 @@ void runSimpleActions(ActionFrame& frame) {
             case action_code::GetVariable: {
                 if (!locals || top == bottom || top[-1].tag() != Ork1Atom::kName) goto leave;
                 const Ork1Property* record = plainMember(machine, locals, top[-1]);
-                if (!record || !top[-1].text()->isKnownAsPlain() || record->value.get().isUndefined()) goto leave;
+                if (!record || !top[-1].text()->isKnownAsPlain() || record->value.get().isUndefined())
+                    goto leave;
                 top[-1] = record->value;
                 ++at;
                 break;

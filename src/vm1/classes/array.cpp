@@ -320,7 +320,7 @@ class Sorter {
             if (j <= i) break;
             std::swap(order_[i], order_[j]);
             // A function that contradicts itself would swap the same two for ever.
-            if (i == oldI && j == oldJ && ++i >= --j) break;
+            if (i == oldI && j == oldJ) ++i, --j;
             if (player().abortScripts) break;
         }
         std::swap(order_[low], order_[j]);
