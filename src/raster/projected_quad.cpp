@@ -23,8 +23,11 @@ float coordinate(const Vector4& v, int axis) {
 // `side` 1 keeps what is at least `limit`, -1 what is at most that.
 Polygon3D clipPolygon(float limit, int axis, const Polygon3D& polygon, float side) {
     auto isOutside = [&](const Vector4& v) { return side * coordinate(v, axis) < side * limit; };
-    // Where the way from an outer to an inner corner crosses the plane.
-    auto crossing = [&](const Vector4& from, const Vector4& to) {
+    // Where an edge crosses the plane, measured from the corner with the smaller coordinate: so both parts of
+    // a polygon that is cut in two end in the same place.
+    auto crossing = [&](const Vector4& outer, const Vector4& inner) {
+        const Vector4& from = side > 0 ? outer : inner;
+        const Vector4& to = side > 0 ? inner : outer;
         const float t =
             std::fabs((limit - coordinate(from, axis)) / (coordinate(to, axis) - coordinate(from, axis)));
         Vector4 p{from.x + (to.x - from.x) * t, from.y + (to.y - from.y) * t, from.z + (to.z - from.z) * t,
@@ -41,7 +44,7 @@ Polygon3D clipPolygon(float limit, int axis, const Polygon3D& polygon, float sid
             out.push_back(p);
             if (nextOutside) out.push_back(crossing(next, p));
         } else if (!nextOutside) {
-            out.push_back(side > 0 ? crossing(p, next) : crossing(next, p));
+            out.push_back(crossing(p, next));
         }
     }
     return out;
@@ -213,18 +216,20 @@ TextureMapping mapParallelogram(const Vector4& origin, const Vector4& edgeU, con
     const float distance = dot3(toT, origin);
 
     // As functions of the ray's direction, then of the pixel that the ray goes through.
-    auto onScreen = [&](const Vector4& byRay, float scale) {
-        TextureMapping::Row row{byRay.x * scale * screenToRay[0], byRay.y * scale * screenToRay[2], 0};
-        row.origin = row.perX * screenToRay[1] + row.perY * screenToRay[3] + byRay.z * scale * f;
+    auto onScreen = [&](const Vector4& byRay, float distance, float scale) {
+        const float x = scale * (distance * byRay.x), y = scale * (distance * byRay.y),
+                    z = scale * (distance * byRay.z);
+        TextureMapping::Row row{x * screenToRay[0], y * screenToRay[2], 0};
+        row.origin = row.perX * screenToRay[1] + row.perY * screenToRay[3] + z * f;
         return row;
     };
-    m.t = onScreen(toT, 1);
+    m.t = onScreen(toT, 1, 1);
     auto minus = [&](TextureMapping::Row row, float s) {
         return TextureMapping::Row{row.perX - s * m.t.perX, row.perY - s * m.t.perY,
                                    row.origin - s * m.t.origin};
     };
-    m.u = minus(onScreen(toU, m.width.scale * distance), m.width.scale * dot3(toU, origin));
-    m.v = minus(onScreen(toV, m.height.scale * distance), m.height.scale * dot3(toV, origin));
+    m.u = minus(onScreen(toU, distance, m.width.scale), m.width.scale * dot3(toU, origin));
+    m.v = minus(onScreen(toV, distance, m.height.scale), m.height.scale * dot3(toV, origin));
     return m;
 }
 

@@ -63,6 +63,7 @@ void Raster::reset() {
 }
 
 void Raster::addEdgeList(RasterEdge* edges) {
+    bool reachesClip = false;
     for (const RasterEdge* e = edges; e; e = e->next) {
         if (!e->fill0) return client->reportEdgeWithoutFill();
         if (e->y0 > clipSub_.ymax || e->y1 <= clipSub_.ymin || e->y0 >= e->y1) continue;
@@ -71,9 +72,10 @@ void Raster::addEdgeList(RasterEdge* edges) {
         bounds_.xmin = std::min({bounds_.xmin, e->x0, e->cx, e->x1});
         bounds_.xmax = std::max({bounds_.xmax, e->x0, e->cx, e->x1});
         table_.addEdge(*e);
-        isEmpty_ = false;
+        reachesClip = true;
     }
     if (edges) hasEdges_ = true;
+    if (reachesClip) isEmpty_ = false;
 }
 
 uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRecord* clip,

@@ -410,11 +410,13 @@ TEST(ShaderFill, RunsTheShaderAtPixelCentres) {
     const ShaderProgram* program = reinterpret_cast<const ShaderProgram*>(&canvas);  // never looked at
     setShaderFill(*fill, half, Matrix(), program);
     EXPECT_EQ(run(fill, 10, 17, 20)[6], (ColorQuad{200, 200, 100, 255}));
-    ASSERT_EQ(shaderCalls.size(), 1u);
+    ASSERT_EQ(shaderCalls.size(), 2u) << "pixels by fours, then the rest";
     EXPECT_EQ(shaderCalls[0].x, 10.5f);
     EXPECT_EQ(shaderCalls[0].y, 20.5f);
     EXPECT_EQ(shaderCalls[0].stepX, 1);
-    EXPECT_EQ(shaderCalls[0].count, 7);
+    EXPECT_EQ(shaderCalls[0].count, 4);
+    EXPECT_EQ(shaderCalls[1].x, 14.5f);
+    EXPECT_EQ(shaderCalls[1].count, 3);
 
     Matrix mirrored;
     mirrored.a = -65536;
@@ -422,7 +424,7 @@ TEST(ShaderFill, RunsTheShaderAtPixelCentres) {
     setShaderFill(*fill, half, Matrix(), program);
     fill->data<ShaderFillData>().inverse = mirrored;
     run(fill, 0, 1, 0);
-    EXPECT_EQ(shaderCalls[1].x, -0.5f);
+    EXPECT_EQ(shaderCalls[2].x, -0.5f);
 
     fill->releaseCache();
     const ColorQuad below{1, 2, 3, 255};

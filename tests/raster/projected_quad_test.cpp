@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "tests/raster/canvas.h"
@@ -25,6 +26,20 @@ TEST(ProjectedQuad, ClipsPolygonsAtAPlane) {
     EXPECT_EQ(clipPolygonMin(10, 0, square).size(), 4u) << "corners on the plane count twice";
 }
 
+TEST(ProjectedQuad, BothPartsOfACutPolygonMeet) {
+    const Polygon3D triangle = {{0.1f, 0.3f, 1.7f, 1}, {9.7f, 3.9f, 2.3f, 1}, {1.3f, 8.9f, 7.1f, 1}};
+    for (float limit = 1.5f; limit < 9; limit += 0.37f) {
+        std::vector<Vector4> ends[2];
+        for (const Vector4& p : clipPolygonMin(limit, 0, triangle))
+            if (p.x == limit) ends[0].push_back(p);
+        for (const Vector4& p : clipPolygonMax(limit, 0, triangle))
+            if (p.x == limit) ends[1].push_back(p);
+        ASSERT_EQ(ends[0].size(), 2u);
+        EXPECT_TRUE(std::is_permutation(ends[0].begin(), ends[0].end(), ends[1].begin(), ends[1].end()))
+            << limit;
+    }
+}
+
 TEST(ProjectedQuad, MapsTheScreenBackToTheBitmap) {
     const float plain[4] = {1, 0, 1, 0};
     const TextureMapping m = mapParallelogram({0, 0, 1, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}, 1, 3, 3, plain);
@@ -42,6 +57,13 @@ TEST(ProjectedQuad, MapsTheScreenBackToTheBitmap) {
             EXPECT_NEAR(tilted.v.at(x / z, y / z) / t, b * 49 * 65536, 500);
         }
     }
+    // To the last bit, as every texel depends on it.
+    const float screen[4] = {0.31f, -17, 0.29f, -11};
+    const TextureMapping exact = mapParallelogram(o, u, v, 1, 100, 50, screen);
+    EXPECT_EQ(exact.u.perX, 122542.773f);
+    EXPECT_EQ(exact.u.origin, -2690011.5f);
+    EXPECT_EQ(exact.v.perY, 54272.4844f);
+
     const TextureMapping flat = mapParallelogram(o, u, u, 1, 100, 50, plain);
     EXPECT_EQ(flat.width.limit, 0);
 }

@@ -101,7 +101,13 @@ TEST(Raster, EdgeWithoutFillIsReported) {
     FillColorRecord* fill = c.solid(0xFF123456);
     c.raster.addEdges(&bad, fill, nullptr, nullptr);
     EXPECT_EQ(c.edgesWithoutFill, 1);
-    EXPECT_TRUE(c.raster.isEmpty());
+    RasterEdge good;
+    good.y1 = 8;
+    good.fill0 = fill;
+    good.next = &bad;
+    c.raster.addEdgeList(&good);
+    EXPECT_EQ(c.edgesWithoutFill, 2);
+    EXPECT_TRUE(c.raster.isEmpty()) << "such a shape alone is no reason to paint";
 }
 
 // Two areas share an edge; a mask and a mask inside it cut a third; layers beyond the limit give way from
