@@ -105,8 +105,9 @@ TEST_F(PlacementTest, DeepTreesComeAndGo) {
     // One that scripts build can be far deeper than the native stack allows.
     Character* character = player->rootMovie->dictionary.find(2);
     DisplayObject* inner = &root();
-    for (int i = 0; i < 200000; ++i) inner = place(*inner, character, 0);
-    EXPECT_EQ(depthOfTree(root()), 200000 + 1);
+    const int depth = getenv("ZINDO_GC") ? 2000 : 200000;  // the stress modes take their time with each
+    for (int i = 0; i < depth; ++i) inner = place(*inner, character, 0);
+    EXPECT_EQ(depthOfTree(root()), depth + 1);
     Rect bounds;
     inner->pixelBounds(&bounds);
     root().destroyChildren();
