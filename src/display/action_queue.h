@@ -16,7 +16,7 @@ class MovieThread;
 struct Ork1ConstantPool;
 class Ork1Object;
 class Ork1ScopeNode;
-class Ork1TryBlock;
+struct Ork1TryBlock;
 class Player;
 class SecurityContext;
 class TimelineThread;

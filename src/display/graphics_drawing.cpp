@@ -32,7 +32,7 @@ void GraphicsDrawing::draw(DisplayObject& object, const CharacterKindOps::DrawRe
 
 Rect GraphicsDrawing::measure(DisplayObject& object, const Graphics& graphics) {
     if (!object.targetRaster()) return Rect();
-    const DrawContext twips;
+    const DrawContext twips{};
     OutlineDrawing outlines(object, twips, nullptr, true);
     GraphicsDrawing(graphics, outlines, twips, true).run();
     return outlines.takeBounds();
