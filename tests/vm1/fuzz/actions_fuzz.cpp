@@ -23,11 +23,13 @@ void playMovie(const uint8_t* data, uint32_t size) {
     static PlayerGlobals globals;
     Player player(&globals);
     MovieThread* movie = player.openLevel(0);
-    player.scriptTimeout = 20;  // milliseconds
+    player.scriptTimeout = -1;  // the first look at the clock ends the scripts, which is after 8192 actions
+    player.ork1->actionTicks = 0xE000;
     movie->setTotalBytes(int32_t(size));
     movie->pushData(data, size);
     movie->loadComplete(true);
     for (int step = 0; step < 4; ++step) {
+        player.ork1->actionTicks = 0xE000;
         player.frameDue = 0;
         player.mouseMove(50, 40);
         step % 2 ? player.mouseUp(50, 40) : player.mouseDown(50, 40);
