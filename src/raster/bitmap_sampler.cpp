@@ -6,6 +6,7 @@
 
 #include "raster/bilinear_weights.h"
 #include "raster/cover.h"
+#include "raster/smooth_texels.h"
 #include "raster/texel.h"
 
 namespace {
@@ -169,6 +170,25 @@ void sampleSmooth32(const BitmapSampling& sampling, SamplePosition at, int count
     }
 }
 
+// The same by fours, where the right and lower neighbours stand beside and below.
+void sampleSmooth32ByFours(const BitmapSampling& sampling, SamplePosition at, int count, ColorQuad* colors) {
+    const BitmapSurface& s = *sampling.surface;
+    const SamplePosition step = sampling.step();
+    auto pass = [&](int n) {
+        at = {at.u + step.u * n, at.v + step.v * n};
+        colors += n;
+        count -= n;
+    };
+    while (count > 0) {
+        pass(smoothTexelsAvx2({s.lockedPixels, s.rowBytes, s.width - 1, s.height - 1, int32_t(at.u),
+                               int32_t(at.v), int32_t(step.u), int32_t(step.v), count},
+                              colors));
+        const int others = std::min(count, 4);
+        sampleSmooth32(sampling, at, others, colors);
+        pass(others);
+    }
+}
+
 template <TexelKind kind>
 ColorQuad areaAverage(const BitmapSampling& sampling, SamplePosition at) {
     const BitmapSurface& s = *sampling.surface;
@@ -272,7 +292,7 @@ BitmapSampler nearestSampler(const BitmapSurface& surface) {
     }
 }
 
-BitmapSampler smoothSampler(const BitmapSampling& sampling, bool highQualityReduction) {
+BitmapSampler smoothSampler(const BitmapSampling& sampling, bool highQualityReduction, bool hasAvx2) {
     struct Family {
         BitmapSampler indexed, wide, full;
     };
@@ -292,7 +312,7 @@ BitmapSampler smoothSampler(const BitmapSampling& sampling, bool highQualityRedu
             return family.wide;
         case kSurface32:
             if (&family == &kSmooth && std::abs(s.rowBytes) <= 32767 && s.width > 1 && s.height > 1)
-                return sampleSmooth32;
+                return hasAvx2 && s.height <= 32767 ? sampleSmooth32ByFours : sampleSmooth32;
             return family.full;
         default:
             return nearestSampler(s);

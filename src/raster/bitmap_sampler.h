@@ -45,7 +45,9 @@ using BitmapSampler = void (*)(const BitmapSampling& sampling, SamplePosition at
 using DirectCopy = void (*)(const BitmapSampling& sampling, SamplePosition at, int count, uint8_t* pixels);
 
 BitmapSampler nearestSampler(const BitmapSurface& surface);
-BitmapSampler smoothSampler(const BitmapSampling& sampling, bool highQualityReduction);
+// Newer processors have a faster form with equal results.
+BitmapSampler smoothSampler(const BitmapSampling& sampling, bool highQualityReduction,
+                            bool hasAvx2 = __builtin_cpu_supports("avx2"));
 DirectCopy directCopy(const BitmapSurface& surface, PixelFormat destination);  // may be null
 
 // The nearest colour, or a smooth one, for a place that may lie outside of the bitmap.

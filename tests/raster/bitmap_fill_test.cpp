@@ -244,6 +244,30 @@ TEST(BitmapFill, EverySamplerFollowsItsRule) {
     }
 }
 
+TEST(BitmapFill, OlderProcessorsSampleTheSame) {
+    std::mt19937 random(6);
+    auto pick = [&](int low, int high) { return std::uniform_int_distribution<int>(low, high)(random); };
+    for (int round = 0; round < 2000; ++round) {
+        BitmapSurface s;
+        fillSurface(&s, kSurface32, pick(2, 60), pick(2, 60), &random);
+        s.lock();
+        BitmapSampling sampling;
+        sampling.surface = &s;
+        sampling.smooth = sampling.version8Rules = true;
+        // From one place in the bitmap to another.
+        const int count = pick(1, 100), u = pick(0, (s.width << 16) - 1), v = pick(0, (s.height << 16) - 1);
+        sampling.inverse.a = (pick(0, (s.width << 16) - 1) - u) / count;
+        sampling.inverse.b = (pick(0, (s.height << 16) - 1) - v) / count;
+        std::vector<ColorQuad> colors[2];
+        for (bool hasAvx2 : {false, true}) {
+            colors[hasAvx2].resize(count);
+            smoothSampler(sampling, false, hasAvx2 && __builtin_cpu_supports("avx2"))(sampling, {u, v}, count,
+                                                                                      colors[hasAvx2].data());
+        }
+        ASSERT_EQ(colors[0], colors[1]) << s.width << " by " << s.height;
+    }
+}
+
 TEST(BitmapFill, AveragesWhatAPixelCovers) {
     BitmapSurface s;
     ASSERT_TRUE(s.create(kSurface32, 3, 3));  // odd sides: no half-size copies
