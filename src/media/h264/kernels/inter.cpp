@@ -1,18 +1,14 @@
-#include <cstring>
-#include <utility>
-
 #include "media/h264/kernels/tables.h"
-
-// Vector code is worth more here than small code.
-#pragma GCC optimize("O3")
-
-namespace sse2 {
-namespace {
-#include "media/h264/kernels/inter_kernels.inc"
-}
-const H264InterKernels kernels = makeKernels();
-}  // namespace sse2
+#include "media/video/common/kernels.h"
 
 const H264InterKernels& h264InterKernels() {
-    return sse2::kernels;
+    switch (kernelSet()) {
+        case KernelSet::Scalar:
+            return h264InterKernelsScalar;
+        case KernelSet::Sse2:
+            return h264InterKernelsSse2;
+        case KernelSet::Avx2:
+            return h264InterKernelsAvx2;
+    }
+    __builtin_unreachable();
 }

@@ -32,4 +32,5 @@ struct H264InterKernels {
     BiWeight biWeight[4];
 };
 
-const H264InterKernels& h264InterKernels();
+extern const H264InterKernels h264InterKernelsScalar, h264InterKernelsSse2, h264InterKernelsAvx2;
+const H264InterKernels& h264InterKernels();  // by kernelSet()

@@ -1,0 +1,16 @@
+#include <emmintrin.h>
+
+#include <cstring>
+#include <utility>
+
+#include "media/h264/kernels/tables.h"
+
+// Compiled for processors with AVX2.
+
+#define H264_VECTOR_KERNELS
+
+namespace {
+#include "media/h264/kernels/inter_kernels.inc"
+}  // namespace
+
+constinit const H264InterKernels h264InterKernelsAvx2 = makeKernels();
