@@ -17,7 +17,7 @@
 #include "platform/shell/application.h"
 #include "platform/shell/standalone_player.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/ork1_machine.h"
 
 namespace {
 
@@ -87,6 +87,11 @@ std::vector<std::string> play(const odc::Movie& movie, const fs::path& folder) {
                 due += player->rootMovie->framePeriod;
                 host::step(int(std::ceil(due)) - now);
                 now = int(std::ceil(due));
+            }
+            if (player->ork1 && !player->ork1->missingNatives.empty()) {
+                const auto& native = player->ork1->missingNatives[0];
+                throw Failure{0, "the class library needs native " + std::to_string(native.classNumber) +
+                                     ", " + std::to_string(native.method)};
             }
         }
     }

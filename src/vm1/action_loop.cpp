@@ -333,10 +333,7 @@ void ActionFrame::damaged() {
 }
 
 void ActionFrame::setRegister(uint32_t number, Ork1Atom value) {
-    Ork1Atom* slot = registerAt(number);
-    if (!slot) return;
-    *slot = value;
-    if (GC::marking()) GC::markStoredInto(slot, payload(value.word()));
+    if (Ork1Atom* slot = registerAt(number)) storeAtom(slot, value);
 }
 
 void ActionFrame::call(const Ork1Machine::Call& call) {

@@ -249,9 +249,7 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
         context->registerCount = function.registerCount;
     }
     auto setRegister = [context](uint32_t number, Ork1Atom value) {
-        if (number >= context->registerCount) return;
-        context->registers[number] = value;
-        if (GC::marking()) GC::markStoredInto(&context->registers[number], payload(value.word()));
+        if (number < context->registerCount) storeAtom(&context->registers[number], value);
     };
 
     // The arguments: kept for the object `arguments`, and handed to the parameters.
@@ -264,10 +262,7 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     const uint32_t count = std::max(argumentCount, function.parameterCount);
     for (uint32_t i = 0; i < count; ++i) {
         const Ork1Atom value = i < argumentCount ? operandStack.pop().plain() : Ork1Atom::undefined();
-        if (i < context->argumentCount) {
-            context->arguments[i] = value;
-            if (GC::marking()) GC::markStoredInto(&context->arguments[i], payload(value.word()));
-        }
+        if (i < context->argumentCount) storeAtom(&context->arguments[i], value);
         if (i >= function.parameterCount) continue;
         const Ork1Function::Parameter& parameter = function.parameters[i];
         if (parameter.registerNumber) {
@@ -310,10 +305,7 @@ void Ork1Machine::preloadRegisters(Ork1ActionContext& context, const Ork1Functio
     uint32_t next = 1;
     auto preload = [&](Ork1Function::PreloadFlag flag, auto&& makeValue) {
         if (!(function.preloadFlags & flag) || next >= context.registerCount) return;
-        const Ork1Atom value = makeValue();
-        context.registers[next] = value;
-        if (GC::marking()) GC::markStoredInto(&context.registers[next], payload(value.word()));
-        ++next;
+        storeAtom(&context.registers[next++], makeValue());
     };
     auto clipMember = [&](Ork1Atom name) {
         Ork1Atom value;

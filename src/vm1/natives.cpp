@@ -13,8 +13,8 @@
 
 // How a class enters: its methods are a table `const Ork1NativeClass` in classes/<class>.cpp, named here
 // twice; library.od2 binds them to names with ODSetNative and its kin and adds what is written in script. A
-// method that the library names and no table has is noted in Ork1Machine::missingNatives, which a test
-// demands to be empty.
+// method that the library names and no table has is noted in Ork1Machine::missingNatives, and every
+// script test then fails.
 extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass, booleanClass, buttonClass,
     clipLooksClass, clipPlacesClass, clipTransformClass, colorClass, colorTransformClass, conversionClass,
     dateClass, drawingClass, emptyClipClass, keyClass, mathClass, mouseClass, movieClipClass, numberClass,
@@ -65,7 +65,8 @@ Ork1Object* Ork1Machine::createNativeFunction(uint32_t classNumber, uint32_t met
                 return makeNativeFunction(row.function, classNumber, method, isConstructor);
         }
     }
-    missingNatives.push_back({classNumber, method});
+    // Movies may ask for any number.
+    if (player.installingClassLibrary) missingNatives.push_back({classNumber, method});
     return classExists ? makeNativeFunction(doNothing, classNumber, method, isConstructor) : nullptr;
 }
 

@@ -94,6 +94,13 @@ class Ork1NamedValue final : public GCRefCounted {
     AtomMember1 value = Ork1Atom::undefined();
 };
 
+// Stores into an array of atoms that is a collected block of its own: its atoms are not counted, but marked.
+inline void storeAtom(Ork1Atom* slot, Ork1Atom value) {
+    *slot = value;
+    if (GC::marking()) [[unlikely]]
+        GC::markStoredInto(slot, payload(value.word()));
+}
+
 inline Ork1Atom Ork1Atom::plain() const {
     return tag() != kNamedValue ? *this : payload<Ork1NamedValue>(word_)->value.get();
 }

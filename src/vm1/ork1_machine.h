@@ -127,7 +127,7 @@ class Ork1Machine final : public GCRootRegion {
     struct Native {
         uint32_t classNumber, method;
     };
-    std::vector<Native> missingNatives;  // that were asked for and do not exist
+    std::vector<Native> missingNatives;  // that the class library names and no class has
 
     // --- queued_calls.cpp: put off while a debugged script waits. callFunction() does so by itself
     bool defersCalls() const;

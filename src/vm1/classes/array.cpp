@@ -145,6 +145,7 @@ void joinWith(Ork1NativeCall& call, Ork1Object* array, const char* separator) {
         if (i) text.append(separator);
         call.machine().assignText(elementOf(array, i), &element);
         text.append(element.text());
+        if (text.length() > Ork1String::kMaxLength) call.player.abortScripts = true;
     }
     call.result = call.machine().text(text.text());
 }
@@ -196,7 +197,7 @@ class Sorter {
         std::iota(order_.begin(), order_.end(), 0u);
         for (uint32_t i = 0; i < count_; ++i) {
             Ork1Property* record = array->findRecordCaseSensitive(machine_.indexName(int32_t(i)));
-            values_[i] = record ? record->value.get().plain() : Ork1Atom::undefined();
+            storeAtom(&values_[i], record ? record->value.get().plain() : Ork1Atom::undefined());
         }
     }
     ~Sorter() { GC::free(values_); }
@@ -375,10 +376,11 @@ void sortOn(Ork1NativeCall& call, Ork1Object* array) {
     sorter.fields = fields;
     const bool flagsEach = isList && how.isObject() && how.object()->kind == kArrayObject &&
                            how.object()->getLength() == int32_t(count);
-    const bool flagsForAll = isList ? call.argumentCount > 1 && !how.isObject() : how.isNumber();
+    const bool flagsForAll =
+        isList ? call.argumentCount > 1 && !how.isObject() : !names.isObject() && how.isNumber();
     const uint32_t common = flagsForAll ? uint32_t(machine.toInt32(how)) : 0;
     for (uint32_t i = 0; i < count; ++i) {
-        fields[i].name = machine.toName(isList ? elementOf(names.object(), int32_t(i)) : names);
+        storeAtom(&fields[i].name, machine.toName(isList ? elementOf(names.object(), int32_t(i)) : names));
         fields[i].flags = flagsEach ? uint32_t(machine.toInt32(elementOf(how.object(), int32_t(i))))
                                     : common & ~kDescending;
     }

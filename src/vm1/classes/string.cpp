@@ -3,6 +3,7 @@
 
 #include "foundation/char_buffer.h"
 #include "foundation/numbers.h"
+#include "player/core/player.h"
 #include "vm1/native_call.h"
 #include "vm1/ork1_machine.h"
 
@@ -99,6 +100,7 @@ void concat(Ork1NativeCall& call) {
     for (uint32_t i = 0; i < call.argumentCount && text; ++i) {
         text = Ork1String::concat(text, call.machine().toString(call.arguments[i]));
     }
+    call.player.abortScripts |= !text;  // longer than a text can be
     if (text) call.result = Ork1Atom::string(text);
 }
 
@@ -107,7 +109,7 @@ void indexOf(Ork1NativeCall& call) {
     Ork1String *text = thisText(call), *wanted = call.machine().toString(call.arguments[0]);
     const int32_t length = lengthOf(wanted), last = lengthOf(text) - length;
     int32_t at = std::max(integerArgument(call, 1, 0), 0);
-    while (at <= last && !text->rangeEquals(at, at + length, wanted)) ++at;
+    while (at <= last && !text->rangeEquals(at, at + length, wanted) && !call.machine().isOutOfTime()) ++at;
     call.result = call.machine().integer(at <= last ? at : -1);
 }
 
@@ -116,7 +118,7 @@ void lastIndexOf(Ork1NativeCall& call) {
     Ork1String *text = thisText(call), *wanted = call.machine().toString(call.arguments[0]);
     const int32_t length = lengthOf(wanted), last = lengthOf(text) - length;
     int32_t at = std::min(integerArgument(call, 1, last), last);
-    while (at >= 0 && !text->rangeEquals(at, at + length, wanted)) --at;
+    while (at >= 0 && !text->rangeEquals(at, at + length, wanted) && !call.machine().isOutOfTime()) --at;
     call.result = call.machine().integer(std::max(at, -1));
 }
 
@@ -179,14 +181,16 @@ void split(Ork1NativeCall& call) {
     const int32_t limit = integerArgument(call, 1, 0x7FFFFFFF);
     int32_t count = 0, start = 0;
     if (!step) {
-        for (; start < length && count < limit; ++start, ++count) push(start, start + 1);
+        for (; start < length && count < limit && !machine.isOutOfTime(); ++start, ++count) {
+            push(start, start + 1);
+        }
         return;
     }
     auto matches = [&](int32_t at) {
         if (!separator) return text->chars()[at] == u',';
         return text->rangeEquals(at, std::min(length, at + (legacy ? 1 : step)), separator);
     };
-    for (int32_t at = 0; count < limit; ++at) {
+    for (int32_t at = 0; count < limit && !machine.isOutOfTime(); ++at) {
         if (at >= length) return push(start, length);
         if (!matches(at)) continue;
         push(start, at);

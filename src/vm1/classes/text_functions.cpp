@@ -9,6 +9,7 @@
 #include "player/core/player.h"
 #include "vm1/native_call.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/xml_node.h"
 
 // The global functions escape, unescape, parseInt, parseFloat and trace, and case conversion of byte texts.
 namespace {
@@ -99,6 +100,14 @@ void parseFloat(Ork1NativeCall& call) {
     call.result = call.machine().number(value);
 }
 
+void escapeXml(Ork1NativeCall& call) {
+    if (!call.argumentCount) return;
+    std::u16string escaped;
+    appendXmlEscaped(call.machine().toString(call.arguments[0])->chars(), &escaped);
+    call.result =
+        Ork1Atom::string(Ork1String::fromUtf16(call.player, escaped.c_str(), call.machine().version()));
+}
+
 void trace(Ork1NativeCall&) {}  // for a debugger only; movies trace by an action of their own
 
 // --- Case of byte texts: characters of more than one byte stay
@@ -116,8 +125,8 @@ void changeCase(Ork1NativeCall& call) {
     call.result = call.machine().text(text.get());
 }
 
-constexpr Ork1NativeMethod kMethods[] = {
-    {0, escape}, {1, unescape}, {2, parseInt}, {3, parseFloat}, {4, trace}};
+constexpr Ork1NativeMethod kMethods[] = {{0, escape},     {1, unescape}, {2, parseInt},
+                                         {3, parseFloat}, {4, trace},    {5, escapeXml}};
 constexpr Ork1NativeMethod kCaseMethods[] = {{0, changeCase<'a', 'z'>}, {1, changeCase<'A', 'Z'>}};
 
 }  // namespace

@@ -27,9 +27,7 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
         const uint32_t count = call.argumentCount - firstArgument;
         arguments_ = static_cast<Ork1Atom*>(player_.gc->calloc(count, sizeof *arguments_, GC::record));
         for (; arguments_ && argumentCount_ < count; ++argumentCount_) {
-            const Ork1Atom value = call.arguments[firstArgument + argumentCount_].plain();
-            arguments_[argumentCount_] = value;
-            if (GC::marking()) GC::markStoredInto(&arguments_[argumentCount_], payload(value.word()));
+            storeAtom(&arguments_[argumentCount_], call.arguments[firstArgument + argumentCount_].plain());
         }
     }
     ~ScriptTimer() override { GC::free(arguments_); }
