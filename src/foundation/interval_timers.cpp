@@ -90,8 +90,10 @@ void IntervalTimerManager::fireDue() {
         }
         if (timer->callback->call(timer->id) == TimerCallback::Result::done) {
             finish(*timer);
-        } else {
+        } else if (timer->repeats) {
             timer->restart();  // goes on even when the player drops its list of jobs
+        } else {
+            timer->due = UINT64_MAX;  // has fired; `finishFire` ends it
         }
     }
     running--;

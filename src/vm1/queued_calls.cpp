@@ -24,9 +24,7 @@ class QueuedCall final : public GCRootRegion, public DeferredJob {
             static_cast<Ork1Atom*>(machine.player.gc->calloc(argumentCount, sizeof *arguments_, GC::record));
         for (uint32_t i = 0; i < argumentCount; ++i) {
             const Ork1Atom value = machine.operandStack.pop();
-            if (!arguments_) continue;
-            arguments_[i] = value;
-            if (GC::marking()) GC::markStoredInto(&arguments_[i], payload(value.word()));
+            if (arguments_) storeAtom(&arguments_[i], value);
         }
     }
 

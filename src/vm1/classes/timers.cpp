@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "foundation/numbers.h"
+#include "player/core/deferred_job.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -11,6 +12,16 @@
 
 // setInterval, setTimeout, and the function that ends both.
 namespace {
+
+// Waits behind the call that a timer could not make at once.
+class TimerCompletion final : public DeferredJob {
+  public:
+    explicit TimerCompletion(int32_t timerId) : timerId_(timerId) {}
+    void run(Player& player) override { player.timers.finishFire(timerId_); }
+
+  private:
+    const int32_t timerId_;
+};
 
 // Calls a function, or a method by its name, which an object may give to another function meanwhile.
 class ScriptTimer final : public GCRootRegion, public TimerCallback {
@@ -32,11 +43,13 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
     }
     ~ScriptTimer() override { GC::free(arguments_); }
 
-    Result call(int32_t) override {
+    Result call(int32_t timerId) override {
         const ScopedSecurityContext rights(player_, rights_);
         MovieThread* const outerMovie = player_.currentMovie;
         player_.currentMovie = movie_;
         Ork1Machine& machine = *player_.ork1;
+        const bool isDeferred = machine.defersCalls();
+        const size_t jobs = player_.deferredJobs.size();
         Ork1Atom target = target_;
         if (Ork1Object* object = machine.toObject(&target)) {
             if (methodName_.get().isUndefined()) {
@@ -46,7 +59,9 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
             }
         }
         player_.currentMovie = outerMovie;
-        return Result::done;
+        if (!isDeferred || player_.deferredJobs.size() == jobs) return Result::done;
+        player_.deferredJobs.push_back(std::make_unique<TimerCompletion>(timerId));
+        return Result::deferred;
     }
 
     bool finish() override {
