@@ -9,6 +9,7 @@
 #include "foundation/numbers.h"
 #include "raster/band_painter.h"
 #include "raster/compositing.h"
+#include "raster/cover.h"
 
 namespace {
 
@@ -248,6 +249,9 @@ bool prepare(FillColorRecord& fill) {
     };
     sampling.coverU = cover(m.a, m.c);
     sampling.coverV = cover(m.b, m.d);
+    const double area = std::fabs(double(m.a) * m.d - double(m.b) * m.c);
+    const bool isReadOnce = sampling.clipped && double(sampling.coverU) * sampling.coverV <= 4 * area;
+    sampling.mostRead = isReadOnce ? Cover::kMostRead : Cover::kFewRead;
     sampling.smooth = surface->format != kSurfaceAttached && (raster.qualityFlags & Raster::kSmoothBitmaps) &&
                       !(data.type & BitmapFillData::kNoSmoothingBit) &&
                       needsSmoothing(m, sampling.version8Rules);

@@ -203,8 +203,8 @@ ColorQuad areaAverage(const BitmapSampling& sampling, SamplePosition at) {
     const __m128i zero = _mm_setzero_si128();
     __m128i sums = zero;
     uint32_t total = 0;
-    const int64_t down = Cover::stride(rows.first, rows.last),
-                  across = Cover::stride(columns.first, columns.last);
+    const int64_t down = Cover::stride(rows.first, rows.last, sampling.mostRead),
+                  across = Cover::stride(columns.first, columns.last, sampling.mostRead);
     for (int64_t y = rows.first; y <= rows.last; y += down) {
         const uint8_t* row = rowAt(s, place(y, s.height));
         for (int64_t x = columns.first; x <= columns.last; x += across) {
@@ -344,5 +344,6 @@ ColorQuad sampleClamped(const BitmapSampling& sampling, SamplePosition at) {
         return s.sampleNearest(texel(at.u, s.width), texel(at.v, s.height));
     }
     if (!sampling.version8Rules) return s.sampleBilinear(at.u, at.v);
-    return s.sampleFiltered(at.u, at.v, sampling.coverU, sampling.coverV, sampling.skipTransparent);
+    return s.sampleFiltered(at.u, at.v, sampling.coverU, sampling.coverV, sampling.skipTransparent,
+                            sampling.mostRead);
 }

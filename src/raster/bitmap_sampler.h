@@ -20,6 +20,7 @@ struct BitmapSampling {
     Matrix inverse;                              // destination pixel to texel, 16.16
     int64_t offsetU = 0, offsetV = 0;            // of the sampled place in the pixel
     int32_t coverU = 0, coverV = 0;              // what one destination pixel covers, 16.16
+    int32_t mostRead = 1;                        // texels in a row for the average of what it covers
     bool clipped = false;                        // not repeating
     bool smooth = false;
     bool version8Rules = false;

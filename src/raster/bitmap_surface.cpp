@@ -150,8 +150,8 @@ ColorQuad BitmapSurface::sampleBilinear(int64_t x, int64_t y) const {
     return sums.map([](uint64_t sum) { return sum >> 3; });
 }
 
-ColorQuad BitmapSurface::sampleFiltered(int64_t x, int64_t y, int32_t stepX, int32_t stepY,
-                                        bool opaque) const {
+ColorQuad BitmapSurface::sampleFiltered(int64_t x, int64_t y, int32_t stepX, int32_t stepY, bool opaque,
+                                        int32_t mostRead) const {
     const int64_t left = x >> 16, top = y >> 16;
     LaneSums sums;
     if (stepX <= 0x10000 && stepY <= 0x10000) {
@@ -168,7 +168,8 @@ ColorQuad BitmapSurface::sampleFiltered(int64_t x, int64_t y, int32_t stepX, int
                   lastRow = std::min<int64_t>(rows.last, height - 1);
     const int64_t firstColumn = std::max<int64_t>(columns.first, 0);
     const int64_t lastColumn = std::min<int64_t>(columns.last, width - 1);
-    const int64_t down = Cover::stride(firstRow, lastRow), across = Cover::stride(firstColumn, lastColumn);
+    const int64_t down = Cover::stride(firstRow, lastRow, mostRead),
+                  across = Cover::stride(firstColumn, lastColumn, mostRead);
     uint64_t total = 0;
     for (int64_t row = firstRow; row <= lastRow; row += down) {
         for (int64_t column = firstColumn; column <= lastColumn; column += across) {

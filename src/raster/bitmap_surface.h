@@ -54,8 +54,9 @@ struct BitmapSurface {
     ColorQuad sampleNearest(int x, int y) const;
     ColorQuad sampleBilinear(int64_t x, int64_t y) const;  // 16.16, fractions in eighths
     // 16.16. Smooth when enlarging, the average of the covered area when reducing; (stepX, stepY) is what one
-    // destination pixel covers. `opaque`: transparent pixels do not count.
-    ColorQuad sampleFiltered(int64_t x, int64_t y, int32_t stepX, int32_t stepY, bool opaque) const;
+    // destination pixel covers. `opaque`: transparent pixels do not count. `mostRead`: of so many in a row.
+    ColorQuad sampleFiltered(int64_t x, int64_t y, int32_t stepX, int32_t stepY, bool opaque,
+                             int32_t mostRead) const;
 
     // halfLevel: a 32-bit copy of half the size for drawing the bitmap small; it may have one itself. Only
     // bitmaps of even sides get one.

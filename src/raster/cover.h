@@ -17,8 +17,8 @@ struct Cover {
         return i == first ? firstWeight * inner >> 8 : i == last ? lastWeight * inner >> 8 : inner;
     }
 
-    // From one pixel to the next that an average reads. Of very many pixels some are enough: a sheared bitmap
-    // could otherwise make each pixel on the screen read all of it.
-    static int64_t stride(int64_t from, int64_t to) { return (to - from) / kMostRead + 1; }
-    static constexpr int64_t kMostRead = 32;
+    // From one pixel to the next that an average reads, of `most` in a row. A bitmap that is read about once
+    // may be read whole; but a sheared or repeating one could make each pixel on the screen read all of it.
+    static int64_t stride(int64_t from, int64_t to, int32_t most) { return (to - from) / most + 1; }
+    static constexpr int32_t kFewRead = 32, kMostRead = 256;
 };

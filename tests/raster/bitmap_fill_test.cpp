@@ -289,6 +289,18 @@ TEST(BitmapFill, AveragesWhatAPixelCovers) {
     EXPECT_EQ(Fill(&canvas, &s, 0x40, m, kBlendNormal).run(0, 1)[0], ColorQuad());
 }
 
+TEST(BitmapFill, SmallPicturesShowEveryTexel) {
+    BitmapSurface s;
+    ASSERT_TRUE(s.create(kSurface32, 401, 401));
+    for (int i = 0; i < 401 * 401; ++i)
+        reinterpret_cast<uint32_t*>(s.pixels)[i] = i % 401 & 1 ? 0xFFFFFFFF : 0xFF000000;
+    Canvas canvas(8, 8, 1, kPixels32, 9);
+    canvas.raster.qualityFlags = Raster::kSmoothBitmaps | Raster::kHighQualityReduction;
+    Fill f(&canvas, &s, 0x41, inverse(40 << 16, 0, 0, 40 << 16));
+    for (const ColorQuad& c : f.run(0, 9, 3)) EXPECT_NEAR(c.red, 127, 4) << "stripes of one texel";
+    EXPECT_NEAR(f.pixel(5, 3).red, 127, 4);
+}
+
 TEST(BitmapFill, PaintsNothingWithoutPixels) {
     Canvas canvas(4, 1, 1);
     canvas.raster.setBackground(1, 2, 3);

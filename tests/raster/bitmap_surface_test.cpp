@@ -117,16 +117,16 @@ TEST(BitmapSurface, SamplesBetweenAndBeyondPixels) {
     };
     for (const auto& c : cases) {
         EXPECT_EQ(packPixel32(s.sampleBilinear(c.x, c.y)), c.color) << c.x << " " << c.y;
-        EXPECT_EQ(packPixel32(s.sampleFiltered(c.x, c.y, k1, k1, true)), c.color) << c.x << " " << c.y;
+        EXPECT_EQ(packPixel32(s.sampleFiltered(c.x, c.y, k1, k1, true, 32)), c.color) << c.x << " " << c.y;
     }
     // Reduced, it is the mean of what a pixel covers.
-    const ColorQuad mean = s.sampleFiltered(0, 0, 4 * k1 - 1, 4 * k1 - 1, true);
+    const ColorQuad mean = s.sampleFiltered(0, 0, 4 * k1 - 1, 4 * k1 - 1, true, 32);
     EXPECT_NEAR(mean.green, 96, 1);
     EXPECT_NEAR(mean.blue, 96, 1);
     // Transparent pixels count only where the fill is translucent.
     reinterpret_cast<uint32_t*>(s.pixels)[0] = 0;
-    EXPECT_GT(s.sampleFiltered(0, 0, 2 * k1 - 1, k1 + 1, true).alpha, 250);
-    EXPECT_LT(s.sampleFiltered(0, 0, 2 * k1 - 1, k1 + 1, false).alpha, 200);
+    EXPECT_GT(s.sampleFiltered(0, 0, 2 * k1 - 1, k1 + 1, true, 32).alpha, 250);
+    EXPECT_LT(s.sampleFiltered(0, 0, 2 * k1 - 1, k1 + 1, false, 32).alpha, 200);
 }
 
 TEST(BitmapSurface, HalfLevelsFollowChanges) {
