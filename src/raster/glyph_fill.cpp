@@ -179,6 +179,7 @@ void joinPass(FillColorRecord& fill) {
 
 template <ColorRunProc run>
 bool prepare(FillColorRecord& fill) {
+    if (fill.blendMode == kBlendOpaque) fill.blendMode = kBlendNormal;  // there is something between letters
     fill.spanProc = nullptr;
     fill.colorRunProc = run;
     return true;

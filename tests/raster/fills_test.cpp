@@ -312,6 +312,25 @@ TEST(GlyphFill, CompositesTheGlyphsOfARow) {
     EXPECT_EQ(run(fill, 0, 32, 5, below)[8], below);
 }
 
+TEST(GlyphFill, LeavesWhatLiesBetweenTheLetters) {
+    for (FillKindNumber kind : {kGlyphFill, kLcdGlyphFill}) {
+        for (int scale : {1, 4}) {
+            Canvas canvas(32, 8, scale);
+            canvas.raster.setBackground(0x11, 0x22, 0x33);
+            BoxRenderer renderer;
+            FillColorRecord* fill = canvas.newFill(kind);
+            auto& data = fill->data<GlyphFillData>();
+            data.list().renderer = &renderer;
+            data.list().mode = kind == kLcdGlyphFill;
+            data.addGlyph(glyphAt(2, 5, 0xFFFFFFFF), {});
+            canvas.addRect(0, 0, 32, 8, fill);
+            canvas.raster.flush();
+            EXPECT_EQ(canvas.at(20, 5), 0xFF332211u) << kind << " " << scale;
+            EXPECT_NE(canvas.at(2, 5), 0xFF332211u) << kind << " " << scale;
+        }
+    }
+}
+
 TEST(GlyphFill, WideGlyphsShowBehindNarrowOnes) {
     Canvas canvas(32, 32, 1);
     BoxRenderer renderer;
