@@ -1,8 +1,7 @@
 #include "media/video/common/host.h"
 
 #include <chrono>
-#include <cstring>
-#include <new>
+#include <cstdlib>
 #include <thread>
 
 unsigned codecCpuCount() {
@@ -15,16 +14,23 @@ int64_t codecMicroseconds() {
     return duration_cast<microseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
-constexpr std::align_val_t kAlignment{64};
+constexpr size_t kAlignment = 64;
 
 void* codecAllocate(size_t count, size_t size) {
     size_t bytes;
-    if (__builtin_mul_overflow(count, size, &bytes)) return nullptr;
-    void* block = ::operator new(bytes, kAlignment, std::nothrow);
-    if (block) memset(block, 0, bytes);
-    return block;
+    if (__builtin_mul_overflow(count, size, &bytes) || __builtin_add_overflow(bytes, kAlignment, &bytes))
+        return nullptr;
+    // Large blocks come as fresh pages, which calloc need not touch. The byte below the block tells how far
+    // it lies behind the start.
+    auto* start = static_cast<unsigned char*>(calloc(bytes, 1));
+    if (!start) return nullptr;
+    size_t distance = kAlignment - reinterpret_cast<uintptr_t>(start) % kAlignment;
+    start[distance - 1] = static_cast<unsigned char>(distance);
+    return start + distance;
 }
 
 void codecFree(void* block) {
-    ::operator delete(block, kAlignment);
+    if (!block) return;
+    auto* bytes = static_cast<unsigned char*>(block);
+    free(bytes - bytes[-1]);
 }
