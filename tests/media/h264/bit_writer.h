@@ -19,6 +19,7 @@ class BitWriter {
         return u(length - 1, 0).u(length, value + 1);
     }
     BitWriter& se(int32_t value) { return ue(value > 0 ? uint32_t(2 * value - 1) : uint32_t(-2 * value)); }
+    unsigned size() const { return used; }  // in bits
     std::vector<uint8_t> end() {  // with the stop bit
         u(1, 1);
         return bytes;

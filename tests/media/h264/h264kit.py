@@ -108,6 +108,7 @@ def edit(op,a,b):
     S,P,L=rd(a); M=16<<S['lfn']; out=[]; base=fno=pfn=msb=lsb=k=0
     if op=='poc1': m=16<<S['lpoc']; S.update(poct=1,daz=0,onr=-3,otb=1,ncyc=2,cyc0=3,cyc1=5)
     if op=='wb1': P['wb']=1
+    if op=='d4': S['d8']=0                 # direct prediction for each 4x4 block
     if op in ('ltr','mmco5','gaps','gapsw'): S.update(nref=4,gaps=int(op[0]=='g'),tail='001')     # no crop, no VUI
     if op=='gaps': S['lfn']=4
     for i,p in enumerate(L):

@@ -30,3 +30,9 @@ for f in F:288 Fi:288 A:144 B:144; do n=${f%:*}
 for o in aso:base poc1:main wb1:main ltr:r3 mmco5:r1 gaps:r1; do $K edit ${o%:*} ${o#*:}.264 ${o%:*}.264; done
 $K edit wb1 mbaffv.264 wb1i.264
 $K paff f F.264 A.264 B.264 paff.264; $K paff FfFff F.264 A.264 B.264 pafx.264; $K paff FfFff Fi.264 A.264 B.264 pafm.264
+for d in temporal spatial; do                   # small blocks in the co-located pictures
+ x b$d i --profile main --bframes 2 --b-adapt 0 --direct $d --weightp 0 --qp 16 --partitions all --subme 7 --no-psy
+ $K edit d4 b$d.264 d4$d.264; done
+for f in Fi:288 A:144 B:144; do n=${f%:*}
+ x t$n ${n%i} --input-res 176x${f#*:} $([ $n = Fi ] && echo --tff) --no-cabac --bframes 2 --b-adapt 0 --b-pyramid none --weightp 0 --ref 2 --qp 26 --no-8x8dct --direct temporal; done
+$K paff FfFff tFi.264 tA.264 tB.264 paft.264
