@@ -71,6 +71,7 @@ void DisplayList::swapDepths(DisplayObject* parentA, int32_t depthA, DisplayObje
         DisplayObject* child = *link;
         if (!child || child->depth != depth) return nullptr;
         child->invalidate();
+        child->invalidateMasked();
         child->flags |= DisplayObject::kScriptControlled | DisplayObject::kRepaintCacheArea;
         *link = child->nextSibling;
         parent->flags |= DisplayObject::kChildrenChanged;
@@ -80,6 +81,7 @@ void DisplayList::swapDepths(DisplayObject* parentA, int32_t depthA, DisplayObje
         child->depth = depth;
         if (child->hasOwnTimeline()) child->timeline->depth = depth;
         insertChild(parent, child);
+        child->invalidateMasked();
     };
     DisplayObject* a = take(parentA, depthA);
     if (!a) return;

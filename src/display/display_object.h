@@ -237,6 +237,7 @@ class DisplayObject : public GCFinalizable {
 
     // --- invalidation.cpp
     void invalidate(uint32_t changeFlags = kChanged, uint8_t* textChanged = nullptr);
+    void invalidateMasked();  // the siblings that it covers: they show elsewhere too when it comes or goes
     void markAncestorsChanged();
     void updateWalk(const DrawContext& parentContext, uint32_t walkFlags);
 
@@ -257,7 +258,7 @@ class DisplayObject : public GCFinalizable {
   private:
     // Of updateWalk(), beside the flags that tell what has changed above
     enum WalkFlag : uint32_t { kWalkHidden = 0x20000, kWalkInMask = 0x4000000 };
-    void invalidateMasked();
+    bool hasOutlines(const DrawContext& context) const;
     bool markChangedPixels(const Matrix& toDevice);
     void composeMatrix();
     void setSize(TransformProperty side, double value);

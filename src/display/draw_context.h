@@ -14,5 +14,6 @@ struct DrawContext {
 
     // --- transform.cpp
     void enter(const DisplayObject& object);  // from its parent into the object
+    bool isFlat() const;                      // without extent in one direction
     void precede(const Matrix& first);        // puts a transform in front of the matrix
 };

@@ -1,4 +1,5 @@
 #include "display/bitmap_cache.h"
+#include "display/character_kind.h"
 #include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
@@ -33,7 +34,13 @@ void DisplayObject::markAncestorsChanged() {
     }
 }
 
-// The siblings that a mask covers show elsewhere too when it comes or goes.
+// Whether the object, as a mask, may have some.
+bool DisplayObject::hasOutlines(const DrawContext& context) const {
+    if (firstChild) return true;
+    return contentOf(*this).draw && !(isClip() && !ext->graphics) &&
+           !(context.isFlat() && movieVersion() >= 8);
+}
+
 void DisplayObject::invalidateMasked() {
     for (DisplayObject* next = nextSibling; next && next->depth <= ext->clipDepth; next = next->nextSibling)
         next->invalidate();
@@ -62,9 +69,11 @@ void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFl
     }
 
     if (ext->clipDepth || hasFlag(kIsMask)) walkFlags |= kWalkInMask;
+    if (hasFlag(kIsMask)) walkFlags &= ~kWalkHidden;  // what it covers stands elsewhere
     if (!hasFlag(kVisible) && !(walkFlags & kWalkInMask)) walkFlags |= kWalkHidden;
+    // An empty mask covers nothing.
+    if (ext->clipDepth && (!hasFlag(kDrawn) || !hasOutlines(context))) invalidateMasked();
     if (parentChanged || (flags & kChanges)) {
-        if (ext->clipDepth && !hasFlag(kDrawn)) invalidateMasked();
         freeRenderCache();
         if (ext->textField && displayHooks.freeTextCache) displayHooks.freeTextCache(*this);
         if (hasFlag(kDrawn) && !cached) renderContext->addDirty(drawnBounds, true);

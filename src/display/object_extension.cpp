@@ -152,10 +152,12 @@ bool DisplayObject::setMask(DisplayObject* mask) {
         unlinkMask(*mask);
         mask->setMaskLink(this);
         mask->flags |= kIsMask;
+        mask->invalidateMasked();
         mask->setClipDepth(0);
         maskingChanged(*mask);
         setMaskLink(mask);
     }
+    invalidateMasked();
     setClipDepth(0);
     maskingChanged(*this);
     return true;

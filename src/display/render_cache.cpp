@@ -17,9 +17,7 @@ void DisplayObject::draw(const DrawContext& context, const Scale9Grid* grid, boo
     if (renderEdges || fillRecords) return;
     if (character->movie && character->movie->status) return;
 
-    const Matrix& m = context.matrix;
-    const bool flat = (m.getA() == 0 && m.getB() == 0) || (m.getC() == 0 && m.getD() == 0);
-    if (flat && movieVersion() >= 8) return;
+    if (context.isFlat() && movieVersion() >= 8) return;
     const CharacterKindOps& content = contentOf(*this);
     if (!content.draw) return;
     if (transient) flags |= kTransientCache;

@@ -111,7 +111,10 @@ DisplayObject* RenderPass::renderMasked(DisplayObject& mask, const DrawContext& 
     DisplayObject* next = mask.nextSibling;
     if (mask.has3DTransform()) return next;
     FillColorRecord* inside = addMask(mask, context, clip);
-    if (!mask.firstChild && !mask.fillRecords) return next;
+    if (!mask.firstChild && !mask.fillRecords) {
+        mask.flags &= ~DisplayObject::kDrawn;
+        return next;
+    }
     while (next && next->depth <= mask.ext->clipDepth && !mask.player().badContent) {
         if (mask.player().stackExhausted()) return nullptr;
         if (next->ext->clipDepth) {

@@ -26,6 +26,11 @@ void DrawContext::precede(const Matrix& first) {
     copy.concat(matrix, &matrix);
 }
 
+bool DrawContext::isFlat() const {
+    const Matrix& m = matrix;
+    return (m.getA() == 0 && m.getB() == 0) || (m.getC() == 0 && m.getD() == 0);
+}
+
 void DrawContext::enter(const DisplayObject& object) {
     precede(object.matrix);
     colorTransform.concat(object.ext->colorTransform);

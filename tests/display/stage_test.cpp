@@ -1,8 +1,12 @@
 // How the stage lies in the window, and which parts of it are painted again.
 #include <algorithm>
+#include <cstdlib>
+#include <random>
 
 #include "display/display_list.h"
 #include "display/draw_context.h"
+#include "display/placement_record.h"
+#include "player/movie/character.h"
 #include "tests/display/picture_test.h"
 
 namespace {
@@ -79,13 +83,20 @@ class Repainting : public PictureTest {
             for (int x = 0; x < s.width(); ++x) all.push_back(at(x, y));
         return all;
     }
+    // The colour of a gradient depends by one step on where its painting begins.
+    static bool looksSame(uint32_t a, uint32_t b) {
+        for (int shift = 0; shift < 24; shift += 8) {
+            if (std::abs(int(a >> shift & 255) - int(b >> shift & 255)) > 3) return false;
+        }
+        return true;
+    }
     // The picture as it is, and as it is when everything is painted anew.
     void expectComplete(const std::string& where) {
         const std::vector<uint32_t> partial = pixels();
         player->displayList.freeAllRenderCaches();
         player->displayList.invalidateAll();
         paint();
-        EXPECT_TRUE(partial == pixels()) << where;
+        EXPECT_TRUE(std::ranges::equal(partial, pixels(), looksSame)) << where;
     }
 };
 
@@ -189,6 +200,91 @@ M 20 0 L 25 15 40 15 28 25 32 40 20 30 8 40 12 25 0 15 15 15 Z
         }
         paint();
         expectComplete("frame " + std::to_string(frame));
+    }
+}
+
+// The same for what scripts do: masks that come, move, lose what is in them or hide, above all.
+TEST_F(Repainting, leavesNoTracesOfScripts) {
+    constexpr int kRuns = 8, kSteps = 200;
+    constexpr size_t kMostObjects = 40;
+    for (int run = 0; run < kRuns && !HasFailure(); ++run) {
+        std::mt19937 random(run);
+        auto pick = [&](size_t n) { return static_cast<int>(random() % n); };
+        show(R"(#movie 8 120x90 12
+#box red 30 30 E04030
+#box blue 30 30 3060E0
+#shape star
+fill linear 0 0 40 0 FFE000 FF400080
+line 1.5 203040
+M 20 0 L 25 15 40 15 28 25 32 40 20 30 8 40 12 25 0 15 15 15 Z
+#end
+#clip pair
+#place red - 1
+#place star - 2 10 10
+#end
+#clip nest
+#place pair - 1 5 5
+#place blue - 2 20 0
+#end
+#place pair - 2 40 20
+#place nest - 3 45 22
+#place star - 9 70 40
+)",
+             120, 90);
+        DisplayList& list = player->displayList;
+        DisplayObject& root = *player->rootMovie->displayObject;
+        auto change = [&](const std::vector<DisplayObject*>& all) {
+            DisplayObject& object = *all[pick(all.size())];
+            DisplayObject* other = all[pick(all.size())];
+            switch (pick(9)) {
+                case 0: {
+                    PlacementRecord record;
+                    record.character = player->rootMovie->dictionary.find(1 + pick(5));
+                    record.depth = 1 + pick(20);
+                    record.matrix.tx = pick(1600);
+                    record.matrix.ty = pick(1000);
+                    record.flags = PlacementRecord::kClipDepth;
+                    if (!pick(4)) record.clipDepth = record.depth + pick(8);
+                    if (all.size() < kMostObjects)
+                        list.placeCharacter(object.isClip() ? &object : &root, record);
+                    return;
+                }
+                case 1:
+                    if (&object != &root) object.parent->removeChildAtDepth(object.depth);
+                    return;
+                case 2:
+                    if (&object != &root)
+                        list.swapDepths(object.parent, object.depth, object.parent, pick(20));
+                    return;
+                case 3:
+                    if (!pick(3)) other = nullptr;
+                    if (!other ||
+                        !(other->isSelfOrDescendantOf(&object) || object.isSelfOrDescendantOf(other)))
+                        object.setMask(other);
+                    return;
+                case 4:
+                    list.objectUnderPoint({pick(120), pick(90)});
+                    return;
+                case 5:
+                    if (&object != &root) object.flags ^= DisplayObject::kVisible;
+                    break;
+                case 6:
+                    object.setBlendMode(static_cast<uint8_t>(1 + pick(8)));
+                    break;
+                default:
+                    object.matrix.tx += pick(400) - 200;
+                    object.matrix.ty += pick(400) - 200;
+                    object.decomposeMatrix();
+            }
+            object.invalidate();
+        };
+        for (int step = 0; step < kSteps && !HasFailure(); ++step) {
+            std::vector<DisplayObject*> all;
+            for (DisplayObject* o = &root; o; o = o->nextInTree(&root)) all.push_back(o);
+            change(all);
+            paint();
+            expectComplete("run " + std::to_string(run) + ", step " + std::to_string(step));
+        }
     }
 }
 
