@@ -12,6 +12,18 @@ __m256i spread(__m256i pairs, int firstByte) {
     return _mm256_shuffle_epi8(pairs, _mm256_add_epi8(even, _mm256_set1_epi8(char(firstByte))));
 }
 
+// The texels at four places, each with its right neighbour. Some processors are very slow to gather by
+// themselves.
+__m256i gather(const uint8_t* pixels, __m128i places) {
+    auto pair = [=](int first, int second) {
+        const __m128i a = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(pixels + first));
+        return _mm_castps_si128(
+            _mm_loadh_pi(_mm_castsi128_ps(a), reinterpret_cast<const __m64*>(pixels + second)));
+    };
+    return _mm256_set_m128i(pair(_mm_extract_epi32(places, 2), _mm_extract_epi32(places, 3)),
+                            pair(_mm_extract_epi32(places, 0), _mm_extract_epi32(places, 1)));
+}
+
 // The sum of upper and lower texels by weight. A byte beside itself is the byte times 257.
 __m256i weigh(__m256i upper, __m256i lower, __m256i columns, __m256i down) {
     const __m256i lowerWeights = _mm256_mullo_epi16(columns, down);
@@ -34,10 +46,7 @@ int smoothTexelsAvx2(const SmoothRun& run, ColorQuad* colors) {
         if (_mm_movemask_epi8(_mm_or_si128(_mm_cmpeq_epi32(x, lastColumn), _mm_cmpeq_epi32(y, lastRow))))
             break;
         const __m128i place = _mm_add_epi32(_mm_mullo_epi32(y, rowBytes), _mm_slli_epi32(x, 2));
-        // Each texel with its right neighbour.
-        auto* texels = reinterpret_cast<const long long*>(run.pixels);
-        const __m256i upper = _mm256_i32gather_epi64(texels, place, 1);
-        const __m256i lower = _mm256_i32gather_epi64(texels, _mm_add_epi32(place, rowBytes), 1);
+        const __m256i upper = gather(run.pixels, place), lower = gather(run.pixels + run.rowBytes, place);
 
         const __m128i right = _mm_and_si128(_mm_srli_epi32(u, 9), fraction);
         const __m128i left = _mm_sub_epi32(_mm_set1_epi32(128), right);
