@@ -58,6 +58,9 @@ struct H264DecoderContext {
     int32_t planes(void* pointer, uint32_t size, bool always);
     bool usableInPlace() const;
     int32_t copySequenceSet(void* pointer);
+    void transfer(H264StateStream&, bool& sound);
+    int32_t save(H264StateBuffer*);
+    int32_t restore(const H264StateBuffer*);
     int32_t control(int32_t argument, uint32_t code, void* pointer, uint32_t size);
 };
 
@@ -209,6 +212,36 @@ int32_t H264DecoderContext::copySequenceSet(void* pointer) {
     return 0;
 }
 
+void H264DecoderContext::transfer(H264StateStream& state, bool& sound) {
+    state.plain(threadingMode, threadCount, deblockingMode, status, options);
+    sound = core.transfer(state, currentPicture);
+}
+
+int32_t H264DecoderContext::save(H264StateBuffer* buffer) {
+    if (!buffer) return -1;
+    bool sound;
+    H264StateStream measure = H264StateStream::writer(nullptr);
+    transfer(measure, sound);
+    if (buffer->bytes && buffer->size < measure.position()) return -1;
+    buffer->size = measure.position();
+    if (!buffer->bytes) return 0;
+    H264StateStream state = H264StateStream::writer(buffer->bytes);
+    transfer(state, sound);
+    return 0;
+}
+
+int32_t H264DecoderContext::restore(const H264StateBuffer* buffer) {
+    if (!buffer || !buffer->bytes) return -1;
+    open(false);
+    H264StateStream state = H264StateStream::reader(buffer->bytes, buffer->size);
+    bool sound;
+    transfer(state, sound);
+    if (sound) return 0;
+    currentPicture = nullptr;
+    open(false);
+    return -1;
+}
+
 int32_t H264DecoderContext::control(int32_t argument, uint32_t code, void* pointer, uint32_t size) {
     switch (code) {
         case H264Open:
@@ -280,6 +313,10 @@ int32_t H264DecoderContext::control(int32_t argument, uint32_t code, void* point
             deblockingMode = argument;
             applySettings();
             return -1;
+        case H264SaveState:
+            return save(static_cast<H264StateBuffer*>(pointer));
+        case H264RestoreState:
+            return restore(static_cast<const H264StateBuffer*>(pointer));
         case H264CopySequenceSet:
             return copySequenceSet(pointer);
     }

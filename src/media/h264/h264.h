@@ -63,6 +63,12 @@ struct H264PictureInfo {
     uint32_t zero27[3];
 };
 
+// 0x10087 writes the decoder's state to `bytes`, or with null only tells its size; 0x10088 continues from it.
+struct H264StateBuffer {
+    uint8_t* bytes;
+    size_t size;
+};
+
 enum H264Status : uint32_t {
     H264StatusSequenceSet = 0x100,
     H264StatusPictureSet = 0x800,

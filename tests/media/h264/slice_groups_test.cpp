@@ -11,19 +11,6 @@ namespace {
 
 constexpr int kSide = 4, kCount = kSide * kSide;  // in macroblocks
 
-void addUnit(std::vector<uint8_t>& stream, uint8_t header, const std::vector<uint8_t>& payload) {
-    stream.insert(stream.end(), {0, 0, 1, header});
-    int zeros = 0;
-    for (uint8_t byte : payload) {
-        if (zeros >= 2 && byte <= 3) {
-            stream.push_back(3);
-            zeros = 0;
-        }
-        stream.push_back(byte);
-        zeros = byte ? 0 : zeros + 1;
-    }
-}
-
 uint8_t sampleOf(int picture, int address) {
     return uint8_t(20 + picture * 100 + address * 5);
 }

@@ -19,7 +19,7 @@ namespace {
 class StreamReader {
   public:
     explicit StreamReader(const StreamOptions& options)
-        : pieces(options.pieceSeed), inPieces(options.pieceSeed) {
+        : pieces(options.pieceSeed), inPieces(options.pieceSeed), restoreEvery(options.restoreEvery) {
         decoder = createH264Decoder();
         control(H264Open);
         control(H264SetThreadCount, options.threadCount);
@@ -34,6 +34,7 @@ class StreamReader {
             if (inPieces) size = std::min<size_t>(size, 1 + pieces() % 50);
             position += size_t(decoder->decode(decoder, stream.data() + position, int32_t(size)));
             collect();
+            if (restoreEvery && ++calls % restoreEvery == 0) moveToNewDecoder();
         }
         while (decoder->decode(decoder, nullptr, 0)) collect();
         result.md5 = sum.hex();
@@ -43,6 +44,17 @@ class StreamReader {
   private:
     int32_t control(uint32_t code, int32_t argument = 0, void* pointer = nullptr, uint32_t size = 0) {
         return decoder->control(decoder, argument, code, pointer, size);
+    }
+
+    void moveToNewDecoder() {
+        H264StateBuffer state{};
+        control(H264SaveState, 0, &state, sizeof state);
+        std::vector<uint8_t> bytes(state.size);
+        state.bytes = bytes.data();
+        control(H264SaveState, 0, &state, sizeof state);
+        releaseH264Decoder(decoder);
+        decoder = createH264Decoder();
+        result.lostStates += control(H264RestoreState, 0, &state, sizeof state) != 0;
     }
 
     void collect() {
@@ -76,6 +88,7 @@ class StreamReader {
     H264DecoderInterface* decoder;
     std::minstd_rand pieces;
     bool inPieces;
+    unsigned restoreEvery, calls = 0;
     Md5 sum;
     StreamResult result;
 };

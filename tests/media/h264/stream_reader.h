@@ -9,12 +9,13 @@
 
 struct StreamOptions {
     int threadingMode = 0, threadCount = 1;
-    unsigned pieceSeed = 0;  // 0 feeds everything at once, others in pieces of 1 to 50 bytes
+    unsigned restoreEvery = 0;  // moves to a new decoder, with the old one's state, after so many calls
+    unsigned pieceSeed = 0;     // 0 feeds everything at once, others in pieces of 1 to 50 bytes
 };
 
 struct StreamResult {
     std::string md5;  // of the visible area of Y, Cb, Cr of every frame in output order
-    unsigned frames = 0, damaged = 0;
+    unsigned frames = 0, damaged = 0, lostStates = 0;
     std::vector<std::string> frameSums;
 };
 

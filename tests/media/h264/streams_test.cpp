@@ -37,14 +37,24 @@ std::vector<KnownStream> knownStreams() {
 TEST(H264Streams, EveryFrameIsExactHoweverTheWorkIsShared) {
     std::vector<KnownStream> streams = knownStreams();
     ASSERT_GE(streams.size(), 5u);
-    const StreamOptions cases[] = {{0, 1, 0}, {0, 1, 7}, {1, 2, 0}, {2, 1, 0},
-                                   {2, 2, 9}, {2, 3, 0}, {2, 8, 0}};
+    const StreamOptions cases[] = {{}, {.pieceSeed = 7}, {1, 2}, {2, 1}, {2, 2, 0, 9}, {2, 3}, {2, 8}};
     for (const KnownStream& stream : streams) {
         for (const StreamOptions& options : cases) {
             StreamResult result = decodeStream(stream.bytes, options);
             EXPECT_EQ(result.md5, stream.frames) << stream.name << ", mode " << options.threadingMode << ", "
                                                  << options.threadCount << " threads";
             EXPECT_EQ(result.damaged, 0u) << stream.name;
+        }
+    }
+}
+
+TEST(H264Streams, ASavedStateGoesOnInAnotherDecoder) {
+    for (const KnownStream& stream : knownStreams()) {
+        for (int mode : {0, 2}) {
+            StreamResult result = decodeStream(
+                stream.bytes, {.threadingMode = mode, .threadCount = 3, .restoreEvery = 97, .pieceSeed = 4});
+            EXPECT_EQ(result.md5, stream.frames) << stream.name << ", mode " << mode;
+            EXPECT_EQ(result.lostStates, 0u);
         }
     }
 }
@@ -80,7 +90,7 @@ TEST(H264Streams, DamagedStreamsEndAndTheNextSequenceIsRightAgain) {
             std::minstd_rand random(seed * 77);
             std::vector<uint8_t> bytes = damage(stream.bytes, random);
             bytes.insert(bytes.end(), stream.bytes.begin(), stream.bytes.end());
-            StreamResult result = decodeStream(bytes, {seed % 2 ? 0 : 2, 3, 0});
+            StreamResult result = decodeStream(bytes, {seed % 2 ? 0 : 2, 3});
             ASSERT_GE(result.frameSums.size(), sound.size());
             std::vector<std::string> last(result.frameSums.end() - ptrdiff_t(sound.size()),
                                           result.frameSums.end());

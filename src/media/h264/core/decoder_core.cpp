@@ -101,13 +101,15 @@ bool H264DecoderCore::startsPicture(const H264SliceHeader& header) const {
            !std::equal(header.deltaPicOrderCnt, header.deltaPicOrderCnt + 2, last.deltaPicOrderCnt);
 }
 
-const std::shared_ptr<const H264ScaleTables>& H264DecoderCore::scaleTables(const H264ParsedSlice& slice) {
-    if (scaledSps != slice.sps || scaledPps != slice.pps) {
+const std::shared_ptr<const H264ScaleTables>& H264DecoderCore::scaleTables(
+    const std::shared_ptr<const H264SeqParamSet>& seqSet,
+    const std::shared_ptr<const H264PicParamSet>& picSet) {
+    if (scaledSps != seqSet || scaledPps != picSet) {
         auto tables = std::make_shared<H264ScaleTables>();
-        h264BuildScaleTables(*slice.sps, *slice.pps, *tables);
+        h264BuildScaleTables(*seqSet, *picSet, *tables);
         scales = std::move(tables);
-        scaledSps = slice.sps;
-        scaledPps = slice.pps;
+        scaledSps = seqSet;
+        scaledPps = picSet;
     }
     return scales;
 }
@@ -220,7 +222,7 @@ bool H264DecoderCore::startPicture(const H264ParsedSlice& slice) {
     H264PictureJob& job = *current.job;
     job.sps = sps;
     job.pps = slice.pps;
-    job.scales = scaleTables(slice);
+    job.scales = scaleTables(slice.sps, slice.pps);
     job.picture = &currentStore->pictures[header.field ? 1 + field : 0];
     job.mbaff = currentStore->mbaff;
     job.deblock =

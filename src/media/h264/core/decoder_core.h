@@ -56,6 +56,10 @@ class H264DecoderCore {
     int storeCount() const { return pictures ? pictures->storeCount() : 0; }
     void attachTag(const uint8_t* bytes, size_t size);  // to the next frame that starts
 
+    // Saves or restores everything between two units; false when the state cannot be read. `callersPicture`
+    // is the one that the caller holds.
+    bool transfer(H264StateStream&, H264FrameStore*& callersPicture);
+
   private:
     struct InFlight {
         std::unique_ptr<H264PictureJob> job;
@@ -71,7 +75,10 @@ class H264DecoderCore {
     void run(InFlight);
     void retireOldest();
     void retireFinished();
-    const std::shared_ptr<const H264ScaleTables>& scaleTables(const H264ParsedSlice&);
+    void transferCurrent(H264StateStream&);
+    void transferSlice(H264StateStream&, H264SliceRecord&);
+    const std::shared_ptr<const H264ScaleTables>& scaleTables(const std::shared_ptr<const H264SeqParamSet>&,
+                                                              const std::shared_ptr<const H264PicParamSet>&);
 
     H264NalAssembler assembler;
     H264SeqParamSets seqSets;

@@ -56,7 +56,8 @@ bool h264AllocateBuffers(H264FrameStore& store, const H264SeqParamSet& sps) {
     size_t lumaSize = strides[0] * height * 16;
     size_t chromaSize = strides[1] * height * (sps.chromaFormatIdc == 2 ? 16 : 8);
     size_t macroblocks = size_t(width) * height;
-    store.samples = static_cast<uint8_t*>(codecAllocate(1, lumaSize + 2 * chromaSize));
+    store.sampleBytes = lumaSize + 2 * chromaSize;
+    store.samples = static_cast<uint8_t*>(codecAllocate(1, store.sampleBytes));
     store.macroblocks =
         static_cast<H264MacroblockRecord*>(codecAllocate(macroblocks, sizeof(H264MacroblockRecord)));
     store.motion = static_cast<H264MotionBlock*>(codecAllocate(macroblocks, sizeof(H264MotionBlock)));

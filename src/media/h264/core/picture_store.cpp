@@ -20,6 +20,8 @@ uint32_t maxBufferBytes(uint32_t level) {
     return level == 50 ? 42393600 : level == 51 || level == 52 ? 70778880 : 0;
 }
 
+constexpr uint64_t kMaxSampleBytes = uint64_t(1) << 30;
+
 uint8_t fieldsOf(const H264SliceHeader& header) {
     return header.field ? (header.bottomField ? 2 : 1) : 3;
 }
@@ -36,7 +38,9 @@ bool H264PictureStore::configure(const H264SeqParamSet& sps, int extraStores) {
     if (sps.vuiPresent && sps.vui.bitstreamRestriction) frames = std::max(sps.vui.maxDecFrameBuffering, 1u);
     frames = std::max<uint64_t>({frames, sps.maxNumRefFrames, 1});
     int records = int(frames) + 2 + extraStores;
-    if (records > kMaxStores) return false;
+    // A few bytes of a damaged or hostile stream must not take all memory: 16 references of 8192 x 4320 still
+    // fit.
+    if (records > kMaxStores || (frames + 2) * frameBytes > kMaxSampleBytes) return false;
     capacity = size_t(frames);
     usableStores = std::max(usableStores, records);
     return true;
@@ -47,9 +51,22 @@ H264FrameStore* H264PictureStore::takeFree(std::vector<std::unique_ptr<H264Frame
         if (!store->users) return store.get();
     }
     if (int(from.size()) >= most) return nullptr;
-    from.push_back(std::make_unique<H264FrameStore>());
-    from.back()->index = int(from.size()) - 1;
-    return from.back().get();
+    return addStore(from);
+}
+
+H264FrameStore* H264PictureStore::addStore(std::vector<std::unique_ptr<H264FrameStore>>& to) {
+    to.push_back(std::make_unique<H264FrameStore>());
+    to.back()->index = int(to.size()) - 1;
+    return to.back().get();
+}
+
+void H264PictureStore::linkNonExisting(H264FrameStore& store) {
+    store.widthInMbs = int(store.sps->widthInMbs);
+    store.heightInMbs = int(store.sps->heightInMbs());
+    for (int structure = 0; structure < 3; structure++) {
+        store.pictures[structure].store = &store;
+        store.pictures[structure].structure = H264Structure(structure);
+    }
 }
 
 bool H264PictureStore::hasFree() const {
@@ -80,12 +97,7 @@ H264FrameStore* H264PictureStore::acquireNonExisting(const std::shared_ptr<const
     if (!store) return nullptr;
     startStore(*store, sps);
     store->nonExisting = true;
-    store->widthInMbs = int(sps->widthInMbs);
-    store->heightInMbs = int(sps->heightInMbs());
-    for (int structure = 0; structure < 3; structure++) {
-        store->pictures[structure].store = store;
-        store->pictures[structure].structure = H264Structure(structure);
-    }
+    linkNonExisting(*store);
     return store;
 }
 

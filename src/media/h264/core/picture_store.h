@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "media/h264/core/records.h"
+#include "media/h264/core/state.h"
 
 // The frame stores of a sequence: who holds them, which are references, and the order in which they leave.
 // All of it belongs to the calling thread.
@@ -43,6 +44,10 @@ class H264PictureStore {
 
     int storeCount() const { return usableStores; }
 
+    // Saves or restores everything, and the name of one store.
+    void transfer(H264StateStream&);
+    void transfer(H264StateStream&, H264FrameStore*&);
+
   private:
     struct OrderState {
         int32_t prevMsb = 0, prevLsb = 0;
@@ -50,6 +55,8 @@ class H264PictureStore {
         int32_t prevRefFrameNum = 0;
     };
 
+    static H264FrameStore* addStore(std::vector<std::unique_ptr<H264FrameStore>>&);
+    static void linkNonExisting(H264FrameStore&);
     H264FrameStore* takeFree(std::vector<std::unique_ptr<H264FrameStore>>&, int most);
     void slidingWindow(const H264SeqParamSet&, const H264FrameStore* current);
     void mark(H264FrameStore*, const H264SliceHeader&);

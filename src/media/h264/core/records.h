@@ -122,6 +122,7 @@ struct H264FrameStore {
     std::vector<uint8_t> tag;
     std::vector<H264SeiPayload> payloads;
 
+    size_t sampleBytes;
     uint8_t* samples;  // owned: the planes with their borders, macroblock records, motion
     H264MacroblockRecord* macroblocks;
     H264MotionBlock* motion;

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "media/h264/core/state.h"
+
 // Splits a byte stream at its start codes and removes emulation prevention bytes. A unit is complete when the
 // next start code has been seen, so a stream ends with one.
 
@@ -17,6 +19,10 @@ class H264NalAssembler {
 
     std::vector<uint8_t> takeUnit();  // the completed unit, its header byte first
     void reset();
+    void transfer(H264StateStream& state) {
+        state.plain(zeros, inside, complete);
+        state.list(unit);
+    }
 
   private:
     std::vector<uint8_t> unit;
