@@ -142,19 +142,11 @@ void NewMethod(ActionFrame& frame) {
 
 // The returned value lies on the stack. Finally blocks around the action run before the function ends.
 void Return(ActionFrame& frame) {
-    Ork1Machine& machine = frame.machine;
-    const Ork1TryBlock* block = frame.context->tryBlocks;
-    if (block && !block->inFinally) {
-        machine.unwindState = Ork1Machine::kReturning;
-        return;
+    if (frame.context->tryBlocks) {
+        frame.machine.unwindState = Ork1Machine::kReturning;
+    } else {
+        frame.returned = true;
     }
-    if (block) {  // in its finally block: what was thrown or returned before counts no more
-        if (block->savedState == Ork1Machine::kThrowing) machine.thrownValues.pop();
-        const Ork1Atom result = frame.stack.pop();
-        frame.stack.truncate(block->stackDepth);
-        frame.stack.push(result);
-    }
-    frame.returned = true;
 }
 
 }  // namespace actions

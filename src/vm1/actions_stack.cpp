@@ -71,7 +71,6 @@ Ork1ConstantPool* readPool(ActionFrame& frame, Operands operands) {
         pool->atoms()[pool->count] = name;
         if (GC::marking()) GC::markStoredInto(&pool->atoms()[pool->count], name.text());
     }
-    if (pool->count < announced) frame.damaged();
     return pool;
 }
 

@@ -29,7 +29,6 @@ bool Ork1Machine::equals(Ork1Atom a, Ork1Atom b) {
     for (;;) {
         a = a.plain();
         b = b.plain();
-        if (a == b) return true;
         if (a.type() == b.type() || (a.isNumber() && b.isNumber()) || (a.isText() && b.isText())) {
             return strictEquals(a, b);
         }

@@ -85,6 +85,7 @@ bool Ork1Object::arrayPop(Ork1Atom* out) {
 
 Ork1Property* Ork1Object::arrayPush(Ork1Atom value, uint16_t putFlags) {
     const int32_t length = getLength();
+    if (length == INT32_MAX) return nullptr;
     Ork1Property* record = putMember(player().ork1->indexName(length), value, putFlags);
     if (kind != kArrayObject) setLength(length + 1, true);
     return record;
@@ -92,7 +93,7 @@ Ork1Property* Ork1Object::arrayPush(Ork1Atom value, uint16_t putFlags) {
 
 void Ork1Object::shiftElements(int32_t by) {
     const int32_t length = getLength();
-    if (!by || !length || !mayAccess(1)) return;
+    if (!by || !length || int64_t{length} + by > INT32_MAX || !mayAccess(1)) return;
     Ork1Machine& machine = *player().ork1;
     if (by < 0) {
         if (ext->changeList) {

@@ -55,7 +55,7 @@ void enterFinally(ActionFrame& frame, Ork1TryBlock& block) {
 bool Ork1Machine::unwind(ActionFrame& frame) {
     Ork1ActionContext& context = *frame.context;
     while (Ork1TryBlock* block = context.tryBlocks) {
-        if (!block->inFinally) break;
+        if (!block->inFinally || unwindState == kReturning) break;
         if (unwindState == kThrowing) {  // in the finally block itself: the older error is forgotten
             if (block->savedState == kThrowing) {
                 const Ork1Atom value = thrownValues.pop();
@@ -68,7 +68,6 @@ bool Ork1Machine::unwind(ActionFrame& frame) {
             break;
         }
         dropTryBlock(context);
-        if (unwindState == kReturning) break;
     }
     if (unwindState == kNothing) {
         while (context.tryBlocks && !context.tryBlocks->inFinally &&
@@ -78,7 +77,17 @@ bool Ork1Machine::unwind(ActionFrame& frame) {
         return true;
     }
     if (unwindState == kReturning) {
-        while (context.tryBlocks && !context.tryBlocks->finallyStart) dropTryBlock(context);
+        // A return that leaves a finally block replaces what that block was to go on with.
+        while (Ork1TryBlock* block = context.tryBlocks) {
+            if (block->finallyStart && !block->inFinally) break;
+            if (block->inFinally) {
+                if (block->savedState == kThrowing) thrownValues.pop();
+                const Ork1Atom result = operandStack.pop();
+                operandStack.truncate(block->stackDepth);
+                operandStack.push(result);
+            }
+            dropTryBlock(context);
+        }
         if (!context.tryBlocks) {
             unwindState = kNothing;
             frame.returned = true;

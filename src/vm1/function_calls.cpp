@@ -63,9 +63,6 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     bool found;
     if (!call.thisObject) {
         found = getVariable(call.clip, call.name, &callee->function, &callee->thisValue, call.lookupFlags);
-        callee->thisObject = callee->thisValue.isObject() || callee->thisValue.isClip()
-                                 ? toObject(&callee->thisValue)
-                                 : nullptr;
     } else {
         callee->thisValue = objectAtom(call.thisObject);
         Ork1Object** holder = call.construct ? nullptr : &callee->holder;
@@ -189,13 +186,17 @@ Ork1Object* Ork1ActionContext::ensureActivation() {
 // there.
 Ork1Atom Ork1Machine::makeSuper(const Callee& callee) {
     Ork1Atom super = objectAtom(callee.thisObject);
-    Ork1Object* at = callee.thisObject;
-    for (uint32_t steps = 0; at && steps < Ork1Object::kMaxChain; ++steps) {
+    Ork1Object* at = innermost(callee.thisObject);
+    for (Ork1Object* wrapped = callee.thisObject->wrappedObject(); wrapped && at;) {
+        at = at->getProto();
+        wrapped = wrapped->wrappedObject();
+    }
+    for (uint32_t steps = 0; !steps || (at && steps < Ork1Object::kMaxChain); ++steps) {
         Ork1Object* wrapper = newObject();
         if (!wrapper) return Ork1Atom::undefined();
         wrapper->ownValue = super;
         super = Ork1Atom::rawObject(wrapper);
-        if (!callee.holder || at == callee.holder) break;
+        if (!callee.holder || !at || at == callee.holder) break;
         at = at->getProto();
     }
     return super;

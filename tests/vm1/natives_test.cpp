@@ -1,0 +1,23 @@
+#include <gtest/gtest.h>
+
+#include "foundation/player_globals.h"
+#include "odc/odc.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_machine.h"
+
+// The class library binds natives by number: each number must have its function.
+TEST(Natives, AllThatTheLibraryBindsExist) {
+    installOrk1();
+    PlayerGlobals globals;
+    Player player(&globals);
+    const odc::Bytes bytes = odc::buildMovie("#movie 8\nvar o = {};\n").bytes;
+    MovieThread* movie = player.openLevel(0);
+    movie->setTotalBytes(int32_t(bytes.size()));
+    movie->pushData(bytes.data(), uint32_t(bytes.size()));
+    movie->loadComplete(true);
+    ASSERT_TRUE(movie->scriptObject->findPropertyByCString("o"));
+    for (const Ork1Machine::Native& native : player.ork1->missingNatives) {
+        ADD_FAILURE() << "class " << native.classNumber << ", method " << native.method;
+    }
+}
