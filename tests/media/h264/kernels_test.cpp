@@ -1,6 +1,4 @@
 #include <gtest/gtest.h>
-#include <sys/mman.h>
-#include <unistd.h>
 
 #include <cmath>
 #include <cstring>
@@ -8,24 +6,9 @@
 
 #include "media/h264/kernels/residual.h"
 #include "media/h264/kernels/tables.h"
+#include "tests/media/h264/guarded_page.h"
 
 namespace {
-
-// A page whose last byte is followed by memory that may not be touched.
-class GuardedPage {
-  public:
-    GuardedPage() : size(size_t(sysconf(_SC_PAGESIZE))) {
-        base = static_cast<uint8_t*>(
-            mmap(nullptr, 2 * size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-        mprotect(base + size, size, PROT_NONE);
-    }
-    ~GuardedPage() { munmap(base, 2 * size); }
-    uint8_t* end() { return base + size; }
-
-  private:
-    uint8_t* base;
-    size_t size;
-};
 
 constexpr ptrdiff_t kStride = 37;  // odd, so that rows lie anywhere
 

@@ -11,8 +11,9 @@ enum Direction { Vertical, Horizontal };  // of the edge
 
 class MacroblockFilter {
   public:
-    MacroblockFilter(const H264DeblockPicture& deblock, int address)
+    MacroblockFilter(const H264DeblockPicture& deblock, const H264EdgeKernels& kernels, int address)
         : deblock(deblock),
+          kernels(kernels),
           picture(*deblock.picture),
           address(address),
           mb(picture.macroblocks[address]),
@@ -106,6 +107,10 @@ class MacroblockFilter {
     // An edge of one plane, cut into four parts of equal strength.
     void edge(int plane, Direction direction, uint8_t* q, ptrdiff_t line, const uint8_t strengths[4],
               const H264EdgeThresholds& limits) {
+        if (!isWide(plane) && (!plane || chromaFormat == 1)) {
+            if (!limits.alpha || !limits.beta) return;
+            return (plane ? kernels.chroma : kernels.luma)[direction](q, line, strengths, limits);
+        }
         ptrdiff_t sample = 1 << isWide(plane);
         ptrdiff_t across = direction == Vertical ? sample : line,
                   along = direction == Vertical ? line : sample;
@@ -220,6 +225,7 @@ class MacroblockFilter {
     }
 
     const H264DeblockPicture& deblock;
+    const H264EdgeKernels& kernels;
     const H264PictureRecord& picture;
     const int address;
     const H264MacroblockRecord& mb;
@@ -234,9 +240,10 @@ class MacroblockFilter {
 }  // namespace
 
 void h264DeblockRow(const H264DeblockPicture& deblock, int row) {
+    const H264EdgeKernels& kernels = h264EdgeKernels();
     int count = deblock.picture->widthInMbs << deblock.mbaff;
     for (int address = row * count; address < (row + 1) * count; address++) {
         if (deblock.picture->macroblocks[address].slice != kH264NotDecoded)
-            MacroblockFilter(deblock, address).run();
+            MacroblockFilter(deblock, kernels, address).run();
     }
 }

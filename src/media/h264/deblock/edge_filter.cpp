@@ -1,5 +1,7 @@
 #include "media/h264/deblock/edge_filter.h"
 
+#include "media/video/common/kernels.h"
+
 namespace {
 
 constexpr uint8_t kAlpha[52] = {0,  0,  0,  0,   0,   0,   0,   0,   0,   0,   0,   0,   0,
@@ -19,7 +21,38 @@ constexpr uint8_t kClipping[35][3] = {
     {3, 4, 6},  {3, 4, 6},   {4, 5, 7},   {4, 5, 8},   {4, 6, 9},    {5, 7, 10},   {6, 8, 11},
     {6, 8, 13}, {7, 10, 14}, {8, 11, 16}, {9, 12, 18}, {10, 13, 20}, {11, 15, 23}, {13, 17, 25}};
 
+template <bool kIsHorizontal>
+void luma(uint8_t* q, ptrdiff_t stride, const uint8_t strengths[4], const H264EdgeThresholds& limits) {
+    ptrdiff_t across = kIsHorizontal ? stride : 1, along = kIsHorizontal ? 1 : stride;
+    for (int i = 0; i < 4; i++) {
+        if (strengths[i]) h264FilterLuma(q + i * 4 * along, across, along, 4, strengths[i], limits);
+    }
+}
+
+template <bool kIsHorizontal>
+void chroma(uint8_t* q, ptrdiff_t stride, const uint8_t strengths[4], const H264EdgeThresholds& limits) {
+    ptrdiff_t across = kIsHorizontal ? stride : 1, along = kIsHorizontal ? 1 : stride;
+    for (int i = 0; i < 4; i++) {
+        if (strengths[i]) h264FilterChroma(q + i * 2 * along, across, along, 2, strengths[i], limits);
+    }
+}
+
 }  // namespace
+
+constinit const H264EdgeKernels h264EdgeKernelsScalar = {{luma<false>, luma<true>},
+                                                         {chroma<false>, chroma<true>}};
+
+const H264EdgeKernels& h264EdgeKernels() {
+    switch (kernelSet()) {
+        case KernelSet::Scalar:
+            return h264EdgeKernelsScalar;
+        case KernelSet::Sse2:
+            return h264EdgeKernelsSse2;
+        case KernelSet::Avx2:
+            return h264EdgeKernelsAvx2;
+    }
+    __builtin_unreachable();
+}
 
 H264EdgeThresholds h264EdgeThresholds(int indexA, int indexB, unsigned bitDepth) {
     indexA = std::clamp(indexA, 0, 51);

@@ -16,6 +16,18 @@ struct H264EdgeThresholds {
 
 H264EdgeThresholds h264EdgeThresholds(int indexA, int indexB, unsigned bitDepth);
 
+// The same filters for a whole edge of 8-bit samples, with the strengths of its four quarters: either all 4,
+// or none. They may read and write four samples on each side of the edge, of chroma two.
+struct H264EdgeKernels {
+    using Edge = void (*)(uint8_t* q, ptrdiff_t stride, const uint8_t strengths[4],
+                          const H264EdgeThresholds&);
+    Edge luma[2];    // 16 lines; the edge is vertical, horizontal
+    Edge chroma[2];  // 8 lines
+};
+
+extern const H264EdgeKernels h264EdgeKernelsScalar, h264EdgeKernelsSse2, h264EdgeKernelsAvx2;
+const H264EdgeKernels& h264EdgeKernels();  // by kernelSet()
+
 template <class Sample>
 inline bool h264IsEdgeSmooth(const Sample* q, ptrdiff_t across, const H264EdgeThresholds& limits) {
     int p0 = q[-across], p1 = q[-2 * across], q0 = q[0], q1 = q[across];
