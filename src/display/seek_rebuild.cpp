@@ -102,6 +102,7 @@ struct Merge {
         *cursor = object;
     }
     void removeOld() {
+        (*old)->invalidateMasked();  // while they still follow it
         DisplayObject* object = takeOld();
         object->nextSibling = nullptr;
         *lastToRemove = object;

@@ -1,6 +1,7 @@
 #include "display/static_text.h"
 
 #include <cstdlib>
+#include <utility>
 
 #include "display/character_kind.h"
 #include "display/display_hooks.h"
@@ -171,20 +172,21 @@ bool drawStaticText(DisplayObject& object, const CharacterKindOps::DrawRequest& 
     drawGrounds(object, request.context.matrix, &drawing);
     StaticTextReader text(object, request.context.matrix);
     ShapeFill color;
-    FillColorRecord* fill = nullptr;
+    FillColorRecord* fills[2] = {};  // in turn: where neighbours overlap, one fill would leave a hole
     bool sound = true;
     while (text.next()) {
         if (!text.font || text.glyph >= text.font->glyphCount) continue;
-        if (!fill || text.color != color.color) {
+        if (!fills[0] || text.color != color.color) {
             color.color = text.color;
-            fill = drawing.newFill(color);
+            for (FillColorRecord*& fill : fills) fill = drawing.newFill(color);
         }
         GlyphShape shape;
         sound = findGlyphShape(*text.font, text.glyph, &shape);
         if (!sound) break;
         drawing.setMatrix(text.matrix);
-        sound = drawGlyph(shape, fill, &drawing);
+        sound = drawGlyph(shape, fills[0], &drawing);
         if (!sound) break;
+        std::swap(fills[0], fills[1]);
     }
     drawing.finish();
     return sound && !text.damaged();

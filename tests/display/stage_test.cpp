@@ -191,6 +191,7 @@ M 20 0 L 25 15 40 15 28 25 32 40 20 30 8 40 12 25 0 15 15 15 Z
 #frame +7
 #remove 2
 #frame +1
+#place star - 2 40 20 clip=4
 )",
          230, 170);
     for (int frame = 1; frame < 15; ++frame) {
@@ -200,6 +201,10 @@ M 20 0 L 25 15 40 15 28 25 32 40 20 30 8 40 12 25 0 15 15 15 Z
         }
         paint();
         expectComplete("frame " + std::to_string(frame));
+    }
+    for (int frame : {13, 14, 3, 9, 8, 0, 14, 6, 5}) {
+        goTo(frame);
+        expectComplete("back and forth to frame " + std::to_string(frame));
     }
 }
 
