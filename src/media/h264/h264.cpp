@@ -55,7 +55,7 @@ struct H264DecoderContext {
     const H264SeqParamSet* formatSource() const;
     int32_t format(void* pointer, bool full);
     int32_t picture(void* pointer, bool full);
-    int32_t planes(void* pointer, uint32_t size, bool always);
+    int32_t planes(void* pointer, bool always);
     bool usableInPlace() const;
     int32_t copySequenceSet(void* pointer);
     void transfer(H264StateStream&, bool& sound);
@@ -189,8 +189,8 @@ bool H264DecoderContext::usableInPlace() const {
            sps->chromaFormatIdc == 1;
 }
 
-int32_t H264DecoderContext::planes(void* pointer, uint32_t size, bool always) {
-    if (!currentPicture || !pointer || size < sizeof(H264PlaneSet)) return -1;
+int32_t H264DecoderContext::planes(void* pointer, bool always) {
+    if (!currentPicture || !pointer) return -1;
     bool usable = usableInPlace();
     if (!usable && !always) return -1;
     auto& set = *static_cast<H264PlaneSet*>(pointer);
@@ -298,9 +298,9 @@ int32_t H264DecoderContext::control(int32_t argument, uint32_t code, void* point
             *static_cast<int32_t*>(pointer) = core.storeCount();
             return 0;
         case H264DirectPlanes:
-            return planes(pointer, size, false);
+            return planes(pointer, false);
         case H264AnyPlanes:
-            return planes(pointer, size, true);
+            return planes(pointer, true);
         case H264SetThreadingMode:
             threadingMode = argument;
             applySettings();
