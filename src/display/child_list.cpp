@@ -133,6 +133,7 @@ void DisplayObject::removeChild(DisplayObject* child, bool dispatchEvents) {
     if (!*link) return;
     child->invalidate();
     child->invalidateDrawnTree();
+    child->freeRenderCacheTree();  // drawn for this place
     if (DisplayObject* focused = player().focus.object; focused && focused->isSelfOrDescendantOf(child)) {
         list.invalidateFocusRect(focused);
         list.focusRect.setEmpty();
@@ -168,6 +169,8 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
             child->parent = child->nextSibling = nullptr;
             old->flags |= kChildrenChanged;
         }
+    } else {
+        child->invalidateDrawnTree();  // masks in it may cover something on the stage
     }
 
     Member<DisplayObject>* link = &firstChild;
@@ -187,6 +190,7 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
     child->setRenderContext(cacheOwner());
     if (child->has3DTransform() && displayHooks.movedInSpace) displayHooks.movedInSpace(*child);
     child->invalidate();
+    child->invalidateMasked();
     flags |= kDescendantChanged;
     if (changesParent && child->ork2Object() && displayHooks.addedToParent)
         displayHooks.addedToParent(*child);

@@ -101,6 +101,7 @@ void DisplayObject::setRenderContext(RenderContext* context) {
 
 void DisplayObject::invalidateDrawnArea() {
     if (ext->clipDepth) invalidateMasked();
+    if (hasFlag(kIsMask) && ext->maskLink) ext->maskLink->invalidate();
     if (!renderContext) return;
     if (wasRenderedThroughCache()) {
         renderContext->addDirty(ext->bitmapCache->shownArea, true);

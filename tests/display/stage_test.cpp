@@ -241,7 +241,7 @@ M 20 0 L 25 15 40 15 28 25 32 40 20 30 8 40 12 25 0 15 15 15 Z
         auto change = [&](const std::vector<DisplayObject*>& all) {
             DisplayObject& object = *all[pick(all.size())];
             DisplayObject* other = all[pick(all.size())];
-            switch (pick(9)) {
+            switch (pick(11)) {
                 case 0: {
                     PlacementRecord record;
                     record.character = player->rootMovie->dictionary.find(1 + pick(5));
@@ -270,10 +270,18 @@ M 20 0 L 25 15 40 15 28 25 32 40 20 30 8 40 12 25 0 15 15 15 Z
                 case 4:
                     list.objectUnderPoint({pick(120), pick(90)});
                     return;
-                case 5:
+                case 5:  // as the second script machine does
+                    if (&object == &root || !other->isClip()) return;
+                    if (pick(3)) return other->addChildAt(&object, pick(4));
+                    return object.parent->removeChild(&object, false);
+                case 6:
+                    object.matrix.toFixed();
+                    object.matrix.a = pick(3) * 32768;  // from time to time without extent
+                    break;
+                case 7:
                     if (&object != &root) object.flags ^= DisplayObject::kVisible;
                     break;
-                case 6:
+                case 8:
                     object.setBlendMode(static_cast<uint8_t>(1 + pick(8)));
                     break;
                 default:
