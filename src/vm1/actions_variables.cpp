@@ -28,7 +28,7 @@ void warn(ActionFrame& frame, int message, Ork1Atom a = {}, Ork1Atom b = {}) {
 template <class Lookup>
 void warnOfOtherCase(ActionFrame& frame, Lookup&& lookup) {
     MovieThread* movie = frame.player.currentMovie;
-    if (!movie || !movie->caseSensitive) return;
+    if (!movie || !movie->caseSensitive || frame.player.abortScripts) return;
     movie->caseSensitive = false;
     Ork1Atom ignored;
     const bool found = lookup(&ignored);
@@ -39,6 +39,13 @@ void warnOfOtherCase(ActionFrame& frame, Lookup&& lookup) {
 bool mayUseTarget(const ActionFrame& frame) {
     return !frame.target || !frame.target->scriptObject ||
            frame.machine.canAccessObject(frame.target->scriptObject, 1);
+}
+
+// Even a clip that may not be used leads back to the one it stands in.
+Ork1Atom parentOf(Ork1Machine& machine, const TimelineThread& clip) {
+    const DisplayObject* parent = clip.displayObject ? clip.displayObject->parent.get() : nullptr;
+    return parent && parent->timeline ? machine.objectAtom(parent->timeline->scriptObject)
+                                      : Ork1Atom::undefined();
 }
 
 bool localsAreMembers(const ActionFrame& frame) {
@@ -59,8 +66,11 @@ void GetVariable(ActionFrame& frame) {
     Ork1Machine& machine = frame.machine;
     const Ork1Atom name = frame.popName();
     Ork1Atom value;
-    if (!machine.getVariable(frame.target, name, &value, nullptr, Ork1Machine::kRestrictResolve) &&
-        !frame.player.settingUpGlobals) {
+    if (!frame.inFunction() && !mayUseTarget(frame) &&
+        machine.isSameName(name.text(), machine.names.parent)) {
+        value = parentOf(machine, *frame.target);
+    } else if (!machine.getVariable(frame.target, name, &value, nullptr, Ork1Machine::kRestrictResolve) &&
+               !frame.player.settingUpGlobals) {
         warn(frame, kVariableMissing, name);
         warnOfOtherCase(frame, [&](Ork1Atom* out) {
             return machine.getVariable(frame.target, name, out, nullptr, Ork1Machine::kRestrictResolve);

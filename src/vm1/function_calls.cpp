@@ -254,7 +254,8 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     };
 
     // The arguments: kept for the object `arguments`, and handed to the parameters.
-    if (argumentCount && !(flags & Ork1Function::kSuppressArguments)) {
+    constexpr uint16_t kOnArguments = Ork1Function::kSuppressArguments | Ork1Function::kPreloadArguments;
+    if (argumentCount && (flags & kOnArguments) != Ork1Function::kSuppressArguments) {
         auto* kept = static_cast<Ork1Atom*>(player.gc->calloc(argumentCount, sizeof(Ork1Atom), GC::record));
         if (!kept) return list.popActionContext(), false;
         GC::writeBarrier(player.gc, context, &context->arguments, kept);

@@ -11,7 +11,7 @@ bool Ork1Object::deleteMember(Ork1Atom name) {
     const bool heldObject = record->value.get().isObject();
     const auto& info = name.text()->nameInfo(player);
 
-    if (index) index->remove(index->probe(records, name.text(), machine.caseSensitive()));
+    if (index) index->remove(index->probe(records, record->name(), true));
     record->clear();
 
     if (info.isSpecial && machine.isSameName(name.text(), machine.names.proto)) protoObject = nullptr;

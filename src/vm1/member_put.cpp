@@ -27,7 +27,7 @@ bool isNewerThan(int32_t movieVersion, uint16_t attributes) {
 // --- New records
 
 // Emptied records are used again only when many are empty; then all move to the front.
-bool Ork1Object::makeRoom(bool caseSensitive) {
+bool Ork1Object::makeRoom() {
     if (count < capacity) return true;
     uint32_t live = 0;
     for (uint32_t i = 0; i < count; ++i) live += !records[i].isEmpty();
@@ -52,22 +52,22 @@ bool Ork1Object::makeRoom(bool caseSensitive) {
     const bool dropped = moved != count;
     capacity = newCapacity;
     count = moved;
-    return !dropped || !index || index->rebuild(records, count, index->slotCount(), caseSensitive);
+    return !dropped || !index || index->rebuild(records, count, index->slotCount());
 }
 
-Ork1Property* Ork1Object::addRecord(Ork1String* name, uint16_t attributes, bool caseSensitive) {
+Ork1Property* Ork1Object::addRecord(Ork1String* name, uint16_t attributes) {
     GCKeep keepName(name);
-    if (!makeRoom(caseSensitive)) return nullptr;
+    if (!makeRoom()) return nullptr;
     if (!index && count >= kIndexAt) {
         index = gcNew<Ork1PropertyTable>(GC::of(this), 0, kIndexAt * 2);
-        if (index) index->rebuild(records, count, kIndexAt * 2, caseSensitive);
+        if (index) index->rebuild(records, count, kIndexAt * 2);
     }
     Ork1Property* record = &records[count];
     record->value = Ork1Atom::undefined();
     record->setName(name);
     if (attributes) record->setAttributes(attributes);
     ++count;
-    if (index && !index->insert(records, count - 1, caseSensitive)) index = nullptr;
+    if (index && !index->insert(records, count - 1)) index = nullptr;
     name->recordHint = count - 1;
     return record;
 }
@@ -117,7 +117,7 @@ Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putF
     }
     const bool inherited = isNew && record;
     if (!record) {
-        record = addRecord(text, putFlags, caseSensitive);
+        record = addRecord(text, putFlags);
         if (!record) return nullptr;
         if (findHooks(name)) record->setAttributes(record->attributes() | kHasHooks);
     }

@@ -204,7 +204,6 @@ class Ork1Machine final : public GCRootRegion {
     void throwValue(Ork1Atom value);
     bool unwind(ActionFrame& frame);  // false: the code ends
     void reportUncaughtException();
-    Ork1Atom classNameOf(Ork1Object* object);
 
     Player& player;
     Ork1ActionStack operandStack, thrownValues;

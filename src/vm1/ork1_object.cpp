@@ -51,7 +51,7 @@ Player& Ork1Object::player() const {
 
 void Ork1Object::clearProperties() {
     for (uint32_t i = 0; i < count; ++i) records[i].clear();
-    if (index) index->rebuild(records, 0, index->slotCount(), true);
+    if (index) index->rebuild(records, 0, index->slotCount());
     ownValue = Ork1Atom::undefined();
     protoObject = nullptr;
     if (ext != player().ork1->defaultExtension) {

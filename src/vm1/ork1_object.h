@@ -218,8 +218,8 @@ class Ork1Object : public GCRefCounted {
 
   private:
     Ork1Property* findRecord(Ork1String* name, bool caseSensitive);
-    Ork1Property* addRecord(Ork1String* name, uint16_t attributes, bool caseSensitive);
-    bool makeRoom(bool caseSensitive);
+    Ork1Property* addRecord(Ork1String* name, uint16_t attributes);
+    bool makeRoom();
     Ork1Property* findOwedArguments(Ork1String* name);
     Ork1Property* findInheritedSetter(Ork1Atom name, Ork1PropertyHooks** hooks);
     Ork1Property* runHooks(Ork1Atom name, Ork1Atom* value, Ork1Property* record, Ork1PropertyHooks* inherited,

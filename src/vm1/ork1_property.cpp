@@ -51,7 +51,7 @@ void Ork1Property::clear() {
 // --- The index
 
 Ork1PropertyTable::Ork1PropertyTable(uint32_t capacity) {
-    rebuild(nullptr, 0, std::bit_ceil(capacity < 2 ? 2 : capacity), true);
+    rebuild(nullptr, 0, std::bit_ceil(capacity < 2 ? 2 : capacity));
 }
 
 Ork1PropertyTable::~Ork1PropertyTable() {
@@ -75,12 +75,12 @@ uint32_t* Ork1PropertyTable::probe(const Ork1Property* records, Ork1String* name
 }
 
 // Growing steps reach every slot of a table whose size is a power of two, so a free one is always found.
-bool Ork1PropertyTable::insert(const Ork1Property* records, uint32_t recordNumber, bool caseSensitive) {
+bool Ork1PropertyTable::insert(const Ork1Property* records, uint32_t recordNumber) {
     if ((used_ + 1) * 5 >= slotCount_ * 4) {
         const bool full = (used_ - deleted_ + 1) * 5 >= slotCount_ * 2;
-        if (!rebuild(records, recordNumber, full ? slotCount_ * 2 : slotCount_, caseSensitive)) return false;
+        if (!rebuild(records, recordNumber, full ? slotCount_ * 2 : slotCount_)) return false;
     }
-    uint32_t* slot = probe(records, records[recordNumber].name(), caseSensitive);
+    uint32_t* slot = probe(records, records[recordNumber].name(), true);
     if (*slot == kEmpty) ++used_;
     if (*slot == kDeleted) --deleted_;
     *slot = recordNumber;
@@ -92,8 +92,7 @@ void Ork1PropertyTable::remove(uint32_t* slot) {
     ++deleted_;
 }
 
-bool Ork1PropertyTable::rebuild(const Ork1Property* records, uint32_t count, uint32_t slotCount,
-                                bool caseSensitive) {
+bool Ork1PropertyTable::rebuild(const Ork1Property* records, uint32_t count, uint32_t slotCount) {
     auto* slots = static_cast<uint32_t*>(GC::of(this)->calloc(slotCount, sizeof(uint32_t), 0));
     if (!slots) return false;
     for (uint32_t i = 0; i < slotCount; ++i) slots[i] = kEmpty;
@@ -103,7 +102,7 @@ bool Ork1PropertyTable::rebuild(const Ork1Property* records, uint32_t count, uin
     used_ = deleted_ = 0;
     for (uint32_t i = 0; i < count; ++i) {
         if (records[i].isEmpty()) continue;
-        *probe(records, records[i].name(), caseSensitive) = i;
+        *probe(records, records[i].name(), true) = i;
         ++used_;
     }
     return true;

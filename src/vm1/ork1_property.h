@@ -55,6 +55,9 @@ struct Ork1Property {
 };
 
 // The hash index over an object's records.
+//
+// Names that differ only in case may stand side by side, because movies of several versions share objects: a
+// record enters and leaves under its very name, and only lookups pass over case.
 class Ork1PropertyTable final : public GCFinalizable {
   public:
     static constexpr uint32_t kEmpty = 0xFFFFFFFF, kDeleted = 0xFFFFFFFE;
@@ -65,11 +68,11 @@ class Ork1PropertyTable final : public GCFinalizable {
 
     // The slot that holds the record number of the name, or a free one where it belongs.
     uint32_t* probe(const Ork1Property* records, Ork1String* name, bool caseSensitive);
-    bool insert(const Ork1Property* records, uint32_t recordNumber, bool caseSensitive);  // false: no memory
+    bool insert(const Ork1Property* records, uint32_t recordNumber);  // false: no memory
     void remove(uint32_t* slot);
 
     // Anew, for the first `count` records.
-    bool rebuild(const Ork1Property* records, uint32_t count, uint32_t slotCount, bool caseSensitive);
+    bool rebuild(const Ork1Property* records, uint32_t count, uint32_t slotCount);
     uint32_t slotCount() const { return slotCount_; }
 
   private:

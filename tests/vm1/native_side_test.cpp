@@ -49,6 +49,69 @@ trace("after");
     EXPECT_EQ(trace, "before\nafter\nhandler ab\n");
 }
 
+// Movies to which case counts and others share objects.
+TEST(NativeSide, NamesThatDifferInCaseLiveSideBySide) {
+    installOrk1();
+    PlayerGlobals globals;
+    Player player(&globals);
+    Ork1Machine& machine = *player.ork1;
+    player.currentMovie = player.rootMovie;
+    auto setCaseSensitive = [&](bool counts) { player.rootMovie->caseSensitive = counts; };
+
+    setCaseSensitive(true);
+    Ork1Object* object = machine.newObject();
+    for (const char* name : {"Name", "name", "c", "d", "e", "f", "g", "h", "i", "j"}) {
+        object->setStringMemberByName(name, name);
+    }
+    setCaseSensitive(false);
+    EXPECT_TRUE(object->deleteMember(machine.makeName("name")));
+    // The index is built anew for these.
+    for (char name[] = "k0"; name[1] <= '9'; ++name[1]) object->setStringMemberByName(name, name);
+    EXPECT_TRUE(object->findPropertyByCString("NAME"));
+    EXPECT_TRUE(object->findPropertyByCString("K9"));
+
+    setCaseSensitive(true);
+    EXPECT_TRUE(object->findPropertyByCString("Name"));
+    EXPECT_FALSE(object->findPropertyByCString("name"));
+    player.currentMovie = nullptr;
+}
+
+// What a movie traces; `prepare` may change the player before it runs.
+std::string traceOf(const std::string& script, void (*prepare)(Player&) = nullptr) {
+    installOrk1();
+    std::string trace;
+    PlayerGlobals globals;
+    globals.traceSinkContext = &trace;
+    globals.traceSink = [](void* to, const char* text) { *static_cast<std::string*>(to) += text; };
+    Player player(&globals);
+    if (prepare) prepare(player);
+    const odc::Bytes movie = odc::buildMovie("#movie 8\n" + script).bytes;
+    player.rootMovie->pushData(movie.data(), uint32_t(movie.size()));
+    player.rootMovie->loadComplete(true);
+    return trace;
+}
+
+TEST(NativeSide, AClipThatMayNotBeUsedLeadsToItsParent) {
+    auto closeClips = [](Player& player) {
+        player.ork1->mayAccess = [](Ork1Object& object, int) {
+            TimelineThread* clip = object.getDisplayObject();
+            return !clip || clip == clip->movie;
+        };
+    };
+    EXPECT_EQ(
+        traceOf("#clip closed\ntrace(_parent);\ntrace(_name);\n#end\n#place closed closed 1\n", closeClips),
+        "_level0\nundefined\n");
+}
+
+TEST(NativeSide, EndlessChainsAndCallsEndTheScripts) {
+    for (const char* script :
+         {"o.missing;", "o.stored = 1;", "o instanceof Array;", "for (var k in o) {}", 
+          "function f() { f(); } f();", "p.valueOf = function() { return p * 1; }; p * 1;"}) {
+        const std::string source = "var o = {}, p = {}; trace(\"before\"); o.__proto__ = o;\n";
+        EXPECT_EQ(traceOf(source + script + "\ntrace(\"never\");\n"), "before\n") << script;
+    }
+}
+
 TEST(NativeSide, ReadsGeometryFromAnyObject) {
     installOrk1();
     PlayerGlobals globals;
