@@ -1,36 +1,74 @@
-#include <cstddef>
+// Any bytes as a stream: they are fed in pieces, decoded by the calling thread and then by workers, and every
+// picture is copied out. The last byte chooses the pieces' size.
+#include <algorithm>
+#include <cstdint>
 #include <vector>
 
 #include "media/h264/h264.h"
+#include "media/h264/syntax/nal_assembler.h"
+#include "media/h264/syntax/parameter_set_parser.h"
 
-// Decodes any bytes as a stream; the last one chooses between one thread and two.
-extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    if (!size) return 0;
+namespace {
+
+// Large pictures would only make the search slow.
+bool hasLargePictures(const uint8_t* data, size_t size) {
+    constexpr uint64_t kMostMacroblocks = 256;
+    H264NalAssembler assembler;
+    H264SeqParamSets sets;
+    std::vector<uint8_t> stream(data, data + size);
+    stream.insert(stream.end(), {0, 0, 1});
+    for (size_t position = 0, consumed = 0; position < stream.size(); position += consumed) {
+        if (!assembler.feed(stream.data() + position, stream.size() - position, consumed)) continue;
+        std::vector<uint8_t> unit = assembler.takeUnit();
+        if (unit.empty() || ((unit[0] & 31) != 7 && (unit[0] & 31) != 15)) continue;
+        H264BitReader bits(unit.data(), h264PayloadBits(unit.data(), unit.size()));
+        bits.skip(8);
+        const H264SeqParamSet* sps = h264ParseSeqParamSet(bits, sets);
+        if (sps && uint64_t(sps->widthInMbs) * sps->heightInMbs() > kMostMacroblocks) return true;
+    }
+    return false;
+}
+
+void decodeStream(const uint8_t* data, size_t size, int threadingMode, size_t piece) {
     H264DecoderInterface* decoder = createH264Decoder();
     auto control = [&](uint32_t code, int32_t argument, void* pointer = nullptr, uint32_t bytes = 0) {
         return decoder->control(decoder, argument, code, pointer, bytes);
     };
     control(H264Open, 0);
-    control(H264SetThreadCount, 2);
-    control(H264SetThreadingMode, data[size - 1] & 1 ? 2 : 0);
+    control(H264SetThreadCount, 3);
+    control(H264SetThreadingMode, threadingMode);
     auto show = [&] {
-        std::vector<uint8_t> samples(3 * 256 * 256);
+        if ((uint32_t(control(H264TakeStatus, 0)) & H264StatusPictureTaken) != H264StatusPictureTaken) return;
+        constexpr uint32_t kLimit = 256;
+        std::vector<uint8_t> samples[3];
         H264PlaneSet planes{};
-        planes.widthLimit = planes.heightLimit = 256;
+        planes.widthLimit = planes.heightLimit = kLimit;
         for (int i = 0; i < 3; i++) {
-            planes.planes[i] = samples.data() + i * 256 * 256;
-            planes.strides[i] = 256;
+            planes.strides[i] = int32_t(i ? kLimit / 2 : kLimit);
+            samples[i].resize(size_t(planes.strides[i]) * size_t(planes.strides[i]));
+            planes.planes[i] = samples[i].data();
         }
         control(H264CopyPicture, 0, &planes);
         void* pointer;
         for (uint32_t code : {H264FullFormat, H264FullPictureInfo, H264GetPayloads})
             control(code, 0, &pointer);
-        control(H264TakeStatus, 0);
     };
-    for (size_t position = 0; position < size; show()) {
-        position += size_t(decoder->decode(decoder, data + position, int32_t(size - position)));
+    for (size_t at = 0; at < size; at += piece) {
+        const std::vector<uint8_t> copy(data + at, data + std::min(size, at + piece));  // ends with the piece
+        for (size_t position = 0; position < copy.size(); show()) {
+            position +=
+                size_t(decoder->decode(decoder, copy.data() + position, int32_t(copy.size() - position)));
+        }
     }
     while (decoder->decode(decoder, nullptr, 0)) show();
     releaseH264Decoder(decoder);
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    if (!size || hasLargePictures(data, size)) return 0;
+    const size_t piece = 1 + data[size - 1] * size_t(16);
+    for (int threadingMode : {0, 2}) decodeStream(data, size, threadingMode, piece);
     return 0;
 }
