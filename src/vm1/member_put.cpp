@@ -1,4 +1,5 @@
 #include "player/core/player.h"
+#include "vm1/new_members.h"
 #include "vm1/ork1_hashtable.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/ork1_object.h"
@@ -22,7 +23,35 @@ bool isNewerThan(int32_t movieVersion, uint16_t attributes) {
            ((attributes & kHiddenFrom9) && movieVersion <= 9);
 }
 
+// The object has got the prototype, and with it perhaps event handlers.
+void followPrototype(Player& player, Ork1Object* object, Ork1Atom value) {
+    object->protoObject = value.isObject() ? value.object() : nullptr;
+    uint32_t steps = 0;
+    for (Ork1Object* proto = object->protoObject;
+         proto && !player.eventFlagsDirty && steps < Ork1Object::kMaxChain; ++steps) {
+        player.eventFlagsDirty = proto->eventFlags != 0;
+        proto = proto->protoObject;
+    }
+}
+
 }  // namespace
+
+bool startMembers(Ork1Object& object, Ork1Atom constructor, Ork1Atom proto) {
+    Player& player = object.player();
+    const Ork1Machine& machine = *player.ork1;
+    if (machine.mayAccess || object.count || object.capacity < 2 || object.index) return false;
+    auto append = [&object](Ork1Atom name, Ork1Atom value) {
+        Ork1Property& record = object.records[object.count];
+        record.value = value.plain();
+        record.setName(name.text());
+        record.setAttributes(kDontEnumerate | kDontDelete);
+        name.text()->recordHint = object.count++;
+    };
+    append(machine.names.constructor, constructor);
+    append(machine.names.proto, proto);
+    followPrototype(player, &object, proto.plain());
+    return true;
+}
 
 // --- New records
 
@@ -192,13 +221,7 @@ void Ork1Object::noteSpecialName(Ork1Atom name, Ork1Property* record) {
     }
     const Ork1Atom value = record->value;
     if (machine.isSameName(name.text(), machine.names.proto)) {
-        protoObject = value.isObject() ? value.object() : nullptr;
-        uint32_t steps = 0;
-        for (Ork1Object* proto = protoObject; proto && !player.eventFlagsDirty && steps < kMaxChain;
-             ++steps) {
-            player.eventFlagsDirty = proto->eventFlags != 0;
-            proto = proto->protoObject;
-        }
+        followPrototype(player, this, value);
     } else if (value.isObject() && machine.isSameName(name.text(), machine.names.resolve)) {
         flags |= kMayResolve;
     }

@@ -1,6 +1,7 @@
 #include "foundation/clock.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
+#include "vm1/new_members.h"
 #include "vm1/ork1_machine.h"
 
 Ork1Object* Ork1Machine::newObject(uint32_t capacity) {
@@ -45,6 +46,10 @@ void Ork1Machine::setPrototypeFromClass(Ork1Object* object, Ork1Atom className, 
     Ork1Property* prototype = constructor.object()->findProperty(names.prototype);
     if (!prototype) return;
     const Ork1Atom proto = prototype->value;
+    if (!hiddenTo5 && !object->getDisplayObject() && object->ext == defaultExtension &&
+        startMembers(*object, constructor, proto)) {
+        return;
+    }
     object->putMember(names.constructor, constructor, kDontEnumerate | kDontDelete);
     object->setProto(proto, hiddenTo5 ? kHiddenTo5 : 0);
 }

@@ -20,8 +20,10 @@ Ork1Extension::~Ork1Extension() {
 // --- Life
 
 Ork1Object::Ork1Object(Player& player, uint32_t wanted) : ext(player.ork1->defaultExtension) {
-    capacity = std::max(wanted, 4u);
-    auto* memory = player.gc->calloc(capacity, sizeof(Ork1Property), GC::record);
+    constexpr uint32_t kSmall = 4;
+    capacity = std::max(wanted, kSmall);
+    void* memory = capacity == kSmall ? player.gc->allocFixed<kSmall * sizeof(Ork1Property), GC::record>()
+                                      : player.gc->calloc(capacity, sizeof(Ork1Property), GC::record);
     if (memory) {
         GC::writeBarrier(player.gc, this, &records, static_cast<Ork1Property*>(memory));
     } else {
