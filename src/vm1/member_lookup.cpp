@@ -82,6 +82,13 @@ bool isHiddenFrom(uint16_t attributes, int32_t movieVersion) {
 Ork1Object* Ork1Object::getProto() {
     if (!protoObject) return nullptr;
     Ork1Machine& machine = *player().ork1;
+    // New objects have it in the same place, and mostly no attribute hides it.
+    const Ork1String* name = machine.names.proto.get().text();
+    if (const uint32_t hint = name->recordHint;
+        !machine.mayAccess && hint < count && records[hint].isPlain(name)) {
+        const Ork1Atom value = records[hint].value;
+        return value.isObject() ? value.object() : nullptr;
+    }
     Ork1Property* record = findProperty(machine.names.proto);
     if (!record) return nullptr;
     const Ork1Atom value = record->value;

@@ -80,10 +80,12 @@ bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Ato
     Ork1Object* const start = startOf(&object);
     Ork1Object* before = nullptr;
     uint32_t steps = 0;
+    const bool asksForProto = isSameName(name.text(), names.proto);
+    const bool exact = !mayAccess && caseSensitive();  // then the record's name alone decides
     for (Ork1Object* at = start; at;) {
         TimelineThread* clip = at->getDisplayObject();
         if (canAccessObject(at, 0)) {
-            Ork1Property* record = at->findProperty(name);
+            Ork1Property* record = exact ? at->findRecordCaseSensitive(name) : at->findProperty(name);
             if (record && isVisibleTo(context, record->attributes())) {
                 if (holder && codeVersion > 6) *holder = before;
                 if (holder && (flags & kReportHolder) && clip && at != start) *holder = at;
@@ -92,7 +94,7 @@ bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Ato
             }
             if (clip && getClipMember(clip, name, value)) return true;
         }
-        if (isSameName(name.text(), names.proto)) {
+        if (asksForProto) {
             Ork1Object* proto = at->getProto();
             *value = proto ? objectAtom(proto) : Ork1Atom::undefined();
             return proto != nullptr;

@@ -15,8 +15,7 @@ class ScopeList {
     ScopeList(Ork1Machine& machine, TimelineThread* base) {
         Player& player = machine.player;
         if (!base) base = player.rootMovie;
-        Ork1Atom reference = machine.clipAtom(base);
-        Ork1Object* const clip = machine.toObject(&reference);
+        Ork1Object* const clip = objectOf(machine, base);
         const Ork1ActionContext* context = player.displayList.currentContext;
         if (context && context->legacyRules) {
             add(clip);
@@ -38,6 +37,14 @@ class ScopeList {
 
   private:
     void add(Ork1Object* object) { objects[count++] = object; }
+
+    // What the clip's reference leads to: its own object while the clip is there.
+    static Ork1Object* objectOf(Ork1Machine& machine, TimelineThread* clip) {
+        Ork1Object* own = clip->scriptObject;
+        if (own && own->ext->holdingHandle && own->getDisplayObject() && !machine.mayAccess) return own;
+        Ork1Atom reference = machine.clipAtom(clip);
+        return machine.toObject(&reference);
+    }
 };
 
 // A variable's name, with the path in front of it, if there is one.
