@@ -24,6 +24,7 @@ constexpr auto kActions = [] {
 }();
 
 constexpr int32_t kFirstBroadcastEvent = 19;  // text fields tell their listeners
+constexpr uint32_t kTicksPerMarkStep = 1024;
 
 // Makes a movie the running one: its rules hold for names and texts.
 class CurrentMovieScope {
@@ -215,6 +216,9 @@ class ActionRun {
             frame_.previousCode = code;
         }
         if (++machine_.actionTicks == 0) player_.checkScriptTimeout();
+        // Marking goes on when new pages are asked for, and code that lives on freed blocks asks for none;
+        // until it ends every store pays for it.
+        if (GC::marking() && machine_.actionTicks % kTicksPerMarkStep == 0) player_.gc->step();
         if (frame_.contextPushed) {
             entry.advance(frame_.next);
             return false;
@@ -252,7 +256,8 @@ class ActionRun {
         if (!context.previous && machine_.unwindState == Ork1Machine::kThrowing && player_.scriptDepth <= 1) {
             machine_.reportUncaughtException();
         }
-        if (context.kind != Ork1ActionContext::kFrame && !context.queue->head && !context.queue->closed) {
+        if (context.kind != Ork1ActionContext::kFrame && !context.queue->closed) {
+            while (context.queue->head) context.queue->popFront();  // a list that has returned is still there
             machine_.spareQueue = context.queue;
             context.queue = nullptr;
         }
