@@ -27,16 +27,11 @@ class ScopeList {
             return;
         }
         for (const Ork1ScopeNode* node = context->scopeChain; node; node = node->next()) add(node->resolve());
-        // What SetTarget has chosen takes the place of the clip that the code belongs to.
-        const bool isGlobal = base == base->movie && base->movie->levelNumber == MovieThread::kGlobalLevel;
-        if (count >= 3 && objects[count - 2] != clip && !isGlobal) objects[count - 2] = clip;
+        if (count >= 3 && takesPlace(base)) objects[count - 2] = clip;
     }
 
     Ork1Object* objects[Ork1ScopeNode::kMaxLength + 1];  // null: gone
     uint32_t count = 0;
-
-  private:
-    void add(Ork1Object* object) { objects[count++] = object; }
 
     // What the clip's reference leads to: its own object while the clip is there.
     static Ork1Object* objectOf(Ork1Machine& machine, TimelineThread* clip) {
@@ -45,6 +40,40 @@ class ScopeList {
         Ork1Atom reference = machine.clipAtom(clip);
         return machine.toObject(&reference);
     }
+    // What SetTarget has chosen takes the place of the clip that the code belongs to.
+    static bool takesPlace(const TimelineThread* base) {
+        return base != base->movie || base->movie->levelNumber != MovieThread::kGlobalLevel;
+    }
+
+  private:
+    void add(Ork1Object* object) { objects[count++] = object; }
+};
+
+// The short way to most variables: a plain member that an object of the scope has itself, where all objects
+// before it are without prototype, clip or anything else that could answer. No record: look the long way.
+struct OwnVariable {
+    OwnVariable(Ork1Machine& machine, TimelineThread* base, Ork1Atom name) {
+        const Ork1ActionContext* context = machine.player.displayList.currentContext;
+        if (!base || !context || context->legacyRules || !context->scopeChain || machine.mayAccess ||
+            !machine.caseSensitive() || !name.text()->isKnownAsPlain()) {
+            return;
+        }
+        const bool hasClip = context->scopeChain->length() >= 3 && ScopeList::takesPlace(base);
+        for (const Ork1ScopeNode* node = context->scopeChain; node; node = node->next()) {
+            object = hasClip && node->length() == 2 ? ScopeList::objectOf(machine, base) : node->resolve();
+            if (!object || !object->ownValue.get().isUndefined()) return;
+            if (Ork1Property* found = object->findRecordCaseSensitive(name)) {
+                if (found->isPlain(name.text())) record = found;
+                return;
+            }
+            if (object->protoObject || (object->flags & Ork1Object::kMayResolve) ||
+                object->getDisplayObject())
+                return;
+        }
+    }
+
+    Ork1Object* object = nullptr;
+    const Ork1Property* record = nullptr;
 };
 
 // A variable's name, with the path in front of it, if there is one.
@@ -110,6 +139,11 @@ bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* val
         }
     }
 
+    if (const OwnVariable found(*this, base, name); found.record) {
+        *value = found.record->value.get().plain();
+        if (thisValue) *thisValue = objectAtom(found.object);
+        return true;
+    }
     const VariableName variable(*this, name);
     if (variable.hasPath && variable.path.empty()) return false;
     const ScopeList scope(*this, base);
