@@ -303,7 +303,8 @@ void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double 
             return player.recalcLayout();
         case kFocusRect:
             player.displayList.focusRectEnabled = value != 0;
-            return player.invalidateFocusRect();
+            player.invalidateFocusRect();
+            return player.displayList.invalidateAll();
         case kSoundBufferTime:
             if (mayUseStage()) player.soundBufferTime = truncToInt(value);
             return;
@@ -333,6 +334,7 @@ void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Or
                 break;
             }
             object->setFocusRect(value.isUndefined() || value.isNull() ? -1 : toBoolean(value));
+            player.invalidateFocusRect();
             return player.displayList.invalidateAll();
         case kQuality: {
             std::unique_ptr<char[]> name(toCString(value));
