@@ -1,7 +1,9 @@
 #include "media/h264/deblock/deblock.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
-#include <cstdlib>
+#include <cstring>
 
 #include "media/h264/deblock/edge_filter.h"
 
@@ -60,26 +62,46 @@ class MacroblockFilter {
         return h264EdgeThresholds(qp + header.alphaOffset, qp + header.betaOffset, depth(plane));
     }
 
-    // Whether the motion of two blocks differs by a whole sample of a frame, or they use other pictures.
-    bool motionDiffers(const H264MotionBlock& p, int blockP, const H264MotionBlock& q, int blockQ) const {
-        int p8 = blockP / 8 * 2 + blockP % 4 / 2, q8 = blockQ / 8 * 2 + blockQ % 4 / 2;
-        uint8_t p0 = p.refPicture[0][p8], p1 = p.refPicture[1][p8];
-        uint8_t q0 = q.refPicture[0][q8], q1 = q.refPicture[1][q8];
-        int limit = isFieldPicture || isFieldMb ? 2 : 4;
-        auto differs = [&](int listP, int listQ) {
-            H264MotionVector a = p.mv[listP][blockP], b = q.mv[listQ][blockQ];
-            return std::abs(a.x - b.x) >= 4 || std::abs(a.y - b.y) >= limit;
-        };
-        bool straight = p0 == q0 && p1 == q1, crossed = p0 == q1 && p1 == q0;
-        if (!straight && !crossed) return true;
-        if (straight && !(differs(0, 0) || differs(1, 1))) return false;
-        return !crossed || differs(0, 1) || differs(1, 0);
+    // The four vectors along an edge.
+    static __m128i vectors(const H264MotionVector* first, int along) {
+        if (along == 1) return _mm_loadu_si128(reinterpret_cast<const __m128i*>(first));
+        auto vector = [&](int i) { return _mm_loadu_si32(first + i * along); };
+        return _mm_unpacklo_epi64(_mm_unpacklo_epi32(vector(0), vector(1)),
+                                  _mm_unpacklo_epi32(vector(2), vector(3)));
     }
 
-    // Of two blocks in inter macroblocks.
-    int interStrength(const H264MacroblockRecord& p, int blockP, int blockQ, bool isMixed) const {
-        if (p.codedLuma >> blockP & 1 || mb.codedLuma >> blockQ & 1) return 2;
-        return isMixed || motionDiffers(motionOf(p), blockP, motionOf(mb), blockQ);
+    // For the four pairs of blocks along an edge, a bit each: whether their motion differs by a whole sample
+    // of a frame, or they use other pictures.
+    int motionDiffers(const H264MotionBlock& p, int blockP, const H264MotionBlock& q, int blockQ,
+                      int along) const {
+        const int limit = isFieldPicture || isFieldMb ? 2 : 4;
+        const __m128i most = _mm_set1_epi32((limit - 1) << 16 | 3);
+        auto differs = [&](int listP, int listQ) {
+            __m128i a = vectors(p.mv[listP] + blockP, along), b = vectors(q.mv[listQ] + blockQ, along);
+            __m128i distance = _mm_max_epi16(_mm_subs_epi16(a, b), _mm_subs_epi16(b, a));
+            __m128i isFar = _mm_cmpgt_epi16(distance, most);  // of x and y
+            return _mm_movemask_ps(_mm_castsi128_ps(_mm_or_si128(isFar, _mm_slli_epi32(isFar, 16))));
+        };
+        int straight = 0, crossed = 0;  // blocks that use the same pictures with the same, the other list
+        for (int half = 0; half < 2; half++) {
+            unsigned endP = unsigned(blockP + 2 * half * along), endQ = unsigned(blockQ + 2 * half * along);
+            unsigned p8 = endP / 8 * 2 + endP % 4 / 2, q8 = endQ / 8 * 2 + endQ % 4 / 2;
+            uint8_t p0 = p.refPicture[0][p8], p1 = p.refPicture[1][p8];
+            uint8_t q0 = q.refPicture[0][q8], q1 = q.refPicture[1][q8];
+            if (p0 == q0 && p1 == q1) straight |= 3 << 2 * half;
+            if (p0 == q1 && p1 == q0) crossed |= 3 << 2 * half;
+        }
+        int same = straight ? straight & ~(differs(0, 0) | differs(1, 1)) : 0;
+        if (crossed & ~same) same |= crossed & ~(differs(0, 1) | differs(1, 0));
+        return ~same & 15;
+    }
+
+    // Along an edge between inter macroblocks.
+    void interStrengths(const H264MacroblockRecord& p, int blockP, int blockQ, int along, bool isMixed,
+                        uint8_t strengths[4]) const {
+        int differs = isMixed ? 15 : motionDiffers(motionOf(p), blockP, motionOf(mb), blockQ, along);
+        int coded = p.codedLuma >> blockP | mb.codedLuma >> blockQ;
+        for (int i = 0; i < 4; i++) strengths[i] = coded >> i * along & 1 ? 2 : differs >> i & 1;
     }
 
     template <class Sample>
@@ -134,8 +156,11 @@ class MacroblockFilter {
             return mixedLeftEdge(left - (address & 1));
         uint8_t strengths[4];
         bool isIntra = (mb.flags | left->flags) & MbIntra;
-        for (int i = 0; i < 4; i++)
-            strengths[i] = uint8_t(isIntra ? 4 : interStrength(*left, i * 4 + 3, i * 4, false));
+        if (isIntra) {
+            std::fill_n(strengths, 4, 4);
+        } else {
+            interStrengths(*left, 3, 0, 4, false, strengths);
+        }
         wholeEdge(Vertical, *left, strengths);
     }
 
@@ -151,9 +176,9 @@ class MacroblockFilter {
                 int other = isFieldMb ? line / lines : line & 1;
                 int otherLine = isFieldMb ? line % lines : line / 2;
                 const H264MacroblockRecord& left = pair[other];
-                int strength = 4;
-                if (!((mb.flags | left.flags) & MbIntra))
-                    strength = interStrength(left, otherLine * 4 / lines * 4 + 3, y * 4 / lines * 4, true);
+                int block = y * 4 / lines * 4, otherBlock = otherLine * 4 / lines * 4 + 3;
+                bool isCoded = left.codedLuma >> otherBlock & 1 || mb.codedLuma >> block & 1;
+                int strength = (mb.flags | left.flags) & MbIntra ? 4 : isCoded ? 2 : 1;
                 filter(plane, start[plane] + y * lineStep[plane], 1 << isWide(plane), lineStep[plane], 1,
                        strength, limits[other]);
             }
@@ -194,8 +219,11 @@ class MacroblockFilter {
 
     void topStrengths(const H264MacroblockRecord& other, bool isMixed, uint8_t strengths[4]) const {
         bool isIntra = (mb.flags | other.flags) & MbIntra, isField = isFieldPicture || isFieldMb || isMixed;
-        for (int i = 0; i < 4; i++)
-            strengths[i] = uint8_t(isIntra ? 4 - isField : interStrength(other, 12 + i, i, isMixed));
+        if (isIntra) {
+            std::fill_n(strengths, 4, 4 - isField);
+        } else {
+            interStrengths(other, 12, 0, 1, isMixed, strengths);
+        }
     }
 
     void innerEdges(Direction direction) {
@@ -210,9 +238,10 @@ class MacroblockFilter {
             bool hasLuma = !is8x8 || i == 2, hasChroma = chromaFormat && (isTall || i == 2);
             if (!hasLuma && !hasChroma) continue;
             uint8_t strengths[4];
-            for (int j = 0; j < 4; j++) {
-                int block = i * step + j * along;
-                strengths[j] = uint8_t(isIntra ? 3 : interStrength(mb, block - step, block, false));
+            if (isIntra) {
+                std::fill_n(strengths, 4, 3);
+            } else {
+                interStrengths(mb, (i - 1) * step, i * step, along, false, strengths);
             }
             if (!(strengths[0] | strengths[1] | strengths[2] | strengths[3])) continue;
             for (int plane = hasLuma ? 0 : 1; plane < (hasChroma ? 3 : 1); plane++) {
