@@ -62,7 +62,9 @@ uint32_t* Ork1PropertyTable::probe(const Ork1Property* records, Ork1String* name
     Ork1String* lower = name->lowerName();
     uint32_t* gap = nullptr;
     uint32_t step = 7;
-    for (uint32_t i = toWord(lower) >> 3;; i += step++) {
+    // Names lie in rows, so their addresses alone would crowd some slots.
+    const uint32_t mixed = (toWord(lower) >> 3) * 2654435761u;
+    for (uint32_t i = mixed ^ mixed >> 16;; i += step++) {
         uint32_t* slot = &slots_[i & (slotCount_ - 1)];
         if (*slot == kEmpty) return gap ? gap : slot;
         if (*slot == kDeleted) {
@@ -76,7 +78,7 @@ uint32_t* Ork1PropertyTable::probe(const Ork1Property* records, Ork1String* name
 
 // Growing steps reach every slot of a table whose size is a power of two, so a free one is always found.
 bool Ork1PropertyTable::insert(const Ork1Property* records, uint32_t recordNumber) {
-    if ((used_ + 1) * 5 >= slotCount_ * 4) {
+    if ((used_ + 1) * 5 >= slotCount_ * 3) {
         const bool full = (used_ - deleted_ + 1) * 5 >= slotCount_ * 2;
         if (!rebuild(records, recordNumber, full ? slotCount_ * 2 : slotCount_)) return false;
     }

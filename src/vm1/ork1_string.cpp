@@ -250,7 +250,8 @@ bool Ork1String::rangeEquals(int32_t start, int32_t end, Ork1String* other) {
 
 Ork1String* Ork1String::toLowerCaseInterned() {
     const char16_t* units = chars();
-    if (std::none_of(units, units + length_, [](char16_t unit) { return lowerCaseOf(unit) != unit; })) {
+    if (std::none_of(units, units + length_,
+                     [](char16_t unit) { return unit >= u'A' && lowerCaseOf(unit) != unit; })) {
         return lowerName_ = this;
     }
     Ork1String* lower = GC::of(this)->player->ork1->internString(toLowerCase()).text();
