@@ -256,12 +256,11 @@ class ActionRun {
         if (!context.previous && machine_.unwindState == Ork1Machine::kThrowing && player_.scriptDepth <= 1) {
             machine_.reportUncaughtException();
         }
-        if (context.kind != Ork1ActionContext::kFrame && !context.queue->closed) {
-            while (context.queue->head) context.queue->popFront();  // a list that has returned is still there
-            machine_.spareQueue = context.queue;
-            context.queue = nullptr;
+        if (context.kind == Ork1ActionContext::kFrame) {
+            list_.popActionContext();
+        } else {
+            machine_.endCall(context);
         }
-        list_.popActionContext();
         resumed_ = true;
         frame_.returned = false;
     }

@@ -210,6 +210,57 @@ Ork1Atom Ork1Machine::argumentsOf(const Ork1ActionContext& context) {
     return object ? Ork1Atom::rawObject(object) : Ork1Atom::undefined();
 }
 
+// Contexts of calls that have ended serve again, with their queue and registers. They wait linked by
+// `previous`, never more than calls were nested.
+Ork1ActionContext* Ork1Machine::takeCallContext() {
+    Ork1ActionContext* context = spareContext;
+    if (!context) {
+        context = gcNew<Ork1ActionContext>(player.gc, 0, &player);
+        return context && context->queue ? context : nullptr;
+    }
+    spareContext = context->previous;
+    context->previous = player.displayList.currentContext;
+    return context;
+}
+
+// All of them undefined: new ones are, and endCall() leaves them so. Null: no memory.
+Ork1Atom* Ork1Machine::takeRegisters(Ork1ActionContext& context, uint32_t count) {
+    if (context.registers && GC::blockSize(context.registers) >= count * sizeof(Ork1Atom)) {
+        return context.registers;
+    }
+    auto* registers = static_cast<Ork1Atom*>(player.gc->alloc(count * sizeof(Ork1Atom), GC::pointers));
+    if (!registers) return nullptr;
+    std::fill_n(registers, GC::blockSize(registers) / sizeof(Ork1Atom), Ork1Atom::undefined());
+    GC::free(context.registers);
+    GC::writeBarrier(player.gc, &context, &context.registers, registers);
+    return registers;
+}
+
+void Ork1Machine::endCall(Ork1ActionContext& context) {
+    DisplayList& list = player.displayList;
+    if (!context.previous || context.queue->closed) return list.popActionContext();
+    --list.contextDepth;
+    list.currentContext = context.previous;
+
+    // From here on it is as a new one.
+    while (context.queue->head) context.queue->popFront();  // a list that has returned is still there
+    std::fill_n(context.registers, context.registerCount, Ork1Atom::undefined());
+    GC::free(context.arguments);
+    context.arguments = nullptr;
+    context.tryBlocks = nullptr;
+    context.scopeChain = nullptr;
+    context.constantPool = nullptr;
+    context.targetOverride = nullptr;
+    context.releaseFrameState();
+    context.value = Ork1Atom::undefined();
+    context.argumentCount = context.actionOffset = 0;
+    context.registerCount = context.version = 0;
+    context.kind = Ork1ActionContext::kFrame;
+    context.legacyRules = context.targetOverridden = context.countsAsFrame = false;
+    context.previous = spareContext;
+    spareContext = &context;
+}
+
 bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t argumentCount) {
     auto& function = *static_cast<Ork1Function*>(callee.function.object());
     DisplayList& list = player.displayList;
@@ -222,10 +273,8 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     if (!clip) clip = call.clip;
     if (!clip) clip = Ork1ScopeNode::firstClip(function.scopeChain);
 
-    auto* context = gcNew<Ork1ActionContext>(player.gc, 0, &player, spareQueue.get());
-    if (!context || !context->queue) return false;
-    spareQueue = nullptr;
-    context->ownsQueue = true;
+    Ork1ActionContext* context = takeCallContext();
+    if (!context) return false;
     context->needsActivation = function.needsActivation;
     context->version = uint8_t(version);
     context->function = &function;
@@ -242,11 +291,7 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     context->scopeChain = activation ? Ork1ScopeNode::create(activation, scope) : scope;
 
     if (function.registerCount) {
-        auto* registers =
-            static_cast<Ork1Atom*>(player.gc->alloc(function.registerCount * sizeof(Ork1Atom), GC::pointers));
-        if (!registers) return list.popActionContext(), false;
-        std::fill_n(registers, function.registerCount, Ork1Atom::undefined());
-        GC::writeBarrier(player.gc, context, &context->registers, registers);
+        if (!takeRegisters(*context, function.registerCount)) return list.popActionContext(), false;
         context->registerCount = function.registerCount;
     }
     auto setRegister = [context](uint32_t number, Ork1Atom value) {

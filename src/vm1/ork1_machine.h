@@ -105,6 +105,7 @@ class Ork1Machine final : public GCRootRegion {
         bool quiet = false;  // no message when there is no such function
     };
     bool callFunction(const Call& call);
+    void endCall(Ork1ActionContext& context);  // the current one, whose body has ended
     // Runs the function to its end; the result is on the stack in every case but a script abort.
     void callFunctionAndRun(const Call& call);
     // For native code: pushes the arguments, runs the function, answers its result (undefined when it threw).
@@ -220,7 +221,7 @@ class Ork1Machine final : public GCRootRegion {
             booleanClass;
     } names;
     Member<Ork1String> emptyString;
-    Member<ActionQueue> spareQueue;          // of a call that has ended, for the next one
+    Member<Ork1ActionContext> spareContext;  // of calls that have ended, for the next ones
     Member<Ork1Extension> defaultExtension;  // that objects without one of their own share
 
     // For the rights of movies: may the running code use the object? Null: it may.
@@ -245,6 +246,8 @@ class Ork1Machine final : public GCRootRegion {
     void defineNativeMakers(Ork1Object* global);
 
     struct Callee;
+    Ork1ActionContext* takeCallContext();
+    Ork1Atom* takeRegisters(Ork1ActionContext& context, uint32_t count);
     bool findCallee(const Call& call, Callee* callee);
     bool followSuper(Callee* callee);
     bool prepareConstruct(const Call& call, Callee* callee);
