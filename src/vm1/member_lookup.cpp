@@ -82,11 +82,12 @@ bool isHiddenFrom(uint16_t attributes, int32_t movieVersion) {
 Ork1Object* Ork1Object::getProto() {
     if (!protoObject) return nullptr;
     Ork1Machine& machine = *player().ork1;
-    // New objects have it in the same place, and mostly no attribute hides it.
+    // It is among the first members of nearly every object, and mostly no attribute hides it.
+    constexpr uint32_t kFirst = 3;
     const Ork1String* name = machine.names.proto.get().text();
-    if (const uint32_t hint = name->recordHint;
-        !machine.mayAccess && hint < count && records[hint].isPlain(name)) {
-        const Ork1Atom value = records[hint].value;
+    for (uint32_t i = 0; i < kFirst && i < count && !machine.mayAccess; ++i) {
+        if (!records[i].isPlain(name)) continue;
+        const Ork1Atom value = records[i].value;
         return value.isObject() ? value.object() : nullptr;
     }
     Ork1Property* record = findProperty(machine.names.proto);
