@@ -55,15 +55,15 @@ struct OwnVariable {
     OwnVariable(Ork1Machine& machine, TimelineThread* base, Ork1Atom name) {
         const Ork1ActionContext* context = machine.player.displayList.currentContext;
         if (!base || !context || context->legacyRules || !context->scopeChain || machine.mayAccess ||
-            !machine.caseSensitive() || !name.text()->isKnownAsPlain()) {
+            !name.text()->isKnownAsPlain()) {
             return;
         }
         const bool hasClip = context->scopeChain->length() >= 3 && ScopeList::takesPlace(base);
         for (const Ork1ScopeNode* node = context->scopeChain; node; node = node->next()) {
             object = hasClip && node->length() == 2 ? ScopeList::objectOf(machine, base) : node->resolve();
             if (!object || !object->ownValue.get().isUndefined()) return;
-            if (Ork1Property* found = object->findRecordCaseSensitive(name)) {
-                if (found->isPlain(name.text())) record = found;
+            if (Ork1Property* found = object->findProperty(name)) {
+                if (!(found->attributes() & ~(kDontEnumerate | kDontDelete))) record = found;
                 return;
             }
             if (object->protoObject || (object->flags & Ork1Object::kMayResolve) ||
