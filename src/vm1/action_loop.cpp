@@ -7,6 +7,7 @@
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/action_codes.h"
 #include "vm1/action_frame.h"
 
 namespace {
@@ -22,6 +23,11 @@ constexpr auto kActions = [] {
 #include "vm1/actions.def"
     return table;
 }();
+
+// The name that was looked up last belongs to a message about what is done with its value.
+constexpr bool passesNameOn(uint8_t code) {
+    return code == action_code::GetMember || code == action_code::Push || code == action_code::GetVariable;
+}
 
 constexpr int32_t kFirstBroadcastEvent = 19;  // text fields tell their listeners
 constexpr uint32_t kTicksPerMarkStep = 1024;
@@ -194,7 +200,12 @@ class ActionRun {
         if (inBlock) {
             context.scopeChain = Ork1ScopeNode::popExpired(context.scopeChain, frame_.address());
         }
-        if (!inBlock && !context.tryBlocks && !frame_.skipCount) runSimpleActions(frame_);
+        if (!inBlock && !context.tryBlocks && !frame_.skipCount) {
+            const uint32_t before = frame_.position;
+            runSimpleActions(frame_);
+            if (frame_.position != before)
+                frame_.previousCode = action_code::Push;  // it saw to the name itself
+        }
         if (player_.abortScripts || frame_.position >= frame_.end) return false;
         const uint8_t code = frame_.data[frame_.position];
         if (!code) return false;
@@ -207,6 +218,9 @@ class ActionRun {
         }
         frame_.target = context.targetOverridden ? context.targetOverride.get() : clip;
         if (!readRecord(code)) return false;
+        if (frame_.target && !passesNameOn(frame_.previousCode)) {
+            frame_.target->lastLookupName = Ork1Atom::undefined();
+        }
 
         if (frame_.skipCount) {
             --frame_.skipCount;
