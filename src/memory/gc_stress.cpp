@@ -70,6 +70,22 @@ class Trace {
     std::vector<uint32_t> queue;
 };
 
+// The lower half of a pointer into the plain heap can look like an address of ours. The collector then keeps
+// a block too many, which no barrier could know of.
+GC_READS_ALL bool reallyNames(const void* container, const void* target) {
+    constexpr uint32_t kLowestHeapHalf = 0x5000, kHighestHeapHalf = 0x7FFF;
+    if (!container) return true;
+    auto* words = static_cast<const uint32_t*>(container);
+    const uint32_t count = GC::blockSize(container) / 4, size = GC::blockSize(target);
+    for (uint32_t i = 0; i < count; ++i) {
+        if (words[i] - toWord(target) >= size) continue;
+        const bool isLowerHalf = i % 2 == 0 && i + 1 < count && words[i + 1] >= kLowestHeapHalf &&
+                                 words[i + 1] <= kHighestHeapHalf;
+        if (!isLowerHalf) return true;
+    }
+    return false;
+}
+
 void tell(const char* what, const void* container, const void* target) {
     char message[200];
     std::snprintf(message, sizeof message,
@@ -138,7 +154,7 @@ void GCStress::verifyMarks(GC* gc, const void* stack) {
     Trace trace(gc);
     auto check = [](const void* container, const void* target) {
         if (GC::isMarked(target)) return true;
-        tell("missing barrier", container, target);
+        if (reallyNames(container, target)) tell("missing barrier", container, target);
         return false;
     };
     for (GCRootRegion* r = gc->roots; r; r = r->next) trace.from(r->first, r->last, check);
@@ -151,7 +167,7 @@ void GCStress::findReferences(GC* gc, const uint32_t* dead, uint32_t count) {
     std::sort(sorted.begin(), sorted.end());
     auto check = [&](const void* container, const void* target) {
         if (!std::binary_search(sorted.begin(), sorted.end(), toWord(target))) return true;
-        if (container) tell("uncounted reference", container, target);
+        if (container && reallyNames(container, target)) tell("uncounted reference", container, target);
         return false;
     };
     Trace trace(gc);
