@@ -6,6 +6,7 @@
 #include "display/display_object.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
+#include "player/movie/character.h"
 #include "vm1/geometry_objects.h"
 #include "vm1/ork1_machine.h"
 
@@ -138,8 +139,18 @@ void setScale9Grid(Ork1NativeCall& call) {
     scriptChanged(*clip);
 }
 
+// --- Buttons
+
 // `new Button()` makes a plain object; buttons come from movies.
 void makeButton(Ork1NativeCall&) {}
+
+// The methods are those of clips, but serve buttons only; some need one of a movie from `version` on.
+template <void (*method)(Ork1NativeCall&), int version = 0>
+void ofButton(Ork1NativeCall& call) {
+    const DisplayObject* object = call.thisClip();
+    const bool isButton = object && object->character && object->character->kind == kButtonKind;
+    if (isButton && object->movieVersion() >= version) method(call);
+}
 
 constexpr Ork1NativeMethod kClipMethods[] = {
     {10, getDepth},           {11, setMask},       {200, getTabIndex},
@@ -149,8 +160,14 @@ constexpr Ork1NativeMethod kClipMethods[] = {
 };
 constexpr Ork1NativeMethod kStretchMethods[] = {{12, getScale9Grid}, {13, setScale9Grid}};
 constexpr Ork1NativeMethod kButtonMethods[] = {
-    {0, makeButton},    {1, getTabIndex},   {2, setTabIndex},   {3, getDepth},
-    {4, getScale9Grid}, {5, setScale9Grid}, {10, getBlendMode}, {11, setBlendMode},
+    {0, makeButton},
+    {1, ofButton<getTabIndex>},
+    {2, ofButton<setTabIndex>},
+    {3, ofButton<getDepth>},
+    {4, ofButton<getScale9Grid, 8>},
+    {5, ofButton<setScale9Grid, 8>},
+    {10, ofButton<getBlendMode>},
+    {11, ofButton<setBlendMode>},
 };
 
 }  // namespace

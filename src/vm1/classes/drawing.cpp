@@ -216,10 +216,13 @@ void lineGradientStyle(Ork1NativeCall& call) {
     if (DisplayObject* clip = call.thisClip()) Graphics::of(*clip).linePaint(std::move(paint));
 }
 
+// Movies may call it; there are no such fills.
+void beginMeshFill(Ork1NativeCall&) {}
+
 constexpr Ork1NativeMethod kMethods[] = {
     {1, beginFill},         {2, beginGradientFill}, {3, moveTo},  {4, lineTo},
     {5, curveTo},           {6, lineStyle},         {7, endFill}, {8, clear},
-    {9, lineGradientStyle},
+    {9, lineGradientStyle}, {10, beginMeshFill},
 };
 
 }  // namespace

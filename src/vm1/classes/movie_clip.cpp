@@ -111,7 +111,8 @@ void getNextHighestDepth(Ork1NativeCall& call) {
     if (!clip) return;
     int32_t next = 0;
     for (const DisplayObject* child = clip->firstChild; child; child = child->nextSibling) {
-        if (child->depth <= kLastDepth) next = std::max(next, child->depth - kFirstDepth + 1);
+        if (child->depth >= kFirstDepth && child->depth <= kLastDepth)
+            next = std::max(next, child->depth - kFirstDepth + 1);
     }
     call.result = call.machine().integer(next);
 }
@@ -200,6 +201,9 @@ void stopDrag(Ork1NativeCall& call) {
     call.player.stopDrag();
 }
 
+// Movies may call it; videos are attached to objects of their own.
+void attachVideo(Ork1NativeCall&) {}
+
 // --- What a clip was loaded from
 
 bool showsImage(const MovieThread& movie) {
@@ -246,11 +250,11 @@ void getVersion(Ork1NativeCall& call) {
 }
 
 constexpr Ork1NativeMethod kMethods[] = {
-    {0, attachMovie},  {1, swapDepths},   {6, getBytesTotal},        {7, getBytesLoaded},
-    {12, play},        {13, stop},        {14, nextFrame},           {15, prevFrame},
-    {16, gotoAndPlay}, {17, gotoAndStop}, {18, duplicateMovieClip},  {19, removeMovieClip},
-    {20, startDrag},   {21, stopDrag},    {22, getNextHighestDepth}, {23, getInstanceAtDepth},
-    {24, getVersion},
+    {0, attachMovie},         {1, swapDepths},   {6, getBytesTotal}, {7, getBytesLoaded},
+    {9, attachVideo},         {12, play},        {13, stop},         {14, nextFrame},
+    {15, prevFrame},          {16, gotoAndPlay}, {17, gotoAndStop},  {18, duplicateMovieClip},
+    {19, removeMovieClip},    {20, startDrag},   {21, stopDrag},     {22, getNextHighestDepth},
+    {23, getInstanceAtDepth}, {24, getVersion},
 };
 constexpr Ork1NativeMethod kEmptyClipMethods[] = {{0, createEmptyMovieClip}};
 
