@@ -10,13 +10,3 @@ void H264CabacEngine::startContexts(int table, int qp) {
         states[i] = uint8_t(state < 64 ? (63 - state) * 2 : (state - 64) * 2 + 1);
     }
 }
-
-void H264CabacEngine::start(const uint8_t* payload, size_t payloadSize, size_t from) {
-    data = payload;
-    size = payloadSize;
-    next = from;
-    range = 510;
-    offset = 0;
-    extra = -9;  // the first 9 bits are the standard's offset itself
-    refill();
-}

@@ -5,55 +5,42 @@
 
 #include "media/h264/entropy/tables.h"
 
-// The arithmetic decoder. `offset` holds the standard's 9-bit offset and `extra` further bits that are
-// already read. Behind the end of the data it reads zeros; `isPastEnd` tells.
+// The arithmetic decoder. Loops over many bins work on a copy of the coder, which the compiler keeps in
+// registers, and store it back at the end.
 
-class H264CabacEngine {
+class H264CabacCoder {
   public:
-    void startContexts(int table, int qp);
-    void start(const uint8_t* payload, size_t payloadSize, size_t from);
-
-    bool decide(unsigned context) {
+    H264CabacCoder() = default;
+    H264CabacCoder(const uint8_t* payload, size_t payloadSize, size_t from)
+        : data(payload), size(payloadSize), next(from) {
         refill();
-        uint8_t& state = states[context];
-        uint32_t lps = kH264CabacRangeLps[state >> 1][range >> 6 & 3];
-        range -= lps;
-        uint64_t limit = uint64_t(range) << extra;
-        bool value = state & 1;
-        if (offset < limit) {
-            if (state < 124) state += 2;
-            if (range < 256) {
-                range <<= 1;
-                extra--;
-            }
-            return value;
-        }
-        offset -= limit;
-        int shift = __builtin_clz(lps) - 23;
-        range = lps << shift;
-        extra -= shift;
-        if (state < 2) state ^= 1;
-        state = uint8_t(kH264CabacNextLps[state >> 1] << 1 | (state & 1));
-        return !value;
+    }
+
+    // Without branches on the bin: its caller has one already.
+    bool decide(uint8_t& state) {
+        unsigned before = state;
+        uint32_t lps = kH264CabacRangeLps[before >> 1][range >> 6 & 3], mps = range - lps;
+        uint64_t limit = uint64_t(mps) << kBelow;
+        bool isLps = offset >= limit;
+        offset -= isLps ? limit : 0;
+        range = isLps ? lps : mps;
+        state = kH264CabacNext.states[isLps][before];
+        normalize();
+        return (before & 1) ^ isLps;
     }
 
     bool bypass() {
-        refill();
-        extra--;
-        uint64_t limit = uint64_t(range) << extra;
-        if (offset < limit) return false;
-        offset -= limit;
-        return true;
+        drop(1);
+        uint64_t limit = uint64_t(range) << kBelow;
+        bool value = offset >= limit;
+        offset -= value ? limit : 0;
+        return value;
     }
 
     bool terminate() {
-        refill();
         range -= 2;
-        if (offset >= uint64_t(range) << extra) return true;
-        if (range < 256) {
-            range <<= 1;
-            extra--;
-        }
+        if (offset >= uint64_t(range) << kBelow) return true;
+        normalize();
         return false;
     }
 
@@ -62,24 +49,49 @@ class H264CabacEngine {
     bool isPastEnd() const { return position() > size + 4; }
 
   private:
-    void refill() {
-        if (extra >= 16) return;
-        uint32_t word = 0;
-        if (next + 4 <= size) {
-            __builtin_memcpy(&word, data + next, 4);
-            word = __builtin_bswap32(word);
-        } else {
-            for (size_t i = next; i < next + 4; i++) word = word << 8 | (i < size ? data[i] : 0);
-        }
-        next += 4;
-        offset = offset << 32 | word;
-        extra += 32;
+    static constexpr int kBelow = 54;  // one bit above the standard's 9-bit offset is for `bypass`
+
+    void normalize() {
+        int bits = __builtin_clz(range) - 23;
+        range <<= bits;
+        drop(bits);
     }
 
-    uint32_t range = 0;
-    int extra = 0;
-    uint64_t offset = 0;
+    // Moves on by up to 7 bits.
+    void drop(int bits) {
+        offset <<= bits;
+        extra -= bits;
+        if (extra < 8) refill();
+    }
+
+    // Reads whole bytes. Bits of the word behind them may stay in `offset`: the next refill puts the same there.
+    void refill() {
+        uint64_t word = 0;
+        if (next + 8 <= size) {
+            __builtin_memcpy(&word, data + next, 8);
+            word = __builtin_bswap64(word);
+        } else {
+            for (size_t i = next; i < next + 8; i++) word = word << 8 | (i < size ? data[i] : 0);
+        }
+        offset |= word >> (64 - kBelow + extra);
+        int bytes = (kBelow - extra) / 8;
+        next += size_t(bytes);
+        extra += bytes * 8;
+    }
+
+    uint64_t offset = 0;  // the standard's offset from bit kBelow on, and below it the bits that follow
+    uint32_t range = 510;
+    int extra = -9;  // complete bits below kBelow; the first 9 bits are the offset itself
     const uint8_t* data = nullptr;
     size_t size = 0, next = 0;
+};
+
+// The coder with the states of its contexts.
+struct H264CabacEngine {
+    void startContexts(int table, int qp);
+
+    bool decide(unsigned context) { return coder.decide(states[context]); }
+
+    H264CabacCoder coder;
     uint8_t states[kH264CabacContexts];  // pStateIdx * 2 + valMPS
 };

@@ -17,6 +17,20 @@ bool lacks(const H264MacroblockRecord* mb, uint32_t flags) {
 
 }  // namespace
 
+// An Exp-Golomb suffix of order `size`; damaged when it passes `most` bits.
+inline int H264CabacReader::exponential(H264CabacCoder& coder, int size, int most) {
+    int value = 0;
+    while (coder.bypass()) {
+        value += 1 << size;
+        if (++size > most) {
+            damaged = true;
+            return 0;
+        }
+    }
+    while (size--) value += coder.bypass() << size;
+    return value;
+}
+
 bool H264CabacReader::skipped() {
     unsigned first = context.slice->header.type == H264SliceB ? 24 : 11;
     bool value = cabac.decide(first + lacks(context.left[0], MbSkipped) + lacks(context.top, MbSkipped));
@@ -52,7 +66,7 @@ bool H264CabacReader::fieldFlag() {
 // An intra type behind its first bin; `first` and the following contexts are those of the bins after that.
 unsigned H264CabacReader::intraType(unsigned firstContext, unsigned next) {
     if (!cabac.decide(firstContext)) return 0;
-    if (cabac.terminate()) return 25;
+    if (cabac.coder.terminate()) return 25;
     bool isWhole = next == 6;  // I slices have a context for each bin
     unsigned type = 1 + 12 * cabac.decide(next);
     if (cabac.decide(next + 1)) type += 4 + 4 * cabac.decide(next + 1 + isWhole);
@@ -134,25 +148,15 @@ unsigned H264CabacReader::refIdx(int list, int x, int y, unsigned count) {
 }
 
 int H264CabacReader::differencePart(unsigned firstContext, int neighbours) {
-    unsigned next = firstContext + (neighbours > 2) + (neighbours > 32);
-    int value = 0;
-    while (value < 9 && cabac.decide(next)) {
-        value++;
-        next = firstContext + unsigned(std::min(value + 2, 6));
-    }
-    if (!value) return 0;
-    if (value == 9) {
-        int size = 3;
-        while (cabac.bypass()) {
-            value += 1 << size;
-            if (++size > 16) {
-                damaged = true;
-                return 0;
-            }
-        }
-        while (size--) value += cabac.bypass() << size;
-    }
-    return cabac.bypass() ? -value : value;
+    uint8_t* states = cabac.states + firstContext;
+    if (!cabac.coder.decide(states[(neighbours > 2) + (neighbours > 32)])) return 0;
+    H264CabacCoder coder = cabac.coder;
+    int value = 1;
+    while (value < 9 && coder.decide(states[std::min(value + 2, 6)])) value++;
+    if (value == 9) value += exponential(coder, 3, 16);
+    if (coder.bypass()) value = -value;
+    cabac.coder = coder;
+    return value;
 }
 
 H264MotionVector H264CabacReader::vectorDifference(int list, int x, int y, int width, int height) {
@@ -201,13 +205,14 @@ int H264CabacReader::qpDelta() {
 H264BitReader& H264CabacReader::beginSamples() {
     const H264SliceRecord& slice = *context.slice;
     state.bits = H264BitReader(slice.payload.data(), slice.payloadBits);
-    state.bits.skip(cabac.position() * 8);
+    state.bits.skip(cabac.coder.position() * 8);
     return state.bits;
 }
 
 void H264CabacReader::endSamples() {
     state.lastQpDelta = 0;
-    cabac.start(context.slice->payload.data(), context.slice->payload.size(), state.bits.bitPosition() / 8);
+    const H264SliceRecord& slice = *context.slice;
+    cabac.coder = {slice.payload.data(), slice.payload.size(), state.bits.bitPosition() / 8};
 }
 
 // coded_block_flag. A neighbour that is not available counts as coded beside intra macroblocks.
@@ -242,17 +247,19 @@ bool H264CabacReader::isCoded(H264BlockKind kind, int plane, int block) {
 unsigned H264CabacReader::block(H264BlockKind kind, int plane, int block, int capacity,
                                 const H264BlockTarget& target) {
     if (!isCoded(kind, plane, block)) return 0;
-    if (kind != H264BlockKind::LumaDc && kind != H264BlockKind::ChromaDc)
-        context.mb->nonZero[plane][block] = 1;
-    return levels(kind, capacity, target);
+    if (kind == H264BlockKind::ChromaDc) return levels<H264BlockKind::ChromaDc>(kind, capacity, target);
+    if (kind != H264BlockKind::LumaDc) context.mb->nonZero[plane][block] = 1;
+    return levels<H264BlockKind::Luma4x4>(kind, capacity, target);
 }
 
 unsigned H264CabacReader::block8x8(int block8, const H264BlockTarget& target) {
     for (int i = 0; i < 4; i++) context.mb->nonZero[0][kH264BlockOrder[block8 * 4 + i]] = 1;
-    return levels(H264BlockKind::Luma8x8, 64, target);
+    return levels<H264BlockKind::Luma8x8>(H264BlockKind::Luma8x8, 64, target);
 }
 
-unsigned H264CabacReader::levels(H264BlockKind kind, int capacity, const H264BlockTarget& target) {
+// kShape: Luma8x8, ChromaDc, or Luma4x4 for all others.
+template <H264BlockKind kShape>
+unsigned H264CabacReader::levels(H264BlockKind kind, int capacity, H264BlockTarget target) {
     struct Contexts {
         uint16_t significant[2], last[2], level;  // frame, field
     };
@@ -261,46 +268,44 @@ unsigned H264CabacReader::levels(H264BlockKind kind, int capacity, const H264Blo
                                               {{152, 324}, {213, 385}, 266}, {{402, 436}, {417, 451}, 426}};
     const Contexts& contexts = kContexts[unsigned(kind)];
     bool field = context.fieldPicture || context.mb->flags & MbField;
-    unsigned significant = contexts.significant[field], last = contexts.last[field];
+    uint8_t *significant = cabac.states + contexts.significant[field],
+            *last = cabac.states + contexts.last[field], *size = cabac.states + contexts.level;
+    H264CabacCoder coder = cabac.coder;
 
     uint8_t found[64];
     unsigned count = 0;
     int i = 0;
     for (; i < capacity - 1; i++) {
-        unsigned significantStep = unsigned(i), lastStep = unsigned(i);
-        if (kind == H264BlockKind::Luma8x8) {
+        int significantStep = i, lastStep = i;
+        if constexpr (kShape == H264BlockKind::Luma8x8) {
             significantStep = kH264Significance8x8[field][i];
             lastStep = kH264Last8x8[i];
-        } else if (kind == H264BlockKind::ChromaDc) {
-            significantStep = lastStep = unsigned(std::min(i / (capacity / 4), 2));
+        } else if constexpr (kShape == H264BlockKind::ChromaDc) {
+            significantStep = lastStep = std::min(capacity == 8 ? i / 2 : i, 2);
         }
-        if (!cabac.decide(significant + significantStep)) continue;
+        if (!coder.decide(significant[significantStep])) continue;
         found[count++] = uint8_t(i);
-        if (cabac.decide(last + lastStep)) break;
+        if (coder.decide(last[lastStep])) break;
     }
     if (i == capacity - 1) found[count++] = uint8_t(i);
 
-    unsigned ones = 0, larger = 0, mostLarger = kind == H264BlockKind::ChromaDc ? 3 : 4;
+    // The context of a level's first bin follows from the levels before it: 1 to 4 count ones, 0 is for all
+    // behind a larger one.
+    constexpr unsigned kMostLarger = kShape == H264BlockKind::ChromaDc ? 3 : 4;
+    unsigned first = 1, larger = 0;
     for (unsigned n = count; n--;) {
         int level = 1;
-        if (!cabac.decide(contexts.level + (larger ? 0 : std::min(4u, 1 + ones)))) {
-            ones++;
+        if (!coder.decide(size[first])) {
+            first += first - 1 < 3;
         } else {
-            unsigned next = contexts.level + 5u + std::min(mostLarger, larger++);
-            for (level = 2; level < 15 && cabac.decide(next);) level++;
-            if (level == 15) {
-                int size = 0;
-                while (cabac.bypass()) {
-                    level += 1 << size;
-                    if (++size > 20) {
-                        damaged = true;
-                        return 0;
-                    }
-                }
-                while (size--) level += cabac.bypass() << size;
-            }
+            uint8_t& more = size[5 + larger];
+            larger += larger < kMostLarger;
+            first = 0;
+            for (level = 2; level < 15 && coder.decide(more);) level++;
+            if (level == 15) level += exponential(coder, 0, 20);
         }
-        target.put(found[n], cabac.bypass() ? -level : level);
+        target.put(found[n], coder.bypass() ? -level : level);
     }
+    cabac.coder = coder;
     return count;
 }

@@ -10,7 +10,7 @@ class H264CabacReader {
     explicit H264CabacReader(H264SliceContext& context)
         : context(context), state(context.entropy), cabac(context.entropy.cabac) {}
 
-    bool isDamaged() const { return damaged || cabac.isPastEnd(); }
+    bool isDamaged() const { return damaged || cabac.coder.isPastEnd(); }
     bool skipped();
     void lookAhead();
     bool fieldFlag();
@@ -30,9 +30,11 @@ class H264CabacReader {
 
   private:
     unsigned intraType(unsigned firstContext, unsigned context);
+    int exponential(H264CabacCoder&, int size, int most);
     int differencePart(unsigned firstContext, int neighbours);
     bool isCoded(H264BlockKind, int plane, int block);
-    unsigned levels(H264BlockKind, int count, const H264BlockTarget&);
+    template <H264BlockKind kShape>
+    unsigned levels(H264BlockKind, int capacity, H264BlockTarget);
 
     H264SliceContext& context;
     H264EntropyState& state;

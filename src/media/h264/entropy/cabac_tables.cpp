@@ -261,10 +261,20 @@ const uint8_t kH264CabacRangeLps[64][4] = {
     {8, 9, 11, 13},       {7, 9, 11, 12},       {7, 9, 10, 12},       {7, 8, 10, 11},
     {6, 8, 9, 11},        {6, 7, 9, 10},        {6, 7, 8, 9},         {2, 2, 2, 2}};
 
-const uint8_t kH264CabacNextLps[64] = {0,  0,  1,  2,  2,  4,  4,  5,  6,  7,  8,  9,  9,  11, 11, 12,
+static constexpr uint8_t kNextLps[64] = {0,  0,  1,  2,  2,  4,  4,  5,  6,  7,  8,  9,  9,  11, 11, 12,
                                        13, 13, 15, 15, 16, 16, 18, 18, 19, 19, 21, 21, 22, 22, 23, 24,
                                        24, 25, 26, 26, 27, 27, 28, 29, 29, 30, 30, 30, 31, 32, 32, 33,
                                        33, 33, 34, 34, 35, 35, 35, 36, 36, 36, 37, 37, 37, 38, 38, 63};
+
+constexpr H264CabacNext kH264CabacNext = [] {
+    H264CabacNext next{};
+    for (unsigned state = 0; state < 128; state++) {
+        next.states[0][state] = uint8_t(state < 124 ? state + 2 : state);
+        unsigned value = state < 2 ? !state : state & 1;
+        next.states[1][state] = uint8_t(kNextLps[state / 2] * 2 + value);
+    }
+    return next;
+}();
 
 const uint8_t kH264Significance8x8[2][63] = {
     {0,  1,  2, 3, 4, 5,  5,  4,  4,  3, 3, 4,  4,  4,  5,  5,  4,  4,  4,  4,  3,

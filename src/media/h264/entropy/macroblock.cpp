@@ -403,7 +403,7 @@ bool h264BeginSliceData(H264SliceContext& context) {
     state.bits.alignToByte();
     state.cabac.startContexts(slice.header.type == H264SliceI ? 0 : 1 + int(slice.header.cabacInitIdc),
                               slice.header.sliceQp);
-    state.cabac.start(slice.payload.data(), slice.payload.size(), state.bits.bitPosition() / 8);
+    state.cabac.coder = {slice.payload.data(), slice.payload.size(), state.bits.bitPosition() / 8};
     return true;
 }
 
@@ -414,6 +414,6 @@ bool h264ParseMacroblock(H264SliceContext& context) {
 
 bool h264MoreMacroblocks(H264SliceContext& context) {
     H264EntropyState& state = context.entropy;
-    if (context.pps->entropyCodingMode) return !state.cabac.terminate() && !state.cabac.isPastEnd();
+    if (context.pps->entropyCodingMode) return !state.cabac.coder.terminate() && !state.cabac.coder.isPastEnd();
     return state.skipRun > 0 || state.bits.bitsLeft() > 1;
 }

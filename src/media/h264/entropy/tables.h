@@ -12,7 +12,10 @@ struct H264CabacStart {
 extern const H264CabacStart kH264CabacStart[4][kH264CabacContexts];  // I slices; cabac_init_idc 0 to 2
 
 extern const uint8_t kH264CabacRangeLps[64][4];
-extern const uint8_t kH264CabacNextLps[64];
+struct H264CabacNext {
+    uint8_t states[2][128];  // pStateIdx * 2 + valMPS, after the more and the less probable bin
+};
+extern const H264CabacNext kH264CabacNext;
 extern const uint8_t kH264Significance8x8[2][63];  // context increments: frame, field
 extern const uint8_t kH264Last8x8[63];
 
