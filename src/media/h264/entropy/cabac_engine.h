@@ -16,25 +16,21 @@ class H264CabacCoder {
         refill();
     }
 
-    // Without branches on the bin: its caller has one already.
+    // Selects by mask: the caller branches on the bin, and one branch that is hard to foresee is enough.
     bool decide(uint8_t& state) {
         unsigned before = state;
         uint32_t lps = kH264CabacRangeLps[before >> 1][range >> 6 & 3], mps = range - lps;
-        uint64_t limit = uint64_t(mps) << kBelow;
-        bool isLps = offset >= limit;
-        offset -= isLps ? limit : 0;
-        range = isLps ? lps : mps;
+        int64_t isMps = subtract(mps);  // 0 or -1
+        range = lps + ((mps - lps) & uint32_t(isMps));
+        unsigned isLps = unsigned(isMps + 1);
         state = kH264CabacNext.states[isLps][before];
         normalize();
-        return (before & 1) ^ isLps;
+        return (before ^ isLps) & 1;
     }
 
     bool bypass() {
         drop(1);
-        uint64_t limit = uint64_t(range) << kBelow;
-        bool value = offset >= limit;
-        offset -= value ? limit : 0;
-        return value;
+        return !subtract(range);
     }
 
     bool terminate() {
@@ -50,6 +46,15 @@ class H264CabacCoder {
 
   private:
     static constexpr int kBelow = 54;  // one bit above the standard's 9-bit offset is for `bypass`
+
+    // Takes `part` off the offset if that holds as much; -1 if not.
+    int64_t subtract(uint32_t part) {
+        uint64_t limit = uint64_t(part) << kBelow;
+        offset -= limit;
+        int64_t isLess = int64_t(offset) >> 63;
+        offset += limit & uint64_t(isLess);
+        return isLess;
+    }
 
     void normalize() {
         int bits = __builtin_clz(range) - 23;
