@@ -19,12 +19,14 @@ class H264CabacCoder {
     // Selects by mask: the caller branches on the bin, and one branch that is hard to foresee is enough.
     bool decide(uint8_t& state) {
         unsigned before = state;
-        uint32_t lps = kH264CabacRangeLps[before >> 1][range >> 6 & 3], mps = range - lps;
+        H264CabacLps lps = kH264CabacLps.entries[before >> 1][range >> 6 & 3];
+        uint32_t mps = range - lps.size, mpsShift = mps < 256;
         int64_t isMps = subtract(mps);  // 0 or -1
-        range = lps + ((mps - lps) & uint32_t(isMps));
-        unsigned isLps = unsigned(isMps + 1);
+        uint32_t mask = uint32_t(isMps);
+        range = lps.range ^ ((lps.range ^ mps << mpsShift) & mask);
+        unsigned isLps = mask + 1;
         state = kH264CabacNext.states[isLps][before];
-        normalize();
+        drop(int(lps.shift ^ ((lps.shift ^ mpsShift) & mask)));
         return (before ^ isLps) & 1;
     }
 
@@ -36,7 +38,9 @@ class H264CabacCoder {
     bool terminate() {
         range -= 2;
         if (offset >= uint64_t(range) << kBelow) return true;
-        normalize();
+        int shift = range < 256;
+        range <<= shift;
+        drop(shift);
         return false;
     }
 
@@ -56,12 +60,6 @@ class H264CabacCoder {
         return isLess;
     }
 
-    void normalize() {
-        int bits = __builtin_clz(range) - 23;
-        range <<= bits;
-        drop(bits);
-    }
-
     // Moves on by up to 7 bits.
     void drop(int bits) {
         offset <<= bits;
@@ -69,7 +67,8 @@ class H264CabacCoder {
         if (extra < 8) refill();
     }
 
-    // Reads whole bytes. Bits of the word behind them may stay in `offset`: the next refill puts the same there.
+    // Reads whole bytes. Bits of the word behind them may stay in `offset`: the next refill puts the same
+    // there.
     void refill() {
         uint64_t word = 0;
         if (next + 8 <= size) {

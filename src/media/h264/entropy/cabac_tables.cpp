@@ -243,7 +243,7 @@ const H264CabacStart kH264CabacStart[4][kH264CabacContexts] = {
     },
 };
 
-const uint8_t kH264CabacRangeLps[64][4] = {
+static constexpr uint8_t kRangeLps[64][4] = {
     {128, 176, 208, 240}, {128, 167, 197, 227}, {128, 158, 187, 216}, {123, 150, 178, 205},
     {116, 142, 169, 195}, {111, 135, 160, 185}, {105, 128, 152, 175}, {100, 122, 144, 166},
     {95, 116, 137, 158},  {90, 110, 130, 150},  {85, 104, 123, 142},  {81, 99, 117, 135},
@@ -260,6 +260,17 @@ const uint8_t kH264CabacRangeLps[64][4] = {
     {10, 12, 14, 16},     {9, 11, 13, 15},      {9, 11, 12, 14},      {8, 10, 12, 14},
     {8, 9, 11, 13},       {7, 9, 11, 12},       {7, 9, 10, 12},       {7, 8, 10, 11},
     {6, 8, 9, 11},        {6, 7, 9, 10},        {6, 7, 8, 9},         {2, 2, 2, 2}};
+
+constexpr H264CabacLpsTable kH264CabacLps = [] {
+    H264CabacLpsTable table{};
+    for (int state = 0; state < 64; state++) {
+        for (int i = 0; i < 4; i++) {
+            uint8_t size = kRangeLps[state][i], shift = uint8_t(__builtin_clz(size) - 23);
+            table.entries[state][i] = {size, shift, uint16_t(size << shift)};
+        }
+    }
+    return table;
+}();
 
 static constexpr uint8_t kNextLps[64] = {0,  0,  1,  2,  2,  4,  4,  5,  6,  7,  8,  9,  9,  11, 11, 12,
                                        13, 13, 15, 15, 16, 16, 18, 18, 19, 19, 21, 21, 22, 22, 23, 24,

@@ -11,7 +11,16 @@ struct H264CabacStart {
 };
 extern const H264CabacStart kH264CabacStart[4][kH264CabacContexts];  // I slices; cabac_init_idc 0 to 2
 
-extern const uint8_t kH264CabacRangeLps[64][4];
+// The less probable part of a range, by pStateIdx and the range's upper bits.
+struct H264CabacLps {
+    uint8_t size, shift;
+    uint16_t range;  // size << shift: the range that follows
+};
+struct H264CabacLpsTable {
+    H264CabacLps entries[64][4];
+};
+extern const H264CabacLpsTable kH264CabacLps;
+
 struct H264CabacNext {
     uint8_t states[2][128];  // pStateIdx * 2 + valMPS, after the more and the less probable bin
 };
