@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <random>
@@ -123,6 +124,37 @@ TEST(H264Residual, TheInverseTransformsFollowTheirMatrices) {
                 ASSERT_NEAR(samples[i], wanted, 1.0) << size << "x" << size << ", sample " << i;
                 ASSERT_EQ(coefficients[i], 0);
             }
+        }
+    }
+}
+
+TEST(H264Residual, VectorsAddTheSameResiduals) {
+    std::minstd_rand random(5);
+    // From ordinary coefficients to the largest that damaged streams give.
+    for (int32_t most : {40, 1000, 30000, 1 << 22}) {
+        for (int round = 0; round < 3000; round++) {
+            alignas(16) int32_t coefficients[64]{}, sameCoefficients[64];
+            for (unsigned count = 1 + random() % 64; count--;)
+                coefficients[random() % 64] = int32_t(random() % (2 * unsigned(most) + 1)) - most;
+            memcpy(sameCoefficients, coefficients, sizeof coefficients);
+            std::array<uint8_t, 8 * 19> samples;
+            for (uint8_t& sample : samples) sample = uint8_t(random());
+            std::array<uint8_t, 8 * 19> expected = samples;
+            switch (round % 3) {
+                case 0:
+                    h264AddBlock4x4<uint8_t>(&expected[1], 19, sameCoefficients, 255);
+                    h264AddBlock4x4(&samples[1], 19, coefficients, 255);
+                    break;
+                case 1:
+                    h264AddBlock8x8<uint8_t>(&expected[1], 19, sameCoefficients, 255);
+                    h264AddBlock8x8(&samples[1], 19, coefficients, 255);
+                    break;
+                case 2:
+                    h264AddDc4x4<uint8_t>(&expected[1], 19, coefficients[0], 255);
+                    h264AddDc4x4(&samples[1], 19, coefficients[0], 255);
+            }
+            ASSERT_EQ(samples, expected) << "kind " << round % 3 << ", coefficients up to " << most;
+            ASSERT_TRUE(std::equal(coefficients, coefficients + 64, sameCoefficients));
         }
     }
 }

@@ -13,37 +13,27 @@ inline Sample h264Clip(int value, int most) {
     return Sample(std::clamp(value, 0, most));
 }
 
-template <class Sample>
-void h264AddBlock4x4(Sample* to, ptrdiff_t stride, int32_t* c, int most) {
-    for (int y = 0; y < 4; y++) {
-        int32_t* d = c + y * 4;
-        int e0 = d[0] + d[2], e1 = d[0] - d[2], e2 = (d[1] >> 1) - d[3], e3 = d[1] + (d[3] >> 1);
-        d[0] = e0 + e3;
-        d[1] = e1 + e2;
-        d[2] = e1 - e2;
-        d[3] = e0 - e3;
-    }
-    for (int x = 0; x < 4; x++) {
-        int e0 = c[x] + c[x + 8], e1 = c[x] - c[x + 8];
-        int e2 = (c[x + 4] >> 1) - c[x + 12], e3 = c[x + 4] + (c[x + 12] >> 1);
-        int result[4] = {e0 + e3, e1 + e2, e1 - e2, e0 - e3};
-        for (int y = 0; y < 4; y++) {
-            Sample& sample = to[y * stride + x];
-            sample = h264Clip<Sample>(sample + ((result[y] + 32) >> 6), most);
-        }
-    }
-    memset(c, 0, 16 * sizeof *c);
+// One dimension of the 4x4 transform, in place over four values `step` apart. Value is a number or a vector.
+template <class Value>
+inline void h264Transform4(Value* d, int step) {
+    Value d0 = d[0], d1 = d[step], d2 = d[2 * step], d3 = d[3 * step];
+    Value e0 = d0 + d2, e1 = d0 - d2, e2 = (d1 >> 1) - d3, e3 = d1 + (d3 >> 1);
+    d[0] = e0 + e3;
+    d[step] = e1 + e2;
+    d[2 * step] = e1 - e2;
+    d[3 * step] = e0 - e3;
 }
 
 // One dimension of the 8x8 transform, in place over eight values `step` apart.
-inline void h264Transform8(int32_t* d, int step) {
-    int d0 = d[0], d1 = d[step], d2 = d[2 * step], d3 = d[3 * step];
-    int d4 = d[4 * step], d5 = d[5 * step], d6 = d[6 * step], d7 = d[7 * step];
-    int e0 = d0 + d4, e2 = d0 - d4, e4 = (d2 >> 1) - d6, e6 = d2 + (d6 >> 1);
-    int e1 = d5 - d3 - d7 - (d7 >> 1), e3 = d1 + d7 - d3 - (d3 >> 1);
-    int e5 = d7 - d1 + d5 + (d5 >> 1), e7 = d3 + d5 + d1 + (d1 >> 1);
-    int f0 = e0 + e6, f2 = e2 + e4, f4 = e2 - e4, f6 = e0 - e6;
-    int f1 = e1 + (e7 >> 2), f3 = e3 + (e5 >> 2), f5 = (e3 >> 2) - e5, f7 = e7 - (e1 >> 2);
+template <class Value>
+inline void h264Transform8(Value* d, int step) {
+    Value d0 = d[0], d1 = d[step], d2 = d[2 * step], d3 = d[3 * step];
+    Value d4 = d[4 * step], d5 = d[5 * step], d6 = d[6 * step], d7 = d[7 * step];
+    Value e0 = d0 + d4, e2 = d0 - d4, e4 = (d2 >> 1) - d6, e6 = d2 + (d6 >> 1);
+    Value e1 = d5 - d3 - d7 - (d7 >> 1), e3 = d1 + d7 - d3 - (d3 >> 1);
+    Value e5 = d7 - d1 + d5 + (d5 >> 1), e7 = d3 + d5 + d1 + (d1 >> 1);
+    Value f0 = e0 + e6, f2 = e2 + e4, f4 = e2 - e4, f6 = e0 - e6;
+    Value f1 = e1 + (e7 >> 2), f3 = e3 + (e5 >> 2), f5 = (e3 >> 2) - e5, f7 = e7 - (e1 >> 2);
     d[0] = f0 + f7;
     d[step] = f2 + f5;
     d[2 * step] = f4 + f3;
@@ -54,18 +44,45 @@ inline void h264Transform8(int32_t* d, int step) {
     d[7 * step] = f0 - f7;
 }
 
+// A block whose only coefficient is `dc`.
 template <class Sample>
-void h264AddBlock8x8(Sample* to, ptrdiff_t stride, int32_t* c, int most) {
-    for (int y = 0; y < 8; y++) h264Transform8(c + y * 8, 1);
-    for (int x = 0; x < 8; x++) h264Transform8(c + x, 8);
-    for (int y = 0; y < 8; y++) {
-        for (int x = 0; x < 8; x++) {
+void h264AddDc4x4(Sample* to, ptrdiff_t stride, int32_t dc, int most) {
+    for (int y = 0; y < 4; y++) {
+        for (int x = 0; x < 4; x++) {
             Sample& sample = to[y * stride + x];
-            sample = h264Clip<Sample>(sample + ((c[y * 8 + x] + 32) >> 6), most);
+            sample = h264Clip<Sample>(sample + ((dc + 32) >> 6), most);
         }
     }
-    memset(c, 0, 64 * sizeof *c);
 }
+
+template <class Sample, int kSize>
+void h264AddBlock(Sample* to, ptrdiff_t stride, int32_t* c, int most) {
+    constexpr auto transform = kSize == 4 ? h264Transform4<int32_t> : h264Transform8<int32_t>;
+    for (int y = 0; y < kSize; y++) transform(c + y * kSize, 1);
+    for (int x = 0; x < kSize; x++) transform(c + x, kSize);
+    for (int y = 0; y < kSize; y++) {
+        for (int x = 0; x < kSize; x++) {
+            Sample& sample = to[y * stride + x];
+            sample = h264Clip<Sample>(sample + ((c[y * kSize + x] + 32) >> 6), most);
+        }
+    }
+    memset(c, 0, kSize * kSize * sizeof *c);
+}
+
+template <class Sample>
+void h264AddBlock4x4(Sample* to, ptrdiff_t stride, int32_t* c, int most) {
+    h264AddBlock<Sample, 4>(to, stride, c, most);
+}
+
+template <class Sample>
+void h264AddBlock8x8(Sample* to, ptrdiff_t stride, int32_t* c, int most) {
+    h264AddBlock<Sample, 8>(to, stride, c, most);
+}
+
+// For 8-bit samples calls choose these, which use vectors. `c` is aligned to 16 bytes, `most` is 255.
+void h264AddBlock4x4(uint8_t* to, ptrdiff_t stride, int32_t* c, int most);
+void h264AddBlock8x8(uint8_t* to, ptrdiff_t stride, int32_t* c, int most);
+void h264AddDc4x4(uint8_t* to, ptrdiff_t stride, int32_t dc, int most);
 
 // Lossless blocks: the levels are the residual. After horizontal or vertical prediction each adds to the one
 // before it in that direction.

@@ -229,14 +229,8 @@ class Reconstruction {
             return h264AddLossless(to, out.stride, coefficients, 4, accumulate, out.most);
         bool hasAc = plane ? context.codedChroma[plane - 1] >> block & 1 : context.mb->codedLuma >> block & 1;
         if (hasAc) return h264AddBlock4x4(to, out.stride, coefficients, out.most);
-        int dc = (std::exchange(coefficients[0], 0) + 32) >> 6;
-        if (!dc) return;
-        for (int y = 0; y < 4; y++) {
-            for (int x = 0; x < 4; x++) {
-                Sample& sample = to[y * out.stride + x];
-                sample = h264Clip<Sample>(sample + dc, out.most);
-            }
-        }
+        int dc = std::exchange(coefficients[0], 0);
+        if ((dc + 32) >> 6) h264AddDc4x4(to, out.stride, dc, out.most);
     }
 
     void addLuma4x4(int block, Sample* to, H264Accumulate accumulate) {
