@@ -10,3 +10,9 @@ void H264CabacEngine::startContexts(int table, int qp) {
         states[i] = uint8_t(state < 64 ? (63 - state) * 2 : (state - 64) * 2 + 1);
     }
 }
+
+uint64_t H264CabacCoder::lastWord(const uint8_t* data, size_t size, size_t next) {
+    uint64_t word = 0;
+    for (size_t i = next; i < next + 8; i++) word = word << 8 | (i < size ? data[i] : 0);
+    return word;
+}

@@ -5,8 +5,8 @@
 
 #include "media/h264/entropy/tables.h"
 
-// The arithmetic decoder. Loops over many bins work on a copy of the coder, which the compiler keeps in
-// registers, and store it back at the end.
+// The arithmetic decoder. Loops over many bins work on a copy of the coder and store it back at
+// the end: the compiler keeps the copy in registers as long as no function gets its address.
 
 class H264CabacCoder {
   public:
@@ -70,18 +70,20 @@ class H264CabacCoder {
     // Reads whole bytes. Bits of the word behind them may stay in `offset`: the next refill puts the same
     // there.
     void refill() {
-        uint64_t word = 0;
+        uint64_t word;
         if (next + 8 <= size) {
             __builtin_memcpy(&word, data + next, 8);
             word = __builtin_bswap64(word);
         } else {
-            for (size_t i = next; i < next + 8; i++) word = word << 8 | (i < size ? data[i] : 0);
+            word = lastWord(data, size, next);
         }
         offset |= word >> (64 - kBelow + extra);
         int bytes = (kBelow - extra) / 8;
         next += size_t(bytes);
         extra += bytes * 8;
     }
+
+    static uint64_t lastWord(const uint8_t* data, size_t size, size_t next);
 
     uint64_t offset = 0;  // the standard's offset from bit kBelow on, and below it the bits that follow
     uint32_t range = 510;

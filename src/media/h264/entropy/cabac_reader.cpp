@@ -18,7 +18,8 @@ bool lacks(const H264MacroblockRecord* mb, uint32_t flags) {
 }  // namespace
 
 // An Exp-Golomb suffix of order `size`; damaged when it passes `most` bits.
-inline int H264CabacReader::exponential(H264CabacCoder& coder, int size, int most) {
+int H264CabacReader::exponential(int size, int most) {
+    H264CabacCoder& coder = cabac.coder;
     int value = 0;
     while (coder.bypass()) {
         value += 1 << size;
@@ -153,7 +154,11 @@ int H264CabacReader::differencePart(unsigned firstContext, int neighbours) {
     H264CabacCoder coder = cabac.coder;
     int value = 1;
     while (value < 9 && coder.decide(states[std::min(value + 2, 6)])) value++;
-    if (value == 9) value += exponential(coder, 3, 16);
+    if (value == 9) {
+        cabac.coder = coder;
+        value += exponential(3, 16);
+        coder = cabac.coder;
+    }
     if (coder.bypass()) value = -value;
     cabac.coder = coder;
     return value;
@@ -302,7 +307,11 @@ unsigned H264CabacReader::levels(H264BlockKind kind, int capacity, H264BlockTarg
             larger += larger < kMostLarger;
             first = 0;
             for (level = 2; level < 15 && coder.decide(more);) level++;
-            if (level == 15) level += exponential(coder, 0, 20);
+            if (level == 15) {
+                cabac.coder = coder;
+                level += exponential(0, 20);
+                coder = cabac.coder;
+            }
         }
         target.put(found[n], coder.bypass() ? -level : level);
     }

@@ -30,7 +30,7 @@ class H264CabacReader {
 
   private:
     unsigned intraType(unsigned firstContext, unsigned context);
-    int exponential(H264CabacCoder&, int size, int most);
+    int exponential(int size, int most);
     int differencePart(unsigned firstContext, int neighbours);
     bool isCoded(H264BlockKind, int plane, int block);
     template <H264BlockKind kShape>
