@@ -49,6 +49,49 @@ void load(const H264SliceContext& context, const H264MacroblockRecord* mb, int b
     vector = conversion.vector(motion.mv[list][block]);
 }
 
+// Loads all neighbours of a macroblock where none needs a conversion.
+void loadUnconverted(H264SliceContext& context, int list) {
+    static constexpr H264MotionBlock kUnavailable = [] {
+        H264MotionBlock none{};
+        for (auto& refIdx : none.refIdx) std::fill_n(refIdx, 4, int8_t(kH264RefUnavailable));
+        return none;
+    }();
+    auto motion = [&](const H264MacroblockRecord* mb) -> const H264MotionBlock& {
+        return mb ? motionOf(context, mb) : kUnavailable;
+    };
+    const H264MotionBlock &left = motion(context.left[0]), &top = motion(context.top);
+    const H264MotionBlock &topLeft = motion(context.topLeft), &topRight = motion(context.topRight);
+    Cache& cache = context.cache;
+    int8_t* refIdx = cache.refIdx[list];
+    H264MotionVector* mv = cache.mv[list];
+    for (int i = 0; i < 4; i++) {
+        refIdx[Cache::at(i, -1)] = top.refIdx[list][2 + i / 2];
+        mv[Cache::at(i, -1)] = top.mv[list][12 + i];
+        refIdx[Cache::at(-1, i)] = left.refIdx[list][i / 2 * 2 + 1];
+        mv[Cache::at(-1, i)] = left.mv[list][i * 4 + 3];
+        cache.aboveLeftRef[list][i] = i ? left.refIdx[list][(i - 1) / 2 * 2 + 1] : topLeft.refIdx[list][3];
+        cache.aboveLeftMv[list][i] = i ? left.mv[list][i * 4 - 1] : topLeft.mv[list][15];
+    }
+    refIdx[Cache::at(4, -1)] = topRight.refIdx[list][2];
+    mv[Cache::at(4, -1)] = topRight.mv[list][12];
+}
+
+// The same in pictures where frame and field macroblocks may lie side by side.
+void loadConverted(H264SliceContext& context, int list) {
+    Cache& cache = context.cache;
+    auto to = [&](int x, int y, const H264MacroblockRecord* mb, int block) {
+        int at = Cache::at(x, y);
+        load(context, mb, block, list, cache.refIdx[list][at], cache.mv[list][at]);
+    };
+    for (int i = 0; i < 4; i++) {
+        to(-1, i, cache.left[i].mb, cache.left[i].row * 4 + 3);
+        to(i, -1, context.top, 12 + i);
+        load(context, cache.leftAbove[i].mb, cache.leftAbove[i].row * 4 + 3, list,
+             cache.aboveLeftRef[list][i], cache.aboveLeftMv[list][i]);
+    }
+    to(4, -1, context.topRight, 12);
+}
+
 bool hasDifferences(const H264SliceContext& context, int list) {
     return context.pps->entropyCodingMode && (!list || context.slice->header.type == H264SliceB);
 }
@@ -122,17 +165,11 @@ void h264LoadMotion(H264SliceContext& context) {
             h264FillVector(context, list, 0, 0, 4, 4, {});
             continue;
         }
-        auto to = [&](int x, int y, const H264MacroblockRecord* mb, int block) {
-            int at = Cache::at(x, y);
-            load(context, mb, block, list, cache.refIdx[list][at], cache.mv[list][at]);
-        };
-        for (int i = 0; i < 4; i++) {
-            to(-1, i, cache.left[i].mb, cache.left[i].row * 4 + 3);
-            to(i, -1, context.top, 12 + i);
-            load(context, cache.leftAbove[i].mb, cache.leftAbove[i].row * 4 + 3, list,
-                 cache.aboveLeftRef[list][i], cache.aboveLeftMv[list][i]);
+        if (context.mbaff) {
+            loadConverted(context, list);
+        } else {
+            loadUnconverted(context, list);
         }
-        to(4, -1, context.topRight, 12);
         if (!hasDifferences(context, list)) continue;
         auto difference = [&](int x, int y, const H264MacroblockRecord* mb, int block) {
             uint8_t* entry = cache.mvd[list][Cache::at(x, y)];
