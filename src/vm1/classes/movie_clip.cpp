@@ -132,8 +132,10 @@ void getInstanceAtDepth(Ork1NativeCall& call) {
 void swapDepths(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     const Ork1Atom target = call.arguments[0];
-    int32_t depth = storedDepth(call, 0);
-    if (!target.isNumber()) {
+    int32_t depth;
+    if (target.isNumber()) {
+        depth = storedDepth(call, 0);
+    } else {
         const DisplayObject* other = call.clipNamedBy(target);
         const DisplayObject* clip = call.clipNamedBy(call.thisValue);
         if (!other || !clip || other->parent != clip->parent) return;
