@@ -35,12 +35,9 @@ void TimelineThread::dispose() {
     if (scriptObject && scriptObject->getDisplayObject() == this) {
         static_cast<Ork1ClipObject*>(scriptObject.get())->timeline = nullptr;
     }
-    // A movie may be in its loader's hands.
-    if (!running_ && movie != this) {
-        delete this;
-        return;
-    }
-    // The collector frees it when nobody uses it any more.
+    // The collector frees it: what scripts have taken out of the clip still names it, and so may code that
+    // runs. A movie may be in its loader's hands.
+    if (!running_ && movie != this) scriptObject = nullptr;
     ++moves_;
     stop();
     status = -1;
