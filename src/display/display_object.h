@@ -57,7 +57,7 @@ struct DisplayObjectExtension {
     uint16_t ratio = 0;      // of a morph shape, or a video's frame
     uint8_t blendMode = kBlendNormal;
     int8_t focusRect = -1;  // -1: as the player has it; 0 off, 1 on
-    bool forceSmoothing = false;
+    bool forceSmoothing = false;  // of the bitmaps in its drawing, whatever their fills say
 };
 
 // One placed object of the display tree.

@@ -147,7 +147,8 @@ void GraphicsDrawing::setPaint(const Paint& paint, FillColorRecord* fill) const 
                         gradient->focalRatio, gradient->matrix, gradient->record);
     } else if (const auto* picture = std::get_if<BitmapPaint>(&paint)) {
         BitmapSurface* surface = picture->bitmap ? picture->bitmap->surface() : nullptr;
-        setBitmapFill(*fill, colors_, surface, picture->matrix, !picture->repeats, picture->smooth);
+        const bool smooth = picture->smooth || graphics_.owner_.ext->forceSmoothing;
+        setBitmapFill(*fill, colors_, surface, picture->matrix, !picture->repeats, smooth);
     } else if (const auto* shader = std::get_if<ShaderPaint>(&paint)) {
         setShaderFill(*fill, colors_, shader->matrix, shader->shader.get());
     }

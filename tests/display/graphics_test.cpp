@@ -1,4 +1,6 @@
 // Drawings by scripts: lines, areas, paths and triangles in an empty clip.
+#include <cstring>
+
 #include "display/graphics.h"
 #include "tests/display/picture_test.h"
 
@@ -152,12 +154,33 @@ YYYY....
 )"}),
     [](const auto& info) { return info.param.name; });
 
+struct Pixels final : DrawnBitmap {
+    BitmapSurface* surface() override { return &pixels; }
+    std::shared_ptr<DrawnBitmap> forObject(DisplayObject&) override { return std::make_shared<Pixels>(); }
+    BitmapSurface pixels;
+};
+
+TEST_F(GraphicsTest, AClipCanForceItsBitmapsSmooth) {
+    Graphics& g = start();
+    auto twoPixels = std::make_shared<Pixels>();
+    ASSERT_TRUE(twoPixels->pixels.create(kSurface32, 2, 1));
+    const uint32_t blackAndWhite[] = {0xFF000000, 0xFFFFFFFF};
+    std::memcpy(twoPixels->pixels.pixels, blackAndWhite, sizeof blackAndWhite);
+    BitmapPaint picture;
+    picture.bitmap = twoPixels;
+    picture.matrix.set(40 * 20, 0, 0, 60 * 20, 0, 0, true);
+    g.beginFill(picture);
+    box(g, 0, 0, 80, 60);
+    paint();
+    EXPECT_EQ(at(35, 30), 0x000000u);
+    EXPECT_EQ(at(45, 30), 0xFFFFFFu);
+    player->child(1)->setForceSmoothing(true);
+    player->child(1)->invalidate();
+    paint();
+    EXPECT_NEAR(at(40, 30) & 255, 128, 32);
+}
+
 TEST_F(GraphicsTest, PaintsFollowTheObject) {
-    struct Pixels final : DrawnBitmap {
-        BitmapSurface* surface() override { return &pixels; }
-        std::shared_ptr<DrawnBitmap> forObject(DisplayObject&) override { return std::make_shared<Pixels>(); }
-        BitmapSurface pixels;
-    };
     Graphics& g = start();
     GradientPaint gradient;
     const uint32_t colors[] = {0xFF0000, 0x0000FF}, ratios[] = {0, 255}, wrong[] = {0, 256};

@@ -161,9 +161,8 @@ TEST_F(Repainting, whatIsHiddenCostsNothing) {
     EXPECT_TRUE(player->shown.empty());
 }
 
-// Partial pictures never differ from whole ones, whatever the timeline does.
-TEST_F(Repainting, leavesNoTraces) {
-    show(R"(#movie 8 120x90 12
+// Two boxes and a star; what follows ends the clip that holds a pair of them.
+const std::string kPieces = R"(#movie 8 120x90 12
 #box red 30 30 E04030
 #box blue 30 30 3060E0
 #shape star
@@ -174,7 +173,11 @@ M 20 0 L 25 15 40 15 28 25 32 40 20 30 8 40 12 25 0 15 15 15 Z
 #clip pair
 #place red - 1
 #place star - 2 10 10
-#frame +2
+)";
+
+// Partial pictures never differ from whole ones, whatever the timeline does.
+TEST_F(Repainting, leavesNoTraces) {
+    show(kPieces + R"(#frame +2
 #move 2 x=20 rotate=40
 #end
 #place blue - 1 5 5
@@ -215,18 +218,7 @@ TEST_F(Repainting, leavesNoTracesOfScripts) {
     for (int run = 0; run < kRuns && !HasFailure(); ++run) {
         std::mt19937 random(run);
         auto pick = [&](size_t n) { return static_cast<int>(random() % n); };
-        show(R"(#movie 8 120x90 12
-#box red 30 30 E04030
-#box blue 30 30 3060E0
-#shape star
-fill linear 0 0 40 0 FFE000 FF400080
-line 1.5 203040
-M 20 0 L 25 15 40 15 28 25 32 40 20 30 8 40 12 25 0 15 15 15 Z
-#end
-#clip pair
-#place red - 1
-#place star - 2 10 10
-#end
+        show(kPieces + R"(#end
 #clip nest
 #place pair - 1 5 5
 #place blue - 2 20 0
