@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <random>
 #include <vector>
 
+#include "memory/gc_scan.h"
 #include "memory/member.h"
+#include "memory/region.h"
 #include "memory/root_region.h"
 #include "tests/memory/collected_fixture.h"
 
@@ -207,15 +210,41 @@ class Graph {
     std::vector<uint32_t> rootIds;
 };
 
+// Whether the lower half of some 64-bit pointer on the stack happens to equal the address of a block. The
+// collector must take it for a reference, and one keeps whatever hangs together with it.
+bool addressesCoincide(const GC& gc) {
+    bool found = false;
+    gc_scan::visitStack([&](const void* start, const void* end) GC_READS_ALL {
+        auto* word =
+            reinterpret_cast<const uint64_t*>((reinterpret_cast<uintptr_t>(start) + 7) & ~uintptr_t{7});
+        for (; word + 1 <= end; ++word) {
+            if (*word >> 32)
+                gc_scan::eachTarget(&gc, word, reinterpret_cast<const uint32_t*>(word) + 1,
+                                    [&](GCPage*, uint32_t) { found = true; });
+        }
+    });
+    return found;
+}
+
 TEST(RandomGraph, WhatTheModelReachesLivesAndTheRestGoes) {
+    constexpr uint32_t kMovedPages = 8192;
+    int moves = 0;
     for (uint32_t seed = 1; seed <= 4; ++seed) {
         SCOPED_TRACE(seed);
-        Graph graph(seed);
-        away([&] { graph.run(60000); });
+        // Not on the stack: the collector would take the generator's random words for addresses.
+        auto graph = std::make_unique<Graph>(seed);
+        away([&] { graph->run(60000); });
         if (HasFatalFailure()) return;
-        away([&] { graph.dropAll(); });
-        graph.gc.collect();
-        EXPECT_LE(graph.alive(), model.size() / 50) << "of " << model.size();
+        away([&] { graph->dropAll(); });
+        if (addressesCoincide(graph->gc)) {  // once more, at other addresses
+            ASSERT_LT(++moves, 8);
+            graph.reset();
+            ASSERT_TRUE(region::takePages(region::Zone::collected, kMovedPages, false));
+            --seed;
+            continue;
+        }
+        graph->gc.collect();
+        EXPECT_LE(graph->alive(), model.size() / 50) << "of " << model.size();
         EXPECT_GT(model.size(), 20000u);
     }
 }
