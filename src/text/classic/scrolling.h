@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+
+class TextField;
+
+// A field scrolls by whole lines, counted from 0, and sideways by its layout units. Setters clamp, and set
+// the field's `changed` when it moves.
+
+int32_t getMaxScroll(TextField& field);
+void setScroll(TextField& field, int32_t line);
+void scrollBy(TextField& field, int32_t delta);
+int32_t getVisibleLineCount(TextField& field);  // at least 1
+
+int32_t getMaxHScroll(TextField& field);
+void setHScroll(TextField& field, int32_t x);  // 0 in a field that may not scroll sideways
+
+void scrollToCaret(TextField& field);
+
+// Tells scripts when a position or a limit is not what they were last told. True: it was not.
+bool checkScrollChanged(TextField& field);

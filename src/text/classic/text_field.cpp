@@ -1,0 +1,59 @@
+#include "text/classic/text_field.h"
+
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "text/classic/field_definition.h"
+
+TextField::TextField(DisplayObject& object)
+    : player(object.player()),
+      displayObject(&object),
+      bounds(object.character->shapeBounds),
+      textRect(bounds),
+      movieVersion_(getMovieVersion(object.character->movie)) {
+    const FieldDefinition definition(*object.character);
+    flags = definition.flags;
+    setFlag(kBackground, hasFlag(kBorder));
+    if (hasFlag(kAutoSize)) autoSize = kSizeFromLeft;
+    maxChars = definition.maxLength;
+    definition.applyLayout(&defaultParagraphFormat);
+    if (hasFlag(kHtml)) defaultParagraphFormat.align = ParagraphFormat::kLeft;
+    if (definition.variableName) variableName = definition.variableName;
+    if (definition.initialText) initialText = definition.initialText;
+    defaultFormatFromDefinition(*this, &defaultFormat, nullptr);
+}
+
+TextField::TextField(MovieThread& movie, const TextFormatRecord& format)
+    : player(*movie.player), movieVersion_(player.movieVersion()) {
+    if (movieVersion_ > 7) {
+        deviceMatrix.setScaleFloat(0.05f, 0.05f);
+        inverseDeviceMatrix.setScaleFloat(20, 20);
+    } else {
+        deviceMatrix.setScale(0x10000 / 20, 0x10000 / 20);
+        inverseDeviceMatrix.setScale(20 << 16, 20 << 16);
+    }
+    defaultFormat = format;
+}
+
+TextField::~TextField() = default;
+
+MovieThread* TextField::movie() const {
+    return displayObject && displayObject->character ? displayObject->character->movie : nullptr;
+}
+
+void TextField::invalidateExtent() {
+    autoSizeValid = false;
+    cachedTextWidth = -1;
+}
+
+void TextField::invalidateMetrics() {
+    for (TextFormatRecord& format : formats) format.clearExtras();
+    defaultFormat.clearExtras();
+    for (int32_t i = 0; i < lineCount(); ++i) line(i).invalidate();
+    invalidateExtent();
+}
+
+void TextField::setAutoSize(AutoSize mode) {
+    autoSize = mode;
+    invalidateMetrics();
+}

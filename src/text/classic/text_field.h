@@ -1,0 +1,148 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "display/display_object.h"
+#include "foundation/matrix.h"
+#include "foundation/rect.h"
+#include "memory/member.h"
+#include "text/classic/text_content.h"
+#include "text/classic/text_image.h"
+
+class MovieThread;
+class Player;
+struct ScriptTextFormat;
+
+// A field's handle on a style sheet of either script machine. Collected.
+class TextStyleSheetRef : public GCFinalizable {
+  public:
+    virtual const ScriptTextFormat* getStyle(const char* selector) = 0;  // null: it has none
+};
+
+// The state of one classic text field. What is done with it stands beside it, a topic in each file: reflow.h
+// keeps the lines right, line_geometry.h says where they are, field_drawing.h shows them, and so on.
+//
+// Collected; its display object holds it. A field that only measures has none.
+//
+// Layout units: with embedded fonts the field is laid out in its own twips. With the device's fonts it is
+// laid out in pixels of the surface that it is drawn into, so `textRect` moves with it. Both hold only after
+// validateLayout().
+class TextField final : public GCFinalizable, public TextContent {
+  public:
+    // The low 16 bits are those of the definition.
+    enum Flag : uint32_t {
+        kHasFont = 0x1,
+        kHasMaxLength = 0x2,
+        kHasTextColor = 0x4,
+        kReadOnly = 0x8,
+        kPassword = 0x10,
+        kMultiline = 0x20,
+        kWordWrap = 0x40,
+        kHasText = 0x80,
+        kUseOutlines = 0x100,  // embedded fonts
+        kHtml = 0x200,
+        kWasStatic = 0x400,
+        kBorder = 0x800,
+        kNoSelect = 0x1000,
+        kHasLayout = 0x2000,
+        kAutoSize = 0x4000,
+        kHasFontClass = 0x8000,
+        kHScrollAllowed = 0x80000,  // a script has scrolled it sideways
+        kUseRichTextClipboard = 0x100000,
+        kBackground = 0x200000,
+    };
+    enum AutoSize { kFixedSize = 0, kSizeFromLeft = 1, kSizeFromCenter = 2, kSizeFromRight = 3 };
+
+    static constexpr int32_t kGutter = 40;  // twips between `bounds` and the text
+
+    explicit TextField(DisplayObject& object);  // as its character defines it; still without text
+    TextField(MovieThread& movie, const TextFormatRecord& format);  // to measure with
+    ~TextField() override;
+
+    static TextField* of(const DisplayObject& object) {  // null: it has none
+        return static_cast<TextField*>(object.ext->textField.get());
+    }
+
+    bool hasFlag(Flag flag) const { return flags & flag; }
+    void setFlag(Flag flag, bool on) { flags = on ? flags | flag : flags & ~flag; }
+    bool isEditable() const { return !hasFlag(kReadOnly) && !styleSheet; }
+    int movieVersion() const { return movieVersion_; }
+    MovieThread* movie() const;  // that defines it; null without a display object
+
+    void invalidateExtent();   // the text has changed
+    void invalidateMetrics();  // the fonts or their scale have, too
+    void setAutoSize(AutoSize mode);
+
+    Player& player;
+    Member<DisplayObject> displayObject;  // null: it measures, or its object is gone
+    uint32_t flags = 0;
+    bool changed = false;  // text, selection or scrolling, since it was last drawn
+
+    // --- Place and layout
+    Rect bounds{0, 0, 0, 0};     // twips
+    bool boundsChanged = false;  // since the last layout
+    Rect textRect{0, 0, 0, 0};   // layout units
+    // From the field's twips to the surface: to its sub-pixels with embedded fonts, else to its pixels.
+    Matrix deviceMatrix, inverseDeviceMatrix;
+    bool deviceMatrixInvertible = true;
+    bool laidOutWordWrap = false;
+    AutoSize autoSize = kFixedSize;
+    bool autoSizeValid = false;
+    int32_t cachedTextWidth = -1;  // -1: stale
+
+    // --- Looks
+    uint32_t borderColor = 0xFF000000, backgroundColor = 0xFFFFFFFF;
+
+    // --- Scrolling
+    int32_t scroll = 0;   // the first line that is shown
+    int32_t hscroll = 0;  // layout units
+    bool mouseWheelEnabled = true;
+    struct ScrollState {
+        int32_t scroll = 0, maxScroll = 0, hscroll = 0, maxHScroll = 0;
+
+        bool operator==(const ScrollState&) const = default;
+    } reported;                      // to scripts
+    bool scrollerEventSent = false;  // and not yet delivered
+
+    // --- Inline images
+    Member<TextImage> images;
+    int32_t imageCharsBefore = 0, imageHeightBefore = 0;  // of the lines that a layout has finished
+
+    // --- Selection and caret
+    int32_t selectionStart = 0, selectionEnd = 0;            // the anchor, and where the caret is
+    int32_t savedSelectionStart = 0, savedSelectionEnd = 0;  // for when the focus comes back
+    bool alwaysShowSelection = false;
+    bool caretOn = false;  // the phase of its blinking
+    bool overwriteMode = false;
+    bool formatFromSelection = false;  // `defaultFormat` is that of the text at the caret
+
+    // --- Mouse
+    bool mouseSelecting = false, mouseDown = false;
+    int32_t lastMouseX = 0, lastMouseY = 0, lastClickX = 0, lastClickY = 0;
+    int32_t lastClickTime = 0, lastAutoScrollTime = 0;  // milliseconds
+    int32_t lastClickKind = 7;
+
+    // --- Input
+    int32_t maxChars = 0;                 // 0: no limit
+    std::optional<std::string> restrict;  // the characters that may be typed
+    int32_t pendingLeadByte = -1;         // of a double-byte character that is being typed
+
+    // --- Where its text comes from
+    std::optional<std::string> initialText;
+    std::string variableName;       // as the definition has it
+    std::string boundVariablePath;  // empty: it is bound to none
+    bool condenseWhite = false;
+    bool insideHtmlReader = false, insidePlainSetText = false;
+
+    // --- Style sheet
+    Member<TextStyleSheetRef> styleSheet;
+    std::optional<std::string> styledSourceText;  // the HTML last given while there was one
+    enum LinkStyle { kNoLinkStyle = 0, kHoverStyle = 1, kActiveStyle = 2 } linkStyleState = kNoLinkStyle;
+    int32_t linkStyleStart = -1, linkStyleEnd = -1;
+
+  private:
+    const int movieVersion_;
+};
