@@ -1,0 +1,103 @@
+#include "bitmap/data/bitmap_data.h"
+
+#include "bitmap/data/pixel.h"
+#include "bitmap/data/pixel_ops.h"
+#include "display/display_object.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+
+namespace {
+
+// The collector does not see pixel memory, so it is asked to look for dead bitmaps after so many new bytes.
+constexpr int64_t kBytesBetweenCollections = 256 << 20;
+thread_local int64_t bytesSinceCollection = 0;
+
+std::unique_ptr<RasterTarget> makeTarget(Player& player, int32_t width, int32_t height, bool transparent) {
+    const PixelFormat format = transparent ? kPixels32Alpha : kPixels32;
+    bytesSinceCollection += int64_t{width} * height * 4;
+    if (bytesSinceCollection < kBytesBetweenCollections) {
+        if (auto target = makeSurface(width, height, format)) return target;
+    }
+    bytesSinceCollection = 0;
+    player.gc->reapZeroCountTable();
+    player.gc->collect();
+    return makeSurface(width, height, format);
+}
+
+}  // namespace
+
+std::shared_ptr<BitmapData> BitmapData::create(Player& player, int32_t width, int32_t height,
+                                               bool transparent, uint32_t fillColor) {
+    if (width <= 0 || height <= 0 || !player.isBitmapSizeAllowed(width, height, player.movieVersion()))
+        return nullptr;
+    auto target = makeTarget(player, width, height, transparent);
+    if (!target) return nullptr;
+    if (const uint32_t stored = storedPixel(*target, fillColor)) target->fillRect(boundsOf(*target), stored);
+    return std::make_shared<BitmapData>(player, std::move(target));
+}
+
+std::shared_ptr<BitmapData> BitmapData::clone() const {
+    if (!target_) return nullptr;
+    auto target = makeTarget(player_, width(), height(), isTransparent(*target_));
+    if (!target) return nullptr;
+    copyPixels(*target_, *target, bounds(), {});
+    return std::make_shared<BitmapData>(player_, std::move(target));
+}
+
+BitmapData::BitmapData(Player& player, std::unique_ptr<RasterTarget> target)
+    : player_(player), target_(std::move(target)) {
+    surface_.initView(target_.get(), target_->width(), target_->height());
+}
+
+void BitmapData::dispose() {
+    surface_.initView(nullptr, 0, 0);
+    target_.reset();
+    scaledCopy_.reset();
+    for (BitmapDataRef* ref : holders_) ref->holder_.invalidate();
+}
+
+uint32_t BitmapData::getPixel32(int32_t x, int32_t y) const {
+    return contains(x, y) ? unmultiplyPixel(*pixelAddress(*target_, x, y)) : 0;
+}
+
+void BitmapData::setPixel32(int32_t x, int32_t y, uint32_t argb) {
+    if (!contains(x, y)) return;
+    *pixelAddress(*target_, x, y) = storedPixel(*target_, argb);
+    invalidateRect({x, x + 1, y, y + 1});
+}
+
+void BitmapData::setPixel(int32_t x, int32_t y, uint32_t rgb) {
+    if (contains(x, y)) setPixel32(x, y, (*pixelAddress(*target_, x, y) & kOpaque) | (rgb & ~kOpaque));
+}
+
+void BitmapData::invalidateRect(const Rect& pixels) {
+    scaledCopyValid_ = false;
+    if (locked) return;
+    Rect changed;
+    pixels.intersect(bounds(), &changed);
+    if (changed.isEmpty()) return;
+    surface_.refreshHalfLevels(changed.xmin, changed.xmax, changed.ymin, changed.ymax);
+    for (BitmapDataRef* ref : holders_) ref->notifyHolder(changed);
+}
+
+BitmapDataRef::BitmapDataRef(std::shared_ptr<BitmapData> bitmap, DisplayObject& holder)
+    : bitmap_(std::move(bitmap)), holder_(holder), index_(bitmap_->holders_.size()) {
+    bitmap_->holders_.push_back(this);
+    if (bitmap_->isValid()) bitmap_->surface_.noHalfLevels = false;
+}
+
+BitmapDataRef::~BitmapDataRef() {
+    auto& holders = bitmap_->holders_;
+    holders[index_] = holders.back();
+    holders[index_]->index_ = index_;
+    holders.pop_back();
+}
+
+void BitmapDataRef::notifyHolder(const Rect& pixels) {
+    if (!holder_.character || holder_.character->kind != kPlacedBitmapKind) return holder_.invalidate();
+    Rect around = pixels;  // smoothing shows a pixel in its neighbours too
+    around.outset(1);
+    around.intersect(bitmap_->bounds(), &around);
+    dirtyRect.unionWith(around, &dirtyRect);
+    holder_.invalidate(DisplayObject::kPixelsChanged);
+}

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "foundation/rect.h"
+#include "raster/bitmap_surface.h"
+#include "raster/raster_target.h"
+
+struct BitmapCharacter;
+class BitmapDataRef;
+class DisplayObject;
+class Player;
+
+// Pixels that scripts read and write, and that display objects and filters show or read.
+//
+// Plain memory, shared by all who use it; script thread only. The operations on its pixels are functions of
+// their own (pixel_ops.h and its neighbours) that work on target(); whoever changes pixels through them ends
+// with invalidateRect(). dispose() takes the pixels away while the object lives on, so target() may be null
+// after any script has run.
+class BitmapData {
+  public:
+    // All three give null when the size is not allowed or there is no memory. They may collect garbage.
+    static std::shared_ptr<BitmapData> create(Player& player, int32_t width, int32_t height, bool transparent,
+                                              uint32_t fillColor);
+    static std::shared_ptr<BitmapData> fromBitmapCharacter(Player& player, BitmapCharacter& character);
+    std::shared_ptr<BitmapData> clone() const;
+
+    BitmapData(Player& player, std::unique_ptr<RasterTarget> target);
+
+    RasterTarget* target() const { return target_.get(); }
+    bool isValid() const { return target_ != nullptr; }
+    int32_t width() const { return surface_.width; }  // 0 without pixels
+    int32_t height() const { return surface_.height; }
+    Rect bounds() const { return {0, width(), 0, height()}; }
+    BitmapSurface& surface() { return surface_; }  // for the renderer
+    Player& player() const { return player_; }
+
+    void dispose();
+
+    // Straight colours. Outside the bitmap one reads 0 and writes nothing. Writing invalidates.
+    uint32_t getPixel32(int32_t x, int32_t y) const;
+    void setPixel32(int32_t x, int32_t y, uint32_t argb);
+    void setPixel(int32_t x, int32_t y, uint32_t rgb);  // the pixel keeps its alpha
+
+    void invalidateRect(const Rect& pixels);
+    bool locked = false;  // objects that show the bitmap are not told of changes meanwhile
+
+    // The pixels drawn at another size; kept until they change. Null when that cannot be had.
+    const RasterTarget* scaledCopy(int32_t width, int32_t height, bool smoothing);
+
+  private:
+    friend class BitmapDataRef;
+
+    bool contains(int32_t x, int32_t y) const {
+        return uint32_t(x) < uint32_t(width()) && uint32_t(y) < uint32_t(height());
+    }
+
+    Player& player_;
+    std::unique_ptr<RasterTarget> target_;
+    BitmapSurface surface_;
+    std::unique_ptr<RasterTarget> scaledCopy_;
+    bool scaledCopyValid_ = false;
+    std::vector<BitmapDataRef*> holders_;
+};
+
+// The link from a display object to a bitmap that it shows: the object is drawn again when pixels change. It
+// must not outlive the object.
+class BitmapDataRef {
+  public:
+    BitmapDataRef(std::shared_ptr<BitmapData> bitmap, DisplayObject& holder);
+    ~BitmapDataRef();
+    BitmapDataRef(const BitmapDataRef&) = delete;
+    BitmapDataRef& operator=(const BitmapDataRef&) = delete;
+
+    const std::shared_ptr<BitmapData>& bitmap() const { return bitmap_; }
+
+    Rect dirtyRect;  // for a bitmap object: pixels that are new since it was drawn
+
+  private:
+    friend class BitmapData;
+    void notifyHolder(const Rect& pixels);
+
+    std::shared_ptr<BitmapData> bitmap_;
+    DisplayObject& holder_;
+    size_t index_;  // among the bitmap's holders
+};

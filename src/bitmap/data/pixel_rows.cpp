@@ -1,0 +1,12 @@
+#include "bitmap/data/pixel_rows.h"
+
+#include "bitmap/data/pixel.h"
+
+void rowOver(const uint32_t* source, uint32_t* below, int32_t count) {
+    int32_t x = 0;
+    if (__builtin_cpu_supports("avx2")) {
+        x = count & ~7;
+        rowOverAvx2(source, below, x);
+    }
+    for (; x < count; ++x) below[x] = pixelOver(source[x], below[x]);
+}
