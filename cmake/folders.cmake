@@ -12,10 +12,17 @@ function(zindo_add_folders)
   endforeach()
 endfunction()
 
-# zindo_library(NAME [LINKS LIB...]): a static library of all sources of this folder and those below it.
+# zindo_library(NAME [LINKS LIB...]): a static library of all sources of this folder and those below it,
+# but for folders that have a CMakeLists.txt of their own.
 function(zindo_library name)
   cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  file(GLOB_RECURSE lists ${CMAKE_CURRENT_SOURCE_DIR}/*/CMakeLists.txt)
+  foreach(list ${lists})
+    get_filename_component(folder ${list} DIRECTORY)
+    file(GLOB_RECURSE foreign ${folder}/*.cpp)
+    list(REMOVE_ITEM sources ${foreign} "")
+  endforeach()
   add_library(${name} STATIC ${sources})
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
   target_link_libraries(${name} PUBLIC ${ARG_LINKS})
