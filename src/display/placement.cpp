@@ -96,7 +96,7 @@ void attachTimeline(DisplayObject& object, TimelineThread* timeline, MovieThread
     timeline->contentRoot = contentRoot;
     timeline->ensureScriptObject(movie, false);
     timeline->attachScriptObject(object.displayList(), scripted, steps);
-    if (timeline->scriptObject) timeline->scriptObject->securityContext = movie->securityContext;
+    if (timeline->scriptObject) timeline->scriptObject->setSecurityContext(movie->securityContext);
 }
 
 void giveEmptyTimeline(DisplayObject& object, MovieThread* contentRoot) {

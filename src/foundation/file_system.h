@@ -48,6 +48,8 @@ class FileSystem {
     virtual PlatformFileWriter* openForWrite(const PlatformPath& path, int32_t mode) = 0;
     virtual PlatformFileStream* openForRead(const PlatformPath& path) = 0;
     virtual bool exists(const PlatformPath& path) = 0;
+    // What reading it would open: in its true letter case, links followed. As it is when nothing is there.
+    virtual void resolve(PlatformPath&) {}
     virtual bool getFileSize(const PlatformPath& path, int64_t& size) = 0;
     virtual bool deleteFile(const PlatformPath& path) = 0;
     // Gives the item the last component of the new path; it stays in its folder.

@@ -72,7 +72,9 @@ std::vector<std::string> readTrustFiles(FileSystem& files, const PlatformPath& b
         }
         for (const std::string& line : textLines(readText(files, inFolder(folder, entry.name.utf8())))) {
             if (line[0] == '/') {
-                paths.push_back(normalPath(line.c_str()));
+                PlatformPath path(normalPath(line.c_str()).c_str());
+                if (!path.isEmpty()) files.resolve(path);
+                paths.push_back(path.utf8());
             }
         }
     }
@@ -164,6 +166,9 @@ int32_t PlayerGlobals::trustLevelOfUrl(const char* url) {
     PlatformPath local;
     if (!Url::fileUrlToPath(url, local)) {
         return 0;
+    }
+    if (fileSystem) {
+        fileSystem->resolve(local);
     }
     std::string path = normalPath(local.utf8());
     bool isTrusted = liesUnder(path, trustedPaths().administrator) ||

@@ -77,6 +77,7 @@ class PlayerGlobals {
 
     std::string internalUrlPrefix = "https://settings.zindo.invalid/support/vovadidevid/sys/";
     std::string settingsSiteUrl;  // site with the settings pages for a browser
+    std::string language = "en";  // of the user
     int32_t liveSettingsRequests = 0;
     uint32_t httpHeaderState = 0;  // of the last response; bit 0: headers are offered, bit 1: they are not
 

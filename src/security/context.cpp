@@ -1,17 +1,89 @@
 #include "security/context.h"
 
-#include "player/core/player.h"
-#include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include <algorithm>
+#include <cstring>
 
-// Every movie is one of this machine that the user trusts, and all of them share one domain.
-SecurityContext* contextForMovie(Player& player, int32_t version, bool usesOrk2) {
-    if (!player.localDomain) player.localDomain = gcNew<DomainRecord>(player.gc, 0);
-    auto* context = gcNew<SecurityContext>(player.gc, 0);
-    if (!context) return nullptr;
-    context->record = player.localDomain;
-    context->origin = context;
-    context->version = version;
-    context->usesOrk2 = usesOrk2;
-    return context;
+#include "foundation/host_name.h"
+#include "security/security_manager.h"
+
+SecurityContext::SecurityContext(SecurityManager* manager, const Url& url, int32_t version, bool usesOrk2)
+    : manager(manager), version(version), usesOrk2(usesOrk2), url_(url), exactSettings_(version > 7) {
+    origin = this;
+}
+
+SecurityContext::~SecurityContext() {
+    if (manager) manager->unregisterContext(this);
+}
+
+const SecurityContext& SecurityContext::root() const {
+    const SecurityContext* context = this;
+    while (context->parent) context = context->parent;
+    return *context;
+}
+
+const Url& SecurityContext::rootUrl() const {
+    return root().url_;
+}
+
+const Url& SecurityContext::url() const {
+    const SecurityContext& context = root();
+    return context.alternateUrl.hasText() ? context.alternateUrl : context.url_;
+}
+
+Player* SecurityContext::ownerPlayer() const {
+    return manager ? &manager->player : nullptr;
+}
+
+const char* SecurityContext::sandboxTypeName() const {
+    constexpr const char* kNames[] = {"remote", "localWithFile", "localWithNetwork", "localTrusted"};
+    return kNames[sandboxType()];
+}
+
+void SecurityContext::setRecords(DomainRecord* exact, DomainRecord* legacy) {
+    exactRecord = exact;
+    legacyRecord = legacy;
+    record_ = usesExactDomain() || !legacy ? exact : legacy;
+}
+
+bool SecurityContext::exactSettings() const {
+    return version > 7 ? exactSettings_ : record_->legacyExactSettings;
+}
+
+void SecurityContext::setExactSettings(bool value) {
+    if (!isExactSettingsLocked()) (version > 7 ? exactSettings_ : record_->legacyExactSettings) = value;
+}
+
+bool SecurityContext::isExactSettingsLocked() const {
+    return version > 7 ? exactSettingsLocked_ : record_->legacyExactSettingsLocked;
+}
+
+void SecurityContext::lockExactSettings() {
+    (version > 7 ? exactSettingsLocked_ : record_->legacyExactSettingsLocked) = true;
+}
+
+CharBuffer SecurityContext::settingsDomain() {
+    if (!isTrusted()) lockExactSettings();
+    CharBuffer domain;
+    url().getDomain(domain, !isTrusted() && exactSettings());
+    return domain;
+}
+
+void SecurityContext::allowDomain(const char* domain, bool insecure) {
+    AllowListEntry entry;
+    entry.insecure = insecure;
+    entry.wildcard = std::strcmp(domain, "*") == 0;
+    if (!entry.wildcard) {
+        CharBuffer text = CharBuffer::fromCString(domain);
+        normalizeAllowedDomain(text);
+        Url parsed;
+        parsed.set(text.text());
+        entry.domain = DomainName::ofUrl(parsed);
+    }
+    // Movies do this in every frame.
+    auto add = [&](AllowList& list) {
+        if (std::find(list.begin(), list.end(), entry) == list.end()) list.push_back(entry);
+    };
+    if (entry.wildcard || version > 7) return add(allowList);
+    add(exactRecord->allowList);
+    if (legacyRecord) add(legacyRecord->allowList);
 }

@@ -2,33 +2,96 @@
 
 #include <cstdint>
 
+#include "foundation/url.h"
 #include "memory/member.h"
+#include "security/domain_record.h"
 
 class Player;
+class SecurityManager;
 
-// What all movies of one domain share.
-class DomainRecord : public GCFinalizable {
-  public:
-    enum SandboxType { kRemote = 0, kLocalWithFile = 1, kLocalWithNetwork = 2, kLocalTrusted = 3 };
-
-    SandboxType sandboxType = kLocalTrusted;
-    Member<GCRefCounted> globalObject;  // _global of the first script machine
-    Member<GCFinalizable> clipClasses;  // its classes of exported sprites, by their names
+// The answer of a check. The second script machine turns each refusal into an error of its own.
+enum class AccessStatus : int32_t {
+    kNone = 0,  // refused without a word
+    kAllowed = 1,
+    kDomainNotAllowed = 2,  // the target could call allowDomain
+    kPolicyNotLoaded = 3,
+    kPolicyRefuses = 4,
+    kLocalTargetRefused = 5,
+    kNetworkRefused = 6,
+    kForbiddenProtocol = 7,
+    kNetworkingDisabled = 8,
+    kForbiddenPort = 9,
+    kBrowserScripting = 10,
+    kNeedsUserAction = 11,
 };
 
-// The rights of one movie: every script, load and stored object is checked against one.
+// The rights of one movie, or of a loaded image or sound: every script, load and stored object is checked
+// against one. SecurityManager makes them; a movie gets its context with its header, before any of its tags
+// runs.
 //
-// A movie gets its context with its header, before any of its tags runs.
+// Player::securityContext is that of the code that runs. Null there means the player's own work, which may do
+// everything: callers test for that before they ask. A refusal is a value; it is logged unless the caller has
+// turned that off (scoped_context.h).
 class SecurityContext : public GCFinalizable {
   public:
-    DomainRecord* domainRecord() const { return record; }
+    SecurityContext(SecurityManager* manager, const Url& url, int32_t version, bool usesOrk2);
+    ~SecurityContext() override;
 
-    Member<DomainRecord> record;
-    Member<SecurityContext> origin;  // itself; for a clone, what it was cloned from
-    int32_t version = 0;             // of the movie
-    bool usesOrk2 = false;           // it runs on the second script machine
-    bool isClone = false;            // made while the first machine's _global was set up
+    // --- context.cpp
+    const Url& urlRecord() const { return url_; }  // under which it is registered
+    const Url& rootUrl() const;                    // of a movie made from bytes: that of its loader
+    const Url& url() const;                        // the one for loads, policies and messages
+    Player* ownerPlayer() const;                   // null: it is gone
+
+    bool isTrusted() const { return exactRecord->trusted; }  // the player's own content, never a user's file
+    bool usesExactDomain() const { return version > 6 || isTrusted(); }
+    DomainRecord* domainRecord() const { return record_; }  // the one that counts
+    DomainRecord::SandboxType sandboxType() const { return record_->sandboxType; }
+    const char* sandboxTypeName() const;
+    // After a change of `version` too. Without a legacy record the exact one counts.
+    void setRecords(DomainRecord* exact, DomainRecord* legacy);
+
+    // Are stored objects and settings kept by exact domain? It can be changed until it has been used.
+    bool exactSettings() const;
+    void setExactSettings(bool value);
+    bool isExactSettingsLocked() const;
+    void lockExactSettings();
+    CharBuffer settingsDomain();  // uses it
+
+    // Lets the movies of a domain in; "*": all. The text is a host or a URL.
+    void allowDomain(const char* domain, bool insecure);
+
+    // --- access.cpp: may code with these rights use what belongs to `target`?
+    bool canAccess(SecurityContext* target) { return target == this || canAccessOther(target); }
+    bool canAccessRelaxed(
+        SecurityContext* target);  // always, among the first machine's movies up to version 8
+    bool canAccessStageOwner();    // the same with the root movie
+    bool canAccessStageOwnerStrict();
+    AccessStatus checkAccess(SecurityContext* target);  // to read pixels and samples: policy files count, too
+
+    Member<DomainRecord> exactRecord;
+    Member<DomainRecord> legacyRecord;  // up to version 6
+    Member<SecurityContext> origin;     // itself; for a clone, what it was cloned from
+    Member<SecurityContext> parent;     // of a movie made from bytes: its loader's
+    Url alternateUrl;                   // of a movie imported into its loader's domain: where it came from
+    SecurityManager* manager;           // null once that has gone
+    AllowList allowList;
+    int32_t version;                                  // of the movie
+    AccessStatus forcedAccess = AccessStatus::kNone;  // else the answer of every check on it
+    bool usesOrk2;                                    // it runs on the second script machine
+    bool dataOnly = false;                            // loaded media, which have no code
+    bool isClone = false;                             // of the built-in classes in one _global
+    bool provisional = false;                         // asked for before its movie had arrived
+
+  private:
+    friend class SecurityManager;
+
+    const SecurityContext& root() const;
+    bool canAccessOther(SecurityContext* target);
+    bool refuse(int reason, const SecurityContext& target) const;
+
+    const Url url_;
+    Member<DomainRecord> record_;
+    bool exactSettings_;
+    bool exactSettingsLocked_ = false;
 };
-
-// The context for a movie whose header has arrived.
-SecurityContext* contextForMovie(Player& player, int32_t version, bool usesOrk2);

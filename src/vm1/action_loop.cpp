@@ -7,6 +7,7 @@
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
 #include "vm1/action_codes.h"
 #include "vm1/action_frame.h"
 
@@ -156,8 +157,7 @@ class ActionRun {
     // --- One list of actions
 
     void runCode(Ork1ActionContext& context, ActionEntry& entry) {
-        SecurityContext* const outerRights = player_.securityContext;
-        player_.securityContext = entry.securityContext;
+        SecurityContextScope rights(player_, entry.securityContext);
         prepareScope(context, entry.timeline);
         frame_.data = entry.code;
         frame_.position = entry.readOffset;
@@ -171,7 +171,6 @@ class ActionRun {
         frame_.previousCode = 0;
         while (runAction(context, entry)) {
         }
-        player_.securityContext = outerRights;
     }
 
     void prepareScope(Ork1ActionContext& context, TimelineThread* clip) {

@@ -42,7 +42,8 @@ bool namesLevel(ActionFrame& frame, const CharBuffer& target) {
 }
 
 void submit(ActionFrame& frame, Request request) {
-    if (namesLevel(frame, request->target) && !frame.machine.mayUseStage()) return;
+    SecurityContext* context = frame.player.securityContext;
+    if (namesLevel(frame, request->target) && context && !context->canAccessStageOwnerStrict()) return;
     frame.player.submitRequest(request.release());
 }
 
@@ -50,7 +51,7 @@ void submit(ActionFrame& frame, Request request) {
 
 bool mayOnlyReadFiles(const ActionFrame& frame) {
     const SecurityContext* context = frame.player.securityContext;
-    return context && context->domainRecord()->sandboxType == DomainRecord::kLocalWithFile;
+    return context && context->sandboxType() == DomainRecord::kLocalWithFile;
 }
 
 // Takes away what an address could carry it in. False: nothing is left to ask for.

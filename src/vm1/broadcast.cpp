@@ -1,6 +1,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
+#include "security/security_manager.h"
 #include "vm1/ork1_machine.h"
 
 bool Ork1Machine::broadcastMessage(Ork1Object* broadcaster, Ork1Atom message, const Ork1Atom* arguments,
@@ -15,13 +16,15 @@ bool Ork1Machine::broadcastMessage(Ork1Object* broadcaster, Ork1Atom message, co
     return result.type() == Ork1Atom::kBoolean && result.isTrue();
 }
 
-// Outside of scripts the root movie's rights and global objects count.
+// Each domain has the object, and listeners of its own.
 void Ork1Machine::broadcast(const char* object, const char* message, const Ork1Atom* arguments,
                             uint32_t count) {
-    ScopedSecurityContext rights(
-        player, player.securityContext ? player.securityContext : player.rootMovie->securityContext);
-    Ork1Object* global = getGlobalObject(false);
-    Ork1Property* record = global ? global->findPropertyByCString(object) : nullptr;
-    if (!record || !record->value.get().isObject()) return;
-    broadcastMessage(record->value.get().object(), makeName(message), arguments, count);
+    // A listener may add domains, and the collector may take some away.
+    for (size_t i = 0; DomainRecord* domain = player.securityManager->domainWithGlobal(i); ++i) {
+        auto* global = static_cast<Ork1Object*>(domain->globalObject.get());
+        ScopedSecurityContext rights(player, global->securityContext);
+        Ork1Property* record = global->findPropertyByCString(object);
+        if (!record || !record->value.get().isObject()) continue;
+        broadcastMessage(record->value.get().object(), makeName(message), arguments, count);
+    }
 }

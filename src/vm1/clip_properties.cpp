@@ -315,13 +315,6 @@ void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double 
     player.resetFocusIfInside(object);
 }
 
-// The stage belongs to the movie that the player was opened with.
-bool Ork1Machine::mayUseStage() {
-    constexpr int kChange = 1;
-    Ork1Object* owner = player.rootMovie->scriptObject;
-    return !owner || canAccessObject(owner, kChange);
-}
-
 void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Ork1Atom value) {
     DisplayObject* object = clip->displayObject;
     if (!object || property == kTarget || property == kDropTarget || property == kUrl) return;

@@ -6,6 +6,7 @@
 #include "memory/script_thread.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
 #include "vm1/native_call.h"
 #include "vm1/ork1_machine.h"
 
@@ -32,18 +33,6 @@ Ork1Object* innermost(Ork1Object* object) {
     return object;
 }
 
-class RightsOf {  // the function's while it is called; natives may change nothing else about them
-  public:
-    RightsOf(Player& player, Ork1Object* function) : player_(player), saved_(player.securityContext) {
-        player.securityContext = function->effectiveContext();
-    }
-    ~RightsOf() { player_.securityContext = saved_; }
-
-  private:
-    Player& player_;
-    SecurityContext* saved_;
-};
-
 }  // namespace
 
 // --- Finding the function
@@ -66,7 +55,10 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     } else {
         callee->thisValue = objectAtom(call.thisObject);
         Ork1Object** holder = call.construct ? nullptr : &callee->holder;
-        found = getMemberOrVariable(call.thisObject, call.name, &callee->function, call.lookupFlags, holder);
+        found = mayAccess ? findMethodAcrossDomains(call.thisObject, call.name, &callee->function,
+                                                    call.lookupFlags, holder)
+                          : getMemberOrVariable(call.thisObject, call.name, &callee->function,
+                                                call.lookupFlags, holder);
     }
     if (!found && !call.quiet && !player.installingClassLibrary && !player.settingUpGlobals &&
         player.eventHandlerIndex(call.name) < 0) {
@@ -131,7 +123,7 @@ bool Ork1Machine::callFunction(const Call& call) {
     }
     callee.function = callee.function.plain();
     if (possible && callee.function.isObject()) {
-        RightsOf rights(player, callee.function.object());
+        SecurityContextScope rights(player, callee.function.object()->effectiveContext());
         if (followSuper(&callee) && (!call.construct || prepareConstruct(call, &callee))) {
             Ork1Object* function = callee.function.object();
             if (function->ext->native) {

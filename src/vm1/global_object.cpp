@@ -3,16 +3,16 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
-#include "security/context.h"
 #include "security/scoped_context.h"
+#include "security/security_manager.h"
 #include "vm1/library.h"
 #include "vm1/ork1_machine.h"
 
 Ork1Object* Ork1Machine::getGlobalObject(bool create) {
     SecurityContext* context = player.securityContext;
-    if (!context || !context->record) return nullptr;
-    if (!context->record->globalObject && create) initGlobalObject();
-    return static_cast<Ork1Object*>(context->record->globalObject.get());
+    if (!context) return nullptr;
+    if (!context->domainRecord()->globalObject && create) initGlobalObject();
+    return static_cast<Ork1Object*>(context->domainRecord()->globalObject.get());
 }
 
 namespace {
@@ -36,23 +36,12 @@ class LibraryRun {
     MovieThread* movie_;
 };
 
-SecurityContext* cloneOf(Player& player, SecurityContext* context) {
-    auto* clone = gcNew<SecurityContext>(player.gc, 0);
-    if (!clone) return nullptr;
-    clone->record = context->record;
-    clone->origin = context->origin;
-    clone->version = context->version;
-    clone->usesOrk2 = context->usesOrk2;
-    clone->isClone = true;
-    return clone;
-}
-
 }  // namespace
 
 // Every domain of movies has a global object of its own. The built-in classes in it are made by a script, the
 // first frame of the library movie.
 bool Ork1Machine::initGlobalObject() {
-    SecurityContext* clone = cloneOf(player, player.securityContext);
+    SecurityContext* clone = player.securityManager->cloneContext(*player.securityContext);
     MovieThread* movie = clone ? MovieThread::create(&player) : nullptr;
     if (!movie) return false;
     constexpr uint8_t kLibraryVersion = 8;
@@ -66,7 +55,7 @@ bool Ork1Machine::initGlobalObject() {
         Ork1Object* global = newObject(64);
         if (!global) return false;
         const Ork1Atom value = Ork1Atom::rawObject(global);
-        clone->record->globalObject = global;
+        clone->domainRecord()->globalObject = global;
         global->putMember(names.global, value);
         defineNativeMakers(global);
 

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "display/display_hooks.h"
 #include "foundation/byte_text.h"
 #include "foundation/char_buffer.h"
 #include "player/core/ork1_hooks.h"
@@ -105,7 +106,7 @@ Ork1Atom makeName(Player& player, const char* text, int movieVersion) {
 Ork1Object* newClipObject(TimelineThread& clip) {
     auto* object = gcNew<Ork1ClipObject>(clip.player->gc, 0, *clip.player, &clip);
     MovieThread* movie = clip.movie;
-    if (object && movie && movie->securityContext) object->securityContext = movie->securityContext;
+    if (object && movie && movie->securityContext) object->setSecurityContext(movie->securityContext);
     return object;
 }
 
@@ -146,6 +147,12 @@ void installOrk1() {
     ork1Hooks.create = create;
     ork1Hooks.destroy = destroy;
     ork1Hooks.runActions = runActions;
+    ork1Hooks.domainsDiffer = [](Player& player, bool differ) {
+        if (player.ork1) player.ork1->checkAccessFromNowOn(differ);
+    };
+    displayHooks.mayUseObject = [](Player& player, Ork1Object& object) {
+        return player.ork1->canAccessObject(&object, 1);
+    };
     ork1Hooks.broadcast = broadcast;
     ork1Hooks.targetPath = targetPath;
     ork1Hooks.refreshEventFlags = refreshEventFlags;

@@ -70,6 +70,12 @@ class Ork1Machine final : public GCRootRegion {
     bool isOutOfTime();         // for loops in native code: asks now and then whether the script may go on
     void reportEndlessChain();  // of prototypes; the scripts end
 
+    // --- access.cpp
+    void checkAccessFromNowOn(bool on);  // sets `mayAccess`
+    bool mayUseStage();                  // what all movies of the player share: levels, sounds
+    bool findMethodAcrossDomains(Ork1Object* object, Ork1Atom name, Ork1Atom* function, uint32_t flags,
+                                 Ork1Object** holder);
+
     // --- conversions.cpp
     enum Hint { kNoHint = 0, kNumberHint = 1, kStringHint = 2 };
     char* toCString(Ork1Atom value);  // new text (operator delete[]) in the movie's encoding
@@ -170,7 +176,6 @@ class Ork1Machine final : public GCRootRegion {
 
     // --- clip_properties.cpp: 0 "_x" to 21 "_ymouse"
     int32_t clipPropertyIndexByName(Ork1Atom name);  // -1: it is none
-    bool mayUseStage();                              // what all movies of the player share: levels, sounds
     bool getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom* out);
     double getClipPropertyNumber(DisplayObject* object, uint32_t index);
     void setClipProperty(DisplayObject* object, uint32_t index, double value);
@@ -224,7 +229,7 @@ class Ork1Machine final : public GCRootRegion {
     Member<Ork1ActionContext> spareContext;  // of calls that have ended, for the next ones
     Member<Ork1Extension> defaultExtension;  // that objects without one of their own share
 
-    // For the rights of movies: may the running code use the object? Null: it may.
+    // For the rights of movies: may the running code use the object? Null while all code is of one domain.
     bool (*mayAccess)(Ork1Object& object, int kind) = nullptr;
     // For text fields that show variables: a member of a clip's object was stored, or deleted (undefined).
     // Null while there are none.

@@ -144,6 +144,10 @@ class Ork1Object : public GCRefCounted {
     SecurityContext* effectiveContext() const {
         return securityOverride ? securityOverride : securityContext;
     }
+    void setSecurityContext(SecurityContext* context) {  // whoever has made it
+        securityContext = context;
+        securityOverride = nullptr;
+    }
 
     // --- member_lookup.cpp. Null: there is none, or it may not be reached
     Ork1Property* findProperty(Ork1Atom name);

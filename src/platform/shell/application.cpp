@@ -9,6 +9,7 @@
 #include <filesystem>
 
 #include "foundation/platform_path.h"
+#include "platform/host/system.h"
 #include "platform/shell/install.h"
 #include "platform/shell/standalone_player.h"
 #include "player/movie/movie_thread.h"
@@ -38,6 +39,7 @@ constexpr char kMark[] = "ZMVmovie";
 Application::Application() {
     installSubsystems();
     globals.init(files);
+    globals.language = host::language();
 }
 
 Application::~Application() {

@@ -145,6 +145,12 @@ bool PlatformFileSystem::exists(const PlatformPath& path) {
     return getAccess(path) != missing;
 }
 
+void PlatformFileSystem::resolve(PlatformPath& path) {
+    std::error_code error;
+    const std::string real = std::filesystem::canonical(forReading(path), error);
+    if (!error) path.setNative(real.c_str());
+}
+
 bool PlatformFileSystem::getFileSize(const PlatformPath& path, int64_t& size) {
     struct stat info;
     const bool known = stat(forReading(path).c_str(), &info) == 0 && S_ISREG(info.st_mode);

@@ -13,6 +13,7 @@ class PlatformFileSystem final : public FileSystem {
     PlatformFileWriter* openForWrite(const PlatformPath& path, int32_t mode) override;
     PlatformFileStream* openForRead(const PlatformPath& path) override;
     bool exists(const PlatformPath& path) override;
+    void resolve(PlatformPath& path) override;
     bool getFileSize(const PlatformPath& path, int64_t& size) override;
     bool deleteFile(const PlatformPath& path) override;
     bool rename(const PlatformPath& newPath, const PlatformPath& existingPath) override;

@@ -283,3 +283,15 @@ bool StandalonePlayer::askAbortScript() {
     endModal();
     return answer == 1;
 }
+
+bool StandalonePlayer::showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) {
+    std::vector<host::Field> fields(5);
+    fields[0].value = "The player has stopped an operation that may be unsafe. This movie on your computer:";
+    fields[1].value = path;
+    fields[2].value =
+        otherIsLocal ? "tries to talk to this local movie:" : "tries to talk to this place on the network:";
+    fields[3].value = other;
+    fields[4].value = "To allow that, make its folder a trusted one and open the movie again.";
+    setCursor(kArrow);
+    return host::runForm(window_, "Zindo Player Security", fields, {"Settings...", "OK"}) == 0;
+}

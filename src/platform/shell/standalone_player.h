@@ -46,6 +46,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     Rect screenRect() const override;
     void handleEvents() override;
     bool askAbortScript() override;
+    bool showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) override;
     bool handleFSCommand(const char* command, const char* arguments) override;
 
   private:

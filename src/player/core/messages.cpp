@@ -18,11 +18,10 @@ struct Message {
 
 constexpr Message kMessages[] = {
     {1, "\"%1\" has no readable member \"%2\"."},
-    {2, "A movie may not use \"%1\"."},
-    {3, "The movie that tried it is \"%1\"."},
-    {7, "Movies of this computer may not use the network."},
-    {8, "Movies that use the network may not read files of this computer."},
-    {9, "The two movies come from different sites."},
+    {2, "A movie was stopped at the border of its sandbox."},
+    {3, "\"%1\" is closed to \"%2\"."},
+    {7, "\"%1\" may not use the movie \"%2\"."},
+    {9, "\"%1\" may not use the player's own movie \"%2\"."},
     {10, "\"%1\" hides the member \"%2\"."},
     {11, "There is no function \"%1\"."},
     {12, "\"%1\" has no member \"%2\"."},
@@ -34,9 +33,9 @@ constexpr Message kMessages[] = {
     {41, "There is no variable \"%1\"."},
     {43, "Functions call each other too deeply. The scripts of this movie have been stopped."},
     {46, "Nothing catches the value \"%1\" that a script throws."},
-    {49, "The address \"%1\" leads out of its folder."},
-    {50, "The address \"%1\" is not allowed."},
-    {51, "A file of this computer may not take the place of the address \"%1\"."},
+    {49, "The user is asked whether \"%2\" may read \"%1\"."},
+    {50, "Movies that may read the files of this computer may not use the network."},
+    {51, "Movies from the network may not use the files of this computer."},
     {54, "The page allows this movie no network."},
     {55, "The policy file %1 cannot be loaded."},
     {56, "%1 is not a valid policy file."},
@@ -78,7 +77,7 @@ constexpr Message kMessages[] = {
     {92, "The policy of %1 uses \"secure\" but did not come from this computer."},
     {93, "%2 wants to read %1."},
     {94, "%2 wants to send headers to %1."},
-    {95, "The address \"%1\" is too long."},
+    {95, "Only a request for a window may hold a script."},
     {98, "A bitmap of %1 by %2 pixels is too large."},
     {99, "The copy of an object would need %1 by %2 pixels, which is too large."},
 };
@@ -124,8 +123,8 @@ void Player::reportDamagedContent() {
 
 void Player::reportSandboxViolation(const char* target, const char* source, int reason) {
     if (!reportSandboxViolations) return;
-    logMessage(kError, 2, target);
-    logMessage(kError, 3, source);
+    logMessage(kError, kSandboxViolation);
+    logMessage(kError, 3, target, source);
     if (reason) logMessage(kError, reason);
 }
 

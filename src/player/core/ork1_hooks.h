@@ -19,6 +19,9 @@ struct Ork1Hooks {
     // the context that was pushed for it.
     void (*runActions)(Player& player, bool nested) = nullptr;
 
+    // Whether there is code of more than one domain; else the machine need not check what it accesses.
+    void (*domainsDiffer)(Player& player, bool differ) = nullptr;
+
     // Calls that were put off while a debugged script waited.
     void (*runQueuedCalls)(Player& player) = nullptr;
     void (*updateBoundTextFields)(Player& player) = nullptr;  // to the values of their variables

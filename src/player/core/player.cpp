@@ -10,6 +10,7 @@
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "raster/raster_edge.h"
+#include "security/security_manager.h"
 #include "vm1/ork1_object.h"
 
 PlayerHooks playerHooks;
@@ -22,6 +23,7 @@ Player::Player(PlayerGlobals* globals, GC* collector)
       collector_(collector),
       globals(globals),
       gc(collector),
+      securityManager(std::make_unique<SecurityManager>(*this)),
       worker(this) {
     gc->onReserveUsed = [](Player* player) { player->markBadContent(); };
     displayList.stageCharacter = new Character(nullptr, Character::kStageId, kStageKind);
@@ -108,13 +110,17 @@ void Player::reset() {
     maxScriptDepth = 256;
     scriptTimeout = 15000;
     timerBase = getMilliseconds();
-    localDomain = nullptr;
+    securityManager->forgetMovies();
     abortScripts = actionsPending = nestedRunFlag = eventFlagsDirty = false;
     badContent = renderAborted = paused = updateRequested = false;
     if (modalCount > 0) pausePlatformTask(false);
     modalCount = suspensionCount = 0;
     freeDeferredMovieData();
     resetting = false;
+}
+
+SecurityContext* Player::securityContextOfRoot() const {
+    return rootMovie ? rootMovie->securityContext.get() : nullptr;
 }
 
 void Player::markBadContent() {

@@ -22,7 +22,6 @@
 
 class AssetCache;
 class DebuggerSession;
-class DomainRecord;
 class GradientRampCache;
 class MovieBytes;
 class MovieThread;
@@ -34,6 +33,7 @@ class PlayerVmCore;
 class PolicyFileManager;
 class ProfilerOutput;
 class RasterTarget;
+class SecurityContext;
 class SecurityManager;
 class SettingsManager;
 class TimelineThread;
@@ -190,11 +190,12 @@ class Player : public GCRootRegion, public RasterClient {
     bool openUrlInWindow(const char* address, const char* window);
     bool submitRequest(UrlRequest* request);  // takes the request over; false: it was dropped
     void processLoadRequests();
+    Url resolveMovieUrl(const char* text) const;  // relative ones start at the root movie
 
     // --- messages.cpp
     enum MessageKind { kWarning = 2, kError = 3, kNotice = 4 };
-    static constexpr int kDamagedContent = 28, kDepthTaken = 29, kNoCharacter = 30, kRecursionLimit = 43,
-                         kUncaughtException = 46, kBitmapTooLarge = 98;
+    static constexpr int kSandboxViolation = 2, kDamagedContent = 28, kDepthTaken = 29, kNoCharacter = 30,
+                         kRecursionLimit = 43, kUncaughtException = 46, kBitmapTooLarge = 98;
     virtual void logMessage(MessageKind kind, int number, const char* a = nullptr, const char* b = nullptr,
                             const char* c = nullptr);
     void reportDamagedContent();  // markBadContent() and its message
@@ -220,6 +221,10 @@ class Player : public GCRootRegion, public RasterClient {
     virtual Rect screenRect() const { return windowRect(); }  // pixels of the screen that shows the window
     virtual void handleEvents() {}  // for some milliseconds, while a script waits for a debugger
     virtual bool askAbortScript() { return true; }  // a script does not end: stop it?
+    // The local movie at `path` was kept from `other`, a path or a host. True: the user wants the settings.
+    virtual bool showLocalSecurityDialog(const char* /*path*/, const char* /*other*/, bool /*otherIsLocal*/) {
+        return false;
+    }
     virtual void pausePlatformTask(bool pause);
     virtual bool handleFSCommand(const char* command, const char* arguments);  // false: unknown
     virtual void openUrlInBrowser(const UrlRequest& request);
@@ -234,7 +239,7 @@ class Player : public GCRootRegion, public RasterClient {
     GC* const gc;
     DisplayList displayList;
     IntervalTimerManager timers;
-    SecurityManager* securityManager = nullptr;
+    std::unique_ptr<SecurityManager> securityManager;
     PolicyFileManager* policyFileManager = nullptr;
     SettingsManager* settingsManager = nullptr;
     DebuggerSession* debuggerSession = nullptr;
@@ -295,9 +300,19 @@ class Player : public GCRootRegion, public RasterClient {
     int32_t scriptTimeout = 15000;
 
     // --- Security
-    Member<SecurityContext> securityContext;  // of the code that runs; null: full access
-    Member<SecurityContext> secondarySecurityContext;
-    Member<DomainRecord> localDomain;  // of movies of this machine; made with the first
+    SecurityContext* securityContext = nullptr;           // of the code that runs; null: full access
+    SecurityContext* secondarySecurityContext = nullptr;  // of an old movie that has called a built-in class
+    SecurityContext* currentGlobalContext() const {
+        return secondarySecurityContext ? secondarySecurityContext : securityContext;
+    }
+    SecurityContext* securityContextOfRoot() const;  // null before its header has arrived
+    // What a page around the player could restrict.
+    enum Networking {
+        kAllNetworking,
+        kInternalNetworking,
+        kNoNetworking
+    } allowNetworkingMode = kAllNetworking;
+    bool allowScriptAccess = true;
     bool reportSandboxViolations = true;
     bool allowTrustPrompt = true;
 

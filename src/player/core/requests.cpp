@@ -4,6 +4,7 @@
 #include "player/core/player_hooks.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
 
 static constexpr const char* kCommand = "FSCommand:";
 
@@ -15,6 +16,14 @@ bool isCommandTarget(const char* url) {
 }
 
 UrlRequest::UrlRequest(Player* player) : GCRootRegion(player->gc) {}
+
+Url Player::resolveMovieUrl(const char* text) const {
+    Url base = url;
+    if (!baseUrl.isEmpty() && !baseUrl.equals(".")) base.set(baseUrl.text(), &url);
+    Url resolved;
+    resolved.set(text, &base);
+    return resolved;
+}
 
 bool Player::openUrlInWindow(const char* address, const char* window) {
     auto* request = new UrlRequest(this);
@@ -50,8 +59,7 @@ void Player::processLoadRequests() {
 
 void Player::startRequest(UrlRequest* request) {
     std::unique_ptr<UrlRequest> owned(request);
-    const Member<SecurityContext> before = securityContext;
-    securityContext = request->securityContext;
+    ScopedSecurityContext rights(*this, request->securityContext);
     const char* url = request->url.text();
     if (matchPrefixNoCase(url, "Print:") || matchPrefixNoCase(url, "PrintAsBitmap:")) {
         if (playerHooks.printClip) playerHooks.printClip(*this, *request);
@@ -67,5 +75,4 @@ void Player::startRequest(UrlRequest* request) {
             playerHooks.load(*this, owned.release());
         }
     }
-    securityContext = before;
 }

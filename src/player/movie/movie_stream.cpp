@@ -11,7 +11,7 @@
 #include "player/movie/image_movie.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
-#include "security/context.h"
+#include "security/security_manager.h"
 #include "vm1/ork1_object.h"
 
 static constexpr uint32_t kFileHeader = 8;
@@ -212,7 +212,10 @@ bool MovieThread::openMovie() {
     uint16_t count = header.readU16();
     if (header.truncated) return false;
     if (!readFileAttributes(TagReader(header.data, header.position, definitions_.end))) return false;
-    securityContext = contextForMovie(*player, version, usesOrk2());
+    SecurityManager& security = *player->securityManager;
+    const auto sandbox = fileAttributes & kUseNetwork ? security.kNetworkSandbox : security.kFileSandbox;
+    securityContext = contentKind > kMovie ? security.contextForData(url, version)
+                                           : security.contextForMovie(url, version, usesOrk2(), sandbox);
     if (!securityContext) {
         failed_ = true;
         return false;
@@ -224,7 +227,7 @@ bool MovieThread::openMovie() {
     framePeriod = 1000 / frameRate;
     definitions_.position = header.position;
     setFrames(bytes, header.position, definitions_.end, std::max<uint16_t>(count, 1));
-    if (scriptObject) scriptObject->securityContext = securityContext;
+    if (scriptObject) scriptObject->setSecurityContext(securityContext);
     if (isRoot()) {
         player->windowMode = fileAttributes & kUseGpu ? 4 : fileAttributes & kDirectBlit ? 3 : 0;
         player->rootMovieOpened();

@@ -12,9 +12,8 @@ namespace {
 // What is typed into the content of another domain is none of the code's business.
 
 bool mayHear(const Player& player) {
-    const SecurityContext* typedInto = player.lastKeyContext;
-    const SecurityContext* own = player.securityContext;
-    return !typedInto || (own && own->domainRecord() == typedInto->domainRecord());
+    return !player.lastKeyContext ||
+           (player.securityContext && player.securityContext->canAccess(player.lastKeyContext));
 }
 
 int32_t characterCode(const KeyEvent& event) {

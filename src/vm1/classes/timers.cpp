@@ -71,7 +71,8 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
     }
 
     bool mayCancel(const SecurityContext* caller) const override {
-        return !caller || !rights_ || caller->record == rights_->record;
+        return !caller || !rights_ || caller->exactRecord == rights_->exactRecord ||
+               caller->domainRecord() == rights_->domainRecord();
     }
 
   private:
@@ -102,12 +103,11 @@ void setTimer(Ork1NativeCall& call) {
 }
 
 void clearTimer(Ork1NativeCall& call) {
-    constexpr int kOtherSite = 9;
     if (!call.argumentCount) return;
     const int32_t id = call.machine().toInt32(call.arguments[0]);
     if (call.player.timers.cancel(id, call.player.securityContext) ==
         IntervalTimerManager::Cancelled::refused) {
-        call.player.logMessage(Player::kError, kOtherSite);
+        call.player.logMessage(Player::kError, Player::kSandboxViolation);
     }
 }
 

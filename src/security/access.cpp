@@ -1,0 +1,71 @@
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "security/context.h"
+#include "security/load_request.h"
+#include "security/security_manager.h"
+
+// Whose scripts may use whose objects.
+
+using enum DomainRecord::SandboxType;
+
+bool SecurityContext::refuse(int reason, const SecurityContext& target) const {
+    if (manager) manager->reportViolation(SecurityManager::Violation(reason), url_, target.url_);
+    return false;
+}
+
+bool SecurityContext::canAccessOther(SecurityContext* target) {
+    if (!target) return false;
+    if (target->forcedAccess != AccessStatus::kNone) return target->forcedAccess == AccessStatus::kAllowed;
+    const bool legacy = !usesExactDomain() && !target->usesExactDomain();
+    const DomainRecord& own = legacy ? *record_ : *exactRecord;
+    const DomainRecord& other = legacy ? *target->record_ : *target->exactRecord;
+    // The user may want to trust the local one of the two.
+    auto refuseLocal = [](SecurityContext& local, SecurityContext& second) {
+        local.refuse(SecurityManager::kNotAllowed, second);
+        if (local.manager) local.manager->offerLocalTrust(local, second);
+        return false;
+    };
+
+    if (&own == &other)
+        return own.sandboxType != kLocalWithFile || !provisional || refuseLocal(*this, *target);
+    if ((version >= 1 && version <= 5 && target->version <= 5) || isTrusted()) return true;
+    if (target->isTrusted()) return refuse(SecurityManager::kInternalContent, *target);
+    if (target->dataOnly || own.sandboxType == kLocalTrusted) return true;
+
+    // What has read the user's files must not meet what can talk to the network.
+    const auto from = own.sandboxType, to = other.sandboxType;
+    if (from == kLocalWithFile && to == kRemote) return refuseLocal(*this, *target);
+    if ((from == kLocalWithNetwork && to == kLocalWithFile) ||
+        (from == kLocalWithFile && to == kLocalWithNetwork)) {
+        return refuse(SecurityManager::kNotAllowed, *target);
+    }
+    const bool allowed = target->version > 7 ? own.isAllowedBy(other, {&target->allowList})
+                                             : own.isAllowedBy(other, {&target->allowList, &other.allowList});
+    return allowed && from == kRemote && to == kLocalWithFile ? refuseLocal(*target, *this) : allowed;
+}
+
+bool SecurityContext::canAccessRelaxed(SecurityContext* target) {
+    const bool bothOld = target && !usesOrk2 && !target->usesOrk2 && version < 9 && target->version < 9;
+    return bothOld || canAccess(target);
+}
+
+bool SecurityContext::canAccessStageOwner() {
+    return manager && canAccessRelaxed(manager->player.securityContextOfRoot());
+}
+
+bool SecurityContext::canAccessStageOwnerStrict() {
+    const SecurityContext* owner = manager ? manager->player.securityContextOfRoot() : nullptr;
+    return !(owner && owner->usesOrk2 && !usesOrk2) && canAccessStageOwner();
+}
+
+AccessStatus SecurityContext::checkAccess(SecurityContext* target) {
+    if (!target) return AccessStatus::kDomainNotAllowed;
+    if (target->forcedAccess != AccessStatus::kNone) return target->forcedAccess;
+    if (!target->dataOnly)
+        return canAccess(target) ? AccessStatus::kAllowed : AccessStatus::kDomainNotAllowed;
+    if (sandboxType() == kLocalWithNetwork && target->sandboxType() != kRemote) {
+        return AccessStatus::kLocalTargetRefused;
+    }
+    if (!manager) return AccessStatus::kPolicyRefuses;
+    return checkMediaAccess(manager->player, *this, target->url_.text.text());
+}

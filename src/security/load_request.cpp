@@ -1,0 +1,139 @@
+#include "security/load_request.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "foundation/byte_text.h"
+#include "foundation/player_globals.h"
+#include "player/core/player.h"
+#include "security/settings.h"
+
+using enum DomainRecord::SandboxType;
+
+namespace {
+
+using Request = std::unique_ptr<LoadRequest>;
+
+class MediaRequest final : public LoadRequest {
+  public:
+    MediaRequest(Player& player, SecurityContext& context, const char* url, AccessStatus& result)
+        : LoadRequest(player, context, url), result_(result) {
+        domainMode = kExactDomain;
+        synchronous = true;
+    }
+    void onResolved(bool allowed) override {
+        result_ = allowed ? AccessStatus::kAllowed : AccessStatus::kPolicyRefuses;
+    }
+
+  private:
+    AccessStatus& result_;
+};
+
+bool isOwnSite(const LoadRequest& request) {
+    const char *source = request.sourceUrl.text(), *target = request.targetUrl.text();
+    const bool exact = request.domainMode != LoadRequest::kSuperdomain;
+    return !(exact && isHttps(target) && !isHttps(source)) && sameDomain(source, target, exact);
+}
+
+void askPolicyFiles(Request request) {
+    if (!request->synchronous) finishCheck(std::move(request), false);
+}
+
+}  // namespace
+
+bool hasOriginScheme(const char* url) {
+    constexpr const char* kSchemes[] = {"http://", "https://", "ftp://", "rtmp://"};
+    return std::ranges::any_of(kSchemes, [&](const char* scheme) { return matchPrefixNoCase(url, scheme); });
+}
+
+bool parseXmlSocketUrl(const char* url, UrlParts& parts) {
+    const char* rest = matchPrefixNoCase(url, "xmlsocket://");
+    return rest && !std::strpbrk(rest, "/?#@") && splitUrl(url, parts) && parts.port >= 1 &&
+           parts.port <= 65535;
+}
+
+LoadRequest::LoadRequest(Player& player, SecurityContext& context, const char* target)
+    : GCRootRegion(player.gc),
+      player(player),
+      context(context),
+      sourceText(context.url().text),
+      targetText(CharBuffer::fromCString(target)),
+      domainMode(context.usesExactDomain() ? kExactDomain : kExactOrAsk) {
+    Url::stripDefaultPort(context.urlRecord().text.text(), sourceUrl);
+    Url::stripDefaultPort(target, targetUrl);
+}
+
+void finishCheck(Request request, bool allowed) {
+    Player& player = request->player;
+    if (player.closing) return;
+    if (!allowed) player.reportSandboxViolation(request->targetText.text(), request->sourceText.text(), 0);
+    request->onResolved(allowed);
+}
+
+void checkLoadRequest(Request request) {
+    const DomainRecord::SandboxType sandbox = request->context.sandboxType();
+    // Where such movies may not go, checkUrlNavigation() has stopped them.
+    if (request->context.isTrusted() || sandbox == kLocalWithFile || sandbox == kLocalTrusted) {
+        return finishCheck(std::move(request), true);
+    }
+    // As the transfer will resolve it: a ":" in a query makes no scheme, and "//host" is another site.
+    const Url target = request->player.resolveMovieUrl(request->targetUrl.text());
+    Url::stripDefaultPort(target.text.text(), request->targetUrl);
+    canonicalHost(request->targetUrl);
+    const char* url = request->targetUrl.text();
+    UrlParts socket;
+    if (parseXmlSocketUrl(url, socket)) return askPolicyFiles(std::move(request));
+    if (!hasOriginScheme(url)) {
+        const bool allowed =
+            !hasSchemeColon(url) || (sandbox == kLocalWithNetwork && target.scheme == Url::local);
+        return finishCheck(std::move(request), allowed);
+    }
+    if (sandbox == kRemote && isOwnSite(*request)) return finishCheck(std::move(request), true);
+    askPolicyFiles(std::move(request));
+}
+
+AccessStatus checkMediaAccess(Player& player, SecurityContext& context, const char* url) {
+    AccessStatus result = AccessStatus::kPolicyNotLoaded;
+    checkLoadRequest(std::make_unique<MediaRequest>(player, context, url, result));
+    return result;
+}
+
+bool checkLegacyDomainMatch(Request request) {
+    constexpr int kAskingUser = 49;
+    Player& player = request->player;
+    SecurityContext& context = request->context;
+    DomainRecord& record = *context.domainRecord();
+    const char *source = request->sourceUrl.text(), *target = request->targetUrl.text();
+    auto finish = [&](bool allowed) {
+        finishCheck(std::move(request), allowed);
+        return allowed;
+    };
+    if (player.closing || context.sandboxType() == kLocalWithNetwork ||
+        request->domainMode != LoadRequest::kExactOrAsk || !sameDomain(source, target, false)) {
+        return finish(false);
+    }
+    const Configuration::Answer ruled = player.globals->config.legacyDomainMatching;
+    if (ruled != Configuration::ask) return finish(ruled == Configuration::allow);
+    if (record.legacyMatchingAnswer >= DomainRecord::kRefused) {
+        return finish(record.legacyMatchingAnswer == DomainRecord::kAllowed);
+    }
+    if (record.legacyMatchingAnswer == DomainRecord::kAsking) {
+        record.queueRequest(std::move(request));
+        return true;
+    }
+
+    // Where only the scheme differs, the user must see it.
+    std::string shownSource = domainOfUrl(source, true), shownTarget = domainOfUrl(target, true);
+    if (isHttps(target) && !isHttps(source)) {
+        shownSource.insert(0, source, std::strcspn(source, ":") + 1);
+        shownTarget.insert(0, "https:");
+    }
+    player.logMessage(Player::kNotice, kAskingUser, request->targetText.text(), request->sourceText.text());
+    record.queueRequest(std::move(request));
+    if (settingsHooks.askLegacyDomainMatch) {
+        settingsHooks.askLegacyDomainMatch(player, context, shownSource.c_str(), shownTarget.c_str());
+    } else {
+        record.decide(false);
+    }
+    return record.legacyMatchingAnswer != DomainRecord::kRefused;
+}

@@ -1,0 +1,49 @@
+#include <cstring>
+#include <string>
+
+#include "foundation/platform_path.h"
+#include "foundation/player_globals.h"
+#include "player/core/player.h"
+#include "security/scoped_context.h"
+#include "security/security_manager.h"
+#include "security/settings.h"
+
+// A local movie that its sandbox has stopped may just lack the user's trust.
+
+static std::string shownPath(const char* url) {
+    PlatformPath path;
+    return Url::fileUrlToPath(url, path) ? path.utf8() : url;
+}
+
+void SecurityManager::offerLocalTrust(SecurityContext& local, SecurityContext& other) {
+    const bool isLocal = other.sandboxType() != DomainRecord::kRemote;
+    const CharBuffer& shown = isLocal ? other.url().text : other.url().host;
+    askLocalTrust(local.url().text.text(), shown.text(), isLocal, local.version, other.version);
+}
+
+void SecurityManager::askLocalTrust(const char* url, const char* other, bool otherIsLocal, int32_t version,
+                                    int32_t otherVersion) {
+    if (localTrustSettled_ || !player.allowTrustPrompt) return;
+    // Newer movies were made for the sandboxes: only their authors, who have trusted folders, want to know.
+    const bool areOld = version <= 7 && otherVersion <= 7;
+    if (!areOld && !player.globals->hasTrustEntries()) return;
+    localTrustSettled_ = true;
+    if (areOld && legacyDecision() == Configuration::deny) return;
+
+    const std::string path = shownPath(url);
+    CharBuffer target = CharBuffer::fromCString(otherIsLocal ? shownPath(other).c_str() : other);
+    if (!otherIsLocal && std::strcmp(other, "<unknown>") != 0) target.escape();
+    player.beginModal();
+    const bool wantsSettings = player.showLocalSecurityDialog(path.c_str(), target.text(), otherIsLocal);
+    player.endModal();
+    if (wantsSettings) storeLocalTrustPath(path.c_str());
+}
+
+void SecurityManager::storeLocalTrustPath(const char* path) {
+    if (settingsHooks.proposeTrustedPath) settingsHooks.proposeTrustedPath(player, path);
+    PlayerGlobals& globals = *player.globals;
+    const std::string page = globals.settingsSiteUrl + "/go/settmgr_locsecy_" + globals.language +
+                             (globals.hasTrustEntries() ? "_author" : "_user");
+    ScopedSecurityContext playersOwn(player);
+    player.openUrlInWindow(page.c_str(), "_blank");
+}

@@ -1,0 +1,92 @@
+#include "security/navigation.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+
+#include "foundation/byte_text.h"
+#include "foundation/host_name.h"
+#include "player/core/player.h"
+#include "player/core/url_request.h"
+#include "security/security_manager.h"
+
+using enum DomainRecord::SandboxType;
+
+namespace {
+
+// Messages that say why.
+constexpr int kNoNetworkForFiles = 50, kNoFilesForSites = 51, kNetworkingOff = 54, kNoBrowserScripts = 95;
+
+bool hasMalformedScheme(const char* url) {
+    const size_t end = std::strcspn(url, ";=#/ ?:");
+    return url[end] == ':' && std::any_of(url, url + end, [](unsigned char c) {
+               return !(c < 128 && std::isalnum(c)) && c != '[' && c != '-';
+           });
+}
+
+// The browser would reach the network with these, though the player cannot.
+bool hasOtherNetworkScheme(const char* url) {
+    constexpr const char* kSchemes[] = {
+        "telnet:", "news:", "gopher:", "imap:", "nntp:", "snews:", "wais:", "pop3:", "rtsp:"};
+    return std::ranges::any_of(kSchemes, [&](const char* scheme) { return matchPrefixNoCase(url, scheme); });
+}
+
+// Of services that could take a request for commands of their own.
+bool hasBlockedPort(const Url& url) {
+    constexpr int32_t kPorts[] = {1,   7,   9,   11,  13,  15,  17,  19,  20,  21,  22,   23,   25,  37,  42,
+                                  43,  53,  77,  79,  87,  95,  101, 102, 103, 104, 109,  110,  111, 113, 115,
+                                  117, 119, 123, 135, 139, 143, 179, 389, 465, 512, 513,  514,  515, 526, 530,
+                                  531, 532, 540, 556, 563, 587, 601, 636, 993, 995, 2049, 4045, 6000};
+    if (url.scheme == Url::ftp && (url.port == 20 || url.port == 21)) return false;
+    return (url.scheme == Url::web || url.scheme == Url::ftp) && std::ranges::binary_search(kPorts, url.port);
+}
+
+}  // namespace
+
+AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Player& player,
+                                NavigationKind kind) {
+    using enum AccessStatus;
+    if (!url) return kNone;
+    auto refuse = [&](AccessStatus status, int reason = 0) {
+        player.reportSandboxViolation(url, context.urlRecord().text.text(), reason);
+        return status;
+    };
+    const DomainRecord::SandboxType sandbox = context.sandboxType();
+    if (!context.isTrusted() && player.allowNetworkingMode == Player::kNoNetworking) {
+        return refuse(kNetworkingDisabled, kNetworkingOff);
+    }
+    if (hasMalformedScheme(url)) return refuse(kForbiddenProtocol);
+    if (sandbox == kLocalWithFile && hasOtherNetworkScheme(url)) return refuse(kNetworkRefused);
+    if (isCommandTarget(url) && kind != NavigationKind::kWindow)
+        return refuse(kBrowserScripting, kNoBrowserScripts);
+
+    const Url target = player.resolveMovieUrl(url);
+    const bool isLocal = target.scheme == Url::local;
+    // Another program might find a host where we see none, or another one.
+    if (!isLocal && target.host.isEmpty()) return refuse(kForbiddenProtocol);
+    if (!target.isLocalFile() && !matchPrefixNoCase(target.text.text(), "file:")) return kAllowed;
+    if (sandbox == kLocalTrusted) return kAllowed;
+    if (hasBlockedPort(target)) return refuse(kForbiddenPort);
+
+    if (sandbox == kLocalWithFile) {
+        if (isLocal) return kAllowed;
+        player.securityManager->askLocalTrust(context.url().text.text(), target.host.text(), false,
+                                              context.version, 0);
+        return refuse(kNetworkRefused, kNoNetworkForFiles);
+    }
+    if (!isLocal) return kAllowed;
+    if (sandbox == kRemote) return refuse(kLocalTargetRefused, kNoFilesForSites);
+    if (kind == NavigationKind::kMovie || kind == NavigationKind::kMedia) return kAllowed;
+    return kind == NavigationKind::kOther ? kNone : refuse(kLocalTargetRefused);
+}
+
+bool checkScriptAccess(Player& player, SecurityContext* context) {
+    if (!context) return false;
+    if (context->isTrusted()) return true;
+    if (player.allowNetworkingMode != Player::kAllNetworking || !player.allowScriptAccess) return false;
+    if (context->sandboxType() != kLocalWithFile) return true;
+    // No page surrounds this player, so nobody can say where the call would lead.
+    player.securityManager->askLocalTrust(context->url().text.text(), "<unknown>", false, context->version,
+                                          0);
+    return false;
+}

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "security/context.h"
+
+class Player;
+
+// Makes the contexts and domain records of one player and finds them again: contexts by the exact text of
+// their URL, records by domain. It keeps none of them alive; they take themselves out when they are
+// collected.
+//
+// Every maker gives null when there is no memory, or when the URL is known with other properties: such a
+// movie does not run.
+class SecurityManager {
+  public:
+    enum Requested { kNoSandbox = 0, kFileSandbox = 1, kNetworkSandbox = 2 };  // by a local movie
+    enum Violation { kNotAllowed = 7, kInternalContent = 9 };                  // numbers of messages
+
+    explicit SecurityManager(Player& player) : player(player) {}
+    ~SecurityManager();
+
+    // --- security_manager.cpp
+    SecurityContext* builtinContext();  // of the player's own content
+    SecurityContext* contextForMovie(const Url& url, int32_t version, bool usesOrk2, Requested requested);
+    SecurityContext* contextForData(const Url& url, int32_t version = 0);  // of an image or a sound
+    SecurityContext* contextForImport(const Url& url);
+    SecurityContext* contextForPlayer(const Url& url);  // provisional when no movie of that URL is there yet
+    // For what joins the domain of its loader: from another site, or from bytes.
+    SecurityContext* contextForImportedMovie(SecurityContext& loader, const Url& url, bool dataOnly);
+    SecurityContext* contextForDynamicMovie(SecurityContext& loader, bool dataOnly, bool usesOrk2);
+    SecurityContext* cloneContext(SecurityContext& source);
+
+    DomainRecord::SandboxType sandboxTypeForUrl(const Url& url, int32_t version, Requested requested);
+    bool isUrlTrusted(const char* url);
+    bool isInternalPrefix(const char* url) const;
+    DomainRecord* findOrCreateDomainRecord(const Url& url, DomainRecord::SandboxType type, bool exact);
+    DomainRecord* domainRecordForHost(const char* hostOrUrl);  // exact and remote; null: it is no site
+
+    DomainRecord* domainWithGlobal(size_t index) const;  // of those that have one, oldest first; else null
+    void forgetMovies();  // the player is reset: the next movie starts with nothing of the old ones
+    void unregisterContext(SecurityContext* context);
+    void unregisterRecord(DomainRecord* record);
+
+    void reportViolation(Violation reason, const Url& accessor, const Url& target);
+
+    // --- local_trust.cpp: tells the user, once, that a local movie was stopped
+    void offerLocalTrust(SecurityContext& local, SecurityContext& other);
+    void askLocalTrust(const char* url, const char* other, bool otherIsLocal, int32_t version,
+                       int32_t otherVersion);
+
+    Player& player;
+
+  private:
+    bool isInternal(const Url& url) const;
+    SecurityContext* find(const Url& url, bool skipData) const;
+    SecurityContext* create(const Url& url, int32_t version, bool usesOrk2, Requested requested);
+    SecurityContext* add(const Url& url, int32_t version, bool usesOrk2, DomainRecord* exact,
+                         DomainRecord* legacy);
+    bool assignRecords(SecurityContext& context, DomainRecord::SandboxType type);
+    bool adopt(SecurityContext& context, int32_t version, bool usesOrk2, Requested requested);
+    void noteScripts(const SecurityContext& context);
+    int32_t legacyDecision() const;
+    void storeLocalTrustPath(const char* path);
+
+    std::vector<SecurityContext*> contexts_;
+    std::vector<DomainRecord*> records_;
+    SecurityContext* builtin_ = nullptr;
+    const DomainRecord* firstScriptDomain_ = nullptr;  // only compared
+    uint32_t dynamicCounter_ = 1;
+    bool localTrustSettled_ = false;
+};

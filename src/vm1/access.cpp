@@ -1,0 +1,54 @@
+#include "display/display_list.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
+#include "vm1/ork1_machine.h"
+
+// What the running code may do with objects of other movies, once there are movies of several domains.
+
+static bool mayAccessObject(Ork1Object& object, int kind) {
+    Player& player = object.player();
+    SecurityContext *const own = player.securityContext, *const its = object.securityContext;
+    if (own == its || !own || (its && own->origin == its->origin)) return true;
+    if (const TimelineThread* clip = object.getDisplayObject()) {
+        // A movie may be named and placed, though its variables are closed.
+        if (kind == 0 && clip == clip->movie) return true;
+        const Ork1ActionContext* code = player.displayList.currentContext;
+        if (code && code->version < 6 && getMovieVersion(clip->movie) < 6) return true;
+    }
+    return !its || own->canAccess(its);  // the player's own objects belong to nobody
+}
+
+void Ork1Machine::checkAccessFromNowOn(bool on) {
+    mayAccess = on ? mayAccessObject : nullptr;
+}
+
+bool Ork1Machine::mayUseStage() {
+    return !player.securityContext || player.securityContext->canAccessStageOwner();
+}
+
+// Content that was loaded for a movie has the methods of a clip for everybody. They are the caller's own, so
+// that they do not work with the rights of another domain.
+static bool findBuiltInMethod(Ork1Machine& machine, Ork1Object& object, Ork1Atom name, Ork1Atom* function) {
+    const SecurityContext* its = object.securityContext;
+    if (!its || !(its->dataOnly || its->parent || its->alternateUrl.hasText())) return false;
+    Ork1Atom value = machine.objectAtom(object.getDisplayObject() ? machine.getGlobalObject(true) : nullptr);
+    for (Ork1Atom step : {machine.names.movieClipClass.get(), machine.names.prototype.get(), name}) {
+        if (!value.isObject() || !machine.getMemberOrVariable(value.object(), step, &value)) return false;
+        value = value.plain();
+    }
+    const SecurityContext* maker = value.isObject() ? value.object()->securityContext.get() : nullptr;
+    if (maker && maker->isClone) *function = value;
+    return maker && maker->isClone;
+}
+
+bool Ork1Machine::findMethodAcrossDomains(Ork1Object* object, Ork1Atom name, Ork1Atom* function,
+                                          uint32_t flags, Ork1Object** holder) {
+    {
+        ScopedSecurityWarnings quiet(player, false);
+        if (getMemberOrVariable(object, name, function, flags, holder)) return true;
+        if (findBuiltInMethod(*this, *object, name, function)) return true;
+    }
+    canAccessObject(object, 1);  // says why, if that is the reason
+    return false;
+}
