@@ -217,9 +217,11 @@ TEST_F(ButtonTest, DamagedOnesDoNoHarm) {
         "00 0B 00 0F $loop 01 00 00 00 00 00 00 FF FF",                         // a clip that holds itself
     };
     for (const char* data : buttons) {
-        show(std::string("#movie 8 80x60 12\n") + kBoxes +
-             "#tag 39 $loop 01 00 86 06 06 01 00 $loop 00 40 00 00 00\n#tag 34 $self " + data +
-             "\n#tag 17 $self 00 00 $red FF\n#place self - 1\n");
+        std::string source = std::string("#movie 8 80x60 12\n") + kBoxes;
+        source += "#tag 39 $loop 01 00 86 06 06 01 00 $loop 00 40 00 00 00\n#tag 34 $self ";
+        source += data;
+        source += "\n#tag 17 $self 00 00 $red FF\n#place self - 1\n";
+        show(source);
         player->badContent = false;
         mouse("move", 5);
         mouse("down", 5);
