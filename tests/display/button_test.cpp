@@ -217,7 +217,8 @@ TEST_F(ButtonTest, DamagedOnesDoNoHarm) {
         "00 0B 00 0F $loop 01 00 00 00 00 00 00 FF FF",                         // a clip that holds itself
     };
     for (const char* data : buttons) {
-        std::string source = std::string("#movie 8 80x60 12\n") + kBoxes;
+        std::string source = "#movie 8 80x60 12\n";
+        source += kBoxes;
         source += "#tag 39 $loop 01 00 86 06 06 01 00 $loop 00 40 00 00 00\n#tag 34 $self ";
         source += data;
         source += "\n#tag 17 $self 00 00 $red FF\n#place self - 1\n";
