@@ -1,30 +1,46 @@
 #pragma once
 
-#include "display/render_context.h"
+#include <memory>
 
+#include "display/render_context.h"
 #include "foundation/matrix.h"
 #include "foundation/point.h"
 
-class Cache3DState;
+struct BlendGroupStack;
 class DisplayObject;
 class DisplayObjectFilterList;
 struct DrawContext;
 struct FillColorRecord;
 class RenderPass;
 
-// The picture of a display object that is drawn once and shown many times: one with cacheAsBitmap, filters,
-// an opaque background, a scroll rectangle or a place in space. Its children draw into it.
+// Where an object lies that has left its parent's plane.
+class PlaceInSpace {
+  public:
+    virtual ~PlaceInSpace() = default;
+
+    virtual void setPlace(const Matrix& matrix) = 0;  // back into that plane
+    // Bounds with all that is in the object, in its parent's space.
+    virtual void boundsAround(DisplayObject& object, bool excludeStrokes, Rect* out) const = 0;
+    virtual void projectToStage(const DisplayObject& object, Rect* rect) const = 0;  // from its plane
+    virtual void mapIntoPlane(const DisplayObject& object, Point* point) const = 0;  // from the stage
+    // As DisplayObject::stageWalk(), for the object itself.
+    virtual bool leaveSpace(DisplayObject& object, DrawContext* context, Point* point) const = 0;
+};
+
+// The picture of a display object that is drawn once and shown many times: one with cacheAsBitmap, filters or
+// a place in space. The object and its children draw into its surface. With only an opaque background or a
+// scroll rectangle, or when the picture would be too large, there is no surface and they are drawn directly.
 //
 // Here stands what the display list knows of it. Whoever changes `state` or the filters invalidates the
 // object. The subsystem that makes the pictures derives from this class and sets `create`; while that is null
-// no object has a cache, and all are drawn directly.
+// no object has a cache.
 class BitmapCache : public RenderContext {
   public:
     enum Use : uint32_t {
         kCacheAsBitmap = 2,
         kOpaqueBackground = 4,
         kScrollRect = 8,
-        kFilters = 16,
+        kFilters = 16,  // follows setFilters()
         kInSpace = 32,
         kAnyUse = 62,
     };
@@ -34,6 +50,7 @@ class BitmapCache : public RenderContext {
         uint32_t background = 0xFFFFFFFF;
 
         bool operator==(const State&) const = default;
+        void setUse(Use use, bool on) { uses = on ? uses | use : uses & ~use; }
     };
 
     static inline BitmapCache* (*create)(DisplayList* list, Player* player) = nullptr;  // without references
@@ -47,34 +64,36 @@ class BitmapCache : public RenderContext {
     virtual bool setFilters(const DisplayObjectFilterList* filters) = 0;
     virtual const DisplayObjectFilterList* filters() const = 0;
     virtual void releaseSurfaces() = 0;
-    virtual void setPlace(const Matrix& matrix) = 0;  // for an object in space: back into its plane
 
-    // Before the update walk: brings all pictures of the tree up to date that can be.
-    static inline void (*updateTree)(DisplayList& list) = nullptr;
-    // The update walk comes to the object, with its context. False: its picture still holds, and the walk
-    // passes by what is in it. Marks what must be painted around it, also when its mask has changed, clears
-    // the object's flags when it answers false, and adds kChanged to `walkFlags` when the picture is stale.
-    virtual bool beginUpdate(DisplayObject& object, const DrawContext& context, uint32_t* walkFlags) = 0;
-    virtual void endUpdate(DisplayObject& object, bool shown) = 0;  // after what is in it
-    // Adds the picture to a pass, made anew if need be. False: the object is to be drawn directly.
-    virtual bool render(DisplayObject& object, RenderPass& pass, const DrawContext& context,
+    // The update walk comes to the object, which draws into `target` from now on. `changed`: it, or one
+    // around it, has. Marks what must be painted around it. True: all that is in it must be drawn anew.
+    virtual bool update(DisplayObject& object, const DrawContext& parentContext, RenderContext& target,
+                        bool changed, bool shown) = 0;
+    virtual void endUpdate(DisplayObject& object) = 0;  // after what is in it
+
+    // Adds the picture to a pass, made anew where need be.
+    virtual void render(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
                         FillColorRecord* clip) = 0;
+    // Adds the background instead, and gives the mask for what is in the object.
+    virtual FillColorRecord* drawWithoutSurface(RenderPass& pass, BlendGroupStack* groups,
+                                                FillColorRecord* clip) = 0;
 
-    // --- For objects in space
-    // Bounds with all that is in the object, in its parent's space or, below a flat parent, on the stage.
-    virtual void boundsAround(DisplayObject& object, bool excludeStrokes, Rect* out) const = 0;
-    virtual void projectToStage(const DisplayObject& object, Rect* rect) const = 0;  // from its plane
-    virtual void mapIntoPlane(const DisplayObject& object, Point* point) const = 0;  // from the stage
-    // As DisplayObject::stageWalk(), for the object itself.
-    virtual bool leaveSpace(DisplayObject& object, DrawContext* context, Point* point) const = 0;
+    // Whether the picture covers a point of the surface around it, with the object at `matrix` there.
+    virtual bool hitTestPoint(const Matrix& matrix, Point point) const = 0;
 
     bool hasSurface() const { return trackingEnabled; }
 
+    // Turns a matrix into the surface around the object into one that places what is in it.
+    void moveContent(Matrix* matrix) const {
+        matrix->tx -= scrollOffset.x + surfaceOffset.x;
+        matrix->ty -= scrollOffset.y + surfaceOffset.y;
+    }
+
     State state, drawnState;  // now, and when the object was last drawn
-    Rect shownArea;           // of the picture in the surface around it, sub-pixels; empty: none
-    Matrix surfaceMatrix;     // from the picture's sub-pixels to those of the surface around it
-    Matrix spaceMatrix;       // the same for an object in space
-    Point surfaceOffset;      // of the picture's first pixel, in sub-pixels
+    // All three in sub-pixels of the surface around the object.
+    Rect shownArea;       // of the picture; empty: none
+    Point surfaceOffset;  // what the own surface has at its corner; (0, 0) without one
+    Point scrollOffset;   // how far the scroll rectangle has moved over the content
     bool maskChanged = false;
-    Cache3DState* place = nullptr;  // in space; null: in the plane
+    std::unique_ptr<PlaceInSpace> place;  // null: in the plane
 };

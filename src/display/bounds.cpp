@@ -5,7 +5,6 @@
 #include "display/character_kind.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "display/draw_context.h"
 #include "display/static_text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -111,7 +110,7 @@ void DisplayObject::computeBounds(const Matrix& outer, Rect* out, bool ownSpace,
     for (DisplayObject* child = firstChild; child; child = child->nextSibling) {
         Rect bounds;
         if (child->has3DTransform()) {
-            child->ext->bitmapCache->boundsAround(*child, excludeStrokes, &bounds);
+            child->ext->bitmapCache->place->boundsAround(*child, excludeStrokes, &bounds);
             toOut.transformRect(bounds, &bounds);
         } else {
             child->computeBounds(toOut, &bounds, false, excludeStrokes);
@@ -138,12 +137,12 @@ void DisplayObject::boundsInParent(Rect* out, bool onStage, bool excludeStrokes)
         toOut = concat(toOut, above->matrix);
     }
     if (has3DTransform()) {
-        ext->bitmapCache->boundsAround(*this, excludeStrokes, out);
+        ext->bitmapCache->place->boundsAround(*this, excludeStrokes, out);
         toOut.transformRect(*out, out);
     } else {
         computeBounds(toOut, out, false, excludeStrokes);
     }
-    if (plane) plane->ext->bitmapCache->projectToStage(*plane, out);
+    if (plane) plane->ext->bitmapCache->place->projectToStage(*plane, out);
 }
 
 void DisplayObject::pixelBounds(Rect* out) {
@@ -158,11 +157,8 @@ void DisplayObject::pixelBounds(Rect* out) {
     }
     if (content.isEmpty()) content = {0, 0, 0, 0};
 
-    DrawContext context;
-    parentTransformToStage(&context, nullptr);
-    context.precede(matrix);
     Rect device;
-    context.matrix.transformRect(content, &device);
+    matrixToWindow().transformRect(content, &device);
     const Raster* raster = targetRaster();
     const int scale = raster ? raster->scale() : 1;
     const int32_t x = device.xmin / scale, y = device.ymin / scale;

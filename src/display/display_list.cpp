@@ -88,7 +88,8 @@ void DisplayList::invalidateFocusRect(DisplayObject* object) {
     if (drawnInto && drawnInto != renderContext) {
         // The rectangle lies somewhere in the picture of an object around it.
         drawnInto->addDirty(drawnInto->bounds, false);
-        drawnInto->contentStale = true;
+        object->markAncestorsChanged();
+        treeChanged = true;
     }
     invalidateRect(focusRect);
 }

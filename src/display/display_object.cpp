@@ -103,6 +103,10 @@ void DisplayObject::invalidateDrawnArea() {
     if (ext->clipDepth) invalidateMasked();
     if (hasFlag(kIsMask) && ext->maskLink) ext->maskLink->invalidate();
     if (!renderContext) return;
+    if (DisplayList& list = *displayList(); list.cacheFeaturesUsed) {  // pictures around it change too
+        markAncestorsChanged();
+        list.treeChanged = true;
+    }
     if (wasRenderedThroughCache()) {
         renderContext->addDirty(ext->bitmapCache->shownArea, true);
     } else if (flags & kDrawn) {

@@ -56,7 +56,7 @@ struct DisplayObjectExtension {
     uint16_t clipDepth = 0;  // masks its siblings up to that depth; 0: no mask
     uint16_t ratio = 0;      // of a morph shape, or a video's frame
     uint8_t blendMode = kBlendNormal;
-    int8_t focusRect = -1;  // -1: as the player has it; 0 off, 1 on
+    int8_t focusRect = -1;        // -1: as the player has it; 0 off, 1 on
     bool forceSmoothing = false;  // of the bitmaps in its drawing, whatever their fills say
 };
 
@@ -219,7 +219,7 @@ class DisplayObject : public GCFinalizable {
     // From the parent's space of a script's mask to the surface that the masked object is drawn into.
     void maskTransform(const DisplayObject& mask, DrawContext* out) const;
     // From the parent's space to the surface that the object is drawn into.
-    void concatenatedTransform(DrawContext* out, bool skipCache, bool useCache3D) const;
+    void concatenatedTransform(DrawContext* out) const;
     void concatenatedColorTransform(ColorTransform* out);
     void concatenatedMatrix(Matrix* out,
                             bool relativeToRoot);  // twips to twips of the window, or of the root
@@ -260,6 +260,10 @@ class DisplayObject : public GCFinalizable {
     enum WalkFlag : uint32_t { kWalkHidden = 0x20000, kWalkInMask = 0x4000000 };
     bool hasOutlines(const DrawContext& context) const;
     bool markChangedPixels(const Matrix& toDevice);
+    bool updatePicture(const DrawContext& parentContext, RenderContext& target, DrawContext* context,
+                       uint32_t* walkFlags);
+    void moveMasked();
+    Matrix matrixToWindow();  // to its sub-pixels, whatever pictures lie between
     void composeMatrix();
     void setSize(TransformProperty side, double value);
     DisplayObjectExtension& ownExtension();  // made when the object still shares the default block

@@ -117,11 +117,7 @@ bool HitTest::placeAround(DisplayObject& object, Place* out) {
 bool HitTest::enter(DisplayObject& object, const Place& around, Scale9Grid* grid, Place* inside) {
     *inside = around;
     inside->grid = prepareScale9Grid(object, around.context.matrix, grid, around.grid);
-    if (object.hasFlag(DisplayObject::kIsMask)) {
-        inside->inMask = true;
-        inside->context.enter(object);
-        return true;
-    }
+    if (object.hasFlag(DisplayObject::kIsMask)) inside->inMask = true;
     if (!object.has3DTransform()) return object.enterPicture(&inside->context, &inside->point);
     inside->context = DrawContext();
     inside->point = point_;

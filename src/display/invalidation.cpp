@@ -10,6 +10,18 @@
 // From changes to the areas that must be painted again. Whatever changes an object marks it and the path to
 // it; the walk before each picture finds the marks.
 
+namespace {
+
+constexpr uint32_t kChanges = DisplayObject::kChanged | DisplayObject::kMoved | DisplayObject::kPixelsChanged;
+constexpr uint32_t kParentChanges = kChanges | DisplayObject::kRepaintCacheArea;
+
+// What the mask marks around itself does not reach what it masks.
+bool isInOtherPicture(const DisplayObject& masked, const DisplayObject& mask) {
+    return masked.isRenderedThroughCache() || masked.renderContext != mask.renderContext;
+}
+
+}  // namespace
+
 void DisplayObject::invalidate(uint32_t changeFlags, uint8_t* textChanged) {
     if (textChanged) *textChanged = 0;
     if (ext->textField && displayHooks.textInvalidated)
@@ -28,7 +40,9 @@ void DisplayObject::markAncestorsChanged() {
         }
         // A picture that was made through the mask is made anew.
         DisplayObject* masked = object->hasFlag(kIsMask) ? object->ext->maskLink.get() : nullptr;
-        if (!masked || masked->hasFlag(kChanged) || !masked->isRenderedThroughCache()) continue;
+        if (!masked || !isInOtherPicture(*masked, *object)) continue;
+        if (masked->isRenderedThroughCache()) masked->ext->bitmapCache->maskChanged = true;
+        if (masked->hasFlag(kChanged)) continue;
         masked->flags |= kChanged;
         masked->markAncestorsChanged();
     }
@@ -47,47 +61,73 @@ void DisplayObject::invalidateMasked() {
 }
 
 void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFlags) {
-    constexpr uint32_t kChanges = kChanged | kMoved | kPixelsChanged;
-    const bool parentChanged = walkFlags & (kChanges | kRepaintCacheArea);
-    if (!parentChanged && !(flags & (kChanges | kDescendantChanged))) return;
+    if (!(walkFlags & kParentChanges) && !(flags & (kChanges | kDescendantChanged))) return;
     if (player().stackExhausted()) return;
 
     DrawContext context = parentContext;
     context.enter(*this);
     RenderContext* target = parent ? parent->cacheOwner() : renderContext;
     const bool cached = isRenderedThroughCache();
-    if (cached) {
-        if (target != renderContext) setRenderContext(target);
-        if (!ext->bitmapCache->beginUpdate(*this, context, &walkFlags)) return;
-    } else if (wasRenderedThroughCache()) {
+    if (!cached && wasRenderedThroughCache()) {
         renderContext->addDirty(ext->bitmapCache->shownArea, true);
         setCacheState(nullptr);
         flags |= kChanged;
-    } else if ((flags & (kChanges | kDescendantChanged)) == kPixelsChanged && !walkFlags &&
+    } else if (!cached && (flags & (kChanges | kDescendantChanged)) == kPixelsChanged && !walkFlags &&
                markChangedPixels(context.matrix)) {
         return;
     }
 
     if (ext->clipDepth || hasFlag(kIsMask)) walkFlags |= kWalkInMask;
     if (hasFlag(kIsMask)) walkFlags &= ~kWalkHidden;  // what it covers stands elsewhere
+    if (hasFlag(kIsMask) && (walkFlags & kParentChanges)) moveMasked();
     if (!hasFlag(kVisible) && !(walkFlags & kWalkInMask)) walkFlags |= kWalkHidden;
     // An empty mask covers nothing.
     if (ext->clipDepth && (!hasFlag(kDrawn) || !hasOutlines(context))) invalidateMasked();
-    if (parentChanged || (flags & kChanges)) {
+    const bool inPicture = cached && updatePicture(parentContext, *target, &context, &walkFlags);
+    const bool changed = (walkFlags & kParentChanges) || (flags & kChanges);
+    const bool goesOn = changed || hasFlag(kDescendantChanged);
+    if (changed) {
         freeRenderCache();
         if (ext->textField && displayHooks.freeTextCache) displayHooks.freeTextCache(*this);
-        if (hasFlag(kDrawn) && !cached) renderContext->addDirty(drawnBounds, true);
+        if (hasFlag(kDrawn) && !inPicture) renderContext->addDirty(drawnBounds, true);
         if (target != renderContext) setRenderContext(target);
         boundsThroughMatrix(context.matrix, &drawnBounds);
-        if (!cached && !(walkFlags & kWalkHidden)) renderContext->addDirty(drawnBounds, true);
-        walkFlags |= flags & (kChanges | kRepaintCacheArea);
+        if (!inPicture && !(walkFlags & kWalkHidden)) renderContext->addDirty(drawnBounds, true);
+        walkFlags |= flags & kParentChanges;
         flags &= ~(kChanges | kDrawn);
     }
     flags &= ~(kDescendantChanged | kRepaintCacheArea);
-    for (DisplayObject* child = firstChild; child; child = child->nextSibling) {
+    for (DisplayObject* child = firstChild; child && goesOn; child = child->nextSibling) {
         child->updateWalk(context, walkFlags);
     }
-    if (cached) ext->bitmapCache->endUpdate(*this, !(walkFlags & kWalkHidden));
+    if (cached) ext->bitmapCache->endUpdate(*this);
+}
+
+// The walk's step into an object with a cache. True: it has a surface, and what has changed around that is no
+// change for what is in it.
+bool DisplayObject::updatePicture(const DrawContext& parentContext, RenderContext& target,
+                                  DrawContext* context, uint32_t* walkFlags) {
+    BitmapCache& cache = *ext->bitmapCache;
+    const bool changed = (*walkFlags & kParentChanges) || (flags & kChanges);
+    const bool hadSurface = cache.hasSurface();
+    if (changed && (*walkFlags & kWalkInMask)) freeRenderCacheTree();  // outlines do not move with a picture
+    const bool stale = cache.update(*this, parentContext, target, changed, !(*walkFlags & kWalkHidden));
+    cache.moveContent(&context->matrix);
+    if (cache.hasSurface()) {
+        if (!hadSurface && hasFlag(kDrawn)) renderContext->addDirty(drawnBounds, true);
+        if (&target != renderContext) setRenderContext(&target);
+        flags &= ~kParentChanges;
+        *walkFlags &= kWalkInMask;
+    }
+    if (stale) *walkFlags |= kChanged;
+    return cache.hasSurface();
+}
+
+// For a mask that has changed together with something around it.
+void DisplayObject::moveMasked() {
+    DisplayObject* masked = ext->maskLink;
+    if (masked && isInOtherPicture(*masked, *this) && !isSelfOrDescendantOf(masked))
+        masked->invalidate(kMoved);
 }
 
 // For a bitmap of which only some pixels are new. False: the whole object must be painted.

@@ -48,16 +48,14 @@ MovieThread* contentRootAround(const DisplayObject* parent, const Character& cha
 }
 
 void setCacheAsBitmap(DisplayObject& object, bool on) {
-    BitmapCache* cache = BitmapCache::ensure(object);
-    if (!cache) return;
-    cache->state.uses &= ~BitmapCache::kCacheAsBitmap;
-    if (on) cache->state.uses |= BitmapCache::kCacheAsBitmap;
+    if (BitmapCache* cache = BitmapCache::ensure(object))
+        cache->state.setUse(BitmapCache::kCacheAsBitmap, on);
 }
 
 void setFilters(DisplayObject& object, const DisplayObjectFilterList* filters) {
     BitmapCache* cache = BitmapCache::ensure(object);
     if (!cache) return;
-    cache->state.uses = BitmapCache::kFilters;
+    cache->state.uses &= BitmapCache::kInSpace;  // they take the place of all other uses
     cache->setFilters(filters);
 }
 
@@ -354,7 +352,7 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
     }
     if (record.flags & PlacementRecord::kMatrix) {
         if (object->has3DTransform()) {
-            object->ext->bitmapCache->setPlace(record.matrix);
+            object->ext->bitmapCache->place->setPlace(record.matrix);
         } else {
             object->matrix = record.matrix;
             object->decomposeMatrix();

@@ -56,18 +56,21 @@ void RenderPass::render(DisplayObject& object, const DrawContext& parentContext,
     if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask) ||
         object.player().badContent)
         return;
-    const bool cached = object.isRenderedThroughCache();
-    if (object.ext->maskLink && !cached) {
-        DisplayObject& mask = *object.ext->maskLink;
-        DrawContext maskContext;
-        object.maskTransform(mask, &maskContext);
-        clip = addMask(mask, maskContext, clip);
-    }
+    BitmapCache* const cache = object.isRenderedThroughCache() ? object.ext->bitmapCache : nullptr;
     DrawContext context = parentContext;
+    if (cache && cache->hasSurface()) {
+        context.colorTransform.setIdentity();  // the picture has its colours
+        openGroup(object, &context);
+        return cache->render(object, *this, &context.groups, clip);
+    }
+    if (object.ext->maskLink) clip = addScriptMask(object, {}, clip);
     context.enter(object);
+    if (cache) {
+        clip = cache->drawWithoutSurface(*this, &context.groups, clip);
+        cache->moveContent(&context.matrix);
+    }
     Scale9Grid ownGrid;
     const Scale9Grid* grid = prepareScale9Grid(object, parentContext.matrix, &ownGrid, inheritedGrid);
-    if (cached && object.ext->bitmapCache->render(object, *this, context, clip)) return;
     openGroup(object, &context);
     object.renderContent(*this, context, clip, grid);
 }
@@ -137,6 +140,18 @@ FillColorRecord* RenderPass::addMask(DisplayObject& mask, const DrawContext& par
     return fill;
 }
 
+FillColorRecord* RenderPass::addScriptMask(DisplayObject& masked, Point surfaceOffset,
+                                           FillColorRecord* outer) {
+    DisplayObject& mask = *masked.ext->maskLink;
+    // Outlines that are kept hold for the surface that the mask itself is in.
+    if (mask.renderContext != masked.cacheOwner()) mask.freeRenderCacheTree();
+    DrawContext context;
+    masked.maskTransform(mask, &context);
+    context.matrix.tx -= surfaceOffset.x;
+    context.matrix.ty -= surfaceOffset.y;
+    return addMask(mask, context, outer);
+}
+
 // By the signed area. Scripts draw in either direction, and mirrored objects turn it round; overlapping parts
 // of a mask must not cancel each other.
 static bool runsBackward(const RasterEdge* edge) {
@@ -175,29 +190,50 @@ void RenderPass::collectOutlines(DisplayObject& object, const DrawContext& paren
         collectOutlines(*child, context, fill, joined);
 }
 
-// --- Marks in front of the picture
+// --- Shapes of the player's own
 
-void RenderPass::addRects(const Rect* rects, int count, uint32_t argb) {
+RenderPass::Quad RenderPass::cornersOf(const Rect& rect) {
+    return {rect.getCorner(0), rect.getCorner(1), rect.getCorner(2), rect.getCorner(3)};
+}
+
+FillColorRecord* RenderPass::newSolidFill(uint32_t argb) {
     FillColorRecord* fill = newFill(kSolidFill);
     fill->setSolidColor(ColorTransform(), argb >> 16 & 255, argb >> 8 & 255, argb & 255, argb >> 24);
+    return fill;
+}
+
+RasterEdge* RenderPass::buildQuadEdges(std::span<const Quad> quads, FillColorRecord* fill) {
     outlines_.push_back(nullptr);
     EdgeBuilder builder(raster.client, &outlines_.back());
     builder.fill0 = fill;
     builder.rule = kWinding;
-    for (int i = 0; i < count; ++i) {
+    for (const Quad& quad : quads) {
         for (int corner = 0; corner < 4; ++corner) {
             QuadCurve side;
-            side.setLine(rects[i].getCorner(corner), rects[i].getCorner((corner + 1) & 3));
+            side.setLine(quad[corner], quad[(corner + 1) & 3]);
             builder.addCurve(side);
         }
     }
-    raster.addEdges(outlines_.back(), fill, nullptr, nullptr);
+    return outlines_.back();
+}
+
+void RenderPass::addQuad(const Quad& quad, FillColorRecord* fill, FillColorRecord* clip,
+                         BlendGroupStack* groups) {
+    raster.addEdges(buildQuadEdges({&quad, 1}, fill), fill, clip, groups);
+}
+
+FillColorRecord* RenderPass::addQuadMask(const Quad& quad, FillColorRecord* outer) {
+    FillColorRecord* fill = newFill(kNoFill);
+    raster.addEdgeList(buildQuadEdges({&quad, 1}, fill));
+    raster.addEdges(nullptr, fill, outer ? outer : FillColorRecord::clipChainEnd(), nullptr);
+    return fill;
 }
 
 void RenderPass::addFrame(const Rect& r, int32_t width, uint32_t argb) {
-    const Rect sides[4] = {{r.xmin, r.xmin + width, r.ymin, r.ymax},
-                           {r.xmax - width, r.xmax, r.ymin, r.ymax},
-                           {r.xmin, r.xmax, r.ymin, r.ymin + width},
-                           {r.xmin, r.xmax, r.ymax - width, r.ymax}};
-    addRects(sides, 4, argb);
+    const Quad sides[4] = {cornersOf({r.xmin, r.xmin + width, r.ymin, r.ymax}),
+                           cornersOf({r.xmax - width, r.xmax, r.ymin, r.ymax}),
+                           cornersOf({r.xmin, r.xmax, r.ymin, r.ymin + width}),
+                           cornersOf({r.xmin, r.xmax, r.ymax - width, r.ymax})};
+    FillColorRecord* fill = newSolidFill(argb);
+    raster.addEdges(buildQuadEdges(sides, fill), fill, nullptr, nullptr);
 }

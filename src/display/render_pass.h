@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "raster/raster.h"
@@ -28,6 +30,16 @@ class RenderPass {
 
     // The outlines of an object and all that is in it, as a mask inside `outer`.
     FillColorRecord* addMask(DisplayObject& mask, const DrawContext& parentContext, FillColorRecord* outer);
+    // The same for the mask that a script has given an object, which may have a surface of its own.
+    FillColorRecord* addScriptMask(DisplayObject& masked, Point surfaceOffset, FillColorRecord* outer);
+
+    // Shapes of four corners, in sub-pixels. Their fills belong to the pass.
+    using Quad = std::array<Point, 4>;
+    static Quad cornersOf(const Rect& rect);
+    FillColorRecord* newFill(FillKindNumber kind);
+    FillColorRecord* newSolidFill(uint32_t argb);
+    void addQuad(const Quad& quad, FillColorRecord* fill, FillColorRecord* clip, BlendGroupStack* groups);
+    FillColorRecord* addQuadMask(const Quad& quad, FillColorRecord* outer);
 
     // A frame of that width along the inner side of a rectangle, in front of everything; sub-pixels.
     void addFrame(const Rect& rect, int32_t width, uint32_t argb);
@@ -38,8 +50,7 @@ class RenderPass {
     DisplayObject* renderMasked(DisplayObject& mask, const DrawContext& context, FillColorRecord* clip);
     void collectOutlines(DisplayObject& object, const DrawContext& parentContext, FillColorRecord* fill,
                          bool joined);
-    FillColorRecord* newFill(FillKindNumber kind);
-    void addRects(const Rect* rects, int count, uint32_t argb);
+    RasterEdge* buildQuadEdges(std::span<const Quad> quads, FillColorRecord* fill);
 
     std::vector<std::unique_ptr<FillColorRecord>> fills_;
     std::vector<RasterEdge*> outlines_;  // a list for each mask or mark

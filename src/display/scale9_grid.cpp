@@ -78,10 +78,6 @@ bool build(Scale9Grid* out, DisplayObject& object, const Rect& grid) {
 
     Matrix scale = object.matrix;
     scale.tx = scale.ty = 0;
-    if (object.isRenderedThroughCache() && !object.ext->bitmapCache->hasSurface()) {
-        Matrix cached = object.ext->bitmapCache->surfaceMatrix;
-        scale.concat(cached, &scale);
-    }
     Rect scaled;
     scale.transformRect(content, &scaled);
     Axis x, y;
@@ -133,6 +129,8 @@ const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevic
                                     const Scale9Grid* inherited) {
     const CharacterKind kind = object.character ? object.character->kind : kStageKind;
     if (kind != kShapeKind && kind != kMorphShapeKind) inherited = nullptr;
+    const BitmapCache* cache = object.wasRenderedThroughCache() ? object.ext->bitmapCache : nullptr;
+    if (cache) inherited = nullptr;
     if (object.ext->scale9Grid.isEmpty()) {
         if (!inherited) return nullptr;
         *out = *inherited;
@@ -142,6 +140,7 @@ const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevic
     }
     Scale9Grid fresh;
     fresh.toDevice = toDevice;
+    if (cache) cache->moveContent(&fresh.toDevice);
     fresh.toGridObject.setIdentity(object.player().version8RulesApply());
     if (!build(&fresh, object, object.ext->scale9Grid)) return inherited;
     *out = fresh;

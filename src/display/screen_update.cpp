@@ -1,4 +1,3 @@
-#include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/draw_context.h"
@@ -14,10 +13,11 @@ constexpr int32_t kFocusWidth = 3, kOutlineWidth = 1;  // pixels
 }  // namespace
 
 void DisplayList::flushTreeChanges() {
-    if (!treeChanged) return;
-    if (cacheFeaturesUsed && BitmapCache::updateTree) BitmapCache::updateTree(*this);
-    stageRoot->updateWalk({stageMatrix, stageColorTransform, {}}, 0);
-    treeChanged = false;
+    // A mask that has moved may change a picture that the first walk has passed.
+    for (int walk = 0; walk < 2 && treeChanged; ++walk) {
+        treeChanged = false;
+        stageRoot->updateWalk({stageMatrix, stageColorTransform, {}}, 0);
+    }
 }
 
 void DisplayList::updateScreen() {

@@ -63,7 +63,7 @@ void DisplayObject::setMatrix(const Matrix& newMatrix) {
         rotationAngle = fixedAtan2(truncToInt(b * kOne), truncToInt(a * kOne));
         skewAngle = fixedAtan2(truncToInt(-c * kOne), truncToInt(d * kOne));
     }
-    if (has3DTransform()) ext->bitmapCache->setPlace(matrix);
+    if (has3DTransform()) ext->bitmapCache->place->setPlace(matrix);
 }
 
 void DisplayObject::decomposeMatrix() {
@@ -147,7 +147,7 @@ bool DisplayObject::parentTransformToStage(DrawContext* out, Point* point) {
 
 bool DisplayObject::stageWalk(DrawContext* context, Point* point) {
     DisplayList& list = player().displayList;
-    if (has3DTransform()) return ext->bitmapCache->leaveSpace(*this, context, point);
+    if (has3DTransform()) return ext->bitmapCache->place->leaveSpace(*this, context, point);
     if (this == list.stageRoot) {
         context->precede(list.stageMatrix);
         return true;
@@ -160,33 +160,46 @@ bool DisplayObject::enterPicture(DrawContext* context, Point* point) const {
     context->enter(*this);
     if (!wasRenderedThroughCache()) return true;
     const BitmapCache& cache = *ext->bitmapCache;
-    if (point && !cache.shownArea.containsPoint(*point)) return false;
-    context->precede(cache.surfaceMatrix);
-    if (point && cache.hasSurface()) {
-        *point = {point->x - cache.surfaceOffset.x, point->y - cache.surfaceOffset.y};
-    }
+    if (point && !cache.hitTestPoint(context->matrix, *point)) return false;
+    cache.moveContent(&context->matrix);
+    if (point) *point = {point->x - cache.surfaceOffset.x, point->y - cache.surfaceOffset.y};
     return true;
 }
 
-void DisplayObject::concatenatedTransform(DrawContext* out, bool skipCache, bool useCache3D) const {
+void DisplayObject::concatenatedTransform(DrawContext* out) const {
     DisplayList& list = player().displayList;
     *out = DrawContext();
     out->matrix.setIdentity(player().version8RulesApply());
     auto follow = [out](Matrix next) { out->matrix.concat(next, &out->matrix); };
+    Matrix moved;  // by the pictures on the way, in sub-pixels
     for (DisplayObject* object = parent; object; object = object->parent) {
-        if (object == list.stageRoot) return follow(list.stageMatrix);
+        if (object == list.stageRoot) {
+            follow(list.stageMatrix);
+            break;
+        }
         const BitmapCache* cache = object->ext->bitmapCache;
-        const bool cached = object->wasRenderedThroughCache();
-        if (cached && !skipCache) follow(cache->surfaceMatrix);
-        if (cached && skipCache && useCache3D) follow(cache->spaceMatrix);
+        if (object->wasRenderedThroughCache()) cache->moveContent(&moved);
         if (object->has3DTransform()) {
             const float scale = cache->raster.scale() / float(kTwips);
             Matrix toPixels;
             toPixels.setScaleFloat(scale, scale);
-            return follow(toPixels);
+            follow(toPixels);
+            break;
         }
         follow(object->matrix);
     }
+    out->matrix.tx += moved.tx;
+    out->matrix.ty += moved.ty;
+}
+
+Matrix DisplayObject::matrixToWindow() {
+    DrawContext context;
+    parentTransformToStage(&context, nullptr);
+    context.precede(matrix);
+    const Point pictures = cacheOffsetToAncestor();
+    context.matrix.tx += pictures.x;
+    context.matrix.ty += pictures.y;
+    return context.matrix;
 }
 
 void DisplayObject::concatenatedColorTransform(ColorTransform* out) {
@@ -197,9 +210,6 @@ void DisplayObject::concatenatedColorTransform(ColorTransform* out) {
 }
 
 void DisplayObject::concatenatedMatrix(Matrix* out, bool relativeToRoot) {
-    DrawContext context;
-    parentTransformToStage(&context, nullptr);
-    context.precede(matrix);
     const Raster* raster = targetRaster();
     const int scale = raster ? raster->scale() : 1;
     auto toTwips = [&](const Matrix& m) {
@@ -211,7 +221,7 @@ void DisplayObject::concatenatedMatrix(Matrix* out, bool relativeToRoot) {
         twips.ty = saturateToInt32(int64_t{m.ty} * kTwips / scale);
         return twips;
     };
-    *out = toTwips(context.matrix);
+    *out = toTwips(matrixToWindow());
     if (!relativeToRoot) return;
     Matrix fromRoot = toTwips(player().displayList.stageMatrix);
     fromRoot.invert(&fromRoot);
@@ -223,16 +233,15 @@ Point DisplayObject::cacheOffsetToAncestor() const {
     Point offset;
     for (const DisplayObject* object = parent; object && object != root; object = object->parent) {
         const BitmapCache* cache = object->ext->bitmapCache;
-        if (object->wasRenderedThroughCache() && cache->hasSurface()) {
+        if (object->wasRenderedThroughCache())
             offset = {offset.x + cache->surfaceOffset.x, offset.y + cache->surfaceOffset.y};
-        }
         if (object->has3DTransform()) break;
     }
     return offset;
 }
 
 void DisplayObject::maskTransform(const DisplayObject& mask, DrawContext* out) const {
-    mask.concatenatedTransform(out, false, false);
+    mask.concatenatedTransform(out);
     const Point from = mask.cacheOffsetToAncestor(), to = cacheOffsetToAncestor();
     out->matrix.tx += from.x - to.x;
     out->matrix.ty += from.y - to.y;
@@ -242,7 +251,7 @@ void DisplayObject::stagePointToObjectPixels(Point* point) {
     const DisplayObject* root = player().displayList.stageRoot;
     for (DisplayObject* object = this; object && object != root; object = object->parent) {
         const BitmapCache* cache = object->ext->bitmapCache;
-        if (object->has3DTransform()) return cache->mapIntoPlane(*object, point);
+        if (object->has3DTransform()) return cache->place->mapIntoPlane(*object, point);
         if (object->wasRenderedThroughCache() && cache->hasSurface()) {
             const int scale = object->targetRaster()->scale();
             *point = {point->x - cache->surfaceOffset.x / scale, point->y - cache->surfaceOffset.y / scale};

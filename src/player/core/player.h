@@ -195,7 +195,8 @@ class Player : public GCRootRegion, public RasterClient {
     // --- messages.cpp
     enum MessageKind { kWarning = 2, kError = 3, kNotice = 4 };
     static constexpr int kSandboxViolation = 2, kDamagedContent = 28, kDepthTaken = 29, kNoCharacter = 30,
-                         kRecursionLimit = 43, kUncaughtException = 46, kBitmapTooLarge = 98;
+                         kRecursionLimit = 43, kUncaughtException = 46, kBitmapTooLarge = 98,
+                         kPictureTooLarge = 99;
     virtual void logMessage(MessageKind kind, int number, const char* a = nullptr, const char* b = nullptr,
                             const char* c = nullptr);
     void reportDamagedContent();  // markBadContent() and its message

@@ -1,0 +1,340 @@
+#include "bitmap/cache/cached_picture.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "bitmap/data/pixel_ops.h"
+#include "display/display_hooks.h"
+#include "display/display_object.h"
+#include "player/core/player.h"
+#include "player/movie/movie_hooks.h"
+#include "player/movie/tag_reader.h"
+
+namespace {
+
+constexpr uint32_t kOwnChanges = DisplayObject::kChanged | DisplayObject::kPixelsChanged;
+
+// What a clip shows lies in its children, whose changes come one by one; unless a script has drawn in it.
+bool hasOwnContent(const DisplayObject& object) {
+    return !object.isClip() || object.ext->graphics;
+}
+
+}  // namespace
+
+void installBitmapCache() {
+    BitmapCache::create = [](DisplayList* list, Player* player) -> BitmapCache* {
+        return new CachedPicture(list, player);
+    };
+    movieHooks.readFilters = [](TagReader& reader) {
+        auto* filters = new DisplayObjectFilterList;
+        filters->read(reader);
+        reader.truncated = false;  // a short list is no damage
+        return filters;
+    };
+    movieHooks.freeFilters = [](DisplayObjectFilterList* filters) { delete filters; };
+}
+
+CachedPicture& CachedPicture::of(const DisplayObject& object) {
+    return static_cast<CachedPicture&>(*object.ext->bitmapCache);
+}
+
+bool CachedPicture::setFilters(const DisplayObjectFilterList* filters) {
+    const DisplayObjectFilterList none;
+    if (!filters) filters = &none;
+    const bool differ = !filters_.equals(*filters);
+    // Maps are equal whatever they show; scripts set the same filter again to have it read anew.
+    if (differ || filters_.readsBitmaps()) {
+        filters_.assign(*filters);
+        filtersStale_ = contentStale = true;
+    }
+    state.setUse(kFilters, !filters_.empty());
+    return differ;
+}
+
+// --- The update
+
+CachedPicture::Look CachedPicture::lookOf(const DisplayObject& object, const DrawContext& context) const {
+    const Matrix& m = context.matrix;
+    Look look{m.getA(),
+              m.getB(),
+              m.getC(),
+              m.getD(),
+              {},
+              displayList->raster->qualityFlags,
+              displayList->printing,
+              state,
+              {},
+              object.ext->scale9Grid};
+    look.units.pixel = displayList->raster->scale();
+    displayList->pixelScale(&look.units.filterScale.x, &look.units.filterScale.y);
+    look.state.scrollX = look.state.scrollY = 0;
+    if (filters_.empty()) look.shapeColors = context.colorTransform;
+    return look;
+}
+
+void CachedPicture::setScale(int32_t pixel) {
+    raster.setTarget(surface, nullptr, pixel);
+}
+
+const PictureLayout* CachedPicture::layoutIfUnchanged(const DisplayObject& object, const Matrix& m,
+                                                      const PictureLayout::Units& units) const {
+    const bool changedInside = contentStale || object.hasFlag(DisplayObject::kDescendantChanged) ||
+                               ((object.flags & kOwnChanges) && hasOwnContent(object));
+    const bool sameLook = state == drawnState && units == look_.units && m.getA() == look_.a &&
+                          m.getB() == look_.b && m.getC() == look_.c && m.getD() == look_.d;
+    return hasSurface() && !changedInside && sameLook && layout_.outerMasks.empty() ? &layout_ : nullptr;
+}
+
+bool CachedPicture::update(DisplayObject& object, const DrawContext& parentContext, RenderContext& target,
+                           bool changed, bool shown) {
+    DrawContext context = parentContext;
+    context.enter(object);
+    const Look look = lookOf(object, context);
+    const bool hadSurface = hasSurface();
+    const Rect oldArea = shownArea;
+    bool stale = std::exchange(maskChanged, false) || look != look_ ||
+                 (hadSurface ? (object.flags & kOwnChanges) && hasOwnContent(object) : changed);
+    if (context.colorTransform != colors_) filtersStale_ = true;
+    look_ = look;
+    around_ = parentContext.matrix;
+    matrix_ = context.matrix;
+    colors_ = context.colorTransform;
+    drawnState = state;
+    const int32_t pixel = look.units.pixel;
+    setScale(pixel);
+    raster.qualityFlags = look.quality;
+
+    Point scrolled;
+    if (has(kScrollRect)) matrix_.deltaTransformPoint({state.scrollX, state.scrollY}, &scrolled);
+    scrolled = {scrolled.x / pixel * pixel, scrolled.y / pixel * pixel};
+    const Point scrollStep{scrollOffset.x - scrolled.x, scrollOffset.y - scrolled.y};
+    scrollOffset = scrolled;
+
+    const Rect oldFiltered = layout_.filtered;
+    if (stale || contentStale || object.hasFlag(DisplayObject::kDescendantChanged) ||
+        !layout_.outerMasks.empty())
+        stale = measure(object, stale);
+    if (stale || layout_.filtered != oldFiltered) {
+        if (isTooLarge(object) || !allocateSurfaces()) dropSurfaces();
+        stale |= hasSurface() != hadSurface;
+        filtersStale_ = true;
+    }
+    if (!stale && scrollStep != Point()) stale = !scroll(object, scrollStep);
+    if (stale) {
+        scrollDelta_ = {};
+        addDirty(bounds, false);
+    }
+
+    const Point corner = look.units.cornerOf(matrix_);
+    shownArea = layout_.filtered;
+    shownArea.offset(corner.x, corner.y);
+    surfaceOffset = {};
+    if (hasSurface()) {
+        surfaceOffset = {matrix_.tx - layout_.phase.x + layout_.picture.xmin,
+                         matrix_.ty - layout_.phase.y + layout_.picture.ymin};
+    }
+    // Without a surface and a background the children mark what they cover.
+    const bool showsItself = hadSurface || hasSurface() || has(kOpaqueBackground);
+    if (changed || (showsItself && (stale || shownArea != oldArea))) {
+        if (shown_) object.renderContext->addDirty(oldArea, true);
+        if (shown) target.addDirty(shownArea, true);
+    }
+    shown_ = shown;
+    return hasSurface() ? stale : hadSurface;
+}
+
+// Answers whether the picture is stale now.
+bool CachedPicture::measure(DisplayObject& object, bool stale) {
+    const PictureLayout::Units& units = look_.units;
+    const Point phase = units.phaseOf(matrix_);
+    PictureLayout layout = PictureLayout::of(object, around_, stale ? phase : layout_.phase, units);
+    if (!stale) {
+        stale = layout.picture != layout_.picture || layout.frame != layout_.frame ||
+                layout.outerMasks != layout_.outerMasks;
+        if (stale && layout.phase != phase) layout = PictureLayout::of(object, around_, phase, units);
+    }
+    layout_ = std::move(layout);
+    return stale;
+}
+
+// What has changed in the picture must be painted around it too.
+void CachedPicture::endUpdate(DisplayObject& object) {
+    contentStale = false;
+    if (!hasSurface() || !shown_) return;
+    for (int i = 0; i < dirty.count; ++i) {
+        Rect part = filteredPart(inPixels(dirty.rects[i]));
+        if (part.isEmpty()) continue;
+        raster.scaleRectToSubpixels(&part);
+        part.offset(shownArea.xmin, shownArea.ymin);
+        object.renderContext->addDirty(part, false);
+    }
+}
+
+// --- Scrolling
+
+// Keeps the pixels that stay in sight, which move by `step`. False: all must be drawn anew.
+bool CachedPicture::scroll(DisplayObject& object, Point step) {
+    if (!hasSurface() || matrix_.isNotAxisAligned() || hasOwnContent(object) || !layout_.outerMasks.empty())
+        return false;
+    Rect kept = bounds;
+    kept.offset(step.x, step.y);
+    if (!kept.intersects(bounds)) return false;
+
+    const DirtyRegion pending = dirty;
+    clearDirty();
+    for (int i = 0; i < pending.count; ++i) {
+        Rect moved = pending.rects[i];
+        moved.offset(step.x, step.y);
+        addDirty(moved, false);
+    }
+    Rect uncovered[4];
+    for (int i = subtractRect(kept, bounds, uncovered); i-- > 0;) addDirty(uncovered[i], false);
+    const int32_t pixel = look_.units.pixel;
+    scrollDelta_ = {scrollDelta_.x + step.x / pixel, scrollDelta_.y + step.y / pixel};
+    filtersStale_ = true;
+    moveCachedDescendants(object, step);
+    return true;
+}
+
+void CachedPicture::moveCachedDescendants(DisplayObject& object, Point by) {
+    for (DisplayObject* inner = object.firstChild; inner;) {
+        CachedPicture* const picture = inner->wasRenderedThroughCache() ? &of(*inner) : nullptr;
+        if (picture) picture->moveBy(by);
+        const bool isElsewhere = picture && picture->hasSurface();  // what is in it
+        if (!isElsewhere) {
+            inner->freeRenderCache();
+            if (inner->ext->textField && displayHooks.freeTextCache) displayHooks.freeTextCache(*inner);
+            inner->drawnBounds.offset(by.x, by.y);
+        } else {
+            inner->freeRenderCacheTree();  // it may serve as a mask
+        }
+        inner = inner->nextInTree(&object, isElsewhere);
+    }
+}
+
+void CachedPicture::moveBy(Point by) {
+    for (Matrix* matrix : {&around_, &matrix_}) {
+        matrix->tx += by.x;
+        matrix->ty += by.y;
+    }
+    shownArea.offset(by.x, by.y);
+    if (hasSurface()) surfaceOffset = {surfaceOffset.x + by.x, surfaceOffset.y + by.y};
+}
+
+// --- Surfaces
+
+bool CachedPicture::isTooLarge(const DisplayObject& object) {
+    if (failed_ || look_.printing || !(state.uses & (kCacheAsBitmap | kFilters))) return true;
+    const Rect picture = wholePicture(layout_.picture), filtered = wholePicture(layout_.filtered);
+    auto isAllowed = [&](const Rect& r) {
+        return player->isBitmapSizeAllowed(r.width(), r.height(), owningMovieVersion(object));
+    };
+    if (isAllowed(picture) && isAllowed(filtered)) {
+        warned_ = false;
+        return false;
+    }
+    if (has(kFilters) && !std::exchange(warned_, true)) {
+        player->logMessage(Player::kError, Player::kPictureTooLarge, std::to_string(filtered.width()).c_str(),
+                           std::to_string(filtered.height()).c_str());
+    }
+    return true;
+}
+
+// A surface serves while the picture fits and fills three quarters of it. False: there is no memory.
+bool CachedPicture::fitSurface(std::unique_ptr<RasterTarget>* target, const Rect& picture,
+                               PixelFormat format) {
+    int32_t width = picture.width(), height = picture.height();
+    if (const RasterTarget* old = target->get()) {
+        const int32_t wider = std::max(width, old->width()), higher = std::max(height, old->height());
+        if (int64_t{wider} * higher * 3 <= int64_t{width} * height * 4) {
+            if (wider == old->width() && higher == old->height() && format == old->pixelFormat()) return true;
+            width = wider;
+            height = higher;
+        }
+    }
+    target->reset();
+    *target = makeSurface(width, height, format);
+    return *target != nullptr;
+}
+
+bool CachedPicture::allocateSurfaces() {
+    if (layout_.picture.isEmpty()) return false;
+    const bool opaque = !has(kFilters) && has(kOpaqueBackground) && !matrix_.isNotAxisAligned();
+    if (!has(kFilters)) filterSurface_.reset();
+    failed_ =
+        !fitSurface(&shapeSurface_, wholePicture(layout_.picture), opaque ? kPixels32 : kPixels32Alpha) ||
+        (has(kFilters) && !fitSurface(&filterSurface_, wholePicture(layout_.filtered), kPixels32Alpha));
+    if (failed_) return false;
+    setSurface(shapeSurface_.get());
+    return true;
+}
+
+void CachedPicture::dropSurfaces() {
+    shapeSurface_.reset();
+    filterSurface_.reset();
+    setSurface(nullptr);
+}
+
+void CachedPicture::setSurface(RasterTarget* target) {
+    surface = target;
+    surfaceNotOwned = true;
+    trackingEnabled = target;
+    pixelFormat = target ? target->pixelFormat() : kNoPixelFormat;
+    raster.setTarget(target, nullptr, 0);
+    const Rect all{0, layout_.picture.width(), 0, layout_.picture.height()};
+    if (!target || all != bounds) clearDirty();
+    bounds = all;
+}
+
+void CachedPicture::releaseSurfaces() {
+    dropSurfaces();
+    surfaceOffset = {};
+    look_ = {};
+}
+
+// --- Geometry
+
+Rect CachedPicture::inPixels(const Rect& subpixels) const {
+    Rect pixels = look_.units.snapOutward(subpixels);
+    if (!pixels.isEmpty()) raster.scaleRectToPixels(&pixels);
+    return pixels;
+}
+
+Rect CachedPicture::wholePicture(const Rect& subpixels) const {
+    return {0, subpixels.width() / look_.units.pixel, 0, subpixels.height() / look_.units.pixel};
+}
+
+// The pixels of the output that those of the surface have a say in.
+Rect CachedPicture::filteredPart(const Rect& changedPixels) const {
+    const int32_t pixel = look_.units.pixel;
+    Rect part = filters_.influence(changedPixels, look_.units.filterScale);
+    part.offset((layout_.picture.xmin - layout_.filtered.xmin) / pixel,
+                (layout_.picture.ymin - layout_.filtered.ymin) / pixel);
+    part.intersect(wholePicture(layout_.filtered), &part);
+    return part;
+}
+
+bool CachedPicture::hitTestPoint(const Matrix& matrix, Point point) const {
+    // Scripts may have moved the object since it was drawn.
+    const Point asDrawn{point.x - matrix.tx + matrix_.tx, point.y - matrix.ty + matrix_.ty};
+    if (!shownArea.containsPoint(asDrawn)) return false;
+    if (!has(kScrollRect) || (hasSurface() && !matrix_.isNotAxisAligned())) return true;
+    const RenderPass::Quad corners = frameCorners();
+    int left = 0, right = 0;
+    for (int i = 0; i < 4; ++i) {
+        const Point a = corners[i], b = corners[(i + 1) & 3];
+        const double side =
+            (double(b.x) - a.x) * (double(asDrawn.y) - a.y) - (double(b.y) - a.y) * (double(asDrawn.x) - a.x);
+        left += side < 0;
+        right += side > 0;
+    }
+    return !left || !right;
+}
+
+// In the surface around the object.
+RenderPass::Quad CachedPicture::frameCorners() const {
+    RenderPass::Quad corners = RenderPass::cornersOf(layout_.frame);
+    for (Point& corner : corners) matrix_.transformPoint(corner, &corner);
+    return corners;
+}

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <memory>
+
+#include "bitmap/cache/picture_layout.h"
+#include "bitmap/filters/filter_list.h"
+#include "display/bitmap_cache.h"
+#include "display/draw_context.h"
+#include "display/render_pass.h"
+#include "raster/bitmap_surface.h"
+
+// The bitmap cache of a display object: decides in each update what of its picture still holds, and draws the
+// rest when the picture is next seen.
+//
+// A picture lies on whole pixels. It is drawn with the object where it is at that time, to the sub-pixel, and
+// keeps that phase while the object only moves. Changes in it are drawn, and filtered, part by part, with the
+// same result as all at once. Colour transforms work on the shapes, with filters on their result instead.
+class CachedPicture final : public BitmapCache {
+  public:
+    using BitmapCache::BitmapCache;
+    static CachedPicture& of(const DisplayObject& object);  // which has a cache
+
+    // --- cached_picture.cpp
+    bool setFilters(const DisplayObjectFilterList* filters) override;
+    const DisplayObjectFilterList* filters() const override { return &filters_; }
+    void releaseSurfaces() override;
+    bool update(DisplayObject& object, const DrawContext& parentContext, RenderContext& target, bool changed,
+                bool shown) override;
+    void endUpdate(DisplayObject& object) override;
+    bool hitTestPoint(const Matrix& matrix, Point point) const override;
+
+    // For the picture around this one, which is measured first. Null: this one must be measured too.
+    const PictureLayout* layoutIfUnchanged(const DisplayObject& object, const Matrix& matrix,
+                                           const PictureLayout::Units& units) const;
+    void setScale(int32_t pixel);  // of its raster, which objects in it ask
+
+    // --- picture_drawing.cpp
+    void render(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
+                FillColorRecord* clip) override;
+    FillColorRecord* drawWithoutSurface(RenderPass& pass, BlendGroupStack* groups,
+                                        FillColorRecord* clip) override;
+
+  private:
+    // When any of this changes, nothing of the picture holds.
+    struct Look {
+        double a = 0, b = 0, c = 0, d = 0;
+        PictureLayout::Units units;
+        uint32_t quality = 0;
+        bool printing = false;
+        State state;  // without the scroll position
+        ColorTransform shapeColors;
+        Rect scale9Grid;
+
+        bool operator==(const Look&) const = default;
+    };
+
+    Look lookOf(const DisplayObject& object, const DrawContext& context) const;
+    bool measure(DisplayObject& object, bool stale);
+    bool scroll(DisplayObject& object, Point step);
+    void moveCachedDescendants(DisplayObject& object, Point by);
+    void moveBy(Point by);
+    bool isTooLarge(const DisplayObject& object);
+    bool allocateSurfaces();
+    static bool fitSurface(std::unique_ptr<RasterTarget>* target, const Rect& picture, PixelFormat format);
+    void dropSurfaces();
+    void setSurface(RasterTarget* target);
+    Rect inPixels(const Rect& subpixels) const;
+    Rect wholePicture(const Rect& subpixels) const;  // as pixels from (0, 0)
+    Rect filteredPart(const Rect& changedPixels) const;
+    bool has(Use use) const { return drawnState.uses & use; }
+
+    void blitToTarget(Raster& around);
+    void drawSurfaceAsFill(RenderPass& pass, BlendGroupStack* groups, FillColorRecord* clip);
+    static Point cornerInWindow(const DisplayObject& object, bool unfiltered);
+    void redrawSurface(DisplayObject& object);
+    void drawContent(DisplayObject& object, const Rect& pixels, bool withMaskOutlines);
+    void applyMaskAlpha(const DisplayObject& object, const Rect& pixels);
+    void applyFilters(const DisplayObject& object, const Rect& wanted);
+    RenderPass::Quad frameCorners() const;
+    RasterTarget& output() const { return has(kFilters) ? *filterSurface_ : *surface; }
+
+    DisplayObjectFilterList filters_;
+    std::unique_ptr<RasterTarget> shapeSurface_, filterSurface_;  // may be larger than their pictures
+    BitmapSurface view_;                                          // of the output, for a fill
+
+    // As of the last update
+    Look look_;
+    PictureLayout layout_;
+    Matrix around_, matrix_;  // from the parent and from the object to the surface around it
+    ColorTransform colors_;
+    bool shown_ = false;
+
+    // Still to be done, beside what is dirty
+    Point scrollDelta_;  // pixels
+    bool filtersStale_ = false;
+
+    bool failed_ = false;  // there was no memory: no more surfaces are tried
+    bool warned_ = false;
+    bool redrawing_ = false;  // masks may lead back here
+};
+
+void installBitmapCache();

@@ -1,0 +1,193 @@
+// Drawing a cached picture, and showing it.
+
+#include <utility>
+
+#include "bitmap/cache/cached_picture.h"
+#include "bitmap/data/pixel.h"
+#include "bitmap/data/pixel_ops.h"
+#include "display/display_object.h"
+#include "display/scale9_grid.h"
+#include "foundation/player_globals.h"
+#include "player/core/player.h"
+#include "raster/bitmap_fill.h"
+
+namespace {
+
+// Pixels mask pixels only between two plain pictures; else the mask's outlines count.
+bool masksByAlpha(const DisplayObject& object) {
+    return object.isRenderedThroughCache() && object.ext->bitmapCache->hasSurface() &&
+           !(object.ext->bitmapCache->drawnState.uses & BitmapCache::kOpaqueBackground);
+}
+
+}  // namespace
+
+// --- Showing
+
+void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
+                           FillColorRecord* clip) {
+    Raster& around = pass.raster;
+    if (redrawing_ || !shownArea.intersects(around.clipSubpixels())) return;
+    redrawSurface(object);
+    const bool canBlitDirect = !clip && groups->groups.empty() && around.pixelFormat() != kPixels15;
+    canBlitDirect ? blitToTarget(around) : drawSurfaceAsFill(pass, groups, clip);
+}
+
+void CachedPicture::blitToTarget(Raster& around) {
+    if (!isTransparent(output()) && shownArea.contains(around.clipSubpixels())) {
+        around.reset();
+    } else if (!around.isEmpty()) {
+        around.flush();
+    }
+    around.destinationPainted = true;
+    const Rect all = inPixels(shownArea);
+    Rect seen;
+    all.intersect(around.clipPixels(), &seen);
+    const Point place{seen.xmin, seen.ymin};
+    seen.offset(-all.xmin, -all.ymin);
+    copyPixels(output(), *around.target(), seen, place,
+               {.copyAlpha = false, .workers = &player->globals->workerPool()});
+}
+
+void CachedPicture::drawSurfaceAsFill(RenderPass& pass, BlendGroupStack* groups, FillColorRecord* clip) {
+    const Rect all = inPixels(shownArea);
+    view_.initView(&output(), all.width(), all.height());
+    FillColorRecord* fill = pass.newFill(kBitmapFill);
+    setBitmapFill(*fill, ColorTransform(), &view_, Matrix(), true, false);
+    Matrix& toPicture = fill->data<BitmapFillData>().inverse;
+    toPicture.tx = -all.xmin * 0x10000;
+    toPicture.ty = -all.ymin * 0x10000;
+    pass.addQuad(RenderPass::cornersOf(shownArea), fill, clip, groups);
+}
+
+FillColorRecord* CachedPicture::drawWithoutSurface(RenderPass& pass, BlendGroupStack* groups,
+                                                   FillColorRecord* clip) {
+    if (has(kScrollRect)) clip = pass.addQuadMask(frameCorners(), clip);
+    if (has(kOpaqueBackground) && !shownArea.isEmpty()) {
+        const bool turned = matrix_.isNotAxisAligned();
+        Rect area = layout_.picture;
+        const Point corner = look_.units.cornerOf(matrix_);
+        area.offset(corner.x, corner.y);
+        pass.addQuad(turned ? frameCorners() : RenderPass::cornersOf(area),
+                     pass.newSolidFill(drawnState.background | kOpaque), clip, groups);
+    }
+    return clip;
+}
+
+// --- Drawing
+
+void CachedPicture::redrawSurface(DisplayObject& object) {
+    if (redrawing_) return;
+    redrawing_ = true;
+    DisplayObject* const mask = object.hasFlag(DisplayObject::kIsMask) ? nullptr : object.ext->maskLink.get();
+    const bool byAlpha = mask && masksByAlpha(object) && masksByAlpha(*mask);
+    if (byAlpha && dirty.count) of(*mask).redrawSurface(*mask);
+    if (const Point by = std::exchange(scrollDelta_, {}); by != Point()) scrollPixels(*surface, by.x, by.y);
+
+    dirty.normalize();
+    const DirtyRegion parts = dirty;
+    clearDirty();
+    for (int i = 0; i < parts.count; ++i) {
+        const Rect pixels = inPixels(parts.rects[i]);
+        drawContent(object, pixels, mask && !byAlpha);
+        if (byAlpha) applyMaskAlpha(object, pixels);
+    }
+
+    // Between several filters nothing is kept, so they work on all of the picture.
+    if (has(kFilters) && (filtersStale_ || (parts.count && filters_.size() > 1))) {
+        applyFilters(object, wholePicture(layout_.filtered));
+    } else if (has(kFilters)) {
+        for (int i = 0; i < parts.count; ++i) applyFilters(object, filteredPart(inPixels(parts.rects[i])));
+    }
+    filtersStale_ = redrawing_ = false;
+}
+
+void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, bool withMaskOutlines) {
+    const bool turned = matrix_.isNotAxisAligned();
+    const uint32_t background = drawnState.background | kOpaque;
+    surface->fillRect(pixels, has(kOpaqueBackground) && !turned ? background : 0);
+    raster.setTarget(surface, &pixels, 0);
+    raster.reset();
+    raster.destinationPainted = true;
+    raster.erasesTarget = isTransparent(*surface);
+
+    RenderPass pass(raster);
+    FillColorRecord* clip = nullptr;
+    if (turned && !layout_.frame.isEmpty()) {
+        RenderPass::Quad frame = frameCorners();
+        for (Point& corner : frame) corner = {corner.x - surfaceOffset.x, corner.y - surfaceOffset.y};
+        if (has(kOpaqueBackground)) pass.addQuad(frame, pass.newSolidFill(background), nullptr, nullptr);
+        if (has(kScrollRect)) clip = pass.addQuadMask(frame, nullptr);
+    }
+    if (withMaskOutlines) clip = pass.addScriptMask(object, surfaceOffset, clip);
+
+    DrawContext context{matrix_, look_.shapeColors, {}};
+    moveContent(&context.matrix);
+    Scale9Grid grid;
+    object.renderContent(pass, context, clip, prepareScale9Grid(object, around_, &grid, nullptr));
+    displayList->addFocusRect(&pass, this);
+    raster.flush();
+}
+
+// The corner of an object's output in the window, in sub-pixels; of its surface with `unfiltered`.
+Point CachedPicture::cornerInWindow(const DisplayObject& object, bool unfiltered) {
+    Point corner;
+    for (const DisplayObject* above = &object; above; above = above->parent, unfiltered = true) {
+        if (!above->wasRenderedThroughCache() || !of(*above).hasSurface()) continue;
+        const CachedPicture& picture = of(*above);
+        const Rect& rect = unfiltered ? picture.layout_.picture : picture.layout_.filtered;
+        const Point origin = picture.look_.units.cornerOf(picture.matrix_);
+        corner = {corner.x + origin.x + rect.xmin, corner.y + origin.y + rect.ymin};
+    }
+    return corner;
+}
+
+void CachedPicture::applyMaskAlpha(const DisplayObject& object, const Rect& pixels) {
+    const DisplayObject& maskObject = *object.ext->maskLink;
+    const CachedPicture& mask = of(maskObject);
+    const Point from = cornerInWindow(object, true), to = cornerInWindow(maskObject, false);
+    const Point place{(to.x - from.x) / look_.units.pixel, (to.y - from.y) / look_.units.pixel};
+    Rect open, closed[4];
+    pixels.intersect(rectAt(place, mask.wholePicture(mask.layout_.filtered)), &open);
+    for (int i = subtractRect(open, pixels, closed); i-- > 0;) surface->fillRect(closed[i], 0);
+    for (int32_t y = open.ymin; y < open.ymax; ++y) {
+        const uint32_t* alphas = pixelAddress(mask.output(), open.xmin - place.x, y - place.y);
+        uint32_t* row = pixelAddress(*surface, open.xmin, y);
+        for (int32_t x = 0, width = open.width(); x < width; ++x) {
+            if (const uint32_t alpha = alphaOf(alphas[x]); alpha != 255)
+                row[x] = scalePixelBy256ths(row[x], alpha);
+        }
+    }
+}
+
+void CachedPicture::applyFilters(const DisplayObject& object, const Rect& wanted) {
+    const FilterScale scale = look_.units.filterScale;
+    std::unique_ptr<RasterTarget> between;
+    const RasterTarget* source = surface;
+    Rect picture = wholePicture(layout_.picture);
+    for (size_t i = 0; i < filters_.size(); ++i) {
+        const Rect covered = filters_[i].generateFilterRect(picture, picture, 1, scale);
+        const bool isLast = i + 1 == filters_.size();
+        std::unique_ptr<RasterTarget> next;
+        if (!isLast && !(next = makeSurface(covered.width(), covered.height(), kPixels32Alpha))) return;
+
+        FilterJob job(*source, picture, isLast ? *filterSurface_ : *next, {-covered.xmin, -covered.ymin});
+        job.setPlayer(*player);
+        job.movieVersion = owningMovieVersion(object);
+        job.scale = scale;
+        job.sourceBounds = picture;
+        job.destBounds = picture = rectAt({}, covered);
+        if (isLast) {
+            job.wanted = wanted;
+            filterSurface_->fillRect(wanted, 0);
+        }
+        if (!filters_[i].apply(job)) {  // better the object without the filter than none
+            Rect part = job.wanted;
+            part.offset(covered.xmin, covered.ymin);
+            part.intersect(job.sourceBounds, &part);
+            copyPixels(*source, *job.destination, part, {part.xmin - covered.xmin, part.ymin - covered.ymin});
+        }
+        between = std::move(next);
+        source = between.get();
+    }
+    colorTransform(*filterSurface_, wanted, colors_, &player->globals->workerPool());
+}

@@ -1,0 +1,140 @@
+#include "bitmap/cache/picture_layout.h"
+
+#include "bitmap/cache/cached_picture.h"
+#include "display/display_object.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+
+namespace {
+
+Matrix concat(Matrix first, Matrix next) {
+    first.concat(next, &first);
+    return first;
+}
+
+// Measures one picture, with those in it.
+class BoundsPass {
+  public:
+    BoundsPass(const DisplayObject& root, const PictureLayout::Units& units) : root_(root), units_(units) {}
+
+    PictureLayout computeCacheRects(DisplayObject& object, Matrix around, Point phase);
+
+    std::vector<PictureLayout::OuterMask> outerMasks;
+
+  private:
+    Rect computeCacheBounds(DisplayObject& object, const Matrix& around);
+    Rect contentBounds(DisplayObject& object, const Matrix& around, const Matrix& matrix);
+    void clipToMask(DisplayObject& object, const Matrix& around, Rect* bounds);
+
+    const DisplayObject& root_;
+    const PictureLayout::Units& units_;
+};
+
+// What an object covers in the surface around it, seen or not.
+Rect BoundsPass::computeCacheBounds(DisplayObject& object, const Matrix& around) {
+    const Matrix matrix = concat(object.matrix, around);
+    if (!object.isRenderedThroughCache()) {
+        const bool masks = object.ext->clipDepth || object.hasFlag(DisplayObject::kIsMask);
+        return masks ? Rect() : contentBounds(object, around, matrix);
+    }
+    CachedPicture& cache = CachedPicture::of(object);
+    Rect area;
+    if (const PictureLayout* known = cache.layoutIfUnchanged(object, matrix, units_)) {
+        area = known->filtered;
+    } else {
+        cache.setScale(units_.pixel);
+        area = computeCacheRects(object, around, units_.phaseOf(matrix)).filtered;
+    }
+    const Point corner = units_.cornerOf(matrix);
+    area.offset(corner.x, corner.y);
+    return area;
+}
+
+Rect BoundsPass::contentBounds(DisplayObject& object, const Matrix& around, const Matrix& matrix) {
+    Rect bounds;
+    if (object.player().stackExhausted()) return bounds;
+    object.boundsThroughMatrix(matrix, &bounds);
+    for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
+        bounds.unionWith(computeCacheBounds(*child, matrix), &bounds);
+    if (object.ext->maskLink && !object.hasFlag(DisplayObject::kIsMask)) clipToMask(object, around, &bounds);
+    return bounds;
+}
+
+void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Rect* bounds) {
+    DisplayObject& mask = *object.ext->maskLink;
+    DrawContext aroundMask, aroundObject;
+    object.maskTransform(mask, &aroundMask);
+    object.concatenatedTransform(&aroundObject);
+    aroundMask.matrix.tx += around.tx - aroundObject.matrix.tx;
+    aroundMask.matrix.ty += around.ty - aroundObject.matrix.ty;
+    if (!mask.isSelfOrDescendantOf(&root_)) {
+        const Matrix m = concat(mask.matrix, aroundMask.matrix);
+        outerMasks.push_back({m.getA(), m.getB(), m.getC(), m.getD(), {m.tx, m.ty}});
+    }
+    if (mask.isRenderedThroughCache()) return;  // its filters may reach further
+    Rect open;
+    mask.computeBounds(aroundMask.matrix, &open, false, false);
+    bounds->intersect(open, bounds);
+}
+
+PictureLayout BoundsPass::computeCacheRects(DisplayObject& object, Matrix around, Point phase) {
+    const CachedPicture& cache = CachedPicture::of(object);
+    Matrix matrix = concat(object.matrix, around);
+    around.tx += phase.x - matrix.tx;
+    around.ty += phase.y - matrix.ty;
+    matrix.tx = phase.x;
+    matrix.ty = phase.y;
+
+    PictureLayout layout;
+    layout.phase = phase;
+    Rect content = contentBounds(object, around, matrix);
+    const BitmapCache::State& state = cache.state;
+    if (state.uses & BitmapCache::kScrollRect) {
+        layout.frame = {0, state.scrollWidth, 0, state.scrollHeight};
+        layout.frame.normalize();
+        matrix.transformRect(layout.frame, &content);
+    } else if ((state.uses & BitmapCache::kOpaqueBackground) && matrix.isNotAxisAligned()) {
+        object.computeBounds(Matrix(), &layout.frame, true, false);
+        matrix.transformRect(layout.frame, &content);
+    }
+    constexpr int32_t kFar = 1 << 26;
+    content.intersect({-kFar, kFar, -kFar, kFar}, &content);
+    if (content.width() == 0 || content.height() == 0) return layout;
+
+    // The size is that at phase 0. Movies before version 9 get a pixel more, later ones only when the phase
+    // would push something out; a scroll rectangle stays as it is.
+    Rect plain = content;
+    plain.offset(-phase.x, -phase.y);
+    layout.picture = units_.snapOutward(plain);
+    if (owningMovieVersion(object) <= 8) {
+        layout.picture.xmax += units_.pixel - 1;
+        layout.picture.ymax += units_.pixel - 1;
+    } else if (!(state.uses & BitmapCache::kScrollRect)) {
+        layout.picture.unionWith(content, &layout.picture);
+    }
+    layout.picture = units_.snapOutward(layout.picture);
+    layout.filtered = cache.filters()->generateFilterRect(layout.picture, units_.pixel, units_.filterScale);
+    return layout;
+}
+
+}  // namespace
+
+Rect PictureLayout::Units::snapOutward(const Rect& r) const {
+    if (r.isEmpty()) return r;
+    auto up = [this](int64_t side) { return saturateToInt32(side + pixel - 1) & -pixel; };
+    return {r.xmin & -pixel, up(r.xmax), r.ymin & -pixel, up(r.ymax)};
+}
+
+PictureLayout PictureLayout::of(DisplayObject& object, const Matrix& around, Point phase,
+                                const Units& units) {
+    BoundsPass pass(object, units);
+    PictureLayout layout = pass.computeCacheRects(object, around, phase);
+    layout.outerMasks = std::move(pass.outerMasks);
+    return layout;
+}
+
+int owningMovieVersion(const DisplayObject& object) {
+    if (object.timeline || !object.character) return object.movieVersion();
+    return getMovieVersion(object.character->movie);
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <vector>
+
+#include "bitmap/filters/filter.h"
+#include "foundation/matrix.h"
+#include "foundation/rect.h"
+
+class DisplayObject;
+
+// How large the picture of an object with a cache is.
+//
+// Rectangles are sub-pixels, from the corner of the pixel that the object's origin lies in, so they hold
+// wherever the object moves. Where in that pixel the origin lies is the picture's phase.
+struct PictureLayout {
+    // A mask from outside the object, on it or on something in it.
+    struct OuterMask {
+        double a, b, c, d;
+        Point place;
+
+        bool operator==(const OuterMask&) const = default;
+    };
+
+    // What is the same for all pictures of one stage.
+    struct Units {
+        int32_t pixel = 1;  // in sub-pixels
+        FilterScale filterScale;
+
+        bool operator==(const Units&) const = default;
+        Point cornerOf(const Matrix& matrix) const { return {matrix.tx & -pixel, matrix.ty & -pixel}; }
+        Point phaseOf(const Matrix& matrix) const {
+            return {matrix.tx & (pixel - 1), matrix.ty & (pixel - 1)};
+        }
+        Rect snapOutward(const Rect& rect) const;
+    };
+
+    // `around` maps from the object's parent to sub-pixels.
+    static PictureLayout of(DisplayObject& object, const Matrix& around, Point phase, const Units& units);
+
+    bool operator==(const PictureLayout&) const = default;
+
+    Point phase;
+    Rect picture;   // whole pixels; empty: there is nothing to show
+    Rect filtered;  // the same, with what the filters add
+    Rect frame;     // twips of the object: its scroll rectangle at (0, 0), or a background that is turned
+    std::vector<OuterMask> outerMasks;  // when one moves against the object, the picture no longer holds
+};
+
+// Of the movie that an object belongs to.
+int owningMovieVersion(const DisplayObject& object);

@@ -1,0 +1,3 @@
+#include "bitmap/filters/kernels/kernels.inc"
+
+const FilterKernels avx2FilterKernels = kKernels;
