@@ -241,7 +241,7 @@ class ScriptMask : public PictureTest {
   protected:
     void SetUp() override {
         // Two halves of one shape share an edge; the clip's shapes overlap.
-        show(std::string(kBoxes) + R"(
+        show(std::string(kBoxes).append(R"(
 #shape halves
 fill 00FFFF
 M 0 0 L 20 0 20 20 0 20 Z
@@ -255,7 +255,7 @@ M 20 0 L 40 0 40 20 20 20 Z
 #place blue - 1 0 0 scale=2
 #place red - 2 10 10
 #place mask - 3 20 20
-)");
+)"));
     }
     DisplayObject& masked() { return *player->child(2); }
     DisplayObject& mask() { return *player->child(3); }
