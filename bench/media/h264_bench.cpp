@@ -1,3 +1,5 @@
+#include <sys/resource.h>
+
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -7,11 +9,16 @@
 #include "media/h264/h264.h"
 #include "media/video/common/host.h"
 
-// h264_bench STREAM [threads] [rounds]: decodes a stream over and over and prints pictures per second.
+// h264_bench STREAM [threads] [rounds]: decodes a stream and prints pictures per second, and the user, system
+// and elapsed time that `compare` reads.
+
+static double secondsBetween(timeval from, timeval to) {
+    return double(to.tv_sec - from.tv_sec) + double(to.tv_usec - from.tv_usec) / 1e6;
+}
 
 int main(int count, char** words) {
     if (count < 2) return 1;
-    int threads = count > 2 ? atoi(words[2]) : 1, rounds = count > 3 ? atoi(words[3]) : 5;
+    int threads = count > 2 ? atoi(words[2]) : 1, rounds = count > 3 ? atoi(words[3]) : 1;
     std::ifstream file(words[1], std::ios::binary);
     std::vector<uint8_t> stream{std::istreambuf_iterator<char>(file), {}};
 
@@ -26,6 +33,8 @@ int main(int count, char** words) {
     auto collect = [&] {
         pictures += (uint32_t(control(H264TakeStatus, 0)) & H264StatusPictureTaken) == H264StatusPictureTaken;
     };
+    rusage before, after;
+    getrusage(RUSAGE_SELF, &before);
     int64_t start = codecMicroseconds();
     for (int round = 0; round < rounds; round++) {
         for (size_t position = 0; position < stream.size(); collect()) {
@@ -35,6 +44,9 @@ int main(int count, char** words) {
     }
     while (decoder->decode(decoder, nullptr, 0)) collect();
     double seconds = double(codecMicroseconds() - start) / 1e6;
-    printf("%u pictures, %.1f a second\n", pictures, pictures / seconds);
+    getrusage(RUSAGE_SELF, &after);
+    printf("%u pictures, %.1f a second, utime=%.3fs stime=%.3fs rtime=%.3fs\n", pictures, pictures / seconds,
+           secondsBetween(before.ru_utime, after.ru_utime), secondsBetween(before.ru_stime, after.ru_stime),
+           seconds);
     releaseH264Decoder(decoder);
 }
