@@ -1,4 +1,4 @@
-#include "media/h264/deblock/edge_filter.h"
+#include "media/h264/kernels/edge_filter.h"
 
 #include <gtest/gtest.h>
 
@@ -8,42 +8,49 @@
 #include <vector>
 
 #include "tests/media/h264/guarded_page.h"
+#include "tests/media/h264/vector_sets.h"
 
 namespace {
 
-// Filters one edge that ends at memory which may not be touched, and returns the samples around it.
-std::vector<uint8_t> filtered(H264EdgeKernels::Edge kernel, bool isHorizontal, int lines, int reach,
-                              ptrdiff_t stride, const uint8_t strengths[4], const H264EdgeThresholds& limits,
-                              const std::vector<uint8_t>& samples) {
+struct Slot {
+    const char* name;
+    bool isLuma, isHorizontal;
+};
+
+// Filters one edge that ends at memory which may not be touched, and returns the samples around it. Cb lies
+// eight samples to the left of Cr.
+std::vector<uint8_t> filtered(const H264EdgeKernels& kernels, Slot slot, ptrdiff_t stride, uint32_t strengths,
+                              const H264EdgeThresholds limits[2], const std::vector<uint8_t>& samples) {
     static GuardedPage page;
-    int width = isHorizontal ? lines : reach, height = isHorizontal ? reach : lines;
+    int lines = slot.isLuma ? 16 : 8, reach = slot.isLuma ? 4 : 2;
+    int width = slot.isHorizontal ? lines : reach, height = slot.isHorizontal ? reach : lines;
     memcpy(page.end() - samples.size(), samples.data(), samples.size());
-    kernel(page.end() - width - (height - 1) * stride, stride, strengths, limits);
+    uint8_t* q = page.end() - width - (height - 1) * stride;
+    if (slot.isLuma) {
+        kernels.luma[slot.isHorizontal](q, stride, strengths, limits[0]);
+    } else {
+        kernels.chroma[slot.isHorizontal]({q - 8, q}, stride, strengths, limits[0], limits[1]);
+    }
     return {page.end() - samples.size(), page.end()};
 }
 
 TEST(H264EdgeFilter, EverySetGivesTheSameSamples) {
     std::minstd_rand random(11);
-    static constexpr uint8_t kStrengths[][4] = {{4, 4, 4, 4}, {3, 3, 3, 3}, {1, 1, 1, 1}, {0, 1, 2, 3},
-                                                {2, 0, 0, 1}, {0, 0, 0, 2}, {3, 2, 1, 0}};
-    struct Slot {
-        const char* name;
-        H264EdgeKernels::Edge scalar, sse2, avx2;
-        bool isHorizontal;
-        int lines, reach;
-    };
-    const auto &a = h264EdgeKernelsScalar, &b = h264EdgeKernelsSse2, &c = h264EdgeKernelsAvx2;
-    const Slot slots[] = {{"luma, vertical", a.luma[0], b.luma[0], c.luma[0], false, 16, 4},
-                          {"luma, horizontal", a.luma[1], b.luma[1], c.luma[1], true, 16, 4},
-                          {"chroma, vertical", a.chroma[0], b.chroma[0], c.chroma[0], false, 8, 2},
-                          {"chroma, horizontal", a.chroma[1], b.chroma[1], c.chroma[1], true, 8, 2}};
+    static constexpr uint32_t kStrengths[] = {0x04040404, 0x03030303, 0x01010101, 0x03020100,
+                                              0x01000002, 0x02000000, 0x00010203};
+    const Slot slots[] = {{"luma, vertical", true, false},
+                          {"luma, horizontal", true, true},
+                          {"chroma, vertical", false, false},
+                          {"chroma, horizontal", false, true}};
     for (const Slot& slot : slots) {
         unsigned changed = 0;
         for (int round = 0; round < 6000; round++) {
             ptrdiff_t stride = std::array{16, 24, 37, 64}[random() % 4];
-            int index = round % 8 ? int(16 + random() % 36) : 51;
-            H264EdgeThresholds limits = h264EdgeThresholds(index, int(16 + random() % 36), 8);
-            const uint8_t* strengths = kStrengths[random() % std::size(kStrengths)];
+            auto index = [&] { return int(16 + random() % 36); };
+            const H264EdgeThresholds both[2] = {h264EdgeThresholds(round % 8 ? index() : 51, index(), 8),
+                                                h264EdgeThresholds(index(), index(), 8)};
+            const H264EdgeThresholds& limits = both[0];
+            uint32_t strengths = kStrengths[random() % std::size(kStrengths)];
             // Samples that differ by less and more than the thresholds, up to both ends of their range.
             int spread = 1 + int(random() % unsigned(round % 2 ? limits.beta * 2 : limits.alpha + 2));
             int middle = std::array{0, 128, 255}[random() % 3];
@@ -52,15 +59,13 @@ TEST(H264EdgeFilter, EverySetGivesTheSameSamples) {
                 int value = middle + int(random() % unsigned(2 * spread + 1)) - spread;
                 sample = uint8_t(round % 16 == 15 ? random() % 2 * 255 : std::clamp(value, 0, 255));
             }
-            auto run = [&](H264EdgeKernels::Edge kernel) {
-                return filtered(kernel, slot.isHorizontal, slot.lines, slot.reach, stride, strengths, limits,
-                                samples);
+            auto run = [&](const H264Kernels& kernels) {
+                return filtered(kernels.edge, slot, stride, strengths, both, samples);
             };
-            std::vector<uint8_t> expected = run(slot.scalar);
+            std::vector<uint8_t> expected = run(h264KernelsScalar);
             changed += expected != samples;
-            ASSERT_EQ(run(slot.sse2), expected) << slot.name << ", SSE2, round " << round;
-            if (!__builtin_cpu_supports("avx2")) continue;
-            ASSERT_EQ(run(slot.avx2), expected) << slot.name << ", AVX2, round " << round;
+            for (const VectorSet& set : vectorSets())
+                ASSERT_EQ(run(set.kernels), expected) << slot.name << ", " << set.name << ", round " << round;
         }
         EXPECT_GT(changed, 2000u) << slot.name;
     }

@@ -1,13 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstring>
 #include <random>
 
-#include "media/h264/kernels/residual.h"
 #include "media/h264/kernels/tables.h"
 #include "tests/media/h264/guarded_page.h"
+#include "tests/media/h264/vector_sets.h"
 
 namespace {
 
@@ -15,28 +16,35 @@ constexpr ptrdiff_t kStride = 37;  // odd, so that rows lie anywhere
 
 class H264InterKernelsTest : public testing::Test {
   protected:
-    // Runs a kernel of both sets on the same samples. `before` and `behind` are the rows and columns it may
-    // read around the block; the source ends with the last sample that it may read.
+    // Runs a kernel of all sets on the same samples. `behind` are the rows and columns it needs behind the
+    // block; the source ends with the last byte that it may read.
     template <class Run>
     void compare(int width, int height, int behind, Run run) {
-        for (int pattern = 0; pattern < 4; pattern++) {
-            uint8_t* lastRow = page.end() - (width + behind);
+        for (int pattern = 0; pattern < 8; pattern++) {
+            uint8_t* lastRow = page.end() - (width + behind + kH264RowSpare);
             uint8_t* source = lastRow - (height - 1 + behind) * kStride;
             for (uint8_t* sample = source - 2 * kStride - 2; sample < page.end(); sample++) {
                 *sample = pattern < 2 ? uint8_t(random()) : random() % 2 ? 255 : 0;
             }
-            uint8_t results[3][16 * kStride + 16];
-            for (auto& sample : results[0]) sample = uint8_t(random());
-            memcpy(results[1], results[0], sizeof results[0]);
-            memcpy(results[2], results[0], sizeof results[0]);
-            run(h264InterKernelsScalar, results[0], source);
-            run(h264InterKernelsSse2, results[1], source);
-            EXPECT_EQ(memcmp(results[0], results[1], sizeof results[0]), 0)
-                << "SSE2, " << width << "x" << height;
-            if (!__builtin_cpu_supports("avx2")) continue;
-            run(h264InterKernelsAvx2, results[2], source);
-            EXPECT_EQ(memcmp(results[0], results[2], sizeof results[0]), 0)
-                << "AVX2, " << width << "x" << height;
+            if (pattern >= 6 && behind == 3) makePeak(source, pattern == 6);
+            std::array<uint8_t, 16 * kStride + 16> before;
+            for (auto& sample : before) sample = uint8_t(random());
+            auto expected = before;
+            run(h264KernelsScalar.inter, expected.data(), source);
+            for (const VectorSet& set : vectorSets()) {
+                auto result = before;
+                run(set.kernels.inter, result.data(), source);
+                EXPECT_TRUE(result == expected) << set.name << ", " << width << "x" << height;
+            }
+        }
+    }
+
+    // The samples that give the largest or the smallest sums of the filter in both directions.
+    static void makePeak(uint8_t* source, bool isHigh) {
+        auto isPositive = [](int tap) { return tap != -1 && tap != 2; };
+        for (int y = -2; y < 4; y++) {
+            for (int x = -2; x < 4; x++)
+                source[y * kStride + x] = (isPositive(x) == isPositive(y)) == isHigh ? 255 : 0;
         }
     }
 
@@ -57,17 +65,23 @@ TEST_F(H264InterKernelsTest, EverySetGivesTheSameSamples) {
             }
             for (int fraction = 0; fraction < 64 && slot; fraction++) {
                 SCOPED_TRACE("chroma " + std::to_string(fraction));
-                compare(width, height, 1,
+                compare(16 + width, height, 1,
                         [&](const H264InterKernels& kernels, uint8_t* to, const uint8_t* from) {
-                            kernels.chroma[slot - 1](to, kStride, from, kStride, height, fraction % 8,
-                                                     fraction / 8);
+                            kernels.chroma[slot - 1]({to, to + 16}, kStride, {from, from + 16}, kStride,
+                                                     height, fraction % 8, fraction / 8);
                         });
             }
-            compare(width, height, 0, [&](const H264InterKernels& kernels, uint8_t* to, const uint8_t* from) {
-                kernels.average[slot](to, kStride, from, kStride, height);
-            });
-            for (auto [shift, weight0, weight1, offset] :
-                 {std::array{0, 1, 1, -128}, {7, 127, -128, 127}, {5, -128, 127, -3}, {5, 32, 32, 0}}) {
+            for (int share : {32, -64, 21, 128}) {
+                compare(width, height, 0,
+                        [&](const H264InterKernels& kernels, uint8_t* to, const uint8_t* from) {
+                            kernels.blend[slot](to, kStride, from, kStride, height, share);
+                        });
+            }
+            for (auto [shift, weight0, weight1, offset] : {std::array{0, 1, 1, -128},
+                                                           {7, 127, -128, 127},
+                                                           {5, -128, 127, -3},
+                                                           {7, 128, 127, -128},
+                                                           {5, 32, 32, 0}}) {
                 compare(width, height, 0,
                         [&](const H264InterKernels& kernels, uint8_t* to, const uint8_t* from) {
                             kernels.weight[slot](to, kStride, height, shift, weight0, offset);
@@ -115,9 +129,9 @@ TEST(H264Residual, TheInverseTransformsFollowTheirMatrices) {
             uint16_t samples[64];
             std::fill_n(samples, 64, uint16_t(2000));
             if (size == 4) {
-                h264AddBlock4x4<uint16_t>(samples, 4, coefficients, 4095);
+                h264DeepResidualKernels.block4x4(samples, 4, coefficients, 4095);
             } else {
-                h264AddBlock8x8<uint16_t>(samples, 8, coefficients, 4095);
+                h264DeepResidualKernels.block8x8(samples, 8, coefficients, 4095);
             }
             for (int i = 0; i < size * size; i++) {
                 double wanted = std::clamp(2000 + expected[i], 0.0, 4095.0);
@@ -130,31 +144,30 @@ TEST(H264Residual, TheInverseTransformsFollowTheirMatrices) {
 
 TEST(H264Residual, VectorsAddTheSameResiduals) {
     std::minstd_rand random(5);
+    using Kernels = H264ResidualKernels<uint8_t>;
+    const Kernels::Add Kernels::*slots[] = {&Kernels::block4x4, &Kernels::pair4x4, &Kernels::block8x8,
+                                            &Kernels::pairOfDcs};
     // From ordinary coefficients to the largest that damaged streams give.
-    for (int32_t most : {40, 1000, 30000, 1 << 22}) {
-        for (int round = 0; round < 3000; round++) {
-            alignas(16) int32_t coefficients[64]{}, sameCoefficients[64];
-            for (unsigned count = 1 + random() % 64; count--;)
-                coefficients[random() % 64] = int32_t(random() % (2 * unsigned(most) + 1)) - most;
-            memcpy(sameCoefficients, coefficients, sizeof coefficients);
-            std::array<uint8_t, 8 * 19> samples;
-            for (uint8_t& sample : samples) sample = uint8_t(random());
-            std::array<uint8_t, 8 * 19> expected = samples;
-            switch (round % 3) {
-                case 0:
-                    h264AddBlock4x4<uint8_t>(&expected[1], 19, sameCoefficients, 255);
-                    h264AddBlock4x4(&samples[1], 19, coefficients, 255);
-                    break;
-                case 1:
-                    h264AddBlock8x8<uint8_t>(&expected[1], 19, sameCoefficients, 255);
-                    h264AddBlock8x8(&samples[1], 19, coefficients, 255);
-                    break;
-                case 2:
-                    h264AddDc4x4<uint8_t>(&expected[1], 19, coefficients[0], 255);
-                    h264AddDc4x4(&samples[1], 19, coefficients[0], 255);
+    for (int32_t most : {40, 1000, 30000, 1 << 25}) {
+        for (int round = 0; round < 4000; round++) {
+            auto slot = slots[round % 4];
+            alignas(32) std::array<int32_t, 64> coefficients{};
+            for (unsigned count = 1 + random() % 64; count--;) {
+                size_t at = slot == &Kernels::pairOfDcs ? random() % 2 * 16 : random() % 64;
+                coefficients[at] = int32_t(random() % (2 * unsigned(most) + 1)) - most;
             }
-            ASSERT_EQ(samples, expected) << "kind " << round % 3 << ", coefficients up to " << most;
-            ASSERT_TRUE(std::equal(coefficients, coefficients + 64, sameCoefficients));
+            std::array<uint8_t, 8 * 19> before;
+            for (uint8_t& sample : before) sample = uint8_t(random());
+            auto run = [&](const H264Kernels& kernels) {
+                alignas(32) auto left = coefficients;
+                auto samples = before;
+                (kernels.residual.*slot)(&samples[1], 19, left.data(), 255);
+                return std::pair(samples, left);
+            };
+            for (const VectorSet& set : vectorSets()) {
+                ASSERT_EQ(run(set.kernels), run(h264KernelsScalar))
+                    << set.name << ", kind " << round % 4 << ", coefficients up to " << most;
+            }
         }
     }
 }

@@ -36,3 +36,4 @@ for d in temporal spatial; do                   # small blocks in the co-located
 for f in Fi:288 A:144 B:144; do n=${f%:*}
  x t$n ${n%i} --input-res 176x${f#*:} $([ $n = Fi ] && echo --tff) --no-cabac --bframes 2 --b-adapt 0 --b-pyramid none --weightp 0 --ref 2 --qp 26 --no-8x8dct --direct temporal; done
 $K paff FfFff tFi.264 tA.264 tB.264 paft.264
+python3 -B ${0%/*}/cabac_fields.py >pafc.264

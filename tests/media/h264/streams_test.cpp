@@ -4,6 +4,7 @@
 #include <fstream>
 #include <random>
 
+#include "media/video/common/kernels.h"
 #include "tests/media/h264/md5.h"
 #include "tests/media/h264/stream_reader.h"
 
@@ -46,6 +47,16 @@ TEST(H264Streams, EveryFrameIsExactHoweverTheWorkIsShared) {
             EXPECT_EQ(result.damaged, 0u) << stream.name;
         }
     }
+}
+
+TEST(H264Streams, EverySetOfKernelsGivesTheSameFrames) {
+    KernelSet best = kernelSet();
+    for (KernelSet set : {KernelSet::Scalar, KernelSet::Sse2}) {
+        setKernelSet(set);
+        for (const KnownStream& stream : knownStreams())
+            EXPECT_EQ(decodeStream(stream.bytes).md5, stream.frames) << stream.name << ", set " << int(set);
+    }
+    setKernelSet(best);
 }
 
 TEST(H264Streams, ASavedStateGoesOnInAnotherDecoder) {

@@ -133,7 +133,7 @@ void H264DecoderCore::decodeSlice(std::vector<uint8_t> unit) {
         if (!started) return;
     }
     H264PictureJob& job = *current.job;
-    if (job.slices.size() >= kMaxSlices) return;
+    if (job.slices.size() >= kMaxSlices || !current.store->hasFormatOf(*slice.sps)) return;
     auto record = std::make_unique<H264SliceRecord>();
     record->header = slice.header;
     if (!pictures->buildReferenceLists(*job.picture, *slice.sps, *record)) return;
@@ -180,7 +180,7 @@ bool H264DecoderCore::startPicture(const H264ParsedSlice& slice) {
     int field = header.bottomField;
     bool secondField = currentStore && sequenceStarted && header.field && previous.field &&
                        currentStore->codedAsFields && currentStore->decodedFields != 3 &&
-                       header.frameNum == previous.frameNum && !header.idr;
+                       header.frameNum == previous.frameNum && !header.idr && currentStore->hasFormatOf(*sps);
     if (secondField && currentStore->decodedFields >> field & 1) return false;
     if (!secondField) {
         if (currentStore) release(std::exchange(currentStore, nullptr));

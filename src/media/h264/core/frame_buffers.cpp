@@ -2,14 +2,15 @@
 
 #include <cstring>
 
+#include "media/h264/kernels/tables.h"
 #include "media/video/common/host.h"
 
 namespace {
 
-constexpr size_t kRowAlignment = 64;
-
-size_t alignUp(size_t value) {
-    return (value + kRowAlignment - 1) / kRowAlignment * kRowAlignment;
+// An odd number of cache lines, so that the rows of a block do not push each other out of the cache.
+size_t strideFor(size_t bytes) {
+    constexpr size_t kCacheLine = 64;
+    return ((bytes + kH264RowSpare + kCacheLine - 1) / kCacheLine | 1) * kCacheLine;
 }
 
 // The three pictures look at the frame's planes: fields at every second line.
@@ -27,7 +28,6 @@ void linkPictures(H264FrameStore& store, uint8_t* const planes[3], const size_t 
         }
         picture.widthInMbs = store.widthInMbs;
         picture.heightInMbs = store.heightInMbs >> field;
-        picture.macroblocks = store.macroblocks + (bottom ? macroblocks / 2 : 0);
         picture.motion = store.motion + (bottom ? macroblocks / 2 : 0);
     }
 }
@@ -36,11 +36,7 @@ void linkPictures(H264FrameStore& store, uint8_t* const planes[3], const size_t 
 
 bool h264AllocateBuffers(H264FrameStore& store, const H264SeqParamSet& sps) {
     int width = int(sps.widthInMbs), height = int(sps.heightInMbs());
-    if (store.samples && store.widthInMbs == width && store.heightInMbs == height &&
-        store.chromaFormat == sps.chromaFormatIdc && store.bitDepthLuma == sps.bitDepthLuma &&
-        store.bitDepthChroma == sps.bitDepthChroma) {
-        return true;
-    }
+    if (store.samples && store.hasFormatOf(sps)) return true;
     h264FreeBuffers(store);
     store.widthInMbs = width;
     store.heightInMbs = height;
@@ -51,20 +47,15 @@ bool h264AllocateBuffers(H264FrameStore& store, const H264SeqParamSet& sps) {
     // Monochrome pictures carry 4:2:0 planes of 128 for those who show them.
     size_t lumaBytes = sps.bitDepthLuma > 8 ? 2 : 1;
     size_t chromaBytes = sps.bitDepthChroma > 8 && sps.chromaFormatIdc ? 2 : 1;
-    size_t strides[3] = {alignUp(width * 16 * lumaBytes), alignUp(width * 8 * chromaBytes), 0};
+    size_t strides[3] = {strideFor(width * 16 * lumaBytes), strideFor(width * 8 * chromaBytes), 0};
     strides[2] = strides[1];
     size_t lumaSize = strides[0] * height * 16;
     size_t chromaSize = strides[1] * height * (sps.chromaFormatIdc == 2 ? 16 : 8);
-    size_t macroblocks = size_t(width) * height;
     store.sampleBytes = lumaSize + 2 * chromaSize;
-    store.samples = static_cast<uint8_t*>(codecAllocate(1, store.sampleBytes));
-    store.macroblocks =
-        static_cast<H264MacroblockRecord*>(codecAllocate(macroblocks, sizeof(H264MacroblockRecord)));
-    store.motion = static_cast<H264MotionBlock*>(codecAllocate(macroblocks, sizeof(H264MotionBlock)));
-    if (!store.samples || !store.macroblocks || !store.motion) {
-        h264FreeBuffers(store);
-        return false;
-    }
+    size_t motionBytes = size_t(width) * height * sizeof(H264MotionBlock);
+    store.samples = static_cast<uint8_t*>(codecAllocate(1, store.sampleBytes + motionBytes));
+    if (!store.samples) return false;
+    store.motion = reinterpret_cast<H264MotionBlock*>(store.samples + store.sampleBytes);
     if (chromaBytes == 1) memset(store.samples + lumaSize, 128, 2 * chromaSize);
     uint8_t* planes[3] = {store.samples, store.samples + lumaSize, store.samples + lumaSize + chromaSize};
     linkPictures(store, planes, strides);
@@ -73,17 +64,8 @@ bool h264AllocateBuffers(H264FrameStore& store, const H264SeqParamSet& sps) {
 
 void h264FreeBuffers(H264FrameStore& store) {
     codecFree(store.samples);
-    codecFree(store.macroblocks);
-    codecFree(store.motion);
     store.samples = nullptr;
-    store.macroblocks = nullptr;
     store.motion = nullptr;
-}
-
-void h264ForgetMotion(H264MotionBlock& motion) {
-    memset(motion.mv, 0, sizeof motion.mv);
-    memset(motion.refIdx, -1, sizeof motion.refIdx);
-    memset(motion.refPicture, kH264NoPicture, sizeof motion.refPicture);
 }
 
 void h264FillGrey(H264FrameStore& store) {
@@ -93,9 +75,5 @@ void h264FillGrey(H264FrameStore& store) {
         size_t lines = size_t(store.heightInMbs) * size_t(plane ? chromaHeight : 16);
         memset(frame.planes[plane], 128, size_t(frame.strides[plane]) * lines);
     }
-    for (int i = 0; i < store.widthInMbs * store.heightInMbs; i++) {
-        store.macroblocks[i] = {};
-        store.macroblocks[i].slice = kH264NotDecoded;
-        h264ForgetMotion(store.motion[i]);
-    }
+    for (int i = 0; i < store.widthInMbs * store.heightInMbs; i++) store.motion[i].forget();
 }

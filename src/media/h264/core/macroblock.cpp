@@ -2,24 +2,15 @@
 
 #include "media/h264/core/slice_context.h"
 
-void h264LinkNeighbours(H264SliceContext& context) {
+namespace {
+
+void linkMacroblocks(H264SliceContext& context) {
     context.left[0] = context.left[1] = context.top = context.topRight = context.topLeft = nullptr;
-    const H264MacroblockRecord* records = context.picture->macroblocks;
+    const H264MacroblockRecord* records = context.macroblocks;
     bool hasLeft = context.mbX > 0, hasRight = context.mbX + 1 < context.widthInMbs;
     auto available = [&](const H264MacroblockRecord* record) {
         return record->slice == context.sliceNumber ? record : nullptr;
     };
-
-    if (!context.mbaff) {
-        const H264MacroblockRecord* here = records + context.mbAddress;
-        const H264MacroblockRecord* above = here - context.widthInMbs;
-        if (hasLeft) context.left[0] = context.left[1] = available(here - 1);
-        if (!context.mbY) return;
-        context.top = available(above);
-        if (hasLeft) context.topLeft = available(above - 1);
-        if (hasRight) context.topRight = available(above + 1);
-        return;
-    }
 
     // Pairs: `available` holds for both macroblocks of a pair or for none.
     bool bottom = context.mbAddress & 1, field = context.mb->flags & MbField;
@@ -50,6 +41,40 @@ void h264LinkNeighbours(H264SliceContext& context) {
     if (hasRight) context.topRight = lastOf(above + 2);
 }
 
+void linkRows(H264SliceContext& context) {
+    H264NeighbourCache& cache = context.cache;
+    const H264MacroblockRecord* left = context.left[0];
+    cache.leftAbove[0] = {context.topLeft, 3};
+    bool field = context.mb->flags & MbField, bottom = context.mbAddress & 1;
+    if (!left || field == bool(left->flags & MbField)) {
+        for (uint8_t y = 0; y < 4; y++) cache.left[y] = {left, y};
+        for (uint8_t y = 1; y < 4; y++) cache.leftAbove[y] = {left, uint8_t(y - 1)};
+        return;
+    }
+    const H264MacroblockRecord* pair = context.mb - bottom - 2;
+    if (field) {  // beside frame macroblocks: every second line of both
+        for (int y = 0; y < 4; y++) {
+            cache.left[y] = {pair + y / 2, uint8_t(y % 2 * 2)};
+            int line = 8 * y - 2;
+            if (y) cache.leftAbove[y] = {pair + line / 16, uint8_t(line % 16 / 4)};
+        }
+        return;
+    }
+    // A frame macroblock beside fields: their lines take turns, the top field's first.
+    for (int y = 0; y < 4; y++) {
+        int line = (16 * bottom + 4 * y) / 2;
+        cache.left[y] = {pair, uint8_t(line / 4)};
+        if (y || bottom) cache.leftAbove[y] = {pair + 1, uint8_t((line - 1) / 4)};
+    }
+}
+
+}  // namespace
+
+void h264LinkNeighboursOfPair(H264SliceContext& context) {
+    linkMacroblocks(context);
+    linkRows(context);
+}
+
 void h264SetQp(H264SliceContext& context, int qp) {
     static constexpr uint8_t kChromaQp[22] = {29, 30, 31, 32, 32, 33, 34, 34, 35, 35, 36,
                                               36, 37, 37, 37, 38, 38, 38, 39, 39, 39, 39};
@@ -58,20 +83,11 @@ void h264SetQp(H264SliceContext& context, int qp) {
     context.qp = qp;
     context.qpPrime[0] = qp + lumaOffset;
     context.transformBypass = context.sps->transformBypass && !context.qpPrime[0];
-    context.mb->qp[0] = int8_t(qp);
+    context.filterQp[0] = int8_t(qp);
     for (int plane = 0; plane < 2; plane++) {
         int chroma = std::clamp(qp + context.pps->chromaQpIndexOffset[plane], -chromaOffset, 51);
         if (chroma >= 30) chroma = kChromaQp[chroma - 30];
         context.qpPrime[1 + plane] = chroma + chromaOffset;
-        context.mb->qp[1 + plane] = int8_t(chroma);
+        context.filterQp[1 + plane] = int8_t(chroma);
     }
-}
-
-const H264PictureRecord& h264ReferencePicture(const H264SliceContext& context, int list, int refIdx) {
-    if (!context.mbaff || !(context.mb->flags & MbField))
-        return *context.slice->references[list][refIdx].picture;
-    // Fields take turns, the current parity first.
-    H264FrameStore* store = context.slice->references[list][refIdx >> 1].picture->store;
-    bool bottom = (context.mbAddress ^ refIdx) & 1;
-    return store->pictures[bottom ? H264BottomField : H264TopField];
 }

@@ -102,10 +102,7 @@ H264FrameStore* H264PictureStore::acquireNonExisting(const std::shared_ptr<const
 }
 
 const H264PictureRecord* H264PictureStore::greyPicture(const H264FrameStore& like, H264Structure structure) {
-    if (grey && (grey->widthInMbs != like.widthInMbs || grey->heightInMbs != like.heightInMbs ||
-                 grey->chromaFormat != like.chromaFormat)) {
-        release(std::exchange(grey, nullptr));
-    }
+    if (grey && !grey->hasFormatOf(*like.sps)) release(std::exchange(grey, nullptr));
     if (!grey) {
         grey = takeFree(stores, usableStores + 1);
         if (!grey || !h264AllocateBuffers(*grey, *like.sps)) {

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <vector>
 
@@ -11,20 +12,17 @@
 
 // The records that the groups of the decoder share.
 //
-// A frame store holds the samples, macroblock records and motion of one frame, and three pictures that look
-// at them: the frame, its top and its bottom field. References, marking and output are the calling thread's
-// business alone. A picture job reads only what is copied into its slice records, and the samples, macroblock
-// records and motion of pictures that were handed out before it, after waiting for the lines it needs.
+// A frame store holds the samples and motion of one frame, and three pictures that look at them: the frame,
+// its top and its bottom field. References, marking and output are the calling thread's business alone. A
+// picture job reads only what is copied into its slice records, and the samples and motion of pictures that
+// were handed out before it, after waiting for the lines it needs. Macroblock records belong to the thread
+// that decodes the picture.
 
 enum H264MacroblockFlags : uint32_t {
     MbIntraNxN = 0x1,
     MbIntra16x16 = 0x2,
     MbIPcm = 0x4,
     MbIntra = MbIntraNxN | MbIntra16x16 | MbIPcm,
-    Mb16x16 = 0x8,
-    Mb16x8 = 0x10,
-    Mb8x16 = 0x20,
-    Mb8x8 = 0x40,
     MbField = 0x80,    // a field macroblock of an MBAFF frame
     MbDirect = 0x100,  // B_Skip, B_Direct_16x16
     MbSkipped = 0x800,
@@ -40,13 +38,15 @@ struct H264MacroblockRecord {
     uint16_t slice;             // index into the picture's slices; kH264NotDecoded
     uint8_t codedBlockPattern;  // luma bits 0 to 3, chroma (0, 1, 2) << 4; I_PCM 47
     uint8_t intraChromaMode;
-    int8_t qp[3];            // QPY, and QPC of Cb and Cr, for deblocking; set before parsing and by h264SetQp
-    uint8_t dcCoded;         // the DC block of Y, Cb, Cr has levels: bits 0 to 2; I_PCM 7
-    uint16_t codedLuma;      // 4x4 blocks with coefficients; an 8x8 transform sets all four of its bits
-    uint8_t nonZero[3][16];  // per 4x4 block: total_coeff (CAVLC) or coded_block_flag (CABAC) for neighbours
-    int8_t intraModes[16];   // Intra4x4PredMode or Intra8x8PredMode per 4x4 block; 2 when neither
-    uint8_t mvd[2][16][2];   // CABAC: |mvd| per list, 4x4 block and component, capped at 255
-    uint8_t directBlocks;    // 8x8 blocks predicted in direct mode (B slices), for the ref_idx contexts
+    int8_t qp[3];          // QPY, and QPC of Cb and Cr, for deblocking
+    uint8_t dcCoded;       // the DC block of Y, Cb, Cr has levels: bits 0 to 2; I_PCM 7
+    uint16_t codedLuma;    // 4x4 blocks with coefficients; an 8x8 transform sets all four of its bits
+    uint8_t directBlocks;  // 8x8 blocks predicted in direct mode (B slices), for the ref_idx contexts
+    // The number of levels in the block that was read last in each row and column of each plane: while the
+    // macroblock is parsed, the neighbours of the next block; afterwards its right and its lower border.
+    uint8_t rowLevels[3][4], columnLevels[3][4];
+    int8_t intraModes[16];  // MbIntraNxN: Intra4x4PredMode or Intra8x8PredMode per 4x4 block
+    uint8_t mvd[2][16][2];  // CABAC: |mvd| per list, 4x4 block and component, capped at 255
 };
 
 struct H264MotionVector {
@@ -54,14 +54,50 @@ struct H264MotionVector {
     bool operator==(const H264MotionVector&) const = default;
 };
 
+template <int kCount>
+void h264FillVectors(H264MotionVector* to, H264MotionVector vector) {
+    uint32_t word;
+    memcpy(&word, &vector, sizeof word);
+    for (int i = 0; i < kCount; i++) memcpy(to + i, &word, sizeof word);
+}
+
+// Of one list.
+struct H264Motion {
+    int refIdx;
+    H264MotionVector vector;
+    bool operator==(const H264Motion&) const = default;
+};
+
+constexpr H264Motion kH264NoMotion = {-1, {}};
 constexpr uint8_t kH264NoPicture = 255;
 
+// The parts of a macroblock that move as one. Or-ing two gives a grain that holds for both.
+enum class H264Grain : uint8_t { Whole = 0, Rows = 1, Columns = 2, Quarters = 3, Small = 7 };
+
+constexpr H264Grain operator|(H264Grain a, H264Grain b) {
+    return H264Grain(uint8_t(a) | uint8_t(b));
+}
+
 // Kept with the frame store: later pictures read it for direct prediction. All of it is defined for every
-// decoded macroblock (intra: refIdx -1, refPicture kH264NoPicture, vectors 0).
+// macroblock; where a list is not used, its index is -1, its picture kH264NoPicture and its vector 0.
 struct H264MotionBlock {
-    H264MotionVector mv[2][16];
-    int8_t refIdx[2][4];       // per 8x8 block; -1: the list is not used
-    uint8_t refPicture[2][4];  // H264PictureRecord::id of the picture referred to
+    H264Grain grain;
+    bool isField;               // a field macroblock of an MBAFF frame
+    int8_t refIdx[2][4];        // by list and 8x8 block
+    uint8_t refPictures[4][2];  // by 8x8 block and list: H264PictureRecord::id of the picture referred to
+    alignas(16) H264MotionVector mv[2][16];
+
+    void setWhole(int list, H264Motion motion, uint8_t picture) {
+        memset(refIdx[list], motion.refIdx, 4);
+        for (auto& pictures : refPictures) pictures[list] = picture;
+        h264FillVectors<16>(mv[list], motion.vector);
+    }
+
+    void forget(bool field = false) {  // as of an intra macroblock
+        grain = H264Grain::Whole;
+        isField = field;
+        for (int list = 0; list < 2; list++) setWhole(list, kH264NoMotion, kH264NoPicture);
+    }
 };
 
 struct H264FrameStore;
@@ -79,12 +115,11 @@ struct H264PictureRecord {
     // Raster order, or pair by pair (top, then bottom) in MBAFF frames. The fields of a frame that was coded
     // as two fields have an array each: the top field the first half of the frame's, the bottom field the
     // second.
-    H264MacroblockRecord* macroblocks;
     H264MotionBlock* motion;
 };
 
 struct H264Reference {
-    const H264PictureRecord* picture;  // never null, and always with samples
+    const H264PictureRecord* picture;  // never null, and with samples of the current picture's format
     int32_t orderCount;                // PicOrderCnt(picture) when the slice started
     int32_t fieldOrderCounts[2];       // of the frame's top and bottom field
     bool longTerm;
@@ -123,9 +158,14 @@ struct H264FrameStore {
     std::vector<H264SeiPayload> payloads;
 
     size_t sampleBytes;
-    uint8_t* samples;  // owned: the planes with their borders, macroblock records, motion
-    H264MacroblockRecord* macroblocks;
+    uint8_t* samples;  // owned: the planes, and behind them the motion blocks
     H264MotionBlock* motion;
+
+    bool hasFormatOf(const H264SeqParamSet& set) const {
+        return widthInMbs == int(set.widthInMbs) && heightInMbs == int(set.heightInMbs()) &&
+               chromaFormat == set.chromaFormatIdc && bitDepthLuma == set.bitDepthLuma &&
+               bitDepthChroma == set.bitDepthChroma;
+    }
 
     int32_t orderCount() const {  // of what is decoded
         if (decodedFields == 1) return orderCounts[0];
@@ -134,5 +174,6 @@ struct H264FrameStore {
     }
 };
 
-// Waits until `line` of a picture and all lines above it are final, however its frame was coded.
-void h264WaitForLine(const H264PictureRecord& picture, int line);
+// Waits until `line` of a picture and all lines above it are final, however its frame was coded, and tells
+// how many lines are. Lines below the picture are final when all of it is.
+int h264WaitForLine(const H264PictureRecord& picture, int line);

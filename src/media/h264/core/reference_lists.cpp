@@ -21,15 +21,14 @@ struct ListBuilder {
     Stores candidates(bool longTerm) const {
         Stores found;
         for (H264FrameStore* store : buffer) {
-            bool fits = store->widthInMbs == current.store->widthInMbs &&
-                        store->heightInMbs == current.store->heightInMbs &&
-                        store->chromaFormat == current.store->chromaFormat;
             int marked = markedFields(*store, longTerm);
-            if ((fits || store->nonExisting) && (header.field ? marked != 0 : marked == 3))
-                found.push_back(store);
+            if (fits(*store) && (header.field ? marked != 0 : marked == 3)) found.push_back(store);
         }
         return found;
     }
+
+    // A damaged stream may change its format without an IDR picture.
+    bool fits(const H264FrameStore& store) const { return store.nonExisting || store.hasFormatOf(sps); }
 
     static const H264PictureRecord* picture(H264FrameStore* store, int structure) {
         return &store->pictures[structure];
@@ -96,7 +95,7 @@ struct ListBuilder {
     // The reference picture that a picture number names, or null.
     const H264PictureRecord* find(bool longTerm, int32_t number) const {
         for (H264FrameStore* store : buffer) {
-            int marked = markedFields(*store, longTerm);
+            int marked = fits(*store) ? markedFields(*store, longTerm) : 0;
             int32_t frameNumber = longTerm ? store->longTermFrameIdx : store->frameNumWrap;
             if (!header.field) {
                 if (marked == 3 && frameNumber == number) return picture(store, H264Frame);

@@ -3,6 +3,7 @@
 #include "media/h264/bits.h"
 #include "media/h264/core/records.h"
 #include "media/h264/entropy/state.h"
+#include "media/h264/kernels/tables.h"
 #include "media/h264/motion/state.h"
 
 // One thread's view of the slice it decodes. The slice loop fills "slice" and "position", entropy decoding
@@ -15,6 +16,9 @@ struct H264SliceContext {
     const H264PicParamSet* pps;
     const H264SliceRecord* slice;
     const H264PictureRecord* picture;
+    const H264Kernels* kernels;
+    H264MacroblockRecord* macroblocks;  // of the picture, by address; they lie in `ownMacroblocks`
+    int chromaFormat;                   // chroma_format_idc
     uint16_t sliceNumber;
     int widthInMbs, heightInMbs, macroblockCount;  // of the picture (a field has half the rows)
     bool mbaff;                                    // MbaffFrameFlag
@@ -41,7 +45,7 @@ struct H264SliceContext {
     const H264MacroblockRecord* topRight;
     const H264MacroblockRecord* topLeft;
 
-    // Where the macroblock's samples go, Y, Cb, Cr: set by the slice loop once it is parsed. Field
+    // Where the macroblock's samples go, Y, Cb, Cr: set by the slice loop. Field
     // macroblocks of MBAFF frames take every second line of their pair. Strides are in bytes.
     uint8_t* target[3];
     ptrdiff_t targetStrides[3];
@@ -51,6 +55,7 @@ struct H264SliceContext {
     uint8_t subMbShapes[4];  // Mb8x8: 0 8x8, 1 8x4, 2 4x8, 3 4x4 (direct blocks: 3, or 0 with 8x8 inference)
     int qp;                  // QPY; runs on from macroblock to macroblock
     int qpPrime[3];          // qP'Y, qP'Cb, qP'Cr: with the bit depth offset
+    int8_t filterQp[3];      // for H264MacroblockRecord::qp
     bool transformBypass;    // lossless macroblock: coefficients are levels as read
 
     // Y, Cb, Cr. Dequantised coefficients, row by row within a block. 4x4 block n (numbered as in the
@@ -66,11 +71,33 @@ struct H264SliceContext {
     H264EntropyState entropy;
     H264NeighbourCache cache;
     H264DirectState direct;
+    // One for frame macroblocks and field pictures, one for top and one for bottom field macroblocks.
+    H264ReferenceSet references[3];
+    std::vector<H264MacroblockRecord> ownMacroblocks;  // kept from picture to picture
 };
 
-// The slice loop's part; entropy decoding calls the second one.
-void h264LinkNeighbours(H264SliceContext&);
-void h264SetQp(H264SliceContext&, int qp);  // QPY, and what follows from it: qpPrime, transformBypass, mb->qp
+// QPY, and what follows from it: qpPrime, filterQp, transformBypass.
+void h264SetQp(H264SliceContext&, int qp);
 
-// The picture an index of the current macroblock refers to: in field macroblocks of MBAFF frames, a field.
-const H264PictureRecord& h264ReferencePicture(const H264SliceContext&, int list, int refIdx);
+// Sets the neighbours, and the cache's `left` and `leftAbove`.
+void h264LinkNeighboursOfPair(H264SliceContext&);
+
+inline void h264LinkNeighbours(H264SliceContext& context) {
+    if (context.mbaff) return h264LinkNeighboursOfPair(context);
+    bool hasLeft = context.mbX > 0, hasTop = context.mbY > 0, hasRight = context.mbX + 1 < context.widthInMbs;
+    auto neighbour = [here = context.mb, slice = context.sliceNumber](bool exists, int distance) {
+        return exists && here[-distance].slice == slice ? here - distance : nullptr;
+    };
+    const H264MacroblockRecord *left = neighbour(hasLeft, 1),
+                               *topLeft = neighbour(hasTop && hasLeft, context.widthInMbs + 1);
+    context.top = neighbour(hasTop, context.widthInMbs);
+    context.topRight = neighbour(hasTop && hasRight, context.widthInMbs - 1);
+    context.topLeft = topLeft;
+    context.left[0] = context.left[1] = left;
+    context.cache.leftAbove[0] = {topLeft, 3};
+    for (uint8_t y = 0; y < 4; y++) context.cache.left[y] = {left, y};
+}
+
+inline H264ReferenceSet& h264References(H264SliceContext& context) {  // of the current macroblock
+    return context.references[context.mb->flags & MbField ? 1 + (context.mbAddress & 1) : 0];
+}

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr uint32_t kVersion = 1;
+constexpr uint32_t kVersion = 2;
 
 void transferSet(H264StateStream& state, std::shared_ptr<const H264SeqParamSet>& set) {
     state.shared(set, [&](H264SeqParamSet& sps) { state.plain(sps); });
@@ -38,7 +38,6 @@ void transferFrame(H264StateStream& state, H264FrameStore& store) {
     }
     size_t macroblocks = size_t(store.widthInMbs) * size_t(store.heightInMbs);
     state.raw(store.samples, store.sampleBytes);
-    state.raw(store.macroblocks, macroblocks * sizeof *store.macroblocks);
     state.raw(store.motion, macroblocks * sizeof *store.motion);
 }
 

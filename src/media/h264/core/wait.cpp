@@ -1,14 +1,13 @@
+#include <algorithm>
+
 #include "media/h264/core/records.h"
 
-void h264WaitForLine(const H264PictureRecord& picture, int line) {
+int h264WaitForLine(const H264PictureRecord& picture, int line) {
     H264Progress* progress = picture.store->progress;
     bool fields = picture.store->codedAsFields;
-    if (picture.structure == H264Frame) {
-        if (!fields) return progress[H264Frame].waitFor(line + 1);
-        progress[H264TopField].waitFor(line / 2 + 1);
-        if (line) progress[H264BottomField].waitFor((line - 1) / 2 + 1);
-        return;
-    }
-    if (fields) return progress[picture.structure].waitFor(line + 1);
-    progress[H264Frame].waitFor(2 * line + int(picture.structure));
+    if (fields == (picture.structure != H264Frame)) return progress[picture.structure].waitFor(line + 1);
+    if (!fields) return progress[H264Frame].waitFor(2 * line + 2) / 2;
+    int lines = line / 2 + 1;
+    lines = std::min(progress[H264TopField].waitFor(lines), progress[H264BottomField].waitFor(lines));
+    return 2 * std::min(lines, H264Progress::kAllLines / 2);
 }

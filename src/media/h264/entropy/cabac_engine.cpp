@@ -11,8 +11,8 @@ void H264CabacEngine::startContexts(int table, int qp) {
     }
 }
 
-uint64_t H264CabacCoder::lastWord(const uint8_t* data, size_t size, size_t next) {
+uint64_t H264CabacCoder::lastWord(const uint8_t* from, ptrdiff_t count) {
     uint64_t word = 0;
-    for (size_t i = next; i < next + 8; i++) word = word << 8 | (i < size ? data[i] : 0);
+    for (int i = 0; i < 8; i++) word = word << 8 | (i < count ? from[i] : 0);
     return word;
 }

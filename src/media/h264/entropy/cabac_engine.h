@@ -5,91 +5,99 @@
 
 #include "media/h264/entropy/tables.h"
 
-// The arithmetic decoder. Loops over many bins work on a copy of the coder and store it back at
-// the end: the compiler keeps the copy in registers as long as no function gets its address.
+// The arithmetic decoder. Loops over many bins work on a copy of the coder and store it back at the end: the
+// compiler keeps the copy in registers as long as no function gets its address.
+//
+// The standard's range and offset of 9 bits are the top bits of two words; below them the offset has the bits
+// of the stream that follow.
 
 class H264CabacCoder {
   public:
     H264CabacCoder() = default;
-    H264CabacCoder(const uint8_t* payload, size_t payloadSize, size_t from)
-        : data(payload), size(payloadSize), next(from) {
-        refill();
+    H264CabacCoder(const uint8_t* payload, size_t size, size_t from)
+        : next(payload + from), end(payload + size) {
+        offset = nextWord() >> 16 << 16;
+        next += 6;
+        spare = 48 - 9;
     }
 
-    // Selects by mask: the caller branches on the bin, and one branch that is hard to foresee is enough.
-    bool decide(uint8_t& state) {
+    // Without a branch: the caller branches on the bin, and one branch that is hard to foresee is enough.
+    [[gnu::always_inline]] bool decide(uint8_t& state) {
         unsigned before = state;
-        H264CabacLps lps = kH264CabacLps.entries[before >> 1][range >> 6 & 3];
-        uint32_t mps = range - lps.size, mpsShift = mps < 256;
-        int64_t isMps = subtract(mps);  // 0 or -1
-        uint32_t mask = uint32_t(isMps);
-        range = lps.range ^ ((lps.range ^ mps << mpsShift) & mask);
-        unsigned isLps = mask + 1;
-        state = kH264CabacNext.states[isLps][before];
-        drop(int(lps.shift ^ ((lps.shift ^ mpsShift) & mask)));
-        return (before ^ isLps) & 1;
+        uint64_t lps = kH264CabacLps.sizes[before] << (range >> 57 & 48) & uint64_t(255) << kBelow;
+        uint64_t mps = range - lps, rest = offset;
+        int64_t isMps;  // 0 or -1
+        asm("sub %[mps], %[rest]\n\tcmovb %[offset], %[rest]\n\tcmovb %[mps], %[lps]\n\tsbb %[isMps], "
+            "%[isMps]"
+            : [rest] "+&r"(rest), [lps] "+&r"(lps), [isMps] "=r"(isMps)
+            : [mps] "r"(mps), [offset] "r"(offset)
+            : "cc");
+        state = kH264CabacNext.states[before * 2 + 1 + isMps];
+        offset = rest;
+        range = lps;
+        normalise();
+        return (before ^ unsigned(~isMps)) & 1;
     }
 
-    bool bypass() {
-        drop(1);
-        return !subtract(range);
+    // `value`, or its negative when a bypass bin is 1.
+    [[gnu::always_inline]] int withSign(int value) {
+        int isOne = -int(bypass());
+        return (value ^ isOne) - isOne;
+    }
+
+    [[gnu::always_inline]] bool bypass() {
+        if (!spare) [[unlikely]]
+            refill();
+        spare--;
+        uint64_t half = range >> 1;
+        bool isOne = offset >= half;
+        offset = (offset - (half & -uint64_t(isOne))) << 1;
+        return isOne;
     }
 
     bool terminate() {
-        range -= 2;
-        if (offset >= uint64_t(range) << kBelow) return true;
-        int shift = range < 256;
-        range <<= shift;
-        drop(shift);
+        range -= uint64_t(2) << kBelow;
+        if (offset >= range) return true;
+        normalise();
         return false;
     }
 
-    // The next byte after `terminate` gave true: where the samples of an I_PCM macroblock start.
-    size_t position() const { return next - size_t(extra / 8); }
-    bool isPastEnd() const { return position() > size + 4; }
+    // Bytes up to the end of the payload after `terminate` gave true, where the samples of an I_PCM
+    // macroblock start. Behind the end the coder reads zeros.
+    ptrdiff_t bytesLeft() const { return end - next + spare / 8; }
+    bool isPastEnd() const { return bytesLeft() < -4; }
 
   private:
-    static constexpr int kBelow = 54;  // one bit above the standard's 9-bit offset is for `bypass`
+    static constexpr int kBelow = 55;
 
-    // Takes `part` off the offset if that holds as much; -1 if not.
-    int64_t subtract(uint32_t part) {
-        uint64_t limit = uint64_t(part) << kBelow;
-        offset -= limit;
-        int64_t isLess = int64_t(offset) >> 63;
-        offset += limit & uint64_t(isLess);
-        return isLess;
-    }
-
-    // Moves on by up to 7 bits.
-    void drop(int bits) {
+    [[gnu::always_inline]] void normalise() {
+        int bits = __builtin_clzll(range);
+        range <<= bits;
         offset <<= bits;
-        extra -= bits;
-        if (extra < 8) refill();
+        spare -= bits;
+        if (spare < 0) [[unlikely]]
+            refill();
     }
 
-    // Reads whole bytes. Bits of the word behind them may stay in `offset`: the next refill puts the same
-    // there.
-    void refill() {
+    [[gnu::always_inline]] void refill() {
+        offset |= nextWord() >> 16 << (kBelow - 48 - spare);
+        next += 6;
+        spare += 48;
+    }
+
+    [[gnu::always_inline]] uint64_t nextWord() const {
+        if (end - next < 8) [[unlikely]]
+            return lastWord(next, end - next);
         uint64_t word;
-        if (next + 8 <= size) {
-            __builtin_memcpy(&word, data + next, 8);
-            word = __builtin_bswap64(word);
-        } else {
-            word = lastWord(data, size, next);
-        }
-        offset |= word >> (64 - kBelow + extra);
-        int bytes = (kBelow - extra) / 8;
-        next += size_t(bytes);
-        extra += bytes * 8;
+        __builtin_memcpy(&word, next, 8);
+        return __builtin_bswap64(word);
     }
 
-    static uint64_t lastWord(const uint8_t* data, size_t size, size_t next);
+    [[gnu::cold]] static uint64_t lastWord(const uint8_t* from, ptrdiff_t count);
 
-    uint64_t offset = 0;  // the standard's offset from bit kBelow on, and below it the bits that follow
-    uint32_t range = 510;
-    int extra = -9;  // complete bits below kBelow; the first 9 bits are the offset itself
-    const uint8_t* data = nullptr;
-    size_t size = 0, next = 0;
+    uint64_t offset = 0, range = uint64_t(510) << kBelow;
+    int spare = 0;  // bits of the stream in `offset` below kBelow
+    const uint8_t *next = nullptr, *end = nullptr;
 };
 
 // The coder with the states of its contexts.

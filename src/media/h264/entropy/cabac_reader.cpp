@@ -1,5 +1,6 @@
 #include "media/h264/entropy/cabac_reader.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "media/h264/entropy/tables.h"
@@ -18,8 +19,7 @@ bool lacks(const H264MacroblockRecord* mb, uint32_t flags) {
 }  // namespace
 
 // An Exp-Golomb suffix of order `size`; damaged when it passes `most` bits.
-int H264CabacReader::exponential(int size, int most) {
-    H264CabacCoder& coder = cabac.coder;
+[[gnu::always_inline]] inline int H264CabacReader::exponential(H264CabacCoder& coder, int size, int most) {
     int value = 0;
     while (coder.bypass()) {
         value += 1 << size;
@@ -29,13 +29,6 @@ int H264CabacReader::exponential(int size, int most) {
         }
     }
     while (size--) value += coder.bypass() << size;
-    return value;
-}
-
-bool H264CabacReader::skipped() {
-    unsigned first = context.slice->header.type == H264SliceB ? 24 : 11;
-    bool value = cabac.decide(first + lacks(context.left[0], MbSkipped) + lacks(context.top, MbSkipped));
-    if (value) state.lastQpDelta = 0;
     return value;
 }
 
@@ -55,7 +48,7 @@ void H264CabacReader::lookAhead() {
 }
 
 bool H264CabacReader::fieldFlag() {
-    const H264MacroblockRecord* pair = context.picture->macroblocks + (context.mbAddress & ~1);
+    const H264MacroblockRecord* pair = context.macroblocks + (context.mbAddress & ~1);
     auto isFieldPair = [&](const H264MacroblockRecord* other) {
         return other->slice == context.sliceNumber && other->flags & MbField;
     };
@@ -148,46 +141,65 @@ unsigned H264CabacReader::refIdx(int list, int x, int y, unsigned count) {
     return value;
 }
 
-int H264CabacReader::differencePart(unsigned firstContext, int neighbours) {
+[[gnu::always_inline]] inline int H264CabacReader::differencePart(H264CabacCoder& coder,
+                                                                  unsigned firstContext, int neighbours) {
     uint8_t* states = cabac.states + firstContext;
-    if (!cabac.coder.decide(states[(neighbours > 2) + (neighbours > 32)])) return 0;
-    H264CabacCoder coder = cabac.coder;
+    if (!coder.decide(states[(neighbours > 2) + (neighbours > 32)])) return 0;
     int value = 1;
     while (value < 9 && coder.decide(states[std::min(value + 2, 6)])) value++;
-    if (value == 9) {
-        cabac.coder = coder;
-        value += exponential(3, 16);
-        coder = cabac.coder;
-    }
-    if (coder.bypass()) value = -value;
-    cabac.coder = coder;
-    return value;
+    if (value == 9) value += exponential(coder, 3, 16);
+    return coder.withSign(value);
 }
 
 H264MotionVector H264CabacReader::vectorDifference(int list, int x, int y, int width, int height) {
-    auto& differences = context.cache.mvd[list];
-    const uint8_t *left = differences[Cache::at(x - 1, y)], *top = differences[Cache::at(x, y - 1)];
-    int across = differencePart(40, left[0] + top[0]), down = differencePart(47, left[1] + top[1]);
-    uint8_t entry[2] = {uint8_t(std::min(std::abs(across), 255)), uint8_t(std::min(std::abs(down), 255))};
+    const H264MacroblockRecord& mb = *context.mb;
+    int sums[2] = {};
+    auto add = [&](const H264MacroblockRecord* other, int block) {
+        if (!other) return;
+        // Field macroblocks count lines of a field.
+        int down = other->mvd[list][block][1];
+        if ((other->flags ^ mb.flags) & MbField) down = mb.flags & MbField ? down / 2 : down * 2;
+        sums[0] += other->mvd[list][block][0];
+        sums[1] += down;
+    };
+    const Cache::Beside& beside = context.cache.left[y];
+    add(x ? &mb : beside.mb, x ? y * 4 + x - 1 : beside.row * 4 + 3);
+    add(y ? &mb : context.top, (y + 3) % 4 * 4 + x);
+
+    H264CabacCoder coder = cabac.coder;
+    int across = differencePart(coder, 40, sums[0]), down = differencePart(coder, 47, sums[1]);
+    cabac.coder = coder;
+
+    // A row of the record's entries is one word.
+    uint64_t entry = uint64_t(std::min(std::abs(across), 255) | std::min(std::abs(down), 255) << 8);
+    uint64_t entries = entry * 0x0001000100010001 >> (64 - 16 * width) << 16 * x;
     for (int i = y; i < y + height; i++) {
-        for (int j = x; j < x + width; j++) std::copy_n(entry, 2, differences[Cache::at(j, i)]);
+        uint64_t row;
+        memcpy(&row, context.mb->mvd[list][i * 4], sizeof row);
+        row |= entries;
+        memcpy(context.mb->mvd[list][i * 4], &row, sizeof row);
     }
     return {int16_t(across), int16_t(down)};
 }
 
 unsigned H264CabacReader::codedBlockPattern() {
-    auto isEmpty = [](const H264MacroblockRecord* mb, int block) {
-        return mb && !(mb->codedBlockPattern >> block & 1);
+    // Whether the 8x8 blocks beside and above have no levels; those that are not available have.
+    auto isEmpty = [](const H264MacroblockRecord* mb, int block) -> unsigned {
+        return mb ? ~mb->codedBlockPattern >> block & 1 : 0;
     };
-    unsigned luma = 0;
-    for (int block = 0; block < 4; block++) {
-        int x = block % 2, y = block / 2;
-        const Cache::Beside& beside = context.cache.left[y * 2];
-        bool left = x ? !(luma >> (block - 1) & 1) : isEmpty(beside.mb, beside.row / 2 * 2 + 1);
-        bool top = y ? !(luma >> (block - 2) & 1) : isEmpty(context.top, 2 + x);
-        luma |= unsigned(cabac.decide(73u + left + 2 * top)) << block;
-    }
-    if (!context.sps->chromaFormatIdc) return luma;
+    auto isEmptyBeside = [&](int y) {
+        return isEmpty(context.cache.left[y].mb, context.cache.left[y].row | 1);
+    };
+    H264CabacCoder coder = cabac.coder;
+    auto block = [&](unsigned left, unsigned top) {
+        return !coder.decide(cabac.states[73 + left + 2 * top]);
+    };
+    unsigned first = block(isEmptyBeside(0), isEmpty(context.top, 2)),
+             second = block(first, isEmpty(context.top, 3));
+    unsigned third = block(isEmptyBeside(2), first), fourth = block(third, second);
+    cabac.coder = coder;
+    unsigned luma = (first | second << 1 | third << 2 | fourth << 3) ^ 15;
+    if (!context.chromaFormat) return luma;
     int left = context.left[0] ? context.left[0]->codedBlockPattern >> 4 : 0;
     int top = context.top ? context.top->codedBlockPattern >> 4 : 0;
     if (!cabac.decide(77u + (left != 0) + 2 * (top != 0))) return luma;
@@ -210,7 +222,7 @@ int H264CabacReader::qpDelta() {
 H264BitReader& H264CabacReader::beginSamples() {
     const H264SliceRecord& slice = *context.slice;
     state.bits = H264BitReader(slice.payload.data(), slice.payloadBits);
-    state.bits.skip(cabac.coder.position() * 8);
+    state.bits.skip((slice.payload.size() - size_t(cabac.coder.bytesLeft())) * 8);
     return state.bits;
 }
 
@@ -220,101 +232,61 @@ void H264CabacReader::endSamples() {
     cabac.coder = {slice.payload.data(), slice.payload.size(), state.bits.bitPosition() / 8};
 }
 
-// coded_block_flag. A neighbour that is not available counts as coded beside intra macroblocks.
-bool H264CabacReader::isCoded(H264BlockKind kind, int plane, int block) {
-    const H264MacroblockRecord& mb = *context.mb;
-    bool otherwise = mb.flags & MbIntra, left, top;
-    if (kind == H264BlockKind::LumaDc || kind == H264BlockKind::ChromaDc) {
-        auto dc = [&](const H264MacroblockRecord* other) {
-            return other ? other->dcCoded >> plane & 1 : otherwise;
-        };
-        left = dc(context.left[0]);
-        top = dc(context.top);
-    } else {
-        int columns = plane ? 2 : 4, x = block % columns, y = block / columns;
-        int lumaRows = plane && context.sps->chromaFormatIdc == 1 ? 2 : 1, rows = 4 / lumaRows;
-        const Cache::Beside& beside = context.cache.left[y * lumaRows];
-        if (x) {
-            left = mb.nonZero[plane][block - 1];
-        } else {
-            left = beside.mb ? beside.mb->nonZero[plane][beside.row / lumaRows * columns + columns - 1]
-                             : otherwise;
-        }
-        if (y) {
-            top = mb.nonZero[plane][block - columns];
-        } else {
-            top = context.top ? context.top->nonZero[plane][(rows - 1) * columns + x] : otherwise;
-        }
-    }
-    return cabac.decide(85 + 4 * unsigned(kind) + left + 2 * top);
-}
-
-unsigned H264CabacReader::block(H264BlockKind kind, int plane, int block, int capacity,
-                                const H264BlockTarget& target) {
-    if (!isCoded(kind, plane, block)) return 0;
-    if (kind == H264BlockKind::ChromaDc) return levels<H264BlockKind::ChromaDc>(kind, capacity, target);
-    if (kind != H264BlockKind::LumaDc) context.mb->nonZero[plane][block] = 1;
-    return levels<H264BlockKind::Luma4x4>(kind, capacity, target);
-}
-
-unsigned H264CabacReader::block8x8(int block8, const H264BlockTarget& target) {
-    for (int i = 0; i < 4; i++) context.mb->nonZero[0][kH264BlockOrder[block8 * 4 + i]] = 1;
-    return levels<H264BlockKind::Luma8x8>(H264BlockKind::Luma8x8, 64, target);
-}
-
-// kShape: Luma8x8, ChromaDc, or Luma4x4 for all others.
-template <H264BlockKind kShape>
-unsigned H264CabacReader::levels(H264BlockKind kind, int capacity, H264BlockTarget target) {
+template <H264BlockKind kKind>
+unsigned H264CabacReader::levels(const H264BlockTarget& target) {
     struct Contexts {
         uint16_t significant[2], last[2], level;  // frame, field
     };
     static constexpr Contexts kContexts[6] = {{{105, 277}, {166, 338}, 227}, {{120, 292}, {181, 353}, 237},
                                               {{134, 306}, {195, 367}, 247}, {{149, 321}, {210, 382}, 257},
                                               {{152, 324}, {213, 385}, 266}, {{402, 436}, {417, 451}, 426}};
-    const Contexts& contexts = kContexts[unsigned(kind)];
-    bool field = context.fieldPicture || context.mb->flags & MbField;
-    uint8_t *significant = cabac.states + contexts.significant[field],
-            *last = cabac.states + contexts.last[field], *size = cabac.states + contexts.level;
+    constexpr Contexts kOwn = kContexts[unsigned(kKind)];
+    bool field = context.fieldPicture || context.mb->flags & MbField, tall = context.chromaFormat == 2;
+    uint8_t* states = cabac.states;
+    uint8_t *significant = states + kOwn.significant[field], *last = states + kOwn.last[field];
+    const uint8_t* steps8x8 = kH264Significance8x8[field];
     H264CabacCoder coder = cabac.coder;
 
     uint8_t found[64];
-    unsigned count = 0;
-    int i = 0;
-    for (; i < capacity - 1; i++) {
-        int significantStep = i, lastStep = i;
-        if constexpr (kShape == H264BlockKind::Luma8x8) {
-            significantStep = kH264Significance8x8[field][i];
-            lastStep = kH264Last8x8[i];
-        } else if constexpr (kShape == H264BlockKind::ChromaDc) {
-            significantStep = lastStep = std::min(capacity == 8 ? i / 2 : i, 2);
-        }
-        if (!coder.decide(significant[significantStep])) continue;
+    size_t count = 0, i = 0;
+    for (size_t final = h264BlockCapacity(kKind, tall) - 1; i < final; i++) {
+        size_t step = kKind == H264BlockKind::ChromaDc ? std::min<size_t>(i >> tall, 2) : i;
+        constexpr bool kIs8x8 = kKind == H264BlockKind::Luma8x8;
+        if (!coder.decide(significant[kIs8x8 ? steps8x8[i] : step])) continue;
+        if (coder.decide(last[kIs8x8 ? kH264Last8x8[i] : step])) break;
         found[count++] = uint8_t(i);
-        if (coder.decide(last[lastStep])) break;
     }
-    if (i == capacity - 1) found[count++] = uint8_t(i);
+    found[count++] = uint8_t(i);
 
     // The context of a level's first bin follows from the levels before it: 1 to 4 count ones, 0 is for all
     // behind a larger one.
-    constexpr unsigned kMostLarger = kShape == H264BlockKind::ChromaDc ? 3 : 4;
-    unsigned first = 1, larger = 0;
-    for (unsigned n = count; n--;) {
+    static constexpr uint8_t kAfterOne[5] = {0, 2, 3, 4, 4};
+    constexpr size_t kMostLarger = kKind == H264BlockKind::ChromaDc ? 3 : 4;
+    size_t first = 1, larger = 0;
+    for (size_t n = count; n--;) {
         int level = 1;
-        if (!coder.decide(size[first])) {
-            first += first - 1 < 3;
+        if (!coder.decide(states[kOwn.level + first])) {
+            first = kAfterOne[first];
         } else {
-            uint8_t& more = size[5 + larger];
+            uint8_t more = states[kOwn.level + 5 + larger];
+            for (level = 2; coder.decide(more);) {
+                if (++level < 15) continue;
+                level += exponential(coder, 0, 20);
+                break;
+            }
+            states[kOwn.level + 5 + larger] = more;
             larger += larger < kMostLarger;
             first = 0;
-            for (level = 2; level < 15 && coder.decide(more);) level++;
-            if (level == 15) {
-                cabac.coder = coder;
-                level += exponential(0, 20);
-                coder = cabac.coder;
-            }
         }
-        target.put(found[n], coder.bypass() ? -level : level);
+        target.put<kKind>(found[n], coder.withSign(level));
     }
     cabac.coder = coder;
-    return count;
+    return unsigned(count);
 }
+
+template unsigned H264CabacReader::levels<H264BlockKind::LumaDc>(const H264BlockTarget&);
+template unsigned H264CabacReader::levels<H264BlockKind::LumaAc>(const H264BlockTarget&);
+template unsigned H264CabacReader::levels<H264BlockKind::Luma4x4>(const H264BlockTarget&);
+template unsigned H264CabacReader::levels<H264BlockKind::ChromaDc>(const H264BlockTarget&);
+template unsigned H264CabacReader::levels<H264BlockKind::ChromaAc>(const H264BlockTarget&);
+template unsigned H264CabacReader::levels<H264BlockKind::Luma8x8>(const H264BlockTarget&);

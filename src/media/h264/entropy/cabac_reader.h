@@ -11,7 +11,11 @@ class H264CabacReader {
         : context(context), state(context.entropy), cabac(context.entropy.cabac) {}
 
     bool isDamaged() const { return damaged || cabac.coder.isPastEnd(); }
-    bool skipped();
+    bool skipped() {
+        auto isCoded = [](const H264MacroblockRecord* mb) { return mb && !(mb->flags & MbSkipped); };
+        unsigned first = context.slice->header.type == H264SliceB ? 24 : 11;
+        return cabac.decide(first + isCoded(context.left[0]) + isCoded(context.top));
+    }
     void lookAhead();
     bool fieldFlag();
     unsigned macroblockType();
@@ -25,16 +29,35 @@ class H264CabacReader {
     int qpDelta();
     H264BitReader& beginSamples();
     void endSamples();
-    unsigned block(H264BlockKind, int plane, int block, int levels, const H264BlockTarget&);
-    unsigned block8x8(int block, const H264BlockTarget&);
+
+    // A neighbour that is not available counts as coded beside intra macroblocks.
+    uint8_t levelsOfMissingBlock() const { return bool(context.mb->flags & MbIntra); }
+
+    template <H264BlockKind kKind>
+    unsigned block(unsigned left, unsigned top, const H264BlockTarget& target) {
+        bool isCoded = cabac.decide(85 + 4 * unsigned(kKind) + (left != 0) + 2 * (top != 0));
+        return isCoded ? levels<kKind>(target) : 0;
+    }
+
+    template <H264BlockKind kKind>
+    bool dcBlock(int plane, const H264BlockTarget& target) {
+        auto isCoded = [&](const H264MacroblockRecord* mb) {
+            return mb ? mb->dcCoded >> plane & 1 : levelsOfMissingBlock();
+        };
+        return block<kKind>(isCoded(context.left[0]), isCoded(context.top), target);
+    }
+
+    bool block8x8(uint8_t* rows, uint8_t* columns, const H264BlockTarget& target) {
+        rows[0] = rows[1] = columns[0] = columns[1] = 1;
+        return levels<H264BlockKind::Luma8x8>(target);
+    }
 
   private:
     unsigned intraType(unsigned firstContext, unsigned context);
-    int exponential(int size, int most);
-    int differencePart(unsigned firstContext, int neighbours);
-    bool isCoded(H264BlockKind, int plane, int block);
-    template <H264BlockKind kShape>
-    unsigned levels(H264BlockKind, int capacity, H264BlockTarget);
+    int exponential(H264CabacCoder&, int size, int most);
+    int differencePart(H264CabacCoder&, unsigned firstContext, int neighbours);
+    template <H264BlockKind kKind>
+    unsigned levels(const H264BlockTarget&);
 
     H264SliceContext& context;
     H264EntropyState& state;

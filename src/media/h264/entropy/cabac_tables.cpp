@@ -263,26 +263,23 @@ static constexpr uint8_t kRangeLps[64][4] = {
 
 constexpr H264CabacLpsTable kH264CabacLps = [] {
     H264CabacLpsTable table{};
-    for (int state = 0; state < 64; state++) {
-        for (int i = 0; i < 4; i++) {
-            uint8_t size = kRangeLps[state][i], shift = uint8_t(__builtin_clz(size) - 23);
-            table.entries[state][i] = {size, shift, uint16_t(size << shift)};
-        }
+    for (int state = 0; state < 128; state++) {
+        for (int i = 0; i < 4; i++) table.sizes[state] |= uint64_t(kRangeLps[state / 2][i]) << (55 - 16 * i);
     }
     return table;
 }();
 
 static constexpr uint8_t kNextLps[64] = {0,  0,  1,  2,  2,  4,  4,  5,  6,  7,  8,  9,  9,  11, 11, 12,
-                                       13, 13, 15, 15, 16, 16, 18, 18, 19, 19, 21, 21, 22, 22, 23, 24,
-                                       24, 25, 26, 26, 27, 27, 28, 29, 29, 30, 30, 30, 31, 32, 32, 33,
-                                       33, 33, 34, 34, 35, 35, 35, 36, 36, 36, 37, 37, 37, 38, 38, 63};
+                                         13, 13, 15, 15, 16, 16, 18, 18, 19, 19, 21, 21, 22, 22, 23, 24,
+                                         24, 25, 26, 26, 27, 27, 28, 29, 29, 30, 30, 30, 31, 32, 32, 33,
+                                         33, 33, 34, 34, 35, 35, 35, 36, 36, 36, 37, 37, 37, 38, 38, 63};
 
 constexpr H264CabacNext kH264CabacNext = [] {
     H264CabacNext next{};
     for (unsigned state = 0; state < 128; state++) {
-        next.states[0][state] = uint8_t(state < 124 ? state + 2 : state);
+        next.states[state * 2] = uint8_t(state < 124 ? state + 2 : state);
         unsigned value = state < 2 ? !state : state & 1;
-        next.states[1][state] = uint8_t(kNextLps[state / 2] * 2 + value);
+        next.states[state * 2 + 1] = uint8_t(kNextLps[state / 2] * 2 + value);
     }
     return next;
 }();

@@ -1,17 +1,48 @@
 #include "media/h264/entropy/cavlc_reader.h"
 
-#include "media/h264/entropy/tables.h"
+#include <algorithm>
 
-bool H264CavlcReader::skipped() {
-    if (state.skipRun < 0) {
-        uint32_t run = bits.ue();
-        if (run > uint32_t(context.macroblockCount)) {
-            damaged = true;
-            return false;
+namespace {
+
+// Highest frequency first.
+[[gnu::always_inline]] inline bool readLevels(H264BitReader& bits, int* levels, unsigned total,
+                                              unsigned ones) {
+    uint32_t signs = bits.peek();
+    for (int i = 0; i < 3; i++) levels[i] = int32_t(signs << i) >> 31 | 1;
+    bits.skip(ones);
+    unsigned suffixLength = total > 10 && ones < 3, bonus = ones < 3 ? 2 : 0;
+    for (unsigned i = ones; i < total; i++, bonus = 0) {
+        uint32_t next = bits.peek();
+        unsigned prefix = unsigned(__builtin_clz(next | 1)), code;
+        if (prefix < 14) [[likely]] {
+            // The prefix ends with a 1, which is read as the suffix's top bit.
+            unsigned length = prefix + 1 + suffixLength;
+            code = ((prefix - 1) << suffixLength) + (next >> (32 - length));
+            bits.skip(length);
+        } else {
+            if (prefix > 24) return false;
+            bits.skip(prefix + 1);
+            code = (std::min(prefix, 15u) << suffixLength) + bits.read(prefix >= 15   ? prefix - 3
+                                                                       : suffixLength ? suffixLength
+                                                                                      : 4);
+            if (prefix >= 15 && !suffixLength) code += 15;
+            if (prefix >= 16) code += (1u << (prefix - 3)) - 4096;
         }
-        state.skipRun = int(run);
+        code += bonus;
+        int size = int(code / 2 + 1), sign = -int(code & 1);
+        levels[i] = (size ^ sign) - sign;
+        suffixLength += !suffixLength;
+        suffixLength += (code >= 3u << suffixLength) & (suffixLength < 6);
     }
-    return state.skipRun-- > 0;
+    return true;
+}
+
+}  // namespace
+
+void H264CavlcReader::readSkipRun() {
+    uint32_t run = bits.ue();
+    damaged = run > uint32_t(context.macroblockCount);
+    state.skipRun = damaged ? 0 : int(run);
 }
 
 void H264CavlcReader::lookAhead() {
@@ -29,7 +60,7 @@ H264MotionVector H264CavlcReader::vectorDifference(int, int, int, int, int) {
 }
 
 unsigned H264CavlcReader::codedBlockPattern() {
-    bool hasChroma = context.sps->chromaFormatIdc, intra = context.mb->flags & MbIntra;
+    bool hasChroma = context.chromaFormat, intra = context.mb->flags & MbIntra;
     uint32_t code = bits.ue();
     if (code >= (hasChroma ? 48 : 16)) {
         damaged = true;
@@ -38,110 +69,51 @@ unsigned H264CavlcReader::codedBlockPattern() {
     return kH264CodedBlockPattern[hasChroma][intra][code];
 }
 
-unsigned H264CavlcReader::lookUp(const H264Vlc& table) {
-    uint32_t next = bits.peek();
-    // No code needs more than 15 zeros, but some consist of zeros alone.
-    unsigned zeros = unsigned(__builtin_clz(next | 0x10000));
-    H264Vlc::Entry entry = table.entries[zeros * 8 + (next << zeros >> 28 & 7)];
-    if (!entry.length) damaged = true;
-    bits.skip(entry.length);
-    return entry.value;
-}
-
-// nC: the mean count of the blocks to the left and above.
-int H264CavlcReader::expectedLevels(int plane, int block) const {
-    const H264MacroblockRecord& mb = *context.mb;
-    int columns = plane ? 2 : 4, x = block % columns, y = block / columns;
-    // Chroma rows in units of luma rows; 4:2:0 has half as many.
-    int lumaRows = plane && context.sps->chromaFormatIdc == 1 ? 2 : 1, rows = 4 / lumaRows;
-    int left = -1, top = -1;
-    if (x) {
-        left = mb.nonZero[plane][block - 1];
-    } else if (const auto& beside = context.cache.left[y * lumaRows]; beside.mb) {
-        left = beside.mb->nonZero[plane][beside.row / lumaRows * columns + columns - 1];
-    }
-    if (y) {
-        top = mb.nonZero[plane][block - columns];
-    } else if (context.top) {
-        top = context.top->nonZero[plane][(rows - 1) * columns + x];
-    }
-    if (left < 0) return top < 0 ? 0 : top;
-    return top < 0 ? left : (left + top + 1) >> 1;
-}
-
-unsigned H264CavlcReader::coeffToken(H264BlockKind kind, int plane, int block) {
-    if (kind == H264BlockKind::ChromaDc)
-        return lookUp(kH264Vlc.coeffToken[context.sps->chromaFormatIdc == 2 ? 4 : 3]);
-    int expected = expectedLevels(plane, block);
-    if (expected < 8) return lookUp(kH264Vlc.coeffToken[expected < 2 ? 0 : expected < 4 ? 1 : 2]);
-    unsigned code = bits.read(6);  // TotalCoeff - 1 and TrailingOnes, but for "none"
-    return code == 3 ? 0 : code + 4;
-}
-
-// Highest frequency first.
-bool H264CavlcReader::readLevels(int* levels, unsigned total, unsigned ones) {
-    for (unsigned i = 0; i < ones; i++) levels[i] = bits.flag() ? -1 : 1;
-    unsigned suffixLength = total > 10 && ones < 3;
-    for (unsigned i = ones; i < total; i++) {
-        uint32_t next = bits.peek();
-        unsigned prefix = next ? unsigned(__builtin_clz(next)) : 32;
-        if (prefix > 24) return false;
-        bits.skip(prefix + 1);
-        unsigned suffixSize = prefix >= 15 ? prefix - 3 : prefix == 14 && !suffixLength ? 4 : suffixLength;
-        int code = int(std::min(prefix, 15u) << suffixLength) + int(bits.read(suffixSize));
-        if (prefix >= 15 && !suffixLength) code += 15;
-        if (prefix >= 16) code += (1 << (prefix - 3)) - 4096;
-        if (i == ones && ones < 3) code += 2;
-        levels[i] = code & 1 ? -(code + 1) / 2 : code / 2 + 1;
-        if (!suffixLength) suffixLength = 1;
-        if (std::abs(levels[i]) > 3 << (suffixLength - 1) && suffixLength < 6) suffixLength++;
-    }
-    return true;
-}
-
-unsigned H264CavlcReader::block(H264BlockKind kind, int plane, int block, int capacity,
-                                const H264BlockTarget& target) {
-    unsigned token = coeffToken(kind, plane, block), total = token / 4;
-    if (!total) return 0;
+template <H264BlockKind kKind>
+unsigned H264CavlcReader::levels(unsigned token, const H264BlockTarget& target) {
+    // Four blocks of 16 levels take turns in the scan of an 8x8 block.
+    constexpr unsigned kStep = kKind == H264BlockKind::Luma8x8 ? 4 : 1;
+    bool tall = context.chromaFormat == 2;
+    unsigned capacity = h264BlockCapacity(kKind, tall) / kStep, total = token / 4;
+    H264BitReader reader = bits;  // stays in registers
+    auto read = [&](const H264Vlc& table) {
+        H264Vlc::Entry entry = table.find(reader.peek());
+        reader.skip(entry.length);
+        return unsigned(entry.value);
+    };
+    auto fail = [&] {
+        damaged = true;
+        return 0u;
+    };
     int levels[16];
-    if (total > unsigned(capacity) || !readLevels(levels, total, token % 4)) {
-        damaged = true;
-        return 0;
-    }
-    int zeros = 0;
-    if (total < unsigned(capacity)) {
-        int table = kind != H264BlockKind::ChromaDc ? 0 : capacity == 4 ? 1 : 2;
-        zeros = int(lookUp(kH264Vlc.totalZeros[table][total]));
-    }
-    int index = int(total) + zeros - 1;
-    if (index >= capacity) {
-        damaged = true;
-        return 0;
-    }
-    for (unsigned i = 0; i < total; i++) {
-        target.put(index--, levels[i]);
-        if (!zeros || i + 1 == total) continue;
-        int run = int(lookUp(kH264Vlc.runBefore[std::min(zeros, 7)]));
-        if (run > zeros) {
-            damaged = true;
-            return 0;
-        }
+    if (total > capacity || !readLevels(reader, levels, total, token % 4)) return fail();
+    unsigned zeros = 0;
+    if (total < capacity)
+        zeros = read(kH264Vlc.totalZeros[kKind == H264BlockKind::ChromaDc ? 1 + tall : 0][total]);
+    if (total + zeros > capacity) return fail();
+    for (unsigned i = 0, left = total - 1;; i++, left--) {
+        target.put<kKind>((left + zeros) * kStep, levels[i]);
+        if (!left) break;
+        unsigned run = read(kH264Vlc.runBefore[std::min(zeros, 7u)]);
+        if (run > zeros) return fail();
         zeros -= run;
-        index -= run;
     }
-    if (kind != H264BlockKind::LumaDc && kind != H264BlockKind::ChromaDc)
-        context.mb->nonZero[plane][block] = uint8_t(total);
+    bits.skip(reader.bitPosition() - bits.bitPosition());
     return total;
 }
 
-unsigned H264CavlcReader::block8x8(int block8, const H264BlockTarget& target) {
-    // Four blocks of 16 levels take turns in the scan of the 8x8 block.
-    unsigned total = 0;
+template unsigned H264CavlcReader::levels<H264BlockKind::LumaDc>(unsigned, const H264BlockTarget&);
+template unsigned H264CavlcReader::levels<H264BlockKind::LumaAc>(unsigned, const H264BlockTarget&);
+template unsigned H264CavlcReader::levels<H264BlockKind::Luma4x4>(unsigned, const H264BlockTarget&);
+template unsigned H264CavlcReader::levels<H264BlockKind::ChromaDc>(unsigned, const H264BlockTarget&);
+template unsigned H264CavlcReader::levels<H264BlockKind::ChromaAc>(unsigned, const H264BlockTarget&);
+
+bool H264CavlcReader::block8x8(uint8_t* rows, uint8_t* columns, const H264BlockTarget& target) {
+    unsigned any = 0;
     for (int i = 0; i < 4; i++) {
-        uint8_t scan[16];
-        for (int j = 0; j < 16; j++) scan[j] = target.scan[j * 4 + i];
-        int block4 = kH264BlockOrder[block8 * 4 + i];
-        total += block(H264BlockKind::Luma4x4, 0, block4, 16, {target.to, scan, target.scale, target.shift});
+        uint8_t &left = rows[i / 2], &top = columns[i % 2];
+        any |= left = top =
+            uint8_t(block<H264BlockKind::Luma8x8>(left, top, {target.to, target.scan + i, target.scale}));
     }
-    return total;
+    return any;
 }

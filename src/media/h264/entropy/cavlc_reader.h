@@ -2,6 +2,7 @@
 
 #include "media/h264/core/slice_context.h"
 #include "media/h264/entropy/residual.h"
+#include "media/h264/entropy/tables.h"
 
 // The syntax elements of a macroblock in CAVLC slices. H264CabacReader has the same members.
 
@@ -11,7 +12,10 @@ class H264CavlcReader {
         : context(context), state(context.entropy), bits(context.entropy.bits) {}
 
     bool isDamaged() const { return damaged; }
-    bool skipped();
+    bool skipped() {
+        if (state.skipRun < 0) readSkipRun();
+        return state.skipRun-- > 0;
+    }
     void lookAhead();  // of a skipped top macroblock, at the bottom one
     bool fieldFlag() { return bits.flag(); }
     unsigned macroblockType() { return bits.ue(); }
@@ -31,15 +35,40 @@ class H264CavlcReader {
     }
     void endSamples() {}
 
-    // Both give the number of levels read. `block` counts 4x4 blocks row by row.
-    unsigned block(H264BlockKind, int plane, int block, int levels, const H264BlockTarget&);
-    unsigned block8x8(int block, const H264BlockTarget&);
+    static constexpr uint8_t levelsOfMissingBlock() { return 64; }
+
+    // Gives the number of levels read; `left` and `top` are those of its neighbours. An 8x8 block is read as
+    // four blocks of its kind.
+    template <H264BlockKind kKind>
+    [[gnu::always_inline]] unsigned block(unsigned left, unsigned top, const H264BlockTarget& target) {
+        // The table goes by nC: the mean of the neighbours that are available.
+        static constexpr uint8_t kTables[17] = {0, 0, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 3, 3, 3, 3, 3};
+        unsigned sum = left + top, expected = sum < levelsOfMissingBlock() ? (sum + 1) >> 1 : sum & 31;
+        return tokenAndLevels<kKind>(kTables[expected], target);
+    }
+
+    template <H264BlockKind kKind>
+    bool dcBlock(int, const H264BlockTarget& target) {
+        if (kKind == H264BlockKind::ChromaDc)
+            return tokenAndLevels<kKind>(context.chromaFormat == 2 ? 5 : 4, target);
+        return block<kKind>(context.mb->rowLevels[0][0], context.mb->columnLevels[0][0], target);
+    }
+
+    // `rows` and `columns` point at the block's two entries of the record.
+    bool block8x8(uint8_t* rows, uint8_t* columns, const H264BlockTarget&);
 
   private:
-    int expectedLevels(int plane, int block) const;
-    unsigned lookUp(const H264Vlc&);
-    unsigned coeffToken(H264BlockKind, int plane, int block);
-    bool readLevels(int* levels, unsigned total, unsigned ones);
+    void readSkipRun();
+
+    template <H264BlockKind kKind>
+    [[gnu::always_inline]] unsigned tokenAndLevels(unsigned table, const H264BlockTarget& target) {
+        H264Vlc::Entry token = kH264Vlc.coeffToken[table].find(bits.peek());
+        bits.skip(token.length);
+        return token.value ? levels<kKind>(token.value, target) : 0;
+    }
+
+    template <H264BlockKind kKind>
+    unsigned levels(unsigned token, const H264BlockTarget&);
 
     H264SliceContext& context;
     H264EntropyState& state;

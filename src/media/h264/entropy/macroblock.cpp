@@ -1,3 +1,5 @@
+#include <array>
+
 #include "media/h264/entropy/cabac_reader.h"
 #include "media/h264/entropy/cavlc_reader.h"
 #include "media/h264/entropy/entropy.h"
@@ -11,37 +13,39 @@ namespace {
 
 enum Lists : uint8_t { NoList, List0, List1, BothLists };
 
+using enum H264Grain;
+
 struct PartitionedType {
-    uint32_t shape;
+    H264Grain grain;
     uint8_t lists[2];  // of each partition
 };
 
 constexpr PartitionedType kTypesP[5] = {
-    {Mb16x16, {List0}}, {Mb16x8, {List0, List0}}, {Mb8x16, {List0, List0}}, {Mb8x8, {}}, {Mb8x8, {}}};
+    {Whole, {List0}}, {Rows, {List0, List0}}, {Columns, {List0, List0}}, {Quarters, {}}, {Quarters, {}}};
 
-constexpr PartitionedType kTypesB[23] = {{MbDirect | Mb8x8, {}},
-                                         {Mb16x16, {List0}},
-                                         {Mb16x16, {List1}},
-                                         {Mb16x16, {BothLists}},
-                                         {Mb16x8, {List0, List0}},
-                                         {Mb8x16, {List0, List0}},
-                                         {Mb16x8, {List1, List1}},
-                                         {Mb8x16, {List1, List1}},
-                                         {Mb16x8, {List0, List1}},
-                                         {Mb8x16, {List0, List1}},
-                                         {Mb16x8, {List1, List0}},
-                                         {Mb8x16, {List1, List0}},
-                                         {Mb16x8, {List0, BothLists}},
-                                         {Mb8x16, {List0, BothLists}},
-                                         {Mb16x8, {List1, BothLists}},
-                                         {Mb8x16, {List1, BothLists}},
-                                         {Mb16x8, {BothLists, List0}},
-                                         {Mb8x16, {BothLists, List0}},
-                                         {Mb16x8, {BothLists, List1}},
-                                         {Mb8x16, {BothLists, List1}},
-                                         {Mb16x8, {BothLists, BothLists}},
-                                         {Mb8x16, {BothLists, BothLists}},
-                                         {Mb8x8, {}}};
+constexpr PartitionedType kTypesB[23] = {{Whole, {}},
+                                         {Whole, {List0}},
+                                         {Whole, {List1}},
+                                         {Whole, {BothLists}},
+                                         {Rows, {List0, List0}},
+                                         {Columns, {List0, List0}},
+                                         {Rows, {List1, List1}},
+                                         {Columns, {List1, List1}},
+                                         {Rows, {List0, List1}},
+                                         {Columns, {List0, List1}},
+                                         {Rows, {List1, List0}},
+                                         {Columns, {List1, List0}},
+                                         {Rows, {List0, BothLists}},
+                                         {Columns, {List0, BothLists}},
+                                         {Rows, {List1, BothLists}},
+                                         {Columns, {List1, BothLists}},
+                                         {Rows, {BothLists, List0}},
+                                         {Columns, {BothLists, List0}},
+                                         {Rows, {BothLists, List1}},
+                                         {Columns, {BothLists, List1}},
+                                         {Rows, {BothLists, BothLists}},
+                                         {Columns, {BothLists, BothLists}},
+                                         {Quarters, {}}};
 
 struct SubType {
     uint8_t shape;  // as in subMbShapes
@@ -52,6 +56,14 @@ constexpr SubType kSubTypesP[4] = {{0, List0}, {1, List0}, {2, List0}, {3, List0
 constexpr SubType kSubTypesB[13] = {{0, NoList}, {0, List0}, {0, List1},    {0, BothLists}, {1, List0},
                                     {2, List0},  {1, List1}, {2, List1},    {1, BothLists}, {2, BothLists},
                                     {3, List0},  {3, List1}, {3, BothLists}};
+
+// The scale that leaves levels as they are.
+template <size_t kCount, int32_t kOne>
+constexpr std::array<int32_t, kCount> kUnscaled = [] {
+    std::array<int32_t, kCount> scale;
+    scale.fill(kOne);
+    return scale;
+}();
 
 template <class Reader>
 class MacroblockParser {
@@ -64,7 +76,15 @@ class MacroblockParser {
           reader(context) {}
 
     bool parse() {
-        bool bottom = context.mbaff && context.mbAddress & 1, top = context.mbaff && !bottom;
+        if (context.mbaff) return parseInPair();
+        h264LinkNeighbours(context);
+        bool isSound = slice.type != H264SliceI && reader.skipped() ? skip() : macroblock();
+        return isSound && !reader.isDamaged();
+    }
+
+  private:
+    [[gnu::noinline]] bool parseInPair() {
+        bool bottom = context.mbAddress & 1, top = !bottom;
         if (top) {
             state.fieldPair = inferFieldPair();
             state.topSkipped = state.bottomKnown = false;
@@ -74,7 +94,13 @@ class MacroblockParser {
             bool lookedAhead = bottom && state.bottomKnown;
             bool skipped = lookedAhead ? state.bottomSkipped : reader.skipped();
             if (reader.isDamaged()) return false;
-            if (skipped) return skip(top);
+            if (skipped && top) {
+                state.topSkipped = true;
+                mb.flags |= MbSkipped;
+                reader.lookAhead();
+                setField();
+            }
+            if (skipped) return skip() && !reader.isDamaged();
         }
         // A bottom macroblock reads the pair's flag when the top one was skipped.
         if (top || (bottom && state.topSkipped && !state.bottomKnown)) {
@@ -84,10 +110,9 @@ class MacroblockParser {
         return macroblock() && !reader.isDamaged();
     }
 
-  private:
     // Of pairs that are skipped as a whole: as beside, else as above.
     bool inferFieldPair() const {
-        const H264MacroblockRecord* pair = context.picture->macroblocks + context.mbAddress;
+        const H264MacroblockRecord* pair = context.mb;
         auto available = [&](const H264MacroblockRecord* other) {
             return other->slice == context.sliceNumber;
         };
@@ -97,73 +122,57 @@ class MacroblockParser {
     }
 
     void setField() {
-        mb.flags =
-            (mb.flags & ~uint32_t(MbField)) | (context.mbaff && state.fieldPair ? uint32_t(MbField) : 0);
-        h264LinkNeighbours(context);
-        h264LocateNeighbours(context);
+        mb.flags = (mb.flags & ~uint32_t(MbField)) | (state.fieldPair ? uint32_t(MbField) : 0);
+        h264LinkNeighboursOfPair(context);
     }
 
     bool isB() const { return slice.type == H264SliceB; }
-    bool skip(bool top) {
+
+    bool skip() {
         mb.flags |= MbSkipped;
-        std::fill_n(mb.intraModes, 16, int8_t(2));
-        if (top) {
-            state.topSkipped = true;
-            reader.lookAhead();
-            setField();
-        }
-        if (isB()) {
-            direct();
-        } else {
-            mb.flags |= Mb16x16;
-            h264PredictSkip(context);
-        }
-        h264StoreMotion(context);
-        return !reader.isDamaged();
+        state.lastQpDelta = 0;
+        isB() ? direct() : h264PredictSkip(context);
+        return true;
     }
 
     void direct() {
-        mb.flags |= MbDirect | Mb8x8;
+        mb.flags |= MbDirect;
         mb.directBlocks = 15;
-        h264LoadMotion(context);
-        h264PredictDirect(context, 15);
+        h264PredictDirect(context);
     }
 
-    bool macroblock() {
+    [[gnu::noinline]] bool macroblock() {
         unsigned type = reader.macroblockType();
         unsigned interTypes = slice.type == H264SliceI ? 0 : isB() ? 23 : 5;
         if (type >= interTypes) return type - interTypes <= 25 && intra(type - interTypes);
-        std::fill_n(mb.intraModes, 16, int8_t(2));
-        const PartitionedType& partitioned = isB() ? kTypesB[type] : kTypesP[type];
-        mb.flags |= partitioned.shape;
         allows8x8 = context.pps->transform8x8Mode;
-        if (partitioned.shape & MbDirect) {
+        if (isB() && !type) {
             direct();
             allows8x8 = allows8x8 && context.sps->direct8x8Inference;
-        } else {
-            h264LoadMotion(context);
-            bool isZero = !isB() && type == 4;  // P_8x8ref0
-            if (!(partitioned.shape == Mb8x8 ? subMacroblocks(isZero) : partitions(partitioned)))
-                return false;
+            return codedLevels();
         }
-        h264StoreMotion(context);
-        return codedLevels();
+        const PartitionedType& partitioned = isB() ? kTypesB[type] : kTypesP[type];
+        h264LoadMotion(context);
+        bool isSound = partitioned.grain == Whole     ? partitions<Whole>(partitioned.lists)
+                       : partitioned.grain == Rows    ? partitions<Rows>(partitioned.lists)
+                       : partitioned.grain == Columns ? partitions<Columns>(partitioned.lists)
+                                                      : subMacroblocks(!isB() && type == 4);  // P_8x8ref0
+        return isSound && codedLevels();
     }
 
     bool intra(unsigned type) {
-        h264StoreIntraMotion(context);
-        std::fill_n(mb.intraModes, 16, int8_t(2));
+        context.motion->forget(mb.flags & MbField);
         if (type == 25) return pcm();
         if (!type) {
             mb.flags |= MbIntraNxN;
             if (context.pps->transform8x8Mode && reader.transform8x8()) mb.flags |= MbTransform8x8;
-            intraModes();
+            mb.flags& MbTransform8x8 ? intraModes<2>() : intraModes<1>();
         } else {
             mb.flags |= MbIntra16x16;
             context.intra16x16Mode = (type - 1) % 4;
             mb.codedBlockPattern = uint8_t((type > 12 ? 15 : 0) | (type - 1) / 4 % 3 << 4);
         }
-        if (context.sps->chromaFormatIdc) {
+        if (context.chromaFormat) {
             unsigned mode = reader.chromaMode();
             if (mode > 3) return false;
             mb.intraChromaMode = uint8_t(mode);
@@ -171,14 +180,14 @@ class MacroblockParser {
         return codedLevels();
     }
 
+    template <int kSize>  // in 4x4 blocks
     void intraModes() {
         // -1: the neighbour is not available, and its other neighbour does not count either.
         auto modeOf = [&](const H264MacroblockRecord* other, int block) {
             if (!other || (context.pps->constrainedIntraPred && !(other->flags & MbIntra))) return -1;
-            return int(other->intraModes[block]);
+            return other->flags & MbIntraNxN ? int(other->intraModes[block]) : 2;
         };
-        int size = mb.flags & MbTransform8x8 ? 2 : 1;
-        for (int i = 0; i < 16; i += size * size) {
+        for (int i = 0; i < 16; i += kSize * kSize) {
             int block = kH264BlockOrder[i], x = block % 4, y = block / 4;
             const auto& beside = context.cache.left[y];
             int left = x ? mb.intraModes[block - 1] : modeOf(beside.mb, beside.row * 4 + 3);
@@ -186,14 +195,14 @@ class MacroblockParser {
             int predicted = left < 0 || top < 0 ? 2 : std::min(left, top);
             int mode = reader.remainingMode();
             mode = mode < 0 ? predicted : mode + (mode >= predicted);
-            for (int j = 0; j < size; j++) std::fill_n(mb.intraModes + block + 4 * j, size, int8_t(mode));
+            for (int j = 0; j < kSize; j++) std::fill_n(mb.intraModes + block + 4 * j, kSize, int8_t(mode));
         }
     }
 
     bool pcm() {
         mb.flags |= MbIPcm;
         H264BitReader& bits = reader.beginSamples();
-        int chroma = context.sps->chromaFormatIdc * 64;
+        int chroma = context.chromaFormat * 64;
         int64_t needed = 256 * context.sps->bitDepthLuma + 2 * chroma * context.sps->bitDepthChroma;
         if (bits.bitsLeft() < needed) return false;
         for (int i = 0; i < 256; i++)
@@ -206,59 +215,60 @@ class MacroblockParser {
         mb.codedBlockPattern = 47;
         mb.dcCoded = 7;
         mb.codedLuma = 0xFFFF;
-        std::fill_n(mb.nonZero[0], sizeof mb.nonZero, uint8_t(16));
+        memset(mb.rowLevels, 16, sizeof mb.rowLevels);
+        memset(mb.columnLevels, 16, sizeof mb.columnLevels);
         // The filter takes a quantiser of 0 here; the next macroblock goes on from the one before.
         int qp = context.qp;
-        h264SetQp(context, 0);
-        int8_t filterQp[3];
-        std::copy_n(mb.qp, 3, filterQp);
+        setQp(0);
         h264SetQp(context, qp);
-        std::copy_n(filterQp, 3, mb.qp);
         return true;
+    }
+
+    void setQp(int qp) {
+        h264SetQp(context, qp);
+        std::copy_n(context.filterQp, 3, mb.qp);
     }
 
     // Reads the index of a partition that uses the list; false where it refers to nothing.
-    bool refIdx(int list, int x, int y, int width, int height, bool used) {
+    template <int kWidth, int kHeight>
+    bool refIdx(int list, int x, int y, bool used) {
         int value = -1;
         if (used) {
-            bool field = mb.flags & MbField;
-            unsigned coded = slice.activeRefs[list] << field;
-            unsigned index = coded > 1 ? reader.refIdx(list, x, y, coded) : 0;
-            if (index >= std::min(slice.activeRefs[list] << field, unsigned(kH264MostReferences)))
-                return false;
+            unsigned count = slice.activeRefs[list] << bool(mb.flags & MbField);
+            unsigned index = count > 1 ? reader.refIdx(list, x, y, count) : 0;
+            if (index >= count) return false;
             value = int(index);
         }
-        h264FillRefIdx(context, list, x, y, width, height, value);
+        context.cache.fill<kWidth, kHeight>(list, x, y, value);
         return true;
     }
 
-    void vector(int list, int x, int y, int width, int height, uint32_t shape) {
-        int refIdx = context.cache.refIdx[list][H264NeighbourCache::at(x, y)];
-        H264MotionVector vector = h264PredictVector(context, list, x, y, width, refIdx, shape);
-        H264MotionVector difference = reader.vectorDifference(list, x, y, width, height);
-        vector = {int16_t(vector.x + difference.x), int16_t(vector.y + difference.y)};
-        h264FillVector(context, list, x, y, width, height, vector);
+    template <int kWidth, int kHeight>
+    void vector(int list, int x, int y, H264Grain grain, bool used = true) {
+        H264MotionVector vector{};
+        if (used) {
+            vector = h264PredictVector(context.cache, list, x, y, kWidth, grain);
+            H264MotionVector difference = reader.vectorDifference(list, x, y, kWidth, kHeight);
+            vector = {int16_t(vector.x + difference.x), int16_t(vector.y + difference.y)};
+        }
+        context.cache.fill<kWidth, kHeight>(list, x, y, vector);
     }
 
-    bool partitions(const PartitionedType& type) {
-        int width = type.shape == Mb8x16 ? 2 : 4, height = type.shape == Mb16x8 ? 2 : 4;
-        int count = type.shape == Mb16x16 ? 1 : 2, lists = isB() ? 2 : 1;
-        auto x = [&](int i) { return i * (width & 2); };
-        auto y = [&](int i) { return i * (height & 2); };
-        for (int list = 0; list < lists; list++) {
-            for (int i = 0; i < count; i++) {
-                if (!refIdx(list, x(i), y(i), width, height, type.lists[i] >> list & 1)) return false;
+    template <H264Grain kGrain>
+    bool partitions(const uint8_t* lists) {
+        constexpr int kWidth = kGrain == Columns ? 2 : 4, kHeight = kGrain == Rows ? 2 : 4;
+        constexpr int kCount = kGrain == Whole ? 1 : 2, kStepX = kWidth & 2, kStepY = kHeight & 2;
+        for (int list = 0; list <= isB(); list++) {
+            for (int i = 0; i < kCount; i++) {
+                if (!refIdx<kWidth, kHeight>(list, i * kStepX, i * kStepY, lists[i] >> list & 1))
+                    return false;
             }
         }
-        for (int list = 0; list < lists; list++) {
-            for (int i = 0; i < count; i++) {
-                if (type.lists[i] >> list & 1) {
-                    vector(list, x(i), y(i), width, height, type.shape);
-                } else {
-                    h264FillVector(context, list, x(i), y(i), width, height, {});
-                }
-            }
+        for (int list = 0; list <= isB(); list++) {
+            for (int i = 0; i < kCount; i++)
+                vector<kWidth, kHeight>(list, i * kStepX, i * kStepY, kGrain, lists[i] >> list & 1);
         }
+        h264StoreMotion(context, kGrain);
         return true;
     }
 
@@ -274,37 +284,36 @@ class MacroblockParser {
             if (sub.lists == NoList) mb.directBlocks |= uint8_t(1 << i);
             allows8x8 = allows8x8 && !sub.shape && (sub.lists || context.sps->direct8x8Inference);
         }
-        if (mb.directBlocks) h264PredictDirect(context, mb.directBlocks);
+        if (mb.directBlocks) h264PredictDirectBlocks(context, mb.directBlocks);
         auto isDirect = [&](int i) { return mb.directBlocks >> i & 1; };
         for (int list = 0; list < listCount; list++) {
             for (int i = 0; i < 4; i++) {
                 if (isDirect(i)) continue;
                 bool used = lists[i] >> list & 1;
                 if (used && refIdxIsZero) {
-                    h264FillRefIdx(context, list, i % 2 * 2, i / 2 * 2, 2, 2, 0);
-                } else if (!refIdx(list, i % 2 * 2, i / 2 * 2, 2, 2, used)) {
+                    context.cache.fill<2, 2>(list, i % 2 * 2, i / 2 * 2, 0);
+                } else if (!refIdx<2, 2>(list, i % 2 * 2, i / 2 * 2, used)) {
                     return false;
                 }
             }
         }
         for (int list = 0; list < listCount; list++) {
             for (int i = 0; i < 4; i++) {
-                if (isDirect(i)) continue;
-                int x = i % 2 * 2, y = i / 2 * 2;
-                if (lists[i] >> list & 1) {
-                    subPartitions(list, x, y, context.subMbShapes[i]);
-                } else {
-                    h264FillVector(context, list, x, y, 2, 2, {});
-                }
+                if (!isDirect(i)) subPartitions(list, i, lists[i] >> list & 1);
             }
         }
+        const uint8_t* shapes = context.subMbShapes;
+        h264StoreMotion(context, shapes[0] | shapes[1] | shapes[2] | shapes[3] ? Small : Quarters);
         return true;
     }
 
-    void subPartitions(int list, int x, int y, int shape) {
-        int width = shape & 2 ? 1 : 2, height = shape & 1 ? 1 : 2;
-        for (int i = 0; i < 2; i += height) {
-            for (int j = 0; j < 2; j += width) vector(list, x + j, y + i, width, height, Mb8x8);
+    void subPartitions(int list, int block, bool used) {
+        int x = block % 2 * 2, y = block / 2 * 2, shape = context.subMbShapes[block];
+        if (!used || !shape) return vector<2, 2>(list, x, y, Quarters, used);
+        for (int i = 0; i < (shape == 3 ? 4 : 2); i++) {
+            if (shape == 1) vector<2, 1>(list, x, y + i, Small);
+            if (shape == 2) vector<1, 2>(list, x + i, y, Small);
+            if (shape == 3) vector<1, 1>(list, x + i % 2, y + i / 2, Small);
         }
     }
 
@@ -321,7 +330,7 @@ class MacroblockParser {
         }
         int delta = reader.qpDelta(), lowest = -6 * int(context.sps->bitDepthLuma - 8), range = 52 - lowest;
         if (delta < -range || delta > range) return false;
-        if (delta) h264SetQp(context, (context.qp + delta - lowest + range) % range + lowest);
+        if (delta) setQp((context.qp + delta - lowest + range) % range + lowest);
         luma();
         if (mb.codedBlockPattern >> 4) chroma();
         return true;
@@ -329,55 +338,100 @@ class MacroblockParser {
 
     bool isFieldScan() const { return context.fieldPicture || mb.flags & MbField; }
 
-    H264BlockTarget target(int plane, int block, const uint8_t* scan) const {
-        int list = plane + (mb.flags & MbIntra ? 0 : 3);
-        const int32_t* scale =
-            context.transformBypass ? nullptr : context.scale4x4[list][context.qpPrime[plane]];
-        return {context.coefficients[plane] + block * 16, scan, scale, 4};
+    const int32_t* scale4x4(int plane) const {
+        if (context.transformBypass) return kUnscaled<16, 16>.data();
+        return context.scale4x4[plane + (mb.flags & MbIntra ? 0 : 3)][context.qpPrime[plane]];
+    }
+
+    // Starts the record's numbers of levels with those at the neighbours' borders.
+    void loadLevelCounts(int plane) {
+        uint8_t missing = reader.levelsOfMissingBlock();
+        uint8_t *rows = mb.rowLevels[plane], *columns = mb.columnLevels[plane];
+        context.top ? memcpy(columns, context.top->columnLevels[plane], 4) : memset(columns, missing, 4);
+        context.left[0] ? memcpy(rows, context.left[0]->rowLevels[plane], 4) : memset(rows, missing, 4);
+        if (context.left[0] == context.left[1]) return;
+        int shift = plane && context.chromaFormat == 1;  // from rows of luma blocks to the plane's
+        for (int y = 0; y < 4 >> shift; y++) {
+            const auto& beside = context.cache.left[y << shift];
+            rows[y] = beside.mb->rowLevels[plane][beside.row >> shift];
+        }
+    }
+
+    // Reads the block in column x and row y of a plane; its bit in the plane's mask, when it has levels.
+    template <H264BlockKind kKind>
+    [[gnu::always_inline]] unsigned block(int plane, int x, int y, const uint8_t* scan,
+                                          const int32_t* scale) {
+        uint8_t &left = mb.rowLevels[plane][y], &top = mb.columnLevels[plane][x];
+        int number = y * (kKind == H264BlockKind::ChromaAc ? 2 : 4) + x;
+        unsigned count =
+            reader.template block<kKind>(left, top, {context.coefficients[plane] + number * 16, scan, scale});
+        left = top = uint8_t(count);
+        return unsigned(count != 0) << number;
     }
 
     void luma() {
+        loadLevelCounts(0);
         const uint8_t* scan = isFieldScan() ? kH264FieldScan4x4 : kH264ZigZag4x4;
-        bool whole = mb.flags & MbIntra16x16;
-        if (whole && reader.block(H264BlockKind::LumaDc, 0, 0, 16, {context.dcLevels[0], scan, nullptr, 0}))
-            mb.dcCoded |= 1;
-        H264BlockKind kind = whole ? H264BlockKind::LumaAc : H264BlockKind::Luma4x4;
-        for (int i = 0; i < 16; i++) {
-            if (!(mb.codedBlockPattern >> (i / 4) & 1)) continue;
-            if (mb.flags & MbTransform8x8) {
-                luma8x8(i / 4);
-                i += 3;
-                continue;
-            }
-            int block = kH264BlockOrder[i];
-            if (reader.block(kind, 0, block, whole ? 15 : 16, target(0, block, scan + whole)))
-                mb.codedLuma |= uint16_t(1 << block);
-        }
+        if (mb.flags & MbTransform8x8) return luma8x8();
+        if (!(mb.flags & MbIntra16x16)) return luma4x4<H264BlockKind::Luma4x4>(scan);
+        mb.dcCoded = reader.template dcBlock<H264BlockKind::LumaDc>(0, {context.dcLevels[0], scan, nullptr});
+        luma4x4<H264BlockKind::LumaAc>(scan + 1);
     }
 
-    void luma8x8(int block) {
+    // Calls `read` with the first column and row of each 8x8 block that has levels, and gathers its results.
+    template <class Read>
+    void readQuarters(Read read) {
+        unsigned coded = 0;
+        for (int i = 0; i < 4; i++) {
+            int x = i % 2 * 2, y = i & 2;
+            if (mb.codedBlockPattern >> i & 1) {
+                coded |= read(x, y);
+            } else {
+                memset(&mb.rowLevels[0][y], 0, 2);
+                memset(&mb.columnLevels[0][x], 0, 2);
+            }
+        }
+        mb.codedLuma = uint16_t(coded);
+    }
+
+    template <H264BlockKind kKind>
+    void luma4x4(const uint8_t* scan) {
+        const int32_t* scale = scale4x4(0);
+        readQuarters([&](int x, int y) {
+            unsigned coded = 0;
+            for (int i = 0; i < 4; i++) coded |= block<kKind>(0, x + i % 2, y + i / 2, scan, scale);
+            return coded;
+        });
+    }
+
+    void luma8x8() {
         const uint8_t* scan = isFieldScan() ? kH264FieldScan8x8 : kH264ZigZag8x8;
-        const int32_t* scale =
-            context.transformBypass ? nullptr : context.scale8x8[!(mb.flags & MbIntra)][context.qpPrime[0]];
-        if (reader.block8x8(block, {context.coefficients[0] + block * 64, scan, scale, 6}))
-            mb.codedLuma |= uint16_t(0x33 << (block / 2 * 8 + block % 2 * 2));
+        const int32_t* scale = context.transformBypass
+                                   ? kUnscaled<64, 64>.data()
+                                   : context.scale8x8[!(mb.flags & MbIntra)][context.qpPrime[0]];
+        readQuarters([&](int x, int y) {
+            H264BlockTarget target{context.coefficients[0] + (y + x / 2) * 64, scan, scale};
+            return reader.block8x8(&mb.rowLevels[0][y], &mb.columnLevels[0][x], target) ? 0x33u << (y * 4 + x)
+                                                                                        : 0;
+        });
     }
 
     void chroma() {
-        bool tall = context.sps->chromaFormatIdc == 2;
-        int blocks = tall ? 8 : 4;
+        bool tall = context.chromaFormat == 2;
         for (int plane = 1; plane < 3; plane++) {
-            H264BlockTarget dc{context.dcLevels[plane], kH264ScanChromaDc[tall], nullptr, 0};
-            if (reader.block(H264BlockKind::ChromaDc, plane, 0, blocks, dc))
-                mb.dcCoded |= uint8_t(1 << plane);
+            H264BlockTarget target{context.dcLevels[plane], kH264ScanChromaDc[tall], nullptr};
+            mb.dcCoded |= uint8_t(reader.template dcBlock<H264BlockKind::ChromaDc>(plane, target) << plane);
         }
         if (mb.codedBlockPattern < 32) return;
-        const uint8_t* scan = isFieldScan() ? kH264FieldScan4x4 : kH264ZigZag4x4;
+        const uint8_t* scan = (isFieldScan() ? kH264FieldScan4x4 : kH264ZigZag4x4) + 1;
         for (int plane = 1; plane < 3; plane++) {
-            for (int block = 0; block < blocks; block++) {
-                if (reader.block(H264BlockKind::ChromaAc, plane, block, 15, target(plane, block, scan + 1)))
-                    context.codedChroma[plane - 1] |= uint16_t(1 << block);
+            loadLevelCounts(plane);
+            const int32_t* scale = scale4x4(plane);
+            unsigned coded = 0;
+            for (int y = 0; y < 2 << tall; y++) {
+                for (int x = 0; x < 2; x++) coded |= block<H264BlockKind::ChromaAc>(plane, x, y, scan, scale);
             }
+            context.codedChroma[plane - 1] = uint16_t(coded);
         }
     }
 
@@ -414,6 +468,7 @@ bool h264ParseMacroblock(H264SliceContext& context) {
 
 bool h264MoreMacroblocks(H264SliceContext& context) {
     H264EntropyState& state = context.entropy;
-    if (context.pps->entropyCodingMode) return !state.cabac.coder.terminate() && !state.cabac.coder.isPastEnd();
+    if (context.pps->entropyCodingMode)
+        return !state.cabac.coder.terminate() && !state.cabac.coder.isPastEnd();
     return state.skipRun > 0 || state.bits.bitsLeft() > 1;
 }

@@ -1,25 +1,32 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
+
+enum class H264BlockKind { LumaDc, LumaAc, Luma4x4, ChromaDc, ChromaAc, Luma8x8 };
 
 // Where the levels of a block go.
 struct H264BlockTarget {
     int32_t* to;
     const uint8_t* scan;   // scan index to position
-    const int32_t* scale;  // by position; null: levels are kept as they are
-    int shift;             // of scaled levels: 4, in 8x8 blocks 6
+    const int32_t* scale;  // by position
 
-    void put(int scanIndex, int level) const {
-        // Valid streams stay far inside these bounds; beyond them the transforms would overflow.
+    // Valid streams stay far inside 32 bits. What is left of others after the shift cannot make the
+    // transforms overflow.
+    template <H264BlockKind kKind>
+    void put(unsigned scanIndex, int level) const {
+        constexpr int kShift = kKind == H264BlockKind::Luma8x8 ? 6 : 4;
         unsigned position = scan[scanIndex];
-        if (!scale) {
-            to[position] = std::clamp(level, -(1 << 20), 1 << 20);
-            return;
+        if constexpr (kKind == H264BlockKind::LumaDc || kKind == H264BlockKind::ChromaDc) {
+            to[position] = level;
+        } else {
+            to[position] =
+                int32_t(uint32_t(level) * uint32_t(scale[position]) + (1 << (kShift - 1))) >> kShift;
         }
-        int64_t value = (int64_t(level) * scale[position] + (1 << (shift - 1))) >> shift;
-        to[position] = int32_t(std::clamp<int64_t>(value, -(1 << 22), 1 << 22));
     }
 };
 
-enum class H264BlockKind { LumaDc, LumaAc, Luma4x4, ChromaDc, ChromaAc, Luma8x8 };
+// `tall`: chroma is 4:2:2.
+constexpr unsigned h264BlockCapacity(H264BlockKind kind, bool tall) {
+    constexpr unsigned kCapacities[] = {16, 15, 16, 4, 15, 64};
+    return kCapacities[unsigned(kind)] << (tall && kind == H264BlockKind::ChromaDc);
+}

@@ -132,9 +132,10 @@ constexpr void add(H264Vlc& table, const char* code, unsigned value) {
     }
     bool allZero = zeros == length;
     for (unsigned row = zeros; row < (allZero ? 16 : zeros + 1); row++) {
-        for (unsigned i = 0; i < 8u >> tailBits; i++) {
-            table.entries[row * 8 + (tail << (3 - tailBits)) + i] = {uint8_t(length), uint8_t(value)};
-        }
+        unsigned freeBits = H264Vlc::kTailBits - tailBits;
+        for (unsigned i = 0; i < 1u << freeBits; i++)
+            table.entries[(row << H264Vlc::kTailBits) + (tail << freeBits) + i] = {uint8_t(length),
+                                                                                   uint8_t(value)};
     }
 }
 
@@ -143,9 +144,17 @@ constexpr H264VlcTables build() {
     for (unsigned t = 0; t < 5; t++) {
         for (unsigned ones = 0; ones < 4; ones++) {
             for (unsigned total = 0; total < 17; total++)
-                add(tables.coeffToken[t], kCoeffToken[t][ones][total], total * 4 + ones);
+                add(tables.coeffToken[t + (t > 2)], kCoeffToken[t][ones][total], total * 4 + ones);
         }
     }
+    // From nC 8 on: six bits for TotalCoeff - 1 and TrailingOnes, but for "none".
+    for (unsigned code = 0; code < 64; code++) {
+        char digits[7] = {};
+        for (int i = 0; i < 6; i++) digits[i] = char('0' + (code >> (5 - i) & 1));
+        if (code == 3 || code % 4 <= code / 4 + 1)
+            add(tables.coeffToken[3], digits, code == 3 ? 0 : code + 4);
+    }
+    for (H264Vlc::Entry& entry : tables.runBefore[0].entries) entry.value = 0;
     for (unsigned t = 0; t < 3; t++) {
         for (unsigned total = 0; total < 15; total++) {
             for (unsigned zeros = 0; zeros < 16; zeros++)
@@ -160,8 +169,7 @@ constexpr H264VlcTables build() {
 
 }  // namespace
 
-constexpr H264VlcTables kTables = build();
-const H264VlcTables& kH264Vlc = kTables;
+constinit const H264VlcTables kH264Vlc = build();
 
 const uint8_t kH264CodedBlockPattern[2][2][48] = {
     {{0, 1, 2, 4, 8, 3, 5, 10, 12, 15, 7, 11, 13, 14, 6, 9},

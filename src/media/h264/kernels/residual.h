@@ -5,17 +5,18 @@
 #include <cstdint>
 #include <cstring>
 
-// Inverse transforms that add their result to the prediction and clear the coefficients, and the transforms
-// of the DC blocks. Sample is uint8_t, or uint16_t above 8 bits; strides count samples.
+// The steps of the inverse transforms, lossless blocks, and the transforms of the DC blocks. Sample is
+// uint8_t, or uint16_t above 8 bits; strides count samples.
 
 template <class Sample>
 inline Sample h264Clip(int value, int most) {
     return Sample(std::clamp(value, 0, most));
 }
 
-// One dimension of the 4x4 transform, in place over four values `step` apart. Value is a number or a vector.
-template <class Value>
-inline void h264Transform4(Value* d, int step) {
+// One dimension of a transform, in place over `kSize` values `step` apart. Value is a number or a vector.
+// Always inlined, so that the instruction sets do not share code.
+template <int kSize, class Value>
+requires(kSize == 4) [[gnu::always_inline]] inline void h264Transform(Value* d, int step) {
     Value d0 = d[0], d1 = d[step], d2 = d[2 * step], d3 = d[3 * step];
     Value e0 = d0 + d2, e1 = d0 - d2, e2 = (d1 >> 1) - d3, e3 = d1 + (d3 >> 1);
     d[0] = e0 + e3;
@@ -24,9 +25,8 @@ inline void h264Transform4(Value* d, int step) {
     d[3 * step] = e0 - e3;
 }
 
-// One dimension of the 8x8 transform, in place over eight values `step` apart.
-template <class Value>
-inline void h264Transform8(Value* d, int step) {
+template <int kSize, class Value>
+requires(kSize == 8) [[gnu::always_inline]] inline void h264Transform(Value* d, int step) {
     Value d0 = d[0], d1 = d[step], d2 = d[2 * step], d3 = d[3 * step];
     Value d4 = d[4 * step], d5 = d[5 * step], d6 = d[6 * step], d7 = d[7 * step];
     Value e0 = d0 + d4, e2 = d0 - d4, e4 = (d2 >> 1) - d6, e6 = d2 + (d6 >> 1);
@@ -43,46 +43,6 @@ inline void h264Transform8(Value* d, int step) {
     d[6 * step] = f2 - f5;
     d[7 * step] = f0 - f7;
 }
-
-// A block whose only coefficient is `dc`.
-template <class Sample>
-void h264AddDc4x4(Sample* to, ptrdiff_t stride, int32_t dc, int most) {
-    for (int y = 0; y < 4; y++) {
-        for (int x = 0; x < 4; x++) {
-            Sample& sample = to[y * stride + x];
-            sample = h264Clip<Sample>(sample + ((dc + 32) >> 6), most);
-        }
-    }
-}
-
-template <class Sample, int kSize>
-void h264AddBlock(Sample* to, ptrdiff_t stride, int32_t* c, int most) {
-    constexpr auto transform = kSize == 4 ? h264Transform4<int32_t> : h264Transform8<int32_t>;
-    for (int y = 0; y < kSize; y++) transform(c + y * kSize, 1);
-    for (int x = 0; x < kSize; x++) transform(c + x, kSize);
-    for (int y = 0; y < kSize; y++) {
-        for (int x = 0; x < kSize; x++) {
-            Sample& sample = to[y * stride + x];
-            sample = h264Clip<Sample>(sample + ((c[y * kSize + x] + 32) >> 6), most);
-        }
-    }
-    memset(c, 0, kSize * kSize * sizeof *c);
-}
-
-template <class Sample>
-void h264AddBlock4x4(Sample* to, ptrdiff_t stride, int32_t* c, int most) {
-    h264AddBlock<Sample, 4>(to, stride, c, most);
-}
-
-template <class Sample>
-void h264AddBlock8x8(Sample* to, ptrdiff_t stride, int32_t* c, int most) {
-    h264AddBlock<Sample, 8>(to, stride, c, most);
-}
-
-// For 8-bit samples calls choose these, which use vectors. `c` is aligned to 16 bytes, `most` is 255.
-void h264AddBlock4x4(uint8_t* to, ptrdiff_t stride, int32_t* c, int most);
-void h264AddBlock8x8(uint8_t* to, ptrdiff_t stride, int32_t* c, int most);
-void h264AddDc4x4(uint8_t* to, ptrdiff_t stride, int32_t dc, int most);
 
 // Lossless blocks: the levels are the residual. After horizontal or vertical prediction each adds to the one
 // before it in that direction.

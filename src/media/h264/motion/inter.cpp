@@ -1,204 +1,238 @@
 #include <algorithm>
 #include <cstring>
 
-#include "media/h264/kernels/tables.h"
 #include "media/h264/motion/motion.h"
 
-// Inter prediction of the current macroblock's partitions into the picture.
+// Inter prediction of the current macroblock's partitions into the picture. Places and sizes count luma
+// samples.
 
 namespace {
 
-constexpr ptrdiff_t kScratchStride = 32;
-constexpr int kMostRows = 16 + 5;
+struct Target {
+    uint8_t* luma;
+    H264ChromaPair<uint8_t> chroma;
+    ptrdiff_t lumaStride, chromaStride;
+};
+
+struct Plane {
+    const uint8_t* samples;
+    ptrdiff_t stride;
+    int width, height;
+};
+
+// Outside a picture its border samples go on. Blocks that leave it are put together here.
+class Scratch {
+  public:
+    static constexpr int kStride = 32;
+
+    const uint8_t* fill(const Plane& plane, int x, int y, int height) {
+        // A row is the border sample, whole rows of the picture or a piece of it, and the border sample
+        // again.
+        int first = std::clamp(x, 0, std::max(plane.width - kStride, 0));
+        int shift = std::clamp(x - first, -kStride, kStride), count = std::min(plane.width, kStride);
+        uint8_t line[3 * kStride];
+        for (int row = 0; row < height; row++) {
+            const uint8_t* from = plane.samples + std::clamp(y + row, 0, plane.height - 1) * plane.stride;
+            uint8_t* to = samples + row * kStride;
+            if (!shift && count == kStride) {
+                memcpy(to, from + first, kStride);
+                continue;
+            }
+            memset(line, from[0], kStride);
+            memset(line + kStride, from[plane.width - 1], 2 * kStride);
+            if (count == kStride) {
+                memcpy(line + kStride, from + first, kStride);
+            } else {
+                std::copy_n(from, count, line + kStride);
+            }
+            memcpy(to, line + kStride + shift, kStride);
+        }
+        return samples;
+    }
+
+  private:
+    alignas(32) uint8_t samples[(16 + 5) * kStride + kH264RowSpare];
+};
+
+constexpr int slot(int width) {
+    return width == 16 ? 0 : width == 8 ? 1 : width == 4 ? 2 : 3;
+}
 
 class InterPrediction {
   public:
     explicit InterPrediction(H264SliceContext& context)
         : context(context),
-          kernels(h264InterKernels()),
-          header(context.slice->header),
-          field(context.mb->flags & MbField),
-          chromaFormat(int(context.sps->chromaFormatIdc)) {
-        originX = context.mbX * 16;
-        originY = (field ? context.mbY / 2 : context.mbY) * 16;
-        bool isB = header.type == H264SliceB;
-        isExplicit =
-            (isB ? context.pps->weightedBipredIdc == 1 : context.pps->weightedPred) && header.explicitWeights;
-        isImplicit = isB && context.pps->weightedBipredIdc == 2;
-    }
+          kernels(context.kernels->inter),
+          motion(*context.motion),
+          references(h264References(context)),
+          field(motion.isField),
+          chromaShift(context.chromaFormat == 1),
+          originX(context.mbX * 16),
+          originY((context.mbY >> field) * 16),
+          pictureWidth(context.widthInMbs * 16),
+          pictureHeight(context.heightInMbs * 16 >> field) {}
 
     void run() {
-        uint32_t flags = context.mb->flags;
-        if (flags & Mb8x8 && !isUniform()) {
-            for (int i = 0; i < 4; i++) {
-                int shape = context.subMbShapes[i], width = shape & 2 ? 4 : 8, height = shape & 1 ? 4 : 8;
-                split(i % 2 * 8, i / 2 * 8, 8, 8, width, height);
-            }
-            return;
+        switch (motion.grain) {
+            case H264Grain::Whole:
+                partition<16>(0, 0, 16);
+                break;
+            case H264Grain::Rows:
+                for (int y = 0; y < 16; y += 8) partition<16>(0, y, 8);
+                break;
+            case H264Grain::Columns:
+                for (int x = 0; x < 16; x += 8) partition<8>(x, 0, 16);
+                break;
+            default:
+                for (int i = 0; i < 4; i++) quarter(i % 2 * 8, i / 2 * 8, context.subMbShapes[i]);
         }
-        split(0, 0, 16, 16, flags & Mb8x16 ? 8 : 16, flags & Mb16x8 ? 8 : 16);
+        prefetch();
     }
 
   private:
-    // Direct macroblocks mostly move as a whole.
-    bool isUniform() const {
-        if (context.subMbShapes[0] | context.subMbShapes[1] | context.subMbShapes[2] | context.subMbShapes[3])
-            return false;
-        const H264MotionBlock& motion = *context.motion;
-        for (int list = 0; list < 2; list++) {
-            for (int i = 1; i < 4; i++) {
-                if (motion.refIdx[list][i] != motion.refIdx[list][0]) return false;
-                if (!(motion.mv[list][i / 2 * 8 + i % 2 * 2] == motion.mv[list][0])) return false;
+    void quarter(int x, int top, int shape) {
+        int height = shape & 1 ? 4 : 8;
+        for (int y = top; y < top + 8; y += height) {
+            if (shape & 2) {
+                partition<4>(x, y, height);
+                partition<4>(x + 4, y, height);
+            } else {
+                partition<8>(x, y, height);
             }
         }
-        return true;
     }
 
-    void split(int left, int top, int width, int height, int partWidth, int partHeight) {
-        for (int y = top; y < top + height; y += partHeight) {
-            for (int x = left; x < left + width; x += partWidth) partition(x, y, partWidth, partHeight);
+    // Macroblocks further on mostly move like this one. Four in a row share a cache line of each row, so each
+    // asks for a quarter of the rows.
+    void prefetch() const {
+        constexpr int kAhead = 96;
+        ptrdiff_t lumaStride = context.targetStrides[0], chromaStride = context.targetStrides[1];
+        for (int list = 0; list < 2; list++) {
+            if (motion.refIdx[list][0] < 0) continue;
+            const H264InterSource& source = references.sources[list][motion.refIdx[list][0]];
+            int x = originX + (motion.mv[list][0].x >> 2) + kAhead;
+            int y = originY + (motion.mv[list][0].y >> 2);
+            if (unsigned(x) >= unsigned(pictureWidth) || y < 0 || y + 20 > pictureHeight) continue;
+            const uint8_t* luma = source.planes[0] + (y + 3 + context.mbX % 4 * 4) * lumaStride + x;
+            for (int i = 0; i < 4; i++) __builtin_prefetch(luma + i * lumaStride);
+            ptrdiff_t chroma = ((y >> chromaShift) + 1 + context.mbX % 8) * chromaStride + x / 2 + kAhead / 2;
+            if (context.chromaFormat != 1) continue;
+            __builtin_prefetch(source.planes[1] + chroma);
+            __builtin_prefetch(source.planes[2] + chroma);
         }
     }
 
-    struct Planes {
-        uint8_t* at[3];
-        ptrdiff_t strides[3];
-    };
-
-    int planeCount() const { return chromaFormat ? 3 : 1; }
-    int chromaHeight(int height) const { return chromaFormat == 2 ? height : height / 2; }
-
-    void partition(int x, int y, int width, int height) {
-        const H264MotionBlock& motion = *context.motion;
-        int block8 = y / 8 * 2 + x / 8, block4 = y / 4 * 4 + x / 4;
+    template <int kWidth>
+    void partition(int x, int y, int height) {
+        int block8 = y / 8 * 2 + x / 8, block4 = y + x / 4;
         int refIdx[2] = {motion.refIdx[0][block8], motion.refIdx[1][block8]};
-        Planes target;
-        for (int plane = 0; plane < planeCount(); plane++) {
-            int planeX = plane ? x / 2 : x, planeY = plane ? chromaHeight(y) : y;
-            target.strides[plane] = context.targetStrides[plane];
-            target.at[plane] = context.target[plane] + planeY * target.strides[plane] + planeX;
-        }
+        ptrdiff_t lumaStride = context.targetStrides[0], chromaStride = context.targetStrides[1];
+        ptrdiff_t chroma = (y >> chromaShift) * chromaStride + x / 2;
+        Target target{context.target[0] + y * lumaStride + x,
+                      {context.target[1] + chroma, context.target[2] + chroma},
+                      lumaStride,
+                      chromaStride};
         int first = refIdx[0] < 0;
-        if (refIdx[first] < 0) return;
-        predict(first, refIdx[first], motion.mv[first][block4], x, y, width, height, target);
-        if (refIdx[0] < 0 || refIdx[1] < 0) {
-            if (isExplicit) weighOne(first, refIdx[first], width, height, target);
+        H264InterSource& source = references.sources[first][refIdx[first]];
+        predict<kWidth>(source, motion.mv[first][block4], x, y, height, target);
+        if ((refIdx[0] | refIdx[1]) < 0) {
+            if (source.weightedPlanes) weighOne(source, kWidth, height, target);
             return;
         }
-        alignas(16) uint8_t second[3][16 * 16];
-        Planes other{{second[0], second[1], second[2]}, {16, 16, 16}};
-        predict(1, refIdx[1], motion.mv[1][block4], x, y, width, height, other);
-        combine(refIdx, width, height, target, other);
+        alignas(32) uint8_t luma[16 * 16], cb[8 * 16], cr[8 * 16];
+        Target other{luma, {cb, cr}, 16, 8};
+        H264InterSource& second = references.sources[1][refIdx[1]];
+        predict<kWidth>(second, motion.mv[1][block4], x, y, height, other);
+        if (source.weightedPlanes | second.weightedPlanes)
+            return weighBoth(source, second, kWidth, height, target, other);
+        int share = references.shares[refIdx[0]][refIdx[1]];
+        kernels.blend[slot(kWidth)](target.luma, lumaStride, luma, 16, height, share);
+        if (!context.chromaFormat) return;
+        kernels.blend[slot(kWidth / 2)](target.chroma.cb, chromaStride, cb, 8, height >> chromaShift, share);
+        kernels.blend[slot(kWidth / 2)](target.chroma.cr, chromaStride, cr, 8, height >> chromaShift, share);
     }
 
-    static int slot(int width) { return width == 16 ? 0 : width == 8 ? 1 : width == 4 ? 2 : 3; }
-
-    const H264Weight& weight(int list, int refIdx) const { return header.weights[list][refIdx >> field]; }
-
-    void weighOne(int list, int refIdx, int width, int height, const Planes& target) {
-        const H264Weight& w = weight(list, refIdx);
-        for (int plane = 0; plane < planeCount(); plane++) {
-            int shift = int(header.weightDenominator[plane > 0]);
-            if (w.weight[plane] == 1 << shift && !w.offset[plane]) continue;
-            kernels.weight[slot(plane ? width / 2 : width)](target.at[plane], target.strides[plane],
-                                                            plane ? chromaHeight(height) : height, shift,
-                                                            w.weight[plane], w.offset[plane]);
-        }
-    }
-
-    void combine(const int refIdx[2], int width, int height, const Planes& target, const Planes& other) {
-        for (int plane = 0; plane < planeCount(); plane++) {
-            int weights[2] = {1, 1}, shift = 0, offset = 0;
-            if (isExplicit) {
-                const H264Weight &w0 = weight(0, refIdx[0]), &w1 = weight(1, refIdx[1]);
-                weights[0] = w0.weight[plane];
-                weights[1] = w1.weight[plane];
-                shift = int(header.weightDenominator[plane > 0]);
-                offset = (w0.offset[plane] + w1.offset[plane] + 1) >> 1;
-            } else if (isImplicit) {
-                const auto& set = context.direct.sets[field ? 1 + (context.mbAddress & 1) : 0];
-                weights[1] = set.implicitWeight[refIdx[0]][refIdx[1]];
-                weights[0] = 64 - weights[1];
-                shift = 5;
-            }
-            int rows = plane ? chromaHeight(height) : height, widthSlot = slot(plane ? width / 2 : width);
-            bool isAverage = weights[0] == 1 << shift && weights[1] == 1 << shift && !offset;
-            if (isAverage) {
-                kernels.average[widthSlot](target.at[plane], target.strides[plane], other.at[plane],
-                                           other.strides[plane], rows);
-            } else {
-                kernels.biWeight[widthSlot](target.at[plane], target.strides[plane], other.at[plane],
-                                            other.strides[plane], rows, shift, weights[0], weights[1],
-                                            offset);
-            }
-        }
-    }
-
-    void predict(int list, int refIdx, H264MotionVector mv, int x, int y, int width, int height,
-                 const Planes& to) {
-        const H264PictureRecord& picture = h264ReferencePicture(context, list, refIdx);
-        int pictureHeight = picture.heightInMbs * 16;
-        int column = originX + x + (mv.x >> 2), row = originY + y + (mv.y >> 2);
-        h264WaitForLine(picture, std::clamp(row + height + 2, 0, pictureHeight - 1));
-
-        int fraction = (mv.y & 3) * 4 + (mv.x & 3);
-        Source luma = source(picture, 0, column, row, width, height, 2, 3);
-        kernels.luma[slot(width)][fraction](to.at[0], to.strides[0], luma.at, luma.stride, height);
-        if (!chromaFormat) return;
-
-        // Eighths of chroma samples. Fields of different parity lie half a line apart.
-        int down = mv.y, rowsInMb = chromaHeight(16), chromaRows = chromaHeight(height);
-        if (chromaFormat == 1) {
-            H264Structure current = !field                  ? context.picture->structure
-                                    : context.mbAddress & 1 ? H264BottomField
-                                                            : H264TopField;
-            if (current != H264Frame && picture.structure != current)
-                down += current == H264BottomField ? 2 : -2;
-        } else {
-            down *= 2;
-        }
-        int chromaColumn = (originX + x) / 2 + (mv.x >> 3);
-        int chromaRow = originY / 16 * rowsInMb + chromaHeight(y) + (down >> 3);
-        for (int plane = 1; plane < 3; plane++) {
-            Source chroma = source(picture, plane, chromaColumn, chromaRow, width / 2, chromaRows, 0, 1);
-            kernels.chroma[slot(width)](to.at[plane], to.strides[plane], chroma.at, chroma.stride, chromaRows,
-                                        mv.x & 7, down & 7);
-        }
-    }
-
-    struct Source {
-        const uint8_t* at;
+    // One plane of a partition.
+    struct Block {
+        uint8_t* at;
         ptrdiff_t stride;
+        int slot, height, shift;
     };
 
-    // The block with `before` and `behind` more samples around it. Where it leaves the picture the border
-    // samples go on: such blocks are put together in the scratch area.
-    Source source(const H264PictureRecord& picture, int plane, int x, int y, int width, int height,
-                  int before, int behind) {
-        int pictureWidth = picture.widthInMbs * (plane ? 8 : 16);
-        int pictureHeight = picture.heightInMbs * (plane ? chromaHeight(16) : 16);
-        const uint8_t* samples = picture.planes[plane];
-        ptrdiff_t stride = picture.strides[plane];
-        bool inside = x >= before && y >= before && x + width + behind <= pictureWidth &&
-                      y + height + behind <= pictureHeight;
-        if (inside) return {samples + y * stride + x, stride};
-        uint8_t* to = scratch;
-        for (int row = y - before; row < y + height + behind; row++, to += kScratchStride) {
-            const uint8_t* line = samples + std::clamp(row, 0, pictureHeight - 1) * stride;
-            for (int i = 0; i < width + before + behind; i++)
-                to[i] = line[std::clamp(x - before + i, 0, pictureWidth - 1)];
+    Block blockOf(const Target& target, int plane, int width, int height) const {
+        int shift = int(context.slice->header.weightDenominator[plane > 0]);
+        if (!plane) return {target.luma, target.lumaStride, slot(width), height, shift};
+        return {plane == 1 ? target.chroma.cb : target.chroma.cr, target.chromaStride, slot(width / 2),
+                height >> chromaShift, shift};
+    }
+
+    void weighOne(const H264InterSource& source, int width, int height, const Target& target) const {
+        for (int plane = 0; plane < 3; plane++) {
+            if (!(source.weightedPlanes >> plane & 1)) continue;
+            Block to = blockOf(target, plane, width, height);
+            kernels.weight[to.slot](to.at, to.stride, to.height, to.shift, source.weight.weight[plane],
+                                    source.weight.offset[plane]);
         }
-        return {scratch + before * kScratchStride + before, kScratchStride};
+    }
+
+    void weighBoth(const H264InterSource& first, const H264InterSource& second, int width, int height,
+                   const Target& target, const Target& other) const {
+        for (int plane = 0; plane < (context.chromaFormat ? 3 : 1); plane++) {
+            Block to = blockOf(target, plane, width, height), from = blockOf(other, plane, width, height);
+            int offset = (first.weight.offset[plane] + second.weight.offset[plane] + 1) >> 1;
+            kernels.biWeight[to.slot](to.at, to.stride, from.at, from.stride, to.height, to.shift,
+                                      first.weight.weight[plane], second.weight.weight[plane], offset);
+        }
+    }
+
+    template <int kWidth>
+    [[gnu::always_inline]] void predict(H264InterSource& source, H264MotionVector mv, int x, int y,
+                                        int height, const Target& to) {
+        int column = originX + x + (mv.x >> 2), row = originY + y + (mv.y >> 2);
+        source.waitForLine(std::max(row + height + 2, 0));
+        // Chroma is placed in eighths of its samples.
+        int across = (originX + x) * 4 + mv.x;
+        int down =
+            chromaShift ? (originY + y) * 4 + mv.y + source.chromaOffset : ((originY + y) * 4 + mv.y) * 2;
+        int chromaHeight = height >> chromaShift;
+
+        const uint8_t* luma;
+        H264ChromaPair<const uint8_t> chroma;
+        ptrdiff_t lumaStride = context.targetStrides[0], chromaStride = context.targetStrides[1];
+        // Where luma stays inside with the samples around it, chroma does too.
+        if (column >= 2 && row >= 2 && column + kWidth + 3 <= pictureWidth &&
+            row + height + 3 <= pictureHeight) {
+            luma = source.planes[0] + row * lumaStride + column;
+            ptrdiff_t at = (down >> 3) * chromaStride + (across >> 3);
+            chroma = {source.planes[1] + at, source.planes[2] + at};
+        } else {
+            luma = outside(source, 0, column - 2, row - 2, height + 5) + 2 * Scratch::kStride + 2;
+            chroma = {outside(source, 1, across >> 3, down >> 3, chromaHeight + 1),
+                      outside(source, 2, across >> 3, down >> 3, chromaHeight + 1)};
+            lumaStride = chromaStride = Scratch::kStride;
+        }
+        kernels.luma[slot(kWidth)][(mv.y & 3) * 4 + (mv.x & 3)](to.luma, to.lumaStride, luma, lumaStride,
+                                                                height);
+        if (!context.chromaFormat) return;
+        kernels.chroma[slot(kWidth)](to.chroma, to.chromaStride, chroma, chromaStride, chromaHeight,
+                                     across & 7, down & 7);
+    }
+
+    [[gnu::noinline]] const uint8_t* outside(const H264InterSource& source, int plane, int x, int y,
+                                             int height) {
+        if (plane && !context.chromaFormat) return nullptr;
+        Plane samples{source.planes[plane], context.targetStrides[plane], pictureWidth >> (plane > 0),
+                      pictureHeight >> (plane ? chromaShift : 0)};
+        return scratch[plane].fill(samples, x, y, height);
     }
 
     H264SliceContext& context;
     const H264InterKernels& kernels;
-    const H264SliceHeader& header;
-    const bool field;
-    const int chromaFormat;
-    int originX, originY;
-    bool isExplicit, isImplicit;
-    alignas(16) uint8_t scratch[kMostRows * kScratchStride];
+    const H264MotionBlock& motion;
+    H264ReferenceSet& references;
+    const int field, chromaShift;
+    const int originX, originY, pictureWidth, pictureHeight;  // of the field, for field macroblocks
+    Scratch scratch[3];
 };
 
 }  // namespace

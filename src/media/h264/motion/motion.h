@@ -2,7 +2,7 @@
 
 #include "media/h264/core/slice_context.h"
 
-// Per slice: co-located picture, scale factors of temporal direct prediction, implicit weights.
+// Per slice: fills the context's reference sets and its direct state.
 void h264BeginSliceMotion(H264SliceContext&);
 
 // Predicts all partitions of the current inter macroblock into the picture: waits for the reference's lines,

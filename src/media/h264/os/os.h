@@ -14,8 +14,9 @@ class H264Progress {
 
     void reset() { lines.store(0, std::memory_order_relaxed); }  // before the picture's job is handed out
     void signal(int finishedLines);
-    void waitFor(int neededLines) {
+    int waitFor(int neededLines) {  // tells how many are finished
         if (lines.load(std::memory_order_acquire) < neededLines) waitSlowly(neededLines);
+        return lines.load(std::memory_order_acquire);
     }
 
   private:

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 
 #include "media/h264/kernels/residual.h"
 
@@ -113,20 +115,27 @@ struct H264Edges {
     }
 };
 
-template <int N, class Sample>
-void h264PredictBlock(Sample* block, ptrdiff_t stride, int mode, H264Available available, int middle) {
+// With the mode known and all loops unrolled, only the edges and means that it needs are left.
+template <int N, class Sample, int kMode>
+[[gnu::flatten]] void h264PredictBlock(Sample* block, ptrdiff_t stride, H264Available available, int middle) {
     H264Edges<N> edges;
     edges.load(block, stride, available, middle);
     if (N == 8) edges.smooth();
-    if (mode == IntraDc) {
-        Sample value = Sample(edges.dc(middle));
-        for (int y = 0; y < N; y++) std::fill_n(block + y * stride, N, value);
-        return;
-    }
+    int dc = kMode == IntraDc ? edges.dc(middle) : 0;
+#pragma GCC unroll 8
     for (int y = 0; y < N; y++) {
-        for (int x = 0; x < N; x++) block[y * stride + x] = Sample(edges.predict(mode, x, y));
+        Sample row[N];
+#pragma GCC unroll 8
+        for (int x = 0; x < N; x++) row[x] = Sample(kMode == IntraDc ? dc : edges.predict(kMode, x, y));
+        memcpy(block + y * stride, row, sizeof row);
     }
 }
+
+template <int N, class Sample>
+constexpr auto kH264BlockPredictors = []<int... kModes>(std::integer_sequence<int, kModes...>) {
+    return std::array{h264PredictBlock<N, Sample, kModes>...};
+}
+(std::make_integer_sequence<int, IntraHorizontalUp + 1>());
 
 // Plane prediction of a whole macroblock plane, 16 or 8 wide.
 template <class Sample>

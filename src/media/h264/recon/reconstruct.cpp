@@ -19,7 +19,9 @@ struct Plane {
     Plane(const H264SliceContext& context, int plane)
         : samples(reinterpret_cast<Sample*>(context.target[plane])),
           stride(context.targetStrides[plane] / ptrdiff_t(sizeof(Sample))) {
-        unsigned depth = plane ? context.sps->bitDepthChroma : context.sps->bitDepthLuma;
+        unsigned depth = sizeof(Sample) == 1 ? 8
+                         : plane             ? context.sps->bitDepthChroma
+                                             : context.sps->bitDepthLuma;
         most = (1 << depth) - 1;
         middle = 1 << (depth - 1);
     }
@@ -64,10 +66,19 @@ struct IntraNeighbours {
 };
 
 template <class Sample>
+const H264ResidualKernels<Sample>& residualKernels(const H264SliceContext& context) {
+    if constexpr (sizeof(Sample) == 1) {
+        return context.kernels->residual;
+    } else {
+        return h264DeepResidualKernels;
+    }
+}
+
+template <class Sample>
 class Reconstruction {
   public:
     Reconstruction(H264SliceContext& context, int plane)
-        : context(context), plane(plane), out(context, plane) {}
+        : context(context), plane(plane), out(context, plane), kernels(residualKernels<Sample>(context)) {}
 
     void pcm(int width, int height) {
         int32_t* from = context.coefficients[plane];
@@ -77,27 +88,24 @@ class Reconstruction {
         memset(from, 0, size_t(width) * size_t(height) * sizeof *from);
     }
 
-    void lumaIntraNxN() {
+    template <int kSize>
+    void lumaIntraBlocks() {
+        constexpr int kCount = 16 / kSize;
         IntraNeighbours neighbours(context);
-        bool large = context.mb->flags & MbTransform8x8;
-        int count = large ? 2 : 4;
-        for (int i = 0; i < count * count; i++) {
+#pragma GCC unroll 16
+        for (int i = 0; i < kCount * kCount; i++) {
             // Blocks come in Z order: the quarters of the macroblock, and the quarters of those.
-            int x = large ? i & 1 : (i & 1) | (i >> 1 & 2), y = large ? i >> 1 : (i >> 1 & 1) | (i >> 2 & 2);
-            int block = y * count + x, mode = context.mb->intraModes[large ? y * 8 + x * 2 : block];
-            H264Available available = neighbours.of(x, y, count);
-            H264Accumulate accumulate = mode == IntraVertical     ? H264Accumulate::Down
-                                        : mode == IntraHorizontal ? H264Accumulate::Across
-                                                                  : H264Accumulate::None;
-            if (large) {
-                Sample* to = out.at(x * 8, y * 8);
-                h264PredictBlock<8>(to, out.stride, mode, available, out.middle);
-                addLuma8x8(block, to, accumulate);
-            } else {
-                Sample* to = out.at(x * 4, y * 4);
-                h264PredictBlock<4>(to, out.stride, mode, available, out.middle);
-                addLuma4x4(block, to, accumulate);
-            }
+            int x = (i & 1) | (i >> 1 & 2), y = (i >> 1 & 1) | (i >> 2 & 2),
+                first4x4 = (y * 4 + x) * kSize / 4;
+            int mode = context.mb->intraModes[first4x4];
+            Sample* to = out.at(x * kSize, y * kSize);
+            kH264BlockPredictors<kSize, Sample>[mode](to, out.stride, neighbours.of(x, y, kCount),
+                                                      out.middle);
+            if (!(context.mb->codedLuma >> first4x4 & 1)) continue;
+            addBlock<kSize>(y * kCount + x, to,
+                            mode == IntraVertical     ? H264Accumulate::Down
+                            : mode == IntraHorizontal ? H264Accumulate::Across
+                                                      : H264Accumulate::None);
         }
     }
 
@@ -133,20 +141,15 @@ class Reconstruction {
         if (context.transformBypass && accumulate != H264Accumulate::None) {
             return addWholeLossless(16, 16, accumulate);
         }
-        for (int block = 0; block < 16; block++) addBlock(block, out.at(block % 4 * 4, block / 4 * 4));
+        addPairs<4>(context.mb->codedLuma, context.mb->dcCoded & 1 ? 0xFFFF : 0);
     }
 
     void lumaResidual() {
         unsigned coded = context.mb->codedLuma;
-        if (!coded) return;
-        if (context.mb->flags & MbTransform8x8) {
-            for (int block = 0; block < 4; block++) {
-                addLuma8x8(block, out.at(block % 2 * 8, block / 2 * 8), H264Accumulate::None);
-            }
-        } else {
-            for (int block = 0; block < 16; block++) {
-                addLuma4x4(block, out.at(block % 4 * 4, block / 4 * 4), H264Accumulate::None);
-            }
+        if (!(context.mb->flags & MbTransform8x8)) return addPairs<4>(coded, 0);
+        for (coded &= 0x0505; coded; coded &= coded - 1) {
+            int first4x4 = __builtin_ctz(coded), x = first4x4 / 2 % 2, y = first4x4 / 8;
+            addBlock<8>(y * 2 + x, out.at(x * 8, y * 8));
         }
     }
 
@@ -187,8 +190,8 @@ class Reconstruction {
             if (mode == ChromaHorizontal) return addWholeLossless(8, height, H264Accumulate::Across);
             if (mode == ChromaVertical) return addWholeLossless(8, height, H264Accumulate::Down);
         }
-        for (int block = 0; block < height / 2; block++)
-            addBlock(block, out.at(block % 2 * 4, block / 2 * 4));
+        addPairs<2>(context.codedChroma[plane - 1],
+                    context.mb->dcCoded >> plane & 1 ? (1u << height / 2) - 1 : 0);
     }
 
   private:
@@ -223,27 +226,28 @@ class Reconstruction {
         for (int i = 0; i < count; i++) context.coefficients[plane][i * 16] = std::exchange(levels[i], 0);
     }
 
+    template <int kSize>
     void addBlock(int block, Sample* to, H264Accumulate accumulate = H264Accumulate::None) {
-        int32_t* coefficients = context.coefficients[plane] + block * 16;
+        int32_t* coefficients = context.coefficients[plane] + block * kSize * kSize;
         if (context.transformBypass)
-            return h264AddLossless(to, out.stride, coefficients, 4, accumulate, out.most);
-        bool hasAc = plane ? context.codedChroma[plane - 1] >> block & 1 : context.mb->codedLuma >> block & 1;
-        if (hasAc) return h264AddBlock4x4(to, out.stride, coefficients, out.most);
-        int dc = std::exchange(coefficients[0], 0);
-        if ((dc + 32) >> 6) h264AddDc4x4(to, out.stride, dc, out.most);
+            return h264AddLossless(to, out.stride, coefficients, kSize, accumulate, out.most);
+        (kSize == 4 ? kernels.block4x4 : kernels.block8x8)(to, out.stride, coefficients, out.most);
     }
 
-    void addLuma4x4(int block, Sample* to, H264Accumulate accumulate) {
-        if (context.mb->codedLuma >> block & 1) addBlock(block, to, accumulate);
-    }
-
-    void addLuma8x8(int block, Sample* to, H264Accumulate accumulate) {
-        int firstOf4x4 = block / 2 * 8 + block % 2 * 2;
-        if (!(context.mb->codedLuma >> firstOf4x4 & 1)) return;
-        int32_t* coefficients = context.coefficients[plane] + block * 64;
-        if (context.transformBypass)
-            return h264AddLossless(to, out.stride, coefficients, 8, accumulate, out.most);
-        h264AddBlock8x8(to, out.stride, coefficients, out.most);
+    // The 4x4 blocks in the masks, two at a time: those with any coefficients, and those that may have a DC.
+    template <int kColumns>
+    void addPairs(unsigned coded, unsigned withDc) {
+        auto add = coded ? kernels.pair4x4 : kernels.pairOfDcs;
+        for (unsigned pairs = (coded | coded >> 1 | withDc) & 0x5555; pairs; pairs &= pairs - 1) {
+            int block = __builtin_ctz(pairs);
+            Sample* to = out.at(block % kColumns * 4, block / kColumns * 4);
+            if (context.transformBypass) [[unlikely]] {
+                addBlock<4>(block, to);
+                addBlock<4>(block + 1, to + 4);
+            } else {
+                add(to, out.stride, context.coefficients[plane] + block * 16, out.most);
+            }
+        }
     }
 
     // Lossless macroblocks predicted from one edge accumulate across the whole plane, not block by block.
@@ -265,6 +269,7 @@ class Reconstruction {
     H264SliceContext& context;
     const int plane;
     const Plane<Sample> out;
+    const H264ResidualKernels<Sample>& kernels;
 };
 
 template <class Sample>
@@ -272,38 +277,40 @@ void reconstructLuma(H264SliceContext& context) {
     Reconstruction<Sample> luma(context, 0);
     uint32_t flags = context.mb->flags;
     if (flags & MbIPcm) return luma.pcm(16, 16);
-    if (flags & MbIntraNxN) return luma.lumaIntraNxN();
+    if (flags & MbIntraNxN && flags & MbTransform8x8) return luma.template lumaIntraBlocks<8>();
+    if (flags & MbIntraNxN) return luma.template lumaIntraBlocks<4>();
     if (flags & MbIntra16x16) return luma.lumaIntra16x16();
     luma.lumaResidual();
 }
 
-template <class Sample>
-void reconstructChroma(H264SliceContext& context) {
-    int height = context.sps->chromaFormatIdc == 2 ? 16 : 8;
+template <class Sample, int kHeight>
+[[gnu::flatten]] void reconstructChroma(H264SliceContext& context) {
     for (int plane = 1; plane < 3; plane++) {
         Reconstruction<Sample> chroma(context, plane);
         if (context.mb->flags & MbIPcm) {
-            chroma.pcm(8, height);
+            chroma.pcm(8, kHeight);
             continue;
         }
-        if (context.mb->flags & MbIntra) chroma.chromaIntra(height);
-        chroma.chromaResidual(height);
+        if (context.mb->flags & MbIntra) chroma.chromaIntra(kHeight);
+        chroma.chromaResidual(kHeight);
+    }
+}
+
+[[gnu::noinline]] void reconstruct(H264SliceContext& context) {
+    (context.sps->bitDepthLuma > 8 ? reconstructLuma<uint16_t> : reconstructLuma<uint8_t>)(context);
+    if (!context.chromaFormat || !(context.mb->flags & MbIntra || context.mb->codedBlockPattern >> 4)) return;
+    bool isDeep = context.sps->bitDepthChroma > 8;
+    if (context.chromaFormat == 1) {
+        (isDeep ? reconstructChroma<uint16_t, 8> : reconstructChroma<uint8_t, 8>)(context);
+    } else {
+        (isDeep ? reconstructChroma<uint16_t, 16> : reconstructChroma<uint8_t, 16>)(context);
     }
 }
 
 }  // namespace
 
 void h264ReconstructMacroblock(H264SliceContext& context) {
-    if (!(context.mb->flags & MbIntra)) h264PredictInter(context);
-    if (context.sps->bitDepthLuma > 8) {
-        reconstructLuma<uint16_t>(context);
-    } else {
-        reconstructLuma<uint8_t>(context);
-    }
-    if (!context.sps->chromaFormatIdc) return;
-    if (context.sps->bitDepthChroma > 8) {
-        reconstructChroma<uint16_t>(context);
-    } else {
-        reconstructChroma<uint8_t>(context);
-    }
+    bool isIntra = context.mb->flags & MbIntra;
+    if (!isIntra) h264PredictInter(context);
+    if (isIntra || context.mb->codedBlockPattern) reconstruct(context);
 }

@@ -1,5 +1,7 @@
 #include "media/video/common/host.h"
 
+#include <sys/mman.h>
+
 #include <chrono>
 #include <cstdlib>
 #include <thread>
@@ -14,23 +16,25 @@ int64_t codecMicroseconds() {
     return duration_cast<microseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
-constexpr size_t kAlignment = 64;
+constexpr size_t kCacheLine = 64, kHugePage = size_t(2) << 20;
 
 void* codecAllocate(size_t count, size_t size) {
-    size_t bytes;
-    if (__builtin_mul_overflow(count, size, &bytes) || __builtin_add_overflow(bytes, kAlignment, &bytes))
-        return nullptr;
-    // Large blocks come as fresh pages, which calloc need not touch. The byte below the block tells how far
-    // it lies behind the start.
-    auto* start = static_cast<unsigned char*>(calloc(bytes, 1));
+    size_t bytes, total;
+    if (__builtin_mul_overflow(count, size, &bytes)) return nullptr;
+    // The rows of a block of a large picture lie on a page each, unless the pages are huge.
+    size_t alignment = bytes >= kHugePage ? kHugePage : kCacheLine;
+    if (__builtin_add_overflow(bytes, alignment + sizeof(void*), &total)) return nullptr;
+    // Large blocks come as fresh pages, which calloc need not touch. Their start is kept below the block.
+    void* start = calloc(total, 1);
     if (!start) return nullptr;
-    size_t distance = kAlignment - reinterpret_cast<uintptr_t>(start) % kAlignment;
-    start[distance - 1] = static_cast<unsigned char>(distance);
-    return start + distance;
+    uintptr_t address =
+        (reinterpret_cast<uintptr_t>(start) + sizeof start + alignment - 1) & ~(alignment - 1);
+    auto* block = reinterpret_cast<void**>(address);
+    block[-1] = start;
+    if (alignment == kHugePage) madvise(block, bytes, MADV_HUGEPAGE);
+    return block;
 }
 
 void codecFree(void* block) {
-    if (!block) return;
-    auto* bytes = static_cast<unsigned char*>(block);
-    free(bytes - bytes[-1]);
+    if (block) free(static_cast<void**>(block)[-1]);
 }

@@ -1,14 +1,15 @@
 #include "media/h264/kernels/tables.h"
+
 #include "media/video/common/kernels.h"
 
-const H264InterKernels& h264InterKernels() {
+const H264Kernels& h264Kernels() {
     switch (kernelSet()) {
         case KernelSet::Scalar:
-            return h264InterKernelsScalar;
+            return h264KernelsScalar;
         case KernelSet::Sse2:
-            return h264InterKernelsSse2;
+            return h264KernelsSse2;
         case KernelSet::Avx2:
-            return h264InterKernelsAvx2;
+            return h264KernelsAvx2;
     }
     __builtin_unreachable();
 }

@@ -5,28 +5,12 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "media/h264/kernels/tables.h"
+
 // The filters that smooth the lines across an edge. `q` is the first sample behind the edge; `across` leads
 // from one side to the other, `along` to the next line. Strides count samples.
 
-struct H264EdgeThresholds {
-    int alpha, beta;
-    int clipping[4];  // tC0 by strength 1 to 3
-    int most;         // largest sample value
-};
-
 H264EdgeThresholds h264EdgeThresholds(int indexA, int indexB, unsigned bitDepth);
-
-// The same filters for a whole edge of 8-bit samples, with the strengths of its four quarters: either all 4,
-// or none. They may read and write four samples on each side of the edge, of chroma two.
-struct H264EdgeKernels {
-    using Edge = void (*)(uint8_t* q, ptrdiff_t stride, const uint8_t strengths[4],
-                          const H264EdgeThresholds&);
-    Edge luma[2];    // 16 lines; the edge is vertical, horizontal
-    Edge chroma[2];  // 8 lines
-};
-
-extern const H264EdgeKernels h264EdgeKernelsScalar, h264EdgeKernelsSse2, h264EdgeKernelsAvx2;
-const H264EdgeKernels& h264EdgeKernels();  // by kernelSet()
 
 template <class Sample>
 inline bool h264IsEdgeSmooth(const Sample* q, ptrdiff_t across, const H264EdgeThresholds& limits) {
@@ -68,8 +52,8 @@ void h264FilterLuma(Sample* q, ptrdiff_t across, ptrdiff_t along, int lines, int
         int middle = (p0 + q0 + 1) >> 1;
         if (flatP) q[-2 * across] = Sample(p1 + std::clamp((p2 + middle - 2 * p1) >> 1, -most, most));
         if (flatQ) q[across] = Sample(q1 + std::clamp((q2 + middle - 2 * q1) >> 1, -most, most));
-        q[-across] = Sample(std::clamp(p0 + delta, 0, limits.most));
-        q[0] = Sample(std::clamp(q0 - delta, 0, limits.most));
+        q[-across] = Sample(std::clamp(p0 + delta, 0, int(limits.most)));
+        q[0] = Sample(std::clamp(q0 - delta, 0, int(limits.most)));
     }
 }
 
@@ -86,7 +70,7 @@ void h264FilterChroma(Sample* q, ptrdiff_t across, ptrdiff_t along, int lines, i
         }
         int range = limits.clipping[strength] + 1;
         int delta = std::clamp((4 * (q0 - p0) + p1 - q1 + 4) >> 3, -range, range);
-        q[-across] = Sample(std::clamp(p0 + delta, 0, limits.most));
-        q[0] = Sample(std::clamp(q0 - delta, 0, limits.most));
+        q[-across] = Sample(std::clamp(p0 + delta, 0, int(limits.most)));
+        q[0] = Sample(std::clamp(q0 - delta, 0, int(limits.most)));
     }
 }
