@@ -20,8 +20,10 @@ extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass,
     dateClass, drawingClass, emptyClipClass, keyClass, mathClass, mouseClass, movieClipClass, numberClass,
     objectClass, selectionClass, stageClass, stretchingClass, stringClass, textCaseClass, textFunctionsClass,
     textSnapshotClass, timerClass, transformClass, xmlClass;
+extern const Ork1NativeClass bitmapBlocksClass, bitmapDataClass, bitmapPaintingClass;
 
 static constexpr const Ork1NativeClass* kClasses[] = {
+    &bitmapDataClass, &bitmapBlocksClass,   &bitmapPaintingClass,
     &objectClass,     &bindingFlagsClass,   &bindingMethodsClass, &numberClass,        &booleanClass,
     &dateClass,       &stringClass,         &arrayClass,          &mathClass,          &textFunctionsClass,
     &textCaseClass,   &conversionClass,     &timerClass,          &movieClipClass,     &emptyClipClass,

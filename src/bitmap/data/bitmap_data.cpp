@@ -1,10 +1,13 @@
 #include "bitmap/data/bitmap_data.h"
 
+#include <cstring>
+
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
+#include "raster/destination.h"
 
 namespace {
 
@@ -26,22 +29,46 @@ std::unique_ptr<RasterTarget> makeTarget(Player& player, int32_t width, int32_t 
 
 }  // namespace
 
+std::shared_ptr<BitmapData> BitmapData::blank(Player& player, int32_t width, int32_t height,
+                                              bool transparent) {
+    if (width <= 0 || height <= 0) return nullptr;
+    auto target = makeTarget(player, width, height, transparent);
+    return target ? std::make_shared<BitmapData>(player, std::move(target)) : nullptr;
+}
+
 std::shared_ptr<BitmapData> BitmapData::create(Player& player, int32_t width, int32_t height,
                                                bool transparent, uint32_t fillColor) {
-    if (width <= 0 || height <= 0 || !player.isBitmapSizeAllowed(width, height, player.movieVersion()))
-        return nullptr;
-    auto target = makeTarget(player, width, height, transparent);
-    if (!target) return nullptr;
-    if (const uint32_t stored = storedPixel(*target, fillColor)) target->fillRect(boundsOf(*target), stored);
-    return std::make_shared<BitmapData>(player, std::move(target));
+    if (!player.isBitmapSizeAllowed(width, height, player.movieVersion())) return nullptr;
+    auto bitmap = blank(player, width, height, transparent);
+    if (bitmap) bitmap->target_->fillRect(bitmap->bounds(), storedPixel(*bitmap->target_, fillColor));
+    return bitmap;
+}
+
+std::shared_ptr<BitmapData> BitmapData::fromBitmapCharacter(Player& player, BitmapCharacter& character) {
+    BitmapSurface own;  // a character that nothing has shown yet keeps no second copy
+    if (!character.decodedSurface()) character.decode(&own);
+    BitmapSurface& source = character.decodedSurface() ? *character.decodedSurface() : own;
+    auto bitmap = source.pixels ? blank(player, source.width, source.height, source.hasAlpha) : nullptr;
+    if (!bitmap) return nullptr;
+    const uint32_t alpha = source.hasAlpha ? 0 : kOpaque;
+    source.lock();
+    for (int32_t y = 0; y < source.height; ++y) {
+        uint32_t* row = pixelAddress(*bitmap->target_, 0, y);
+        if (source.format == kSurface32) {
+            std::memcpy(row, source.pixels + size_t(y) * source.rowBytes, size_t(source.width) * 4);
+        } else {
+            for (int32_t x = 0; x < source.width; ++x)
+                row[x] = packPixel32(source.sampleNearest(x, y)) | alpha;
+        }
+    }
+    source.unlock();
+    return bitmap;
 }
 
 std::shared_ptr<BitmapData> BitmapData::clone() const {
-    if (!target_) return nullptr;
-    auto target = makeTarget(player_, width(), height(), isTransparent(*target_));
-    if (!target) return nullptr;
-    copyPixels(*target_, *target, bounds(), {});
-    return std::make_shared<BitmapData>(player_, std::move(target));
+    auto copy = target_ ? blank(player_, width(), height(), isTransparent(*target_)) : nullptr;
+    if (copy) copyPixels(*target_, *copy->target_, bounds(), {});
+    return copy;
 }
 
 BitmapData::BitmapData(Player& player, std::unique_ptr<RasterTarget> target)

@@ -11,6 +11,7 @@
 struct BitmapCharacter;
 class BitmapDataRef;
 class DisplayObject;
+struct DrawContext;
 class Player;
 
 // Pixels that scripts read and write, and that display objects and filters show or read.
@@ -21,9 +22,11 @@ class Player;
 // after any script has run.
 class BitmapData {
   public:
-    // All three give null when the size is not allowed or there is no memory. They may collect garbage.
+    // These give null when there is no memory, and may collect garbage. Only the first asks whether the
+    // running movie may have a bitmap of that size.
     static std::shared_ptr<BitmapData> create(Player& player, int32_t width, int32_t height, bool transparent,
                                               uint32_t fillColor);
+    static std::shared_ptr<BitmapData> blank(Player& player, int32_t width, int32_t height, bool transparent);
     static std::shared_ptr<BitmapData> fromBitmapCharacter(Player& player, BitmapCharacter& character);
     std::shared_ptr<BitmapData> clone() const;
 
@@ -47,11 +50,15 @@ class BitmapData {
     void invalidateRect(const Rect& pixels);
     bool locked = false;  // objects that show the bitmap are not told of changes meanwhile
 
+    // --- bitmap_drawing.cpp. `context` maps the source's twips to this bitmap's pixels times the stage's
+    // antialias scale. Both invalidate.
+    void drawBitmap(BitmapData& source, const DrawContext& context, const Rect& clip, bool smoothing);
     // The pixels drawn at another size; kept until they change. Null when that cannot be had.
     const RasterTarget* scaledCopy(int32_t width, int32_t height, bool smoothing);
 
   private:
     friend class BitmapDataRef;
+    class ShownAsBefore;
 
     bool contains(int32_t x, int32_t y) const {
         return uint32_t(x) < uint32_t(width()) && uint32_t(y) < uint32_t(height());

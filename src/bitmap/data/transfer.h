@@ -27,19 +27,19 @@ class Transfer {
     Transfer(const RasterTarget& source, RasterTarget& destination, Rect sourceRect, Point destPoint);
 
     const Rect& area() const { return area_; }  // in the destination; empty: there is nothing to do
+    const RasterTarget& destination() const { return destination_; }
     const uint32_t* sourceRow(int32_t y) const { return source_.row(y); }
     uint32_t* destRow(int32_t y) const { return pixelAddress(destination_, area_.xmin, area_.ymin + y); }
 
-    // Each destination pixel becomes combine(source pixel, destination pixel), as stored. Gives the area.
+    // Each destination pixel becomes combine(source pixel, destination pixel), as stored.
     template <class Combine>
-    Rect combine(Combine combine) const {
+    void combine(Combine combine) const {
         const int32_t width = area_.width();
         for (int32_t y = 0; y < area_.height(); ++y) {
             const uint32_t* from = sourceRow(y);
             uint32_t* to = destRow(y);
             for (int32_t x = 0; x < width; ++x) to[x] = combine(from[x], to[x]);
         }
-        return area_;
     }
 
   private:

@@ -1,11 +1,13 @@
 #include "platform/shell/install.h"
 
 #include "bitmap/cache/cached_picture.h"
+#include "bitmap/install.h"
 #include "platform/shell/text_encodings.h"
 #include "vm1/ork1_machine.h"
 
 void installSubsystems() {
     installTextEncodings();
     installBitmapCache();
+    installBitmaps();
     installOrk1();
 }

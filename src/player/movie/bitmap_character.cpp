@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "player/movie/character.h"
 #include "player/movie/lossless_bitmap.h"
 #include "player/movie/movie_hooks.h"
@@ -16,27 +18,40 @@ static bool isLossless(uint16_t tagCode) {
 const BitmapSurface& BitmapCharacter::surface() {
     if (!surface_) {
         surface_ = std::make_unique<BitmapSurface>();
-        if (isLossless(tagCode)) {
-            decodeLosslessBitmap(data, dataLength, tagCode == kTagLosslessBitmap2, surface_.get());
-        } else if (movieHooks.decodeImage) {
-            movieHooks.decodeImage(*this, surface_.get());
-        }
+        decode(surface_.get());
     }
     return *surface_;
 }
 
+BitmapCharacter::ImageData BitmapCharacter::imageData() const {
+    TagReader reader(data, 0, dataLength);
+    const bool hasAlpha = tagCode == kTagImageBitmapAlpha || tagCode == kTagImageBitmapDeblock;
+    const uint32_t fileLength = hasAlpha ? reader.readU32() : dataLength;
+    const uint16_t deblocking = tagCode == kTagImageBitmapDeblock ? reader.readU16() : 0;
+    const std::span<const uint8_t> rest(reader.here(), reader.remaining());
+    const auto file = rest.first(std::min<size_t>(fileLength, rest.size()));
+    return {file, rest.subspan(file.size()), deblocking};
+}
+
+void BitmapCharacter::decode(BitmapSurface* out) const {
+    if (isLossless(tagCode)) {
+        decodeLosslessBitmap(data, dataLength, tagCode == kTagLosslessBitmap2, out);
+    } else if (movieHooks.decodeImage) {
+        movieHooks.decodeImage(*this, out);
+    }
+}
+
 void BitmapCharacter::size(int32_t* width, int32_t* height) const {
     *width = *height = 0;
-    TagReader reader(data, 0, dataLength);
     if (isLossless(tagCode)) {
+        TagReader reader(data, 0, dataLength);
         reader.readU8();
         *width = reader.readU16();
         *height = reader.readU16();
-        return;
+    } else if (movieHooks.imageSize) {
+        const auto file = imageData().file;
+        movieHooks.imageSize(file.data(), uint32_t(file.size()), width, height);
     }
-    if (tagCode == kTagImageBitmapAlpha || tagCode == kTagImageBitmapDeblock) reader.readU32();
-    if (tagCode == kTagImageBitmapDeblock) reader.readU16();
-    if (movieHooks.imageSize) movieHooks.imageSize(reader.here(), reader.remaining(), width, height);
 }
 
 PlacedBitmapCharacter* BitmapCharacter::image() {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <span>
 #include <string>
 
 #include "foundation/rect.h"
@@ -97,9 +98,17 @@ struct BitmapCharacter : Character {
     ~BitmapCharacter() override;
 
     // --- bitmap_character.cpp
-    const BitmapSurface& surface();                    // decoded at first use; without pixels when that fails
+    const BitmapSurface& surface();  // decoded at first use; without pixels when that fails
+    BitmapSurface* decodedSurface() const { return surface_.get(); }  // null: not used yet
+    void decode(BitmapSurface* out) const;
     void size(int32_t* width, int32_t* height) const;  // pixels
     PlacedBitmapCharacter* image();                    // for placing it
+
+    struct ImageData {  // of the tags that hold a JPEG, PNG or GIF file
+        std::span<const uint8_t> file, alpha;
+        uint16_t deblocking;  // 8.8
+    };
+    ImageData imageData() const;
 
   private:
     std::unique_ptr<BitmapSurface> surface_;

@@ -7,6 +7,7 @@
 #include "foundation/numbers.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
+#include "vm1/classes/blend_modes.h"
 #include "vm1/geometry_objects.h"
 #include "vm1/ork1_machine.h"
 
@@ -73,23 +74,6 @@ void getBlendMode(Ork1NativeCall& call) {
     const DisplayObject* clip = call.thisClip();
     const uint8_t mode = clip ? clip->ext->blendMode : uint8_t(0);
     if (mode && mode < std::size(kBlendModes)) call.result = call.machine().text(kBlendModes[mode]);
-}
-
-// False: there is no such mode.
-bool parseBlendMode(Ork1Machine& machine, Ork1Atom value, uint8_t* mode) {
-    if (value.isUndefined() || value.isNull()) {
-        *mode = kBlendNormal;
-        return true;
-    }
-    if (value.isNumber()) {
-        *mode = uint8_t(truncToInt(value.number()));
-        return *mode >= kBlendNormal && *mode <= kBlendShader;
-    }
-    const std::unique_ptr<char[]> text(value.isText() ? machine.toCString(value) : nullptr);
-    const auto found = std::find_if(std::begin(kBlendModes), std::end(kBlendModes),
-                                    [&](const char* name) { return text && !std::strcmp(name, text.get()); });
-    *mode = uint8_t(found - std::begin(kBlendModes));
-    return found != std::end(kBlendModes);
 }
 
 void setBlendMode(Ork1NativeCall& call) {
@@ -171,6 +155,22 @@ constexpr Ork1NativeMethod kButtonMethods[] = {
 };
 
 }  // namespace
+
+bool parseBlendMode(Ork1Machine& machine, Ork1Atom value, uint8_t* mode) {
+    if (value.isUndefined() || value.isNull()) {
+        *mode = kBlendNormal;
+        return true;
+    }
+    if (value.isNumber()) {
+        *mode = uint8_t(truncToInt(value.number()));
+        return *mode >= kBlendNormal && *mode <= kBlendShader;
+    }
+    const std::unique_ptr<char[]> text(value.isText() ? machine.toCString(value) : nullptr);
+    const auto found = std::find_if(std::begin(kBlendModes), std::end(kBlendModes),
+                                    [&](const char* name) { return text && !std::strcmp(name, text.get()); });
+    *mode = uint8_t(found - std::begin(kBlendModes));
+    return found != std::end(kBlendModes);
+}
 
 extern const Ork1NativeClass clipLooksClass, stretchingClass, buttonClass;
 const Ork1NativeClass clipLooksClass{900, kClipMethods};

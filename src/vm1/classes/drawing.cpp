@@ -4,10 +4,12 @@
 #include <iterator>
 #include <memory>
 
+#include "bitmap/data/shown_bitmaps.h"
 #include "display/display_object.h"
 #include "display/graphics.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
+#include "vm1/classes/bitmap_data.h"
 #include "vm1/geometry_objects.h"
 #include "vm1/ork1_machine.h"
 
@@ -75,6 +77,23 @@ void beginFill(Ork1NativeCall& call) {
     if (!clip) return;
     if (isEmpty) return Graphics::of(*clip).endFill();
     Graphics::of(*clip).beginFill(paint);
+}
+
+void beginBitmapFill(Ork1NativeCall& call) {
+    const std::shared_ptr<BitmapData> bitmap = ork1BitmapDataOfAtom(call.argument(0));
+    if (!bitmap) return;
+    Ork1Machine& machine = call.machine();
+    BitmapPaint paint;
+    Matrix m;  // in pixels
+    if (!readMatrixObject(machine, call.argument(1), &m)) m = Matrix();
+    paint.matrix.set(m.getA() * kTwips, m.getB() * kTwips, m.getC() * kTwips, m.getD() * kTwips, m.tx, m.ty,
+                     m.isFloat);
+    paint.repeats = call.argumentCount < 3 || machine.toBoolean(call.arguments[2]);
+    paint.smooth = machine.toBoolean(call.argument(3));
+    DisplayObject* const clip = call.thisClip();
+    if (!clip) return;
+    paint.bitmap = std::make_shared<BitmapDataPaint>(bitmap, *clip);
+    Graphics::of(*clip).beginFill(std::move(paint));
 }
 
 void endFill(Ork1NativeCall& call) {
@@ -220,9 +239,9 @@ void lineGradientStyle(Ork1NativeCall& call) {
 void beginMeshFill(Ork1NativeCall&) {}
 
 constexpr Ork1NativeMethod kMethods[] = {
-    {1, beginFill},         {2, beginGradientFill}, {3, moveTo},  {4, lineTo},
-    {5, curveTo},           {6, lineStyle},         {7, endFill}, {8, clear},
-    {9, lineGradientStyle}, {10, beginMeshFill},
+    {1, beginFill},         {2, beginGradientFill}, {3, moveTo},           {4, lineTo},
+    {5, curveTo},           {6, lineStyle},         {7, endFill},          {8, clear},
+    {9, lineGradientStyle}, {10, beginMeshFill},    {11, beginBitmapFill},
 };
 
 }  // namespace

@@ -1,11 +1,15 @@
+#include <strings.h>
+
 #include <algorithm>
 #include <memory>
 
+#include "bitmap/data/shown_bitmaps.h"
 #include "display/display_object.h"
 #include "display/placement_record.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/classes/bitmap_data.h"
 #include "vm1/native_call.h"
 #include "vm1/ork1_machine.h"
 
@@ -85,6 +89,28 @@ void createEmptyMovieClip(Ork1NativeCall& call) {
     Character* character = emptyClip(*parent->timeline->movie);
     if (character)
         call.result = newClip(call, placeClip(call.player, *parent, character, name, depth, nullptr));
+}
+
+ShownBitmap::Snapping pixelSnapping(Ork1NativeCall& call, uint32_t argument) {
+    const std::unique_ptr<char[]> text(call.machine().toCString(call.argument(argument)));
+    if (text && !strcasecmp(text.get(), "never")) return ShownBitmap::kNever;
+    return text && !strcasecmp(text.get(), "always") ? ShownBitmap::kAlways : ShownBitmap::kWhenUnscaled;
+}
+
+void attachBitmap(Ork1NativeCall& call) {
+    const std::shared_ptr<BitmapData> bitmap = ork1BitmapDataOfAtom(call.argument(0));
+    if (!bitmap || call.argumentCount < 2) return;
+    const int32_t depth = storedDepth(call, 1);
+    const ShownBitmap::Snapping snapping = pixelSnapping(call, 2);
+    const bool smooth = call.machine().toBoolean(call.argument(3));
+    DisplayObject* const parent = call.thisClip();
+    if (!parent || !bitmap->isValid() || depth < 0) return;
+    std::unique_ptr<Character> character = AttachedBitmap::makeCharacter(parent->timeline->movie, *bitmap);
+    DisplayObject* object =
+        placeClip(call.player, *parent, character.get(), Ork1Atom::undefined(), depth, nullptr);
+    if (!object) return;
+    character.release();  // the object has it now
+    AttachedBitmap::attach(*object, bitmap, snapping, smooth);
 }
 
 void duplicateMovieClip(Ork1NativeCall& call) {
@@ -256,7 +282,7 @@ constexpr Ork1NativeMethod kMethods[] = {
     {9, attachVideo},         {12, play},        {13, stop},         {14, nextFrame},
     {15, prevFrame},          {16, gotoAndPlay}, {17, gotoAndStop},  {18, duplicateMovieClip},
     {19, removeMovieClip},    {20, startDrag},   {21, stopDrag},     {22, getNextHighestDepth},
-    {23, getInstanceAtDepth}, {24, getVersion},
+    {23, getInstanceAtDepth}, {24, getVersion},  {25, attachBitmap},
 };
 constexpr Ork1NativeMethod kEmptyClipMethods[] = {{0, createEmptyMovieClip}};
 

@@ -1,0 +1,37 @@
+#include "bitmap/data/draw_surface.h"
+
+#include "display/draw_context.h"
+#include "display/fill_matrix.h"
+#include "display/render_pass.h"
+#include "foundation/player_globals.h"
+#include "player/core/player.h"
+#include "raster/bitmap_fill.h"
+#include "raster/bitmap_surface.h"
+
+void beginOffscreenPass(Player& player, Raster& raster, RasterTarget& target, const Rect& clip) {
+    const Raster& stage = player.displayList.renderContext->raster;
+    raster.client = &player;
+    raster.qualityFlags = stage.qualityFlags;
+    raster.setTarget(&target, &clip, stage.scale());
+    raster.reset();
+    raster.destinationPainted = true;
+    raster.erasesTarget = target.pixelFormat() == kPixels32Alpha;
+}
+
+void drawSurfaceToTarget(Player& player, RasterTarget& target, BitmapSurface& surface, DrawContext context,
+                         const Rect& clip, bool smoothing) {
+    Raster raster(&player.globals->workerPool());
+    beginOffscreenPass(player, raster, target, clip);
+    if (smoothing) raster.qualityFlags |= Raster::kSmoothBitmaps;
+    RenderPass pass(raster);
+    constexpr int32_t kTwips = 20;
+    Matrix pixelsToTwips;
+    pixelsToTwips.setScale(kTwips << 16, kTwips << 16);
+    FillColorRecord* fill = pass.newFill(kBitmapFill);
+    setBitmapFill(*fill, context.colorTransform, &surface, pixelsToTwips, true, smoothing);
+    placeFill(*fill, context.matrix);
+    RenderPass::Quad corners = RenderPass::cornersOf({0, surface.width * kTwips, 0, surface.height * kTwips});
+    for (Point& corner : corners) context.matrix.transformPoint(corner, &corner);
+    pass.addQuad(corners, fill, nullptr, context.groups.groups.empty() ? nullptr : &context.groups);
+    raster.flush();
+}

@@ -1,0 +1,43 @@
+#include "bitmap/data/shown_bitmaps.h"
+
+#include <utility>
+
+#include "display/display_object.h"
+
+static AttachedBitmap* attachedTo(const DisplayObject& object) {
+    return static_cast<AttachedBitmap*>(object.character->attachment.get());
+}
+
+std::unique_ptr<Character> AttachedBitmap::makeCharacter(MovieThread* movie, const BitmapData& bitmap) {
+    constexpr uint16_t kNoId = 0xFFFF;
+    constexpr int32_t kTwips = 20;
+    auto character = std::make_unique<PlacedBitmapCharacter>(movie, kNoId);
+    character->ownedByObject = true;
+    character->shapeBounds =
+        character->edgeBounds = {0, bitmap.width() * kTwips, 0, bitmap.height() * kTwips};
+    return character;
+}
+
+void AttachedBitmap::attach(DisplayObject& object, std::shared_ptr<BitmapData> bitmap,
+                            ShownBitmap::Snapping snapping, bool smooth) {
+    const ShownBitmap shown{&bitmap->surface(), smooth, snapping};
+    object.character->attachment = std::make_unique<AttachedBitmap>(std::move(bitmap), object, shown);
+}
+
+void AttachedBitmap::describe(const DisplayObject& object, ShownBitmap* out) {
+    if (const AttachedBitmap* attached = attachedTo(object)) *out = attached->shown_;
+}
+
+bool AttachedBitmap::takeChangedPixels(DisplayObject& object, Rect* pixels) {
+    AttachedBitmap* attached = attachedTo(object);
+    if (attached) *pixels = std::exchange(attached->ref_.dirtyRect, Rect());
+    return attached;
+}
+
+BitmapSurface* BitmapDataPaint::surface() {
+    return ref_.bitmap()->isValid() ? &ref_.bitmap()->surface() : nullptr;
+}
+
+std::shared_ptr<DrawnBitmap> BitmapDataPaint::forObject(DisplayObject& object) {
+    return std::make_shared<BitmapDataPaint>(ref_.bitmap(), object);
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <memory>
+
+#include "bitmap/data/bitmap_data.h"
+#include "display/display_hooks.h"
+#include "display/graphics.h"
+#include "player/movie/character.h"
+
+// The two ways in which a script's bitmap comes onto the stage. Either follows its pixels from then on.
+
+// As an object of its own. This is what the object's character keeps.
+class AttachedBitmap final : public CharacterAttachment {
+  public:
+    // For the object that is to show the bitmap, and to own the character; attach() follows the placement.
+    static std::unique_ptr<Character> makeCharacter(MovieThread* movie, const BitmapData& bitmap);
+    static void attach(DisplayObject& object, std::shared_ptr<BitmapData> bitmap,
+                       ShownBitmap::Snapping snapping, bool smooth);
+
+    // For the display list's hooks
+    static void describe(const DisplayObject& object, ShownBitmap* out);
+    static bool takeChangedPixels(DisplayObject& object, Rect* pixels);
+
+    AttachedBitmap(std::shared_ptr<BitmapData> bitmap, DisplayObject& object, ShownBitmap shown)
+        : ref_(std::move(bitmap), object), shown_(shown) {}
+
+  private:
+    BitmapDataRef ref_;
+    ShownBitmap shown_;
+};
+
+// As the paint of an object's drawing.
+class BitmapDataPaint final : public DrawnBitmap {
+  public:
+    BitmapDataPaint(std::shared_ptr<BitmapData> bitmap, DisplayObject& object)
+        : ref_(std::move(bitmap), object) {}
+
+    BitmapSurface* surface() override;
+    std::shared_ptr<DrawnBitmap> forObject(DisplayObject& object) override;
+
+  private:
+    BitmapDataRef ref_;
+};
