@@ -53,6 +53,7 @@ class BitmapData {
     // --- bitmap_drawing.cpp. `context` maps the source's twips to this bitmap's pixels times the stage's
     // antialias scale. Both invalidate.
     void drawBitmap(BitmapData& source, const DrawContext& context, const Rect& clip, bool smoothing);
+    void drawDisplayObject(DisplayObject& object, const DrawContext& context, const Rect& clip);
     // The pixels drawn at another size; kept until they change. Null when that cannot be had.
     const RasterTarget* scaledCopy(int32_t width, int32_t height, bool smoothing);
 

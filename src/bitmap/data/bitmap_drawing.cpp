@@ -1,8 +1,12 @@
 #include "bitmap/data/bitmap_data.h"
 
+#include <algorithm>
+
+#include "bitmap/data/draw_object.h"
 #include "bitmap/data/draw_surface.h"
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
+#include "display/display_object.h"
 #include "display/draw_context.h"
 #include "player/core/player.h"
 
@@ -43,6 +47,18 @@ void BitmapData::drawBitmap(BitmapData& source, const DrawContext& context, cons
         drawSurfaceToTarget(player_, *target_, view, context, changed, smoothing);
     }
     invalidateRect(changed);
+}
+
+void BitmapData::drawDisplayObject(DisplayObject& object, const DrawContext& context, const Rect& clip) {
+    Rect area;
+    clip.intersect(bounds(), &area);
+    if (area.width() <= 0 || area.height() <= 0) return;
+    auto isInObject = [&](const BitmapDataRef* ref) { return ref->holder_.isSelfOrDescendantOf(&object); };
+    {
+        const ShownAsBefore before(*this, std::ranges::any_of(holders_, isInObject));
+        area = drawObjectToTarget(*target_, object, context, area);
+    }
+    invalidateRect(area);
 }
 
 const RasterTarget* BitmapData::scaledCopy(int32_t copyWidth, int32_t copyHeight, bool smoothing) {

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "bitmap/data/draw_object.h"
 #include "bitmap/data/pixel_noise.h"
 #include "display/draw_context.h"
 #include "vm1/classes/bitmap_call.h"
@@ -99,7 +100,17 @@ void draw(BitmapCall& c) {
         self->drawBitmap(*source, context, clip, smoothing);
         return c.answer(kDone);
     }
-    c.answer(kBadSource);
+    DisplayObject* const object = c[0].isClip() || c[0].isText() ? c.call.clipNamedBy(c[0]) : nullptr;
+    if (!object) return c.answer(kBadSource);
+    if (!c.self()) return;  // a path may lead through getters
+    Player& player = c.call.player;
+    if (const SecurityContext* closed = checkDrawAccess(player.securityContext, *object)) {
+        player.reportSandboxViolation(closed->url().text.text(), player.securityContext->url().text.text(),
+                                      0);
+        return c.answer(kRefused);
+    }
+    c.self()->drawDisplayObject(*object, context, clip);
+    c.answer(kDone);
 }
 
 constexpr Ork1NativeMethod kMethods[] = {

@@ -1,0 +1,146 @@
+#include "bitmap/data/draw_object.h"
+
+#include <utility>
+#include <vector>
+
+#include "bitmap/data/draw_surface.h"
+#include "display/bitmap_cache.h"
+#include "display/display_hooks.h"
+#include "display/display_object.h"
+#include "display/draw_context.h"
+#include "display/render_pass.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "security/context.h"
+
+namespace {
+
+// Objects remember where and into what they were last drawn. While this lives, those of a tree are as if they
+// had never been drawn, and belong to another surface; their cached pictures wait for them untouched.
+class LentTree {
+  public:
+    LentTree(DisplayObject& root, RenderContext& borrower) {
+        for (DisplayObject* object = &root; object; object = object->nextInTree(&root))
+            lend(*object, borrower);
+    }
+    ~LentTree() {
+        for (const Saved& saved : saved_) takeBack(saved);
+    }
+
+  private:
+    struct Saved {
+        DisplayObject& object;
+        uint32_t flags;
+        Rect drawnBounds;
+        RenderContext* context;  // both counted
+        BitmapCache* cache;
+    };
+
+    static void forgetDrawing(DisplayObject& object) {
+        object.freeRenderCache();
+        if (object.ext->textField && displayHooks.freeTextCache) displayHooks.freeTextCache(object);
+        if (object.ext->maskLink) object.ext->maskLink->freeRenderCacheTree();  // it may stand elsewhere
+    }
+
+    void lend(DisplayObject& object, RenderContext& borrower) {
+        forgetDrawing(object);
+        BitmapCache* const cache = object.ext->bitmapCache;
+        saved_.push_back({object, object.flags, object.drawnBounds, object.renderContext, cache});
+        if (object.renderContext) object.renderContext->retain();
+        object.setRenderContext(&borrower);
+        object.flags &= ~DisplayObject::kDrawn;
+        if (!cache) return;
+        cache->retain();
+        object.setCacheState(BitmapCache::create(cache->displayList, cache->player));
+        object.ext->bitmapCache->setFilters(cache->filters());
+        object.ext->bitmapCache->state = cache->state;
+    }
+
+    static void takeBack(const Saved& saved) {
+        DisplayObject& object = saved.object;
+        forgetDrawing(object);
+        object.flags = saved.flags & ~DisplayObject::kTransientCache;
+        object.drawnBounds = saved.drawnBounds;
+        object.setRenderContext(saved.context);
+        object.setCacheState(saved.cache);
+        if (saved.context) saved.context->release();
+        if (saved.cache) saved.cache->release();
+    }
+
+    std::vector<Saved> saved_;
+};
+
+// While this lives, the object stands plainly on a stage that is another surface, seen through `view`. Masks
+// and pictures find their places by way of the stage.
+class AloneOnStage {
+  public:
+    AloneOnStage(DisplayObject& object, RenderContext& surface, const Matrix& view)
+        : object_(object),
+          list_(object.player().displayList),
+          parent_(object.parent),
+          matrix_(std::exchange(object.matrix, Matrix())),
+          stageMatrix_(std::exchange(list_.stageMatrix, view)),
+          stageContext_(std::exchange(list_.stageRoot->renderContext, &surface)),
+          colors_(object.ext->colorTransform),
+          blendMode_(object.ext->blendMode) {
+        if (parent_) object.parent = list_.stageRoot.get();
+        object.setColorTransform({});
+        object.setBlendMode(kBlendNormal);
+    }
+    ~AloneOnStage() {
+        object_.setBlendMode(blendMode_);
+        object_.setColorTransform(colors_);
+        list_.stageRoot->renderContext = stageContext_;
+        list_.stageMatrix = stageMatrix_;
+        object_.matrix = matrix_;
+        object_.parent = parent_;
+    }
+
+  private:
+    DisplayObject& object_;
+    DisplayList& list_;
+    DisplayObject* const parent_;
+    const Matrix matrix_, stageMatrix_;
+    RenderContext* const stageContext_;
+    const ColorTransform colors_;
+    const uint8_t blendMode_;
+};
+
+}  // namespace
+
+SecurityContext* checkDrawAccess(SecurityContext* reader, DisplayObject& root) {
+    SecurityContext* allowed = reader;
+    for (DisplayObject* object = &root; reader && object; object = object->nextInTree(&root)) {
+        const MovieThread* movie = object->timeline ? object->timeline->movie.get() : nullptr;
+        SecurityContext* owner = movie ? movie->securityContext.get() : nullptr;
+        if (!owner || owner == allowed || owner == reader) continue;
+        if (reader->checkAccess(owner) != AccessStatus::kAllowed) return owner;
+        allowed = owner;
+    }
+    return nullptr;
+}
+
+Rect drawObjectToTarget(RasterTarget& target, DisplayObject& object, const DrawContext& context,
+                        const Rect& clip) {
+    Player& player = object.player();
+    RenderContext surface(&player.displayList, &player);
+    surface.retain();  // by the stack
+    surface.surface = &target;
+    surface.surfaceNotOwned = surface.trackingEnabled = true;
+    surface.pixelFormat = target.pixelFormat();
+    beginOffscreenPass(player, surface.raster, target, clip);
+    surface.resetBounds();
+
+    const LentTree tree(object, surface);
+    const AloneOnStage stage(object, surface, context.matrix);
+    object.flags |= DisplayObject::kVisible;
+    object.updateWalk(context, DisplayObject::kChanged);
+    RenderPass pass(surface.raster);
+    pass.render(object, context);
+    player.badContent ? surface.raster.reset() : surface.raster.flush();
+
+    Rect changed = surface.dirtyBounds;
+    if (!changed.isEmpty()) surface.raster.scaleRectToPixels(&changed);
+    changed.intersect(clip, &changed);
+    return changed;
+}

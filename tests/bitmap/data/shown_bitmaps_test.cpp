@@ -1,0 +1,181 @@
+#include <fstream>
+
+#include "bitmap/install.h"
+#include "tests/display/picture_test.h"
+#include "vm1/ork1_machine.h"
+
+// Bitmaps of scripts on the stage, and the stage's objects drawn into them.
+
+namespace {
+
+class ShownBitmaps : public PictureTest {
+  protected:
+    void SetUp() override {
+        installBitmaps();
+        installOrk1();
+        player.reset(new PicturePlayer(&globals));
+    }
+
+    // Each further frame runs with next().
+    void play(const std::string& script) {
+        show("#movie 9 80x60 12\nvar BitmapData = zindo.display.BitmapData, Matrix = zindo.geom.Matrix;\n" +
+             script);
+        player->runQueuedScripts();
+        paint();
+    }
+    void next() {
+        player->rootMovie->gotoFrame(player->rootMovie->currentFrame + 1);
+        player->runQueuedScripts();
+        paint();
+    }
+    std::string picture() const {
+        return cells(20, {{0xFFFFFF, '.'}, {0xFF0000, 'r'}, {0x00FF00, 'g'}, {0x0000FF, 'b'}});
+    }
+};
+
+TEST_F(ShownBitmaps, AnAttachedOneFollowsItsPixels) {
+    play(R"(
+var bitmap = new BitmapData(40, 20, true, 0xFFFF0000), holder = createEmptyMovieClip("holder", 1);
+holder.attachBitmap(bitmap, 1);
+holder._x = 20.3;
+#frame
+bitmap.setPixel32(10, 10, 0x800000FF);
+#frame
+bitmap.dispose();
+)");
+    EXPECT_EQ(picture(), ".rr.\n....\n....\n");
+    EXPECT_EQ(at(20, 0), 0xFF0000u) << "snapped to whole pixels";
+    next();
+    EXPECT_EQ(at(30, 10), 0x7F7FFFu);
+    ASSERT_EQ(player->shown.size(), 1u);
+    EXPECT_LE(player->shown[0].width(), 9);
+    next();
+    EXPECT_EQ(picture(), "....\n....\n....\n");
+}
+
+TEST_F(ShownBitmaps, SnappingAndSmoothingAreTheScriptsChoice) {
+    play(R"(
+var bitmap = new BitmapData(2, 1, false, 0);
+bitmap.setPixel(1, 0, 0xFF);
+function place(row, snapping, smoothing) {
+    var holder = createEmptyMovieClip("c" + row, row);
+    holder.attachBitmap(bitmap, 1, snapping, smoothing);
+    holder._xscale = holder._yscale = 1000;
+    holder._x = 0.5;
+    holder._y = row * 20;
+}
+place(0, "auto", false);
+place(1, "ALWAYS", true);
+)");
+    EXPECT_NE(at(0, 5), 0u);
+    EXPECT_EQ(at(9, 5), 0u);
+    EXPECT_EQ(at(0, 25), 0xFFFFFFu);
+    EXPECT_EQ(at(1, 25), 0u);
+    EXPECT_NEAR(at(11, 25), 0x80, 0x30);
+}
+
+TEST_F(ShownBitmaps, SmallCopiesFollowToo) {
+    play(R"(
+var bitmap = new BitmapData(160, 80, false, 0xFF0000), holder = createEmptyMovieClip("holder", 1);
+holder.attachBitmap(bitmap, 1, "auto", true);
+holder._xscale = holder._yscale = 25;
+#frame
+bitmap.fillRect({x: 80, y: 0, width: 80, height: 80}, 0xFF);
+)");
+    next();
+    EXPECT_EQ(picture(), "rb..\n....\n....\n");
+}
+
+TEST_F(ShownBitmaps, FillsRepeatOrStretchTheirSidesAndFollowInDuplicates) {
+    play(R"(
+var bitmap = new BitmapData(40, 20, false, 0xFF0000);
+bitmap.fillRect({x: 20, y: 0, width: 20, height: 20}, 0xFF);
+function band(pen) {
+    pen.lineTo(80, 0);
+    pen.lineTo(80, 20);
+    pen.lineTo(0, 20);
+    pen.endFill();
+}
+createEmptyMovieClip("tiled", 1).beginBitmapFill(bitmap);
+band(tiled);
+tiled.duplicateMovieClip("twin", 2)._y = 20;
+createEmptyMovieClip("clamped", 3).beginBitmapFill(bitmap, new Matrix(2, 0, 0, 1, 20, 0), false);
+band(clamped);
+clamped._y = 40;
+#frame
+tiled.removeMovieClip();
+bitmap.floodFill(0, 0, 0xFF00);
+#frame
+bitmap.dispose();
+)");
+    EXPECT_EQ(picture(), "rbrb\nrbrb\nrrrb\n");
+    next();
+    EXPECT_EQ(picture(), "....\ngbgb\ngggb\n");
+    next();
+    EXPECT_EQ(picture(), "....\n....\n....\n");
+}
+
+TEST_F(ShownBitmaps, AClipIsDrawnFromItsOwnSpaceAndTheStageNoticesNothing) {
+    play(R"(
+#box red 40 20 FF0000
+#box small 20 20 000000
+#clip window
+#place small - 1
+#end
+#clip band
+#place red - 1
+#end
+#clip source
+#place band band 1
+#place window window 2 20 0
+#end
+#place source source 1 0 40 color=0,0,0,1,0,255,0,0 blend=darken
+source.band.setMask(source.window);
+var bitmap = new BitmapData(80, 40, true, 0), unseen = bitmap.clone();
+attachBitmap(bitmap, 1);
+#frame
+unseen.draw(source);
+#frame
+bitmap.draw(source);
+source._visible = false;
+bitmap.draw("/source", new Matrix(1, 0, 0, 2, 40, 0), new zindo.geom.ColorTransform(0, 1, 1, 1, 0, 0, 255, 0),
+            "normal", {x: 0, y: 20, width: 80, height: 20});
+#frame
+source._visible = true;
+source._x = 20;
+)");
+    EXPECT_EQ(picture(), "....\n....\n.g..\n");
+    next();
+    EXPECT_TRUE(player->shown.empty());
+    player->displayList.invalidateAll();
+    paint();
+    EXPECT_EQ(picture(), "....\n....\n.g..\n");
+    next();
+    EXPECT_EQ(picture(), ".r..\n...b\n....\n");
+    next();
+    EXPECT_EQ(picture(), ".r..\n...b\n..g.\n");
+}
+
+TEST_F(ShownBitmaps, ABitmapThatIsDrawnIntoItselfIsReadAsItWas) {
+    play(R"(
+var bitmap = new BitmapData(20, 60, false, 0xFF);
+bitmap.fillRect({x: 0, y: 0, width: 20, height: 20}, 0xFF0000);
+attachBitmap(bitmap, 1);
+bitmap.draw(this, new Matrix(1, 0, 0, 1, 0, 20));
+)");
+    EXPECT_EQ(picture(), "r...\nr...\nb...\n");
+}
+
+TEST_F(ShownBitmaps, APictureFileIsAMovie) {
+    std::ifstream in(PICTURES "/halves.jpg", std::ios::binary);
+    const std::vector<uint8_t> file(std::istreambuf_iterator<char>(in), {});
+    MovieThread* movie = player->openLevel(0);
+    movie->setTotalBytes(int32_t(file.size()));
+    movie->pushData(file.data(), uint32_t(file.size()));
+    movie->loadComplete(true);
+    player->resize(16, 16);
+    paint();
+    EXPECT_EQ(cells(8, {{0xFE0000, 'r'}, {0x0000FE, 'b'}}), "rb\nrb\n");
+}
+
+}  // namespace
