@@ -1,5 +1,9 @@
 #include "foundation/noise.h"
 
+#include <sys/random.h>
+
+#include <cerrno>
+
 #include "foundation/clock.h"
 
 uint32_t noiseHash(uint32_t x) {
@@ -24,4 +28,13 @@ int32_t randomNext(RandomState* state) {
 
 int32_t randomInt(int32_t n, RandomState* state) {
     return n < 1 ? 0 : randomNext(state) % n;
+}
+
+bool fillRandomSeed(void* bytes, size_t count) {
+    for (size_t filled = 0; filled < count;) {
+        const ssize_t got = getrandom(static_cast<char*>(bytes) + filled, count - filled, 0);
+        if (got < 0 && errno != EINTR) return false;
+        if (got > 0) filled += size_t(got);
+    }
+    return true;
 }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstring>
 #include <map>
 #include <random>
@@ -149,4 +150,11 @@ TEST(Noise, FollowsItsRecurrence) {
     for (int i = 0; i < 10000; i++) seen[randomInt(10, &unseeded)]++;
     for (int count : seen) EXPECT_NEAR(count, 1000, 250);
     EXPECT_EQ(randomInt(0, &unseeded), 0);
+}
+
+TEST(Noise, SeedsFillWhatIsAskedForAndNeverRepeat) {
+    std::array<uint8_t, 20> first{}, second{};
+    ASSERT_TRUE(fillRandomSeed(first.data(), 19) && fillRandomSeed(second.data(), 19));
+    EXPECT_NE(first, second);
+    EXPECT_EQ(first[19] | second[19], 0);
 }

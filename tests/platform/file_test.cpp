@@ -55,6 +55,12 @@ TEST(File, FirstDownloadMarkStays) {
     EXPECT_TRUE(host::markDownloaded(path, "http://b.test/file", "http://b.test/"));
 }
 
+TEST(System, AccentsAreComposedAndOtherBytesKept) {
+    EXPECT_EQ(host::normalizeUnicodeString("e\u0301 \uFB01"), "\u00E9 \uFB01");
+    EXPECT_EQ(host::normalizeUnicodeString("e\u0301\xE2"), "e\u0301\xE2");
+    EXPECT_EQ(host::normalizeUnicodeString(""), "");
+}
+
 TEST(System, LanguageIsTheUsersWithChinaAndTaiwanApart) {
     const std::pair<const char*, const char*> cases[] = {
         {"de_DE.UTF-8", "de"},    {"pt_BR@latin", "pt"}, {"zh_TW.UTF-8", "zh-TW"}, {"zh_HK", "zh-TW"},

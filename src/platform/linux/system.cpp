@@ -14,4 +14,10 @@ std::string language() {
     return traditional ? "zh-TW" : "zh-CN";
 }
 
+std::string normalizeUnicodeString(const std::string& text) {
+    if (!g_utf8_validate_len(text.data(), text.size(), nullptr)) return text;
+    g_autofree char* composed = g_utf8_normalize(text.c_str(), -1, G_NORMALIZE_NFC);
+    return composed;
+}
+
 }  // namespace host
