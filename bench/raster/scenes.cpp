@@ -3,10 +3,11 @@
 //
 // Both draw 1280 x 720 pixels from scratch, geometry to pixels, on one thread; the figure is the median of 9
 // runs.
+// The last column: once more with the edges that were built already.
 // --low: without antialiasing. --threads: this renderer alone, on one thread and on eight, in elapsed time;
-// on a busy machine look at the last column instead, the CPU time of the thread that draws and paints one
-// share.
-// --profile: this renderer alone, 100 times, for a profiler.
+// the last column is the ratio for painting only, without building the edges, which is the drawing thread's
+// work.
+// --profile: this renderer alone, 100 times, for a profiler; with --threads on eight.
 
 #include <cairo.h>
 
@@ -405,6 +406,16 @@ void paintHere(const Scene& scene, Canvas& c, int antialiasScale) {
     paintOnWhite(c, antialiasScale, [&] { scene.drawHere(scene, c); });
 }
 
+// Of the shapes that were drawn last.
+double paintingTime(Canvas& c, int antialiasScale) {
+    double time = 0;
+    paintOnWhite(c, antialiasScale, [&] {
+        c.addAgain();
+        time = median(elapsedMilliseconds, [&] { c.raster.paintThreaded(); });
+    });
+    return time;
+}
+
 void paintCairo(const Scene& scene, cairo_t* cr) {
     cairo_set_source_rgb(cr, 1, 1, 1);
     cairo_paint(cr);
@@ -439,6 +450,7 @@ int main(int argc, char** argv) {
     const int scale = low ? 1 : 4;
     WorkerPool pool(8, false);
     Canvas alone(kWidth, kHeight, scale), helped(kWidth, kHeight, scale, kPixels32, 10, &pool);
+    helped.raster.workPerThread = Raster::kWorkPerThread;
     cairo_surface_t* image = cairo_image_surface_create(CAIRO_FORMAT_RGB24, kWidth, kHeight);
     cairo_t* cr = cairo_create(image);
     cairo_set_antialias(cr, low ? CAIRO_ANTIALIAS_NONE : CAIRO_ANTIALIAS_FAST);
@@ -451,7 +463,7 @@ int main(int argc, char** argv) {
     for (const Scene& scene : makeScenes()) {
         if (!names.empty() && std::find(names.begin(), names.end(), scene.name) == names.end()) continue;
         if (profile) {
-            for (int i = 0; i < 100; ++i) paintHere(scene, alone, scale);
+            for (int i = 0; i < 100; ++i) paintHere(scene, threads ? helped : alone, scale);
             continue;
         }
         double first, second;
@@ -464,7 +476,7 @@ int main(int argc, char** argv) {
         }
         std::printf("%-10s %9.2f %9.2f %7.2f", scene.name.c_str(), first, second, first / second);
         if (threads) {
-            std::printf(" %9.2f", median(cpuMilliseconds, [&] { paintHere(scene, helped, scale); }));
+            std::printf(" %9.2f", paintingTime(alone, scale) / paintingTime(helped, scale));
         } else {
             auto again = [&] { paintOnWhite(alone, scale, [&] { alone.addAgain(); }); };
             std::printf(" %9.2f", median(cpuMilliseconds, again));

@@ -26,10 +26,9 @@ int32_t cosineOfStep(int step) {
 }
 
 int32_t cosine(int64_t angle, int bitsIn, int bitsOut) {
-    int64_t turn = int64_t(360) << bitsIn;
-    angle %= turn;
-    if (angle < 0) angle += turn;
-    int64_t steps = (angle * stepsPerTurn << 16) / turn;  // 16.16
+    const int64_t wholeDegrees = (angle >> bitsIn) % 360, fraction = angle & ((int64_t(1) << bitsIn) - 1);
+    const int64_t inTurn = (wholeDegrees < 0 ? wholeDegrees + 360 : wholeDegrees) << bitsIn | fraction;
+    const int64_t steps = ((inTurn * stepsPerTurn << 16) >> bitsIn) / 360;  // 16.16
     int32_t from = cosineOfStep(int(steps >> 16)), to = cosineOfStep(int(steps >> 16) + 1);
     int32_t value = from + fixedMul(to - from, int32_t(steps & 0xFFFF));
     return bitsOut >= 16 ? value << (bitsOut - 16) : (value + (0x8000 >> bitsOut)) >> (16 - bitsOut);
@@ -43,7 +42,7 @@ int32_t atan2Degrees(int64_t y, int64_t x, int bitsOut) {
         degrees = std::atan(double(y) / double(x)) * (180 / M_PI);
         if (x < 0) degrees += y < 0 ? -180 : 180;
     }
-    return roundToInt(std::ldexp(degrees, bitsOut));
+    return roundToInt(degrees * double(int64_t(1) << bitsOut));
 }
 
 }  // namespace

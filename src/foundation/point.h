@@ -24,6 +24,10 @@ struct FloatPoint {
     bool operator==(const FloatPoint&) const = default;
 };
 
+inline Point middle(Point p, Point q) {  // rounded down
+    return {int32_t((int64_t(p.x) + q.x) >> 1), int32_t((int64_t(p.y) + q.y) >> 1)};
+}
+
 // |dx| + |dy| less half the smaller: at most 12 % too long. Saturated at 0x7FFFFFFF.
 inline int32_t approxDistance(Point p, Point q) {
     int64_t dx = std::llabs(int64_t(p.x) - q.x), dy = std::llabs(int64_t(p.y) - q.y);

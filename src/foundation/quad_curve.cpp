@@ -7,14 +7,6 @@
 
 namespace {
 
-int32_t middle(int32_t a, int32_t b) {
-    return int32_t((int64_t(a) + b) >> 1);
-}
-
-Point middle(Point p, Point q) {
-    return {middle(p.x, q.x), middle(p.y, q.y)};
-}
-
 int32_t between(int32_t from, int32_t to, int32_t t) {
     return int32_t(from + (((int64_t(to) - from) * t + 0x8000) >> 16));
 }
@@ -59,22 +51,12 @@ struct Polynomial {
 
 }  // namespace
 
-void QuadCurve::setLine(Point p0, Point p1) {
-    set(p0, middle(p0, p1), p1);
-    isLine = 1;
-}
-
 void QuadCurve::setFromFloats(FloatPoint p0, FloatPoint c, FloatPoint p1) {
     set(rounded(p0), rounded(c), rounded(p1));
 }
 
 void QuadCurve::setLineFromFloats(FloatPoint p0, FloatPoint p1) {
     setLine(rounded(p0), rounded(p1));
-}
-
-void QuadCurve::reverse() {
-    std::swap(x0, x1);
-    std::swap(y0, y1);
 }
 
 void QuadCurve::splitHalf(QuadCurve* first, QuadCurve* second) const {
@@ -121,10 +103,6 @@ int QuadCurve::crossingCount(Point p) const {
     bool turns = y.square != 0 && -y.linear / (2 * y.square) > 0 && -y.linear / (2 * y.square) < 1;
     if (!turns || (y.at(-y.linear / (2 * y.square)) > p.y) == startsBelow) return 0;
     return toTheRight(true) + toTheRight(false);
-}
-
-int32_t QuadCurve::flatness() const {
-    return isLine ? 0 : approxDistance(middle(start(), end()), control());
 }
 
 bool QuadCurve::isStronglyCurved() const {

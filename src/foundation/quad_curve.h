@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 #include "foundation/point.h"
 #include "foundation/rect.h"
@@ -18,11 +19,17 @@ struct QuadCurve {
     Point end() const { return {x1, y1}; }
 
     void set(Point p0, Point c, Point p1) { *this = {p0.x, p0.y, c.x, c.y, p1.x, p1.y, 0}; }
-    void setLine(Point p0, Point p1);
+    void setLine(Point p0, Point p1) {
+        set(p0, middle(p0, p1), p1);
+        isLine = 1;
+    }
     void setFromFloats(FloatPoint p0, FloatPoint c, FloatPoint p1);  // rounded
     void setLineFromFloats(FloatPoint p0, FloatPoint p1);
 
-    void reverse();
+    void reverse() {
+        std::swap(x0, x1);
+        std::swap(y0, y1);
+    }
     void splitHalf(QuadCurve* first, QuadCurve* second) const;
     void splitAt(int32_t t, QuadCurve* first, QuadCurve* second) const;  // t: 0 to 1 in 16.16
 
@@ -33,7 +40,8 @@ struct QuadCurve {
     // belongs to it, that of its lower end does not, so joined curves count a shared end once.
     int crossingCount(Point p) const;
 
-    int32_t flatness() const;  // distance of the control point from the chord's middle; 0 for a line
+    // Distance of the control point from the chord's middle; 0 for a line.
+    int32_t flatness() const { return isLine ? 0 : approxDistance(middle(start(), end()), control()); }
     bool isStronglyCurved() const;
 
     // Becomes a curve from p0 to p1 shaped like the given one: the offset side of a stroke.

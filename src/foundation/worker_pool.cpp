@@ -7,23 +7,29 @@ WorkerThread::WorkerThread() : thread([this] { run(); }) {}
 
 WorkerThread::~WorkerThread() {
     waitDone();
-    job = nullptr;
+    ending = true;
     start.signal();
     thread.join();
 }
 
 void WorkerThread::run() {
-    while (start.wait(-1) && job) {
-        job(argument);
+    while (start.wait(-1) && !ending) {
+        const Job taken = job.exchange(nullptr);
+        if (!taken) continue;
+        taken(argument);
         done.signal();
     }
 }
 
 void WorkerThread::post(Job newJob, void* newArgument) {
-    job = newJob;
     argument = newArgument;
+    job = newJob;
     posted = true;
     start.signal();
+}
+
+void WorkerThread::recall() {
+    if (job.exchange(nullptr)) posted = false;
 }
 
 void WorkerThread::waitDone() {
@@ -60,4 +66,20 @@ int WorkerPool::dispatch(int wanted, WorkerThread** claimed, bool useAll) {
         count++;
     }
     return count;
+}
+
+void WorkerPool::share(int parts, int helpers, const std::function<void(int part, int thread)>& work) {
+    std::atomic<int> nextPart = 0, nextThread = 1;
+    auto takeParts = [&](int thread) {
+        for (int part; (part = nextPart++) < parts;) work(part, thread);
+    };
+    auto help = [&] { takeParts(nextThread++); };
+
+    WorkerThread* claimed[kMaxWorkers];
+    const int count = dispatch(std::min(helpers, parts - 1), claimed, false);
+    for (int i = 0; i < count; ++i)
+        claimed[i]->post([](void* f) { (*static_cast<decltype(help)*>(f))(); }, &help);
+    takeParts(0);
+    for (int i = 0; i < count; ++i) claimed[i]->recall();
+    for (int i = 0; i < count; ++i) claimed[i]->waitDone();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <thread>
@@ -9,8 +10,8 @@
 #include "foundation/platform_thread.h"
 
 // Threads that take shares of one piece of work, such as bands of a picture, while the caller does a share
-// itself. Claim workers with `WorkerPool::dispatch`, `post` a job to each, then `waitDone` for each of them:
-// a claimed worker stays busy until then.
+// itself. `WorkerPool::share` is all that most callers need. By hand: claim workers with `dispatch`, `post` a
+// job to each, then `waitDone` for each of them; a claimed worker stays busy until then.
 
 class WorkerThread {
   public:
@@ -20,6 +21,7 @@ class WorkerThread {
     ~WorkerThread();
 
     void post(Job newJob, void* newArgument);
+    void recall();    // takes the job back unless the worker has begun it
     void waitDone();  // the worker is idle again; returns at once when nothing was posted
 
   private:
@@ -27,10 +29,10 @@ class WorkerThread {
     void run();
 
     PlatformEvent start, done;
-    Job job = nullptr;  // null at the start signal ends the thread
+    std::atomic<Job> job = nullptr;  // until the worker or recall() takes it
     void* argument = nullptr;
     bool posted = false;
-    std::atomic<bool> busy = false;
+    std::atomic<bool> busy = false, ending = false;
     std::thread thread;
 };
 
@@ -44,6 +46,11 @@ class WorkerPool {
     // Claims up to `wanted` idle workers and stores them; without `claimed` it only counts them. Unless
     // `useAll` is set it leaves one worker out, whose processor does the caller's own share.
     int dispatch(int wanted, WorkerThread** claimed, bool useAll);
+
+    // Calls work(part, thread) once for each of the parts, begun in their order, and returns when all are
+    // done. Thread 0 is the caller, and up to `helpers` idle workers have the numbers from 1 on. Whoever is
+    // free takes the next part, so a worker that is slow to wake holds nobody up.
+    void share(int parts, int helpers, const std::function<void(int part, int thread)>& work);
 
   private:
     std::mutex lock;

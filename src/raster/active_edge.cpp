@@ -17,7 +17,7 @@ constexpr auto reciprocals = [] {
 
 }  // namespace
 
-void CurveWalk::start(const RasterEdge& edge, bool exact) {
+void CurveWalk::start(const FiledEdge& edge, bool exact) {
     stepsLeft_ = 2 * (edge.y1 - edge.y0);
     const int64_t r = reciprocals[stepsLeft_], r2 = (r * r + 0x800000) >> 24;
     x_ = int64_t(edge.x0) << 16;
@@ -56,7 +56,7 @@ void ActiveEdges::clear() {
     slanted_ = 0;
 }
 
-void ActiveEdges::add(const RasterEdge& edge, uint32_t fill0, uint32_t fill1, int32_t row, bool exact) {
+void ActiveEdges::add(const FiledEdge& edge, uint32_t fill0, uint32_t fill1, int32_t row, bool exact) {
     ActiveEdge& e = incoming_.emplace_back();
     e.x = int64_t(edge.x0) << 16;
     e.dx = 0;
@@ -64,10 +64,8 @@ void ActiveEdges::add(const RasterEdge& edge, uint32_t fill0, uint32_t fill1, in
     e.fill0 = fill0;
     e.fill1 = fill1;
     e.curve = 0;
-    e.effect = edge.rule == kWinding ? edge.direction > 0 ? ActiveEdge::kWindsUp : ActiveEdge::kWindsDown
-               : edge.rule == kToggleBoth && edge.fill1 ? ActiveEdge::kTogglesBoth
-                                                        : ActiveEdge::kToggles;
-    if (edge.straight || edge.y1 - edge.y0 > RasterEdge::kMaxCurveRows) {
+    e.effect = edge.effect;
+    if (edge.straight) {
         e.dx = (int64_t(edge.x1 - edge.x0) << 16) / (edge.y1 - edge.y0);
         e.x += (row - edge.y0) * e.dx;
     } else {
@@ -110,9 +108,4 @@ void ActiveEdges::removeEnded(int32_t row) {
         return true;
     });
     count_ = end - edges_.begin();
-}
-
-void ActiveEdges::drop(const ActiveEdge& edge) {
-    if (edge.curve) unusedCurves_.push_back(edge.curve);
-    slanted_ -= !edge.isUpright();
 }

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "raster/raster_edge.h"
+#include "raster/edge_table.h"
 
 // Edges while the rows they cross are painted. Their x is advanced from row to row in integers: that of lines
 // by a constant, that of curves by forward differences, two steps a row.
@@ -14,7 +14,7 @@ class CurveWalk {
   public:
     // `exact`: without antialiasing, curves are followed to the row's border; else to the first step beyond
     // it, which the several rows of a pixel even out.
-    void start(const RasterEdge& edge, bool exact);
+    void start(const FiledEdge& edge, bool exact);
     int64_t nextRow();  // x there, in 16.16
 
   private:
@@ -28,17 +28,15 @@ class CurveWalk {
 
 // An edge where it crosses the current row. Small, because a row may hold thousands that are kept in order.
 struct ActiveEdge {
-    enum Effect : uint8_t { kToggles, kTogglesBoth, kWindsUp, kWindsDown };
-
     int64_t x;              // 16.16
     int64_t dx;             // to the next row; of lines only
     int32_t endRow;         // the first row that the edge does not cross
     uint32_t fill0, fill1;  // numbers in the edge table
     uint32_t curve : 30;    // 0, or its place in the curves + 1
-    uint32_t effect : 2;
+    uint32_t effect : 2;    // FiledEdge::Effect
 
     int32_t column() const { return int32_t((x + 0x8000) >> 16); }  // the rounded x that counts
-    bool isUpright() const { return !curve && dx == 0; }
+    bool isUpright() const { return (curve | dx) == 0; }
 };
 
 // All edges that cross the row, from left to right.
@@ -46,7 +44,7 @@ class ActiveEdges {
   public:
     void clear();
     // Takes an edge as it crosses `row`, the next one to be walked.
-    void add(const RasterEdge& edge, uint32_t fill0, uint32_t fill1, int32_t row, bool exact);
+    void add(const FiledEdge& edge, uint32_t fill0, uint32_t fill1, int32_t row, bool exact);
 
     bool areUpright() const { return slanted_ == 0; }
     int32_t firstEnd(int32_t limit) const;
@@ -63,7 +61,10 @@ class ActiveEdges {
     // The order of edges in one place shows nowhere: nothing lies between them.
     static bool isLeft(const ActiveEdge& a, const ActiveEdge& b) { return a.x < b.x; }
     void sortIncoming();
-    void drop(const ActiveEdge& edge);
+    void drop(const ActiveEdge& edge) {
+        if (edge.curve) unusedCurves_.push_back(edge.curve);
+        slanted_ -= !edge.isUpright();
+    }
 
     size_t count_ = 0;
     std::vector<ActiveEdge> edges_;  // the first count_ of them

@@ -9,43 +9,34 @@
 namespace {
 
 constexpr size_t kMaxLayersWithoutAntialiasing = 255;
-constexpr int kEdgesAhead = 12;  // edges lie anywhere in memory: fetch them in time
 
 }  // namespace
 
-BandPainter::BandPainter(const Raster& raster, int workerIndex)
-    : raster(raster), workerIndex(workerIndex), pixelRow_(*this) {}
+BandPainter::BandPainter(const Raster& raster) : raster(raster), waiting_(raster.table_), pixelRow_(*this) {}
 
 BandPainter::~BandPainter() = default;
 
-void BandPainter::setBand(int32_t firstRow, int32_t fromRow, int32_t toRow, bool alone) {
-    firstRow_ = firstRow;
-    fromRow_ = fromRow;
-    toRow_ = toRow;
+void BandPainter::begin(bool alone, GCWorkHook* workHook) {
+    hasBegun_ = true;
+    alone_ = alone;
+    workHook_ = workHook;
     destination_ = chooseDestination(raster);
-    workHook_ = workerIndex < 0 ? raster.client->workHook() : nullptr;
-    copies_.resize(alone ? 0 : raster.table_.fills().size());
+    traits_ = raster.table_.traits();
+    windings_.resize(traits_.size());
+    fillsOn_.makeEmpty(uint32_t(traits_.size()));
+    if (raster.scale_ > 1) pixelRow_.beginPaint();
 }
 
-void BandPainter::paint() {
-    const uint32_t fillCount = uint32_t(raster.table_.fills().size());
-    traits_ = raster.table_.traits();
-    windings_.assign(fillCount, 0);
-    fillsOn_.makeEmpty(fillCount);
-    if (fromRow_ < toRow_)
-        for (int32_t row = firstRow_; row < fromRow_; ++row) activateEdges(row, fromRow_);
-    if (raster.scale_ == 1) {
-        for (int32_t row = fromRow_; row < toRow_; ++row) {
-            beginPixelRow(row);
-            scanRow(row);
-        }
-    } else {
-        pixelRow_.beginBand();
-        for (int32_t row = fromRow_; row < toRow_;) row = paintPixelRows(row);
-    }
-
-    edges_.clear();
+void BandPainter::end() {
+    hasBegun_ = false;
     copies_.clear();
+}
+
+void BandPainter::paintBand(int32_t fromRow, int32_t toRow) {
+    toRow_ = toRow;
+    waiting_.begin(fromRow, toRow);
+    for (int32_t row = fromRow; row < toRow;) row = raster.scale_ == 1 ? paintRows(row) : paintPixelRows(row);
+    edges_.clear();
 }
 
 // Paints the pixel row that begins with `row`, and those after it that look the same: between two rows where
@@ -65,22 +56,29 @@ int32_t BandPainter::paintPixelRows(int32_t row) {
     return row;
 }
 
-// The first row from `row` on in which an edge begins, ends or moves sideways.
-int32_t BandPainter::unchangedUntil(int32_t row) const {
-    if (!edges_.areUpright()) return row;
-    const int32_t end = edges_.firstEnd(toRow_);
-    while (row < end && raster.table_.beginOfRow(row) == raster.table_.endOfRow(row)) ++row;
+// The same without antialiasing.
+int32_t BandPainter::paintRows(int32_t row) {
+    const int32_t end = unchangedUntil(row);
+    repeatingPixels_ = 0;
+    beginPixelRow(row);
+    scanRow(row++);
+    if (row >= end || repeatingPixels_ != raster.clipPx_.width() || raster.pixelFormat_ == kPixels15)
+        return row;
+    for (; row < end; ++row) copyLastRow(row);
+    edges_.removeEnded(row);
     return row;
 }
 
-// Takes the edges that begin in `row` and still cross `fromRow`.
-void BandPainter::activateEdges(int32_t row, int32_t fromRow) {
+// The first row from `row` on in which an edge begins, ends or moves sideways.
+int32_t BandPainter::unchangedUntil(int32_t row) const {
+    return edges_.areUpright() ? std::min(edges_.firstEnd(toRow_), waiting_.nextRow()) : row;
+}
+
+void BandPainter::activateEdges(int32_t row) {
     const EdgeTable& table = raster.table_;
-    const FiledEdge* const end = table.endOfRow(row);
-    for (const FiledEdge* filed = table.beginOfRow(row); filed != end; ++filed) {
-        if (table.end() - filed > kEdgesAhead) __builtin_prefetch(filed[kEdgesAhead].edge);
-        if (filed->endRow > fromRow)
-            edges_.add(*filed->edge, filed->fill0, filed->fill1, fromRow, raster.scale_ == 1);
+    while (waiting_.nextRow() <= row) {
+        const FiledEdge& edge = waiting_.take();
+        edges_.add(edge, table.placeOf(edge.fill0), table.placeOf(edge.fill1), row, raster.scale_ == 1);
     }
 }
 
@@ -88,7 +86,7 @@ void BandPainter::activateEdges(int32_t row, int32_t fromRow) {
 // is the innermost loop of painting: what it needs is copied to locals, and most rows of most movies show
 // single opaque colours, which are put down right here.
 void BandPainter::scanRow(int32_t row) {
-    activateEdges(row, row);
+    activateEdges(row);
 
     uint8_t* const traits = traits_.data();
     int32_t* const windings = windings_.data();
@@ -102,13 +100,13 @@ void BandPainter::scanRow(int32_t row) {
         } else {
             fillsOn_.flipFar(fill);
         }
-        traits[fill] &= ~(kOn | kNear);
+        traits[fill] &= ~(kOn | kNear | kWound);
     };
     auto toggle = [&](int32_t fill, int32_t x) __attribute__((always_inline)) {
         const uint8_t trait = traits[fill];
         if (fill < cover && !(trait & kNear)) {  // nobody sees the change
             fillsOn_.flipFar(fill);
-            traits[fill] = trait ^ kOn;
+            traits[fill] = (trait ^ kOn) & ~kWound;
             return;
         }
         if (fill >= cover) {
@@ -137,37 +135,37 @@ void BandPainter::scanRow(int32_t row) {
         }
     };
     auto wind = [&](int32_t fill, int32_t direction, int32_t x) {
-        const int32_t sum = windings[fill] += direction;
-        if (sum == 0 || sum == direction) toggle(fill, x);
+        const uint8_t trait = traits[fill];
+        const int32_t before = trait & kWound ? windings[fill] : (trait & kOn) != 0;
+        const int32_t sum = windings[fill] = before + direction;
+        if (before == 0 || sum == 0) toggle(fill, x);
+        if (sum) traits[fill] |= kWound;
     };
     edges_.walk(row, [&](const ActiveEdge& e) {
         const int32_t fill = int32_t(e.fill0), x = e.column();
-        if (e.effect <= ActiveEdge::kTogglesBoth) {
+        if (e.effect <= FiledEdge::kTogglesBoth) {
             toggle(fill, x);
-            if (e.effect == ActiveEdge::kTogglesBoth) toggle(int32_t(e.fill1), x);
+            if (e.effect == FiledEdge::kTogglesBoth) toggle(int32_t(e.fill1), x);
         } else {
-            wind(fill, e.effect == ActiveEdge::kWindsUp ? 1 : -1, x);
+            wind(fill, e.effect == FiledEdge::kWindsUp ? 1 : -1, x);
         }
     });
 
-    while (fillsOn_.highest() >= 0) {  // outlines that were not closed
-        const int32_t fill = fillsOn_.highest();
-        switchOff(fill);
-        windings[fill] = 0;
-    }
+    while (fillsOn_.highest() >= 0) switchOff(fillsOn_.highest());  // outlines that were not closed
     pixelRow_.setEnd(plainSpan);
 }
 
 // Without antialiasing.
-inline void BandPainter::paintPlainSpan(int32_t x0, int32_t x1, int32_t fill) const {
+inline void BandPainter::paintPlainSpan(int32_t x0, int32_t x1, int32_t fill) {
     x0 = std::max(x0, raster.clipPx_.xmin);
     x1 = std::min(x1, raster.clipPx_.xmax);
     if (x0 >= x1) return;
+    repeatingPixels_ += x1 - x0;
     const ColorQuad color = plainColors()[fill];
     if (raster.pixelFormat_ == kPixels15) {
         std::fill_n(reinterpret_cast<uint16_t*>(destRow) + x0, x1 - x0, packPixel15(color));
     } else {
-        std::fill_n(reinterpret_cast<uint32_t*>(destRow) + x0, x1 - x0, packPixel32(color));
+        fillPixels(reinterpret_cast<uint32_t*>(destRow) + x0, x1 - x0, packPixel32(color));
     }
 }
 
@@ -206,6 +204,10 @@ void BandPainter::paintSpan(int32_t x0, int32_t x1) {
     x0 = std::max(x0, raster.clipPx_.xmin);
     x1 = std::min(x1, raster.clipPx_.xmax);
     if (x0 >= x1 || layers_.empty()) return;
+    auto repeats = [&](uint32_t n) { return fills()[n].repeatsByRow; };
+    if (fills()[layers_.back()].blendMode == kBlendOpaque &&
+        std::all_of(layers_.begin(), layers_.end(), repeats))
+        repeatingPixels_ += x1 - x0;
     FillColorRecord* layers[kMaxLayersWithoutAntialiasing];
     for (size_t i = 0; i < layers_.size(); ++i) layers[i] = &fill(layers_[i]);
     if (layers[0]->blendMode == kBlendOpaque) {
@@ -223,6 +225,13 @@ void BandPainter::beginPixelRow(int32_t row) {
         std::memset(destRow + raster.clipPx_.xmin * 4, 0, raster.clipPx_.width() * 4);
 }
 
+void BandPainter::copyLastRow(int32_t row) {
+    const uint8_t* last = destRow;
+    beginPixelRow(row);
+    const Rect& clip = raster.clipPx_;
+    std::memcpy(destRow + clip.xmin * 4, last + clip.xmin * 4, size_t(clip.width()) * 4);
+}
+
 const std::vector<ListedFill>& BandPainter::fills() const {
     return raster.table_.fills();
 }
@@ -234,7 +243,8 @@ const ColorQuad* BandPainter::plainColors() const {
 FillColorRecord& BandPainter::fill(uint32_t number) {
     const ListedFill& listed = raster.table_.fills()[number];
     const bool isConstant = listed.kind == kSolidFill && !listed.fill->blendStack;
-    if (copies_.empty() || isConstant) return *listed.fill;
+    if (alone_ || isConstant) return *listed.fill;
+    if (copies_.empty()) copies_.resize(traits_.size());
     if (!copies_[number]) copies_[number] = listed.fill->copyForWorker();
     return *copies_[number];
 }

@@ -113,7 +113,7 @@ void bitmapSpan(FillColorRecord& fill, const BandPainter& painter, int x0, int x
             data.directCopy(data.sampling, at, count, painter.destRow + int64_t{x} * pixelBytes);
             return;
         }
-        alignas(16) ColorQuad colors[kSpanPixels];
+        alignas(64) ColorQuad colors[kSpanPixels];
         data.sampler(data.sampling, at, count, colors);
         transform(data, colors, count);
         painter.storeSpan(x, x + count, colors, true);
@@ -172,7 +172,7 @@ void bitmapColorRunBlended(FillColorRecord& fill, const BandPainter& painter, in
         overFromPixels(pixels, colors, x1 - x0);
         return;
     }
-    alignas(16) ColorQuad source[kSpanPixels];
+    alignas(64) ColorQuad source[kSpanPixels];
     bitmapColorRun(fill, painter, x0, x1, source);
     compositeRun(fill, source, colors, x1 - x0);
 }

@@ -36,7 +36,7 @@ struct RunSurface {
     // Draws one group, or one layer of it, on a surface of its own and then onto this one.
     template <class Draw>
     void blendGroup(const BlendGroup& group, Draw draw) {
-        ColorQuad inner[kSpanPixels];
+        alignas(64) ColorQuad inner[kSpanPixels];
         const int count = x1 - x0;
         spanKernels().fill({0, 0, 0, 0}, inner, count);
         draw(RunSurface{painter, x0, x1, inner});
@@ -149,7 +149,7 @@ ColorQuad pixelColor(FillColorRecord& fill, const BandPainter& painter, int x) {
 
 void compositeLayers(const BandPainter& painter, int x0, int x1, FillColorRecord* const* layers,
                      int layerCount) {
-    ColorQuad colors[kSpanPixels];
+    alignas(64) ColorQuad colors[kSpanPixels];
     for (int end; x0 < x1; x0 = end) {
         end = std::min(x0 + kSpanPixels, x1);
         int count = drawLowestLayers(painter, x0, end, layers, layerCount, colors);
@@ -173,7 +173,7 @@ void compositeLayers(const BandPainter& painter, int x0, int x1, FillColorRecord
 }
 
 void compositeOverBackground(const BandPainter& painter, int x0, int x1, const ColorQuad* source) {
-    ColorQuad colors[kSpanPixels];
+    alignas(64) ColorQuad colors[kSpanPixels];
     painter.fetchBackground(x0, x1, colors);
     spanKernels().over(source, colors, x1 - x0);
     painter.storeSpan(x0, x1, colors, false);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 
 #include "raster/color_transform.h"
@@ -34,3 +35,15 @@ inline uint32_t packPixel32(ColorQuad color) {
 }
 ColorQuad unpackPixel15(uint16_t pixel);
 ColorQuad unpackPixel32(uint32_t pixel);
+
+// At least one pixel. Most runs are short, of lengths that cannot be foreseen: they end no loop.
+inline void fillPixels(uint32_t* pixels, int count, uint32_t pixel) {
+    constexpr int kAtOnce = 8;
+    if (count <= kAtOnce) {
+#pragma GCC unroll 8
+        for (int i = 0; i < kAtOnce; ++i) pixels[unsigned(i * count) / kAtOnce] = pixel;
+        return;
+    }
+    for (int i = 0; i + kAtOnce < count; i += kAtOnce) std::fill_n(pixels + i, kAtOnce, pixel);
+    std::fill_n(pixels + count - kAtOnce, kAtOnce, pixel);
+}

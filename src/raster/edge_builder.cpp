@@ -21,6 +21,11 @@ bool fits(int32_t v) {
     return v >= -kLimit && v < kLimit;
 }
 
+bool isNear(const QuadCurve& c) {  // well inside the limits
+    auto moved = [](int32_t v) { return uint32_t(v + kLimit / 2); };
+    return (moved(c.x0) | moved(c.y0) | moved(c.cx) | moved(c.cy) | moved(c.x1) | moved(c.y1)) < kLimit;
+}
+
 bool isTall(const QuadCurve& c) {
     return int64_t(c.y1) - c.y0 > RasterEdge::kMaxCurveRows;
 }
@@ -44,8 +49,18 @@ EdgeBuilder::EdgeBuilder(RasterClient* client, RasterEdge** edgeList)
       movieVersion_(client->movieVersion()),
       vectorOutput_(client->vectorOutput()) {}
 
-void EdgeBuilder::addCurve(const QuadCurve& curve) {
-    addDirected(curve, 1);
+// Nearly all curves are ordinary: near the target, short, and without a turn. Which way they run cannot be
+// foreseen, so nothing branches on that.
+void EdgeBuilder::addCurve(const QuadCurve& c) {
+    const int32_t top = std::min(c.y0, c.y1), bottom = std::max(c.y0, c.y1);
+    const bool isOrdinary = isNear(c) && (c.isLine || (c.cy >= top - 2 && c.cy <= bottom + 2 && !isWide(c) &&
+                                                       bottom - top <= RasterEdge::kMaxCurveRows));
+    if (!isOrdinary || vectorOutput_ || boundsFlags) return addDirected(c, 1);
+    if (top == bottom) return;
+    const int32_t upward = -int32_t(c.y0 > c.y1), swap = (c.x0 ^ c.x1) & upward;
+    const QuadCurve down{c.x0 ^ swap, top,    c.cx,    std::min(std::max(c.cy, top), bottom),
+                         c.x1 ^ swap, bottom, c.isLine};
+    addEdge(down, down.flatness() <= 1, upward | 1);
 }
 
 void EdgeBuilder::addDirected(QuadCurve c, int direction) {
@@ -107,7 +122,7 @@ bool EdgeBuilder::addOutsidePiece(const QuadCurve& c, int direction) {
     return true;
 }
 
-void EdgeBuilder::addEdge(const QuadCurve& c, bool straight, int direction) {
+inline void EdgeBuilder::addEdge(const QuadCurve& c, bool straight, int direction) {
     void* record = records_->take();
     if (!record) return;
     auto* edge = new (record) RasterEdge;

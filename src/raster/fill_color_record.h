@@ -57,6 +57,8 @@ struct FillKind {
 
     void (*joinPass)(FillColorRecord& fill) = nullptr;  // a raster has taken the fill for its next paint
 
+    bool (*repeatsByRow)(const FillColorRecord& fill) = nullptr;  // its colours are the same in every row
+
     PixelColorProc colorAt = nullptr;
     ColorRunProc blendedRun = nullptr;  // the colorRunProc inside blend groups
 };
@@ -97,7 +99,7 @@ struct FillColorRecord {
 
     ColorQuad color{};             // of a solid fill; else of the pixel computed last
     uint32_t pixelKey = kNoPixel;  // row << 16 | x of that pixel
-    uint32_t layerKey = 0;         // shape << 16 | number in the shape; higher lies nearer to the viewer
+    uint64_t layerKey = 0;         // shape << 16 | number in the shape; higher lies nearer to the viewer
     FillKindNumber kind = kSolidFill;
     uint8_t blendMode = kBlendOpaque;
     bool procsChosen = false;

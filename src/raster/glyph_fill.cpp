@@ -146,7 +146,7 @@ void glyphColorRunBlended(FillColorRecord& fill, const BandPainter& painter, int
                           ColorQuad* colors) {
     auto& data = fill.data<GlyphFillData>();
     if (fill.blendMode <= kBlendNormal) return data.composite(painter.destY, x0, x1, colors);
-    alignas(16) ColorQuad source[kSpanPixels] = {};
+    alignas(64) ColorQuad source[kSpanPixels] = {};
     data.composite(painter.destY, x0, x1, source);
     compositeRun(fill, source, colors, x1 - x0);
 }

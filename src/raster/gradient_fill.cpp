@@ -1,7 +1,5 @@
 #include "raster/gradient_fill.h"
 
-#include <emmintrin.h>
-
 #include <algorithm>
 #include <cmath>
 
@@ -9,7 +7,6 @@
 #include "foundation/point.h"
 #include "raster/band_painter.h"
 #include "raster/compositing.h"
-#include "raster/lanes.h"
 #include "raster/sample_position.h"
 
 // The positions handed on here are those of the gradient's square times 256, whose radius is then 1 << 22; an
@@ -46,17 +43,6 @@ int64_t linearPlace(int64_t u) {
     return (u >> 15) + 128;
 }
 
-template <int spread>
-void linearPlaces(const ColorQuad* ramp, int64_t u, int64_t step, int count, ColorQuad* colors) {
-    for (int i = 0; i < count; ++i, u += step) colors[i] = ramp[spreadIndex(linearPlace(u), spread)];
-}
-
-void storePair(ColorQuad* colors, const ColorQuad& first, const ColorQuad& second) {
-    const __m128i both = _mm_castps_si128(
-        _mm_loadh_pi(_mm_castsi128_ps(loadLanes(first)), reinterpret_cast<const __m64*>(&second)));
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(colors), both);
-}
-
 // The ends beyond the gradient are of one colour; between them no place needs a check.
 void linearPadded(const ColorQuad* ramp, int64_t u, int64_t step, int count, ColorQuad* colors) {
     constexpr int64_t kStart = -(128 << 15), kEnd = 129 << 15;  // positions with a place of 0 to 256
@@ -68,13 +54,7 @@ void linearPadded(const ColorQuad* ramp, int64_t u, int64_t step, int count, Col
     };
     const int first = pixels(before), last = pixels(all);
     std::fill_n(colors, first, ramp[step > 0 ? 0 : 256]);
-    u += step * first;
-    int i = first;
-    for (; i + 4 <= last; i += 4, u += 4 * step) {
-        storePair(colors + i, ramp[linearPlace(u)], ramp[linearPlace(u + step)]);
-        storePair(colors + i + 2, ramp[linearPlace(u + 2 * step)], ramp[linearPlace(u + 3 * step)]);
-    }
-    for (; i < last; ++i, u += step) colors[i] = ramp[linearPlace(u)];
+    spanKernels().linearGradient[kPadSpread](ramp, u + step * first, step, colors + first, last - first);
     std::fill(colors + last, colors + count, ramp[step > 0 ? 256 : 0]);
 }
 
@@ -86,84 +66,44 @@ void linearRun(const GradientFillData& data, SamplePosition at, int count, Color
         std::fill_n(colors, count, ramp[spreadIndex(linearPlace(at.u), spread)]);
     } else if (spread == kPadSpread) {
         linearPadded(ramp, at.u, step, count, colors);
-    } else if (spread == kReflectSpread) {
-        linearPlaces<kReflectSpread>(ramp, at.u, step, count, colors);
     } else {
-        linearPlaces<kRepeatSpread>(ramp, at.u, step, count, colors);
+        spanKernels().linearGradient[spread](ramp, at.u, step, colors, count);
     }
 }
 
-// The processor's estimate, good to about 11 bits.
-float estimateRoot(float v) {
-    return _mm_cvtss_f32(_mm_rcp_ss(_mm_rsqrt_ss(_mm_set_ss(v))));
-}
-
-// Position and step per pixel in ramp entries from the centre.
-struct RadialStart {
-    float x, y, stepX, stepY;
-};
-
-// The squared distance grows by differences from pixel to pixel.
-void radialRun(const GradientFillData& data, const RadialStart& s, int count, ColorQuad* colors) {
-    const ColorQuad* ramp = data.colors->data();
-    const float stepSquared = s.stepX * s.stepX + s.stepY * s.stepY;
-    float squared = s.x * s.x + s.y * s.y;
-    float growth = 2 * (s.x * s.stepX + s.y * s.stepY) + stepSquared;
-    for (int i = 0; i < count; ++i) {
-        const float distance = estimateRoot(std::max(squared, 0.001f));
-        colors[i] = ramp[static_cast<int>(std::min(std::max(distance, 0.001f), kRadius))];
-        squared += growth;
-        growth += 2 * stepSquared;
-    }
-}
-
-// The place of a pixel is the root of `square` plus `linear`: where the ray from the focal point through the
-// pixel lies between that point and the circle.
-void focalRun(const GradientFillData& data, const RadialStart& s, int count, ColorQuad* colors) {
-    const ColorQuad* ramp = data.colors->data();
-    const GradientSpread spread = spreadOf(data);
-    const float focus = std::clamp(static_cast<float>(data.focalRatio), -250.0f, 250.0f);
+// The place of a pixel tells where the ray from the focal point through it lies between that point and the
+// circle. All lengths are in entries of the ramp.
+void roundRun(const GradientFillData& data, SamplePosition at, int count, ColorQuad* colors) {
+    const float focus = data.type == kFocalGradient ? std::clamp<float>(data.focalRatio, -250, 250) : 0;
     const float k = 65536.0f / (65536.0f - focus * focus);
-    const bool nearRim = std::fabs(focus) > 127;  // there the estimate's error would show
+    const float x = at.u * kEntriesPerUnit - focus, y = at.v * kEntriesPerUnit;
+    const float stepX = (data.inverse.a >> 8) * kEntriesPerUnit,
+                stepY = (data.inverse.b >> 8) * kEntriesPerUnit;
 
-    const float x = s.x - focus, y = s.y;
-    float linear = k * focus * x / kRadius;
-    const float linearStep = k * focus * s.stepX / kRadius;
-    const float stepSquared = k * (s.stepX * s.stepX + s.stepY * s.stepY) + linearStep * linearStep;
-    float square = k * (x * x + y * y) + linear * linear;
-    float growth = 2 * (k * (x * s.stepX + y * s.stepY) + linear * linearStep) + stepSquared;
-    for (int i = 0; i < count; ++i) {
-        const float rest = std::max(square, 0.0f);
-        const float place = (nearRim ? std::sqrt(rest) : estimateRoot(rest)) + linear;
-        colors[i] = ramp[spread == kPadSpread ? static_cast<int>(std::min(std::max(place, 0.0f), kRadius))
-                                              : spreadIndex(truncToInt(place), spread)];
-        square += growth;
-        growth += 2 * stepSquared;
-        linear += linearStep;
-    }
+    RoundRun run;
+    run.linear = k * focus * x / kRadius;
+    run.linearStep = k * focus * stepX / kRadius;
+    const float stepSquared = k * (stepX * stepX + stepY * stepY) + run.linearStep * run.linearStep;
+    run.square = k * (x * x + y * y) + run.linear * run.linear;
+    run.growth = 2 * (k * (x * stepX + y * stepY) + run.linear * run.linearStep) + stepSquared;
+    run.growthStep = 2 * stepSquared;
+    run.exact = std::fabs(focus) > 127;  // near the rim the estimate's error would show
+    spanKernels().roundGradient[spreadOf(data)](data.colors->data(), run, colors, count);
+}
+
+bool isRound(const GradientFillData& data) {
+    return data.type == kRadialGradient || data.type == kFocalGradient;
 }
 
 void gradientColorRun(FillColorRecord& fill, const BandPainter& painter, int x0, int x1, ColorQuad* colors) {
     if (x0 >= x1) return;
     const auto& data = fill.data<GradientFillData>();
     const SamplePosition at = positionAt(fill, painter, x0);
-    const int count = x1 - x0;
-    const bool isRound = data.type == kRadialGradient || data.type == kFocalGradient;
-    if (!isRound) {
-        linearRun(data, at, count, colors);
-        return;
-    }
-    const RadialStart start{at.u * kEntriesPerUnit, at.v * kEntriesPerUnit,
-                            (data.inverse.a >> 8) * kEntriesPerUnit, (data.inverse.b >> 8) * kEntriesPerUnit};
-    if (data.type == kRadialGradient && spreadOf(data) == kPadSpread) {
-        radialRun(data, start, count, colors);
-    } else {
-        focalRun(data, start, count, colors);
-    }
+    (isRound(data) ? roundRun : linearRun)(data, at, x1 - x0, colors);
 }
 
 void gradientSpan(FillColorRecord& fill, const BandPainter& painter, int x0, int x1) {
-    alignas(16) ColorQuad colors[kSpanPixels];
+    alignas(64) ColorQuad colors[kSpanPixels];
     for (int x = x0; x < x1; x += kSpanPixels) {
         const int end = std::min(x + kSpanPixels, x1);
         gradientColorRun(fill, painter, x, end, colors);
@@ -173,7 +113,7 @@ void gradientSpan(FillColorRecord& fill, const BandPainter& painter, int x0, int
 
 void gradientColorRunBlended(FillColorRecord& fill, const BandPainter& painter, int x0, int x1,
                              ColorQuad* colors) {
-    alignas(16) ColorQuad source[kSpanPixels];
+    alignas(64) ColorQuad source[kSpanPixels];
     gradientColorRun(fill, painter, x0, x1, source);
     compositeRun(fill, source, colors, x1 - x0);
 }
@@ -209,6 +149,11 @@ bool prepare(FillColorRecord& fill) {
     return true;
 }
 
+bool repeatsByRow(const FillColorRecord& fill) {
+    const auto& data = fill.data<GradientFillData>();
+    return !isRound(data) && data.inverse.c == 0;
+}
+
 void releaseCache(FillColorRecord& fill) {
     fill.data<GradientFillData>().colors.reset();
 }
@@ -222,6 +167,7 @@ const FillKind gradientFill = {
     .prepare = prepare,
     .releaseCache = releaseCache,
     .copyForWorker = nullptr,
+    .repeatsByRow = repeatsByRow,
     .colorAt = gradientColorAt,
     .blendedRun = gradientColorRunBlended,
 };

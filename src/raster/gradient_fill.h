@@ -7,6 +7,7 @@
 #include "foundation/matrix.h"
 #include "raster/fill_color_record.h"
 #include "raster/gradient.h"
+#include "raster/span_kernels.h"
 
 // Gradients, drawn in a square of -16384 to 16384 that `matrix` places in the shape. The drawing code sets
 // the fields up to `inverse` and may copy the data from one fill to another as a whole.
@@ -16,8 +17,6 @@ enum GradientType : uint8_t {  // as movies store them
     kRadialGradient = 0x12,
     kFocalGradient = 0x13,
 };
-
-enum GradientSpread { kPadSpread = 0, kReflectSpread = 1, kRepeatSpread = 2 };
 
 struct GradientFillData : FillData {
     std::unique_ptr<FillData> clone() const override { return std::make_unique<GradientFillData>(*this); }

@@ -20,9 +20,6 @@ Point operator+(Point a, Point b) {
 Point operator-(Point a, Point b) {
     return {a.x - b.x, a.y - b.y};
 }
-Point middle(Point a, Point b) {
-    return {(a.x + b.x) >> 1, (a.y + b.y) >> 1};
-}
 
 QuadCurve lineFrom(Point a, Point b) {
     QuadCurve line;
@@ -76,6 +73,14 @@ bool meet(FloatPoint p, FloatPoint direction, FloatPoint q, FloatPoint other, Po
 
 FloatPoint toFloat(Point p) {
     return {static_cast<float>(p.x), static_cast<float>(p.y)};
+}
+
+// Whether the way from one radius to the other toward smaller angles is longer than a half turn, by more than
+// rounding the angles could change. It saves taking them for one side of nearly every join.
+bool isClearlyInner(Point from, Point to) {
+    const double cross = double(from.x) * to.y - double(from.y) * to.x;
+    const double dot = double(from.x) * to.x + double(from.y) * to.y;
+    return cross * 1000 > std::fabs(dot);
 }
 
 bool isSteep(Point direction) {
@@ -286,13 +291,12 @@ void LineStroker::addLine(Point from, Point to) {
 // Runs towards smaller angles, in pieces of about 45 degrees. What is tiny, or more than a half turn (the
 // inner side of a join), becomes a straight line.
 void LineStroker::addArc(Point from, Point to, Point centre) {
+    if (approxDistance(from, to) < kShortestArc || isClearlyInner(from - centre, to - centre))
+        return addLine(from, to);
     const int32_t fromAngle = pointAngle(from, centre), toAngle = pointAngle(to, centre);
     int32_t span = fromAngle - toAngle;
     if (span < 0) span += 360 * kDegree;
-    if (approxDistance(from, to) < kShortestArc || span <= kDegree || span > 180 * kDegree) {
-        addLine(from, to);
-        return;
-    }
+    if (span <= kDegree || span > 180 * kDegree) return addLine(from, to);
     const int count = std::max((span + 44 * kDegree) / (45 * kDegree), 1);
     const int32_t step = -span / count;
     const int32_t radius = fixedDiv(width_ / 2, fixedCos(step / 2));

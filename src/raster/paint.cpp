@@ -8,12 +8,6 @@
 #include "raster/band_painter.h"
 #include "raster/raster.h"
 
-namespace {
-
-constexpr int64_t kPixelsToShare = 128 * 128;  // with fewer, waking other threads takes longer than painting
-
-}  // namespace
-
 Rect Raster::paintedArea() const {
     const int32_t mask = -scale_;
     return {std::max(bounds_.xmin & mask, clipSub_.xmin),
@@ -28,6 +22,29 @@ Rect Raster::paintedPixels() const {
     return area;
 }
 
+// Sharing has a cost of its own, which two shares do not make up for.
+int Raster::countHelpers(const Rect& pixels) const {
+    if (!workers_) return 0;
+    const int64_t shares =
+        table_.estimateWork(int64_t(pixels.width()) * pixels.height(), scale_) / workPerThread;
+    return shares < 3 ? 0
+                      : workers_->dispatch(int(std::min<int64_t>(shares - 1, WorkerPool::kMaxWorkers)),
+                                           nullptr, false);
+}
+
+// Bands get lower and lower, so that all threads are done at about the same time although rows differ in
+// cost. Each begins with a block of the edge table.
+std::vector<int32_t> Raster::bandBorders(int threads) const {
+    const Rect area = paintedArea();
+    std::vector<int32_t> borders = {area.ymin};
+    const int endBlock = table_.blockOf(area.ymax - 1) + 1, shares = threads == 1 ? 1 : 2 * threads;
+    for (int block = table_.blockOf(area.ymin); block < endBlock;) {
+        block += (endBlock - block + shares - 1) / shares;
+        borders.push_back(std::min(table_.firstRowOf(block), area.ymax));
+    }
+    return borders;
+}
+
 void Raster::paintThreaded() {
     if (isEmpty_) return;
     target_->sync();
@@ -35,26 +52,26 @@ void Raster::paintThreaded() {
     const bool startsTransparent = !destinationPainted && target_->gpuTarget();
     if (startsTransparent) erasesTarget = false;
 
-    const Rect area = paintedArea();
-    WorkerThread* threads[WorkerPool::kMaxWorkers];
     const Rect pixels = paintedPixels();
-    const bool isLarge = int64_t(pixels.width()) * pixels.height() >= kPixelsToShare;
-    const int helpers = workers_ && isLarge ? workers_->dispatch(WorkerPool::kMaxWorkers, threads, false) : 0;
-    const int32_t height = std::max((area.ymax - area.ymin) / ((helpers + 1) * scale_), 0) * scale_;
-    while (int(painters_.size()) <= helpers)
-        painters_.push_back(std::make_unique<BandPainter>(*this, int(painters_.size()) - 1));
+    if (pixels.ymin >= pixels.ymax) return;
+    const int helpers = countHelpers(pixels);
+    while (int(painters_.size()) <= helpers) painters_.push_back(std::make_unique<BandPainter>(*this));
 
-    for (int i = 0; i < helpers; ++i) {
-        BandPainter& painter = *painters_[i + 1];
-        painter.setBand(area.ymin, area.ymin + i * height, area.ymin + (i + 1) * height, false);
-        threads[i]->post([](void* p) { static_cast<BandPainter*>(p)->paint(); }, &painter);
-    }
-    painters_[0]->setBand(area.ymin, area.ymin + helpers * height, area.ymax, helpers == 0);
+    const std::vector<int32_t> borders = bandBorders(helpers + 1);
     GCWorkHook* const hook = client->workHook();
+    auto paintBand = [&](int band, int thread) {
+        BandPainter& painter = *painters_[thread];
+        if (!painter.hasBegun()) painter.begin(helpers == 0, thread == 0 ? hook : nullptr);
+        painter.paintBand(borders[band], borders[band + 1]);
+    };
     if (hook) hook->enter("[render]");
-    painters_[0]->paint();
+    if (helpers) {
+        workers_->share(int(borders.size()) - 1, helpers, paintBand);
+    } else {
+        paintBand(0, 0);
+    }
     if (hook) hook->leave();
-    for (int i = 0; i < helpers; ++i) threads[i]->waitDone();
+    for (const auto& painter : painters_) painter->end();
 }
 
 void Raster::resetAfterPaint() {

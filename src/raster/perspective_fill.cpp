@@ -114,7 +114,7 @@ void perspectiveColorRun(FillColorRecord& fill, const BandPainter& painter, int 
 }
 
 void perspectiveSpan(FillColorRecord& fill, const BandPainter& painter, int x0, int x1) {
-    alignas(16) ColorQuad colors[kSpanPixels];
+    alignas(64) ColorQuad colors[kSpanPixels];
     for (int x = x0; x < x1; x += kSpanPixels) {
         const int end = std::min(x + kSpanPixels, x1);
         perspectiveColorRun(fill, painter, x, end, colors);
@@ -124,7 +124,7 @@ void perspectiveSpan(FillColorRecord& fill, const BandPainter& painter, int x0, 
 
 void perspectiveColorRunBlended(FillColorRecord& fill, const BandPainter& painter, int x0, int x1,
                                 ColorQuad* colors) {
-    alignas(16) ColorQuad source[kSpanPixels];
+    alignas(64) ColorQuad source[kSpanPixels];
     perspectiveColorRun(fill, painter, x0, x1, source);
     compositeRun(fill, source, colors, x1 - x0);
 }

@@ -9,21 +9,7 @@
 #include "raster/compositing.h"
 #include "raster/lanes.h"
 
-namespace {
-
-// Whether the fill leaves the same in every row when there are opaque colours below it.
-bool repeatsByRow(const ListedFill& fill) {
-    if (fill.kind != kSolidFill) return false;
-    if (fill.blendMode == kBlendOpaque || !fill.fill->blendStack) return true;
-    const std::vector<BlendGroup>& groups = fill.fill->blendStack->groups;
-    return std::none_of(groups.begin(), groups.end(), [](const BlendGroup& g) {
-        return g.mode == kBlendAlpha || g.mode == kBlendErase || g.mode == kBlendShader;
-    });
-}
-
-}  // namespace
-
-void PixelRow::beginBand() {
+void PixelRow::beginPaint() {
     scale_ = painter_.raster.scale();
     shift_ = scale_ >> 1;
     const size_t width = painter_.raster.clipPixels().xmax + 2;
@@ -49,18 +35,6 @@ void PixelRow::addSpan(int32_t x0, int32_t x1, const uint32_t* layers, uint32_t 
 
 void PixelRow::paint(int32_t row) {
     painter_.beginPixelRow(row);
-    paintSpans();
-}
-
-void PixelRow::paintAgain(int32_t row) {
-    const uint8_t* last = painter_.destRow;
-    painter_.beginPixelRow(row);
-    if (!isCopyable_) return paintSpans();
-    const Rect& clip = painter_.raster.clipPixels();
-    std::memcpy(painter_.destRow + clip.xmin * 4, last + clip.xmin * 4, size_t(clip.width()) * 4);
-}
-
-void PixelRow::paintSpans() {
     const bool is15 = painter_.raster.pixelFormat() == kPixels15;
     isCopyable_ = !is15;
     if (isPlain_ && !is15) {
@@ -68,6 +42,11 @@ void PixelRow::paintSpans() {
     } else {
         paintRuns();
     }
+}
+
+void PixelRow::paintAgain(int32_t row) {
+    if (isCopyable_) return painter_.copyLastRow(row);
+    paint(row);
 }
 
 void PixelRow::collectChanges() {
@@ -125,8 +104,8 @@ void PixelRow::paintPlainRow() {
         for (; bits; bits &= bits - 1) {
             const int next = int(byte * 8) + std::countr_zero(bits);
             const ColorQuad color = shiftQuad(toQuad(sum), scale_);
-            if (next - x == 1 && color.alpha == 255) {
-                row[x] = packPixel32(color);
+            if (next > x && color.alpha == 255) {
+                fillPixels(row + x, next - x, packPixel32(color));
             } else {
                 paintColor(x, next, color);
             }
@@ -143,11 +122,11 @@ void PixelRow::paintColor(int x0, int x1, ColorQuad color) {
     if (color.alpha != 255) isCopyable_ = false;
     if (color.alpha == 0) return;
     if (color.alpha == 255) {
-        std::fill_n(reinterpret_cast<uint32_t*>(painter_.destRow) + x0, x1 - x0, packPixel32(color));
+        fillPixels(reinterpret_cast<uint32_t*>(painter_.destRow) + x0, x1 - x0, packPixel32(color));
     } else if (x1 - x0 == 1) {
         storePixel(painter_, x0, color);
     } else {
-        ColorQuad colors[kSpanPixels];
+        alignas(64) ColorQuad colors[kSpanPixels];
         std::fill_n(colors, std::min(x1 - x0, kSpanPixels), color);
         for (; x0 < x1; x0 += kSpanPixels)
             compositeOverBackground(painter_, x0, std::min(x0 + kSpanPixels, x1), colors);
@@ -180,7 +159,7 @@ void PixelRow::paintRuns() {
         if (isLast) break;
         if (run.slotCount == 0) continue;
         describe(&run);
-        if (!run.isConstant) isCopyable_ = false;
+        if (!run.repeatsByRow) isCopyable_ = false;
         paintRun(run);
     }
     finishPixel();
@@ -189,21 +168,21 @@ void PixelRow::paintRuns() {
 void PixelRow::describe(Run* run) const {
     const std::vector<ListedFill>& fills = painter_.fills();
     const Slot& first = run->slots[0];
-    run->differs = run->varies = run->layered = run->needsBackground = false;
-    run->isConstant = true;
+    run->allSolid = true;
+    run->differs = run->layered = run->needsBackground = false;
+    run->repeatsByRow = true;
     for (int s = 0; s < run->slotCount; ++s) {
         const Slot& slot = run->slots[s];
         if (slot.count != first.count || !std::equal(slot.layers, slot.layers + slot.count, first.layers))
             run->differs = true;
-        if (fills[slot.layers[slot.count - 1]].blendMode != kBlendOpaque) run->isConstant = false;
+        if (fills[slot.layers[slot.count - 1]].blendMode != kBlendOpaque) run->repeatsByRow = false;
         for (uint32_t i = 0; i < slot.count; ++i) {
             const ListedFill& fill = fills[slot.layers[i]];
-            if (fill.kind != kSolidFill) run->varies = true;
-            if (!repeatsByRow(fill)) run->isConstant = false;
+            if (fill.kind != kSolidFill) run->allSolid = false;
+            if (!fill.repeatsByRow) run->repeatsByRow = false;
             if (fill.blendMode == kBlendOpaque) continue;
             run->layered = true;
-            if (fill.kind == kLcdGlyphFill || fill.fill->blendStack)
-                run->needsBackground = run->varies = true;
+            if (fill.kind == kLcdGlyphFill || fill.fill->blendStack) run->needsBackground = true;
         }
     }
 }
@@ -239,8 +218,8 @@ void PixelRow::paintCommonPixels(const Run& run, int x0, int x1) {
 }
 
 void PixelRow::paintMixedPixels(const Run& run, int x0, int x1) {
-    const bool isConstant = run.isConstant || !run.varies;
-    ColorQuad colors[kSpanPixels];
+    const bool isConstant = run.allSolid && (run.repeatsByRow || !run.needsBackground);
+    alignas(64) ColorQuad colors[kSpanPixels];
     for (int end; x0 < x1; x0 = end) {
         end = std::min(x0 + kSpanPixels, x1);
         for (int x = x0; x < end; ++x)

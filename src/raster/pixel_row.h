@@ -19,7 +19,7 @@ class PixelRow {
   public:
     explicit PixelRow(BandPainter& painter) : painter_(painter) {}
 
-    void beginBand();
+    void beginPaint();
     void begin();  // a new row
 
     // Part of a row of samples between two changes, with what can be seen there.
@@ -54,14 +54,13 @@ class PixelRow {
         int32_t x0, x1;
         int slotCount;  // rows that show anything there
         Slot slots[kMaxSubRows];
-        bool differs;          // the rows do not all show the same
-        bool varies;           // there are colours that change from pixel to pixel
+        bool differs;  // the rows do not all show the same
+        bool allSolid;
         bool layered;          // there are translucent fills
-        bool isConstant;       // one opaque colour in the end, here and in any other row
+        bool repeatsByRow;     // opaque colours in the end, the same in any other row
         bool needsBackground;  // some of them look at what lies below
     };
 
-    void paintSpans();
     void paintPlainRow();
     void collectChanges();
     void paintColor(int x0, int x1, ColorQuad color);

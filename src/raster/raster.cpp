@@ -33,7 +33,7 @@ Raster::Raster(WorkerPool* workers) : workers_(workers), bounds_(kNoBounds) {
         e.rule = kToggleFirst;
     }
     backgroundEdges_[0].next = &backgroundEdges_[1];
-    painters_.push_back(std::make_unique<BandPainter>(*this, -1));
+    painters_.push_back(std::make_unique<BandPainter>(*this));
 }
 
 Raster::~Raster() = default;
@@ -54,7 +54,8 @@ void Raster::setTarget(RasterTarget* target, const Rect* clip, int antialiasScal
 }
 
 void Raster::reset() {
-    table_.reset(clipSub_.ymin, std::max(clipSub_.ymax - clipSub_.ymin + 1, 0));
+    const int blockShift = 3 + (scale_ >> 1);  // eight rows of pixels
+    table_.reset(clipSub_.ymin, std::max(clipSub_.ymax - clipSub_.ymin, 0), blockShift);
     bounds_ = kNoBounds;
     isEmpty_ = true;
     hasEdges_ = false;
@@ -63,17 +64,21 @@ void Raster::reset() {
 }
 
 void Raster::addEdgeList(RasterEdge* edges) {
+    const int32_t top = clipSub_.ymin, bottom = clipSub_.ymax;
+    Rect bounds = bounds_;
     bool reachesClip = false;
-    for (const RasterEdge* e = edges; e; e = e->next) {
-        if (!e->fill0) return client->reportEdgeWithoutFill();
-        if (e->y0 > clipSub_.ymax || e->y1 <= clipSub_.ymin || e->y0 >= e->y1) continue;
-        bounds_.ymin = std::min(bounds_.ymin, e->y0);
-        bounds_.ymax = std::max(bounds_.ymax, e->y1);
-        bounds_.xmin = std::min({bounds_.xmin, e->x0, e->cx, e->x1});
-        bounds_.xmax = std::max({bounds_.xmax, e->x0, e->cx, e->x1});
+    const RasterEdge* e = edges;
+    for (; e && e->fill0; e = e->next) {
+        if (e->y0 > bottom || e->y1 <= top || e->y0 >= e->y1) continue;
+        bounds.ymin = std::min(bounds.ymin, e->y0);
+        bounds.ymax = std::max(bounds.ymax, e->y1);
+        bounds.xmin = std::min({bounds.xmin, e->x0, e->cx, e->x1});
+        bounds.xmax = std::max({bounds.xmax, e->x0, e->cx, e->x1});
         table_.addEdge(*e);
         reachesClip = true;
     }
+    bounds_ = bounds;
+    if (e) return client->reportEdgeWithoutFill();
     if (edges) hasEdges_ = true;
     if (reachesClip) isEmpty_ = false;
 }
@@ -101,8 +106,16 @@ uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRe
             f->blendMode = kBlendNormal;
             if (kind.blendedRun) f->colorRunProc = kind.blendedRun;
         }
-        table_.addFill(*f);
+        shapeFills_.push_back(f);
     }
+    // Drawings chain their newest fill first. Listed from back to front, they need no sorting later.
+    auto isNotHigher = [](const FillColorRecord* a, const FillColorRecord* b) {
+        return a->layerKey <= b->layerKey;
+    };
+    if (std::adjacent_find(shapeFills_.begin(), shapeFills_.end(), isNotHigher) == shapeFills_.end())
+        std::reverse(shapeFills_.begin(), shapeFills_.end());
+    for (FillColorRecord* f : shapeFills_) table_.addFill(*f);
+    shapeFills_.clear();
     addEdgeList(edges);  // last: fills that were painted before still name the masks of that time
     return layerCounter_ += 0x10000;
 }

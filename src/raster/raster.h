@@ -58,6 +58,10 @@ class Raster {
     // they are left out.
     bool erasesTarget = false;
 
+    // In nanoseconds: for less it is not worth waking a worker.
+    static constexpr int64_t kWorkPerThread = 200000;
+    int64_t workPerThread = kWorkPerThread;
+
     bool tryClaim() { return busy_ ? false : (busy_ = true); }
     void releaseClaim() { busy_ = false; }
 
@@ -87,6 +91,8 @@ class Raster {
 
     Rect paintedArea() const;  // in sub-pixels, whole pixel rows and columns
     Rect paintedPixels() const;
+    int countHelpers(const Rect& pixels) const;
+    std::vector<int32_t> bandBorders(int threads) const;
     void resetAfterPaint();
 
     WorkerPool* workers_;
@@ -103,6 +109,7 @@ class Raster {
     bool hasBlendGroups_ = false;  // never again false
 
     EdgeTable table_;
+    std::vector<FillColorRecord*> shapeFills_;  // while a shape is added
     FillColorRecord backgroundFill_{this};
     RasterEdge backgroundEdges_[2];
     std::vector<std::unique_ptr<BandPainter>> painters_;  // [0] for the calling thread

@@ -30,7 +30,7 @@ void shaderRun(const FillColorRecord& fill, const BandPainter& painter, int x0, 
 }
 
 void shaderColorRun(FillColorRecord& fill, const BandPainter& painter, int x0, int x1, ColorQuad* colors) {
-    alignas(16) ColorQuad source[kSpanPixels] = {};
+    alignas(64) ColorQuad source[kSpanPixels] = {};
     shaderRun(fill, painter, x0, x1, source);
     compositeRun(fill, source, colors, x1 - x0);
 }

@@ -8,9 +8,9 @@ namespace {
 void solidSpan(FillColorRecord& fill, const BandPainter& painter, int x0, int x1) {
     if (painter.raster.pixelFormat() == kPixels15) {
         std::fill_n(reinterpret_cast<uint16_t*>(painter.destRow) + x0, x1 - x0, packPixel15(fill.color));
-    } else {
-        std::fill_n(reinterpret_cast<uint32_t*>(painter.destRow) + x0, x1 - x0,
-                    packPixel32(fill.color) | 0xFF000000);
+    } else if (x0 < x1) {
+        fillPixels(reinterpret_cast<uint32_t*>(painter.destRow) + x0, x1 - x0,
+                   packPixel32(fill.color) | 0xFF000000);
     }
 }
 
@@ -32,4 +32,6 @@ bool prepare(FillColorRecord& fill) {
 
 }  // namespace
 
-const FillKind solidFill = {.prepare = prepare, .blendedRun = solidColorRun};
+const FillKind solidFill = {.prepare = prepare,
+                            .repeatsByRow = [](const FillColorRecord&) { return true; },
+                            .blendedRun = solidColorRun};

@@ -4,8 +4,18 @@
 
 #include "raster/color_transform.h"
 
-// The inner loops of compositing, in three forms with equal results: plain, and with the vector instructions
-// of older and newer processors. "Over": s + ((256 - alpha of s) * d >> 8) in every lane.
+enum GradientSpread { kPadSpread = 0, kReflectSpread = 1, kRepeatSpread = 2 };
+
+// Along a row of a round gradient. A pixel's place, in entries of the ramp, is the root of `square` plus
+// `linear`.
+struct RoundRun {
+    float square, growth, growthStep;
+    float linear, linearStep;
+    bool exact;  // else the processor's estimate of the root does, good to about 11 bits
+};
+
+// The inner loops of fills and compositing, in three forms with equal results: plain, and with the vector
+// instructions of older and newer processors. "Over": s + ((256 - alpha of s) * d >> 8) in every lane.
 struct SpanKernels {
     void (*fill)(ColorQuad color, ColorQuad* colors, int count);
     void (*over)(const ColorQuad* source, ColorQuad* colors, int count);
@@ -14,6 +24,11 @@ struct SpanKernels {
 
     // Modes from kBlendMultiply to kBlendHardlight, by number; `single`: one source pixel for the whole run.
     void (*blend[16])(const ColorQuad* source, bool single, ColorQuad* colors, int count);
+
+    // By GradientSpread: at most kSpanPixels colours from a ramp of 257. An entry is 1 << 15 wide in `u`,
+    // which is 0 in the middle and with kPadSpread must stay on the ramp.
+    void (*linearGradient[3])(const ColorQuad* ramp, int64_t u, int64_t step, ColorQuad* colors, int count);
+    void (*roundGradient[3])(const ColorQuad* ramp, RoundRun run, ColorQuad* colors, int count);
 
     // Pixels 0xAARRGGBB; `opaque`: with alpha 255 whatever they are.
     void (*pack)(const ColorQuad* colors, uint32_t* pixels, int count, bool opaque);

@@ -46,6 +46,20 @@ struct Wide {
     friend Wide withAlpha(Wide color, Wide alpha) { return Wide(_mm256_blend_epi16(color.v, alpha.v, 0x88)); }
 };
 
+constexpr int kLanes = 8;
+using Ints [[gnu::vector_size(4 * kLanes)]] = int32_t;
+using Floats [[gnu::vector_size(4 * kLanes)]] = float;
+
+Floats estimateRoot(Floats v) {
+    return _mm256_rcp_ps(_mm256_rsqrt_ps(v));
+}
+Floats exactRoot(Floats v) {
+    return _mm256_sqrt_ps(v);
+}
+Ints truncated(Floats v) {
+    return Ints(_mm256_cvttps_epi32(v));
+}
+
 }  // namespace
 
 #include "raster/span_kernels.inc"

@@ -1,3 +1,8 @@
+#include <xmmintrin.h>
+
+#include <cmath>
+
+#include "foundation/numbers.h"
 #include "raster/span_kernels.h"
 
 namespace {
@@ -70,6 +75,20 @@ One alphaOf(One a) {
 One withAlpha(One color, One alpha) {
     color.lane[3] = alpha.lane[3];
     return color;
+}
+
+constexpr int kLanes = 1;
+using Ints = int32_t;
+using Floats = float;
+
+Floats estimateRoot(Floats v) {
+    return _mm_cvtss_f32(_mm_rcp_ss(_mm_rsqrt_ss(_mm_set_ss(v))));
+}
+Floats exactRoot(Floats v) {
+    return std::sqrt(v);
+}
+Ints truncated(Floats v) {
+    return truncToInt(v);
 }
 
 }  // namespace

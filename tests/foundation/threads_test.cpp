@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <numeric>
 #include <thread>
 
 #include "foundation/platform_thread.h"
@@ -149,6 +150,22 @@ TEST(WorkerPool, RunsShares) {
             sum += shares[i].sum;
         }
         ASSERT_EQ(sum, 399 * 400 / 2);
+    }
+}
+
+// Parts so short that workers are often called back before they wake.
+TEST(WorkerPool, SharesEachPartOnce) {
+    WorkerPool pool(4, false);
+    for (int round = 0; round < 3000; round++) {
+        const int parts = round % 50, helpers = round % 5;
+        std::vector<int> done(parts), byThread(helpers + 1);
+        pool.share(parts, helpers, [&](int part, int thread) {
+            ++done[part];
+            ++byThread.at(thread);
+        });
+        ASSERT_EQ(done, std::vector<int>(parts, 1));
+        ASSERT_EQ(std::accumulate(byThread.begin(), byThread.end(), 0), parts);
+        ASSERT_EQ(pool.dispatch(9, nullptr, true), 4);
     }
 }
 

@@ -31,7 +31,7 @@ void fillSurface(BitmapSurface* s, SurfaceFormat format, int width, int height, 
 struct Fill {
     Fill(Canvas* canvas, BitmapSurface* surface, uint16_t type, const Matrix& m,
          uint8_t blendMode = kBlendOpaque)
-        : fill(canvas->newFill(kBitmapFill)), painter(canvas->raster, -1) {
+        : fill(canvas->newFill(kBitmapFill)), painter(canvas->raster) {
         auto& data = fill->data<BitmapFillData>();
         data.surface = surface;
         data.type = type;

@@ -20,6 +20,7 @@ class Canvas : public RasterClient {
         surface.allocate();
         records_.take();  // as in a player, which never gives back all of them
         raster.client = this;
+        raster.workPerThread = 1;  // the smallest picture is painted by all of them
         begin(antialiasScale);
     }
 

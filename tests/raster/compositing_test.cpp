@@ -118,6 +118,30 @@ TEST(Compositing, BlendModesInAllForms) {
     }
 }
 
+TEST(Compositing, GradientsInAllForms) {
+    std::mt19937 random(5);
+    ColorQuad ramp[257];
+    for (uint16_t i = 0; i < 257; ++i) ramp[i] = {i, 0, 0, 0};
+    auto upTo = [&](float limit) { return limit * (float(random() % 2001) - 1000) / 1000; };
+    for (int round = 0; round < 2000; ++round) {
+        const int count = random() % (kSpanPixels + 1), spread = round % 3;
+        const int32_t reach = spread == kPadSpread ? 1 << 20 : 1 << 30;
+        const int32_t u = int32_t(upTo(reach)), step = int32_t(upTo(reach / kSpanPixels));
+        const float size = round % 50 ? 300 : 1e12f;
+        const RoundRun run{upTo(size * size), upTo(size), upTo(2), upTo(size), upTo(1), round % 2 == 0};
+        auto indexes = [&](const SpanKernels& kernels) {
+            std::vector<ColorQuad> colors(2 * count);
+            kernels.linearGradient[spread](ramp, u, step, colors.data(), count);
+            kernels.roundGradient[spread](ramp, run, colors.data() + count, count);
+            std::vector<int> result;
+            for (const ColorQuad& color : colors) result.push_back(color.blue);
+            return result;
+        };
+        ASSERT_EQ(indexes(sse2Kernels), indexes(plainKernels)) << round;
+        ASSERT_EQ(indexes(spanKernels()), indexes(plainKernels)) << round;
+    }
+}
+
 // A pixel by itself is blended as one of many, with three exceptions.
 TEST(Compositing, SinglePixels) {
     std::mt19937 random(4);

@@ -17,7 +17,7 @@
 namespace {
 
 std::vector<ColorQuad> run(FillColorRecord* fill, int x0, int x1, int y, ColorQuad below = {}) {
-    BandPainter painter(*fill->owner, -1);
+    BandPainter painter(*fill->owner);
     painter.destY = y;
     std::vector<ColorQuad> colors(x1 - x0, below);
     fill->chooseSpanProcs();
@@ -26,7 +26,7 @@ std::vector<ColorQuad> run(FillColorRecord* fill, int x0, int x1, int y, ColorQu
 }
 
 ColorQuad pixel(FillColorRecord* fill, int x, int y) {
-    BandPainter painter(*fill->owner, -1);
+    BandPainter painter(*fill->owner);
     painter.destY = y;
     fill->chooseSpanProcs();
     fillKinds[fill->kind]->colorAt(*fill, painter, x);

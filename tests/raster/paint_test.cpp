@@ -212,7 +212,7 @@ TEST(Paint, BandsAndPartsGiveTheSamePixels) {
     std::mt19937 random(2);
     for (int i = 0; i < 100; ++i) {
         Scene scene = randomScene(random);
-        scene.width += 200;  // large enough for several threads
+        scene.width += 200;
         scene.height *= 25;
         for (Shape& shape : scene.shapes) {
             for (size_t k = 1; k < shape.points.size(); k += 2) shape.points[k] *= 25;

@@ -72,6 +72,40 @@ TEST(Raster, ShapesStayUntilReset) {
     EXPECT_EQ(c.at(3, 3), 0xFFFF0000u);
 }
 
+TEST(Raster, TheLastOfManyShapesLiesInFront) {
+    Canvas c(4, 4, 1);
+    for (int i = 0; i < 70000; ++i) c.addRect(0, 0, 4, 1, c.solid(0xFF000000 | i));
+    c.raster.flush();
+    EXPECT_EQ(c.at(1, 0), 0xFF000000u | 69999);
+}
+
+// One fill between edges of both rules: a toggle counts as one turn, and no count is carried to the next row.
+TEST(Raster, TogglesAndWindingsOfOneFill) {
+    Canvas c(8, 3, 1);
+    c.raster.setBackground(0, 0, 0);
+    FillColorRecord* fill = c.solid(0xFFFFFFFF);
+    RasterEdge* edges = nullptr;
+    EdgeBuilder sides(&c, &edges);
+    sides.fill0 = fill;
+    const std::tuple<int, FillRule, bool> all[] = {{1, kWinding, true},     {2, kToggleFirst, true},
+                                                   {3, kWinding, true},     {4, kWinding, false},
+                                                   {5, kToggleFirst, true}, {6, kWinding, false}};
+    for (auto [x, rule, down] : all) {
+        QuadCurve line;
+        line.setLine({x, down ? 0 : 3}, {x, down ? 3 : 0});
+        sides.rule = rule;
+        sides.addCurve(line);
+    }
+    c.addEdges(edges, fill);
+    c.add({7, 0, 8, 0, 8, 3}, c.solid(0xFF000000));  // slanted, so that each row is scanned
+    c.raster.flush();
+    for (int y = 0; y < 3; ++y) {
+        std::string row;
+        for (int x = 0; x < 8; ++x) row += c.at(x, y) == 0xFFFFFFFF ? '#' : '.';
+        EXPECT_EQ(row, ".#.#.#..") << y;
+    }
+}
+
 // Shapes reach the far end of wide windows, and an outline that runs around often makes no hole.
 TEST(Raster, LargeNumbers) {
     for (int version : {7, 10}) {
