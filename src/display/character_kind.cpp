@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "display/display_hooks.h"
 #include "display/display_object.h"
 #include "player/movie/character.h"
 
@@ -17,6 +18,7 @@ static constexpr auto kinds = [] {
     table[kSpriteKind] = table[kLoadedMovieKind] = table[kStageKind] = &graphicsOps;
     table[kMorphShapeKind] = &morphShapeOps;
     table[kStaticTextKind] = &staticTextOps;
+    table[kEditTextKind] = &displayHooks.textField;
     table[kVideoKind] = &videoOps;
     table[kPlacedBitmapKind] = &placedBitmapOps;
     return table;

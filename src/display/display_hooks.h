@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 
+#include "display/character_kind.h"
 #include "foundation/rect.h"
 
 struct BitmapSurface;
@@ -45,7 +46,7 @@ struct DisplayHooks {
     Notice releaseTextField = nullptr;  // the object goes away, and with it the field's variable
     // A change of the field's object. `changed`, or null, says whether the text changes too.
     void (*textInvalidated)(DisplayObject& field, uint32_t changeFlags, uint8_t* changed) = nullptr;
-    Notice freeTextCache = nullptr;  // it will be drawn anew
+    CharacterKindOps textField;  // how it is drawn and bounded
     void (*resizeTextField)(DisplayObject& field, bool width, double pixels) = nullptr;
     // What a field gives to the snapshot of its clip's texts. False: nothing.
     bool (*snapshotText)(DisplayObject& field, std::u16string* out) = nullptr;

@@ -11,13 +11,6 @@
 
 namespace {
 
-// Of a glyph, or with the glyph count of what follows the glyphs.
-uint32_t offsetOf(const FontCharacter& font, uint32_t entry) {
-    const bool wide = font.flags & FontCharacter::kWideOffsets;
-    TagReader table(font.data, entry * (wide ? 4 : 2), font.dataLength);
-    return wide ? table.readU32() : table.readU16();
-}
-
 // From the font's own encoding.
 char16_t decode(uint16_t code, bool wide, bool shiftJis) {
     if (code < 0x80 || (wide && !shiftJis)) return code;
@@ -30,6 +23,12 @@ char16_t decode(uint16_t code, bool wide, bool shiftJis) {
 }
 
 }  // namespace
+
+uint32_t glyphOffset(const FontCharacter& font, uint32_t entry) {
+    const bool wide = font.flags & FontCharacter::kWideOffsets;
+    TagReader table(font.data, entry * (wide ? 4 : 2), font.dataLength);
+    return wide ? table.readU32() : table.readU16();
+}
 
 char16_t findGlyphCharacter(const FontCharacter& font, uint32_t glyph) {
     constexpr char16_t kUnknown = 0xFFFF;
@@ -46,7 +45,7 @@ char16_t findGlyphCharacter(const FontCharacter& font, uint32_t glyph) {
         shiftJis = flags & kInfoShiftJis;
         if (font.infoTag == kTagFontInfo2 && getMovieVersion(font.movie) >= 6) table.readU8();
     } else {
-        table = TagReader(font.data, offsetOf(font, font.glyphCount), font.dataLength);
+        table = TagReader(font.data, glyphOffset(font, font.glyphCount), font.dataLength);
         wide = font.flags & FontCharacter::kWideCodes;
         shiftJis = font.flags & FontCharacter::kShiftJis;
     }
@@ -67,7 +66,7 @@ int32_t unitsPerEm(const FontCharacter& font) {
 }
 
 bool findGlyphShape(const FontCharacter& font, uint32_t glyph, GlyphShape* out) {
-    const uint32_t offset = offsetOf(font, glyph);
+    const uint32_t offset = glyphOffset(font, glyph);
     if (offset >= font.dataLength) return false;
     *out = {font.data + offset, font.dataLength - offset};
     return true;
@@ -75,7 +74,7 @@ bool findGlyphShape(const FontCharacter& font, uint32_t glyph, GlyphShape* out) 
 
 bool findGlyphBox(const FontCharacter& font, uint32_t glyph, Rect* out) {
     if (!(font.flags & FontCharacter::kHasLayout) || glyph >= font.glyphCount) return false;
-    TagReader layout(font.data, offsetOf(font, font.glyphCount), font.dataLength);
+    TagReader layout(font.data, glyphOffset(font, font.glyphCount), font.dataLength);
     layout.skipBytes(font.glyphCount * (font.flags & FontCharacter::kWideCodes ? 2u : 1u));
     const uint16_t ascent = layout.readU16(), descent = layout.readU16();
     layout.skipBytes(2 + 2 * glyph);  // the leading, and the glyphs before

@@ -10,6 +10,8 @@ struct FontCharacter;
 // The glyphs that movies carry with their fonts. Not for fonts of the line-layout engine (tag 91).
 
 int32_t unitsPerEm(const FontCharacter& font);
+// In the font's data: of a glyph, or with the glyph count of what follows the glyphs. Not checked.
+uint32_t glyphOffset(const FontCharacter& font, uint32_t entry);
 
 struct GlyphShape {  // for a ShapeReader
     const uint8_t* data = nullptr;

@@ -88,7 +88,6 @@ void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFl
     const bool goesOn = changed || hasFlag(kDescendantChanged);
     if (changed) {
         freeRenderCache();
-        if (ext->textField && displayHooks.freeTextCache) displayHooks.freeTextCache(*this);
         if (hasFlag(kDrawn) && !inPicture) renderContext->addDirty(drawnBounds, true);
         if (target != renderContext) setRenderContext(target);
         boundsThroughMatrix(context.matrix, &drawnBounds);

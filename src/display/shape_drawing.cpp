@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "display/character_kind.h"
+#include "display/curve_clipping.h"
 #include "display/display_object.h"
 #include "display/font_glyphs.h"
 #include "display/outline_drawing.h"
@@ -92,11 +93,13 @@ extern const CharacterKindOps shapeOps = {.draw = drawShape, .lines = lineSorts<
 extern const CharacterKindOps morphShapeOps = {.draw = drawMorphShape,
                                                .lines = lineSorts<MorphShapeCharacter>};
 
-bool drawGlyph(const GlyphShape& shape, FillColorRecord* fill, OutlineDrawing* drawing) {
+bool drawGlyph(const GlyphShape& shape, FillColorRecord* fill, OutlineDrawing* drawing, const Rect* clip) {
     ShapeReader reader(shape.data, shape.length);
     drawing->setFills(nullptr, nullptr);
     while (const ShapeReader::Record record = reader.next()) {
-        if (record == ShapeReader::kEdge) {
+        if (record == ShapeReader::kEdge && clip) {
+            addClippedCurve(reader.edge, *clip, drawing);
+        } else if (record == ShapeReader::kEdge) {
             drawing->addCurve(reader.edge);
         } else if (reader.fillChanged) {
             drawing->setFills(reader.fill0 ? fill : nullptr, reader.fill1 ? fill : nullptr);

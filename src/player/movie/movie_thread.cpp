@@ -103,6 +103,14 @@ Character* MovieThread::findExport(const char* name) const {
     return known ? dictionary.find(static_cast<uint16_t>(id)) : nullptr;
 }
 
+Character* MovieThread::emptySpriteCharacter() {
+    constexpr uint16_t kEmptyClipId = uint16_t(-6);
+    if (Character* known = dictionary.find(kEmptyClipId)) return known;
+    auto* made = dictionary.create<SpriteCharacter>(this, kEmptyClipId);
+    if (made) made->frameCount = 1;
+    return made;
+}
+
 FontCharacter* MovieThread::findFont(const char* name, uint8_t style, bool ofTag91) const {
     constexpr uint8_t kStyle = FontCharacter::kBold | FontCharacter::kItalic | FontCharacter::kShiftJis;
     for (FontCharacter* font : fonts) {

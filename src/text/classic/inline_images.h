@@ -8,18 +8,20 @@ class DisplayObject;
 class TextField;
 class TextImage;
 
-// The images of an HTML text. Each is a clip inside the field's display object, made when the layout reaches
-// its blank; the lines beside it get wider margins (ParagraphFormat::lineMargins).
+// The images of an HTML text. Each is a clip inside the field's display object, made before the
+// layout; the lines beside it get wider margins (TextField::imageMargins).
 
 Point imageBox(const TextField& field,
                const TextImage& image);  // its size with the space around; layout units
 
-// --- By the layout
-void flowFirstImage(TextField& field);            // before line 0 is broken
+int32_t imageBottom(const TextField& field, const TextImage& image);  // of that space; twips
+
+// --- By the layout, which goes through all lines
+void beginImageFlow(TextField& field);
 void flowImages(TextField& field, int32_t line);  // that line is finished, and another follows
-void resetImageFlow(TextField& field);            // before all text is laid out anew
-void layoutImages(TextField& field);              // afterwards: those of the last line go below the text
-void placeImages(TextField& field);               // all clips, for the field's bounds and scrolling
+void layoutImages(TextField& field);  // at the end: those of the last line go below the text, and all are placed
+
+void placeImages(TextField& field);  // the clips, for the field's bounds and scrolling
 
 void removeImagesInRange(TextField& field, int32_t first,
                          int32_t last);                             // those characters are being deleted

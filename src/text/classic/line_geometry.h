@@ -12,6 +12,9 @@ class TextField;
 // Where the text of a field lies, in its layout units (see TextField), without scrolling. Lines must exist.
 // Measuring is dear, so each line keeps its metrics and the widths of its runs until it changes.
 
+// Positions and sizes stay so far inside 32 bits that a few of them can be added.
+int32_t toLayoutUnits(double x);  // toward zero
+
 int32_t scaleToDevice(const TextField& field, int32_t twips, bool vertical = false);  // to layout units
 double toPixels(const TextField& field, int32_t length);  // from them, without the sign
 

@@ -7,19 +7,10 @@
 struct ParagraphFormat {
     enum Align : int32_t { kLeft = 0, kRight = 1, kCenter = 2, kJustify = 3 };
 
-    // The room that images take beside one line, in twips; 0: none.
-    struct LineMargins {
-        uint16_t left = 0, right = 0;
-
-        bool operator==(const LineMargins&) const = default;
-    };
-
     int32_t align = kLeft;
     int32_t leftMargin = 0, rightMargin = 0, indent = 0, leading = 0, blockIndent = 0;  // twips
     bool bullet = false;
     std::vector<int32_t> tabStops;  // pixels
-    std::vector<LineMargins>
-        lineMargins;  // by the line's index in the field; those behind the last have none
 
     bool operator==(const ParagraphFormat&) const = default;
 };

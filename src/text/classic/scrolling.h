@@ -12,6 +12,7 @@ void setScroll(TextField& field, int32_t line);
 void scrollBy(TextField& field, int32_t delta);
 int32_t getVisibleLineCount(TextField& field);  // at least 1
 
+int32_t hscrollStep(const TextField& field);  // by which it follows the caret
 int32_t getMaxHScroll(TextField& field);
 void setHScroll(TextField& field, int32_t x);  // 0 in a field that may not scroll sideways
 

@@ -71,7 +71,9 @@ void TextContent::markUsed(uint16_t TextCell::*index, std::vector<bool>& used) c
 }
 
 int32_t TextContent::internFormat(const TextFormatRecord& format) {
-    return formats.intern(format, [this](std::vector<bool>& used) { markUsed(&TextCell::format, used); });
+    TextFormatRecord unmeasured = format;  // it may be a changed copy of a measured one
+    unmeasured.clearExtras();
+    return formats.intern(unmeasured, [this](std::vector<bool>& used) { markUsed(&TextCell::format, used); });
 }
 
 int32_t TextContent::internParagraphFormat(const ParagraphFormat& format) {

@@ -29,7 +29,8 @@ TextField::TextField(MovieThread& movie, const TextFormatRecord& format)
         deviceMatrix.setScaleFloat(0.05f, 0.05f);
         inverseDeviceMatrix.setScaleFloat(20, 20);
     } else {
-        deviceMatrix.setScale(0x10000 / 20, 0x10000 / 20);
+        constexpr int32_t kTwentieth = 0xCCD;  // rounded up: sizes are cut to whole pixels
+        deviceMatrix.setScale(kTwentieth, kTwentieth);
         inverseDeviceMatrix.setScale(20 << 16, 20 << 16);
     }
     defaultFormat = format;

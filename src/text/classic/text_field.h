@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "display/display_object.h"
 #include "foundation/matrix.h"
@@ -83,12 +84,12 @@ class TextField final : public GCFinalizable, public TextContent {
 
     // --- Place and layout
     Rect bounds{0, 0, 0, 0};     // twips
-    bool boundsChanged = false;  // since the last layout
+    bool boundsChanged = true;  // since the last layout
     Rect textRect{0, 0, 0, 0};   // layout units
     // From the field's twips to the surface: to its sub-pixels with embedded fonts, else to its pixels.
     Matrix deviceMatrix, inverseDeviceMatrix;
     bool deviceMatrixInvertible = true;
-    bool laidOutWordWrap = false;
+    uint32_t laidOutFlags = 0;  // kWordWrap and kUseOutlines as the lines have them
     AutoSize autoSize = kFixedSize;
     bool autoSizeValid = false;
     int32_t cachedTextWidth = -1;  // -1: stale
@@ -105,10 +106,13 @@ class TextField final : public GCFinalizable, public TextContent {
 
         bool operator==(const ScrollState&) const = default;
     } reported;                      // to scripts
-    bool scrollerEventSent = false;  // and not yet delivered
 
     // --- Inline images
     Member<TextImage> images;
+    struct ImageMargins {
+        int32_t left = 0, right = 0;  // twips
+    };
+    std::vector<ImageMargins> imageMargins;  // by line; those behind the last have none
     int32_t imageCharsBefore = 0, imageHeightBefore = 0;  // of the lines that a layout has finished
 
     // --- Selection and caret

@@ -29,6 +29,7 @@ class TextImage final : public GCFinalizable {
     bool atTextStart = false;
 
     // --- Where it has come to stand
+    bool requested = false;  // its clip has been made, or could not be
     bool loaded = false;
     int32_t flowY = 0;  // of its top, from that of the first line; the field's layout units
     FlowState flowState = kDone;

@@ -71,22 +71,13 @@ void attachMovie(Ork1NativeCall& call) {
     if (character) call.result = newClip(call, placeClip(call.player, *parent, character, name, depth, from));
 }
 
-// The clips without content of a movie share one definition.
-Character* emptyClip(MovieThread& movie) {
-    constexpr uint16_t kEmptyClipId = uint16_t(-6);
-    if (Character* known = movie.dictionary.find(kEmptyClipId)) return known;
-    auto* made = movie.dictionary.create<SpriteCharacter>(&movie, kEmptyClipId);
-    if (made) made->frameCount = 1;
-    return made;
-}
-
 void createEmptyMovieClip(Ork1NativeCall& call) {
     if (call.argumentCount < 2) return;
     const Ork1Atom name = call.machine().toName(call.arguments[0]);
     const int32_t depth = storedDepth(call, 1);
     DisplayObject* const parent = call.thisClip();
     if (!parent || !isName(name)) return;
-    Character* character = emptyClip(*parent->timeline->movie);
+    Character* character = parent->timeline->movie->emptySpriteCharacter();
     if (character)
         call.result = newClip(call, placeClip(call.player, *parent, character, name, depth, nullptr));
 }

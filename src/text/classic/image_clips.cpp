@@ -1,0 +1,140 @@
+#include "text/classic/image_clips.h"
+
+#include <string>
+
+#include "display/graphics.h"
+#include "display/placement_record.h"
+#include "player/core/player.h"
+#include "player/core/url_request.h"
+#include "player/movie/movie_thread.h"
+#include "text/classic/line_geometry.h"
+#include "text/classic/text_field.h"
+#include "vm1/ork1_machine.h"
+
+namespace {
+
+constexpr int32_t kTwips = 20;
+constexpr uint32_t kXProperty = 0, kYProperty = 1;
+constexpr int32_t kMaskAbove = 10000;  // depths
+
+DisplayObject* place(DisplayObject& parent, Character* character, int32_t depth, Ork1Atom name) {
+    if (!character) return nullptr;
+    PlacementRecord record;
+    record.flags = PlacementRecord::kCharacter;
+    if (!name.isUndefined()) record.flags |= PlacementRecord::kName;
+    record.character = character;
+    record.depth = depth;
+    record.name = name;
+    record.matrix.setIdentity(parent.player().version8RulesApply());
+    parent.removeChildAtDepth(depth);
+    return parent.player().displayList.placeCharacter(&parent, record);
+}
+
+int32_t firstFreeDepth(const DisplayObject& parent) {
+    int32_t depth = 0;
+    for (const DisplayObject* child = parent.firstChild; child; child = child->nextSibling) {
+        if (child->depth == depth) ++depth;
+    }
+    return depth;
+}
+
+void outline(Graphics& graphics, int32_t width, int32_t height) {
+    graphics.moveTo({0, 0});
+    for (Point corner : {Point{width, 0}, Point{width, height}, Point{0, height}, Point{0, 0}})
+        graphics.lineTo(corner);
+}
+
+void remove(DisplayObject* object) {
+    if (!object || !object->parent) return;
+    if (object->hasOwnTimeline()) return object->player().ork1->removeClip(object->timeline);
+    object->parent->removeChildAtDepth(object->depth);
+}
+
+void drawMask(const TextField& field, DisplayObject& mask) {
+    constexpr int32_t kShorter = 60;
+    constexpr uint32_t kWhite = 0xFFFFFF;
+    const int32_t width = field.bounds.width(), height = field.bounds.height() - kShorter;
+    Rect drawn;
+    mask.getCharacterBounds(false, &drawn);
+    if (mask.ext->graphics && drawn == Rect{0, width, 0, height}) return;
+    Graphics& graphics = Graphics::of(mask);
+    graphics.clear();
+    graphics.beginFill(SolidPaint(kWhite, 100));
+    graphics.lineStyle(0, kWhite, 100);
+    outline(graphics, width, height);
+    graphics.endFill();
+}
+
+void createImageMask(TextField& field, TextImage& image) {
+    remove(image.mask);
+    const std::string name = "clipper-o-Depth" + std::to_string(image.clip->depth);
+    image.mask = place(*field.displayObject, field.movie()->emptySpriteCharacter(), image.clip->depth + kMaskAbove,
+                       field.player.ork1->makeName(name.c_str(), field.movieVersion()));
+    if (!image.mask) return;
+    drawMask(field, *image.mask);
+    image.clip->setMask(image.mask);
+}
+
+void requestContent(TextField& field, const TextImage& image) {
+    auto* request = new UrlRequest(&field.player);
+    request->url.assign(image.source.c_str());
+    field.player.ork1->getTargetPath(image.clip->timeline, '/', &request->target);
+    request->clip = field.displayObject->timeline;
+    request->flags = UrlRequest::kIntoPlayer;
+    request->securityContext = field.movie()->securityContext;
+    field.player.submitRequest(request);
+}
+
+void loadImage(TextField& field, TextImage& image) {
+    MovieThread* movie = field.movie();
+    Ork1Machine* machine = field.player.ork1;
+    if (image.requested || !movie || !machine || movie->usesOrk2()) return;
+    image.requested = true;
+    Character* character =
+        image.loadByUrl ? movie->emptySpriteCharacter() : movie->findExportedCharacter(image.source.c_str());
+    const Ork1Atom name = image.id.get().isText() ? machine->toName(image.id) : Ork1Atom::undefined();
+    const int32_t depth = firstFreeDepth(*field.displayObject);
+    const bool scripted = character && (character->kind == kSpriteKind || character->kind == kButtonKind);
+    DisplayObject* clip = scripted && depth < kMaskAbove ? place(*field.displayObject, character, depth, name) : nullptr;
+    if (!clip || !clip->hasOwnTimeline() || !field.displayObject) return;
+    image.clip = clip;
+    image.id = clip->name;
+    if (image.loadByUrl) return requestContent(field, image);
+
+    if (image.width == 0 || image.height == 0) {
+        image.width = toLayoutUnits(machine->getClipPropertyNumber(clip, DisplayObject::kWidth));
+        image.height = toLayoutUnits(machine->getClipPropertyNumber(clip, DisplayObject::kHeight));
+    } else {
+        machine->setClipProperty(clip, DisplayObject::kWidth, image.width);
+        machine->setClipProperty(clip, DisplayObject::kHeight, image.height);
+    }
+    createImageMask(field, image);
+}
+
+}  // namespace
+
+void loadImages(TextField& field) {
+    for (TextImage* image = field.images; image; image = image->next) loadImage(field, *image);
+}
+
+void fitLoadedImage(TextField& field, TextImage& image, int32_t width, int32_t height) {
+    Graphics& frame = Graphics::of(*image.clip);  // unseen; it gives the clip its size
+    frame.clear();
+    outline(frame, toLayoutUnits(double(width) * kTwips), toLayoutUnits(double(height) * kTwips));
+    createImageMask(field, image);
+    if (width == 0 || height == 0) return;
+    Ork1Machine& machine = *field.player.ork1;
+    machine.setClipProperty(image.clip, DisplayObject::kXScale, double(int64_t{image.width} * 100 / width));
+    machine.setClipProperty(image.clip, DisplayObject::kYScale, double(int64_t{image.height} * 100 / height));
+}
+
+void moveImage(TextField& field, TextImage& image, double x, double y) {
+    field.player.ork1->setClipProperty(image.clip, kXProperty, x);
+    field.player.ork1->setClipProperty(image.clip, kYProperty, y);
+    if (image.mask) drawMask(field, *image.mask);  // the field may have another size by now
+}
+
+void removeImageClips(TextImage& image) {
+    remove(image.mask);
+    remove(image.clip);
+}

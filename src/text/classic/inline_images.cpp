@@ -1,0 +1,175 @@
+#include "text/classic/inline_images.h"
+
+#include <cmath>
+
+#include "display/action_queue.h"
+#include "player/core/player.h"
+#include "text/classic/auto_size.h"
+#include "text/classic/image_clips.h"
+#include "text/classic/line_geometry.h"
+#include "text/classic/reflow.h"
+#include "text/classic/scrolling.h"
+#include "text/classic/text_field.h"
+
+namespace {
+
+constexpr int32_t kTwips = 20;
+
+double pixelsPerUnit(const TextField& field) {
+    constexpr int32_t kPixels = 100;
+    const int32_t units = scaleToDevice(field, kPixels * kTwips, true);
+    return units ? double(kPixels) / units : 1;
+}
+
+// It comes to stand at the top of that line.
+void startImage(TextField& field, TextImage& image, int32_t line) {
+    image.flowState = TextImage::kBeside;
+    image.flowY = field.imageHeightBefore;
+    for (const TextImage* other = field.images; other && field.movieVersion() >= 9; other = other->next) {
+        if (other == &image || other->align != image.align || other->flowState == TextImage::kDone) continue;
+        const int32_t passed = other->flowState == TextImage::kBeside ? field.imageHeightBefore - other->flowY : 0;
+        image.flowY = toLayoutUnits(double(image.flowY) + imageBox(field, *other).y - passed);
+        image.flowState = TextImage::kWaiting;
+    }
+    if (image.height == 0) return;
+    const ParagraphFormat& paragraph = field.paragraphFormatOfLine(line);
+    if (image.align == TextImage::kLeft) {
+        image.leftMarginPx = paragraph.leftMargin / kTwips;
+    } else {
+        image.rightMarginPx = paragraph.rightMargin / kTwips;
+    }
+}
+
+void makeRoom(TextField& field, const TextImage& image, int32_t line) {
+    if (field.imageMargins.size() <= size_t(line)) field.imageMargins.resize(line + 1);
+    TextField::ImageMargins& margins = field.imageMargins[line];
+    const bool left = image.align == TextImage::kLeft;
+    const double pixels = image.width + 2.0 * image.hspace + (left ? image.leftMarginPx : image.rightMarginPx);
+    (left ? margins.left : margins.right) = toLayoutUnits(pixels * kTwips);
+}
+
+double imageX(const TextField& field, const TextImage& image) {
+    const Rect& bounds = field.bounds;
+    const bool fromBounds = field.movieVersion() >= 9;
+    if (image.align == TextImage::kLeft)
+        return double(image.hspace) + image.leftMarginPx + (fromBounds ? 2 + bounds.xmin / kTwips : 0);
+    return double(bounds.width() / kTwips) - image.hspace - image.width - image.rightMarginPx +
+           (fromBounds ? bounds.xmin / kTwips : -4);
+}
+
+double imageY(const TextField& field, const TextImage& image, int32_t heightAbove) {
+    const double scale = pixelsPerUnit(field);
+    const double y = image.vspace + image.flowY * scale - std::trunc(heightAbove * scale);
+    if (field.movieVersion() < 9) return y;
+    return y + (field.bounds.ymin ? field.bounds.ymin / kTwips : 2);
+}
+
+}  // namespace
+
+Point imageBox(const TextField& field, const TextImage& image) {
+    return {scaleToDevice(field, toLayoutUnits((image.width + 2.0 * image.hspace) * kTwips)),
+            scaleToDevice(field, toLayoutUnits((image.height + 2.0 * image.vspace) * kTwips), true)};
+}
+
+int32_t imageBottom(const TextField& field, const TextImage& image) {
+    return toLayoutUnits((pixelsPerUnit(field) * image.flowY + image.height + 2.0 * image.vspace) * kTwips);
+}
+
+// --- The flow of the text around them
+
+void beginImageFlow(TextField& field) {
+    field.imageMargins.clear();
+    field.imageCharsBefore = field.imageHeightBefore = 0;
+    for (TextImage* image = field.images; image; image = image->next) image->flowState = TextImage::kDone;
+    TextImage* first = field.images;
+    if (first->anchor > 0) return;
+    startImage(field, *first, 0);
+    if (first->height != 0) makeRoom(field, *first, 0);
+}
+
+void flowImages(TextField& field, int32_t line) {
+    const int32_t start = field.imageCharsBefore, end = start + field.line(line).cellCount();
+    const int32_t y = toLayoutUnits(field.imageHeightBefore + computeLineMetrics(field, line).height);
+    field.imageCharsBefore = end;
+    field.imageHeightBefore = y;
+    for (TextImage* image = field.images; image; image = image->next) {
+        if (image->anchor > start && image->anchor <= end) startImage(field, *image, line + 1);
+        if (image->flowState == TextImage::kWaiting && image->flowY <= y) image->flowState = TextImage::kBeside;
+        if (image->flowState != TextImage::kBeside) continue;
+        if (image->height == 0 || image->flowY + imageBox(field, *image).y <= y) {
+            image->flowState = TextImage::kDone;
+        } else {
+            makeRoom(field, *image, line + 1);
+        }
+    }
+}
+
+void layoutImages(TextField& field) {
+    loadImages(field);
+    int32_t last = field.lineCount() - 1;
+    if (last > 0 && field.line(last).cells.empty()) --last;
+    const int32_t lastStart = field.lineStart(last), below = heightOfLines(field, field.lineCount());
+    for (TextImage* image = field.images; image; image = image->next) {
+        if (image->anchor <= lastStart) continue;
+            image->flowY = below;
+            for (const TextImage* other = field.images; other && field.movieVersion() >= 9; other = other->next) {
+                if (other != image && other->flowState == TextImage::kBeside && other->align == image->align)
+                    image->flowY = other->flowY + imageBox(field, *other).y;
+}
+    }
+    placeImages(field);
+}
+
+void placeImages(TextField& field) {
+    if (!field.images) return;
+    const int32_t heightAbove = heightOfLines(field, field.scroll);
+    for (TextImage* image = field.images; image; image = image->next) {
+        const bool sized = !image->loadByUrl || image->loaded || (image->width && image->height);
+        if (image->clip && sized) moveImage(field, *image, imageX(field, *image), imageY(field, *image, heightAbove));
+    }
+}
+
+// --- Coming and going
+
+void removeImagesInRange(TextField& field, int32_t first, int32_t last) {
+    for (Member<TextImage>* link = &field.images; TextImage* image = *link;) {
+        if (image->anchor >= first && image->anchor < last) {
+            *link = image->next;
+            removeImageClips(*image);
+        } else {
+            if (image->anchor >= last) image->anchor -= last - first;
+            link = &image->next;
+        }
+    }
+}
+
+void forgetImageClip(TextField& field, const DisplayObject& clip) {
+    for (TextImage* image = field.images; image; image = image->next) {
+        if (image->clip == &clip) image->clip = nullptr;
+        if (image->mask == &clip) image->mask = nullptr;
+    }
+}
+
+void onImageLoaded(TextField& field, DisplayObject& clip, int32_t width, int32_t height) {
+    constexpr int32_t kChangedEvent = 19;
+    TextImage* image = field.images;
+    while (image && !(image->loadByUrl && image->id.get() == clip.name.get())) image = image->next;
+    if (!image || !field.displayObject) return;
+    image->clip = &clip;
+    image->loaded = true;
+    if (image->width && image->height) {
+        fitLoadedImage(field, *image, width, height);
+        return placeImages(field);
+    }
+
+    image->width = width;
+    image->height = height;
+    relayoutFrom(field, 0);
+    updateLayout(field);
+    fitLoadedImage(field, *image, width, height);
+    field.reported.maxScroll = getMaxScroll(field);
+    DisplayList& list = field.player.displayList;
+    list.queueActions(list.actionQueues[DisplayList::kMainQueue], nullptr, 0, field.displayObject->timeline,
+                      kChangedEvent, nullptr, nullptr, ActionEntry::kOpenEnd);
+    field.displayObject->invalidate();
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "text/classic/text_format.h"
+#include "text/classic/text_line.h"
+
+class TextField;
+
+// The size of text in whichever fonts the field uses, in its layout units.
+
+const FontMetrics& ensureMetrics(TextField& field, TextFormatRecord& format);
+
+// Cells of one line and one format, as they are shown: a password's are stars.
+class ShownRun {
+  public:
+    ShownRun(TextField& field, const TextLine& line, int32_t from, int32_t to);  // at least one
+    ShownRun(TextFormatRecord& format, TextCells cells) : format(format), cells(cells) {}
+    ShownRun(const ShownRun&) = delete;
+
+    TextFormatRecord& format;
+    TextCells cells;
+    char16_t following = 0;  // in the line
+
+  private:
+    std::vector<TextCell> stars_;
+};
+
+double measureText(TextField& field, const ShownRun& run);
+
+bool isTab(const TextField& field, const TextCell& cell);  // in a password it is a character like the others
+// Where the run that begins at `from` ends: behind a tab, or before one or another format; `to` at the latest.
+int32_t endOfRun(const TextField& field, const TextLine& line, int32_t from, int32_t to);

@@ -1,0 +1,82 @@
+#include "text/classic/inline_images.h"
+
+#include "tests/text/classic/field_test.h"
+#include "text/classic/auto_size.h"
+#include "text/classic/line_geometry.h"
+#include "text/classic/scrolling.h"
+
+namespace {
+
+class InlineImagesTest : public FieldTest {
+  protected:
+    TextField& start(int version) {
+        return place({.version = version, .more = "#box red 20 16 FF0000\n#clip pic\n#place red - 1\n#end\n"});
+    }
+    TextImage& add(const char* source, int32_t anchor, TextImage::Align align = TextImage::kLeft) {
+        auto* image = gcNew<TextImage>(player->gc, 0);
+        image->source = source;
+        image->anchor = anchor;
+        image->align = align;
+        image->hspace = image->vspace = 2;
+        Member<TextImage>* link = &field().images;
+        while (*link) link = &(*link)->next;
+        *link = image;
+        return *image;
+    }
+    static Point placeOf(const TextImage& image) { return {image.clip->matrix.tx / 20, image.clip->matrix.ty / 20}; }
+};
+
+TEST_F(InlineImagesTest, TextFlowsBesideThemAndTheyScrollWithIt) {
+    TextField& f = start(8);
+    TextImage &left = add("pic", 0), &right = add("pic", 16, TextImage::kRight);
+    append(u" aa bb cc dd ee  ff gg hh ii jj kk ll");
+    EXPECT_EQ(lines(), u" aa bb |cc dd |ee  ff gg |hh ii |jj kk |ll");
+    EXPECT_EQ(getCharX(f, 1, 0), 40 + 24 * 20);
+    EXPECT_EQ(getCharX(f, 2, 0), 40);
+    EXPECT_EQ(placeOf(left), (Point{2, 2}));
+    EXPECT_EQ(placeOf(right), (Point{58, 50}));
+    EXPECT_EQ(right.mask->depth, right.clip->depth + 10000);
+
+    setScroll(f, 1);
+    f.displayObject->invalidate();
+    paint();
+    EXPECT_EQ(at(60, 47), 0xFF0000u);
+    EXPECT_EQ(at(60, 49), 0xFFFFFFu);  // behind the mask
+
+    deleteText(f, 0, 4);
+    EXPECT_EQ(f.images, &right);
+    EXPECT_EQ(right.anchor, 12);
+    EXPECT_EQ(f.displayObject->firstChild, right.clip);
+    EXPECT_EQ(getCharX(f, 0, 0), 40);
+}
+
+TEST_F(InlineImagesTest, FromVersion9OnThoseOfOneSideStack) {
+    for (int version : {8, 9}) {
+        start(version);
+        add("pic", 0);
+        add("none", 1, TextImage::kRight);
+        TextImage& second = add("pic", 2);
+        append(u"   a\nb\nc\nd");
+        EXPECT_EQ(second.flowY, version == 9 ? 400 : kLine);
+    }
+}
+
+TEST_F(InlineImagesTest, LoadedContentTakesOrGivesTheSize) {
+    TextField& f = start(8);
+    f.setAutoSize(TextField::kSizeFromLeft);
+    TextImage &free = add("a.png", 0), &sized = add("b.png", 1, TextImage::kRight);
+    free.loadByUrl = sized.loadByUrl = true;
+    sized.width = 10;
+    sized.height = 5;
+    append(u"  a");
+    onImageLoaded(f, *sized.clip, 0, 0);
+    onImageLoaded(f, *sized.clip, 20, 20);
+    EXPECT_EQ(sized.clip->xScale, 50);
+    EXPECT_EQ(sized.clip->yScale, 25);
+    EXPECT_EQ(getCharX(f, 0, 0), 40);
+    onImageLoaded(f, *free.clip, 30, 60);
+    EXPECT_EQ(getCharX(f, 0, 0), 40 + 34 * 20);
+    EXPECT_EQ(updateLayout(f).ymax, 64 * 20);
+}
+
+}  // namespace
