@@ -9,10 +9,8 @@
 struct BitmapSurface;
 class DisplayObject;
 struct DrawContext;
-struct FillColorRecord;
 class Ork1Object;
 class Player;
-class RenderPass;
 class ShaderProgram;
 
 // What a bitmap object shows.
@@ -52,9 +50,8 @@ struct DisplayHooks {
     bool (*snapshotText)(DisplayObject& field, std::u16string* out) = nullptr;
     void (*forgetInlineObject)(DisplayObject& field, DisplayObject& child) = nullptr;  // of an HTML text
 
-    // Adds a static text to a pass in a font of the device. False: it is drawn with the movie's own glyphs.
-    bool (*renderDeviceText)(DisplayObject& text, RenderPass& pass, DrawContext& context,
-                             FillColorRecord* clip) = nullptr;
+    // Draws a static text in fonts of the device. False: it is drawn with the movie's own glyphs.
+    bool (*drawWithDeviceFonts)(DisplayObject& text, const DrawContext& context) = nullptr;
 
     Notice createVideoDecoder = nullptr;
     Notice createPerspective = nullptr;  // for the root clip of a loaded movie

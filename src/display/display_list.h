@@ -143,7 +143,6 @@ class DisplayList {
     uint32_t redrawOutlineColor = 0xFFFF0000;
     bool layoutLocked = false;  // layouts at the current antialias scale change nothing
     bool bitmapSmoothingOff = false, bestBitmapSmoothing = false;
-    bool deviceText[2] = {};  // text in device fonts is shown
     bool cacheFeaturesUsed = false;
     bool treeChanged = false;
     bool vectorOutput = false, printing = false;

@@ -168,6 +168,8 @@ void drawGrounds(DisplayObject& object, const Matrix& toDevice, OutlineDrawing* 
 }
 
 bool drawStaticText(DisplayObject& object, const CharacterKindOps::DrawRequest& request) {
+    if (displayHooks.drawWithDeviceFonts && displayHooks.drawWithDeviceFonts(object, request.context))
+        return true;
     OutlineDrawing drawing(object, request.context, nullptr);
     drawGrounds(object, request.context.matrix, &drawing);
     StaticTextReader text(object, request.context.matrix);
@@ -192,10 +194,6 @@ bool drawStaticText(DisplayObject& object, const CharacterKindOps::DrawRequest& 
     return sound && !text.damaged();
 }
 
-bool renderStaticText(DisplayObject& object, RenderPass& pass, DrawContext& context, FillColorRecord* clip) {
-    return displayHooks.renderDeviceText && displayHooks.renderDeviceText(object, pass, context, clip);
-}
-
 }  // namespace
 
-extern const CharacterKindOps staticTextOps = {.draw = drawStaticText, .render = renderStaticText};
+extern const CharacterKindOps staticTextOps = {.draw = drawStaticText};

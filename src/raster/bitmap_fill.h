@@ -25,6 +25,7 @@ struct BitmapFillData : MappedFillData {
 
     uint16_t type = kRepeating;
     BitmapSurface* surface = nullptr;
+    std::shared_ptr<BitmapSurface> ownedSurface;  // the same, when it was made for this fill alone
 
     // While procedures are chosen
     BitmapSampling sampling;
