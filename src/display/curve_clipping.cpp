@@ -40,7 +40,8 @@ void addClippedCurve(const QuadCurve& curve, const Rect& clip, OutlineDrawing* d
     for (int32_t side : {clip.ymin, clip.ymax}) y.addCrossings(side, &cuts);
     std::ranges::sort(cuts);
     auto pressed = [&](double t) {
-        return Point{std::clamp(x.at(t, t), clip.xmin, clip.xmax), std::clamp(y.at(t, t), clip.ymin, clip.ymax)};
+        return Point{std::clamp(x.at(t, t), clip.xmin, clip.xmax),
+                     std::clamp(y.at(t, t), clip.ymin, clip.ymax)};
     };
     for (size_t i = 1; i < cuts.size(); ++i) {
         const double from = cuts[i - 1], to = cuts[i], middle = (from + to) / 2;

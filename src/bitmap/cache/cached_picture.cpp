@@ -204,7 +204,6 @@ void CachedPicture::moveCachedDescendants(DisplayObject& object, Point by) {
         const bool isElsewhere = picture && picture->hasSurface();  // what is in it
         if (!isElsewhere) {
             inner->freeRenderCache();
-            if (inner->ext->textField && displayHooks.freeTextCache) displayHooks.freeTextCache(*inner);
             inner->drawnBounds.offset(by.x, by.y);
         } else {
             inner->freeRenderCacheTree();  // it may serve as a mask

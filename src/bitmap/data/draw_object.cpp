@@ -38,7 +38,6 @@ class LentTree {
 
     static void forgetDrawing(DisplayObject& object) {
         object.freeRenderCache();
-        if (object.ext->textField && displayHooks.freeTextCache) displayHooks.freeTextCache(object);
         if (object.ext->maskLink) object.ext->maskLink->freeRenderCacheTree();  // it may stand elsewhere
     }
 

@@ -3,6 +3,7 @@
 #include "bitmap/cache/cached_picture.h"
 #include "bitmap/install.h"
 #include "platform/shell/text_encodings.h"
+#include "text/classic/install.h"
 #include "vm1/ork1_machine.h"
 
 void installSubsystems() {
@@ -10,4 +11,5 @@ void installSubsystems() {
     installBitmapCache();
     installBitmaps();
     installOrk1();
+    installClassicText();
 }

@@ -14,7 +14,8 @@ int32_t widestMargins(const TextField& field) {
     int32_t widest = 0;
     for (int32_t line = 0; line < field.lineCount(); ++line) {
         const LineLayout layout = getLineLayout(field, line);
-        widest = std::max(widest, std::max(layout.indentWidth + layout.leftMarginWidth, 0) + layout.rightMarginWidth);
+        widest = std::max(widest,
+                          std::max(layout.indentWidth + layout.leftMarginWidth, 0) + layout.rightMarginWidth);
     }
     return widest;
 }
@@ -23,7 +24,8 @@ int32_t widestMargins(const TextField& field) {
 Point sizeOfText(TextField& field) {
     Rect text{0, getTextWidth(field), 0, getTextHeight(field)};
     if (field.movieVersion() >= 8) text.xmax += widestMargins(field);
-    if (field.isEditable()) text.xmax += ensureMetrics(field, field.defaultFormat).halfHeight / 2;  // the caret
+    if (field.isEditable())
+        text.xmax += ensureMetrics(field, field.defaultFormat).halfHeight / 2;  // the caret
     if (!field.hasFlag(TextField::kUseOutlines)) {
         Matrix toTwips = field.inverseDeviceMatrix;
         toTwips.tx = toTwips.ty = 0;

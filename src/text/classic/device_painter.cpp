@@ -31,8 +31,8 @@ class DevicePainter final : public FieldPainter {
         picture_.drawLine({from.x + shift_.x, from.y + shift_.y}, {to.x + shift_.x, to.y + shift_.y}, color);
     }
     void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) override {
-        drawDeviceText(field_, picture_, run.format, toLayoutUnits(std::round(x)) + shift_.x, baseline + shift_.y,
-                       run.cells, color);
+        drawDeviceText(field_, picture_, run.format, toLayoutUnits(std::round(x)) + shift_.x,
+                       baseline + shift_.y, run.cells, color);
     }
     bool finish() override {
         picture_.finish(context_);

@@ -5,9 +5,7 @@
 #include "text/classic/text_format.h"
 #include "text/classic/text_line.h"
 
-namespace host {
-struct Canvas;
-}
+class DevicePicture;
 class TextField;
 
 // Text of a field in the fonts of the device. All in pixels, at the field's present scale.
@@ -15,5 +13,5 @@ class TextField;
 FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format);
 int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells);
 // From a point of the baseline.
-void drawDeviceText(TextField& field, host::Canvas* canvas, TextFormatRecord& format, int32_t x, int32_t y,
+void drawDeviceText(TextField& field, DevicePicture& picture, TextFormatRecord& format, int32_t x, int32_t y,
                     TextCells cells, uint32_t argb);

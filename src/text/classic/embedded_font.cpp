@@ -33,7 +33,9 @@ struct KerningTable : CharacterAttachment {
             reader.syncBytes();
             reader.readRect(&box);
         }
-        auto readCode = [&]() -> uint32_t { return codeSize(font) == 2 ? reader.readU16() : reader.readU8(); };
+        auto readCode = [&]() -> uint32_t {
+            return codeSize(font) == 2 ? reader.readU16() : reader.readU8();
+        };
         for (uint32_t count = reader.readU16(); count > 0; --count) {
             const uint32_t code = readCode(), next = readCode();
             const int16_t adjustment = reader.readI16();

@@ -68,7 +68,8 @@ class LineDrawing {
         for (int32_t edge : {selection_.begin - start_, selection_.end - start_}) {
             if (edge > from && selection_.begin != selection_.end) to = std::min(to, edge);
         }
-        if (field_.movieVersion() < 8 || field_.paragraphFormatOfLine(index_).align != ParagraphFormat::kJustify)
+        if (field_.movieVersion() < 8 ||
+            field_.paragraphFormatOfLine(index_).align != ParagraphFormat::kJustify)
             return to;
         while (from < to - 1 && line().cells[from].code != u' ') ++from;
         return from + 1;
@@ -80,7 +81,8 @@ class LineDrawing {
         const bool selected = start_ + from >= selection_.begin && start_ + to <= selection_.end;
         if (selected) {
             const bool goesOn = selection_.end > start_ + line().cellCount();
-            Rect ground{toLayoutUnits(x), toLayoutUnits(xAt(to)), top_, goesOn ? top_ + metrics_.height : bottom()};
+            Rect ground{toLayoutUnits(x), toLayoutUnits(xAt(to)), top_,
+                        goesOn ? top_ + metrics_.height : bottom()};
             ground.intersect(field_.textRect, &ground);
             if (!ground.isEmpty()) painter_.fillRect(ground, focused_ ? kBlack : kGrey);
         }
@@ -88,7 +90,8 @@ class LineDrawing {
             painter_.drawText(run, x, baseline(), selected ? kWhite : run.format.color);
         if (run.format.styleFlags & TextFormatRecord::kUnderline) {
             const int32_t y = baseline() + metrics_.descent / 2;
-            const int32_t left = toLayoutUnits(x), right = std::min(toLayoutUnits(xAt(to)), field_.textRect.xmax);
+            const int32_t left = toLayoutUnits(x),
+                          right = std::min(toLayoutUnits(xAt(to)), field_.textRect.xmax);
             if (left <= right) painter_.drawLine({left, y}, {right, y}, run.format.color);
         }
     }
@@ -96,16 +99,19 @@ class LineDrawing {
     void drawBullet(int32_t firstRunEnd) {
         const int version = field_.movieVersion();
         const TextCell bullet{version < 6 ? u'\x95' : u'\u2022'};
-        const uint32_t color = version < 8 ? kBlack : formatAt(firstRunEnd < line().shownCount() ? firstRunEnd : 0).color;
-        painter_.drawText({formatAt(0), {&bullet, 1}}, xAt(0) - scaleToDevice(field_, kBulletDistance), baseline(),
-                          color);
+        const uint32_t color =
+            version < 8 ? kBlack : formatAt(firstRunEnd < line().shownCount() ? firstRunEnd : 0).color;
+        painter_.drawText({formatAt(0), {&bullet, 1}}, xAt(0) - scaleToDevice(field_, kBulletDistance),
+                          baseline(), color);
     }
 
     void drawCaret() {
         const int32_t count = line().shownCount();
         const bool byText = field_.movieVersion() < 9 && count > 0;
-        const int32_t x = std::clamp(toLayoutUnits(xAt(caret_.offset)), field_.textRect.xmin, field_.textRect.xmax);
-        painter_.drawLine({x, top_}, {x, bottom()}, (byText ? formatAt(count - 1) : field_.defaultFormat).color);
+        const int32_t x =
+            std::clamp(toLayoutUnits(xAt(caret_.offset)), field_.textRect.xmin, field_.textRect.xmax);
+        painter_.drawLine({x, top_}, {x, bottom()},
+                          (byText ? formatAt(count - 1) : field_.defaultFormat).color);
     }
 
     TextField& field_;
@@ -124,7 +130,8 @@ class LineDrawing {
 bool drawTextField(TextField& field, const DrawContext& context) {
     validateLayout(field);
     const bool outlines = field.hasFlag(TextField::kUseOutlines);
-    const std::unique_ptr<FieldPainter> painter = (outlines ? newOutlinePainter : newDevicePainter)(field, context);
+    const std::unique_ptr<FieldPainter> painter =
+        (outlines ? newOutlinePainter : newDevicePainter)(field, context);
     if (!painter) return true;
     setScroll(field, field.scroll);
     field.changed = false;

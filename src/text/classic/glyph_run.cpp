@@ -3,7 +3,8 @@
 #include "player/movie/character.h"
 #include "text/classic/text_field.h"
 
-GlyphRun::GlyphRun(const TextField& field, const TextFormatRecord& format, TextCells cells, char16_t following)
+GlyphRun::GlyphRun(const TextField& field, const TextFormatRecord& format, TextCells cells,
+                   char16_t following)
     : font(findEmbeddedFont(field, format)),
       height(format.height()),
       wholePixels(font && field.movieVersion() >= 7 && (font->character().flags & FontCharacter::kSmallText)),

@@ -68,8 +68,9 @@ void drawMask(const TextField& field, DisplayObject& mask) {
 void createImageMask(TextField& field, TextImage& image) {
     remove(image.mask);
     const std::string name = "clipper-o-Depth" + std::to_string(image.clip->depth);
-    image.mask = place(*field.displayObject, field.movie()->emptySpriteCharacter(), image.clip->depth + kMaskAbove,
-                       field.player.ork1->makeName(name.c_str(), field.movieVersion()));
+    image.mask =
+        place(*field.displayObject, field.movie()->emptySpriteCharacter(), image.clip->depth + kMaskAbove,
+              field.player.ork1->makeName(name.c_str(), field.movieVersion()));
     if (!image.mask) return;
     drawMask(field, *image.mask);
     image.clip->setMask(image.mask);
@@ -95,7 +96,8 @@ void loadImage(TextField& field, TextImage& image) {
     const Ork1Atom name = image.id.get().isText() ? machine->toName(image.id) : Ork1Atom::undefined();
     const int32_t depth = firstFreeDepth(*field.displayObject);
     const bool scripted = character && (character->kind == kSpriteKind || character->kind == kButtonKind);
-    DisplayObject* clip = scripted && depth < kMaskAbove ? place(*field.displayObject, character, depth, name) : nullptr;
+    DisplayObject* clip =
+        scripted && depth < kMaskAbove ? place(*field.displayObject, character, depth, name) : nullptr;
     if (!clip || !clip->hasOwnTimeline() || !field.displayObject) return;
     image.clip = clip;
     image.id = clip->name;

@@ -5,12 +5,13 @@
 class TextField;
 class TextImage;
 
-// The display objects of an inline image: its clip, and a mask that keeps it inside the field. Both are children
-// of the field's object. Where they go is decided in inline_images.h.
+// The display objects of an inline image: its clip, and a mask that keeps it inside the field. Both are
+// children of the field's object. Where they go is decided in inline_images.h.
 
-// Gives the new ones their clips, and with symbols of the movie their sizes; one stays without when that fails.
-// Constructors of the movie may run, and do anything to the field.
+// Gives the new ones their clips, and with symbols of the movie their sizes; one stays without when that
+// fails. Constructors of the movie may run, and do anything to the field.
 void loadImages(TextField& field);
-void fitLoadedImage(TextField& field, TextImage& image, int32_t width, int32_t height);  // the content's pixels
-void moveImage(TextField& field, TextImage& image, double x, double y);                  // pixels
+void fitLoadedImage(TextField& field, TextImage& image, int32_t width,
+                    int32_t height);                                     // the content's pixels
+void moveImage(TextField& field, TextImage& image, double x, double y);  // pixels
 void removeImageClips(TextImage& image);

@@ -27,7 +27,8 @@ void startImage(TextField& field, TextImage& image, int32_t line) {
     image.flowY = field.imageHeightBefore;
     for (const TextImage* other = field.images; other && field.movieVersion() >= 9; other = other->next) {
         if (other == &image || other->align != image.align || other->flowState == TextImage::kDone) continue;
-        const int32_t passed = other->flowState == TextImage::kBeside ? field.imageHeightBefore - other->flowY : 0;
+        const int32_t passed =
+            other->flowState == TextImage::kBeside ? field.imageHeightBefore - other->flowY : 0;
         image.flowY = toLayoutUnits(double(image.flowY) + imageBox(field, *other).y - passed);
         image.flowState = TextImage::kWaiting;
     }
@@ -44,7 +45,8 @@ void makeRoom(TextField& field, const TextImage& image, int32_t line) {
     if (field.imageMargins.size() <= size_t(line)) field.imageMargins.resize(line + 1);
     TextField::ImageMargins& margins = field.imageMargins[line];
     const bool left = image.align == TextImage::kLeft;
-    const double pixels = image.width + 2.0 * image.hspace + (left ? image.leftMarginPx : image.rightMarginPx);
+    const double pixels =
+        image.width + 2.0 * image.hspace + (left ? image.leftMarginPx : image.rightMarginPx);
     (left ? margins.left : margins.right) = toLayoutUnits(pixels * kTwips);
 }
 
@@ -94,7 +96,8 @@ void flowImages(TextField& field, int32_t line) {
     field.imageHeightBefore = y;
     for (TextImage* image = field.images; image; image = image->next) {
         if (image->anchor > start && image->anchor <= end) startImage(field, *image, line + 1);
-        if (image->flowState == TextImage::kWaiting && image->flowY <= y) image->flowState = TextImage::kBeside;
+        if (image->flowState == TextImage::kWaiting && image->flowY <= y)
+            image->flowState = TextImage::kBeside;
         if (image->flowState != TextImage::kBeside) continue;
         if (image->height == 0 || image->flowY + imageBox(field, *image).y <= y) {
             image->flowState = TextImage::kDone;
@@ -111,11 +114,11 @@ void layoutImages(TextField& field) {
     const int32_t lastStart = field.lineStart(last), below = heightOfLines(field, field.lineCount());
     for (TextImage* image = field.images; image; image = image->next) {
         if (image->anchor <= lastStart) continue;
-            image->flowY = below;
-            for (const TextImage* other = field.images; other && field.movieVersion() >= 9; other = other->next) {
-                if (other != image && other->flowState == TextImage::kBeside && other->align == image->align)
-                    image->flowY = other->flowY + imageBox(field, *other).y;
-}
+        image->flowY = below;
+        for (const TextImage* other = field.images; other && field.movieVersion() >= 9; other = other->next) {
+            if (other != image && other->flowState == TextImage::kBeside && other->align == image->align)
+                image->flowY = other->flowY + imageBox(field, *other).y;
+        }
     }
     placeImages(field);
 }
@@ -125,7 +128,8 @@ void placeImages(TextField& field) {
     const int32_t heightAbove = heightOfLines(field, field.scroll);
     for (TextImage* image = field.images; image; image = image->next) {
         const bool sized = !image->loadByUrl || image->loaded || (image->width && image->height);
-        if (image->clip && sized) moveImage(field, *image, imageX(field, *image), imageY(field, *image, heightAbove));
+        if (image->clip && sized)
+            moveImage(field, *image, imageX(field, *image), imageY(field, *image, heightAbove));
     }
 }
 

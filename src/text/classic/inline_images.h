@@ -19,7 +19,8 @@ int32_t imageBottom(const TextField& field, const TextImage& image);  // of that
 // --- By the layout, which goes through all lines
 void beginImageFlow(TextField& field);
 void flowImages(TextField& field, int32_t line);  // that line is finished, and another follows
-void layoutImages(TextField& field);  // at the end: those of the last line go below the text, and all are placed
+void layoutImages(
+    TextField& field);  // at the end: those of the last line go below the text, and all are placed
 
 void placeImages(TextField& field);  // the clips, for the field's bounds and scrolling
 

@@ -103,7 +103,8 @@ LineBreakTest::LineBreakTest(const TextField& field) : field_(field), hasLanguag
 
 bool LineBreakTest::operator()(const TextLine& line, int32_t offset) const {
     const TextCell& cell = line.cells[offset];
-    const char16_t before = cell.code, after = offset + 1 < line.cellCount() ? line.cells[offset + 1].code : 0;
+    const char16_t before = cell.code,
+                   after = offset + 1 < line.cellCount() ? line.cells[offset + 1].code : 0;
     const int version = field_.movieVersion();
     if (version < 6) return isBreakOpportunityMbcs(before, after, isShiftJis(field_, cell));
     if (!hasLanguage_) return separates(before);

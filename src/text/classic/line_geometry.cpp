@@ -73,7 +73,9 @@ double alignmentShift(TextField& field, const LineLayout& layout, int32_t index,
 
     if (!modern || line.cells.empty() || line.endsWithBreak() || index == field.lineCount() - 1) return 0;
     room += scaleToDevice(field, field.formats[line.cells.back().format].letterSpacing);
-    auto blanksBefore = [&](int32_t to) { return std::ranges::count(line.range(0, to), u' ', &TextCell::code); };
+    auto blanksBefore = [&](int32_t to) {
+        return std::ranges::count(line.range(0, to), u' ', &TextCell::code);
+    };
     const int64_t gaps = blanksBefore(line.cellCount()) - trailing.count;
     if (gaps < 1) return 0;
     return std::trunc(room * std::min(blanksBefore(std::clamp(offset, 0, line.cellCount())), gaps) / gaps);
@@ -99,8 +101,9 @@ int32_t scaleToDevice(const TextField& field, int32_t twips, bool vertical) {
 double toPixels(const TextField& field, int32_t length) {
     const Matrix& back = field.inverseDeviceMatrix;
     const bool scaled = !field.hasFlag(TextField::kUseOutlines) && field.deviceMatrixInvertible;
-    const double twips = scaled ? std::hypot(std::round(back.getA() * length), std::round(back.getB() * length))
-                                : std::abs(double(length));
+    const double twips = scaled
+                             ? std::hypot(std::round(back.getA() * length), std::round(back.getB() * length))
+                             : std::abs(double(length));
     return twips / kTwips;
 }
 
@@ -129,7 +132,8 @@ const LineMetrics& computeLineMetrics(TextField& field, int32_t index) {
 
 int32_t heightOfLines(TextField& field, int32_t count) {
     double height = 0;
-    for (int32_t i = 0; i < std::min(count, field.lineCount()); ++i) height += computeLineMetrics(field, i).height;
+    for (int32_t i = 0; i < std::min(count, field.lineCount()); ++i)
+        height += computeLineMetrics(field, i).height;
     return toLayoutUnits(height);
 }
 
@@ -209,7 +213,8 @@ int32_t getTextWidth(TextField& field) {
     for (int32_t i = 0; i < field.lineCount(); ++i) {
         int32_t end;
         const double start = getCharX(field, i, 0, &end);
-        widest = std::max(widest, toLayoutUnits(end - (field.movieVersion() >= 7 ? start : field.textRect.xmin)));
+        widest =
+            std::max(widest, toLayoutUnits(end - (field.movieVersion() >= 7 ? start : field.textRect.xmin)));
     }
     return field.cachedTextWidth = widest;
 }
@@ -224,9 +229,10 @@ std::optional<PixelLineMetrics> getLineMetrics(TextField& field, int32_t line) {
     const bool negative = metrics.leading < 0 && field.movieVersion() >= 10;
     // With device fonts x counts from the surface's edge; scripts want it in the field.
     const int32_t origin = field.hasFlag(TextField::kUseOutlines) ? 0 : field.deviceMatrix.tx;
-    return PixelLineMetrics{toPixels(field, x - origin),      toPixels(field, end - x),
-                            toPixels(field, metrics.ascent),  toPixels(field, metrics.descent),
-                            toPixels(field, metrics.height),  toPixels(field, metrics.leading) * (negative ? -1 : 1)};
+    return PixelLineMetrics{
+        toPixels(field, x - origin),     toPixels(field, end - x),
+        toPixels(field, metrics.ascent), toPixels(field, metrics.descent),
+        toPixels(field, metrics.height), toPixels(field, metrics.leading) * (negative ? -1 : 1)};
 }
 
 std::optional<Rect> getCharBoundaries(TextField& field, int32_t index) {
@@ -235,8 +241,8 @@ std::optional<Rect> getCharBoundaries(TextField& field, int32_t index) {
     if (line < field.scroll || line > field.scroll + getVisibleLineCount(field)) return {};
     const LineMetrics& metrics = computeLineMetrics(field, line);
     const int32_t top = field.textRect.ymin + heightOfLines(field, line);
-    Rect box{toLayoutUnits(getCharX(field, line, offset)), toLayoutUnits(getCharX(field, line, offset + 1)), top,
-             top + metrics.ascent + metrics.descent};
+    Rect box{toLayoutUnits(getCharX(field, line, offset)), toLayoutUnits(getCharX(field, line, offset + 1)),
+             top, top + metrics.ascent + metrics.descent};
     if (box.xmin == box.xmax) return {};
     if (!field.hasFlag(TextField::kUseOutlines)) field.inverseDeviceMatrix.transformRect(box, &box);
     if (field.movieVersion() >= 9 && field.movie() && field.displayObject->character->tagCode)

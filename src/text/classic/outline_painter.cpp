@@ -59,8 +59,8 @@ class OutlinePainter final : public FieldPainter {
 
     void drawLine(Point from, Point to, uint32_t color) override {
         Rect span{from.x, to.x, from.y, to.y};
-        span = {std::max(span.xmin, clip_.xmin), std::min(span.xmax, clip_.xmax), std::max(span.ymin, clip_.ymin),
-                std::min(span.ymax, clip_.ymax)};
+        span = {std::max(span.xmin, clip_.xmin), std::min(span.xmax, clip_.xmax),
+                std::max(span.ymin, clip_.ymin), std::min(span.ymax, clip_.ymax)};
         if (span.xmin > span.xmax || span.ymin > span.ymax) return;
         QuadCurve line;
         line.setLine({span.xmin, span.ymin}, {span.xmax, span.ymax});
@@ -75,7 +75,8 @@ class OutlinePainter final : public FieldPainter {
         if (glyphs.wholePixels) pen = {nearestMultiple(pen.x, kTwips), nearestMultiple(pen.y, kTwips)};
         const int32_t overhang = 4 * glyphs.height;  // more than any glyph has
         for (; sound_ && glyphs.next(); pen.x = toLayoutUnits(double(pen.x) + glyphs.advance)) {
-            if (pen.x - overhang <= clip_.xmax && pen.x + overhang >= clip_.xmin) addGlyph(glyphs, pen, color);
+            if (pen.x - overhang <= clip_.xmax && pen.x + overhang >= clip_.xmin)
+                addGlyph(glyphs, pen, color);
         }
     }
 

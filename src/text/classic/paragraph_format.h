@@ -10,7 +10,7 @@ struct ParagraphFormat {
     int32_t align = kLeft;
     int32_t leftMargin = 0, rightMargin = 0, indent = 0, leading = 0, blockIndent = 0;  // twips
     bool bullet = false;
-    std::vector<int32_t> tabStops;  // pixels
+    std::vector<int32_t> tabStops = {};  // pixels
 
     bool operator==(const ParagraphFormat&) const = default;
 };

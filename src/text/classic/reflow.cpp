@@ -23,12 +23,14 @@ bool wraps(const TextField& field, int32_t line) {
 
 void splitAtHardBreak(TextField& field, int32_t index) {
     const TextLine& line = field.line(index);
-    const int32_t count = std::ranges::find_if(line.cells, isHardBreak, &TextCell::code) - line.cells.begin() + 1;
+    const int32_t count =
+        std::ranges::find_if(line.cells, isHardBreak, &TextCell::code) - line.cells.begin() + 1;
     if (count < line.cellCount()) field.splitLine({index, count});
 }
 
-// Makes one line as long as it may be, with cells of those that follow in its paragraph, and passes on what is
-// too much. `fit` answers how many of its cells may stay, and may say that it is full even with all of them.
+// Makes one line as long as it may be, with cells of those that follow in its paragraph, and passes on what
+// is too much. `fit` answers how many of its cells may stay, and may say that it is full even with all of
+// them.
 template <class Fit>
 void fillLine(TextField& field, int32_t index, Fit fit) {
     const TextLine& line = field.line(index);
@@ -54,8 +56,8 @@ int32_t averageCharWidth(TextField& field, int32_t line) {
 Matrix matrixToDevice(const TextField& field) {
     const DisplayObject& object = *field.displayObject;
     DrawContext context;
-    object.concatenatedTransform(&context, false, false);
-    context.precede(object.matrix);
+    object.concatenatedTransform(&context);
+    object.enterPicture(&context, nullptr);
     const Raster* raster = object.targetRaster();
     if (raster && raster->client && !field.hasFlag(TextField::kUseOutlines))
         raster->unscaleMatrix(context.matrix, &context.matrix);
@@ -83,8 +85,9 @@ void validateLayoutAt(TextField& field, const Matrix& toDevice) {
 
     // A field too small for its gutter has an area without size.
     const Rect& bounds = field.bounds;
-    Rect area{toLayoutUnits(bounds.xmin) + TextField::kGutter, toLayoutUnits(bounds.xmax) - TextField::kGutter,
-              toLayoutUnits(bounds.ymin) + TextField::kGutter, toLayoutUnits(bounds.ymax) - TextField::kGutter};
+    Rect area{
+        toLayoutUnits(bounds.xmin) + TextField::kGutter, toLayoutUnits(bounds.xmax) - TextField::kGutter,
+        toLayoutUnits(bounds.ymin) + TextField::kGutter, toLayoutUnits(bounds.ymax) - TextField::kGutter};
     area.xmax = std::max(area.xmax, area.xmin);
     area.ymax = std::max(area.ymax, area.ymin);
     if (!field.hasFlag(TextField::kUseOutlines)) toDevice.transformRect(area, &area);
@@ -93,7 +96,8 @@ void validateLayoutAt(TextField& field, const Matrix& toDevice) {
 }
 
 bool setTextRect(TextField& field, const Rect& rect) {
-    const bool reshaped = rect.width() != field.textRect.width() || rect.height() != field.textRect.height() ||
+    const bool reshaped = rect.width() != field.textRect.width() ||
+                          rect.height() != field.textRect.height() ||
                           (field.flags & kLayoutFlags) != field.laidOutFlags;
     if (!reshaped && rect == field.textRect) return false;
     field.textRect = rect;

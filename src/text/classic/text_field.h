@@ -83,9 +83,9 @@ class TextField final : public GCFinalizable, public TextContent {
     bool changed = false;  // text, selection or scrolling, since it was last drawn
 
     // --- Place and layout
-    Rect bounds{0, 0, 0, 0};     // twips
+    Rect bounds{0, 0, 0, 0};    // twips
     bool boundsChanged = true;  // since the last layout
-    Rect textRect{0, 0, 0, 0};   // layout units
+    Rect textRect{0, 0, 0, 0};  // layout units
     // From the field's twips to the surface: to its sub-pixels with embedded fonts, else to its pixels.
     Matrix deviceMatrix, inverseDeviceMatrix;
     bool deviceMatrixInvertible = true;
@@ -105,14 +105,14 @@ class TextField final : public GCFinalizable, public TextContent {
         int32_t scroll = 0, maxScroll = 0, hscroll = 0, maxHScroll = 0;
 
         bool operator==(const ScrollState&) const = default;
-    } reported;                      // to scripts
+    } reported;  // to scripts
 
     // --- Inline images
     Member<TextImage> images;
     struct ImageMargins {
         int32_t left = 0, right = 0;  // twips
     };
-    std::vector<ImageMargins> imageMargins;  // by line; those behind the last have none
+    std::vector<ImageMargins> imageMargins;               // by line; those behind the last have none
     int32_t imageCharsBefore = 0, imageHeightBefore = 0;  // of the lines that a layout has finished
 
     // --- Selection and caret

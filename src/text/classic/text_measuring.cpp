@@ -6,7 +6,8 @@
 
 const FontMetrics& ensureMetrics(TextField& field, TextFormatRecord& format) {
     if (format.metrics) return *format.metrics;
-    if (!field.hasFlag(TextField::kUseOutlines)) return format.metrics.emplace(getDeviceFontMetrics(field, format));
+    if (!field.hasFlag(TextField::kUseOutlines))
+        return format.metrics.emplace(getDeviceFontMetrics(field, format));
     const std::optional<EmbeddedFont> font = findEmbeddedFont(field, format);
     return format.metrics.emplace(font ? font->metrics(format.height()) : FontMetrics());
 }
@@ -24,7 +25,8 @@ ShownRun::ShownRun(TextField& field, const TextLine& line, int32_t from, int32_t
 double measureText(TextField& field, const ShownRun& run) {
     if (!field.hasFlag(TextField::kUseOutlines)) return measureDeviceText(field, run.format, run.cells);
     double width = 0;
-    for (GlyphRun glyphs(field, run.format, run.cells, run.following); glyphs.next();) width += glyphs.advance;
+    for (GlyphRun glyphs(field, run.format, run.cells, run.following); glyphs.next();)
+        width += glyphs.advance;
     return width;
 }
 

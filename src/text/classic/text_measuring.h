@@ -30,5 +30,6 @@ class ShownRun {
 double measureText(TextField& field, const ShownRun& run);
 
 bool isTab(const TextField& field, const TextCell& cell);  // in a password it is a character like the others
-// Where the run that begins at `from` ends: behind a tab, or before one or another format; `to` at the latest.
+// Where the run that begins at `from` ends: behind a tab, or before one or another format; `to` at the
+// latest.
 int32_t endOfRun(const TextField& field, const TextLine& line, int32_t from, int32_t to);

@@ -45,7 +45,8 @@ double WordWrap::reach(int32_t last) const {
 double WordWrap::width(int32_t first, int32_t last) const {
     // How wide a tab is depends on what stands before it.
     const TextCells cells = field_.line(index_).range(first, last + 1);
-    if (std::ranges::find(cells, u'\t', &TextCell::code) != cells.end()) return reach(last) - reach(first - 1);
+    if (std::ranges::find(cells, u'\t', &TextCell::code) != cells.end())
+        return reach(last) - reach(first - 1);
     return measureCells(field_, index_, first, last + 1);
 }
 

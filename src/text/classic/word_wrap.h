@@ -6,8 +6,8 @@
 
 class TextField;
 
-// How much of a line fits between its margins. Each generation of movies has been laid out by rules of its own,
-// and counts on its lines breaking where they did.
+// How much of a line fits between its margins. Each generation of movies has been laid out by rules of its
+// own, and counts on its lines breaking where they did.
 //
 // The line has cells, and no hard break but as its last. The answers count the cells that stay, at least one.
 class WordWrap {
@@ -24,9 +24,9 @@ class WordWrap {
     int32_t guessEnd() const;
     int32_t breakAtOrBefore(int32_t offset) const;  // -1: there is none
     int32_t breakAfter(int32_t offset) const;
-    double reach(int32_t last) const;                  // the x behind that cell
-    double width(int32_t first, int32_t last) const;   // both included
-    char16_t codeAt(int32_t offset) const;             // 0 behind the line
+    double reach(int32_t last) const;                 // the x behind that cell
+    double width(int32_t first, int32_t last) const;  // both included
+    char16_t codeAt(int32_t offset) const;            // 0 behind the line
 
     int32_t shrinkV8(int32_t end, double x, bool atBreak) const;
     int32_t growV8(int32_t end, double x, bool atBreak) const;

@@ -11,9 +11,9 @@
 #include "text/classic/text_field.h"
 #include "vm1/ork1_machine.h"
 
-// Movies with one text field in the embedded font "Box". At its size of 16 pixels every character is 8 wide and a
-// line 16 high, 12 of them above the baseline; a glyph is a box 6 wide and 10 high, blanks have none. "AV" is
-// kerned by 2 pixels.
+// Movies with one text field in the embedded font "Box". At its size of 16 pixels every character is 8 wide
+// and a line 16 high, 12 of them above the baseline; a glyph is a box 6 wide and 10 high, blanks have none.
+// "AV" is kerned by 2 pixels.
 class FieldTest : public PictureTest {
   protected:
     static constexpr int32_t kChar = 160, kLine = 320;  // twips
@@ -24,7 +24,7 @@ class FieldTest : public PictureTest {
         int width = 84, height = 52;  // pixels with the gutter: ten characters, three lines
         uint8_t language = 1;
         uint8_t fontFlags = 0;
-        std::string more;  // behind the field in the movie's source
+        std::string more = {};  // behind the field in the movie's source
     };
 
     void SetUp() override {
@@ -39,7 +39,8 @@ class FieldTest : public PictureTest {
 
     static std::string hex(const odc::Writer& writer) {
         std::string text;
-        for (uint8_t byte : writer.bytes) text += {' ', "0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
+        for (uint8_t byte : writer.bytes)
+            text += {' ', "0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
         return text;
     }
 

@@ -10,7 +10,8 @@ namespace {
 class InlineImagesTest : public FieldTest {
   protected:
     TextField& start(int version) {
-        return place({.version = version, .more = "#box red 20 16 FF0000\n#clip pic\n#place red - 1\n#end\n"});
+        return place(
+            {.version = version, .more = "#box red 20 16 FF0000\n#clip pic\n#place red - 1\n#end\n"});
     }
     TextImage& add(const char* source, int32_t anchor, TextImage::Align align = TextImage::kLeft) {
         auto* image = gcNew<TextImage>(player->gc, 0);
@@ -23,7 +24,9 @@ class InlineImagesTest : public FieldTest {
         *link = image;
         return *image;
     }
-    static Point placeOf(const TextImage& image) { return {image.clip->matrix.tx / 20, image.clip->matrix.ty / 20}; }
+    static Point placeOf(const TextImage& image) {
+        return {image.clip->matrix.tx / 20, image.clip->matrix.ty / 20};
+    }
 };
 
 TEST_F(InlineImagesTest, TextFlowsBesideThemAndTheyScrollWithIt) {

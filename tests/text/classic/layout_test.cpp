@@ -42,7 +42,7 @@ TEST_F(LayoutTest, LinesBreakByTheRulesOfTheMovie) {
         uint8_t language;
         const char16_t *text, *lines;
     } cases[] = {
-        {8, 1, u"one two three four", u"one two |three four"},
+        {8, 1, u"one two three ten", u"one two |three ten"},
         {8, 1, u"1234567890   x", u"1234567890   |x"},
         {8, 1, u"1234567890 \nx\n", u"1234567890 \n|x\n|"},
         {8, 0, u"12 4567890 x", u"12 |4567890 x"},  // no break before a blank
@@ -97,7 +97,7 @@ TEST_F(LayoutTest, DeletingKeepsTheRestInShape) {
 
 TEST_F(LayoutTest, WordsMoveUpAndDownWithTheRoom) {
     for (int version : {6, 7, 8}) {
-        TextField& f = place({.version = version});
+        TextField& f = place({.version = version, .width = 85});
         append(u"one two three four five");
         deleteText(f, 9, 13);
         EXPECT_EQ(lines(), u"one two t |four five");
