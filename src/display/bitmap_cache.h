@@ -69,6 +69,7 @@ class BitmapCache : public RenderContext {
     // around it, has. Marks what must be painted around it. True: all that is in it must be drawn anew.
     virtual bool update(DisplayObject& object, const DrawContext& parentContext, RenderContext& target,
                         bool changed, bool shown) = 0;
+    virtual DrawContext contextInside() const = 0;      // from the object into its surface
     virtual void endUpdate(DisplayObject& object) = 0;  // after what is in it
 
     // Adds the picture to a pass, made anew where need be.

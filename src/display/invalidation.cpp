@@ -79,7 +79,8 @@ void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFl
 
     if (ext->clipDepth || hasFlag(kIsMask)) walkFlags |= kWalkInMask;
     if (hasFlag(kIsMask)) walkFlags &= ~kWalkHidden;  // what it covers stands elsewhere
-    if (hasFlag(kIsMask) && (walkFlags & kParentChanges)) moveMasked();
+    if (hasFlag(kIsMask) && (walkFlags & kParentChanges) && isInOtherPicture(*ext->maskLink, *this))
+        moveMasked();
     if (!hasFlag(kVisible) && !(walkFlags & kWalkInMask)) walkFlags |= kWalkHidden;
     // An empty mask covers nothing.
     if (ext->clipDepth && (!hasFlag(kDrawn) || !hasOutlines(context))) invalidateMasked();
@@ -109,10 +110,17 @@ bool DisplayObject::updatePicture(const DrawContext& parentContext, RenderContex
     BitmapCache& cache = *ext->bitmapCache;
     const bool changed = (*walkFlags & kParentChanges) || (flags & kChanges);
     const bool hadSurface = cache.hasSurface();
-    if (changed && (*walkFlags & kWalkInMask)) freeRenderCacheTree();  // outlines do not move with a picture
+    if (*walkFlags & kWalkInMask) {  // outlines neither move with a picture nor keep inside it
+        if (changed) freeRenderCacheTree();
+        for (DisplayObject* mask = this; mask; mask = mask->parent) {
+            if (mask->hasFlag(kIsMask)) mask->moveMasked();
+            if (mask->ext->clipDepth) mask->invalidateMasked();
+        }
+    }
     const bool stale = cache.update(*this, parentContext, target, changed, !(*walkFlags & kWalkHidden));
     cache.moveContent(&context->matrix);
     if (cache.hasSurface()) {
+        *context = cache.contextInside();
         if (!hadSurface && hasFlag(kDrawn)) renderContext->addDirty(drawnBounds, true);
         if (&target != renderContext) setRenderContext(&target);
         flags &= ~kParentChanges;
@@ -122,11 +130,9 @@ bool DisplayObject::updatePicture(const DrawContext& parentContext, RenderContex
     return cache.hasSurface();
 }
 
-// For a mask that has changed together with something around it.
+// For a mask that the walk finds changed. What is around the mask is being drawn anew already.
 void DisplayObject::moveMasked() {
-    DisplayObject* masked = ext->maskLink;
-    if (masked && isInOtherPicture(*masked, *this) && !isSelfOrDescendantOf(masked))
-        masked->invalidate(kMoved);
+    if (!isSelfOrDescendantOf(ext->maskLink)) ext->maskLink->invalidate(kMoved);
 }
 
 // For a bitmap of which only some pixels are new. False: the whole object must be painted.

@@ -15,6 +15,9 @@
 // twice; library.od2 binds them to names with ODSetNative and its kin and adds what is written in script. A
 // method that the library names and no table has is noted in Ork1Machine::missingNatives, and every
 // script test then fails.
+extern const Ork1NativeClass bevelFilterClass, bitmapFilterClass, blurFilterClass, colorMatrixFilterClass,
+    convolutionFilterClass, displacementMapFilterClass, dropShadowFilterClass, glowFilterClass,
+    gradientBevelFilterClass, gradientFilterClass;
 extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass, booleanClass, buttonClass,
     clipLooksClass, clipPlacesClass, clipTransformClass, colorClass, colorTransformClass, conversionClass,
     dateClass, drawingClass, emptyClipClass, keyClass, mathClass, mouseClass, movieClipClass, numberClass,
@@ -29,6 +32,9 @@ static constexpr const Ork1NativeClass* kClasses[] = {
     &textCaseClass,   &conversionClass,     &timerClass,          &movieClipClass,     &emptyClipClass,
     &clipPlacesClass, &clipLooksClass,      &stretchingClass,     &clipTransformClass, &xmlClass,
     &selectionClass,  &colorClass,          &mouseClass,          &keyClass,           &buttonClass,
+    &bevelFilterClass, &bitmapFilterClass, &blurFilterClass, &colorMatrixFilterClass, &convolutionFilterClass,
+    &displacementMapFilterClass, &dropShadowFilterClass, &glowFilterClass, &gradientBevelFilterClass,
+    &gradientFilterClass,
     &stageClass,      &colorTransformClass, &transformClass,      &drawingClass,       &textSnapshotClass};
 
 Ork1Machine& Ork1NativeCall::machine() const {

@@ -43,6 +43,8 @@ enum Ork1Kind : uint8_t {
     kBlurFilterObject = 29,
     kGlowFilterObject = 30,
     kBevelFilterObject = 31,
+    kGradientGlowFilterObject = 32,
+    kGradientBevelFilterObject = 33,
     kConvolutionFilterObject = 34,
     kColorMatrixFilterObject = 35,
     kDisplacementMapFilterObject = 36,

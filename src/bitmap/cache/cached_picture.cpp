@@ -83,7 +83,7 @@ const PictureLayout* CachedPicture::layoutIfUnchanged(const DisplayObject& objec
                                ((object.flags & kOwnChanges) && hasOwnContent(object));
     const bool sameLook = state == drawnState && units == look_.units && m.getA() == look_.a &&
                           m.getB() == look_.b && m.getC() == look_.c && m.getD() == look_.d;
-    return hasSurface() && !changedInside && sameLook && layout_.outerMasks.empty() ? &layout_ : nullptr;
+    return hasSurface() && !changedInside && sameLook && layout_.standsAlone() ? &layout_ : nullptr;
 }
 
 bool CachedPicture::update(DisplayObject& object, const DrawContext& parentContext, RenderContext& target,
@@ -95,6 +95,7 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     const Rect oldArea = shownArea;
     bool stale = std::exchange(maskChanged, false) || look != look_ ||
                  (hadSurface ? (object.flags & kOwnChanges) && hasOwnContent(object) : changed);
+    if (changed && layout_.masksOutside) stale = true;  // the walk must come to the mask
     if (context.colorTransform != colors_) filtersStale_ = true;
     look_ = look;
     around_ = parentContext.matrix;
@@ -156,6 +157,12 @@ bool CachedPicture::measure(DisplayObject& object, bool stale) {
     }
     layout_ = std::move(layout);
     return stale;
+}
+
+DrawContext CachedPicture::contextInside() const {
+    DrawContext context{matrix_, look_.shapeColors, {}};
+    moveContent(&context.matrix);
+    return context;
 }
 
 // What has changed in the picture must be painted around it too.

@@ -26,6 +26,7 @@ class CachedPicture final : public BitmapCache {
     void releaseSurfaces() override;
     bool update(DisplayObject& object, const DrawContext& parentContext, RenderContext& target, bool changed,
                 bool shown) override;
+    DrawContext contextInside() const override;
     void endUpdate(DisplayObject& object) override;
     bool hitTestPoint(const Matrix& matrix, Point point) const override;
 

@@ -120,8 +120,7 @@ void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, bool 
     }
     if (withMaskOutlines) clip = pass.addScriptMask(object, surfaceOffset, clip);
 
-    DrawContext context{matrix_, look_.shapeColors, {}};
-    moveContent(&context.matrix);
+    DrawContext context = contextInside();
     Scale9Grid grid;
     object.renderContent(pass, context, clip, prepareScale9Grid(object, around_, &grid, nullptr));
     displayList->addFocusRect(&pass, this);

@@ -21,6 +21,7 @@ class BoundsPass {
     PictureLayout computeCacheRects(DisplayObject& object, Matrix around, Point phase);
 
     std::vector<PictureLayout::OuterMask> outerMasks;
+    bool masksOutside = false;
 
   private:
     Rect computeCacheBounds(DisplayObject& object, const Matrix& around);
@@ -34,9 +35,11 @@ class BoundsPass {
 // What an object covers in the surface around it, seen or not.
 Rect BoundsPass::computeCacheBounds(DisplayObject& object, const Matrix& around) {
     const Matrix matrix = concat(object.matrix, around);
+    const bool isMask = object.hasFlag(DisplayObject::kIsMask);
+    if (isMask && !object.ext->maskLink->isSelfOrDescendantOf(&root_)) masksOutside = true;
     if (!object.isRenderedThroughCache()) {
-        const bool masks = object.ext->clipDepth || object.hasFlag(DisplayObject::kIsMask);
-        return masks ? Rect() : contentBounds(object, around, matrix);
+        const Rect bounds = contentBounds(object, around, matrix);
+        return isMask || object.ext->clipDepth ? Rect() : bounds;
     }
     CachedPicture& cache = CachedPicture::of(object);
     Rect area;
@@ -131,6 +134,7 @@ PictureLayout PictureLayout::of(DisplayObject& object, const Matrix& around, Poi
     BoundsPass pass(object, units);
     PictureLayout layout = pass.computeCacheRects(object, around, phase);
     layout.outerMasks = std::move(pass.outerMasks);
+    layout.masksOutside = pass.masksOutside;
     return layout;
 }
 

@@ -44,6 +44,9 @@ struct PictureLayout {
     Rect filtered;  // the same, with what the filters add
     Rect frame;     // twips of the object: its scroll rectangle at (0, 0), or a background that is turned
     std::vector<OuterMask> outerMasks;  // when one moves against the object, the picture no longer holds
+    bool masksOutside = false;          // a mask in the object covers something that is not
+
+    bool standsAlone() const { return outerMasks.empty() && !masksOutside; }
 };
 
 // Of the movie that an object belongs to.

@@ -83,10 +83,12 @@ class AloneOnStage {
           colors_(object.ext->colorTransform),
           blendMode_(object.ext->blendMode) {
         if (parent_) object.parent = list_.stageRoot.get();
+        list_.renderContext->frozen = true;  // filters keep their size, whatever the view
         object.setColorTransform({});
         object.setBlendMode(kBlendNormal);
     }
     ~AloneOnStage() {
+        list_.renderContext->frozen = false;
         object_.setBlendMode(blendMode_);
         object_.setColorTransform(colors_);
         list_.stageRoot->renderContext = stageContext_;

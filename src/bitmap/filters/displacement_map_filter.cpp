@@ -114,11 +114,12 @@ bool DisplacementMapFilter::applyRect(const FilterJob& job, const Area& area) co
     if (map) area.wanted.intersect(rectAt(mapCorner, boundsOf(*map)), &displaced);
 
     // Beside the map: the source as it is, and the colour around it.
+    const uint32_t outside = premultiplyPixel(color), opaque = isTransparent(*job.destination) ? 0 : kOpaque;
     Rect beside[4], beyond[4];
     for (int i = subtractRect(displaced, area.wanted, beside); i-- > 0;) {
         for (int j = subtractRect(job.sourceBounds, beside[i], beyond); j-- > 0;) {
             beyond[j].offset(area.shift.x, area.shift.y);
-            job.destination->fillRect(beyond[j], storedPixel(*job.destination, color));
+            job.destination->fillRect(beyond[j], outside | opaque);
         }
         copySource(job, beside[i], area.shift);
     }
@@ -128,7 +129,7 @@ bool DisplacementMapFilter::applyRect(const FilterJob& job, const Area& area) co
                                     axisOf(componentX, scaleX * job.scale.x, job.sourceBounds.xmax),
                                     axisOf(componentY, scaleY * job.scale.y, job.sourceBounds.ymax),
                                     mode,
-                                    premultiplyPixel(color)};
+                                    outside};
     const FilterKernels& kernels = filterKernels();
     const int32_t x = displaced.xmin, width = displaced.width();
     forRows(job.workers, displaced.height(), int64_t{width} * 8, [&](int32_t first, int32_t end) {
@@ -136,7 +137,7 @@ bool DisplacementMapFilter::applyRect(const FilterJob& job, const Area& area) co
             uint32_t* out = area.destRow(job, y) + (x - area.wanted.xmin);
             kernels.displace(displacement, pixelAddress(*map, x - mapCorner.x, y - mapCorner.y), x, y, out,
                              width);
-            if (!isTransparent(*job.destination)) kernels.makeOpaque(out, width);
+            if (opaque) kernels.makeOpaque(out, width);
         }
     });
     return true;

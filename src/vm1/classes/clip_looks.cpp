@@ -1,18 +1,25 @@
+#include "vm1/classes/clip_looks.h"
+
 #include <algorithm>
 #include <cstring>
 #include <iterator>
 #include <memory>
 
+#include "bitmap/filters/filter_list.h"
+#include "display/bitmap_cache.h"
 #include "display/display_object.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "vm1/classes/blend_modes.h"
+#include "vm1/classes/filters.h"
 #include "vm1/geometry_objects.h"
 #include "vm1/ork1_machine.h"
 
-// MovieClip and Button: masks, tab order, blending and stretching.
+// MovieClip and Button: masks, tab order, blending, stretching, and what goes through the bitmap cache.
 namespace {
+
+constexpr int64_t kTwips = 20;
 
 // From version 9 on, placement tags leave alone what a script has changed.
 void scriptChanged(DisplayObject& clip) {
@@ -108,7 +115,6 @@ void getScale9Grid(Ork1NativeCall& call) {
 }
 
 void setScale9Grid(Ork1NativeCall& call) {
-    constexpr int64_t kTwips = 20;
     Rect grid;
     if (call.argumentCount != 1 || !readRectangleObject(call.machine(), call.arguments[0], &grid))
         grid.setEmpty();
@@ -121,6 +127,60 @@ void setScale9Grid(Ork1NativeCall& call) {
     if (!clip) return;
     clip->setScale9Grid(grid);
     scriptChanged(*clip);
+}
+
+// --- The bitmap cache
+
+// Null: `this` does not use its cache so.
+const BitmapCache::State* stateWith(Ork1NativeCall& call, uint32_t uses) {
+    const DisplayObject* clip = call.thisClip();
+    const BitmapCache* cache = clip ? clip->ext->bitmapCache : nullptr;
+    return cache && (cache->state.uses & uses) ? &cache->state : nullptr;
+}
+
+// After all conversions: they may run scripts, and those may remove the clip.
+template <class Change>
+void changeCache(Ork1NativeCall& call, Change change) {
+    DisplayObject* const clip = call.thisClip();
+    BitmapCache* const cache = clip ? BitmapCache::ensure(*clip) : nullptr;
+    if (!cache) return;
+    change(*cache);
+    scriptChanged(*clip);
+}
+
+void getOpaqueBackground(Ork1NativeCall& call) {
+    if (const auto* state = stateWith(call, BitmapCache::kOpaqueBackground))
+        call.result = call.machine().integer(state->background & 0xFFFFFF);
+}
+
+void setOpaqueBackground(Ork1NativeCall& call) {
+    const Ork1Atom value = call.argument(0);
+    changeCache(call, [&](BitmapCache& cache) {
+        cache.state.setUse(BitmapCache::kOpaqueBackground, value.isNumber());
+        if (value.isNumber()) cache.state.background = call.machine().toInt32(value) | 0xFF000000;
+    });
+}
+
+void getScrollRect(Ork1NativeCall& call) {
+    if (const auto* state = stateWith(call, BitmapCache::kScrollRect)) {
+        call.result = newRectangle(call, state->scrollX / kTwips, state->scrollY / kTwips,
+                                   state->scrollWidth / kTwips, state->scrollHeight / kTwips);
+    }
+}
+
+// An object that is no rectangle turns the last one on again.
+void setScrollRect(Ork1NativeCall& call) {
+    Rect pixels;
+    const bool isRectangle = readRectangleObject(call.machine(), call.argument(0), &pixels);
+    changeCache(call, [&](BitmapCache& cache) {
+        BitmapCache::State& state = cache.state;
+        state.setUse(BitmapCache::kScrollRect, call.argument(0).isObject());
+        if (!isRectangle) return;
+        state.scrollX = saturateToInt32(pixels.xmin * kTwips);
+        state.scrollY = saturateToInt32(pixels.ymin * kTwips);
+        state.scrollWidth = saturateToInt32(pixels.width() * kTwips);
+        state.scrollHeight = saturateToInt32(pixels.height() * kTwips);
+    });
 }
 
 // --- Buttons
@@ -137,10 +197,24 @@ void ofButton(Ork1NativeCall& call) {
 }
 
 constexpr Ork1NativeMethod kClipMethods[] = {
-    {10, getDepth},           {11, setMask},       {200, getTabIndex},
-    {201, setTabIndex},       {300, getLockroot},  {301, setLockroot},
-    {500, getBlendMode},      {501, setBlendMode}, {502, getForceSmoothing},
+    {10, getDepth},
+    {11, setMask},
+    {200, getTabIndex},
+    {201, setTabIndex},
+    {300, getLockroot},
+    {301, setLockroot},
+    {500, getBlendMode},
+    {501, setBlendMode},
+    {502, getForceSmoothing},
     {503, setForceSmoothing},
+    {401, getCacheAsBitmap},
+    {402, setCacheAsBitmap},
+    {403, getOpaqueBackground},
+    {404, setOpaqueBackground},
+    {405, getScrollRect},
+    {406, setScrollRect},
+    {417, getFilters},
+    {418, setFilters},
 };
 constexpr Ork1NativeMethod kStretchMethods[] = {{12, getScale9Grid}, {13, setScale9Grid}};
 constexpr Ork1NativeMethod kButtonMethods[] = {
@@ -150,6 +224,10 @@ constexpr Ork1NativeMethod kButtonMethods[] = {
     {3, ofButton<getDepth>},
     {4, ofButton<getScale9Grid, 8>},
     {5, ofButton<setScale9Grid, 8>},
+    {6, ofButton<getFilters>},
+    {7, ofButton<setFilters>},
+    {8, ofButton<getCacheAsBitmap>},
+    {9, ofButton<setCacheAsBitmap>},
     {10, ofButton<getBlendMode>},
     {11, ofButton<setBlendMode>},
 };
@@ -170,6 +248,32 @@ bool parseBlendMode(Ork1Machine& machine, Ork1Atom value, uint8_t* mode) {
                                     [&](const char* name) { return text && !std::strcmp(name, text.get()); });
     *mode = uint8_t(found - std::begin(kBlendModes));
     return found != std::end(kBlendModes);
+}
+
+void getFilters(Ork1NativeCall& call) {
+    const DisplayObject* clip = call.thisClip();
+    if (!clip) return;
+    const DisplayObjectFilterList none;
+    call.result =
+        filtersToOrk1Array(call, clip->ext->bitmapCache ? *clip->ext->bitmapCache->filters() : none);
+}
+
+void setFilters(Ork1NativeCall& call) {
+    if (!call.argumentCount) return;
+    DisplayObjectFilterList filters;
+    filtersFromOrk1Array(call.machine(), call.arguments[0], &filters);
+    changeCache(call, [&](BitmapCache& cache) { cache.setFilters(&filters); });
+}
+
+void getCacheAsBitmap(Ork1NativeCall& call) {
+    if (call.thisClip())
+        call.result = Ork1Atom::boolean(stateWith(call, BitmapCache::kCacheAsBitmap | BitmapCache::kFilters));
+}
+
+void setCacheAsBitmap(Ork1NativeCall& call) {
+    if (!call.argumentCount) return;
+    const bool on = call.machine().toBoolean(call.arguments[0]);
+    changeCache(call, [&](BitmapCache& cache) { cache.state.setUse(BitmapCache::kCacheAsBitmap, on); });
 }
 
 extern const Ork1NativeClass clipLooksClass, stretchingClass, buttonClass;

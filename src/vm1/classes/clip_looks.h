@@ -1,0 +1,9 @@
+#pragma once
+
+#include "vm1/native_call.h"
+
+// Accessors that clips, buttons and text fields share. They work on the display object of `this`.
+void getFilters(Ork1NativeCall& call);
+void setFilters(Ork1NativeCall& call);
+void getCacheAsBitmap(Ork1NativeCall& call);
+void setCacheAsBitmap(Ork1NativeCall& call);

@@ -1,0 +1,298 @@
+#include "bitmap/cache/cached_picture.h"
+
+#include "bitmap/data/pixel.h"
+#include "tests/display/picture_test.h"
+#include "vm1/ork1_machine.h"
+
+namespace {
+
+const std::string kShapes = R"(
+#box red 20 20 FF0000
+#box blue 10 10 0000FF
+#shape blob
+fill 00A000C0
+E 10 8 9.3 7.1
+#end
+#clip Red
+#place red - 1
+#end
+#clip Blue
+#place blue - 1
+#end
+#clip Blob
+#place blob - 1
+#end
+)";
+
+class CacheTest : public PictureTest {
+  protected:
+    CacheTest() {
+        installOrk1();
+        installBitmapCache();
+    }
+
+    // Functions of the script named step1, step2 and so on are called by step().
+    void play(const std::string& source, int version = 9) {
+        player.reset(new PicturePlayer(&globals));
+        steps_ = 0;
+        show("#movie " + std::to_string(version) + " 80x60\n" + kShapes +
+             "F = zindo.filters; R = zindo.geom.Rectangle;\n" + source);
+    }
+    void call(const std::string& name) {
+        player->ork1->callMethod(player->rootMovie->scriptObject, name.c_str());
+        paint();
+    }
+    void step() { call("step" + std::to_string(++steps_)); }
+
+    std::string picture() const {
+        return cells(10, {{0xFFFFFF, '.'}, {0xFF0000, 'R'}, {0xFF, 'B'}, {0, 'k'}, {0xFF00, 'G'}});
+    }
+    std::string topRows(int count) const { return picture().substr(0, 9 * count); }
+    std::vector<uint32_t> pixels() const {
+        std::vector<uint32_t> all;
+        for (int i = 0; i < 80 * 60; ++i) all.push_back(at(i % 80, i / 80));
+        return all;
+    }
+    CachedPicture& cache() { return CachedPicture::of(*player->rootMovie->displayObject->firstChild); }
+
+    // A pixel of the cache's surface that no drawing would leave as it is.
+    static constexpr uint32_t kMark = 0xFF00FF00;
+    void mark(int x, int y) { *pixelAddress(*cache().surface, x, y) = kMark; }
+    bool isMarked(int x, int y) { return *pixelAddress(*cache().surface, x, y) == kMark; }
+
+    void forgetAllPictures() {
+        DisplayObject* root = player->displayList.stageRoot;
+        for (DisplayObject* object = root; object; object = object->nextInTree(root)) {
+            if (object->ext->bitmapCache) object->ext->bitmapCache->maskChanged = true;
+        }
+        player->displayList.resetSurfaceBounds();
+    }
+
+  private:
+    int steps_ = 0;
+};
+
+TEST_F(CacheTest, FiltersComeFromTagsAndFollowTheTimeline) {
+    play(R"(
+#button Key red red red red
+#end
+#place Red a 1 filter=shadow:000000FF,1,1,0,10,1,33
+#place Key b 2 40 0 filter=shadow:0000FFFF,1,1,0,20,1,33
+#frame
+#move 1 x=10 filter=shadow:00FF00FF,1,1,0,-10,1,33
+#frame
+#move 1 color=0,0,0,1,0,0,255,0
+stop();
+)");
+    EXPECT_EQ(topRows(1), "RRk.RRBB\n");
+    goTo(1);
+    EXPECT_EQ(topRows(1), "GRR.RRBB\n");
+    goTo(2);
+    EXPECT_EQ(topRows(1), "BBB.RRBB\n");  // colours work on the result
+    goTo(0);
+    EXPECT_EQ(topRows(1), "RRk.RRBB\n");
+}
+
+TEST_F(CacheTest, APictureIsKeptWhileItHolds) {
+    play(R"(
+a = attachMovie("Red", "a", 1, {cacheAsBitmap: true});
+a.attachMovie("Blue", "b", 1, {_x: 8, _y: 8});
+function step1() { a._x = 30.5; a._visible = false; }
+function step2() { a._visible = true; a.b._x = 9; a.filters = []; }
+function step3() { a._xscale = 99.9; }
+)");
+    mark(0, 0);
+    step();
+    step();
+    EXPECT_TRUE(isMarked(0, 0));
+    EXPECT_EQ(at(30, 0), 0x00FF00u);  // on whole pixels
+    EXPECT_EQ(at(38, 12), 0xFF0000u);
+    EXPECT_EQ(at(39, 12), 0x0000FFu);
+    step();
+    EXPECT_FALSE(isMarked(0, 0));
+    EXPECT_EQ(at(30, 5) >> 16, 0xFFu);
+    EXPECT_NEAR(at(30, 5) & 255, 128, 2);  // drawn anew where it really is
+}
+
+TEST_F(CacheTest, AScrollRectangleClipsAndMovesWithAndWithoutASurface) {
+    for (std::string cached : {"false", "true"}) {
+        play(R"(
+a = createEmptyMovieClip("a", 1);
+a.attachMovie("Red", "r", 1);
+a.attachMovie("Blue", "b", 2, {_x: 30, _y: 10});
+a._x = 10;
+a.scrollRect = new R(0, 0, 30, 20);
+a.cacheAsBitmap = )" +
+             cached + R"(;
+function step1() { a.scrollRect = new R(10, 0, 30, 20); }
+function step2() { a.opaqueBackground = 0; }
+function step3() { a.scrollRect = null; a.opaqueBackground = null; }
+)");
+        EXPECT_EQ(topRows(3), ".RR.....\n.RR.....\n........\n") << cached;
+        if (cache().hasSurface()) mark(15, 0);
+        step();
+        EXPECT_EQ(topRows(3), ".R......\n.R.B....\n........\n") << cached;
+        EXPECT_TRUE(!cache().hasSurface() || isMarked(5, 0));
+        EXPECT_EQ(player->displayList.objectUnderPoint({35, 15})->parent->matrix.tx, 600);
+        EXPECT_FALSE(player->displayList.objectUnderPoint({5, 5}));  // scrolled out
+        step();
+        EXPECT_EQ(topRows(3), ".Rkk....\n.RkB....\n........\n") << cached;
+        step();
+        EXPECT_EQ(topRows(3), ".RR.....\n.RR.B...\n........\n") << cached;
+    }
+}
+
+TEST_F(CacheTest, TurnedBackgroundsAndScrollRectanglesKeepTheirShape) {
+    for (std::string cached : {"false", "true"}) {
+        play(R"(
+a = attachMovie("Red", "a", 1, {_x: 40, _rotation: 45, opaqueBackground: 0, cacheAsBitmap: )" +
+             cached + R"(});
+a.attachMovie("Blue", "b", 1, {_x: 30, _y: 30});
+function step1() { a.scrollRect = new R(0, 0, 15, 40); }
+)");
+        EXPECT_EQ(at(40, 14), 0xFF0000u) << cached;
+        EXPECT_EQ(at(20, 28), 0u);
+        EXPECT_EQ(at(15, 5), 0xFFFFFFu);
+        step();
+        EXPECT_EQ(at(20, 28), 0u) << cached;
+        EXPECT_EQ(at(50, 16), 0xFFFFFFu);
+        EXPECT_TRUE(player->displayList.objectUnderPoint({40, 10}));
+        EXPECT_FALSE(player->displayList.objectUnderPoint({49, 15}));
+    }
+}
+
+TEST_F(CacheTest, ACachedMaskFadesACachedObjectAndCutsOthers) {
+    play(R"(
+a = attachMovie("Red", "a", 1, {cacheAsBitmap: true});
+m = attachMovie("Blue", "m", 2, {_x: 10, _alpha: 50, cacheAsBitmap: true});
+a.setMask(m);
+function step1() { m._y = 10; }
+function step2() { m.cacheAsBitmap = false; }
+function step3() { m.cacheAsBitmap = true; a.cacheAsBitmap = false; m._x = 0; }
+function step4() { a.cacheAsBitmap = true; a._x = 20; a.setMask(a.attachMovie("Blue", "n", 1, {cacheAsBitmap: true})); }
+)");
+    EXPECT_EQ(topRows(2), ".?......\n........\n");
+    EXPECT_NEAR(at(15, 5) & 255, 128, 2);
+    step();
+    EXPECT_EQ(topRows(2), "........\n.?......\n");
+    step();
+    EXPECT_EQ(topRows(2), "........\n.R......\n");
+    step();
+    EXPECT_EQ(topRows(2), "........\nR.......\n");
+    step();
+    EXPECT_EQ(topRows(2), "..R.....\n?.......\n");
+}
+
+TEST_F(CacheTest, APictureIsBlendedAndMaskedAsAWhole) {
+    play(R"(
+#place red - 1 20 0 clip=2
+#place Red masked 2 10 0 filter=shadow:000000FF,1,1,0,20,1,33
+#place blue - 3 0 20
+#place Red added 4 0 20 cache=1 blend=8
+)");
+    EXPECT_EQ(topRows(2), "..Rk....\n..Rk....\n");
+    EXPECT_EQ(at(5, 25), 0xFF00FFu);
+}
+
+TEST_F(CacheTest, WhatIsTooLargeIsDrawnDirectly) {
+    const std::string source = R"(
+a = attachMovie("Red", "a", 1, {_xscale: 15000, _y: 10, cacheAsBitmap: true});
+function step1() { a.filters = [new F.DropShadowFilter(10, 90, 0, 1, 0, 0)]; }
+function step2() { a._xscale = 16000; }
+function step3() { a._xscale = 100; }
+)";
+    play(source, 9);
+    step();
+    step();
+    EXPECT_EQ(player->taken(), "message 99 ");
+    EXPECT_EQ(topRows(4), "........\nRRRRRRRR\nRRRRRRRR\n........\n");
+    step();
+    EXPECT_EQ(topRows(4), "........\nRR......\nRR......\nkk......\n");
+    play(source, 10);
+    step();
+    EXPECT_EQ(topRows(4), "........\nRRRRRRRR\nRRRRRRRR\nkkkkkkkk\n");
+}
+
+TEST_F(CacheTest, FiltersGrowWithTheWindow) {
+    play("attachMovie('Blue', 'a', 1).filters = [new F.DropShadowFilter(10, 0, 0, 1, 1, 1)];");
+    player->resize(160, 120);
+    paint();
+    EXPECT_EQ(picture().substr(0, 6), "BBkk..");
+}
+
+TEST_F(CacheTest, AChangeInAFilteredPictureKeepsItsPhase) {
+    play(R"(
+a = attachMovie("Blob", "a", 1, {_x: 20.25, _y: 10.75, _rotation: 20, _xscale: 250, _yscale: 250, _alpha: 80});
+a.attachMovie("Blob", "b", 1, {_x: 3, _y: 3, _xscale: 30, _yscale: 30});
+a.filters = [new F.DropShadowFilter(3, 70, 0, 1, 5, 5, 1, 4)];
+function step1() { a._x += 0.5; a.b._x += 4.3; }
+function step2() { a._x -= 0.5; }
+)");
+    step();
+    step();
+    const std::vector<uint32_t> inSteps = pixels();
+    forgetAllPictures();
+    paint();
+    EXPECT_TRUE(pixels() == inSteps);
+}
+
+// Nested pictures, masks and scroll rectangles that a script changes at random. What is painted step by step
+// must be what is painted from nothing. All moves are by whole pixels, so that pictures keep their phase.
+// No edge is smoothed: how two such edges mix depends on whether a picture was copied between them.
+TEST_F(CacheTest, ChangesPaintedOneByOneGiveTheWholePicture) {
+    const std::string script = R"(
+function pick(n) { seed = (seed * 16807) % 2147483647; return seed % n; }
+clips = [];
+smooth = seed % 3;
+if (!smooth) _quality = "LOW";
+function add() {
+    var around = clips.length && pick(3) ? clips[pick(clips.length)] : _root;
+    var depth = around.getNextHighestDepth();
+    var clip = around.attachMovie(["Red", "Blue", "Blob"][pick(smooth ? 2 : 3)], "c" + seed, depth, {_x: pick(30), _y: pick(20)});
+    if (clip) clips.push(clip);
+}
+function filter() {
+    return [new F.BlurFilter(6, 3, 4), new F.DropShadowFilter(5, 70, 0, 0.8, 5, 5, 1, 2), new F.GlowFilter(255, 1, 4, 4, 2, 1, true),
+            new F.BevelFilter(2), new F.ConvolutionFilter(3, 3, [1, 0, 2, 0, 1, 0, -1, 0, 0], 3, 0, false)][pick(5)];
+}
+function change(c) {
+    switch (pick(22)) {
+    case 0: case 1: case 2: case 3: c._x = pick(30); break;
+    case 4: case 5: c._y += pick(5) - 2; break;
+    case 6: c._visible = pick(4) > 0; break;
+    case 7: c._alpha = 40 + 20 * pick(4); break;
+    case 8: c.cacheAsBitmap = pick(3) > 0; break;
+    case 9: case 10: c.filters = [[], [filter()], [filter()], [filter(), filter()]][pick(4)]; break;
+    case 11: case 12: case 13: c.scrollRect = pick(4) ? new R(pick(9) - 4, pick(9) - 4, 40, 30) : null; break;
+    case 14: c.opaqueBackground = pick(3) ? null : 0xFFFF00; break;
+    case 15: c.setMask(pick(2) ? clips[pick(clips.length)] : null); break;
+    case 16: if (!pick(3)) c.removeMovieClip(); break;
+    case 17: c.swapDepths(pick(4)); break;
+    case 18: c._xscale = pick(3) ? 100 : 200; break;
+    case 19: c.clear(); c.beginFill(0xFF00FF); c.lineTo(9, 0); c.lineTo(9, n = pick(30)); c.lineTo(0, n); break;
+    default: add();
+    }
+}
+for (var i = 0; i < 7; i++) add();
+function next() { for (var n = pick(3); n >= 0; n--) change(clips[pick(clips.length)]); }
+)";
+    const int movies = getenv("ZINDO_GC") ? 2 : 30;
+    for (int seed = 1; seed <= movies; ++seed) {
+        std::vector<std::vector<uint32_t>> wanted;
+        for (bool fromNothing : {true, false}) {
+            play("seed = " + std::to_string(seed * 7919) + ";" + script, 8 + seed % 2);
+            for (size_t frame = 0; frame < 80; ++frame) {
+                if (fromNothing) forgetAllPictures();
+                call("next");
+                if (fromNothing) wanted.push_back(pixels());
+                const std::vector<uint32_t> got = pixels();
+                const size_t i = std::ranges::mismatch(got, wanted[frame]).in1 - got.begin();
+                ASSERT_EQ(i, got.size())
+                    << "seed " << seed << ", frame " << frame << ", at " << i % 80 << "," << i / 80 << ": "
+                    << std::hex << got[i] << " for " << wanted[frame][i];
+            }
+        }
+    }
+}
+
+}  // namespace
