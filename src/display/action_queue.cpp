@@ -4,17 +4,12 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
+#include "vm1/code_cache.h"
 #include "vm1/ork1_object.h"
 #include "vm1/ork1_scope.h"
 
 ActionEntry::ActionEntry() = default;
 ActionEntry::~ActionEntry() = default;
-
-void ActionEntry::advance(uint32_t position) {
-    if (!code) return;
-    fileOffset = startFileOffset + position;
-    readOffset = position;
-}
 
 void ActionEntry::clear() {
     code = nullptr;
@@ -114,19 +109,13 @@ void ActionQueue::neutralizeTimeline(TimelineThread* timeline) {
 
 Ork1ActionContext::Ork1ActionContext(Player* player, ActionQueue* drained)
     : previous(player->displayList.currentContext), player(player), ownsQueue(!drained) {
-    value = Ork1Atom::undefined();
     queue = drained ? drained : gcNew<ActionQueue>(player->gc, 0);
 }
 
 Ork1ActionContext::~Ork1ActionContext() {
-    if (ownsQueue) {
-        GC::free(arguments);
-        GC::free(registers);
-        // In a sweep the queue is dead as well, and may be gone already.
-        if (queue && !GC::of(this)->sweeping()) delete queue.get();
-    }
+    // In a sweep the queue is dead as well, and may be gone already.
+    if (ownsQueue && queue && !GC::of(this)->sweeping()) delete queue.get();
     queue = nullptr;
-    registers = arguments = nullptr;
     tryBlocks = nullptr;
     scopeChain = nullptr;
     constantPool = nullptr;
@@ -142,24 +131,22 @@ void Ork1ActionContext::releaseFrameState() {
 
 // --- The display list's side
 
+SecurityContext* DisplayList::rightsOfCode(SecurityContext* own, const TimelineThread* timeline) const {
+    if (!own && timeline && timeline->scriptObject) own = timeline->scriptObject->securityContext;
+    // Code that belongs to a context cloned for the built-in classes runs with the rights of who uses it.
+    SecurityContext* current = player->securityContext;
+    const bool borrows = own && own->isClone && !player->settingUpGlobals && current &&
+                         current->version >= 7 && current->domainRecord() == own->domainRecord();
+    return borrows ? current : own;
+}
+
 void DisplayList::queueActions(ActionQueue* queue, const uint8_t* code, uint32_t fileOffset,
                                TimelineThread* timeline, int32_t event, SecurityContext* securityContext,
                                MovieThread* codeMovie, uint32_t lengthLimit) {
     if (queue->closed) return;
     if (timeline && event != -1 && getMovieVersion(timeline->movie) <= 5) return;
-
-    if (!securityContext && timeline && timeline->scriptObject) {
-        securityContext = timeline->scriptObject->securityContext;
-    }
-    if (!securityContext) return;
-
-    // Code that belongs to a context cloned for the built-in classes runs with the rights of who uses it.
-    const bool cloned = securityContext->isClone;
-    SecurityContext* current = player->securityContext;
-    if (cloned && !player->settingUpGlobals && current && current->version >= 7 &&
-        current->domainRecord() == securityContext->domainRecord()) {
-        securityContext = current;
-    }
+    SecurityContext* const rights = rightsOfCode(securityContext, timeline);
+    if (!rights) return;
 
     auto* entry = gcNew<ActionEntry>(player->gc, 0);
     if (!entry) return;
@@ -167,16 +154,11 @@ void DisplayList::queueActions(ActionQueue* queue, const uint8_t* code, uint32_t
     entry->fileOffset = entry->startFileOffset = fileOffset;
     entry->lengthLimit = lengthLimit;
     entry->event = event;
-    entry->fromClonedContext = cloned;
+    entry->fromClonedContext = rights->isClone || (securityContext && rights != securityContext);
     entry->setTimeline(timeline);
-    entry->securityContext = securityContext;
+    entry->securityContext = rights;
     entry->codeMovie = codeMovie;
     queue->append(entry);
-}
-
-void DisplayList::pushActionContext(Ork1ActionContext* context) {
-    ++contextDepth;
-    currentContext = context;
 }
 
 void DisplayList::popActionContext() {
@@ -196,6 +178,10 @@ void DisplayList::forgetTimeline(TimelineThread* timeline) {
             context->targetOverridden = false;
         }
         if (context->target == timeline) context->target = nullptr;
+        if (context->body.timeline == timeline) {
+            context->body.code = nullptr;
+            context->body.timeline = nullptr;
+        }
     }
     timelines.remove(timeline);
     loadingMovies.remove(static_cast<MovieThread*>(timeline));

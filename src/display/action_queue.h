@@ -13,7 +13,9 @@
 
 class DisplayList;
 class MovieThread;
+class Ork1CodeCache;
 struct Ork1ConstantPool;
+struct Ork1Instruction;
 class Ork1Object;
 class Ork1ScopeNode;
 struct Ork1TryBlock;
@@ -37,13 +39,21 @@ struct ActionEntry {
     bool fromClonedContext = false;
     Member<TimelineThread> timeline;
     Member<SecurityContext> securityContext;
-    Member<MovieThread> codeMovie;  // owner of the code when it is not the timeline's movie
+    Member<MovieThread> codeMovie;        // owner of the code when it is not the timeline's movie
+    Member<Ork1CodeCache> decoded;        // from when it begins to run
+    Ork1Instruction* resumeAt = nullptr;  // collected; what stands at `readOffset`, if that is known
     Member<ActionEntry> next;
     Member<ActionEntry> nextOfTimeline, previousOfTimeline;  // in any queue
 
     void setTimeline(TimelineThread* newTimeline);
-    void advance(uint32_t position);  // the block goes on there when its turn comes again
-    void clear();                     // from now on it runs nothing
+    // The block goes on there when its turn comes again.
+    void suspend(uint32_t position, Ork1Instruction* instruction) {
+        if (!code) return;
+        fileOffset = startFileOffset + position;
+        readOffset = position;
+        GC::writeBarrier(&resumeAt, instruction);
+    }
+    void clear();  // from now on it runs nothing
 };
 
 class ActionQueue : public GCFinalizable {
@@ -78,7 +88,6 @@ class Ork1ActionContext : public GCFinalizable {
     explicit Ork1ActionContext(Player* player, ActionQueue* drained = nullptr);
     ~Ork1ActionContext() override;
 
-    AtomMember1 value;  // undefined until the interpreter stores something
     Member<Ork1ActionContext> previous;
     Member<ActionQueue> queue;
     Member<TimelineThread> targetOverride;  // what SetTarget chose; counts while targetOverridden is set
@@ -89,16 +98,19 @@ class Ork1ActionContext : public GCFinalizable {
     Player* player;
     Member<Ork1ScopeNode> scopeChain;   // innermost first
     Ork1TryBlock* tryBlocks = nullptr;  // innermost first
-    Ork1Atom* arguments = nullptr;      // collected arrays
-    Ork1Atom* registers = nullptr;
+
+    // Of a function.
+    ActionEntry body;                       // in no queue, nor among the entries of its timeline
+    Member<Ork1ScopeNode> activationScope;  // kept, with its object, for the next call that gets the context
+    Ork1Atom* registers = nullptr;          // on the machine's register stack
+    Ork1Atom* arguments = nullptr;
     uint32_t argumentCount = 0;
     uint32_t actionOffset = 0;  // of the action that runs, for the debugger
     uint8_t version = 0;        // of the movie whose code runs
     Kind kind = kFrame;
     uint8_t registerCount = 0;  // 0: the four registers of the run
     bool legacyRules = false;   // frame script of version 4 or below
-    bool needsActivation = true;
-    bool ownsQueue = true;  // then local functions and variables go into the activation
+    bool ownsQueue = true;      // then local functions and variables go into the activation
     bool targetOverridden = false;
     bool countsAsFrame = false;  // of the debugger's call stack
 

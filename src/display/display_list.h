@@ -79,7 +79,11 @@ class DisplayList {
     void queueActions(ActionQueue* queue, const uint8_t* code, uint32_t fileOffset, TimelineThread* timeline,
                       int32_t event, SecurityContext* securityContext, MovieThread* codeMovie,
                       uint32_t lengthLimit);
-    void pushActionContext(Ork1ActionContext* context);
+    SecurityContext* rightsOfCode(SecurityContext* own, const TimelineThread* timeline) const;  // null: none
+    void pushActionContext(Ork1ActionContext* context) {
+        ++contextDepth;
+        currentContext = context;
+    }
     void popActionContext();
     void forgetTimeline(TimelineThread* timeline);  // by the timeline's destructor
 

@@ -144,7 +144,7 @@ class GC {
     // Keeps a block through this collection, and all it points to.
     void markOrQueue(const void* container, const void* block);
     void markStored(const void* container, const void* value);  // what a barrier does while marking
-    static void markStoredInto(const void* slot, const void* value);
+    [[gnu::cold]] static void markStoredInto(const void* slot, const void* value);
 
     // --- Looking up addresses; 0 or false outside collected memory
 

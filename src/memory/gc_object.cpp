@@ -41,6 +41,19 @@ void ManagedObject::operator delete(ManagedObject* p, std::destroying_delete_t) 
     GC::free(p);
 }
 
+void GCRefCounted::incrementSpecial() {
+    if (refs == 0 || (refs & kPermanent)) return;
+    if ((++refs & 0xFF) == 0xFF) {
+        refs |= kPermanent;
+    } else if (refs & kInTable) {
+        GC::of(this)->zeroCounts.remove(this);
+    }
+}
+
+void GCRefCounted::becomeUnreferenced() {
+    GC::of(this)->zeroCounts.add(this);
+}
+
 // --- Observers
 
 GCObserver::GCObserver(GC* gc) : gc(gc), next(gc->observers) {

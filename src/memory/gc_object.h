@@ -59,16 +59,16 @@ class GCRefCounted : public GCFinalizable {
         return gc->alloc(static_cast<uint32_t>(size), GC::countedObject | extraFlags);
     }
 
-    void incrementRef() {
+    [[gnu::always_inline]] void incrementRef() {
         if (refs - 1 < 253) {
             ++refs;
         } else {
             incrementSpecial();
         }
     }
-    void decrementRef() {
+    [[gnu::always_inline]] void decrementRef() {
         if ((refs & kPermanent) || (refs & 0xFF) <= 1) return;
-        if ((--refs & 0xFF) == 1) GC::of(this)->zeroCounts.add(this);
+        if ((--refs & 0xFF) == 1) becomeUnreferenced();
     }
     uint32_t countWord() const { return refs; }
 
@@ -76,14 +76,8 @@ class GCRefCounted : public GCFinalizable {
     friend class GC;
     friend class ZeroCountTable;
 
-    void incrementSpecial() {
-        if (refs == 0 || (refs & kPermanent)) return;
-        if ((++refs & 0xFF) == 0xFF) {
-            refs |= kPermanent;
-        } else if (refs & kInTable) {
-            GC::of(this)->zeroCounts.remove(this);
-        }
-    }
+    void incrementSpecial();
+    void becomeUnreferenced();
 
     uint32_t refs;
 };
@@ -157,7 +151,7 @@ void GC::writeBarrierRC(GC* gc, const void* container, T** slot, std::type_ident
 }
 
 template <class T>
-void GC::writeBarrierRC(T** slot, std::type_identity_t<T>* value) {
+[[gnu::always_inline]] inline void GC::writeBarrierRC(T** slot, std::type_identity_t<T>* value) {
     static_assert(std::is_base_of_v<GCRefCounted, T>);
     if (*slot) (*slot)->decrementRef();
     if (value) value->incrementRef();

@@ -20,8 +20,8 @@ class Member {
         }
     }
 
-    Member& operator=(const Member& other) { return *this = other.pointer; }
-    Member& operator=(T* p) {
+    [[gnu::always_inline]] Member& operator=(const Member& other) { return *this = other.pointer; }
+    [[gnu::always_inline]] Member& operator=(T* p) {
         if constexpr (counts()) {
             GC::writeBarrierRC(&pointer, p);
         } else {
@@ -55,7 +55,7 @@ class AtomMember {
     ~AtomMember() { release(stored); }
 
     AtomMember& operator=(const AtomMember& other) { return *this = other.get(); }
-    AtomMember& operator=(Atom a) {
+    [[gnu::always_inline]] AtomMember& operator=(Atom a) {
         uint32_t w = a.word();
         release(stored);
         if (has(countedTags, w)) payload<GCRefCounted>(w)->incrementRef();
@@ -70,7 +70,7 @@ class AtomMember {
 
   private:
     static bool has(uint32_t tags, uint32_t w) { return (tags >> (w & 7) & 1) && w > 7; }
-    static void release(uint32_t w) {
+    [[gnu::always_inline]] static void release(uint32_t w) {
         if (has(countedTags, w)) payload<GCRefCounted>(w)->decrementRef();
     }
 

@@ -9,7 +9,7 @@
 static bool mayAccessObject(Ork1Object& object, int kind) {
     Player& player = object.player();
     SecurityContext *const own = player.securityContext, *const its = object.securityContext;
-    if (own == its || !own || (its && own->origin == its->origin)) return true;
+    if (!own) return true;
     if (const TimelineThread* clip = object.getDisplayObject()) {
         // A movie may be named and placed, though its variables are closed.
         if (kind == 0 && clip == clip->movie) return true;

@@ -5,6 +5,7 @@
 #include "display/action_queue.h"
 #include "vm1/ork1_machine.h"
 
+struct Ork1Instruction;
 class TimelineThread;
 
 // The blocks of one Try action that has run, as addresses in the code. Collected.
@@ -30,9 +31,11 @@ struct Ork1TryBlock {
 // and leaves results there. It continues the list elsewhere by setting `next`. Positions count from `data`.
 class ActionFrame {
   public:
+    explicit ActionFrame(Ork1Machine& machine) : machine(machine) {}
+
     Ork1Machine& machine;
-    Player& player;
-    Ork1ActionStack& stack;
+    Player& player = machine.player;
+    Ork1ActionStack& stack = machine.operandStack;
 
     const uint8_t* data = nullptr;
     uint32_t position = 0;  // of the action
@@ -48,18 +51,24 @@ class ActionFrame {
 
     Ork1Atom* registers = nullptr;
     uint32_t registerCount = 0;
-    uint32_t skipCount = 0;  // actions to pass over
-    uint8_t code = 0, previousCode = 0;
-    bool contextPushed = false;  // a script function runs next
+    Ork1Object* locals = nullptr;     // the activation, when variables are looked for there first
+    Ork1Atom lookupName;              // that was read last, for a message about what is done with its value
+    uint16_t obstaclesToReading = 0;  // see plain_members.h
+    bool contextPushed = false;       // a script function runs next
     bool returned = false;
     bool listAborted = false;  // the list lost its code during a call
 
     const uint8_t* address() const { return data + position; }
-    Ork1Atom* registerAt(uint32_t number) { return number < registerCount ? &registers[number] : nullptr; }
-    void setRegister(uint32_t number, Ork1Atom value);  // nothing for one that does not exist
-    void call(const Ork1Machine::Call& call);           // from an action
-    void answer(int result);                            // of a comparison: 1, 0, or -1 for neither
-    Ork1Atom popName();                                 // an interned name, whatever lies on the stack
+    void setRegister(uint32_t number, Ork1Atom value) {  // nothing for one that does not exist
+        if (number < registerCount) registers[number] = value;
+    }
+    void answer(int result) {  // of a comparison: 1, 0, or -1 for neither
+        stack.push(result < 0 ? Ork1Atom::undefined() : Ork1Atom::boolean(result));
+    }
+    Ork1Atom popName() {  // an interned name, whatever lies on the stack
+        const Ork1Atom value = stack.pop();
+        return value.tag() == Ork1Atom::kName ? value : machine.toName(value);
+    }
     bool inFunction() const {
         return version < 6 ? context->previous != nullptr : context->function != nullptr;
     }
@@ -74,12 +83,24 @@ class ActionFrame {
         }
     }
     void damaged();  // operands or positions outside the data: the movie ends
+
+    // After anything that may have changed the list's clip or the target.
+    void followTarget() {
+        TimelineThread* clip = entry->timeline;
+        if (context->kind == Ork1ActionContext::kFrame && clip && clip != context->target &&
+            context->activation) {
+            setThis(clip);
+        }
+        target = context->targetOverridden ? context->targetOverride.get() : clip;
+    }
+
+  private:
+    void setThis(TimelineThread* clip);
 };
 
-// Runs the actions from the frame's position on as long as they are simple: numbers, branches, registers and
-// members that need no lookup. It may only be called while nothing is thrown, no block is open and no action
-// is to be passed over.
-void runSimpleActions(ActionFrame& frame);
+// Runs instructions until the code calls a function of a script, returns, throws, or comes to a place where
+// blocks begin or end. The frame's position is where it goes on.
+void interpret(ActionFrame& frame, Ork1Instruction* first);
 
 // One function for each row of actions.def, in the file of its group: a missing one fails the link.
 namespace actions {

@@ -10,78 +10,43 @@
 #include "security/scoped_context.h"
 #include "vm1/action_codes.h"
 #include "vm1/action_frame.h"
+#include "vm1/action_records.h"
+#include "vm1/code_cache.h"
+#include "vm1/plain_members.h"
 
 namespace {
 
-using Action = void (*)(ActionFrame& frame);
-
-// By action code; null: the code is passed over.
-constexpr auto kActions = [] {
-    struct {
-        Action byCode[256] = {};
-    } table;
-#define ACTION(code, name, operands) table.byCode[code] = actions::name;
-#include "vm1/actions.def"
-    return table;
-}();
-
-// The name that was looked up last belongs to a message about what is done with its value.
-constexpr bool passesNameOn(uint8_t code) {
-    return code == action_code::GetMember || code == action_code::Push || code == action_code::GetVariable;
-}
-
 constexpr int32_t kFirstBroadcastEvent = 19;  // text fields tell their listeners
-constexpr uint32_t kTicksPerMarkStep = 1024;
-
-// Makes a movie the running one: its rules hold for names and texts.
-class CurrentMovieScope {
-  public:
-    CurrentMovieScope(Player& player, MovieThread* movie, const ActionEntry& entry)
-        : player_(player), movie_(player.currentMovie), codeMovie_(player.codeMovie) {
-        player.codeMovie = ownerOf(movie, entry);
-        player.currentMovie = movie;
-    }
-    ~CurrentMovieScope() {
-        player_.currentMovie = movie_;
-        player_.codeMovie = codeMovie_;
-    }
-
-  private:
-    MovieThread* ownerOf(MovieThread* movie, const ActionEntry& entry) const {
-        if (!entry.code || entry.fromClonedContext || player_.installingClassLibrary) return nullptr;
-        if (player_.currentMovie && player_.currentMovie->containsAddress(entry.code)) {
-            return player_.currentMovie;
-        }
-        if (movie && movie->containsAddress(entry.code)) return movie;
-        for (MovieThread* loaded : player_.loadedMovies) {
-            if (loaded->containsAddress(entry.code)) return loaded;
-        }
-        return nullptr;
-    }
-
-    Player& player_;
-    MovieThread *movie_, *codeMovie_;
-};
 
 // One run of the loop, from its first context until that has ended.
+//
+// A context is either the call of a function, which runs one body, or it drains a queue of lists. A call from
+// an action pushes a context and suspends the caller's list, so scripts nest without native recursion.
 class ActionRun {
   public:
     explicit ActionRun(Ork1Machine& machine)
         : machine_(machine),
           player_(machine.player),
           list_(player_.displayList),
-          frame_{machine, player_, machine.operandStack},
-          entryContext_(list_.currentContext->previous) {
-        for (Ork1Atom& value : localRegisters_) value = Ork1Atom::undefined();
-    }
+          frame_(machine),
+          entryContext_(list_.currentContext->previous),
+          outerMovie_(player_.currentMovie),
+          outerCodeMovie_(player_.codeMovie),
+          outerRights_(player_.securityContext),
+          outerSecondRights_(player_.secondarySecurityContext) {}
 
     void run() {
-        while (list_.currentContext != entryContext_) {
-            player_.pushPendingActionContexts();
-            const bool ended = runLists(*list_.currentContext);
-            if (player_.abortScripts) return;
-            if (ended) endContext(*list_.currentContext);
+        while (list_.currentContext != entryContext_ && !player_.abortScripts) {
+            Ork1ActionContext& context = *list_.currentContext;
+            frame_.context = &context;
+            frame_.returned = false;
+            if (context.function) {
+                runBody(context);
+            } else if (!player_.pushPendingActionContexts()) {
+                runNextList(context);
+            }
         }
+        leaveList();
     }
 
     void abort() {
@@ -89,46 +54,110 @@ class ActionRun {
     }
 
   private:
-    // True when the context has nothing more to run; false when another one comes first.
-    bool runLists(Ork1ActionContext& context) {
-        frame_.context = &context;
-        frame_.registers = context.registerCount ? context.registers : localRegisters_;
-        frame_.registerCount = context.registerCount ? context.registerCount : std::size(localRegisters_);
-        frame_.listAborted = false;
-        while (ActionEntry* entry = context.queue->head) {
-            if (player_.abortScripts || player_.pushPendingActionContexts()) return false;
-            GCKeep keep(entry);
-            if (!runList(context, *entry)) return frame_.returned;
+    // --- Contexts
+
+    void runBody(Ork1ActionContext& context) {
+        enterList(context, context.body);
+        if (!context.body.readOffset && isOutsideBlocks(context)) {
+            context.body.resumeAt = function(context).startFor(frame_.version);
         }
-        return true;
+        enterRights(context.body);
+        if (context.body.code) runCode(context, context.body);
+        if (frame_.contextPushed || player_.abortScripts) return;
+        leaveResult(context);
+        machine_.endCall(context);
     }
 
-    // True when the list has ended and the next one may run.
-    bool runList(Ork1ActionContext& context, ActionEntry& entry) {
+    void runNextList(Ork1ActionContext& context) {
+        leaveList();
+        ActionEntry* entry = context.queue->head;
+        if (entry) runList(context, *entry);
+        if (entry && (!frame_.returned || player_.abortScripts)) return;
+        leaveList();
+        leaveResult(context);
+        list_.popActionContext();
+    }
+
+    // What the caller of a context that has ended finds on the stack.
+    void leaveResult(Ork1ActionContext& context) {
+        const bool throws = machine_.unwindState != Ork1Machine::kNothing;
+        if (context.kind == Ork1ActionContext::kCall && !throws && !frame_.returned) {
+            machine_.operandStack.push(Ork1Atom::undefined());
+        }
+        if (context.kind == Ork1ActionContext::kConstruct && !throws && frame_.returned) {
+            machine_.operandStack.pop();
+        }
+        if (context.countsAsFrame) --player_.debugFrameDepth;
+        if (!context.previous && machine_.unwindState == Ork1Machine::kThrowing && player_.scriptDepth <= 1) {
+            leaveList();
+            machine_.reportUncaughtException();
+        }
+    }
+
+    // --- Lists
+
+    // Makes the list's movie the running one: its rules hold for names and texts.
+    void enterList(Ork1ActionContext& context, ActionEntry& entry) {
         TimelineThread* clip = entry.timeline;
         MovieThread* movie = clip ? clip->movie.get() : player_.rootMovie.get();
         frame_.entry = &entry;
-        frame_.contextPushed = false;
+        frame_.contextPushed = frame_.listAborted = false;
         frame_.version = clip ? getMovieVersion(movie) : player_.movieVersion();
         context.version = uint8_t(frame_.version);
         context.legacyRules = frame_.version <= 4 && context.kind == Ork1ActionContext::kFrame;
-        CurrentMovieScope current(player_, movie, entry);
+        player_.currentMovie = movie;
+        player_.codeMovie = context.function && entry.codeMovie ? entry.codeMovie.get() : ownerOf(entry);
+    }
 
+    void leaveList() {
+        player_.currentMovie = outerMovie_;
+        player_.codeMovie = outerCodeMovie_;
+        leaveRights();
+    }
+
+    // Seen from who began the run, whatever has run since.
+    void enterRights(const ActionEntry& entry) {
+        leaveRights();
+        enterSecurityContext(player_, entry.securityContext);
+    }
+
+    void leaveRights() {
+        player_.securityContext = outerRights_;
+        player_.secondarySecurityContext = outerSecondRights_;
+    }
+
+    MovieThread* ownerOf(const ActionEntry& entry) const {
+        if (!entry.code || entry.fromClonedContext || player_.installingClassLibrary) return nullptr;
+        if (player_.currentMovie && player_.currentMovie->containsAddress(entry.code)) {
+            return player_.currentMovie;
+        }
+        for (MovieThread* loaded : player_.loadedMovies) {
+            if (loaded->containsAddress(entry.code)) return loaded;
+        }
+        return nullptr;
+    }
+
+    // The list stays in its queue while it waits for a call, and when it ends its whole context.
+    void runList(Ork1ActionContext& context, ActionEntry& entry) {
+        GCKeep keep(&entry);
+        TimelineThread* clip = entry.timeline;
+        enterList(context, entry);
         if (clip && entry.event != -1) {
             callHandler(*clip, entry.event);
         } else if (clip && !entry.code && context.queue == list_.actionQueues[DisplayList::kConstructQueue]) {
             machine_.initClipClass(clip);
         } else if (entry.code) {
+            enterRights(entry);
+            prepareList(context, entry);
             runCode(context, entry);
+            leaveRights();
         }
 
-        resumed_ = false;
         if (frame_.returned && context.kind == Ork1ActionContext::kFrame) {
             frame_.returned = false;
             machine_.operandStack.pop();
         }
-        if (frame_.contextPushed || frame_.returned || frame_.listAborted || player_.abortScripts)
-            return false;
+        if (frame_.contextPushed || frame_.returned || frame_.listAborted || player_.abortScripts) return;
 
         context.scopeChain = nullptr;
         if (context.queue->head == &entry) context.queue->popFront();
@@ -136,7 +165,6 @@ class ActionRun {
             if (machine_.unwindState == Ork1Machine::kThrowing) machine_.reportUncaughtException();
             context.releaseFrameState();
         }
-        return true;
     }
 
     void callHandler(TimelineThread& clip, int32_t event) {
@@ -154,128 +182,104 @@ class ActionRun {
         machine_.operandStack.pop();
     }
 
-    // --- One list of actions
-
-    void runCode(Ork1ActionContext& context, ActionEntry& entry) {
-        SecurityContextScope rights(player_, entry.securityContext);
-        prepareScope(context, entry.timeline);
-        frame_.data = entry.code;
-        frame_.position = entry.readOffset;
-        frame_.end = entry.lengthLimit;
-        if (!resumed_) {
+    // What a function is given when it is called, a list of a queue gets here.
+    void prepareList(Ork1ActionContext& context, ActionEntry& entry) {
+        if (!entry.readOffset) {
             context.targetOverridden = false;
             context.targetOverride = nullptr;
         }
-        frame_.target = context.targetOverridden ? context.targetOverride.get() : entry.timeline.get();
-        frame_.skipCount = 0;
-        frame_.previousCode = 0;
-        while (runAction(context, entry)) {
-        }
-    }
-
-    void prepareScope(Ork1ActionContext& context, TimelineThread* clip) {
-        if (!context.activation && context.needsActivation && context.ensureActivation()) {
-            if (clip) setThis(context, clip);
-            context.target = clip;
-        }
+        if (!entry.decoded) entry.decoded = cacheOf(player_.codeMovie);
+        context.ensureActivation();
+        frame_.followTarget();
         if (context.kind != Ork1ActionContext::kFrame || context.scopeChain) return;
-        Ork1ScopeNode* chain = nullptr;
-        Ork1Object* const objects[] = {machine_.getGlobalObject(true),
-                                       clip ? clip->scriptObject.get() : nullptr, context.activation};
-        for (Ork1Object* object : objects) {
-            if (object) chain = Ork1ScopeNode::create(object, chain);
-        }
-        context.scopeChain = chain;
+        Ork1ScopeNode* scope = machine_.scopeOfClip(entry.timeline);
+        context.scopeChain = context.activation ? Ork1ScopeNode::create(context.activation, scope) : scope;
     }
 
-    void setThis(Ork1ActionContext& context, TimelineThread* clip) {
-        context.activation->putMember(machine_.names.thisName, machine_.clipAtom(clip), kDontEnumerate);
+    Ork1CodeCache* cacheOf(MovieThread* owner) {
+        if (!owner) return gcNew<Ork1CodeCache>(player_.gc, 0);
+        if (!owner->codeCache) owner->codeCache = gcNew<Ork1CodeCache>(player_.gc, 0);
+        return owner->codeCache;
     }
 
-    // False when the list ends or waits.
-    bool runAction(Ork1ActionContext& context, ActionEntry& entry) {
-        if ((context.tryBlocks || machine_.unwindState) && !machine_.unwind(frame_)) return false;
-        const bool inBlock = context.scopeChain && context.scopeChain->hasRange();
-        if (inBlock) {
-            context.scopeChain = Ork1ScopeNode::popExpired(context.scopeChain, frame_.address());
-        }
-        if (!inBlock && !context.tryBlocks && !frame_.skipCount) {
-            const uint32_t before = frame_.position;
-            runSimpleActions(frame_);
-            if (frame_.position != before)
-                frame_.previousCode = action_code::Push;  // it saw to the name itself
-        }
-        if (player_.abortScripts || frame_.position >= frame_.end) return false;
-        const uint8_t code = frame_.data[frame_.position];
-        if (!code) return false;
+    // --- Code
 
-        TimelineThread* clip = entry.timeline;
-        if (clip && clip != context.target && context.kind == Ork1ActionContext::kFrame &&
-            context.activation) {
-            setThis(context, clip);
-            context.target = clip;
-        }
-        frame_.target = context.targetOverridden ? context.targetOverride.get() : clip;
-        if (!readRecord(code)) return false;
-        if (frame_.target && !passesNameOn(frame_.previousCode)) {
-            frame_.target->lastLookupName = Ork1Atom::undefined();
-        }
+    // Until the list ends or waits.
+    void runCode(Ork1ActionContext& context, ActionEntry& entry) {
+        frame_.data = entry.code;
+        frame_.position = entry.readOffset;
+        frame_.end = entry.lengthLimit;
+        frame_.registers = context.registerCount ? context.registers : localRegisters_;
+        frame_.registerCount = context.registerCount ? context.registerCount : std::size(localRegisters_);
+        frame_.obstaclesToReading = obstaclesToReading(frame_.version);
 
-        if (frame_.skipCount) {
-            --frame_.skipCount;
-        } else {
-            frame_.code = code;
-            if (Action action = kActions.byCode[code]) action(frame_);
-            frame_.previousCode = code;
+        Ork1Instruction* at = std::exchange(entry.resumeAt, nullptr);
+        if (!at || machine_.unwindState) at = findInstruction(context, entry);
+        for (; at; at = findInstruction(context, entry)) {
+            frame_.followTarget();
+            frame_.locals = plainLocals(context);
+            interpret(frame_, at);
+            if (frame_.contextPushed || frame_.returned || frame_.listAborted) return;
         }
-        if (++machine_.actionTicks == 0) player_.checkScriptTimeout();
-        // Marking goes on when new pages are asked for, and code that lives on freed blocks asks for none;
-        // until it ends every store pays for it.
-        if (GC::marking() && machine_.actionTicks % kTicksPerMarkStep == 0) player_.gc->step();
-        if (frame_.contextPushed) {
-            entry.advance(frame_.next);
-            return false;
-        }
-        if (frame_.returned || frame_.listAborted) return false;
-        frame_.position = frame_.next;
-        return true;
     }
 
-    // The operands must lie in the list's data; an open list ends with the movie's.
-    bool readRecord(uint8_t code) {
-        const uint32_t body = frame_.position + (code < 0x80 ? 1 : 3);
-        frame_.operands = frame_.data + body;
-        frame_.operandLength = 0;
-        if (code >= 0x80) {
-            if (body > frame_.end) return frame_.damaged(), false;
-            frame_.operandLength = frame_.data[body - 2] | frame_.data[body - 1] << 8;
-            if (frame_.operandLength > frame_.end - body) return frame_.damaged(), false;
-        }
-        frame_.next = body + frame_.operandLength;
-        return true;
+    // The activation of a function, when it is the first that is asked for a variable.
+    Ork1Object* plainLocals(const Ork1ActionContext& context) const {
+        const bool isFirst = context.scopeChain && context.scopeChain == context.activationScope;
+        return isFirst && machine_.needsNoAccessCheck(context.activation) ? context.activation.get() : nullptr;
     }
 
-    // --- The end of a context: what its caller finds on the stack
+    // Leaves the blocks that are over, enters a catch or finally block if one is due, and answers where the
+    // code goes on. Null: it ends.
+    [[gnu::noinline]] Ork1Instruction* findInstruction(Ork1ActionContext& context, ActionEntry& entry) {
+        if (player_.abortScripts || !entry.decoded) return nullptr;
+        if ((context.tryBlocks || machine_.unwindState) && !machine_.unwind(frame_)) return nullptr;
+        context.scopeChain = Ork1ScopeNode::popExpired(context.scopeChain, frame_.address());
+        ActionRecord record;
+        if (!record.read(frame_.data, frame_.position, frame_.end)) return frame_.damaged(), nullptr;
+        if (!record.code) return nullptr;
 
-    void endContext(Ork1ActionContext& context) {
-        const bool throws = machine_.unwindState != Ork1Machine::kNothing;
-        if (context.kind == Ork1ActionContext::kCall && !throws && !frame_.returned) {
-            machine_.operandStack.push(Ork1Atom::undefined());
+        Ork1CodePlace place = currentPlace(context);
+        if (record.code == action_code::ConstantPool) place.pool = nullptr;  // the one before does not matter
+        Ork1Instruction* found = entry.decoded->instructionsAt(machine_, place);
+        if (context.function && !place.position && isOutsideBlocks(context) &&
+            context.constantPool == function(context).constantPool) {
+            function(context).setStart(found, frame_.version);
         }
-        if (context.kind == Ork1ActionContext::kConstruct && !throws && frame_.returned) {
-            machine_.operandStack.pop();
+        return found;
+    }
+
+    static bool isOutsideBlocks(const Ork1ActionContext& context) {
+        return !context.tryBlocks && !(context.scopeChain && context.scopeChain->rangeStart());
+    }
+
+    static Ork1Function& function(const Ork1ActionContext& context) {
+        return *static_cast<Ork1Function*>(context.function.get());
+    }
+
+    Ork1CodePlace currentPlace(const Ork1ActionContext& context) const {
+        Ork1CodePlace place{.data = frame_.data,
+                            .pool = context.constantPool,
+                            .end = frame_.end,
+                            .position = frame_.position,
+                            .blockEnd = frame_.end,
+                            .version = uint8_t(frame_.version),
+                            .registerCount = uint8_t(frame_.registerCount)};
+        auto stayIn = [&](const uint8_t* start, const uint8_t* end) {
+            auto positionOf = [&](const uint8_t* at) {
+                return uint32_t(std::clamp(at, frame_.data, frame_.data + frame_.end) - frame_.data);
+            };
+            place.blockStart = std::max(place.blockStart, positionOf(start));
+            place.blockEnd = std::min(place.blockEnd, positionOf(end));
+        };
+        if (const Ork1TryBlock* block = context.tryBlocks) {
+            block->inFinally ? stayIn(block->finallyStart, block->finallyEnd)
+                             : stayIn(block->tryStart, block->tryEnd);
         }
-        if (context.countsAsFrame) --player_.debugFrameDepth;
-        if (!context.previous && machine_.unwindState == Ork1Machine::kThrowing && player_.scriptDepth <= 1) {
-            machine_.reportUncaughtException();
+        if (const Ork1ScopeNode* scope = context.scopeChain; scope && scope->rangeStart()) {
+            stayIn(scope->rangeStart(), scope->rangeEnd());
         }
-        if (context.kind == Ork1ActionContext::kFrame) {
-            list_.popActionContext();
-        } else {
-            machine_.endCall(context);
-        }
-        resumed_ = true;
-        frame_.returned = false;
+        return place;
     }
 
     Ork1Machine& machine_;
@@ -283,8 +287,9 @@ class ActionRun {
     DisplayList& list_;
     ActionFrame frame_;
     Ork1ActionContext* const entryContext_;  // that is current when the run has ended
-    Ork1Atom localRegisters_[4];             // of code without a register file
-    bool resumed_ = false;                   // the list that goes on had called a function
+    MovieThread *const outerMovie_, *const outerCodeMovie_;
+    SecurityContext *const outerRights_, *const outerSecondRights_;
+    Ork1Atom localRegisters_[4];  // of code without a register file
 };
 
 }  // namespace
@@ -331,6 +336,7 @@ void Ork1Machine::runActions(bool nested) {
             }
             operandStack.clear();
         }
+        if (!list.currentContext) registerStack.clear();
         if (!nested) {
             operandStack.clear();
             thrownValues.clear();
@@ -349,16 +355,7 @@ void ActionFrame::damaged() {
     player.reportDamagedContent();
 }
 
-void ActionFrame::setRegister(uint32_t number, Ork1Atom value) {
-    if (Ork1Atom* slot = registerAt(number)) storeAtom(slot, value);
-}
-
-void ActionFrame::call(const Ork1Machine::Call& call) {
-    if (machine.callFunction(call)) {
-        contextPushed = true;
-        ++player.debugFrameDepth;
-        player.displayList.currentContext->countsAsFrame = true;
-    } else if (!entry->code) {
-        listAborted = true;
-    }
+void ActionFrame::setThis(TimelineThread* clip) {
+    context->activation->putMember(machine.names.thisName, machine.clipAtom(clip), kDontEnumerate);
+    context->target = clip;
 }

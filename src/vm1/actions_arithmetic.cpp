@@ -5,32 +5,9 @@
 #include "foundation/numbers.h"
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
-#include "vm1/action_codes.h"
 #include "vm1/action_frame.h"
 
-// Leaves the result of a comparison on the stack, or follows it at once: most comparisons stand before an If,
-// perhaps with a Not between them.
-void ActionFrame::answer(int result) {
-    if (result < 0) return stack.push(Ork1Atom::undefined());
-    auto codeAt = [this](uint32_t at) { return at < end ? data[at] : 0; };
-    if (codeAt(next) == action_code::Not) {
-        ++next;
-        if (codeAt(next) == action_code::Not) {
-            ++next;
-        } else {
-            result = !result;
-        }
-    }
-    constexpr uint32_t kIfRecord = 5;
-    if (codeAt(next) != action_code::If || end - next < kIfRecord) {
-        return stack.push(Ork1Atom::boolean(result));
-    }
-    const int32_t offset = int16_t(data[next + 3] | data[next + 4] << 8);
-    next += kIfRecord;
-    if (result) branch(offset);
-}
-
-// The top of the stack is the right operand. Two small integers, the usual case, need no conversion.
+// The top of the stack is the right operand.
 namespace {
 
 struct Numbers {
@@ -58,12 +35,7 @@ void calculateBits(ActionFrame& frame, Operation&& operation) {
 }
 
 void step(ActionFrame& frame, int by) {
-    const Ork1Atom value = frame.stack.pop().plain();
-    if (value.tag() == Ork1Atom::kInteger) {
-        frame.stack.push(Ork1Atom::makeInteger(frame.player.gc, value.integer() + by));
-    } else {
-        frame.stack.push(frame.machine.number(frame.machine.toNumber(value) + by));
-    }
+    frame.stack.push(frame.machine.number(frame.machine.toNumber(frame.stack.pop()) + by));
 }
 
 bool isBelow6(const ActionFrame& frame) {
@@ -98,12 +70,7 @@ void Divide(ActionFrame& frame) {
 }
 
 void Modulo(ActionFrame& frame) {
-    const Ork1Atom right = frame.stack.pop(), left = frame.stack.pop();
-    if (right.tag() == Ork1Atom::kInteger && left.tag() == Ork1Atom::kInteger && right.integer() > 0) {
-        return frame.stack.push(Ork1Atom::smallInteger(left.integer() % right.integer()));
-    }
-    const double divisor = frame.machine.toNumber(right);
-    frame.stack.push(frame.machine.number(safeFmod(frame.machine.toNumber(left), divisor)));
+    calculate(frame, safeFmod);
 }
 
 void Increment(ActionFrame& frame) {
@@ -194,25 +161,16 @@ void Less(ActionFrame& frame) {
 
 void Less2(ActionFrame& frame) {
     const Ork1Atom right = frame.stack.pop(), left = frame.stack.pop();
-    if (right.tag() == Ork1Atom::kInteger && left.tag() == Ork1Atom::kInteger) {
-        return frame.answer(left.integer() < right.integer());
-    }
     frame.answer(frame.machine.lessThan(left, right));
 }
 
 void Greater(ActionFrame& frame) {
     const Ork1Atom right = frame.stack.pop(), left = frame.stack.pop();
-    if (right.tag() == Ork1Atom::kInteger && left.tag() == Ork1Atom::kInteger) {
-        return frame.answer(right.integer() < left.integer());
-    }
     frame.answer(frame.machine.lessThan(right, left));
 }
 
 void Equals2(ActionFrame& frame) {
     Ork1Atom right = frame.stack.pop(), left = frame.stack.pop();
-    if (right.tag() == Ork1Atom::kInteger && left.tag() == Ork1Atom::kInteger) {
-        return frame.answer(right == left);
-    }
     if (isBelow6(frame)) {
         frame.machine.toPrimitive(right, &right, Ork1Machine::kNumberHint);
         frame.machine.toPrimitive(left, &left, Ork1Machine::kNumberHint);

@@ -60,7 +60,9 @@ void defineFunction(ActionFrame& frame, bool hasRegisters) {
         movie,
         context.constantPool,
         context.scopeChain,
+        frame.entry->decoded,
     };
+    if (context.activation) context.activation->flags |= Ork1Object::kHandedOut;  // with the scope
     if (!function->define(definition)) return;
 
     if (!nameLength) return frame.stack.push(value);
@@ -77,6 +79,16 @@ uint32_t popCount(ActionFrame& frame) {
     return uint32_t(std::max(frame.machine.toInt32(frame.stack.pop()), 0));
 }
 
+void makeCall(ActionFrame& frame, const Ork1Machine::Call& call) {
+    if (frame.machine.callFunction(call)) {
+        frame.contextPushed = true;
+        ++frame.player.debugFrameDepth;
+        frame.player.displayList.currentContext->countsAsFrame = true;
+    } else if (!frame.entry->code) {
+        frame.listAborted = true;
+    }
+}
+
 void callByName(ActionFrame& frame, bool construct) {
     Ork1Machine::Call call;
     call.name = frame.popName();
@@ -84,7 +96,7 @@ void callByName(ActionFrame& frame, bool construct) {
     call.clip = frame.target;
     call.construct = construct;
     call.lookupFlags = Ork1Machine::kRestrictResolve;
-    frame.call(call);
+    makeCall(frame, call);
 }
 
 void callMethod(ActionFrame& frame, bool construct) {
@@ -98,21 +110,20 @@ void callMethod(ActionFrame& frame, bool construct) {
         frame.stack.drop(call.argumentCount);
         return frame.stack.push(Ork1Atom::undefined());
     }
-    if (!machine.caseSensitive() || !name.isUndefined()) call.name = machine.toName(name);
+    if (name.tag() == Ork1Atom::kName) {
+        call.name = name;
+    } else if (!machine.caseSensitive() || !name.isUndefined()) {
+        call.name = machine.toName(name);
+    }
     call.thisObject = object;
     call.clip = object->getDisplayObject();
     if (!call.clip) call.clip = frame.target;
     call.construct = construct;
     call.lookupFlags = Ork1Machine::kRestrictResolve;
-    frame.call(call);
+    makeCall(frame, call);
 }
 
 }  // namespace
-
-Ork1Atom ActionFrame::popName() {
-    const Ork1Atom value = stack.pop();
-    return value.tag() == Ork1Atom::kName ? value : machine.toName(value);
-}
 
 namespace actions {
 

@@ -7,6 +7,7 @@
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
 #include "vm1/action_frame.h"
+#include "vm1/action_records.h"
 
 namespace {
 
@@ -22,6 +23,14 @@ TimelineThread* popFrame(ActionFrame& frame, int32_t* number) {
 
 bool hasArrived(const ActionFrame& frame, int32_t number) {
     return !frame.target || number <= frame.target->movie->framesLoaded();
+}
+
+// The end of the list, and a damaged record, are left for the loop to find.
+void passOver(ActionFrame& frame, uint32_t actions) {
+    for (ActionRecord record; actions && record.read(frame.data, frame.next, frame.end) && record.code;
+         --actions) {
+        frame.next = record.next;
+    }
 }
 
 }  // namespace
@@ -80,7 +89,7 @@ void WaitForFrame(ActionFrame& frame) {
     const int32_t number = operands.readU16();
     const uint8_t count = operands.readU8();
     if (operands.truncated) return frame.damaged();
-    if (!hasArrived(frame, number)) frame.skipCount = count;
+    if (!hasArrived(frame, number)) passOver(frame, count);
 }
 
 void WaitForFrame2(ActionFrame& frame) {
@@ -89,7 +98,7 @@ void WaitForFrame2(ActionFrame& frame) {
     TagReader operands = operandsOf(frame);
     const uint8_t count = operands.readU8();
     if (operands.truncated) return frame.damaged();
-    if (clip && !hasArrived(frame, number)) frame.skipCount = count;
+    if (clip && !hasArrived(frame, number)) passOver(frame, count);
 }
 
 // --- Branches

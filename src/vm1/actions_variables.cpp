@@ -77,7 +77,7 @@ void GetVariable(ActionFrame& frame) {
         });
     }
     frame.stack.push(value);
-    if (frame.target) frame.target->lastLookupName = name;
+    frame.lookupName = name;
 }
 
 void SetVariable(ActionFrame& frame) {
@@ -121,9 +121,9 @@ void GetMember(ActionFrame& frame) {
     Ork1Atom owner = frame.stack.pop(), value;
     Ork1Object* object = machine.toObject(&owner);
     if (!object) {
-        if (frame.target && frame.target->lastLookupName.get().tag() == Ork1Atom::kName) {
-            warn(frame, kMemberOfNothing, frame.target->lastLookupName, name);
-            frame.target->lastLookupName = name;
+        if (frame.target && frame.lookupName.tag() == Ork1Atom::kName) {
+            warn(frame, kMemberOfNothing, frame.lookupName, name);
+            frame.lookupName = name;
         }
     } else if (!machine.getMemberOrVariable(object, name, &value, Ork1Machine::kRestrictResolve)) {
         value = Ork1Atom::undefined();
@@ -143,8 +143,8 @@ void SetMember(ActionFrame& frame) {
     Ork1Object* object = machine.toObject(&owner);
     if (!name.isNonEmptyName()) return;
     if (!object) {
-        if (frame.target && frame.target->lastLookupName.get().tag() == Ork1Atom::kName) {
-            warn(frame, kMemberOfNothing, frame.target->lastLookupName, name);
+        if (frame.target && frame.lookupName.tag() == Ork1Atom::kName) {
+            warn(frame, kMemberOfNothing, frame.lookupName, name);
         }
         return;
     }
@@ -253,7 +253,7 @@ void InitArray(ActionFrame& frame) {
     Ork1Object* array = frame.machine.newArray(there);
     if (!array) return frame.stack.push(Ork1Atom::undefined());
     for (uint32_t i = 0; i < there; ++i) {
-        array->putMember(frame.machine.indexName(int32_t(i)), frame.stack.pop().plain());
+        array->putElement(int32_t(i), frame.stack.pop().plain());
     }
     if (there < uint32_t(count)) array->setLength(count);
     frame.stack.push(Ork1Atom::rawObject(array));

@@ -16,7 +16,8 @@ class ClipHandle final : public GCFinalizable {
 
     // The script object; null when it is gone or, unless the check is skipped, may not be reached.
     Ork1Object* resolve(bool skipCheck = false);
-    void forget();  // the object is being destroyed
+    Ork1Object* heldObject() const { return held_; }  // as it is, without search or check; may be null
+    void forget();                                    // the object is being destroyed
 
   private:
     Member<GCWeakRef> target_;

@@ -10,6 +10,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/plain_members.h"
 
 namespace {
 
@@ -169,10 +170,6 @@ double Ork1Machine::toNumberSlowly(Ork1Atom value, bool forProperty) {
     }
 }
 
-int32_t Ork1Machine::toInt32(Ork1Atom value) {
-    return value.tag() == Ork1Atom::kInteger ? value.integer() : doubleToInt32(toNumber(value));
-}
-
 bool Ork1Machine::toBoolean(Ork1Atom value) {
     value = value.plain();
     switch (value.type()) {
@@ -201,12 +198,14 @@ bool Ork1Machine::toBoolean(Ork1Atom value) {
 
 // Most objects have the valueOf that all inherit, and it need not be called to know that it answers the
 // object.
-bool Ork1Machine::answersItself(Ork1Object* object, Ork1Atom method) {
+bool Ork1Machine::answersItself(Ork1Object* object) {
     constexpr uint32_t kObjectNatives = 101, kValueOf = 3;
-    Ork1Atom function;
-    if (object->flags & (Ork1Object::kHasAccessors | Ork1Object::kMayResolve)) return false;
-    if (!getMemberOrVariable(object, method, &function) || !function.isObject()) return false;
-    const Ork1Extension& ext = *function.object()->ext;
+    if (!isPlainObject(*this, object)) return false;
+    Ork1String* name = names.valueOf.get().text();
+    const PlainMember found =
+        findPlainMember(*this, object, name, obstaclesToReading(version()), name->recordHint);
+    if (!found || !found.record->value.get().isObject()) return false;
+    const Ork1Extension& ext = *found.record->value.get().object()->ext;
     return ext.nativeKind == kObjectNatives && ext.nativeMethod == kValueOf;
 }
 
@@ -217,13 +216,13 @@ bool Ork1Machine::toPrimitive(Ork1Atom value, Ork1Atom* out, Hint hint) {
     Ork1Object* object = value.object();
     const bool asText = hint == kStringHint || (hint == kNoHint && object->kind == kDateObject);
     const Ork1Atom method = asText ? names.toString : names.valueOf;
-    if (!asText && answersItself(object, method)) return false;
+    if (!asText && answersItself(object)) return false;
     *out = callMethod(object, method);
     return !out->isObject();
 }
 
 bool Ork1Machine::toObjectWrapper(Ork1Atom value, Ork1Atom* out) {
-    const char* className;
+    Ork1Atom className;
     switch (value.type()) {
         case Ork1Atom::kObject:
         case Ork1Atom::kClip:
@@ -231,14 +230,14 @@ bool Ork1Machine::toObjectWrapper(Ork1Atom value, Ork1Atom* out) {
             return true;
         case Ork1Atom::kInteger:
         case Ork1Atom::kDouble:
-            className = "Number";
+            className = names.numberClass;
             break;
         case Ork1Atom::kString:
         case Ork1Atom::kName:
-            className = "String";
+            className = names.stringClass;
             break;
         case Ork1Atom::kBoolean:
-            className = "Boolean";
+            className = names.booleanClass;
             break;
         default:
             *out = value;
@@ -246,7 +245,7 @@ bool Ork1Machine::toObjectWrapper(Ork1Atom value, Ork1Atom* out) {
     }
     Call call;
     call.thisObject = getGlobalObject(true);
-    call.name = makeName(className);
+    call.name = className;
     call.argumentCount = 1;
     call.construct = true;
     operandStack.push(value.plain());
@@ -260,7 +259,7 @@ bool Ork1Machine::toObjectWrapper(Ork1Atom value, Ork1Atom* out) {
     return true;
 }
 
-Ork1Object* Ork1Machine::toObject(Ork1Atom* value) {
+Ork1Object* Ork1Machine::toObjectSlowly(Ork1Atom* value) {
     if (!value->isObject() && !value->isClip()) {
         Ork1Atom wrapper;
         if (!toObjectWrapper(*value, &wrapper)) return nullptr;

@@ -3,19 +3,38 @@
 #include "player/core/player.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/ork1_object.h"
+#include "vm1/plain_members.h"
 
 int32_t Ork1Object::getLength() {
     Ork1Property* record = findProperty(player().ork1->names.length);
     return record ? player().ork1->toInt32(record->value) : 0;
 }
 
+// These two make the element's name only when somebody needs it.
+void Ork1Object::deleteElement(int32_t element) {
+    Ork1Machine& machine = *player().ork1;
+    if (element < 0 || ext->hooks || getDisplayObject() || !machine.needsNoAccessCheck(this)) {
+        deleteMember(machine.indexName(element));
+    } else if (Ork1Property* record = unlessHindered(findElement(element), kDontDelete)) {
+        removeRecord(record);
+    }
+}
+
+Ork1Property* Ork1Object::putElement(int32_t element, Ork1Atom value, uint16_t putFlags) {
+    Ork1Machine& machine = *player().ork1;
+    Ork1Property* record =
+        !putFlags && machine.needsNoAccessCheck(this) ? plainElementToStore(element) : nullptr;
+    if (!record) return putMember(machine.indexName(element), value, putFlags);
+    record->setValue(value);
+    return record;
+}
+
 void Ork1Object::removeElement(int32_t element) {
     Ork1Machine& machine = *player().ork1;
-    const Ork1Atom name = machine.indexName(element);
     if (ext->changeList && machine.onStoredMemberDeleted) {
-        machine.onStoredMemberDeleted(*this, name);
+        machine.onStoredMemberDeleted(*this, machine.indexName(element));
     } else {
-        deleteMember(name);
+        deleteElement(element);
     }
 }
 
@@ -26,11 +45,8 @@ void Ork1Object::removeElements(int32_t from, int32_t to) {
         return;
     }
     for (uint32_t i = 0; i < count; ++i) {
-        if (records[i].isEmpty()) continue;
-        const int32_t element = records[i].name()->nameInfo(player()).arrayIndex;
-        if (element >= from && element < to && records[i].nameAtom() == player().ork1->indexName(element)) {
-            removeElement(element);
-        }
+        const int32_t element = records[i].elementIndex();
+        if (records[i].isElement() && element >= from && element < to) removeElement(element);
     }
 }
 
@@ -56,20 +72,19 @@ bool Ork1Object::setLength(int32_t length, bool create) {
 
 bool Ork1Object::getElement(int32_t element, Ork1Atom* out) {
     if (element < 0 || element >= getLength()) return false;
-    Ork1Property* record = findProperty(player().ork1->indexName(element));
+    Ork1Property* record = findElement(element);
     if (record) *out = record->value.get().plain();
     return record;
 }
 
 Ork1Property* Ork1Object::setElement(int32_t element, Ork1Atom value) {
-    const Ork1Atom name = player().ork1->indexName(element);
-    deleteMember(name);
-    return putMember(name, value);
+    deleteElement(element);
+    return putElement(element, value);
 }
 
 // The copy goes to the end of the member order, as if it had been deleted and stored.
 Ork1Property* Ork1Object::copyElement(int32_t from, int32_t to) {
-    Ork1Property* source = findRecordCaseSensitive(player().ork1->indexName(from));
+    Ork1Property* source = findElement(from);
     return setElement(to, source ? source->value.get().plain() : Ork1Atom::undefined());
 }
 
@@ -86,7 +101,7 @@ bool Ork1Object::arrayPop(Ork1Atom* out) {
 Ork1Property* Ork1Object::arrayPush(Ork1Atom value, uint16_t putFlags) {
     const int32_t length = getLength();
     if (length == INT32_MAX) return nullptr;
-    Ork1Property* record = putMember(player().ork1->indexName(length), value, putFlags);
+    Ork1Property* record = putElement(length, value, putFlags);
     if (kind != kArrayObject) setLength(length + 1, true);
     return record;
 }

@@ -112,7 +112,7 @@ bool Ork1Machine::callFunction(const Call& call) {
     if (player.abortScripts) return false;
     Callee callee;
     const uint32_t argumentCount = std::min(call.argumentCount, operandStack.count());
-    if (defersCalls()) return deferCall(call, argumentCount), false;
+    if (player.workerBusy && defersCalls()) return deferCall(call, argumentCount), false;
     bool possible = findCallee(call, &callee);
     if (possible) {
         const int32_t depth = std::max(player.displayList.contextDepth, player.nativeDepth);
@@ -170,7 +170,7 @@ void Ork1Machine::callNative(const Call& call, const Callee& callee, uint32_t ar
 // --- Functions of scripts
 
 Ork1Object* Ork1ActionContext::ensureActivation() {
-    if (!activation && needsActivation) activation = player->ork1->newObject();
+    if (!activation) activation = player->ork1->newObject();
     return activation;
 }
 
@@ -202,139 +202,144 @@ Ork1Atom Ork1Machine::argumentsOf(const Ork1ActionContext& context) {
     return object ? Ork1Atom::rawObject(object) : Ork1Atom::undefined();
 }
 
-// Contexts of calls that have ended serve again, with their queue and registers. They wait linked by
+// Contexts of calls that have ended serve again. They wait linked by
 // `previous`, never more than calls were nested.
 Ork1ActionContext* Ork1Machine::takeCallContext() {
     Ork1ActionContext* context = spareContext;
     if (!context) {
         context = gcNew<Ork1ActionContext>(player.gc, 0, &player);
-        return context && context->queue ? context : nullptr;
+        return context;
     }
     spareContext = context->previous;
     context->previous = player.displayList.currentContext;
     return context;
 }
 
-// All of them undefined: new ones are, and endCall() leaves them so. Null: no memory.
-Ork1Atom* Ork1Machine::takeRegisters(Ork1ActionContext& context, uint32_t count) {
-    if (context.registers && GC::blockSize(context.registers) >= count * sizeof(Ork1Atom)) {
-        return context.registers;
+// With the activation that the context's last call has left, if it has.
+bool Ork1Machine::openActivation(Ork1ActionContext& context) {
+    if (!context.activationScope) {
+        Ork1Object* object = newObject();
+        context.activationScope = object ? Ork1ScopeNode::create(object, nullptr) : nullptr;
+        if (!context.activationScope) return false;
     }
-    auto* registers = static_cast<Ork1Atom*>(player.gc->alloc(count * sizeof(Ork1Atom), GC::pointers));
-    if (!registers) return nullptr;
-    std::fill_n(registers, GC::blockSize(registers) / sizeof(Ork1Atom), Ork1Atom::undefined());
-    GC::free(context.registers);
-    GC::writeBarrier(player.gc, &context, &context.registers, registers);
-    return registers;
+    context.activation = context.activationScope->plainObject();
+    context.activation->securityContext = player.securityContext;
+    context.activation->securityOverride = player.secondarySecurityContext;
+    if (!context.scopeChain || context.scopeChain->length() < Ork1ScopeNode::kMaxLength) {
+        context.activationScope->placeBefore(context.scopeChain);
+        context.scopeChain = context.activationScope;
+    }
+    return true;
 }
 
 void Ork1Machine::endCall(Ork1ActionContext& context) {
     DisplayList& list = player.displayList;
-    if (!context.previous || context.queue->closed) return list.popActionContext();
+    registerStack.giveBack(context.registers);
+    if (!context.previous) return list.popActionContext();
     --list.contextDepth;
     list.currentContext = context.previous;
 
-    // From here on it is as a new one.
-    while (context.queue->head) context.queue->popFront();  // a list that has returned is still there
-    std::fill_n(context.registers, context.registerCount, Ork1Atom::undefined());
-    GC::free(context.arguments);
-    context.arguments = nullptr;
-    context.tryBlocks = nullptr;
+    // It keeps nothing alive, and has no state that the next call does not set.
     context.scopeChain = nullptr;
+    if (context.activation && context.activation->emptyForReuse()) {
+        context.activationScope->placeBefore(nullptr);
+    } else if (context.activation) {
+        context.activationScope = nullptr;
+    }
+    context.activation = nullptr;
+    context.function = nullptr;
+    context.tryBlocks = nullptr;
     context.constantPool = nullptr;
     context.targetOverride = nullptr;
-    context.releaseFrameState();
-    context.value = Ork1Atom::undefined();
-    context.argumentCount = context.actionOffset = 0;
-    context.registerCount = context.version = 0;
-    context.kind = Ork1ActionContext::kFrame;
-    context.legacyRules = context.targetOverridden = context.countsAsFrame = false;
+    context.targetOverridden = context.countsAsFrame = false;
+    context.body.timeline = nullptr;
+    context.body.codeMovie = nullptr;
+    context.body.decoded = nullptr;
+    context.body.resumeAt = nullptr;
     context.previous = spareContext;
     spareContext = &context;
 }
 
+// Up to version 5 a method of a clip runs in that clip; later a function runs where it was defined.
+TimelineThread* Ork1Machine::clipOfCall(const Call& call, const Callee& callee, int32_t version) {
+    const Ork1ScopeNode* scope = static_cast<Ork1Function*>(callee.function.object())->scopeChain;
+    TimelineThread* clip = version > 5                 ? Ork1ScopeNode::firstClip(scope)
+                           : callee.thisValue.isClip() ? clipOf(callee.thisValue)
+                                                       : nullptr;
+    if (!clip) clip = call.clip;
+    return clip || version > 5 ? clip : Ork1ScopeNode::firstClip(scope);
+}
+
+// They are handed to the parameters, and kept for the object `arguments`.
+void Ork1Machine::takeArguments(Ork1ActionContext& context, const Ork1Function& function, uint32_t count) {
+    for (uint32_t i = 0; i < std::max(count, function.parameterCount); ++i) {
+        const Ork1Atom value = i < count ? operandStack.pop().plain() : Ork1Atom::undefined();
+        if (i < context.argumentCount) context.arguments[i] = value;
+        if (i >= function.parameterCount) continue;
+        const Ork1Function::Parameter& parameter = function.parameters[i];
+        if (!parameter.registerNumber) {
+            context.activation->putFirstMember(parameter.name, value, 0);
+        } else if (parameter.registerNumber < context.registerCount) {
+            context.registers[parameter.registerNumber] = value;
+        }
+    }
+}
+
 bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t argumentCount) {
+    using enum Ork1Function::PreloadFlag;
     auto& function = *static_cast<Ork1Function*>(callee.function.object());
-    DisplayList& list = player.displayList;
     const int32_t version = this->version();
     const uint16_t flags = function.preloadFlags;
+    TimelineThread* const clip = clipOfCall(call, callee, version);
+    Ork1ScopeNode* const scope = version <= 5 ? scopeOfClip(clip) : function.scopeChain.get();
 
-    TimelineThread* clip = nullptr;
-    if (version <= 5 && callee.thisValue.isClip()) clip = clipOf(callee.thisValue);
-    if (version > 5) clip = Ork1ScopeNode::firstClip(function.scopeChain);
-    if (!clip) clip = call.clip;
-    if (!clip) clip = Ork1ScopeNode::firstClip(function.scopeChain);
-
+    const bool dropsArguments = (flags & (kSuppressArguments | kPreloadArguments)) == kSuppressArguments;
+    const uint32_t keptArguments = dropsArguments ? 0 : argumentCount;
     Ork1ActionContext* context = takeCallContext();
-    if (!context) return false;
-    context->needsActivation = function.needsActivation;
+    Ork1Atom* registers = context ? registerStack.take(function.registerCount + keptArguments) : nullptr;
+    if (!registers) return false;
+    context->kind = call.construct ? Ork1ActionContext::kConstruct : Ork1ActionContext::kCall;
     context->version = uint8_t(version);
     context->function = &function;
     context->constantPool = function.constantPool;
-    list.pushActionContext(context);
-    Ork1Object* activation = context->ensureActivation();
-
-    Ork1ScopeNode* scope = function.scopeChain;
-    if (version <= 5) {
-        Ork1Object* global = getGlobalObject(true);
-        scope = global ? Ork1ScopeNode::create(global, nullptr) : nullptr;
-        if (clip && clip->scriptObject) scope = Ork1ScopeNode::create(clip->scriptObject, scope);
-    }
-    context->scopeChain = activation ? Ork1ScopeNode::create(activation, scope) : scope;
-
-    if (function.registerCount) {
-        if (!takeRegisters(*context, function.registerCount)) return list.popActionContext(), false;
-        context->registerCount = function.registerCount;
-    }
-    auto setRegister = [context](uint32_t number, Ork1Atom value) {
-        if (number < context->registerCount) storeAtom(&context->registers[number], value);
-    };
-
-    // The arguments: kept for the object `arguments`, and handed to the parameters.
-    constexpr uint16_t kOnArguments = Ork1Function::kSuppressArguments | Ork1Function::kPreloadArguments;
-    if (argumentCount && (flags & kOnArguments) != Ork1Function::kSuppressArguments) {
-        auto* kept = static_cast<Ork1Atom*>(player.gc->calloc(argumentCount, sizeof(Ork1Atom), GC::record));
-        if (!kept) return list.popActionContext(), false;
-        GC::writeBarrier(player.gc, context, &context->arguments, kept);
-        context->argumentCount = argumentCount;
-    }
-    const uint32_t count = std::max(argumentCount, function.parameterCount);
-    for (uint32_t i = 0; i < count; ++i) {
-        const Ork1Atom value = i < argumentCount ? operandStack.pop().plain() : Ork1Atom::undefined();
-        if (i < context->argumentCount) storeAtom(&context->arguments[i], value);
-        if (i >= function.parameterCount) continue;
-        const Ork1Function::Parameter& parameter = function.parameters[i];
-        if (parameter.registerNumber) {
-            setRegister(parameter.registerNumber, value);
-        } else if (activation) {
-            activation->putMember(parameter.name, value);
-        }
-    }
+    context->scopeChain = scope;
+    context->registers = registers;
+    context->registerCount = function.registerCount;
+    context->arguments = registers + function.registerCount;
+    context->argumentCount = keptArguments;
+    player.displayList.pushActionContext(context);
+    if (function.needsActivation && !openActivation(*context)) return endCall(*context), false;
+    takeArguments(*context, function, argumentCount);
 
     Ork1Atom thisValue = callee.thisValue, super;
     if (callee.thisObject && callee.thisObject->wrappedObject()) {
         thisValue = objectAtom(innermost(callee.thisObject));
     }
-    if (!(flags & Ork1Function::kSuppressSuper) && callee.thisObject && version > 5) {
-        super = makeSuper(callee);
-    }
-    if (activation) {
+    if (!(flags & kSuppressSuper) && callee.thisObject && version > 5) super = makeSuper(callee);
+    if (Ork1Object* activation = context->activation) {
         constexpr uint16_t kFixed = kDontEnumerate | kDontDelete;
-        if (!(flags & (Ork1Function::kSuppressThis | Ork1Function::kPreloadThis))) {
-            activation->putMember(names.thisName, thisValue, kFixed);
-        }
-        if (!(flags & (Ork1Function::kSuppressArguments | Ork1Function::kPreloadArguments))) {
+        if (!(flags & (kSuppressThis | kPreloadThis)))
+            activation->putFirstMember(names.thisName, thisValue, kFixed);
+        if (!(flags & kPreloadSuper) && !super.isUndefined())
+            activation->putFirstMember(names.super, super, kFixed);
+        if (!(flags & (kSuppressArguments | kPreloadArguments))) {
             activation->flags |= Ork1Object::kOwesArguments;
-        }
-        if (!(flags & Ork1Function::kPreloadSuper) && !super.isUndefined()) {
-            activation->putMember(names.super, super, kFixed);
+            activation->nameBits |= names.arguments.get().text()->nameBit();
         }
     }
-    if (context->registerCount) preloadRegisters(*context, function, thisValue, super, clip);
+    if (flags & Ork1Function::kPreloads) preloadRegisters(*context, function, thisValue, super, clip);
 
-    list.queueActions(context->queue, function.body(), function.bodyPosition, clip, -1,
-                      function.effectiveContext(), function.movie, function.bodySize);
-    context->kind = call.construct ? Ork1ActionContext::kConstruct : Ork1ActionContext::kCall;
+    ActionEntry& body = context->body;
+    SecurityContext* const own = function.effectiveContext();
+    body.fromClonedContext = own && own->isClone;
+    body.securityContext = own && !own->isClone ? own : player.displayList.rightsOfCode(own, clip);
+    body.code = body.securityContext ? function.body() : nullptr;
+    body.fileOffset = body.startFileOffset = function.bodyPosition;
+    body.readOffset = 0;
+    body.lengthLimit = function.bodySize;
+    body.timeline = clip;
+    body.codeMovie = function.movie;
+    body.decoded = function.decoded;
     if (call.construct) operandStack.push(callee.thisValue);
     return true;
 }
@@ -344,7 +349,7 @@ void Ork1Machine::preloadRegisters(Ork1ActionContext& context, const Ork1Functio
     uint32_t next = 1;
     auto preload = [&](Ork1Function::PreloadFlag flag, auto&& makeValue) {
         if (!(function.preloadFlags & flag) || next >= context.registerCount) return;
-        storeAtom(&context.registers[next++], makeValue());
+        context.registers[next++] = makeValue();
     };
     auto clipMember = [&](Ork1Atom name) {
         Ork1Atom value;

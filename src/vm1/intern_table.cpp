@@ -54,6 +54,7 @@ Ork1String* Ork1InternTable::intern(Ork1String* string) {
 
 void Ork1InternTable::enter(Ork1String* string, uint32_t hash) {
     if (count_ + 1 > mask_ - mask_ / 4) resize((mask_ + 1) * 2);
+    string->becomeInterned();
     *freeSlot(hash) = {toWord(string), hash};
     ++count_;
 }

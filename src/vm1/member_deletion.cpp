@@ -3,6 +3,11 @@
 #include "vm1/ork1_machine.h"
 #include "vm1/ork1_object.h"
 
+void Ork1Object::removeRecord(Ork1Property* record) {
+    if (index) index->remove(index->probe(records, record->key(), true));
+    record->clear();
+}
+
 bool Ork1Object::deleteMember(Ork1Atom name) {
     Ork1Property* record = findProperty(name);
     if (!record || (record->attributes() & kDontDelete)) return false;
@@ -11,8 +16,7 @@ bool Ork1Object::deleteMember(Ork1Atom name) {
     const bool heldObject = record->value.get().isObject();
     const auto& info = name.text()->nameInfo(player);
 
-    if (index) index->remove(index->probe(records, record->name(), true));
-    record->clear();
+    removeRecord(record);
 
     if (info.isSpecial && machine.isSameName(name.text(), machine.names.proto)) protoObject = nullptr;
     if (info.event >= 0) eventFlags &= ~(1u << info.event);
@@ -33,4 +37,13 @@ void Ork1Object::dropAccessors(Ork1Atom name) {
     if (!hooks->watchCallback.get().isUndefined()) return;
     if (Ork1Property* record = findProperty(name)) record->setAttributes(record->attributes() & ~kHasHooks);
     ext->hooks->remove(name.text(), player().ork1->caseSensitive());
+}
+
+bool Ork1Object::emptyForReuse() {
+    if ((flags & ~kOwesArguments) || protoObject || eventFlags) return false;
+    for (; count; --count) records[count - 1].clear();
+    if (index) index->clear();
+    flags = 0;
+    nameBits = 0;
+    return true;
 }

@@ -1,3 +1,5 @@
+#include <span>
+
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -12,26 +14,35 @@ bool Ork1Object::mayAccess(int kind) {
     return player().ork1->canAccessObject(this, kind);
 }
 
-Ork1Property* Ork1Object::findRecord(Ork1String* name, bool caseSensitive) {
-    if (const uint32_t hint = name->recordHint; hint < count && records[hint].name() == name) {
-        return &records[hint];
-    }
+Ork1Property* Ork1Object::searchKey(uint32_t key, bool caseSensitive) {
     if (index && index->isUsable()) {
-        const uint32_t record = *index->probe(records, name, caseSensitive);
-        if (record < count) {
-            name->recordHint = record;
-            return &records[record];
-        }
-    } else {
-        Ork1String* lower = caseSensitive ? nullptr : name->lowerName();
-        for (uint32_t i = 0; i < count; ++i) {
-            Ork1String* found = records[i].name();
-            if (found != name && (caseSensitive || !found || found->lowerName() != lower)) continue;
-            name->recordHint = i;
-            return &records[i];
-        }
+        const uint32_t record = *index->probe(records, key, caseSensitive);
+        return record < count ? &records[record] : nullptr;
     }
-    return flags & kOwesArguments ? findOwedArguments(name) : nullptr;
+    Ork1String* lower = caseSensitive || key & 1 ? nullptr : fromWord<Ork1String>(key)->lowerName();
+    for (Ork1Property& record : std::span(records, count)) {
+        if (record.key() == key) return &record;
+        if (lower && !record.isEmpty() && !record.isElement() && record.name()->lowerName() == lower)
+            return &record;
+    }
+    return nullptr;
+}
+
+Ork1Property* Ork1Object::searchRecords(Ork1String* name, uint32_t& hint, bool caseSensitive) {
+    Ork1Property* record = searchKey(name->key(), caseSensitive);
+    if (!record) return flags & kOwesArguments ? findOwedArguments(name) : nullptr;
+    hint = uint32_t(record - records);
+    return record;
+}
+
+Ork1Property* Ork1Object::searchRecords(Ork1String* name, uint32_t& hint) {
+    return searchRecords(name, hint, player().ork1->caseSensitive());
+}
+
+Ork1Property* Ork1Object::searchElements(int32_t element) {
+    Ork1Property* record = searchKey(Ork1String::elementKey(element), true);
+    if (record) firstElement = uint32_t(record - records) - uint32_t(element);
+    return record;
 }
 
 // Few functions ask for their arguments as an object, so it is made when it is looked for.
@@ -47,7 +58,7 @@ Ork1Property* Ork1Object::findOwedArguments(Ork1String* name) {
 }
 
 Ork1Property* Ork1Object::findProperty(Ork1Atom name) {
-    return mayAccess(1) ? findRecord(name.text(), player().ork1->caseSensitive()) : nullptr;
+    return mayAccess(1) ? findRecord(name.text(), name.text()->recordHint) : nullptr;
 }
 
 Ork1Property* Ork1Object::findPropertyByCString(const char* name) {
@@ -55,11 +66,12 @@ Ork1Property* Ork1Object::findPropertyByCString(const char* name) {
 }
 
 Ork1Property* Ork1Object::findPropertyForBinding(const char* name) {
-    return mayAccess(1) ? findRecord(player().ork1->makeName(name).text(), false) : nullptr;
+    Ork1String* text = player().ork1->makeName(name).text();
+    return mayAccess(1) ? searchRecords(text, text->recordHint, false) : nullptr;
 }
 
 Ork1Property* Ork1Object::findRecordCaseSensitive(Ork1Atom name) {
-    return findRecord(name.text(), true);
+    return searchRecords(name.text(), name.text()->recordHint, true);
 }
 
 Ork1Property* Ork1Object::findResolveRecord() {
@@ -82,14 +94,8 @@ bool isHiddenFrom(uint16_t attributes, int32_t movieVersion) {
 Ork1Object* Ork1Object::getProto() {
     if (!protoObject) return nullptr;
     Ork1Machine& machine = *player().ork1;
-    // It is among the first members of nearly every object, and mostly no attribute hides it.
-    constexpr uint32_t kFirst = 3;
-    const Ork1String* name = machine.names.proto.get().text();
-    for (uint32_t i = 0; i < kFirst && i < count && !machine.mayAccess; ++i) {
-        if (!records[i].isPlain(name)) continue;
-        const Ork1Atom value = records[i].value;
-        return value.isObject() ? value.object() : nullptr;
-    }
+    if (Ork1Object* proto = machine.needsNoAccessCheck(this) ? machine.plainProtoOf(this) : nullptr)
+        return proto;
     Ork1Property* record = findProperty(machine.names.proto);
     if (!record) return nullptr;
     const Ork1Atom value = record->value;

@@ -1,12 +1,13 @@
+#include <cstring>
+
+#include "foundation/number_text.h"
 #include "player/core/player.h"
-#include "vm1/new_members.h"
 #include "vm1/ork1_hashtable.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/ork1_object.h"
+#include "vm1/plain_members.h"
 
 namespace {
-
-constexpr uint32_t kIndexAt = 8;  // records; the next one needs an index
 
 // Attributes that a store takes away, because the movie that writes cannot know them.
 uint16_t bitsClearedByStore(int32_t movieVersion) {
@@ -36,28 +37,10 @@ void followPrototype(Player& player, Ork1Object* object, Ork1Atom value) {
 
 }  // namespace
 
-bool startMembers(Ork1Object& object, Ork1Atom constructor, Ork1Atom proto) {
-    Player& player = object.player();
-    const Ork1Machine& machine = *player.ork1;
-    if (machine.mayAccess || object.count || object.capacity < 2 || object.index) return false;
-    auto append = [&object](Ork1Atom name, Ork1Atom value) {
-        Ork1Property& record = object.records[object.count];
-        record.value = value.plain();
-        record.setName(name.text());
-        record.setAttributes(kDontEnumerate | kDontDelete);
-        name.text()->recordHint = object.count++;
-    };
-    append(machine.names.constructor, constructor);
-    append(machine.names.proto, proto);
-    followPrototype(player, &object, proto.plain());
-    return true;
-}
-
 // --- New records
 
 // Emptied records are used again only when many are empty; then all move to the front.
 bool Ork1Object::makeRoom() {
-    if (count < capacity) return true;
     uint32_t live = 0;
     for (uint32_t i = 0; i < count; ++i) live += !records[i].isEmpty();
 
@@ -68,12 +51,12 @@ bool Ork1Object::makeRoom() {
         to = static_cast<Ork1Property*>(GC::of(this)->calloc(newCapacity, sizeof(Ork1Property), GC::record));
         if (!to) return false;
     }
+    // Records take their counts along, and the collector scans a block whole.
     uint32_t moved = 0;
     for (uint32_t i = 0; i < count; ++i) {
-        if (records[i].isEmpty()) continue;
-        if (&to[moved] != &records[i]) records[i].moveTo(&to[moved]);
-        ++moved;
+        if (!records[i].isEmpty()) std::memmove(static_cast<void*>(&to[moved++]), &records[i], sizeof *to);
     }
+    if (count) std::memset(static_cast<void*>(&to[moved]), 0, (count - moved) * sizeof *to);
     if (to != records) {
         GC::free(records);
         GC::writeBarrier(GC::of(this), this, &records, to);
@@ -84,24 +67,25 @@ bool Ork1Object::makeRoom() {
     return !dropped || !index || index->rebuild(records, count, index->slotCount());
 }
 
-Ork1Property* Ork1Object::addRecord(Ork1String* name, uint16_t attributes) {
-    GCKeep keepName(name);
-    if (!makeRoom()) return nullptr;
-    if (!index && count >= kIndexAt) {
-        index = gcNew<Ork1PropertyTable>(GC::of(this), 0, kIndexAt * 2);
-        if (index) index->rebuild(records, count, kIndexAt * 2);
+void Ork1Object::indexLastRecord() {
+    if (!index) {
+        auto* made = gcNew<Ork1PropertyTable>(GC::of(this), 0, std::max(kIndexedFrom, count) * 2);
+        if (made && made->isUsable() && made->rebuild(records, count, made->slotCount())) index = made;
+    } else if (!index->insert(records, count - 1)) {
+        index = nullptr;
     }
-    Ork1Property* record = &records[count];
-    record->value = Ork1Atom::undefined();
-    record->setName(name);
-    if (attributes) record->setAttributes(attributes);
-    ++count;
-    if (index && !index->insert(records, count - 1)) index = nullptr;
-    name->recordHint = count - 1;
-    return record;
 }
 
 // --- Stores
+
+// Prototypes that the running movie does not see count too: a yes only makes the caller look closer.
+bool Ork1Object::mayInheritSetters() const {
+    uint32_t steps = 0;
+    for (const Ork1Object* proto = protoObject; proto; proto = proto->protoObject) {
+        if ((proto->flags & kHasAccessors) || ++steps >= kMaxChain) return true;
+    }
+    return false;
+}
 
 // The accessor of a prototype that takes the value, if there is one.
 Ork1Property* Ork1Object::findInheritedSetter(Ork1Atom name, Ork1PropertyHooks** hooks) {
@@ -128,27 +112,27 @@ Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putF
     Player& player = this->player();
     Ork1Machine& machine = *player.ork1;
     Ork1String* text = name.text();
-    const bool caseSensitive = machine.caseSensitive();
+    GCKeep keep(text);
     const auto& info = text->nameInfo(player);
 
-    if (kind == kArrayObject && (info.arrayIndex >= 0 || machine.isSameName(text, machine.names.length))) {
-        followArrayRules(info.arrayIndex, value);
-    }
+    if (kind == kArrayObject) followArrayRules(text, value);
 
-    Ork1Property* record = findRecord(text, caseSensitive);
+    Ork1Property* record = findRecord(text, text->recordHint);
     Ork1PropertyHooks* hooks = nullptr;
     const bool isNew = !record;
     if (record) {
         if ((record->attributes() & kReadOnly) && !(putFlags & kForceWrite)) return nullptr;
     } else {
         putFlags &= ~kForceWrite;
-        if (!(putFlags & kNoInheritedSetter)) record = findInheritedSetter(name, &hooks);
+        if (!(putFlags & kNoInheritedSetter) && mayInheritSetters())
+            record = findInheritedSetter(name, &hooks);
     }
     const bool inherited = isNew && record;
     if (!record) {
-        record = addRecord(text, putFlags);
+        record = addRecord(text->key(), text->nameBit(), putFlags);
         if (!record) return nullptr;
-        if (findHooks(name)) record->setAttributes(record->attributes() | kHasHooks);
+        text->recordHint = count - 1;
+        if (ext->hooks && findHooks(name)) record->setAttributes(record->attributes() | kHasHooks);
     }
 
     if (record->attributes() & kHasHooks) {
@@ -166,6 +150,23 @@ Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putF
     if (info.isSpecial) noteSpecialName(name, record);
     if (machine.onClipVariable && getDisplayObject()) machine.onClipVariable(*this, name, value);
     return record;
+}
+
+Ork1Property* Ork1Object::plainElementToStore(int32_t element) {
+    if (element < 0 || (kind != kArrayObject && kind != kPlainObject) || (flags & kOfClip)) return nullptr;
+    Ork1Property* length = nullptr;
+    if (kind == kArrayObject) {
+        Ork1String* name = payload<Ork1String>(player().ork1->names.length.get().word());
+        length = unlessHindered(findRecord(name, name->recordHint), kObstaclesToStoring);
+        if (!length || length->value.get().tag() != Ork1Atom::kInteger) return nullptr;
+    }
+    const bool extends = length && length->value.get().integer() <= element;
+    if (Ork1Property* record = findElement(element)) {
+        return extends ? nullptr : unlessHindered(record, kObstaclesToStoring);
+    }
+    if (ext->hooks || mayInheritSetters() || element >= Ork1Atom::kMaxInteger) return nullptr;
+    if (extends) length->value = Ork1Atom::smallInteger(element + 1);
+    return addRecord(Ork1String::elementKey(element), Ork1String::kElementBit, 0);
 }
 
 // Watchers see the value first and may change it, then the setter gets it. Both run scripts, after which the
@@ -197,18 +198,25 @@ Ork1Property* Ork1Object::runHooks(Ork1Atom name, Ork1Atom* value, Ork1Property*
         }
         if (clipIsGone()) return nullptr;
     }
-    const bool moved = !inherited && (records != ownRecords || record->name() != name.text());
+    const bool moved = !inherited && (records != ownRecords || record->key() != name.text()->key());
     return moved ? findProperty(name) : record;
 }
 
 // --- Names with a meaning
 
-void Ork1Object::followArrayRules(int32_t element, Ork1Atom value) {
-    if (element < 0) {
-        setLength(player().ork1->toInt32(value));
-    } else if (getLength() <= element) {
-        setLength(element + 1, true);
+void Ork1Object::followArrayRules(Ork1String* name, Ork1Atom value) {
+    Ork1Machine& machine = *player().ork1;
+    int32_t element = name->nameInfo(player()).arrayIndex;
+    if (element < 0 && machine.isSameName(name, machine.names.length)) {
+        setLength(machine.toInt32(value));
+        return;
     }
+    // Movies up to version 6 also take a number behind tabs and line ends.
+    if (element < 0 && (machine.version() >= 7 || name->chars()[0] > u' ' ||
+                        !parseIntRadixUtf16(name->chars(), &element, 10, true))) {
+        return;
+    }
+    if (element >= 0 && element < INT32_MAX && getLength() <= element) setLength(element + 1, true);
 }
 
 void Ork1Object::noteSpecialName(Ork1Atom name, Ork1Property* record) {
@@ -225,6 +233,18 @@ void Ork1Object::noteSpecialName(Ork1Atom name, Ork1Property* record) {
     } else if (value.isObject() && machine.isSameName(name.text(), machine.names.resolve)) {
         flags |= kMayResolve;
     }
+}
+
+void Ork1Object::startAsInstance(Ork1Atom constructor, Ork1Atom proto) {
+    constexpr uint16_t kFixed = kDontEnumerate | kDontDelete;
+    const Ork1Machine::Names& names = player().ork1->names;
+    putFirstMember(names.constructor, constructor, kFixed);
+    const Ork1String* name = names.proto.get().text();
+    Ork1Property* record = addRecord(name->key(), name->nameBit(), kFixed);
+    if (!record) return;
+    record->value = proto.plain();
+    protoHint = count - 1;
+    followPrototype(player(), this, proto.plain());
 }
 
 // --- Values by the text of their name

@@ -7,16 +7,12 @@
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_hashtable.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/plain_members.h"
 
 namespace {
 
 bool isVisibleTo(const Ork1ActionContext* context, uint16_t attributes) {
-    if (!(attributes & ~3)) return true;
-    if (!context) return !(attributes & kClearedByStore);
-    const int32_t version = context->version;
-    return !((attributes & kClearedByStore) && version > 5) && !((attributes & kHiddenTo5) && version < 6) &&
-           !((attributes & kHiddenTo6) && version < 7) && !((attributes & kHiddenFrom7) && version < 8) &&
-           !((attributes & kHiddenFrom8) && version < 9) && !((attributes & kHiddenFrom9) && version < 10);
+    return !(attributes & (context ? attributesHiddenFromCode(context->version) : uint16_t{kClearedByStore}));
 }
 
 // A super object stands for the object that it wraps, seen from one prototype further for each wrapper.
@@ -77,15 +73,24 @@ bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Ato
     *value = Ork1Atom::undefined();
     const Ork1ActionContext* context = player.displayList.currentContext;
     const int32_t codeVersion = context ? context->version : version();
+    Ork1String* const text = name.text();
+    if (text->nameInfo(player).isPlain && !(flags & kReportHolder) && isPlainObject(*this, object)) {
+        const uint16_t obstacles = obstaclesToReading(codeVersion) | kClearedByStore;
+        if (const PlainMember found = findPlainMember(*this, object, text, obstacles, text->recordHint)) {
+            if (holder && codeVersion > 6) *holder = found.before;
+            *value = found.record->value.get().plain();
+            return true;
+        }
+    }
+
     Ork1Object* const start = startOf(&object);
     Ork1Object* before = nullptr;
     uint32_t steps = 0;
     const bool asksForProto = isSameName(name.text(), names.proto);
-    const bool exact = !mayAccess && caseSensitive();  // then the record's name alone decides
     for (Ork1Object* at = start; at;) {
         TimelineThread* clip = at->getDisplayObject();
         if (canAccessObject(at, 0)) {
-            Ork1Property* record = exact ? at->findRecordCaseSensitive(name) : at->findProperty(name);
+            Ork1Property* record = at->findProperty(name);
             if (record && isVisibleTo(context, record->attributes())) {
                 if (holder && codeVersion > 6) *holder = before;
                 if (holder && (flags & kReportHolder) && clip && at != start) *holder = at;

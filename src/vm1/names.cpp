@@ -15,17 +15,10 @@ static constexpr const char* kClipProperties[] = {
     "_droptarget", "_url",   "_highquality", "_focusrect", "_soundbuftime", "_quality",      "_xmouse",
     "_ymouse"};
 
-bool Ork1Machine::caseSensitive() const {
-    return player.currentMovie && player.currentMovie->caseSensitive;
-}
-
-int32_t Ork1Machine::version() const {
-    return player.movieVersion();
-}
-
 // --- Making names
 
 Ork1Atom Ork1Machine::internString(Ork1String* string) {
+    if (string->isInterned()) return Ork1Atom::name(string);
     return Ork1Atom::name(string->length() ? internTable_->intern(string) : emptyString.get());
 }
 
@@ -104,6 +97,18 @@ int32_t elementIndex(const char16_t* units) {
 
 }  // namespace
 
+void Ork1String::becomeInterned() {
+    const char16_t* units = chars();
+    const bool isBareNumber = units[0] >= u'1' || length_ == 1;
+    if (const int32_t index = isBareNumber ? elementIndex(units) : -1; index >= 0) {
+        key_ = elementKey(index);
+        nameBit_ = kElementBit;
+        return;
+    }
+    const uint32_t letters = length_ ? lowerCaseOf(units[0]) + 5 * lowerCaseOf(units[length_ - 1]) : 0;
+    nameBit_ = 2u << (letters + 3 * length_) % 31;
+}
+
 const Ork1String::NameInfo& Ork1String::findNameInfo(Player& player) {
     const char16_t* units = chars();
     info_.hasSeparator = std::any_of(
@@ -119,6 +124,7 @@ const Ork1String::NameInfo& Ork1String::findNameInfo(Player& player) {
         }
         info_.isSpecial = info_.event >= 0;
     }
+    info_.isPlain = length_ && !info_.isSpecial && !info_.hasSeparator && !equalsNoCase(units, "arguments");
     info_.known = true;
     return info_;
 }

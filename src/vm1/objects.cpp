@@ -1,7 +1,6 @@
 #include "foundation/clock.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
-#include "vm1/new_members.h"
 #include "vm1/ork1_machine.h"
 
 Ork1Object* Ork1Machine::newObject(uint32_t capacity) {
@@ -31,7 +30,7 @@ Ork1Object* Ork1Machine::makeArgumentsObject(const Ork1Atom* arguments, uint32_t
                                              Ork1Object* caller) {
     Ork1Object* array = newArray(count + 2);
     if (!array) return nullptr;
-    for (uint32_t i = 0; i < count; ++i) array->putMember(indexName(int32_t(i)), arguments[i]);
+    for (uint32_t i = 0; i < count; ++i) array->putElement(int32_t(i), arguments[i]);
     array->putMember(names.callee, objectAtom(callee), kDontEnumerate | kDontDelete);
     array->putMember(names.caller, caller ? objectAtom(caller) : Ork1Atom::null(),
                      kDontEnumerate | kDontDelete);
@@ -46,9 +45,8 @@ void Ork1Machine::setPrototypeFromClass(Ork1Object* object, Ork1Atom className, 
     Ork1Property* prototype = constructor.object()->findProperty(names.prototype);
     if (!prototype) return;
     const Ork1Atom proto = prototype->value;
-    if (!hiddenTo5 && !object->getDisplayObject() && object->ext == defaultExtension &&
-        startMembers(*object, constructor, proto)) {
-        return;
+    if (!hiddenTo5 && !object->count && !object->getDisplayObject() && object->ext == defaultExtension) {
+        return object->startAsInstance(constructor, proto);
     }
     object->putMember(names.constructor, constructor, kDontEnumerate | kDontDelete);
     object->setProto(proto, hiddenTo5 ? kHiddenTo5 : 0);

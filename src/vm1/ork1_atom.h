@@ -60,10 +60,10 @@ class Ork1Atom {
 
     bool isUndefined() const { return plain().word_ == 2; }
     bool isNull() const { return plain().word_ == 10; }
-    bool isNumber() const { return type() <= kDouble; }
-    bool isText() const { return (type() & ~1u) == kString; }  // a string or a name
-    bool isObject() const { return type() == kObject; }
-    bool isClip() const { return type() == kClip; }
+    bool isNumber() const { return plain().tag() <= kDouble; }
+    bool isText() const { return (plain().tag() & ~1u) == kString; }  // a string or a name
+    bool isObject() const { return plain().tag() == kObject; }
+    bool isClip() const { return plain().tag() == kClip; }
     bool isNonEmptyName() const;  // in ork1_string.h
 
     // Only for values of that type.
@@ -101,8 +101,10 @@ inline void storeAtom(Ork1Atom* slot, Ork1Atom value) {
         GC::markStoredInto(slot, payload(value.word()));
 }
 
-inline Ork1Atom Ork1Atom::plain() const {
-    return tag() != kNamedValue ? *this : payload<Ork1NamedValue>(word_)->value.get();
+[[gnu::always_inline]] inline Ork1Atom Ork1Atom::plain() const {
+    if (tag() == kNamedValue) [[unlikely]]
+        return payload<Ork1NamedValue>(word_)->value.get();
+    return *this;
 }
 
 inline uint32_t Ork1Atom::type() const {

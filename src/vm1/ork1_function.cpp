@@ -82,6 +82,7 @@ bool Ork1Function::define(const Definition& from) {
         parameters[i].registerNumber = registerNumber;
         parameters[i].name = name;
         if (GC::marking()) GC::markStoredInto(&parameters[i].name, name.text());
+        name.text()->nameInfo(player());
         named |= !registerNumber;
         at += std::strlen(text) + 1;
     }
@@ -98,6 +99,7 @@ bool Ork1Function::define(const Definition& from) {
         std::memcpy(ownCode.get(), code, headerSize + bodySize);
         code = ownCode.get();
     }
+    decoded = ownCode ? gcNew<Ork1CodeCache>(player().gc, 0) : from.decoded;
     codePosition = from.position;
     bodyPosition = from.position + headerSize;
     constantPool = from.constantPool;

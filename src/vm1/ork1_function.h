@@ -4,6 +4,7 @@
 
 #include "foundation/char_buffer.h"
 #include "player/movie/movie_bytes.h"
+#include "vm1/code_cache.h"
 #include "vm1/ork1_object.h"
 #include "vm1/ork1_scope.h"
 
@@ -28,6 +29,7 @@ class Ork1Function final : public Ork1Object {
         MovieThread* movie;  // whose bytes these are, or null
         Ork1ConstantPool* constantPool;
         Ork1ScopeNode* scopeChain;
+        Ork1CodeCache* decoded;  // of the code around it
     };
     bool define(const Definition& definition);  // false: no memory
 
@@ -41,8 +43,16 @@ class Ork1Function final : public Ork1Object {
         kPreloadRoot = 0x040,
         kPreloadParent = 0x080,
         kPreloadGlobal = 0x100,
+        kPreloads = 0x1D5,  // all of them
     };
     const uint8_t* body() const { return code + headerSize; }
+
+    // The body's first instruction, once it has run outside all blocks under that version; else null.
+    Ork1Instruction* startFor(int32_t version) const { return version == startVersion_ ? start_ : nullptr; }
+    void setStart(Ork1Instruction* start, int32_t version) {
+        GC::writeBarrier(&start_, start);
+        startVersion_ = version;
+    }
 
     // Read once from the definition, so that calls need not.
     struct Parameter {
@@ -55,6 +65,7 @@ class Ork1Function final : public Ork1Object {
     std::unique_ptr<uint8_t[]> ownCode;
     Member<Ork1ConstantPool> constantPool;
     Member<Ork1ScopeNode> scopeChain;
+    Member<Ork1CodeCache> decoded;
     Member<MovieThread> movie;  // that defined it, or null
     uint32_t codePosition = 0;  // of the definition in the movie
     uint32_t bodyPosition = 0;  // of the first action
@@ -68,4 +79,8 @@ class Ork1Function final : public Ork1Object {
     Parameter* parameters = nullptr;  // collected
     CharBuffer parameterText;         // for the debugger
     AtomMember1 ownerName = Ork1Atom::undefined();
+
+  private:
+    int32_t startVersion_ = 0;
+    Ork1Instruction* start_ = nullptr;  // collected
 };

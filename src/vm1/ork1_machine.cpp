@@ -17,6 +17,7 @@ Ork1Machine::Ork1Machine(Player& player)
       player(player),
       operandStack(player.gc),
       thrownValues(player.gc),
+      registerStack(player.gc),
       internTable_(std::make_unique<Ork1InternTable>(player)) {
     player.ork1 = this;  // what is made from here on asks for it
     emptyString = Ork1String::copyOf(player.gc, u"", 0, false);
@@ -61,7 +62,12 @@ Ork1Machine::Ork1Machine(Player& player)
     for (const auto& [name, text] : known) {
         const auto length = uint32_t(std::char_traits<char16_t>::length(text));
         name = Ork1Atom::name(internTable_->intern(text, length, false));
+        name.get().text()->nameInfo(player);
     }
+
+    // Every collection marks the built-in classes, which must not happen for every few new numbers.
+    constexpr uint32_t kStartPages = 768;
+    player.gc->startThreshold = std::max(player.gc->startThreshold, kStartPages);
 }
 
 Ork1Machine::~Ork1Machine() {

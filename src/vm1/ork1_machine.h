@@ -4,12 +4,16 @@
 #include <memory>
 #include <vector>
 
+#include "foundation/numbers.h"
 #include "memory/root_region.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
 #include "vm1/action_stack.h"
 #include "vm1/ork1_atom.h"
 #include "vm1/ork1_function.h"
 #include "vm1/ork1_object.h"
 #include "vm1/ork1_string.h"
+#include "vm1/register_stack.h"
 
 class ActionFrame;
 class CharBuffer;
@@ -17,7 +21,6 @@ class DisplayObject;
 class ActionQueue;
 class Ork1ActionContext;
 class Ork1InternTable;
-class Player;
 
 // The first script machine of a player: what its actions, natives and the player core call.
 //
@@ -49,15 +52,17 @@ class Ork1Machine final : public GCRootRegion {
     Ork1Atom makeName(const char* text);  // by the rules of the running movie
     Ork1Atom makeName(const char* text, int32_t movieVersion);
     Ork1Atom internString(Ork1String* string);
-    Ork1Atom indexName(int32_t index);                 // of an array element
-    Ork1String* keptIndexName(uint32_t index) const {  // null: make it
-        return index < indexNameCount_ ? indexNames_[index] : nullptr;
+    Ork1Atom indexName(int32_t index);  // of an array element
+    bool caseSensitive() const {        // names of the running movie
+        return player.currentMovie && player.currentMovie->caseSensitive;
     }
-    bool caseSensitive() const;  // names of the running movie
     bool isSameName(Ork1String* name, Ork1Atom other) const {
         return name == other.text() || (!caseSensitive() && name->lowerName() == other.text()->lowerName());
     }
-    int32_t version() const;  // of the movie whose code runs
+    int32_t version() const {  // of the movie whose code runs
+        const Ork1ActionContext* context = player.displayList.currentContext;
+        return context && context->version ? context->version : player.movieVersion();
+    }
 
     // --- objects.cpp: makers of objects; null when there is no memory
     Ork1Object* newObject(uint32_t capacity = 4);       // without a prototype
@@ -66,7 +71,22 @@ class Ork1Machine final : public GCRootRegion {
     Ork1Function* newFunctionObject();
     Ork1Object* makeArgumentsObject(const Ork1Atom* arguments, uint32_t count, Ork1Object* callee,
                                     Ork1Object* caller);
-    bool canAccessObject(Ork1Object* object, int kind) { return !mayAccess || mayAccess(*object, kind); }
+    // There is no question of rights: all code is of one domain, or it belongs to the running movie.
+    bool needsNoAccessCheck(const Ork1Object* object) const {
+        if (!mayAccess) return true;
+        const SecurityContext *own = object->securityContext, *running = player.securityContext;
+        return own == running || (own && running && own->origin == running->origin);
+    }
+    bool canAccessObject(Ork1Object* object, int kind) { return needsNoAccessCheck(object) || mayAccess(*object, kind); }
+    // Of such an object. Null also when an attribute may hide it.
+    Ork1Object* plainProtoOf(Ork1Object* object) const {
+        if (!object->protoObject) return nullptr;
+        const Ork1Property* record =
+            object->findRecord(payload<Ork1String>(names.proto.get().word()), object->protoHint);
+        return record && record->attributes() <= (kDontEnumerate | kDontDelete | kReadOnly)
+                   ? object->protoObject.get()
+                   : nullptr;
+    }
     bool isOutOfTime();         // for loops in native code: asks now and then whether the script may go on
     void reportEndlessChain();  // of prototypes; the scripts end
 
@@ -84,11 +104,16 @@ class Ork1Machine final : public GCRootRegion {
     double toNumber(Ork1Atom value, bool forProperty = false) {
         return value.tag() <= Ork1Atom::kDouble ? value.number() : toNumberSlowly(value, forProperty);
     }
-    int32_t toInt32(Ork1Atom value);  // wraps around; 0 for NaN
+    int32_t toInt32(Ork1Atom value) {  // wraps around; 0 for NaN
+        return value.tag() == Ork1Atom::kInteger ? value.integer() : doubleToInt32(toNumber(value));
+    }
     bool toBoolean(Ork1Atom value);
     bool toPrimitive(Ork1Atom value, Ork1Atom* out, Hint hint);  // false: *out is still an object
     bool toObjectWrapper(Ork1Atom value, Ork1Atom* out);
-    Ork1Object* toObject(Ork1Atom* value);  // replaces a primitive by its wrapper; null: none
+    Ork1Object* toObject(Ork1Atom* value) {  // replaces a primitive by its wrapper; null: none
+        return value->tag() == Ork1Atom::kObject ? value->object() : toObjectSlowly(value);
+    }
+    bool answersItself(Ork1Object* object);  // its valueOf is known to, without being called
     Ork1Atom toName(Ork1Atom value);
 
     // --- comparison.cpp
@@ -165,6 +190,7 @@ class Ork1Machine final : public GCRootRegion {
                      uint32_t flags = 0);
     void setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom value);
     bool deleteVariableByPath(TimelineThread* base, Ork1Atom name);
+    Ork1ScopeNode* scopeOfClip(TimelineThread* clip);
 
     // --- members.cpp: members, and what clips show as members. False: there is none, *value is undefined.
     // `holder` gets the object of the prototype chain just before the one that has the member.
@@ -213,8 +239,8 @@ class Ork1Machine final : public GCRootRegion {
 
     Player& player;
     Ork1ActionStack operandStack, thrownValues;
+    Ork1RegisterStack registerStack;
     enum Unwind { kNothing = 0, kThrowing = 1, kReturning = 2 } unwindState = kNothing;
-    Ork1Atom* frameRegisters = nullptr;  // of code that has no register file of its own
     uint16_t actionTicks = 0;
 
     // Interned names that the machine itself looks for.
@@ -252,7 +278,9 @@ class Ork1Machine final : public GCRootRegion {
 
     struct Callee;
     Ork1ActionContext* takeCallContext();
-    Ork1Atom* takeRegisters(Ork1ActionContext& context, uint32_t count);
+    bool openActivation(Ork1ActionContext& context);
+    TimelineThread* clipOfCall(const Call& call, const Callee& callee, int32_t version);
+    void takeArguments(Ork1ActionContext& context, const Ork1Function& function, uint32_t count);
     bool findCallee(const Call& call, Callee* callee);
     bool followSuper(Callee* callee);
     bool prepareConstruct(const Call& call, Callee* callee);
@@ -263,7 +291,7 @@ class Ork1Machine final : public GCRootRegion {
                           Ork1Atom super, TimelineThread* clip);
     Ork1Atom makeSuper(const Callee& callee);
 
-    bool answersItself(Ork1Object* object, Ork1Atom method);
+    Ork1Object* toObjectSlowly(Ork1Atom* value);
     bool isSameClip(Ork1Atom a, Ork1Atom b);
     bool getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* value);
     Ork1Atom valueOf(Ork1Object* object, Ork1Object* holder, Ork1Property* record);

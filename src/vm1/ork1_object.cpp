@@ -8,8 +8,6 @@
 #include "vm1/ork1_hashtable.h"
 #include "vm1/ork1_machine.h"
 
-static constexpr uint32_t kIndexedFrom = 8;  // records: smaller objects are scanned
-
 Ork1Extension::~Ork1Extension() {
     delete[] registeredName;
     for (uint32_t i = 0; i < interfaceCount; ++i) {
@@ -29,7 +27,7 @@ Ork1Object::Ork1Object(Player& player, uint32_t wanted) : ext(player.ork1->defau
     } else {
         capacity = 0;
     }
-    if (capacity >= kIndexedFrom) index = gcNew<Ork1PropertyTable>(player.gc, 0, capacity);
+    if (capacity > kIndexedFrom) index = gcNew<Ork1PropertyTable>(player.gc, 0, capacity);
     securityContext = player.securityContext;
     securityOverride = player.secondarySecurityContext;
 }
@@ -47,28 +45,27 @@ Ork1Object::~Ork1Object() {
     count = capacity = 0;
 }
 
-Player& Ork1Object::player() const {
-    return *GC::of(this)->player;
-}
-
 void Ork1Object::clearProperties() {
     for (uint32_t i = 0; i < count; ++i) records[i].clear();
-    if (index) index->rebuild(records, 0, index->slotCount());
+    if (index) index->clear();
     ownValue = Ork1Atom::undefined();
     protoObject = nullptr;
     if (ext != player().ork1->defaultExtension) {
         setInterfaces(nullptr, 0);
         ext->hooks = nullptr;
     }
-    flags = 0;
+    flags &= kOfClip;
     eventFlags = 0;
 }
 
 Ork1ClipObject::Ork1ClipObject(Player& player, TimelineThread* timeline)
-    : Ork1Object(player), timeline(timeline) {}
+    : Ork1Object(player), timeline(timeline) {
+    flags |= kOfClip;
+}
 
 Ork1ClipObject::~Ork1ClipObject() {
     if (timeline && timeline->scriptObject == this) timeline->scriptObject = nullptr;
+    flags &= ~kOfClip;
 }
 
 // --- The extension block
@@ -120,7 +117,7 @@ Ork1String* Ork1Object::nativeString() const {
     return static_cast<Ork1String*>(ext->nativeObject.get());
 }
 
-Ork1Object* Ork1Object::wrappedObject() const {
+Ork1Object* Ork1Object::resolveWrapped() const {
     Ork1Atom wrapped = ownValue;
     if (wrapped.isClip()) return wrapped.clipHandle()->resolve();
     return wrapped.isObject() ? wrapped.object() : nullptr;
@@ -158,6 +155,7 @@ void ClipHandle::forget() {
 
 Ork1Object* ClipHandle::resolve(bool skipCheck) {
     Player& player = *GC::of(this)->player;
+    if (held_ && held_->getDisplayObject() && player.ork1->needsNoAccessCheck(held_)) return held_;
     auto* target = target_ ? static_cast<Ork1Object*>(target_->get()) : nullptr;
     // Another clip at the same place takes over, even while scripts still hold the old one's object.
     if (path_ && !(target && target->getDisplayObject())) {

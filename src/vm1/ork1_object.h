@@ -11,6 +11,7 @@
 template <class T>
 class Ork1Hashtable;
 struct Ork1NativeCall;
+class Ork1ScopeNode;
 class Player;
 class Ork1PropertyHooks;
 class TimelineThread;
@@ -127,17 +128,19 @@ class Ork1Object : public GCRefCounted {
     explicit Ork1Object(Player& player, uint32_t capacity = 4);
     ~Ork1Object() override;
     virtual bool isFunction() const { return ext->nativeKind != 0 || ext->native; }
-    virtual TimelineThread* getDisplayObject() const { return nullptr; }  // a clip's timeline
+    TimelineThread* getDisplayObject() const;  // a clip's timeline, or null
 
     // --- ork1_object.cpp: records and the extension block
-    Player& player() const;
+    Player& player() const { return *GC::of(this)->player; }
     void clearProperties();  // for a root clip that is used again
     Ork1Extension& ensureExtension();
     void setAttachedName(Ork1Atom name);
     void setRegisteredName(const char* linkageName);
     void setInterfaces(const Ork1Atom* atoms, uint32_t count);
-    Ork1Object* wrappedObject() const;  // of a super object, or null
-    ClipHandle* clipHandle();           // that holds the object; made on first request
+    Ork1Object* wrappedObject() const {  // of a super object, or null
+        return ownValue.get() == Ork1Atom::undefined() ? nullptr : resolveWrapped();
+    }
+    ClipHandle* clipHandle();  // that holds the object; made on first request
     ClipHandle* weakClipHandle();
     void setNativeData(void* data, Ork1Extension::NativeHook hook);
     Ork1String* nativeString() const;  // of a String object, or null
@@ -156,6 +159,17 @@ class Ork1Object : public GCRefCounted {
     Ork1Property* findPropertyByCString(const char* name);
     Ork1Property* findPropertyForBinding(const char* name);  // whatever the case
     Ork1Property* findRecordCaseSensitive(Ork1Atom name);    // no access check
+    // Without access check, the case counting as it does for the running movie. `hint` is the number of the
+    // record that the caller found last time, in this object or one like it, and is kept up to date.
+    [[gnu::always_inline]] Ork1Property* findRecord(Ork1String* name, uint32_t& hint) {
+        if (hint < count && records[hint].key() == name->key()) return &records[hint];
+        return nameBits & name->nameBit() ? searchRecords(name, hint) : nullptr;
+    }
+    Ork1Property* findElement(int32_t element) {  // likewise; not below 0
+        const uint32_t guess = firstElement + uint32_t(element);
+        const bool isThere = guess < count && records[guess].key() == Ork1String::elementKey(element);
+        return isThere ? &records[guess] : searchElements(element);
+    }
     Ork1Property* findResolveRecord();
     Ork1Object* getProto();
     uint32_t collectEventFlags();  // of a clip's object and its prototypes
@@ -170,10 +184,25 @@ class Ork1Object : public GCRefCounted {
     bool setNumberMemberByName(const char* name, double value);
     bool setBooleanMemberByName(const char* name, bool value);
     bool setProto(Ork1Atom value, uint16_t flags = 0);
+    // putMember() for an object that has just been made: nobody watches it, and it is no array or clip.
+    void putFirstMember(Ork1Atom name, Ork1Atom value, uint16_t attributes) {
+        Ork1String* text = payload<Ork1String>(name.word());
+        if (!text->isKnownAsPlain() || (nameBits & text->nameBit()) || protoObject) {
+            putMember(name, value, attributes);
+        } else if (Ork1Property* record = addRecord(text->key(), text->nameBit(), attributes)) {
+            record->value = value.plain();
+        }
+    }
+    // The members "constructor" and "__proto__" of such an object, when it has no others yet.
+    void startAsInstance(Ork1Atom constructor, Ork1Atom proto);
+    // The record that a value for the element may simply be written to; a missing one is made, and the length
+    // follows. Null: putMember() has more to ask.
+    Ork1Property* plainElementToStore(int32_t element);
 
     // --- member_deletion.cpp
     bool deleteMember(Ork1Atom name);
     void dropAccessors(Ork1Atom name);
+    bool emptyForReuse();  // of an activation; false: it has become more than its members, or is still in use
 
     // --- accessors.cpp
     bool watch(Ork1Atom name, Ork1Atom callback, Ork1Atom userData, bool caseSensitive);
@@ -189,8 +218,9 @@ class Ork1Object : public GCRefCounted {
 
     // --- elements.cpp: arrays, and objects used like them
     int32_t getLength();
-    bool getElement(int32_t index, Ork1Atom* out);  // false leaves *out alone
-    Ork1Property* setElement(int32_t index, Ork1Atom value);
+    bool getElement(int32_t index, Ork1Atom* out);                                // false leaves *out alone
+    Ork1Property* putElement(int32_t index, Ork1Atom value, uint16_t flags = 0);  // as putMember() does
+    Ork1Property* setElement(int32_t index, Ork1Atom value);                      // deletes it first
     Ork1Property* copyElement(int32_t from, int32_t to);
     bool setLength(int32_t length, bool create = false);
     bool arrayPop(Ork1Atom* out);
@@ -203,17 +233,21 @@ class Ork1Object : public GCRefCounted {
         kMayResolve = 4,
         kReported = 8,
         kOwesArguments = 16,  // an activation whose member "arguments" is made when it is asked for
+        kHandedOut = 32,      // scripts may hold it; only an activation can exist without that
+        kOfClip = 64,         // an Ork1ClipObject
     };
 
     AtomMember1 ownValue = Ork1Atom::undefined();  // what a super object stands for
-    Member<Ork1Object> protoObject;                // value of "__proto__", when that is an object
     uint32_t firstElement = 0;        // a guess at the record of element 0: elements mostly stand in a row
+    uint32_t nameBits = 0;            // of all names that it has had: one without its bit is surely missing
+    Member<Ork1Object> protoObject;   // value of "__proto__", when that is an object
     Member<Ork1PropertyTable> index;  // null for small objects
     Ork1Property* records = nullptr;  // collected
     uint32_t count = 0;               // records in use, emptied ones too
     uint32_t capacity = 0;
     uint8_t flags = 0;
     Ork1Kind kind = kPlainObject;
+    uint32_t protoHint = 0;                    // for the record of "__proto__"
     uint32_t eventFlags = 0;                   // a bit for each clip event whose handler it holds
     uint32_t watchWord = 0;                    // of the debugger
     Member<SecurityContext> securityContext;   // of the movie whose code made it
@@ -223,16 +257,33 @@ class Ork1Object : public GCRefCounted {
     Ork1Extension* ext;                             // never null
 
   private:
-    Ork1Property* findRecord(Ork1String* name, bool caseSensitive);
-    Ork1Property* addRecord(Ork1String* name, uint16_t attributes);
+    static constexpr uint32_t kIndexedFrom = 8;  // records: smaller objects are scanned
+
+    Ork1Object* resolveWrapped() const;
+    Ork1Property* searchRecords(Ork1String* name, uint32_t& hint);
+    Ork1Property* searchRecords(Ork1String* name, uint32_t& hint, bool caseSensitive);
+    Ork1Property* searchElements(int32_t element);
+    Ork1Property* searchKey(uint32_t key, bool caseSensitive);
+    Ork1Property* addRecord(uint32_t key, uint32_t nameBit, uint16_t attributes) {
+        if (count == capacity && !makeRoom()) return nullptr;
+        Ork1Property* record = &records[count++];
+        record->start(key, attributes);
+        nameBits |= nameBit;
+        if (index || count > kIndexedFrom) indexLastRecord();
+        return record;
+    }
     bool makeRoom();
+    void indexLastRecord();
+    void removeRecord(Ork1Property* record);
+    bool mayInheritSetters() const;
     Ork1Property* findOwedArguments(Ork1String* name);
     Ork1Property* findInheritedSetter(Ork1Atom name, Ork1PropertyHooks** hooks);
     Ork1Property* runHooks(Ork1Atom name, Ork1Atom* value, Ork1Property* record, Ork1PropertyHooks* inherited,
                            bool isNew);
-    void followArrayRules(int32_t element, Ork1Atom value);
+    void followArrayRules(Ork1String* name, Ork1Atom value);
     void noteSpecialName(Ork1Atom name, Ork1Property* record);
     Ork1PropertyHooks* makeHooks(Ork1Atom name, bool caseSensitive);
+    void deleteElement(int32_t index);
     void removeElement(int32_t index);
     void removeElements(int32_t from, int32_t to);
     bool mayAccess(int kind);
@@ -245,7 +296,11 @@ class Ork1ClipObject final : public Ork1Object {
   public:
     Ork1ClipObject(Player& player, TimelineThread* timeline);
     ~Ork1ClipObject() override;
-    TimelineThread* getDisplayObject() const override { return timeline; }
 
     Member<TimelineThread> timeline;
+    Member<Ork1ScopeNode> scope;  // see Ork1Machine::scopeOfClip()
 };
+
+inline TimelineThread* Ork1Object::getDisplayObject() const {
+    return flags & kOfClip ? static_cast<const Ork1ClipObject*>(this)->timeline.get() : nullptr;
+}

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "vm1/ork1_atom.h"
+#include "vm1/ork1_string.h"
 
 // Attributes of a member. From kBelow6 on they hide it from movies of some versions.
 enum Ork1Attribute : uint16_t {
@@ -20,38 +22,53 @@ enum Ork1Attribute : uint16_t {
     kHiddenFrom9 = 0x4000,
 };
 
+// Those that hide a member from reads by code of a version.
+inline uint16_t attributesHiddenFromCode(int32_t version) {
+    constexpr uint16_t kFrom8 = kHiddenFrom8 | kHiddenFrom9, kFrom7 = kHiddenFrom7 | kFrom8;
+    static constexpr uint16_t kFromVersion5[] = {
+        kHiddenTo5 | kHiddenTo6 | kFrom7, kClearedByStore | kHiddenTo6 | kFrom7, kClearedByStore | kFrom7,
+        kClearedByStore | kFrom8,         kClearedByStore | kHiddenFrom9,        kClearedByStore};
+    return kFromVersion5[std::clamp(version, 5, 10) - 5];
+}
+
 // One member of an object: value, name, attributes. Empty when it has no name.
 //
-// Lives in an object's record array; its address holds until the next member is added.
+// The name is kept as its key (Ork1String::key()), so elements need no text until somebody asks for it. Lives
+// in an object's record array; its address holds until the next member is added.
 struct Ork1Property {
     AtomMember1 value;
-    uint32_t watch = 0;  // of the debugger
 
-    // It has that name, and no attribute that reading or storing its value must look at.
-    bool isPlain(const Ork1String* name) const { return (nameWord & ~3u) == toWord(name); }
-    bool isEmpty() const { return (nameWord & ~3u) == 0; }
-    Ork1String* name() const {
-        return nameWord & kBoxed ? box()->name.get() : fromWord<Ork1String>(nameWord & ~7u);
-    }
+    uint32_t key() const { return key_; }
+    bool isEmpty() const { return !key_; }
+    bool isElement() const { return key_ & 1; }
+    int32_t elementIndex() const { return int32_t(key_ >> 1); }
+    Ork1String* name() const { return isElement() ? elementName() : fromWord<Ork1String>(key_); }
     Ork1Atom nameAtom() const { return isEmpty() ? Ork1Atom::undefined() : Ork1Atom::name(name()); }
-    uint16_t attributes() const { return (nameWord & 3) | (nameWord & kBoxed ? box()->attributes : 0); }
+    uint16_t attributes() const { return attributes_; }
 
-    void setName(Ork1String* name);  // of an empty record
-    void setAttributes(uint16_t bits);
-    void setValue(Ork1Atom value);  // a variable that text fields show keeps its name
-    void clear();                   // empties the record
-    void moveTo(Ork1Property* to);  // an empty record, of the same or of a new array
+    void start(uint32_t key, uint16_t attributes) {  // an empty record; its value is undefined
+        value = Ork1Atom::undefined();
+        key_ = key;
+        attributes_ = attributes;
+        if (GC::marking()) [[unlikely]]
+            GC::markStoredInto(&key_, fromWord(key));
+    }
+    void setAttributes(uint16_t bits) { attributes_ = bits; }
+    [[gnu::always_inline]] void setValue(Ork1Atom newValue) {  // a variable that text fields show keeps its name
+        const Ork1Atom old = value;
+        (old.tag() == Ork1Atom::kNamedValue ? payload<Ork1NamedValue>(old.word())->value : value) =
+            newValue.plain();
+    }
+    void clear() {
+        value = Ork1Atom::undefined();
+        key_ = attributes_ = 0;
+    }
 
   private:
-    // Where attributes above 3 are kept.
-    struct Box {
-        Member<Ork1String> name;
-        uint16_t attributes = 0;
-    };
-    static constexpr uint32_t kBoxed = 4;
-    Box* box() const { return fromWord<Box>(nameWord & ~7u); }
+    Ork1String* elementName() const;
 
-    uint32_t nameWord = 0;  // address of the name, or of the box, with two attributes in the low bits
+    uint32_t key_ = 0;
+    uint16_t attributes_ = 0;
 };
 
 // The hash index over an object's records.
@@ -66,10 +83,11 @@ class Ork1PropertyTable final : public GCFinalizable {
     ~Ork1PropertyTable() override;
     bool isUsable() const { return slots_; }
 
-    // The slot that holds the record number of the name, or a free one where it belongs.
-    uint32_t* probe(const Ork1Property* records, Ork1String* name, bool caseSensitive);
+    // The slot that holds the record number of the key, or a free one where it belongs.
+    uint32_t* probe(const Ork1Property* records, uint32_t key, bool caseSensitive);
     bool insert(const Ork1Property* records, uint32_t recordNumber);  // false: no memory
     void remove(uint32_t* slot);
+    void clear();
 
     // Anew, for the first `count` records.
     bool rebuild(const Ork1Property* records, uint32_t count, uint32_t slotCount);

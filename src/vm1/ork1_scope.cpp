@@ -13,7 +13,6 @@ Ork1ScopeNode* Ork1ScopeNode::create(Ork1Object* object, Ork1ScopeNode* next, co
     }
     node->rangeStart_ = rangeStart;
     node->rangeEnd_ = rangeEnd;
-    node->length_ = next ? next->length_ + 1 : 1;
     return node;
 }
 

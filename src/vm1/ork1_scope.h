@@ -19,11 +19,19 @@ class Ork1ScopeNode final : public GCRefCounted {
     static Ork1ScopeNode* create(Ork1Object* object, Ork1ScopeNode* next, const uint8_t* rangeStart = nullptr,
                                  const uint8_t* rangeEnd = nullptr);
 
-    Ork1Object* resolve() const { return clip_ ? clip_->resolve() : object_.get(); }  // null: gone
-    Ork1Object* plainObject() const { return object_; }                               // null for a clip
+    Ork1Object* resolve() const { return clip_ ? clip_->resolve() : object_.get(); }        // null: gone
+    Ork1Object* plainObject() const { return object_; }                                     // null for a clip
+    Ork1Object* heldObject() const { return clip_ ? clip_->heldObject() : object_.get(); }  // as it is
     Ork1ScopeNode* next() const { return next_; }
     uint32_t length() const { return length_; }  // of the chain from here on
-    bool hasRange() const { return rangeStart_; }
+    const uint8_t* rangeStart() const { return rangeStart_; }
+    const uint8_t* rangeEnd() const { return rangeEnd_; }
+
+    // For a link that no chain leads to.
+    void placeBefore(Ork1ScopeNode* next) {
+        next_ = next;
+        length_ = next ? next->length_ + 1 : 1;
+    }
 
     // The chain without the blocks that code at the address has left.
     static Ork1ScopeNode* popExpired(Ork1ScopeNode* chain, const uint8_t* address) {
@@ -35,7 +43,7 @@ class Ork1ScopeNode final : public GCRefCounted {
     // The timeline of the first clip in it; "_global" is none.
     static TimelineThread* firstClip(const Ork1ScopeNode* chain);
 
-    explicit Ork1ScopeNode(Ork1Object* object, Ork1ScopeNode* next) : object_(object), next_(next) {}
+    Ork1ScopeNode(Ork1Object* object, Ork1ScopeNode* next) : object_(object) { placeBefore(next); }
     ~Ork1ScopeNode() override = default;
 
   private:

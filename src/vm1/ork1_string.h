@@ -57,14 +57,23 @@ class Ork1String final : public GCFinalizable {
     struct NameInfo {
         bool known = false;
         bool isSpecial = false;     // "__proto__", "__resolve" or an event handler: stores have side effects
+        bool isPlain = false;       // no path, and its member means nothing to the machine
         bool hasSeparator = false;  // ".", ":" or "/": it is a path
         int8_t clipProperty = -1;   // "_x" and so on
         int8_t event = -1;          // "onLoad" and so on
         int32_t arrayIndex = -1;    // of an element's name
     };
     const NameInfo& nameInfo(Player& player) { return info_.known ? info_ : findNameInfo(player); }
-    // A member's name without side effects, and no path.
-    bool isKnownAsPlain() const { return info_.known && !info_.isSpecial && !info_.hasSeparator; }
+    bool isKnownAsPlain() const { return info_.isPlain; }
+
+    // What the records of its members hold: its address, or for the name of an element elementKey().
+    uint32_t key() const { return key_; }
+    static constexpr uint32_t elementKey(int32_t index) { return uint32_t(index) << 1 | 1; }
+    // One of 32 bits, the same whatever the case of the letters; all of them when it is not interned.
+    uint32_t nameBit() const { return nameBit_; }
+    static constexpr uint32_t kElementBit = 1;
+    bool isInterned() const { return nameBit_ != UINT32_MAX; }
+    void becomeInterned();  // for the intern table
 
     ~Ork1String() override;
 
@@ -77,12 +86,14 @@ class Ork1String final : public GCFinalizable {
     const NameInfo& findNameInfo(Player& player);
 
     uint32_t length_ = 0;  // of the whole text, the left part included
+    uint32_t key_ = toWord(this);
     Member<Ork1String> left_;
     char16_t* chars_ = nullptr;  // collected
     char* utf8_ = nullptr;       // plain memory
     Member<Ork1String> lowerName_;
     NameInfo info_;
     bool legacy_ = false;
+    uint32_t nameBit_ = UINT32_MAX;
 
   public:
     // Number of the record that the name had in the object it was last found in: members of like objects have

@@ -6,6 +6,7 @@
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_hashtable.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/plain_members.h"
 
 namespace {
 
@@ -27,53 +28,19 @@ class ScopeList {
             return;
         }
         for (const Ork1ScopeNode* node = context->scopeChain; node; node = node->next()) add(node->resolve());
-        if (count >= 3 && takesPlace(base)) objects[count - 2] = clip;
+        if (count >= 3 && takesPlaceInScope(base)) objects[count - 2] = clip;
     }
 
     Ork1Object* objects[Ork1ScopeNode::kMaxLength + 1];  // null: gone
     uint32_t count = 0;
 
+  private:
     // What the clip's reference leads to: its own object while the clip is there.
     static Ork1Object* objectOf(Ork1Machine& machine, TimelineThread* clip) {
-        Ork1Object* own = clip->scriptObject;
-        if (own && own->ext->holdingHandle && own->getDisplayObject() && !machine.mayAccess) return own;
         Ork1Atom reference = machine.clipAtom(clip);
         return machine.toObject(&reference);
     }
-    // What SetTarget has chosen takes the place of the clip that the code belongs to.
-    static bool takesPlace(const TimelineThread* base) {
-        return base != base->movie || base->movie->levelNumber != MovieThread::kGlobalLevel;
-    }
-
-  private:
     void add(Ork1Object* object) { objects[count++] = object; }
-};
-
-// The short way to most variables: a plain member that an object of the scope has itself, where all objects
-// before it are without prototype, clip or anything else that could answer. No record: look the long way.
-struct OwnVariable {
-    OwnVariable(Ork1Machine& machine, TimelineThread* base, Ork1Atom name) {
-        const Ork1ActionContext* context = machine.player.displayList.currentContext;
-        if (!base || !context || context->legacyRules || !context->scopeChain || machine.mayAccess ||
-            !name.text()->isKnownAsPlain()) {
-            return;
-        }
-        const bool hasClip = context->scopeChain->length() >= 3 && ScopeList::takesPlace(base);
-        for (const Ork1ScopeNode* node = context->scopeChain; node; node = node->next()) {
-            object = hasClip && node->length() == 2 ? ScopeList::objectOf(machine, base) : node->resolve();
-            if (!object || !object->ownValue.get().isUndefined()) return;
-            if (Ork1Property* found = object->findProperty(name)) {
-                if (!(found->attributes() & ~(kDontEnumerate | kDontDelete))) record = found;
-                return;
-            }
-            if (object->protoObject || (object->flags & Ork1Object::kMayResolve) ||
-                object->getDisplayObject())
-                return;
-        }
-    }
-
-    Ork1Object* object = nullptr;
-    const Ork1Property* record = nullptr;
 };
 
 // A variable's name, with the path in front of it, if there is one.
@@ -125,12 +92,36 @@ bool isClipPath(Ork1String* name) {
 
 }  // namespace
 
+// Its own object in front of the global one. A clip keeps this for all its code.
+Ork1ScopeNode* Ork1Machine::scopeOfClip(TimelineThread* clip) {
+    Ork1Object* const global = getGlobalObject(true);
+    Ork1Object* const object = clip ? clip->scriptObject.get() : nullptr;
+    auto* keeper =
+        global && object && object->getDisplayObject() ? static_cast<Ork1ClipObject*>(object) : nullptr;
+    if (keeper && keeper->scope && keeper->scope->next()->plainObject() == global) return keeper->scope;
+
+    Ork1ScopeNode* scope = global ? Ork1ScopeNode::create(global, nullptr) : nullptr;
+    if (object) scope = Ork1ScopeNode::create(object, scope);
+    if (keeper && scope && scope->next()) keeper->scope = scope;
+    return scope;
+}
+
 bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* value, Ork1Atom* thisValue,
                               uint32_t flags) {
     *value = Ork1Atom::undefined();
     const Ork1ActionContext* context = player.displayList.currentContext;
-    if (name.text()->nameInfo(player).hasSeparator && !(context && context->legacyRules) &&
-        isClipPath(name.text())) {
+    Ork1String* const text = name.text();
+    const Ork1String::NameInfo& info = text->nameInfo(player);
+    if (context && info.isPlain) {
+        const uint16_t obstacles = obstaclesToReading(context->version);
+        if (const PlainMember found =
+                findPlainVariable(*this, *context, base, text, obstacles, text->recordHint)) {
+            *value = found.record->value.get().plain();
+            if (thisValue) *thisValue = objectAtom(found.object);
+            return true;
+        }
+    }
+    if (info.hasSeparator && !(context && context->legacyRules) && isClipPath(text)) {
         std::unique_ptr<char[]> path(name.text()->toCStringCopy());
         if (TimelineThread* clip = findTarget(base, path.get())) {
             if (thisValue) *thisValue = Ork1Atom::undefined();
@@ -139,11 +130,6 @@ bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* val
         }
     }
 
-    if (const OwnVariable found(*this, base, name); found.record) {
-        *value = found.record->value.get().plain();
-        if (thisValue) *thisValue = objectAtom(found.object);
-        return true;
-    }
     const VariableName variable(*this, name);
     if (variable.hasPath && variable.path.empty()) return false;
     const ScopeList scope(*this, base);

@@ -10,7 +10,7 @@
 #include "player/movie/movie_hooks.h"
 #include "player/movie/tags.h"
 #include "security/context.h"
-#include "vm1/constant_pools.h"
+#include "vm1/code_cache.h"
 #include "vm1/ork1_object.h"
 
 MovieThread::MovieThread(Player* player) : TimelineThread(player) {
@@ -52,7 +52,7 @@ void MovieThread::reset() {
     importer = nullptr;
     importedMovies_ = nullptr;
     attachment.reset();
-    constantPools = nullptr;
+    codeCache = nullptr;
 
     totalBytes = -1;
     bytesReceived = 0;
@@ -123,11 +123,4 @@ FontCharacter* MovieThread::findFont(const char* name, uint8_t style, bool ofTag
 Character* MovieThread::characterOfClass(const char* name) {
     return name && usesOrk2() && movieHooks.characterOfClass ? movieHooks.characterOfClass(*this, name)
                                                              : nullptr;
-}
-
-int getMovieVersion(const MovieThread* movie) {
-    for (; movie; movie = movie->parentMovie) {
-        if (movie->version) return movie->version;
-    }
-    return 10;
 }

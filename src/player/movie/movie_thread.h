@@ -10,7 +10,7 @@
 #include "player/movie/movie_bytes.h"
 #include "player/movie/timeline_thread.h"
 
-class Ork1ConstantPools;
+class Ork1CodeCache;
 class SecurityContext;
 class StringHashTable;
 struct z_stream_s;
@@ -114,7 +114,7 @@ class MovieThread : public TimelineThread {
     int32_t antialiasMode = 999;  // 0 off, 1 on, 999 default
     int32_t antialiasMaxLevel = 4;
     std::unique_ptr<MovieAttachment> attachment;
-    Member<Ork1ConstantPools> constantPools;  // of its code, or null
+    Member<Ork1CodeCache> codeCache;  // of its actions, or null
 
   private:
     struct ImportedMovie {  // collected; keeps the characters that aliases stand for
@@ -152,4 +152,9 @@ class MovieThread : public TimelineThread {
 };
 
 // The movie's version; before its header has arrived that of the movie around it; 10 when nothing is known.
-int getMovieVersion(const MovieThread* movie);
+inline int getMovieVersion(const MovieThread* movie) {
+    for (; movie; movie = movie->parentMovie) {
+        if (movie->version) return movie->version;
+    }
+    return 10;
+}

@@ -196,7 +196,7 @@ class Sorter {
         order_.resize(count_);
         std::iota(order_.begin(), order_.end(), 0u);
         for (uint32_t i = 0; i < count_; ++i) {
-            Ork1Property* record = array->findRecordCaseSensitive(machine_.indexName(int32_t(i)));
+            Ork1Property* record = array->findElement(int32_t(i));
             storeAtom(&values_[i], record ? record->value.get().plain() : Ork1Atom::undefined());
         }
     }
