@@ -226,7 +226,8 @@ class ActionRun {
     // The activation of a function, when it is the first that is asked for a variable.
     Ork1Object* plainLocals(const Ork1ActionContext& context) const {
         const bool isFirst = context.scopeChain && context.scopeChain == context.activationScope;
-        return isFirst && machine_.needsNoAccessCheck(context.activation) ? context.activation.get() : nullptr;
+        return isFirst && machine_.needsNoAccessCheck(context.activation) ? context.activation.get()
+                                                                          : nullptr;
     }
 
     // Leaves the blocks that are over, enters a catch or finally block if one is due, and answers where the

@@ -77,7 +77,9 @@ class Ork1Machine final : public GCRootRegion {
         const SecurityContext *own = object->securityContext, *running = player.securityContext;
         return own == running || (own && running && own->origin == running->origin);
     }
-    bool canAccessObject(Ork1Object* object, int kind) { return needsNoAccessCheck(object) || mayAccess(*object, kind); }
+    bool canAccessObject(Ork1Object* object, int kind) {
+        return needsNoAccessCheck(object) || mayAccess(*object, kind);
+    }
     // Of such an object. Null also when an attribute may hide it.
     Ork1Object* plainProtoOf(Ork1Object* object) const {
         if (!object->protoObject) return nullptr;

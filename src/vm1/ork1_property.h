@@ -54,7 +54,8 @@ struct Ork1Property {
             GC::markStoredInto(&key_, fromWord(key));
     }
     void setAttributes(uint16_t bits) { attributes_ = bits; }
-    [[gnu::always_inline]] void setValue(Ork1Atom newValue) {  // a variable that text fields show keeps its name
+    [[gnu::always_inline]] void setValue(
+        Ork1Atom newValue) {  // a variable that text fields show keeps its name
         const Ork1Atom old = value;
         (old.tag() == Ork1Atom::kNamedValue ? payload<Ork1NamedValue>(old.word())->value : value) =
             newValue.plain();
