@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <type_traits>
 
@@ -30,6 +31,14 @@ class Member {
         return *this;
     }
 
+    [[gnu::always_inline]] Member& operator=(std::nullptr_t) {  // needs no barrier
+        if constexpr (counts()) {
+            if (pointer) pointer->decrementRef();
+        }
+        pointer = nullptr;
+        return *this;
+    }
+
     T* get() const { return pointer; }
     operator T*() const { return pointer; }
     T* operator->() const { return pointer; }
@@ -56,20 +65,26 @@ class AtomMember {
 
     AtomMember& operator=(const AtomMember& other) { return *this = other.get(); }
     [[gnu::always_inline]] AtomMember& operator=(Atom a) {
-        uint32_t w = a.word();
         release(stored);
+        start(a);
+        return *this;
+    }
+    // For a field that is known to hold nothing counted.
+    [[gnu::always_inline]] void start(Atom a) {
+        uint32_t w = a.word();
         if (has(countedTags, w)) payload<GCRefCounted>(w)->incrementRef();
         stored = w;
         if (GC::marking() && has(pointerTags, w)) [[unlikely]]
             GC::markStoredInto(&stored, payload(w));
-        return *this;
     }
 
     Atom get() const { return Atom::fromWord(stored); }
     operator Atom() const { return get(); }
 
   private:
-    static bool has(uint32_t tags, uint32_t w) { return (tags >> (w & 7) & 1) && w > 7; }
+    [[gnu::always_inline]] static bool has(uint32_t tags, uint32_t w) {
+        return (tags >> (w & 7) & 1) && w > 7;
+    }
     [[gnu::always_inline]] static void release(uint32_t w) {
         if (has(countedTags, w)) payload<GCRefCounted>(w)->decrementRef();
     }

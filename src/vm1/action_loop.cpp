@@ -35,7 +35,7 @@ class ActionRun {
           outerRights_(player_.securityContext),
           outerSecondRights_(player_.secondarySecurityContext) {}
 
-    void run() {
+    [[gnu::flatten]] void run() {
         while (list_.currentContext != entryContext_ && !player_.abortScripts) {
             Ork1ActionContext& context = *list_.currentContext;
             frame_.context = &context;
@@ -68,7 +68,7 @@ class ActionRun {
         machine_.endCall(context);
     }
 
-    void runNextList(Ork1ActionContext& context) {
+    [[gnu::noinline]] void runNextList(Ork1ActionContext& context) {
         leaveList();
         ActionEntry* entry = context.queue->head;
         if (entry) runList(context, *entry);
@@ -126,7 +126,7 @@ class ActionRun {
         player_.secondarySecurityContext = outerSecondRights_;
     }
 
-    MovieThread* ownerOf(const ActionEntry& entry) const {
+    [[gnu::noinline]] MovieThread* ownerOf(const ActionEntry& entry) const {
         if (!entry.code || entry.fromClonedContext || player_.installingClassLibrary) return nullptr;
         if (player_.currentMovie && player_.currentMovie->containsAddress(entry.code)) {
             return player_.currentMovie;

@@ -35,13 +35,12 @@ class Ork1ActionStack final : public GCRootRegion {
     Ork1Atom* end() { return end_; }
     Ork1Atom* limit() { return limit_; }
     void setEnd(Ork1Atom* end) { end_ = end; }
+    [[gnu::cold]] bool grow();  // when it is full. False: no memory; the script is aborted
 
     void truncate(uint32_t kept) { drop(count() > kept ? count() - kept : 0); }
     void clear();
 
   private:
-    bool grow();  // false: no memory; the script is aborted
-
     GC* const gc_;
     Ork1Atom *slots_ = nullptr, *end_ = nullptr, *limit_ = nullptr;
 };

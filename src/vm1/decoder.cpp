@@ -37,6 +37,7 @@ constexpr auto kOperations = [] {
         {code::Equals2, kEquals},
         {code::StrictEquals, kStrictEquals},
         {code::Not, kNot},
+        {code::Return, kReturn},
         {code::GetVariable, kGetVariable},
         {code::SetVariable, kSetVariable},
         {code::GetMember, kGetMember},

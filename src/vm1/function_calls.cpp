@@ -86,7 +86,7 @@ bool Ork1Machine::followSuper(Callee* callee) {
     return true;
 }
 
-bool Ork1Machine::prepareConstruct(const Call& call, Callee* callee) {
+[[gnu::noinline]] bool Ork1Machine::prepareConstruct(const Call& call, Callee* callee) {
     if (!call.function) callee->thisValue = Ork1Atom::rawObject(newObject());
     Ork1Object* object = toObject(&callee->thisValue);
     if (!object) return false;
@@ -108,7 +108,7 @@ bool Ork1Machine::prepareConstruct(const Call& call, Callee* callee) {
 
 // --- The call
 
-bool Ork1Machine::callFunction(const Call& call) {
+[[gnu::flatten]] bool Ork1Machine::callFunction(const Call& call) {
     if (player.abortScripts) return false;
     Callee callee;
     const uint32_t argumentCount = std::min(call.argumentCount, operandStack.count());
@@ -138,7 +138,8 @@ bool Ork1Machine::callFunction(const Call& call) {
     return false;
 }
 
-void Ork1Machine::callNative(const Call& call, const Callee& callee, uint32_t argumentCount) {
+[[gnu::noinline]] void Ork1Machine::callNative(const Call& call, const Callee& callee,
+                                               uint32_t argumentCount) {
     constexpr uint32_t kOnStack = 16;
     Ork1Atom few[kOnStack];
     Ork1Atom* arguments = few;
@@ -176,7 +177,7 @@ Ork1Object* Ork1ActionContext::ensureActivation() {
 
 // A method's `super` begins behind the prototype that has the method, so it is wrapped once for each step to
 // there.
-Ork1Atom Ork1Machine::makeSuper(const Callee& callee) {
+[[gnu::noinline]] Ork1Atom Ork1Machine::makeSuper(const Callee& callee) {
     Ork1Atom super = objectAtom(callee.thisObject);
     Ork1Object* at = innermost(callee.thisObject);
     for (Ork1Object* wrapped = callee.thisObject->wrappedObject(); wrapped && at;) {
@@ -232,7 +233,7 @@ bool Ork1Machine::openActivation(Ork1ActionContext& context) {
     return true;
 }
 
-void Ork1Machine::endCall(Ork1ActionContext& context) {
+[[gnu::flatten]] void Ork1Machine::endCall(Ork1ActionContext& context) {
     DisplayList& list = player.displayList;
     registerStack.giveBack(context.registers);
     if (!context.previous) return list.popActionContext();
@@ -324,7 +325,7 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
             activation->putFirstMember(names.super, super, kFixed);
         if (!(flags & (kSuppressArguments | kPreloadArguments))) {
             activation->flags |= Ork1Object::kOwesArguments;
-            activation->nameBits |= names.arguments.get().text()->nameBit();
+            activation->nameBits |= names.arguments.get().text()->nameBits();
         }
     }
     if (flags & Ork1Function::kPreloads) preloadRegisters(*context, function, thisValue, super, clip);

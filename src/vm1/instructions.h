@@ -58,6 +58,7 @@ struct Ork1Instruction {
         kNot,
         kIf,
         kIfNot,
+        kReturn,
         kGetVariable,
         kSetVariable,
         kGetMember,

@@ -12,9 +12,6 @@
 #include "vm1/code_cache.h"
 #include "vm1/plain_members.h"
 
-// The interpreter's fields stay in the processor's registers only while no call is given its address.
-#define INLINE [[gnu::always_inline]] inline
-
 namespace {
 
 using Instruction = Ork1Instruction;
@@ -33,13 +30,13 @@ constexpr uint32_t kTicksPerPause = 1024;
 
 // Every so many actions and branches. Marking goes on when new pages are asked for, and code that lives on
 // freed blocks asks for none; until it ends every store pays for it.
-void takePause(Ork1Machine& machine) {
+[[gnu::cold, gnu::noinline]] void takePause(Ork1Machine& machine) {
     if (machine.actionTicks == 0) machine.player.checkScriptTimeout();
     if (GC::marking()) machine.player.gc->step();
 }
 
 // Calls the action's function. False: the code does not simply go on with the next instruction.
-INLINE bool perform(ActionFrame& frame, Instruction* instruction) {
+bool perform(ActionFrame& frame, Instruction* instruction) {
     Ork1Machine& machine = frame.machine;
     ActionRecord record;
     record.read(frame.data, instruction->position, frame.end);
@@ -62,7 +59,7 @@ INLINE bool perform(ActionFrame& frame, Instruction* instruction) {
 }
 
 // Where a branch that is taken for the first time leads. Null: out of the block, so through the action loop.
-Instruction* link(ActionFrame& frame, Instruction* branch) {
+[[gnu::cold, gnu::noinline]] Instruction* link(ActionFrame& frame, Instruction* branch) {
     Ork1CodePlace place = static_cast<Ork1Stretch*>(GC::findContainer(branch))->place;
     if (!place.staysInBlock(branch->position)) return nullptr;
     place.position = branch->position;
@@ -72,28 +69,39 @@ Instruction* link(ActionFrame& frame, Instruction* branch) {
     return destination;
 }
 
-INLINE bool areIntegers(Ork1Atom a, Ork1Atom b) {
+// What is not where the instruction's hint says is looked for outside the loop.
+[[gnu::noinline]] PlainMember findVariable(const ActionFrame& frame, Ork1String* name, uint16_t obstacles,
+                                           uint32_t& hint) {
+    return findPlainVariable(frame.machine, *frame.context, frame.target, name, obstacles, hint);
+}
+
+[[gnu::noinline]] Ork1Property* findMember(const ActionFrame& frame, Ork1Object* object, Ork1String* name,
+                                           uint32_t& hint) {
+    return findPlainMember(frame.machine, object, name, frame.obstaclesToReading, hint).record;
+}
+
+bool areIntegers(Ork1Atom a, Ork1Atom b) {
     return ((a.word() | b.word()) & 7) == Ork1Atom::kInteger;
 }
 
-INLINE bool areNumbers(Ork1Atom a, Ork1Atom b) {
+bool areNumbers(Ork1Atom a, Ork1Atom b) {
     return ((a.word() | b.word()) & 7) <= Ork1Atom::kDouble;
 }
 
-INLINE int32_t integerOf(Ork1Atom atom) {
+int32_t integerOf(Ork1Atom atom) {
     return int32_t(atom.word()) >> 3;
 }
 
-INLINE double numberOf(Ork1Atom atom) {
+double numberOf(Ork1Atom atom) {
     return atom.tag() == Ork1Atom::kInteger ? integerOf(atom) : *payload<double>(atom.word());
 }
 
-INLINE bool isNothing(Ork1Atom value) {
+bool isNothing(Ork1Atom value) {
     return value == Ork1Atom::null() || value == Ork1Atom::undefined();
 }
 
 // Whole numbers, the usual case, need no library call.
-INLINE double remainderOf(double dividend, double divisor) {
+[[gnu::noinline]] double remainderOf(double dividend, double divisor) {
     constexpr double kExact = 9007199254740992.0;
     const int64_t left = std::fabs(dividend) < kExact ? int64_t(dividend) : 0;
     const int64_t right = std::fabs(divisor) < kExact ? int64_t(divisor) : 0;
@@ -105,7 +113,7 @@ INLINE double remainderOf(double dividend, double divisor) {
 // again.
 class NumberMaker {
   public:
-    INLINE Ork1Atom make(GC* gc, double value, Ork1Atom a, Ork1Atom b) {
+    Ork1Atom make(GC* gc, double value, Ork1Atom a, Ork1Atom b) {
         if (fresh_ && (a.word() == fresh_ || b.word() == fresh_)) spare_ = fresh_;
         fresh_ = 0;
         const int32_t whole = truncToInt(value);
@@ -118,7 +126,7 @@ class NumberMaker {
         }
         return Ork1Atom::fromWord(fresh_);
     }
-    INLINE void share() { fresh_ = 0; }  // the last result may have been copied
+    void share() { fresh_ = 0; }  // the last result may have been copied
 
   private:
     uint32_t fresh_ = 0;  // word of the last result, on the stack only; 0: none
@@ -127,9 +135,11 @@ class NumberMaker {
 
 class Interpreter {
   public:
-    INLINE Interpreter(ActionFrame& frame, Instruction* first) : frame_(frame), at_(first) { takeStack(); }
+    Interpreter(ActionFrame& frame, Instruction* first) : frame_(frame), stack_(frame.stack), at_(first) {
+        takeStack();
+    }
 
-    INLINE void run() {
+    void run() {
 #define SHORTCUT(operation, shortcut)                  \
     case Instruction::formOf(operation, kStack):       \
         if (isEmpty()) break;                          \
@@ -178,6 +188,7 @@ class Interpreter {
                 SHORTCUT(kNot, answer(Ork1Atom::boolean(!isTrue(operand))))
                 SHORTCUT(kIf, branchIf(isTrue(operand)))
                 SHORTCUT(kIfNot, branchIf(!isTrue(operand)))
+                SHORTCUT(kReturn, finish(operand))
                 SHORTCUT(kGetVariable, getVariable(operand))
                 SHORTCUT(kSetVariable, setVariable(operand))
                 SHORTCUT(kGetMember, getMember(operand))
@@ -200,56 +211,62 @@ class Interpreter {
   private:
     // --- The stack
 
-    INLINE Ork1Machine& machine() const {
+    Ork1Machine& machine() const {
         return frame_.machine;
     }
-    INLINE void takeStack() {
-        top_ = machine().operandStack.end();
+    void takeStack() {
+        top_ = stack_.end();
     }
-    INLINE void returnStack() {
-        machine().operandStack.setEnd(top_);
+    void returnStack() {
+        stack_.setEnd(top_);
     }
-    INLINE bool holds(ptrdiff_t count) const {
-        return top_ - machine().operandStack.begin() >= count;
+    bool holds(ptrdiff_t count) const {
+        return top_ - stack_.begin() >= count;
     }
-    INLINE bool isEmpty() const {
-        return top_ == machine().operandStack.begin();
+    bool isEmpty() const {
+        return top_ == stack_.begin();
     }
 
-    INLINE void push(Ork1Atom value) {
-        if (top_ != machine().operandStack.limit()) [[likely]] {
-            *top_++ = value;
-        } else {
+    void push(Ork1Atom value) {
+        if (top_ == stack_.limit()) [[unlikely]] {
             returnStack();
-            machine().operandStack.push(value);
+            if (!stack_.grow()) return;
             takeStack();
         }
+        *top_++ = value;
     }
 
     // --- Going on. All but takeLongWay() answer true, for the shortcut that ends with them
 
-    INLINE bool advance() {
+    bool advance() {
         ++at_;
         return true;
     }
 
-    INLINE bool answer(Ork1Atom result) {
+    bool answer(Ork1Atom result) {
         push(result);
         return advance();
     }
 
-    INLINE bool replaceTop(Ork1Atom result) {
+    bool replaceTop(Ork1Atom result) {
         top_[-1] = result;
         return advance();
     }
 
-    INLINE bool leave(uint32_t position) {
+    bool leave(uint32_t position) {
         frame_.position = position;
         at_ = nullptr;
         return true;
     }
 
-    INLINE bool branchIf(bool taken) {
+    bool finish(Ork1Atom result) {
+        if (frame_.context->tryBlocks) return false;
+        push(result);
+        frame_.returned = true;
+        return leave(at_->position);
+    }
+
+    bool branchIf(bool taken) {
         if (!taken) return advance();
         if (++machine().actionTicks % kTicksPerPause == 0) [[unlikely]] {
             returnStack();
@@ -264,7 +281,7 @@ class Interpreter {
     }
 
     // The result of a comparison of the topmost value and the operand mostly goes to a branch.
-    INLINE bool decide(bool result) {
+    bool decide(bool result) {
         ++at_;
         --top_;
         if (at_->form == Instruction::formOf(kIfNot, kStack)) return branchIf(!result);
@@ -274,7 +291,7 @@ class Interpreter {
     }
 
     // False: back to the action loop.
-    INLINE bool takeLongWay() {
+    bool takeLongWay() {
         // Branches have no way but the short one, and an empty stack gives undefined.
         if (at_->form == Instruction::formOf(kIf, kStack)) return branchIf(false);
         if (at_->form == Instruction::formOf(kIfNot, kStack)) return branchIf(true);
@@ -287,28 +304,28 @@ class Interpreter {
 
     // --- Values and registers
 
-    INLINE bool isTrue(Ork1Atom value) const {
+    bool isTrue(Ork1Atom value) const {
         return value == Ork1Atom::boolean(true) ||
                (value != Ork1Atom::boolean(false) && machine().toBoolean(value));
     }
 
-    INLINE bool duplicate(Ork1Atom value) {
+    bool duplicate(Ork1Atom value) {
         numbers_.share();
         push(value);
         return answer(value);
     }
 
-    INLINE bool swap(Ork1Atom value) {
+    bool swap(Ork1Atom value) {
         return !isEmpty() && answer(std::exchange(top_[-1], value));
     }
 
-    INLINE bool moveToRegister(Ork1Atom value) {
+    bool moveToRegister(Ork1Atom value) {
         numbers_.share();
         frame_.registers[at_->toRegister] = value;
         return advance();
     }
 
-    INLINE bool copyToRegister(Ork1Atom value) {
+    bool copyToRegister(Ork1Atom value) {
         push(value);
         return moveToRegister(value);
     }
@@ -316,7 +333,7 @@ class Interpreter {
     // --- Numbers. The left operand is on top of the stack
 
     template <class Operation>
-    INLINE bool calculateDoubles(Ork1Atom right, Operation operation) {
+    bool calculateDoubles(Ork1Atom right, Operation operation) {
         const Ork1Atom left = top_[-1];
         if (!areNumbers(left, right)) return false;
         return replaceTop(
@@ -324,7 +341,7 @@ class Interpreter {
     }
 
     template <class Operation>
-    INLINE bool calculate(Ork1Atom right, Operation operation) {
+    bool calculate(Ork1Atom right, Operation operation) {
         if (isEmpty()) return false;
         if (areIntegers(top_[-1], right)) {
             const int64_t result = operation(int64_t{integerOf(top_[-1])}, int64_t{integerOf(right)});
@@ -333,11 +350,11 @@ class Interpreter {
         return calculateDoubles(right, operation);
     }
 
-    INLINE bool divide(Ork1Atom right) {
+    bool divide(Ork1Atom right) {
         return !isEmpty() && right != Ork1Atom::smallInteger(0) && calculateDoubles(right, std::divides());
     }
 
-    INLINE bool modulo(Ork1Atom right) {
+    bool modulo(Ork1Atom right) {
         if (isEmpty()) return false;
         if (areIntegers(top_[-1], right) && integerOf(right) > 0) {
             return replaceTop(Ork1Atom::smallInteger(integerOf(top_[-1]) % integerOf(right)));
@@ -345,21 +362,21 @@ class Interpreter {
         return calculateDoubles(right, [](double a, double b) { return remainderOf(a, b); });
     }
 
-    INLINE bool step(Ork1Atom value, int32_t by) {
+    bool step(Ork1Atom value, int32_t by) {
         const int32_t result = integerOf(value) + by;
         return value.tag() == Ork1Atom::kInteger && Ork1Atom::isSmall(result) &&
                answer(Ork1Atom::smallInteger(result));
     }
 
     template <class Operation>
-    INLINE bool calculateBits(Ork1Atom right, Operation operation) {
+    bool calculateBits(Ork1Atom right, Operation operation) {
         if (isEmpty() || !areIntegers(top_[-1], right)) return false;
         const int32_t result = operation(integerOf(top_[-1]), integerOf(right));
         return Ork1Atom::isSmall(result) && replaceTop(Ork1Atom::smallInteger(result));
     }
 
     template <class Relation>
-    INLINE bool compare(Ork1Atom right, Relation relation) {
+    bool compare(Ork1Atom right, Relation relation) {
         if (isEmpty()) return false;
         const Ork1Atom left = top_[-1];
         if (areIntegers(left, right)) return decide(relation(int32_t(left.word()), int32_t(right.word())));
@@ -369,7 +386,7 @@ class Interpreter {
     }
 
     // An object equals null only when its valueOf says so.
-    INLINE bool equalsNothing(Ork1Atom right) {
+    bool equalsNothing(Ork1Atom right) {
         if (isEmpty() || !isNothing(right)) return false;
         const Ork1Atom left = top_[-1];
         if (left.tag() == Ork1Atom::kNamedValue) return false;
@@ -379,25 +396,24 @@ class Interpreter {
 
     // --- Variables and members
 
-    INLINE PlainMember findVariable(Ork1String* name, uint16_t obstacles) const {
-        if (Ork1Object* locals = frame_.locals) {
-            if (Ork1Property* record = locals->findRecord(name, at_->recordHint)) {
-                return {unlessHindered(record, obstacles), locals};
-            }
-        }
-        return findPlainVariable(machine(), *frame_.context, frame_.target, name, obstacles, at_->recordHint);
+    // Where this instruction found it last time; else null.
+    Ork1Property* hinted(Ork1Object* object, const Ork1String* name, uint16_t obstacles) const {
+        return object ? unlessHindered(object->hintedRecord(name, at_->recordHint), obstacles) : nullptr;
     }
 
-    INLINE bool getVariable(Ork1Atom name) {
+    bool getVariable(Ork1Atom name) {
         Ork1String* text = plainNameOf(name);
-        const PlainMember found = text ? findVariable(text, frame_.obstaclesToReading) : PlainMember();
-        if (!found) return false;
+        if (!text) return false;
+        const Ork1Property* record = hinted(frame_.locals, text, frame_.obstaclesToReading);
+        if (!record) [[unlikely]]
+            record = findVariable(frame_, text, frame_.obstaclesToReading, at_->recordHint).record;
+        if (!record) return false;
         frame_.lookupName = name;
-        return answer(found.record->value.get().plain());
+        return answer(record->value.get().plain());
     }
 
     // The properties of a clip come before its members, and text fields may show those.
-    INLINE bool takesPlainStores(const Ork1Object* object, Ork1String* name) const {
+    bool takesPlainStores(const Ork1Object* object, Ork1String* name) const {
         if (object->kind != kPlainObject || object->ext->changeList ||
             object->ext->attachedName.get() != Ork1Atom::undefined()) {
             return false;
@@ -406,27 +422,33 @@ class Interpreter {
                (!machine().onClipVariable && name->nameInfo(frame_.player).clipProperty < 0);
     }
 
-    INLINE bool store(Ork1Property* record, Ork1Atom value, ptrdiff_t used) {
+    bool store(Ork1Property* record, Ork1Atom value, ptrdiff_t used) {
         numbers_.share();
         record->setValue(value);
         top_ -= used;
         return advance();
     }
 
-    INLINE bool setVariable(Ork1Atom value) {
+    bool setVariable(Ork1Atom value) {
         Ork1String* name = isEmpty() ? nullptr : plainNameOf(top_[-1]);
-        const PlainMember found = name ? findVariable(name, kObstaclesToStoring) : PlainMember();
-        return found && (found.object == frame_.locals || takesPlainStores(found.object, name)) &&
-               store(found.record, value, 1);
+        if (!name) return false;
+        Ork1Property* record = hinted(frame_.locals, name, kObstaclesToStoring);
+        if (!record) [[unlikely]] {
+            const PlainMember found = findVariable(frame_, name, kObstaclesToStoring, at_->recordHint);
+            if (!found || !takesPlainStores(found.object, name)) return false;
+            record = found.record;
+        }
+        return store(record, value, 1);
     }
 
-    INLINE bool getMember(Ork1Atom name) {
+    bool getMember(Ork1Atom name) {
         Ork1Object* object = isEmpty() ? nullptr : plainObjectOf(machine(), top_[-1]);
         if (!object) return false;
         const uint16_t obstacles = frame_.obstaclesToReading;
         const Ork1Property* record = nullptr;
         if (Ork1String* text = plainNameOf(name)) {
-            record = findPlainMember(machine(), object, text, obstacles, at_->recordHint).record;
+            record = hinted(object, text, obstacles);
+            if (!record) record = findMember(frame_, object, text, at_->recordHint);
         } else if (name.tag() == Ork1Atom::kInteger && integerOf(name) >= 0) {
             record = unlessHindered(object->findElement(integerOf(name)), obstacles);
         }
@@ -434,7 +456,7 @@ class Interpreter {
     }
 
     // A function is named after the member that it is stored in, which is left to the long way.
-    INLINE bool setMember(Ork1Atom value) {
+    bool setMember(Ork1Atom value) {
         Ork1Object* object = holds(2) ? plainObjectOf(machine(), top_[-2]) : nullptr;
         if (!object || (value.isObject() && value.object()->isFunction())) return false;
         const Ork1Atom name = top_[-1];
@@ -449,6 +471,7 @@ class Interpreter {
     }
 
     ActionFrame& frame_;
+    Ork1ActionStack& stack_;
     Instruction* at_;  // null: the code has left, for frame_.position
     Ork1Atom* top_;    // the first free slot
     NumberMaker numbers_;
@@ -456,6 +479,7 @@ class Interpreter {
 
 }  // namespace
 
-void interpret(ActionFrame& frame, Ork1Instruction* first) {
+// The interpreter's fields stay in the processor's registers only while no call is given its address.
+[[gnu::flatten]] void interpret(ActionFrame& frame, Ork1Instruction* first) {
     Interpreter(frame, first).run();
 }

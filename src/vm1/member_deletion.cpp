@@ -38,12 +38,3 @@ void Ork1Object::dropAccessors(Ork1Atom name) {
     if (Ork1Property* record = findProperty(name)) record->setAttributes(record->attributes() & ~kHasHooks);
     ext->hooks->remove(name.text(), player().ork1->caseSensitive());
 }
-
-bool Ork1Object::emptyForReuse() {
-    if ((flags & ~kOwesArguments) || protoObject || eventFlags) return false;
-    for (; count; --count) records[count - 1].clear();
-    if (index) index->clear();
-    flags = 0;
-    nameBits = 0;
-    return true;
-}

@@ -1,5 +1,3 @@
-#include <span>
-
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"

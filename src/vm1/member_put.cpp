@@ -129,7 +129,7 @@ Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putF
     }
     const bool inherited = isNew && record;
     if (!record) {
-        record = addRecord(text->key(), text->nameBit(), putFlags);
+        record = addRecord(text->key(), text->nameBits(), putFlags);
         if (!record) return nullptr;
         text->recordHint = count - 1;
         if (ext->hooks && findHooks(name)) record->setAttributes(record->attributes() | kHasHooks);
@@ -240,9 +240,7 @@ void Ork1Object::startAsInstance(Ork1Atom constructor, Ork1Atom proto) {
     const Ork1Machine::Names& names = player().ork1->names;
     putFirstMember(names.constructor, constructor, kFixed);
     const Ork1String* name = names.proto.get().text();
-    Ork1Property* record = addRecord(name->key(), name->nameBit(), kFixed);
-    if (!record) return;
-    record->value = proto.plain();
+    if (!addRecord(name->key(), name->nameBits(), kFixed, proto.plain())) return;
     protoHint = count - 1;
     followPrototype(player(), this, proto.plain());
 }

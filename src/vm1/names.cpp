@@ -102,11 +102,12 @@ void Ork1String::becomeInterned() {
     const bool isBareNumber = units[0] >= u'1' || length_ == 1;
     if (const int32_t index = isBareNumber ? elementIndex(units) : -1; index >= 0) {
         key_ = elementKey(index);
-        nameBit_ = kElementBit;
+        nameBits_ = kElementBit;
         return;
     }
-    const uint32_t letters = length_ ? lowerCaseOf(units[0]) + 5 * lowerCaseOf(units[length_ - 1]) : 0;
-    nameBit_ = 2u << (letters + 3 * length_) % 31;
+    uint32_t hash = 0;
+    for (uint32_t i = 0; i < length_; ++i) hash = (hash + lowerCaseOf(units[i])) * 2654435761u;
+    nameBits_ = 1u << (hash >> 27) | 1u << (hash >> 22 & 31);
 }
 
 const Ork1String::NameInfo& Ork1String::findNameInfo(Player& player) {

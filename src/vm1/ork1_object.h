@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "memory/member.h"
 #include "security/context.h"
@@ -162,8 +163,11 @@ class Ork1Object : public GCRefCounted {
     // Without access check, the case counting as it does for the running movie. `hint` is the number of the
     // record that the caller found last time, in this object or one like it, and is kept up to date.
     [[gnu::always_inline]] Ork1Property* findRecord(Ork1String* name, uint32_t& hint) {
-        if (hint < count && records[hint].key() == name->key()) return &records[hint];
-        return nameBits & name->nameBit() ? searchRecords(name, hint) : nullptr;
+        if (Ork1Property* record = hintedRecord(name, hint)) return record;
+        return mayHave(name) ? searchRecords(name, hint) : nullptr;
+    }
+    Ork1Property* hintedRecord(const Ork1String* name, uint32_t hint) {
+        return hint < count && records[hint].key() == name->key() ? &records[hint] : nullptr;
     }
     Ork1Property* findElement(int32_t element) {  // likewise; not below 0
         const uint32_t guess = firstElement + uint32_t(element);
@@ -187,10 +191,10 @@ class Ork1Object : public GCRefCounted {
     // putMember() for an object that has just been made: nobody watches it, and it is no array or clip.
     void putFirstMember(Ork1Atom name, Ork1Atom value, uint16_t attributes) {
         Ork1String* text = payload<Ork1String>(name.word());
-        if (!text->isKnownAsPlain() || (nameBits & text->nameBit()) || protoObject) {
+        if (!text->isKnownAsPlain() || mayHave(text) || protoObject) {
             putMember(name, value, attributes);
-        } else if (Ork1Property* record = addRecord(text->key(), text->nameBit(), attributes)) {
-            record->value = value.plain();
+        } else {
+            addRecord(text->key(), text->nameBits(), attributes, value.plain());
         }
     }
     // The members "constructor" and "__proto__" of such an object, when it has no others yet.
@@ -202,7 +206,14 @@ class Ork1Object : public GCRefCounted {
     // --- member_deletion.cpp
     bool deleteMember(Ork1Atom name);
     void dropAccessors(Ork1Atom name);
-    bool emptyForReuse();  // of an activation; false: it has become more than its members, or is still in use
+    // Of an activation whose call has ended. False: it is still in use, or has become more than its members.
+    bool emptyForReuse() {
+        if ((flags & ~kOwesArguments) || protoObject || eventFlags) return false;
+        for (Ork1Property& record : std::span(records, count)) record.clear();
+        if (index) index->clear();
+        count = nameBits = flags = 0;
+        return true;
+    }
 
     // --- accessors.cpp
     bool watch(Ork1Atom name, Ork1Atom callback, Ork1Atom userData, bool caseSensitive);
@@ -239,7 +250,7 @@ class Ork1Object : public GCRefCounted {
 
     AtomMember1 ownValue = Ork1Atom::undefined();  // what a super object stands for
     uint32_t firstElement = 0;        // a guess at the record of element 0: elements mostly stand in a row
-    uint32_t nameBits = 0;            // of all names that it has had: one without its bit is surely missing
+    uint32_t nameBits = 0;            // of all names that it has had: one without its bits is surely missing
     Member<Ork1Object> protoObject;   // value of "__proto__", when that is an object
     Member<Ork1PropertyTable> index;  // null for small objects
     Ork1Property* records = nullptr;  // collected
@@ -259,20 +270,22 @@ class Ork1Object : public GCRefCounted {
   private:
     static constexpr uint32_t kIndexedFrom = 8;  // records: smaller objects are scanned
 
+    bool mayHave(const Ork1String* name) const { return !(name->nameBits() & ~nameBits); }
     Ork1Object* resolveWrapped() const;
     Ork1Property* searchRecords(Ork1String* name, uint32_t& hint);
     Ork1Property* searchRecords(Ork1String* name, uint32_t& hint, bool caseSensitive);
     Ork1Property* searchElements(int32_t element);
     Ork1Property* searchKey(uint32_t key, bool caseSensitive);
-    Ork1Property* addRecord(uint32_t key, uint32_t nameBit, uint16_t attributes) {
+    Ork1Property* addRecord(uint32_t key, uint32_t bits, uint16_t attributes, Ork1Atom value = {}) {
         if (count == capacity && !makeRoom()) return nullptr;
         Ork1Property* record = &records[count++];
-        record->start(key, attributes);
-        nameBits |= nameBit;
-        if (index || count > kIndexedFrom) indexLastRecord();
+        record->start(key, attributes, value);
+        nameBits |= bits;
+        if (index || count > kIndexedFrom) [[unlikely]]
+            indexLastRecord();
         return record;
     }
-    bool makeRoom();
+    [[gnu::noinline]] bool makeRoom();
     void indexLastRecord();
     void removeRecord(Ork1Property* record);
     bool mayInheritSetters() const;

@@ -46,8 +46,8 @@ struct Ork1Property {
     Ork1Atom nameAtom() const { return isEmpty() ? Ork1Atom::undefined() : Ork1Atom::name(name()); }
     uint16_t attributes() const { return attributes_; }
 
-    void start(uint32_t key, uint16_t attributes) {  // an empty record; its value is undefined
-        value = Ork1Atom::undefined();
+    void start(uint32_t key, uint16_t attributes, Ork1Atom first) {  // an empty record
+        value.start(first);
         key_ = key;
         attributes_ = attributes;
         if (GC::marking()) [[unlikely]]

@@ -69,10 +69,10 @@ class Ork1String final : public GCFinalizable {
     // What the records of its members hold: its address, or for the name of an element elementKey().
     uint32_t key() const { return key_; }
     static constexpr uint32_t elementKey(int32_t index) { return uint32_t(index) << 1 | 1; }
-    // One of 32 bits, the same whatever the case of the letters; all of them when it is not interned.
-    uint32_t nameBit() const { return nameBit_; }
+    // One or two of 32, the same whatever the case of the letters; none when it is not interned.
+    uint32_t nameBits() const { return nameBits_; }
     static constexpr uint32_t kElementBit = 1;
-    bool isInterned() const { return nameBit_ != UINT32_MAX; }
+    bool isInterned() const { return nameBits_; }
     void becomeInterned();  // for the intern table
 
     ~Ork1String() override;
@@ -93,7 +93,7 @@ class Ork1String final : public GCFinalizable {
     Member<Ork1String> lowerName_;
     NameInfo info_;
     bool legacy_ = false;
-    uint32_t nameBit_ = UINT32_MAX;
+    uint32_t nameBits_ = 0;
 
   public:
     // Number of the record that the name had in the object it was last found in: members of like objects have

@@ -23,12 +23,12 @@ inline uint16_t obstaclesToReading(int32_t version) {
 inline constexpr uint16_t kObstaclesToStoring = uint16_t(~(kDontEnumerate | kDontDelete));
 
 // It answers for itself, and the running code may use it.
-[[gnu::always_inline]] inline bool isPlainObject(const Ork1Machine& machine, const Ork1Object* object) {
+inline bool isPlainObject(const Ork1Machine& machine, const Ork1Object* object) {
     return object->ownValue.get() == Ork1Atom::undefined() && machine.needsNoAccessCheck(object);
 }
 
 // The object that a value names without a conversion or a search, if it is a plain one.
-[[gnu::always_inline]] inline Ork1Object* plainObjectOf(const Ork1Machine& machine, Ork1Atom value) {
+inline Ork1Object* plainObjectOf(const Ork1Machine& machine, Ork1Atom value) {
     Ork1Object* object;
     if (value.tag() == Ork1Atom::kObject) {
         object = payload<Ork1Object>(value.word());
@@ -40,19 +40,18 @@ inline constexpr uint16_t kObstaclesToStoring = uint16_t(~(kDontEnumerate | kDon
 }
 
 // The string of a name without a meaning, or null.
-[[gnu::always_inline]] inline Ork1String* plainNameOf(Ork1Atom value) {
+inline Ork1String* plainNameOf(Ork1Atom value) {
     Ork1String* name = payload<Ork1String>(value.word());
     return value.tag() == Ork1Atom::kName && name->isKnownAsPlain() ? name : nullptr;
 }
 
-[[gnu::always_inline]] inline Ork1Property* unlessHindered(Ork1Property* record, uint16_t obstacles) {
+inline Ork1Property* unlessHindered(Ork1Property* record, uint16_t obstacles) {
     return record && !(record->attributes() & obstacles) ? record : nullptr;
 }
 
 // Of a plain object or its prototypes. A clip shows more than it has, so the way ends there.
-[[gnu::always_inline]] inline PlainMember findPlainMember(const Ork1Machine& machine, Ork1Object* object,
-                                                          Ork1String* name, uint16_t obstacles,
-                                                          uint32_t& hint) {
+inline PlainMember findPlainMember(const Ork1Machine& machine, Ork1Object* object, Ork1String* name,
+                                   uint16_t obstacles, uint32_t& hint) {
     constexpr uint32_t kUsualChain = 16;
     Ork1Object* before = nullptr;
     for (uint32_t steps = 0; steps < kUsualChain; ++steps) {
@@ -74,10 +73,9 @@ inline bool takesPlaceInScope(const TimelineThread* base) {
 
 // A variable that an object of the scope has itself, where those before it have neither a prototype nor
 // anything else that could answer. The way ends with the clip's scope.
-[[gnu::always_inline]] inline PlainMember findPlainVariable(const Ork1Machine& machine,
-                                                            const Ork1ActionContext& context,
-                                                            TimelineThread* base, Ork1String* name,
-                                                            uint16_t obstacles, uint32_t& hint) {
+inline PlainMember findPlainVariable(const Ork1Machine& machine, const Ork1ActionContext& context,
+                                     TimelineThread* base, Ork1String* name, uint16_t obstacles,
+                                     uint32_t& hint) {
     constexpr uint32_t kClipScope = 2;  // counted from the outermost
     Ork1Object* const clip = base ? base->scriptObject.get() : nullptr;
     const Ork1ScopeNode* node = context.scopeChain;

@@ -97,15 +97,22 @@ TEST(NativeSide, AClipThatMayNotBeUsedLeadsToItsParent) {
             TimelineThread* clip = object.getDisplayObject();
             return !clip || clip == clip->movie;
         };
+        // Nobody asks about the running movie's own objects.
+        playerHooks.breakScript = [](Player& player) {
+            player.displayList.currentContext->target->scriptObject->setSecurityContext(nullptr);
+        };
     };
     EXPECT_EQ(
-        traceOf("#clip closed\ntrace(_parent);\ntrace(_name);\n#end\n#place closed closed 1\n", closeClips),
+        traceOf(
+            "#clip closed\n%DebuggerBreak();\ntrace(_parent);\ntrace(_name);\n#end\n#place closed closed 1\n",
+            closeClips),
         "_level0\nundefined\n");
+    playerHooks = {};
 }
 
 TEST(NativeSide, EndlessChainsAndCallsEndTheScripts) {
     for (const char* script :
-         {"o.missing;", "o.stored = 1;", "o instanceof Array;", "for (var k in o) {}", 
+         {"o.missing;", "o.stored = 1;", "o instanceof Array;", "for (var k in o) {}",
           "function f() { f(); } f();", "p.valueOf = function() { return p * 1; }; p * 1;"}) {
         const std::string source = "var o = {}, p = {}; trace(\"before\"); o.__proto__ = o;\n";
         EXPECT_EQ(traceOf(source + script + "\ntrace(\"never\");\n"), "before\n") << script;
