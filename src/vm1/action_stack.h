@@ -37,7 +37,9 @@ class Ork1ActionStack final : public GCRootRegion {
     void setEnd(Ork1Atom* end) { end_ = end; }
     [[gnu::cold]] bool grow();  // when it is full. False: no memory; the script is aborted
 
-    void truncate(uint32_t kept) { drop(count() > kept ? count() - kept : 0); }
+    void truncate(uint32_t kept) {
+        if (count() > kept) drop(count() - kept);
+    }
     void clear();
 
   private:

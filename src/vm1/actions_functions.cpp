@@ -75,7 +75,7 @@ void defineFunction(ActionFrame& frame, bool hasRegisters) {
     }
 }
 
-uint32_t popCount(ActionFrame& frame) {
+[[gnu::always_inline]] inline uint32_t popCount(ActionFrame& frame) {
     return uint32_t(std::max(frame.machine.toInt32(frame.stack.pop()), 0));
 }
 

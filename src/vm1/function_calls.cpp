@@ -9,6 +9,7 @@
 #include "security/scoped_context.h"
 #include "vm1/native_call.h"
 #include "vm1/ork1_machine.h"
+#include "vm1/plain_members.h"
 
 // What a call has found out about its function.
 struct Ork1Machine::Callee {
@@ -21,7 +22,27 @@ struct Ork1Machine::Callee {
 
 namespace {
 
-constexpr int kFunctionNotFound = 11;
+[[gnu::cold, gnu::noinline]] void reportMissingFunction(Ork1Machine& machine, Ork1Atom name) {
+    constexpr int kFunctionNotFound = 11;
+    Player& player = machine.player;
+    if (player.installingClassLibrary || player.settingUpGlobals || player.eventHandlerIndex(name) >= 0)
+        return;
+    std::unique_ptr<char[]> text(machine.toCString(name));
+    player.logMessage(Player::kError, kFunctionNotFound, text.get());
+}
+
+// The timeline of the first clip in a scope; "_global" is none.
+TimelineThread* firstClip(const Ork1Machine& machine, const Ork1ScopeNode* scope) {
+    for (; scope; scope = scope->next()) {
+        if (scope->plainObject()) continue;
+        Ork1Object* object = scope->heldObject();
+        if (!object || !object->getDisplayObject() || !machine.needsNoAccessCheck(object))
+            object = scope->resolve();
+        TimelineThread* clip = object ? object->getDisplayObject() : nullptr;
+        if (clip && takesPlaceInScope(clip)) return clip;
+    }
+    return nullptr;
+}
 
 // What a chain of super objects stands for.
 Ork1Object* innermost(Ork1Object* object) {
@@ -60,16 +81,12 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
                           : getMemberOrVariable(call.thisObject, call.name, &callee->function,
                                                 call.lookupFlags, holder);
     }
-    if (!found && !call.quiet && !player.installingClassLibrary && !player.settingUpGlobals &&
-        player.eventHandlerIndex(call.name) < 0) {
-        std::unique_ptr<char[]> text(toCString(call.name));
-        player.logMessage(Player::kError, kFunctionNotFound, text.get());
-    }
+    if (!found && !call.quiet) reportMissingFunction(*this, call.name);
     return found;
 }
 
 // `super(...)` runs the constructor of the class above; `this` goes on to be what it is.
-bool Ork1Machine::followSuper(Callee* callee) {
+[[gnu::noinline]] bool Ork1Machine::followSuper(Callee* callee) {
     Ork1Object* super = callee->function.object();
     Ork1Object* wrapped = super->wrappedObject();
     if (!wrapped) return true;
@@ -124,7 +141,8 @@ bool Ork1Machine::followSuper(Callee* callee) {
     callee.function = callee.function.plain();
     if (possible && callee.function.isObject()) {
         SecurityContextScope rights(player, callee.function.object()->effectiveContext());
-        if (followSuper(&callee) && (!call.construct || prepareConstruct(call, &callee))) {
+        const bool isSuper = callee.function.object()->ownValue.get() != Ork1Atom::undefined();
+        if ((!isSuper || followSuper(&callee)) && (!call.construct || prepareConstruct(call, &callee))) {
             Ork1Object* function = callee.function.object();
             if (function->ext->native) {
                 callNative(call, callee, argumentCount);
@@ -264,26 +282,26 @@ bool Ork1Machine::openActivation(Ork1ActionContext& context) {
 // Up to version 5 a method of a clip runs in that clip; later a function runs where it was defined.
 TimelineThread* Ork1Machine::clipOfCall(const Call& call, const Callee& callee, int32_t version) {
     const Ork1ScopeNode* scope = static_cast<Ork1Function*>(callee.function.object())->scopeChain;
-    TimelineThread* clip = version > 5                 ? Ork1ScopeNode::firstClip(scope)
+    TimelineThread* clip = version > 5                 ? firstClip(*this, scope)
                            : callee.thisValue.isClip() ? clipOf(callee.thisValue)
                                                        : nullptr;
     if (!clip) clip = call.clip;
-    return clip || version > 5 ? clip : Ork1ScopeNode::firstClip(scope);
+    return clip || version > 5 ? clip : firstClip(*this, scope);
 }
 
 // They are handed to the parameters, and kept for the object `arguments`.
 void Ork1Machine::takeArguments(Ork1ActionContext& context, const Ork1Function& function, uint32_t count) {
-    for (uint32_t i = 0; i < std::max(count, function.parameterCount); ++i) {
-        const Ork1Atom value = i < count ? operandStack.pop().plain() : Ork1Atom::undefined();
-        if (i < context.argumentCount) context.arguments[i] = value;
-        if (i >= function.parameterCount) continue;
-        const Ork1Function::Parameter& parameter = function.parameters[i];
+    const Ork1Atom* const last = operandStack.end() - count;
+    std::reverse_copy(last, last + context.argumentCount, context.arguments);
+    for (const Ork1Function::Parameter& parameter : std::span(function.parameters, function.parameterCount)) {
+        const Ork1Atom value = count ? (--count, operandStack.pop().plain()) : Ork1Atom::undefined();
         if (!parameter.registerNumber) {
             context.activation->putFirstMember(parameter.name, value, 0);
         } else if (parameter.registerNumber < context.registerCount) {
             context.registers[parameter.registerNumber] = value;
         }
     }
+    operandStack.drop(count);
 }
 
 bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t argumentCount) {
@@ -293,6 +311,7 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     const uint16_t flags = function.preloadFlags;
     TimelineThread* const clip = clipOfCall(call, callee, version);
     Ork1ScopeNode* const scope = version <= 5 ? scopeOfClip(clip) : function.scopeChain.get();
+    argumentCount = std::min(argumentCount, operandStack.count());  // getters may have taken from the stack
 
     const bool dropsArguments = (flags & (kSuppressArguments | kPreloadArguments)) == kSuppressArguments;
     const uint32_t keptArguments = dropsArguments ? 0 : argumentCount;
@@ -345,8 +364,9 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     return true;
 }
 
-void Ork1Machine::preloadRegisters(Ork1ActionContext& context, const Ork1Function& function,
-                                   Ork1Atom thisValue, Ork1Atom super, TimelineThread* clip) {
+[[gnu::noinline]] void Ork1Machine::preloadRegisters(Ork1ActionContext& context, const Ork1Function& function,
+                                                     Ork1Atom thisValue, Ork1Atom super,
+                                                     TimelineThread* clip) {
     uint32_t next = 1;
     auto preload = [&](Ork1Function::PreloadFlag flag, auto&& makeValue) {
         if (!(function.preloadFlags & flag) || next >= context.registerCount) return;

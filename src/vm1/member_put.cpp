@@ -67,7 +67,7 @@ bool Ork1Object::makeRoom() {
     return !dropped || !index || index->rebuild(records, count, index->slotCount());
 }
 
-void Ork1Object::indexLastRecord() {
+[[gnu::noinline]] void Ork1Object::indexLastRecord() {
     if (!index) {
         auto* made = gcNew<Ork1PropertyTable>(GC::of(this), 0, std::max(kIndexedFrom, count) * 2);
         if (made && made->isUsable() && made->rebuild(records, count, made->slotCount())) index = made;
@@ -107,7 +107,18 @@ Ork1Property* Ork1Object::findInheritedSetter(Ork1Atom name, Ork1PropertyHooks**
     return nullptr;
 }
 
-Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putFlags) {
+// A new member that nobody has a say in needs nothing but its record.
+[[gnu::flatten]] Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putFlags) {
+    const Ork1String* text = plainNameOf(name);
+    const bool isSimple = text && !mayHave(text) && !(putFlags & kObstaclesToStoring) &&
+                          kind != kArrayObject && !(flags & kOfClip) && !ext->hooks && !mayInheritSetters() &&
+                          player().ork1->needsNoAccessCheck(this);
+    return isSimple ? addRecord(text->key(), text->nameBits(), putFlags, value.plain())
+                    : putMemberByAllRules(name, value, putFlags);
+}
+
+[[gnu::noinline]] Ork1Property* Ork1Object::putMemberByAllRules(Ork1Atom name, Ork1Atom value,
+                                                                uint16_t putFlags) {
     if (!name.isNonEmptyName() || !mayAccess(1)) return nullptr;
     Player& player = this->player();
     Ork1Machine& machine = *player.ork1;
@@ -235,12 +246,13 @@ void Ork1Object::noteSpecialName(Ork1Atom name, Ork1Property* record) {
     }
 }
 
-void Ork1Object::startAsInstance(Ork1Atom constructor, Ork1Atom proto) {
+[[gnu::flatten]] void Ork1Object::startAsInstance(Ork1Atom constructor, Ork1Atom proto) {
     constexpr uint16_t kFixed = kDontEnumerate | kDontDelete;
     const Ork1Machine::Names& names = player().ork1->names;
-    putFirstMember(names.constructor, constructor, kFixed);
-    const Ork1String* name = names.proto.get().text();
-    if (!addRecord(name->key(), name->nameBits(), kFixed, proto.plain())) return;
+    auto add = [this](Ork1Atom name, Ork1Atom value) {
+        return addRecord(name.text()->key(), name.text()->nameBits(), kFixed, value.plain());
+    };
+    if (!add(names.constructor, constructor) || !add(names.proto, proto)) return;
     protoHint = count - 1;
     followPrototype(player(), this, proto.plain());
 }

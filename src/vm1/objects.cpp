@@ -3,7 +3,7 @@
 #include "player/core/player_hooks.h"
 #include "vm1/ork1_machine.h"
 
-Ork1Object* Ork1Machine::newObject(uint32_t capacity) {
+[[gnu::flatten]] Ork1Object* Ork1Machine::newObject(uint32_t capacity) {
     return gcNew<Ork1Object>(player.gc, 0, player, capacity);
 }
 

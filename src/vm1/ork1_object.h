@@ -188,7 +188,7 @@ class Ork1Object : public GCRefCounted {
     bool setNumberMemberByName(const char* name, double value);
     bool setBooleanMemberByName(const char* name, bool value);
     bool setProto(Ork1Atom value, uint16_t flags = 0);
-    // putMember() for an object that has just been made: nobody watches it, and it is no array or clip.
+    // putMember() for an activation that has just been opened: nobody watches it or asks for rights.
     void putFirstMember(Ork1Atom name, Ork1Atom value, uint16_t attributes) {
         Ork1String* text = payload<Ork1String>(name.word());
         if (!text->isKnownAsPlain() || mayHave(text) || protoObject) {
@@ -197,7 +197,7 @@ class Ork1Object : public GCRefCounted {
             addRecord(text->key(), text->nameBits(), attributes, value.plain());
         }
     }
-    // The members "constructor" and "__proto__" of such an object, when it has no others yet.
+    // The members "constructor" and "__proto__" of a new object that has no others yet.
     void startAsInstance(Ork1Atom constructor, Ork1Atom proto);
     // The record that a value for the element may simply be written to; a missing one is made, and the length
     // follows. Null: putMember() has more to ask.
@@ -289,6 +289,7 @@ class Ork1Object : public GCRefCounted {
     void indexLastRecord();
     void removeRecord(Ork1Property* record);
     bool mayInheritSetters() const;
+    Ork1Property* putMemberByAllRules(Ork1Atom name, Ork1Atom value, uint16_t flags);
     Ork1Property* findOwedArguments(Ork1String* name);
     Ork1Property* findInheritedSetter(Ork1Atom name, Ork1PropertyHooks** hooks);
     Ork1Property* runHooks(Ork1Atom name, Ork1Atom* value, Ork1Property* record, Ork1PropertyHooks* inherited,

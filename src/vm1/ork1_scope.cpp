@@ -15,13 +15,3 @@ Ork1ScopeNode* Ork1ScopeNode::create(Ork1Object* object, Ork1ScopeNode* next, co
     node->rangeEnd_ = rangeEnd;
     return node;
 }
-
-TimelineThread* Ork1ScopeNode::firstClip(const Ork1ScopeNode* chain) {
-    for (; chain; chain = chain->next_) {
-        Ork1Object* object = chain->resolve();
-        TimelineThread* clip = object ? object->getDisplayObject() : nullptr;
-        if (clip && (clip != clip->movie || clip->movie->levelNumber != MovieThread::kGlobalLevel))
-            return clip;
-    }
-    return nullptr;
-}

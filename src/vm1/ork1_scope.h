@@ -40,8 +40,6 @@ class Ork1ScopeNode final : public GCRefCounted {
         }
         return chain;
     }
-    // The timeline of the first clip in it; "_global" is none.
-    static TimelineThread* firstClip(const Ork1ScopeNode* chain);
 
     Ork1ScopeNode(Ork1Object* object, Ork1ScopeNode* next) : object_(object) { placeBefore(next); }
     ~Ork1ScopeNode() override = default;

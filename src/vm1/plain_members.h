@@ -50,8 +50,9 @@ inline Ork1Property* unlessHindered(Ork1Property* record, uint16_t obstacles) {
 }
 
 // Of a plain object or its prototypes. A clip shows more than it has, so the way ends there.
-inline PlainMember findPlainMember(const Ork1Machine& machine, Ork1Object* object, Ork1String* name,
-                                   uint16_t obstacles, uint32_t& hint) {
+[[gnu::always_inline]] inline PlainMember findPlainMember(const Ork1Machine& machine, Ork1Object* object,
+                                                          Ork1String* name, uint16_t obstacles,
+                                                          uint32_t& hint) {
     constexpr uint32_t kUsualChain = 16;
     Ork1Object* before = nullptr;
     for (uint32_t steps = 0; steps < kUsualChain; ++steps) {
@@ -73,9 +74,10 @@ inline bool takesPlaceInScope(const TimelineThread* base) {
 
 // A variable that an object of the scope has itself, where those before it have neither a prototype nor
 // anything else that could answer. The way ends with the clip's scope.
-inline PlainMember findPlainVariable(const Ork1Machine& machine, const Ork1ActionContext& context,
-                                     TimelineThread* base, Ork1String* name, uint16_t obstacles,
-                                     uint32_t& hint) {
+[[gnu::always_inline]] inline PlainMember findPlainVariable(const Ork1Machine& machine,
+                                                            const Ork1ActionContext& context,
+                                                            TimelineThread* base, Ork1String* name,
+                                                            uint16_t obstacles, uint32_t& hint) {
     constexpr uint32_t kClipScope = 2;  // counted from the outermost
     Ork1Object* const clip = base ? base->scriptObject.get() : nullptr;
     const Ork1ScopeNode* node = context.scopeChain;

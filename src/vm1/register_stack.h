@@ -23,7 +23,8 @@ class Ork1RegisterStack {
     // Gives back what take() answered, and all that was taken after it.
     void giveBack(Ork1Atom* first) {
         while (first < bottom_ || first > top_) previousChunk();
-        while (top_ != first) *--top_ = Ork1Atom::undefined();
+        for (Ork1Atom *slot = first, *end = top_; slot != end; ++slot) *slot = Ork1Atom::undefined();
+        top_ = first;
     }
     void clear();
 
@@ -36,8 +37,8 @@ class Ork1RegisterStack {
         Ork1Atom* top = nullptr;  // while a later chunk is in use
     };
 
-    bool nextChunk(uint32_t count);
-    void previousChunk();
+    [[gnu::cold]] bool nextChunk(uint32_t count);
+    [[gnu::cold]] void previousChunk();
     void use(uint32_t chunks);
 
     GC* const gc_;

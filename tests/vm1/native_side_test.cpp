@@ -119,6 +119,15 @@ TEST(NativeSide, EndlessChainsAndCallsEndTheScripts) {
     }
 }
 
+TEST(NativeSide, EveryEndlessLoopMeetsTheTimeLimit) {
+    for (const char* script : {"%Jump(; -5);", "while (1 < 2) {}", "%Push(; true); %If(; -10);",
+                               "for (;;) with (this) { continue; }", "for (;;) try { throw 1; } catch (e) {}",
+                               "function f() {} for (;;) f();", "[1, 2].sort(function() { for (;;) {} });"}) {
+        const std::string source = std::string("trace(\"before\");\n") + script + "\ntrace(\"never\");\n";
+        EXPECT_EQ(traceOf(source, [](Player& player) { player.scriptTimeout = -1; }), "before\n") << script;
+    }
+}
+
 TEST(NativeSide, ReadsGeometryFromAnyObject) {
     installOrk1();
     PlayerGlobals globals;
