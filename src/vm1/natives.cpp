@@ -24,9 +24,11 @@ extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass,
     objectClass, selectionClass, stageClass, stretchingClass, stringClass, textCaseClass, textFunctionsClass,
     textSnapshotClass, timerClass, transformClass, xmlClass;
 extern const Ork1NativeClass bitmapBlocksClass, bitmapDataClass, bitmapPaintingClass;
+extern const Ork1NativeClass clipAudioClass, microphoneClass, soundClass;
 
 static constexpr const Ork1NativeClass* kClasses[] = {
     &bitmapDataClass, &bitmapBlocksClass,   &bitmapPaintingClass,
+    &soundClass,      &microphoneClass,     &clipAudioClass,
     &objectClass,     &bindingFlagsClass,   &bindingMethodsClass, &numberClass,        &booleanClass,
     &dateClass,       &stringClass,         &arrayClass,          &mathClass,          &textFunctionsClass,
     &textCaseClass,   &conversionClass,     &timerClass,          &movieClipClass,     &emptyClipClass,

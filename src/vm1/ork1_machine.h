@@ -148,6 +148,9 @@ class Ork1Machine final : public GCRootRegion {
                         uint32_t count = 0) {
         return callMethod(object, makeName(name), arguments, count);
     }
+    // Tells an object of an event from outside, with the rights of the movie that made it. Nothing happens
+    // when it has no such method.
+    void callHandler(Ork1Object* object, const char* name, std::initializer_list<Ork1Atom> arguments = {});
     Ork1Atom callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,
                         uint32_t count);
     Ork1Atom construct(Ork1Object* constructor, const Ork1Atom* arguments, uint32_t count);  // as `new` does

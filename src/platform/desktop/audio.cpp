@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <memory>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -19,6 +20,10 @@ struct AudioOutput {
     void* arg;
     std::atomic<bool> closing = false;
     std::thread thread = {};
+};
+
+struct AudioInput {
+    snd_pcm_t* device;
 };
 
 namespace {
@@ -83,6 +88,33 @@ void run(AudioOutput* output) {
     if (device) closeDevice(&device);
 }
 
+struct Recorder {
+    std::string id, name;
+};
+
+// The default, then each card's devices. A machine without any has no default either.
+std::vector<Recorder> findRecorders() {
+    snd_lib_error_set_handler(ignoreMessage);
+    std::vector<Recorder> found;
+    void** hints = nullptr;
+    if (snd_device_name_hint(-1, "pcm", &hints) < 0) return found;
+    for (void** hint = hints; *hint; ++hint) {
+        auto field = [&](const char* key) {
+            const std::unique_ptr<char, decltype(&free)> text(snd_device_name_get_hint(*hint, key), free);
+            return std::string(text ? text.get() : "");
+        };
+        const std::string id = field("NAME"), description = field("DESC");
+        if (id.starts_with("plughw:") && field("IOID") != "Output") {
+            found.push_back({id, description.substr(0, description.find('\n'))});
+        }
+    }
+    snd_device_name_free_hint(hints);
+    snd_pcm_t* device = nullptr;
+    if (snd_pcm_open(&device, "default", SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK) == 0) snd_pcm_close(device);
+    if (device || !found.empty()) found.insert(found.begin(), {"default", "Default"});
+    return found;
+}
+
 }  // namespace
 
 AudioOutput* openAudioOutput(int rate, int channels, int bits, AudioPull pull, void* arg) {
@@ -96,6 +128,43 @@ void closeAudioOutput(AudioOutput* output) {
     output->closing = true;
     output->thread.join();
     delete output;
+}
+
+std::vector<std::string> audioInputs() {
+    std::vector<std::string> names;
+    for (const Recorder& recorder : findRecorders()) names.push_back(recorder.name);
+    return names;
+}
+
+AudioInput* openAudioInput(int index, int rate) {
+    const std::vector<Recorder> recorders = findRecorders();
+    snd_pcm_t* device = nullptr;
+    if (size_t(index) >= recorders.size() ||
+        snd_pcm_open(&device, recorders[index].id.c_str(), SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK) < 0) {
+        return nullptr;
+    }
+    if (snd_pcm_set_params(device, SND_PCM_FORMAT_S16_LE, SND_PCM_ACCESS_RW_INTERLEAVED, 1, unsigned(rate), 1,
+                           2 * kBufferMicroseconds) == 0 &&
+        snd_pcm_start(device) == 0) {
+        return new AudioInput{device};
+    }
+    snd_pcm_close(device);
+    return nullptr;
+}
+
+void closeAudioInput(AudioInput* input) {
+    snd_pcm_close(input->device);
+    delete input;
+}
+
+int readAudioInput(AudioInput* input, int16_t* samples, int count, int waitMs) {
+    snd_pcm_wait(input->device, waitMs);
+    const auto result = int(snd_pcm_readi(input->device, samples, snd_pcm_uframes_t(count)));
+    if (result >= 0 || result == -EAGAIN) return std::max(result, 0);
+    // Whoever comes late has lost some samples, and goes on with the newest.
+    if (snd_pcm_recover(input->device, result, 1) < 0) return -1;
+    snd_pcm_start(input->device);
+    return 0;
 }
 
 }  // namespace host

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <utility>
 
 #include "platform/headless/headless.h"
@@ -18,6 +19,7 @@ struct AudioOutput {
 
 namespace {
 
+std::mutex outputsLock;
 std::vector<AudioOutput*> outputs;
 std::vector<int16_t> played;
 
@@ -31,18 +33,21 @@ int16_t sampleAt(const std::vector<uint8_t>& data, size_t i, int bits) {
 }  // namespace
 
 AudioOutput* openAudioOutput(int rate, int channels, int bits, AudioPull pull, void* arg) {
+    const std::lock_guard guard(outputsLock);
     outputs.push_back(new AudioOutput{rate, channels, bits, pull, arg});
     return outputs.back();
 }
 
 void closeAudioOutput(AudioOutput* output) {
+    const std::lock_guard guard(outputsLock);
     std::erase(outputs, output);
     delete output;
 }
 
 void pullSound() {
+    const std::lock_guard guard(outputsLock);
     const size_t begin = played.size();
-    for (AudioOutput* output : std::vector(outputs)) {
+    for (AudioOutput* output : outputs) {
         const int thousandths = output->rest + output->rate, count = thousandths / 1000;
         output->rest = thousandths % 1000;
         std::vector<uint8_t> data(size_t(count) * output->channels * output->bits / 8);

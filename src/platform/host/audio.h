@@ -1,6 +1,10 @@
 #pragma once
 
-// Sound out. Main thread only, but for the pulls.
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// Sound out and in. Any thread; an output or an input is used by one at a time.
 namespace host {
 
 // Fills `frames` with the next `count` frames, all of them: unsigned 8-bit or signed 16-bit samples, channels
@@ -14,5 +18,14 @@ AudioOutput* openAudioOutput(int rate, int channels, int bits, AudioPull pull, v
 
 // No pull runs when this returns, so the caller must not hold a lock that the pull takes.
 void closeAudioOutput(AudioOutput* output);
+
+std::vector<std::string> audioInputs();  // the names of what can record; the desktop's default is the first
+
+// 16-bit mono at that rate. Null: it cannot be had.
+struct AudioInput;
+AudioInput* openAudioInput(int index, int rate);
+void closeAudioInput(AudioInput* input);
+// The count of samples read: 0 when none came in time, -1 when the device is gone.
+int readAudioInput(AudioInput* input, int16_t* samples, int count, int waitMs);
 
 }  // namespace host

@@ -2,6 +2,7 @@
 
 #include "bitmap/cache/cached_picture.h"
 #include "bitmap/install.h"
+#include "media/sound/mixer/media_state.h"
 #include "platform/shell/text_encodings.h"
 #include "text/classic/install.h"
 #include "vm1/ork1_machine.h"
@@ -12,4 +13,5 @@ void installSubsystems() {
     installBitmaps();
     installOrk1();
     installClassicText();
+    installSound();
 }

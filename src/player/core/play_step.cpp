@@ -204,10 +204,12 @@ void Player::runQueuedScripts() {
 
 void Player::pause() {
     paused = true;
+    if (playerHooks.pauseSounds) playerHooks.pauseSounds(*this, true);
 }
 
 void Player::resume() {
     paused = false;
+    if (playerHooks.pauseSounds) playerHooks.pauseSounds(*this, false);
     restartPacing();
 }
 

@@ -73,6 +73,7 @@ void Player::reset() {
     stopMovieActivity(rootMovie);
     rootMovie->reset();
     rootMovie->displayObject = nullptr;
+    if (playerHooks.resetMedia) playerHooks.resetMedia(*this);
     timers.cancelAll();
     for (UrlRequest* request : requests_) delete request;
     requests_.clear();

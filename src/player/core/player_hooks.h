@@ -45,6 +45,8 @@ struct PlayerHooks {
     // Keeps the frames with the timeline's stream sound. False: the timeline takes an ordinary step.
     bool (*followStreamSound)(TimelineThread& timeline) = nullptr;
     Work deliverSoundComplete = nullptr;
+    void (*pauseSounds)(Player& player, bool pause) = nullptr;
+    Work resetMedia = nullptr;  // the old movie's sounds and microphones go, after its clips
     Work flushSharedObjects = nullptr;
     Work endIdlePrintJob = nullptr;
     void (*printClip)(Player& player, const UrlRequest& request) = nullptr;  // the request's target

@@ -5,40 +5,8 @@
 #include "player/core/player.h"
 #include "player/movie/movie_hooks.h"
 #include "player/movie/movie_thread.h"
+#include "player/movie/movie_writer.h"
 #include "player/movie/tags.h"
-
-namespace {
-
-class MovieWriter {
-  public:
-    std::vector<uint8_t> bytes;
-
-    void put(uint32_t value, int size) {
-        for (int i = 0; i < size; ++i) bytes.push_back(static_cast<uint8_t>(value >> 8 * i));
-    }
-    void tag(int code, uint32_t length) {
-        put(code << 6 | 63, 2);
-        put(length, 4);
-    }
-    // A rectangle from the origin.
-    void rect(uint32_t width, uint32_t height) {
-        constexpr int kWidth = 31;
-        putBits(kWidth, 5);
-        for (uint32_t value : {0u, width, 0u, height}) putBits(value, kWidth);
-        if (bitCount_ % 8) putBits(0, 8 - bitCount_ % 8);
-    }
-
-  private:
-    void putBits(uint32_t value, int count) {
-        while (count--) {
-            if (bitCount_++ % 8 == 0) bytes.push_back(0);
-            bytes.back() |= (value >> count & 1) << (-bitCount_ & 7);
-        }
-    }
-    int bitCount_ = 0;
-};
-
-}  // namespace
 
 void feedImageMovie(MovieThread& movie, const std::vector<uint8_t>& file) {
     constexpr uint32_t kFlags = 0x1006;  // image, matrix, character

@@ -30,6 +30,7 @@ struct MovieHooks {
     void (*streamBlock)(TimelineThread& timeline, const uint8_t* block, uint32_t length) = nullptr;
     void (*stopStream)(TimelineThread& timeline) = nullptr;
     void (*stopAllSounds)(Player& player) = nullptr;
+    void (*timelineGone)(TimelineThread& timeline) = nullptr;  // from the stage; or a movie is emptied
 
     // Text: keeps the selection of a text field that a seek makes anew
     void (*beforeSeek)(TimelineThread& timeline) = nullptr;

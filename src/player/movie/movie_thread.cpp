@@ -34,6 +34,7 @@ void MovieThread::EndInflate::operator()(z_stream_s* stream) const {
 
 void MovieThread::reset() {
     stop();
+    if (movieHooks.timelineGone) movieHooks.timelineGone(*this);
     if (displayList && loading_) displayList->loadingMovies.remove(this);
     if (displayObject) displayObject->destroyChildren();
 

@@ -29,7 +29,7 @@ struct MovieAttachment {
 class MovieThread : public TimelineThread {
   public:
     // By the first bytes of what is loaded.
-    enum ContentKind : uint8_t { kNothing = 0, kMovie = 1, kJpeg = 2, kPng = 16, kGif = 32 };
+    enum ContentKind : uint8_t { kNothing = 0, kMovie = 1, kJpeg = 2, kMp3 = 4, kPng = 16, kGif = 32 };
 
     enum FileAttribute : uint32_t {
         kUseNetwork = 0x01,

@@ -40,6 +40,7 @@ void TimelineThread::dispose() {
     if (!running_ && movie != this) scriptObject = nullptr;
     ++moves_;
     stop();
+    if (movieHooks.timelineGone) movieHooks.timelineGone(*this);
     status = -1;
     displayObject = nullptr;
     if (displayList) displayList->forgetTimeline(this);

@@ -1,0 +1,110 @@
+#include "media/capture/microphone.h"
+
+#include "platform/host/audio.h"
+#include "player/core/player.h"
+#include "security/scoped_context.h"
+#include "security/settings.h"
+#include "vm1/ork1_machine.h"
+
+// Apart from the rest, which the capture thread uses and the collector must not scan.
+struct Microphone::Held : GCRootRegion {
+    using GCRootRegion::GCRootRegion;
+    Member<Ork1Object> object;
+};
+
+Microphone::Microphone(Player& player, Ork1Object& object, MicrophoneDevice& device, bool createdAsDefault)
+    : device(device), createdAsDefault(createdAsDefault), player_(player), held_(new Held(player.gc)) {
+    held_->object = &object;
+    device.addClient(*this);
+}
+
+Microphone::~Microphone() {
+    device.removeClient(*this);
+}
+
+Ork1Object& Microphone::object() const {
+    return *held_->object;
+}
+
+void Microphone::addMonitor(StreamAudio& monitor, LiveAudioSource** slot, bool) {
+    std::unique_lock guard(lock_);
+    monitors_.addUnique(&monitor, slot);
+    guard.unlock();
+    recheckPrivacy();
+    device.updateCaptureThread();
+}
+
+void Microphone::removeMonitor(StreamAudio& monitor) {
+    std::unique_lock guard(lock_);
+    monitors_.remove(&monitor);
+    allowed_ &= !monitors_.isEmpty();
+    guard.unlock();
+    device.updateCaptureThread();
+}
+
+bool Microphone::isMuted(bool mayAsk) const {
+    return checkDevicePrivacy(player_, object().securityContext, mayAsk);
+}
+
+// The user is asked only when there is somebody to record for.
+void Microphone::recheckPrivacy() {
+    const bool allowed = !monitors_.isEmpty() && !isMuted(true);
+    if (allowed == allowed_) return;
+    std::unique_lock guard(lock_);
+    allowed_ = allowed;
+    guard.unlock();
+    device.updateCaptureThread();
+}
+
+bool Microphone::hasConsumers() {
+    return allowed_;
+}
+
+void Microphone::deliver(const MediaMessage& message) {
+    const std::lock_guard guard(lock_);
+    if (allowed_)
+        monitors_.forEach([&](void* monitor) { static_cast<StreamAudio*>(monitor)->playMessage(message); });
+}
+
+void Microphone::dispatchActivity() {
+    if (!activityChanged || isMuted()) return;
+    activityChanged = false;
+    player_.ork1->callHandler(&object(), "onActivity", {Ork1Atom::boolean(!device.isSilent())});
+}
+
+const std::vector<std::string>& MicrophoneList::names() {
+    if (!names_) names_ = host::audioInputs();
+    return *names_;
+}
+
+Microphone* MicrophoneList::get(int index) {
+    const bool isDefault = index == kDefault;
+    if (isDefault) index = 0;  // the platform lists it first
+    const ScopedSecurityWarnings quiet(player_, false);
+    SecurityContext* const caller = player_.securityContext;
+    for (const auto& each : microphones_) {
+        if (each->device.index != index || each->createdAsDefault != isDefault) continue;
+        if (!caller || caller->canAccess(each->object().securityContext)) return each.get();
+    }
+    Ork1Machine& machine = *player_.ork1;
+    Ork1Object* const object = size_t(index) < names().size() ? machine.newObject() : nullptr;
+    if (!object) return nullptr;
+    object->kind = kMicrophoneObject;
+    machine.setPrototypeFromClass(object, machine.makeName("Microphone"));
+    MicrophoneDevice& device = MicrophoneRegistry::of(*player_.globals).getDevice(index);
+    return microphones_.emplace_back(new Microphone(player_, *object, device, isDefault)).get();
+}
+
+Microphone* MicrophoneList::findByObject(const Ork1Object* object) const {
+    for (const auto& each : microphones_) {
+        if (&each->object() == object) return each.get();
+    }
+    return nullptr;
+}
+
+void MicrophoneList::serviceAll() {
+    for (size_t i = 0; i < microphones_.size(); ++i) {  // handlers may ask for more
+        microphones_[i]->recheckPrivacy();
+        microphones_[i]->dispatchActivity();
+    }
+}

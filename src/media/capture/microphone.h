@@ -1,0 +1,66 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "foundation/back_pointer_list.h"
+#include "media/capture/microphone_device.h"
+#include "media/capture/stream_audio.h"
+
+class Ork1Object;
+class Player;
+
+// A device as one movie has it: with a script object, and with the clips that listen to it. Nothing is
+// recorded for it, and nothing reaches these, unless the user allows that movie the microphone.
+//
+// Script thread only, but for what the device calls.
+class Microphone final : public LiveAudioSource, private MicrophoneClient {
+  public:
+    Microphone(Player& player, Ork1Object& object, MicrophoneDevice& device, bool createdAsDefault);
+    ~Microphone();
+
+    void addMonitor(StreamAudio& monitor, LiveAudioSource** slot, bool fromVersion8) override;
+    void removeMonitor(StreamAudio& monitor) override;
+
+    Ork1Object& object() const;
+    bool isMuted(bool mayAsk = false) const;
+    void recheckPrivacy();
+    void dispatchActivity();  // "onActivity", when silence has begun or ended
+
+    MicrophoneDevice& device;
+    const bool createdAsDefault;
+
+  private:
+    struct Held;
+
+    bool hasConsumers() override;
+    void deliver(const MediaMessage& message) override;
+
+    Player& player_;
+    const std::unique_ptr<Held> held_;
+    std::mutex lock_;  // for changes of the next two, and for the capture thread
+    BackPointerList monitors_;
+    bool allowed_ = false;
+};
+
+// The microphones that a player's movies have asked for.
+class MicrophoneList {
+  public:
+    static constexpr int kDefault = -1;
+
+    explicit MicrophoneList(Player& player) : player_(player) {}
+
+    const std::vector<std::string>& names();  // of the devices, as they were when first asked for
+    // For the running movie: the one it got before, or a new one. Null: there is no such device.
+    Microphone* get(int index);
+    Microphone* findByObject(const Ork1Object* object) const;
+    void serviceAll();  // once a frame
+
+  private:
+    Player& player_;
+    std::optional<std::vector<std::string>> names_;
+    std::vector<std::unique_ptr<Microphone>> microphones_;
+};

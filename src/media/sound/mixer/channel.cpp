@@ -1,0 +1,23 @@
+#include "media/sound/mixer/channel.h"
+
+#include <algorithm>
+
+#include "foundation/clock.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "security/context.h"
+#include "vm1/ork1_object.h"
+
+SoundOrigin::SoundOrigin(TimelineThread& timeline, Ork1Object* object)
+    : GCRootRegion(timeline.player->gc), player(*timeline.player) {
+    owner = clip = &timeline;
+    soundObject = object;
+    securityContext = timeline.movie->securityContext;
+}
+
+int64_t SoundChannel::heardSamples() const {
+    // The clock has 31 bits, and the stamp may lie ahead.
+    const int32_t elapsed = (getMilliseconds() - bufferStamp) << 1 >> 1;
+    const int32_t since44 = starved ? 0 : std::min(elapsed, 63) * 44;
+    return playedSamples + (since44 >> sound.format.rateShift());
+}

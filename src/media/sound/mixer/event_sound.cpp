@@ -1,0 +1,46 @@
+#include "media/sound/mixer/event_sound.h"
+
+#include "media/sound/mixer/mixer.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+
+namespace {
+
+struct SoundAttachment final : CharacterAttachment {
+    ~SoundAttachment() override { definition->withdrawn = true; }
+
+    const std::shared_ptr<SoundDefinition> definition = std::make_shared<SoundDefinition>();
+};
+
+}  // namespace
+
+const std::shared_ptr<SoundDefinition>& soundDefinition(SoundCharacter& character) {
+    if (!character.attachment) {
+        auto attachment = std::make_unique<SoundAttachment>();
+        SoundDefinition& definition = *attachment->definition;
+        definition.sound = {.format = {character.format},
+                            .sampleCount = character.sampleCount,
+                            .data = {character.data, character.dataLength},
+                            .seekSamples = character.seekSamples};
+        definition.sound.computeSampleCount();
+        definition.bytes = character.movie->bytes;
+        character.attachment = std::move(attachment);
+    }
+    const auto& definition = static_cast<SoundAttachment&>(*character.attachment).definition;
+    definition->exportName = character.exportName;  // the export may come frames later
+    return definition;
+}
+
+void startEventSound(TimelineThread& timeline, SoundCharacter& character, const SoundInformation& how,
+                     int32_t plays, const SoundListener& listener) {
+    const auto channel = std::make_shared<SoundChannel>();
+    channel->origin = std::make_unique<SoundOrigin>(timeline, listener.object);
+    channel->definition = soundDefinition(character);
+    channel->sound = channel->definition->sound;
+    channel->how = how;
+    channel->loopsLeft = plays;
+    channel->reportedPosition = listener.position;
+    channel->movieVersion = timeline.player->movieVersion();
+    SoundMixer::of(*timeline.player->globals).startChannel(channel);
+}

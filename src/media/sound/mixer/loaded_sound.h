@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+
+#include "media/sound/id3_reader.h"
+#include "media/sound/mixer/event_sound.h"
+#include "media/sound/mixer/mp3_movie.h"
+#include "player/movie/movie_thread.h"
+
+// An MP3 file that a Sound object loads. It becomes a movie of its own, which no script can name and no stage
+// shows: a stream that begins to play while it arrives, or, once all is there, an event sound. Collected.
+class LoadedSound final : public GCFinalizable {
+  public:
+    LoadedSound(MovieThread& level, const SoundListener& listener, bool isStream);
+
+    void take(std::span<const uint8_t> piece);
+    bool finish(bool complete);  // false: it is not all there, or it was no MP3 file
+    void abandon();              // it falls silent, and wants no more data
+    bool isAbandoned() const { return !soundObject; }
+
+    void playStreamFrom(double seconds);
+    void cancelPlay() { startFrame_.reset(); }                   // of a stream that waits for its data
+    double durationMs() const { return builder_.durationMs(); }  // of a stream, so far
+
+    Member<MovieThread> level;
+    Member<Ork1Object> soundObject;
+    const bool isStream;
+    Id3Collector id3;
+    int64_t bytesLoaded = 0, bytesTotal = 0;
+
+  private:
+    void feed(const std::vector<uint8_t>& movie);
+    void playWhenLoaded();
+
+    const int movieVersion_;
+    Mp3MovieBuilder builder_;
+    std::vector<uint8_t> file_;              // of an event sound, until it is complete
+    std::optional<int32_t> startFrame_ = 0;  // the stream is to play from the frame after it
+};

@@ -1,0 +1,169 @@
+#include "media/sound/mixer/mixer.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "foundation/byte_text.h"
+#include "foundation/clock.h"
+#include "foundation/player_globals.h"
+#include "media/sound/mixer/media_state.h"
+#include "media/sound/mixer/timeline_sound.h"
+#include "platform/host/audio.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "security/context.h"
+
+static bool mayAccess(SecurityContext* caller, const SoundChannel& channel) {
+    SecurityContext* const target = channel.origin->securityContext;
+    return !caller || !target || caller->canAccessRelaxed(target);
+}
+
+SoundMixer& SoundMixer::of(PlayerGlobals& globals) {
+    if (!globals.soundMixer) {
+        globals.soundMixer = new SoundMixer(globals.soundLock);
+        globals.onRelease([](PlayerGlobals& owner) { delete std::exchange(owner.soundMixer, nullptr); });
+    }
+    return *globals.soundMixer;
+}
+
+SoundMixer::~SoundMixer() {
+    if (output_) host::closeAudioOutput(output_);
+}
+
+// --- Starting
+
+bool SoundMixer::hasRoomFor(const SoundChannel& channel) const {
+    constexpr size_t kMostChannels = 32;
+    constexpr int kMostOldChannels = 8;
+    auto isOld = [](const SoundChannel& each) { return each.movieVersion < 8; };
+    const auto old = std::ranges::count_if(channels_, [&](const auto& each) { return isOld(*each); });
+    return channels_.size() < kMostChannels && (!isOld(channel) || old < kMostOldChannels);
+}
+
+bool SoundMixer::isPlaying(const SoundDefinition* definition) const {
+    return std::ranges::any_of(channels_,
+                               [=](const auto& each) { return each->definition.get() == definition; });
+}
+
+bool SoundMixer::startChannel(const std::shared_ptr<SoundChannel>& channel) {
+    if (channel->how.syncFlags & SoundInformation::kStop) {
+        stopChannels([&](const SoundChannel& each) { return each.definition == channel->definition; });
+        return false;
+    }
+    purgeStoppedChannels();
+    if (channel->how.syncFlags & SoundInformation::kStartOnce && isPlaying(channel->definition.get()))
+        return false;
+    if (!hasRoomFor(*channel) || !prepareChannel(*channel)) return false;
+
+    Player& player = channel->origin->player;
+    channel->transform = heardTransform(player, channel->origin->clip);
+    channel->suspended = player.paused;
+    channel->bufferStamp = getMilliseconds();
+    if (!output_) {
+        const host::AudioPull onPull = [](void* mixer, void* frames, int count, double latencyMs) {
+            static_cast<SoundMixer*>(mixer)->pull(static_cast<int16_t*>(frames), count, latencyMs);
+        };
+        output_ = host::openAudioOutput(kMixRate, 2, 16, onPull, this);
+    }
+    const std::lock_guard guard(lock_);
+    channels_.push_back(channel);
+    return true;
+}
+
+// --- Stopping
+
+void SoundMixer::purgeStoppedChannels() {
+    const std::lock_guard guard(lock_);
+    std::erase_if(channels_, [](const std::shared_ptr<SoundChannel>& channel) {
+        if (!channel->stopped) return false;
+        std::unique_ptr<SoundOrigin> origin = std::move(channel->origin);
+        if (channel->completed && origin->soundObject) {
+            MediaState& media = MediaState::of(origin->player);
+            media.completedSounds.push_back(std::move(origin));
+        }
+        return true;
+    });
+}
+
+void SoundMixer::stopChannels(const std::function<bool(const SoundChannel&)>& which) {
+    const std::lock_guard guard(lock_);
+    for (const auto& channel : channels_) channel->stopped |= which(*channel);
+    purgeStoppedChannels();
+}
+
+void SoundMixer::stopSoundsOfOwner(const TimelineThread& owner, const char* exportName) {
+    stopChannels([&](const SoundChannel& channel) {
+        const char* const name = channel.definition ? channel.definition->exportName : nullptr;
+        return channel.origin->owner == &owner && (!exportName || (name && equalsNoCase(name, exportName)));
+    });
+}
+
+void SoundMixer::stopSoundsOfMovie(const MovieThread& movie) {
+    stopChannels([&](const SoundChannel& channel) { return channel.origin->owner->movie == &movie; });
+}
+
+void SoundMixer::stopAllChannels(const Player& player) {
+    stopAll(nullptr, player);
+}
+
+void SoundMixer::stopAll(SecurityContext* caller, const Player& player) {
+    stopChannels([&](const SoundChannel& channel) {
+        return &channel.origin->player == &player && mayAccess(caller, channel);
+    });
+}
+
+bool SoundMixer::areSoundsInaccessible(SecurityContext* caller, const Player& player) {
+    purgeStoppedChannels();
+    return std::ranges::any_of(channels_, [&](const auto& channel) {
+        return &channel->origin->player == &player && !mayAccess(caller, *channel);
+    });
+}
+
+// --- While they play
+
+void SoundMixer::detachOwner(const TimelineThread& timeline) {
+    MovieThread* const root = timeline.player->rootMovie;
+    for (const auto& channel : channels_) {
+        if (channel->origin->clip == &timeline) channel->origin->clip = root == &timeline ? nullptr : root;
+    }
+}
+
+void SoundMixer::updateTransforms(const Player& player) {
+    const std::lock_guard guard(lock_);
+    for (const auto& channel : channels_) {
+        const SoundOrigin& origin = *channel->origin;
+        if (&origin.player == &player) channel->transform = heardTransform(origin.player, origin.clip);
+    }
+}
+
+void SoundMixer::suspend(const Player& player, bool suspended) {
+    const std::lock_guard guard(lock_);
+    for (const auto& channel : channels_) {
+        if (&channel->origin->player == &player) channel->suspended = suspended;
+    }
+}
+
+// --- The audio thread
+
+void SoundMixer::pull(int16_t* samples, int frames, double latencyMs) {
+    for (int done = 0; done < frames;) {
+        if (framesPlayed_ == kFramesPerBuffer) {
+            const std::lock_guard guard(lock_);
+            onBufferPlayed(latencyMs + done * 1000.0 / kMixRate);
+            mixChannels(channels_, buffer_);
+            framesPlayed_ = 0;
+        }
+        const int count = std::min(frames - done, kFramesPerBuffer - framesPlayed_);
+        std::copy_n(&buffer_[2 * framesPlayed_], 2 * count, samples + 2 * done);
+        framesPlayed_ += count;
+        done += count;
+    }
+}
+
+void SoundMixer::onBufferPlayed(double latencyMs) {
+    const int32_t stamp = getMilliseconds() + int32_t(latencyMs);
+    for (const auto& channel : channels_) {
+        channel->playedSamples += std::exchange(channel->mixedInBuffer, 0);
+        channel->bufferStamp = stamp;
+    }
+}

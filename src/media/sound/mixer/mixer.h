@@ -1,0 +1,60 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "media/sound/mixer/channel.h"
+#include "media/sound/mixer/mix_pass.h"
+
+class MovieThread;
+class PlayerGlobals;
+class RecursiveMutex;
+
+namespace host {
+struct AudioOutput;
+}
+
+// The channels of all players, mixed into one output. That is opened for the first sound and runs from then
+// on, on a machine without a sound device too.
+//
+// The script thread starts, stops and purges channels; the audio thread mixes them and marks those that end.
+// The sound lock of the globals keeps the two apart.
+class SoundMixer {
+  public:
+    static SoundMixer& of(PlayerGlobals& globals);  // made on first use; goes when the globals are released
+
+    explicit SoundMixer(RecursiveMutex& lock) : lock_(lock) {}
+    ~SoundMixer();
+
+    // False: it does not play, because too many do, it has nothing to play, or its sync flags say so.
+    bool startChannel(const std::shared_ptr<SoundChannel>& channel);
+    // Those that have completed go to their player's queue when a Sound object waits for that.
+    void purgeStoppedChannels();
+
+    void stopChannels(const std::function<bool(const SoundChannel&)>& which);
+    void stopSoundsOfOwner(const TimelineThread& owner, const char* exportName);  // null: whatever the name
+    void stopSoundsOfMovie(const MovieThread& movie);
+    void stopAllChannels(const Player& player);
+    void stopAll(SecurityContext* caller, const Player& player);  // that the caller may access; null may all
+    bool areSoundsInaccessible(SecurityContext* caller, const Player& player);
+
+    void detachOwner(const TimelineThread& timeline);  // its sounds play on under the root movie's transform
+    void updateTransforms(const Player& player);
+    void suspend(const Player& player, bool suspended);
+
+    bool isOutputRunning() const { return output_ != nullptr; }  // any thread
+
+  private:
+    bool hasRoomFor(const SoundChannel& channel) const;
+    bool isPlaying(const SoundDefinition* definition) const;
+    void pull(int16_t* samples, int frames, double latencyMs);
+    void onBufferPlayed(double latencyMs);
+
+    RecursiveMutex& lock_;
+    std::vector<std::shared_ptr<SoundChannel>> channels_;  // only the script thread changes the list
+    std::atomic<host::AudioOutput*> output_ = nullptr;
+    MixBuffer buffer_ = {};  // the first is silent
+    int framesPlayed_ = 0;   // of it
+};

@@ -1,0 +1,154 @@
+#include "media/sound/mixer/stream_sound.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "foundation/player_globals.h"
+#include "media/sound/mixer/mixer.h"
+#include "media/sound/mixer/timeline_sound.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "player/movie/tags.h"
+
+namespace {
+
+// Reads the blocks out of a timeline's tags, as far as they have arrived.
+class TimelineFeed final : public StreamFeed {
+  public:
+    TimelineFeed(const TimelineThread& timeline, const SoundStreamHead& head, std::span<const uint8_t> first)
+        : bytes_(timeline.bytes),
+          head_(head),
+          first_(first),
+          tags_(timeline.firstTag()),
+          framesLeft_(timeline.movie->frameCountGrows ? INT32_MAX
+                                                      : timeline.frameCount - timeline.currentFrame) {
+        tags_.position = uint32_t(first.data() + first.size() - tags_.data);
+    }
+
+    Result next(Block* block) override {
+        if (first_) return read(*std::exchange(first_, std::nullopt), block);
+        while (framesLeft_ > 0) {
+            const int code = tags_.readTagHeader(bytes_->size());
+            if (code == TagReader::kIncomplete) return kStarved;
+            if (code <= kTagEnd || code == kTagSoundStreamHead1 || code == kTagSoundStreamHead2) break;
+            const TagReader body = tags_.tagBody();
+            tags_.position = tags_.tagEnd;
+            if (code == kTagSoundStreamBlock) return read({body.here(), body.remaining()}, block);
+            if (code != kTagShowFrame) continue;
+            --framesLeft_;
+            if (std::exchange(frameHasBlock_, false)) continue;
+            *block = {.data = {}, .frames = head_.sampleCount, .silent = true};
+            return kBlock;
+        }
+        return kEnded;
+    }
+
+  private:
+    Result read(std::span<const uint8_t> data, Block* block) {
+        const SoundFormat format{head_.format};
+        frameHasBlock_ = true;
+        *block = {.data = data, .frames = head_.sampleCount};
+        if (format.isNellymoser()) {
+            block->frames = SoundBufferInfo::packet(format, int32_t(data.size())).sampleCount;
+        } else if (format.codec() == SoundFormat::kMp3) {
+            TagReader fields(data.data(), 0, uint32_t(data.size()));
+            block->frames = fields.readU16();
+            const int32_t seek = fields.readI16();
+            block->data = data.last(fields.remaining());
+            block->silent = !block->frames && seek < 0;
+            if (block->silent) block->frames = -seek;
+        }
+        return kBlock;
+    }
+
+    const std::shared_ptr<MovieBytes> bytes_;
+    const SoundStreamHead head_;
+    std::optional<std::span<const uint8_t>> first_;
+    TagReader tags_;
+    int32_t framesLeft_;
+    bool frameHasBlock_ = false;
+};
+
+}  // namespace
+
+// Every way back in a timeline leads past its head. A channel that still plays then has come to its end, too:
+// it is left to finish, so that a loop loses nothing.
+void StreamSound::takeHead(const SoundStreamHead& head) {
+    head_ = head;
+    waitingFeed_.reset();
+    channel_.reset();
+}
+
+void StreamSound::takeBlock(std::span<const uint8_t> block) {
+    if (!head_ || waitingFeed_ || !(timeline_.state & TimelineThread::kPlaying)) return;
+    if (channel_) {
+        const std::lock_guard guard(timeline_.player->globals->soundLock);
+        if (!channel_->stopped || channel_->completed) return;  // it has played this one
+    }
+    channel_.reset();
+    waitingFeed_ = std::make_unique<TimelineFeed>(timeline_, *head_, block);
+    firstFrame_ = timeline_.currentFrame;
+    startWhenBuffered();
+}
+
+bool StreamSound::isBuffered() const {
+    const MovieThread& movie = *timeline_.movie;
+    if (&movie != &timeline_ || movie.hasEnded()) return true;
+    if (!movie.frameCountGrows && movie.framesLoaded() >= movie.frameCount) return true;
+    return (movie.framesLoaded() - firstFrame_) * movie.framePeriod >=
+           timeline_.player->soundBufferTime * 1000.0;
+}
+
+void StreamSound::startWhenBuffered() {
+    if (!waitingFeed_ || !isBuffered()) return;
+    const auto channel = std::make_shared<SoundChannel>();
+    channel->origin = std::make_unique<SoundOrigin>(timeline_, soundObject);
+    channel->sound.format = {head_->format};
+    channel->sound.seekSamples = head_->latency;
+    channel->streamFeed = std::move(waitingFeed_);
+    channel->reportedPosition = position;
+    channel->movieVersion = timeline_.player->movieVersion();
+    if (SoundMixer::of(*timeline_.player->globals).startChannel(channel)) channel_ = channel;
+}
+
+void StreamSound::stop() {
+    waitingFeed_.reset();
+    channel_.reset();
+    SoundMixer* const mixer = timeline_.player->globals->soundMixer;
+    if (!mixer || !head_) return;
+    mixer->stopChannels([&](const SoundChannel& channel) {
+        return channel.streamFeed && channel.origin->owner == &timeline_;
+    });
+}
+
+std::optional<int64_t> StreamSound::heardFrame() const {
+    if (!channel_ || !head_->sampleCount) return {};
+    const std::lock_guard guard(timeline_.player->globals->soundLock);
+    if (channel_->stopped) return {};
+    return firstFrame_ +
+           std::max<int64_t>(channel_->heardSamples() + head_->sampleCount / 2, 0) / head_->sampleCount;
+}
+
+bool followStreamSound(TimelineThread& timeline) {
+    TimelineSound* sound = TimelineSound::find(timeline);
+    if (!sound) return false;
+    if (sound->stream.isWaiting()) {
+        sound->stream.startWhenBuffered();
+        return true;
+    }
+    // The step may go one frame past the sound: else every wobble of the two clocks would show.
+    const std::optional<int64_t> heard = sound->stream.heardFrame();
+    if (!heard || *heard < timeline.currentFrame) return heard.has_value();
+
+    Player& player = *timeline.player;
+    for (int32_t frame = timeline.currentFrame + 1; frame < *heard; ++frame) {
+        // The scripts of a frame that is never shown may stop the timeline or send it elsewhere all the same.
+        timeline.step();
+        auto& queues = player.displayList.actionQueues;
+        queues[DisplayList::kMainQueue]->prependQueue(queues[DisplayList::kDeferredQueue]);
+        player.runActions(false);
+        sound = TimelineSound::find(timeline);
+        if (timeline.currentFrame != frame || !sound || !sound->stream.heardFrame()) return true;
+    }
+    return false;
+}

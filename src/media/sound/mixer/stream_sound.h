@@ -1,0 +1,41 @@
+#pragma once
+
+#include <optional>
+
+#include "media/sound/mixer/event_sound.h"
+#include "player/movie/sound_information.h"
+
+// The sound that lies in a timeline's frames, a block in each.
+//
+// The first block that a playing timeline meets starts a channel. From there on the channel reads the tags by
+// itself, ahead of the timeline, up to its end or the next head; the timeline follows what is heard.
+class StreamSound {
+  public:
+    explicit StreamSound(TimelineThread& timeline) : timeline_(timeline) {}
+
+    void takeHead(const SoundStreamHead& head);
+    void takeBlock(std::span<const uint8_t> block);  // in the timeline's bytes
+    void stop();
+
+    // In a movie that is still arriving the sound waits until some seconds of it are there.
+    bool isWaiting() const { return waitingFeed_ != nullptr; }
+    void startWhenBuffered();
+    std::optional<int64_t> heardFrame() const;  // nothing when no sound leads the timeline
+
+    // For the movie of a loaded sound file.
+    Ork1Object* soundObject = nullptr;  // not held: it holds the movie
+    SoundPosition position;
+
+  private:
+    bool isBuffered() const;
+
+    TimelineThread& timeline_;
+    std::optional<SoundStreamHead> head_;
+    std::unique_ptr<StreamFeed> waitingFeed_;
+    int32_t firstFrame_ = 0;
+    std::shared_ptr<SoundChannel> channel_;
+};
+
+// Holds the timeline while it is ahead of its stream sound, and runs the frames it has missed when it is
+// behind. False: it takes an ordinary step.
+bool followStreamSound(TimelineThread& timeline);

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "media/capture/stream_audio.h"
+#include "media/sound/mixer/stream_sound.h"
+#include "player/movie/timeline_thread.h"
+
+// What a timeline keeps for sound: the transform of all that sounds in it, its stream, and the live sound
+// that a script has attached. It goes when the timeline leaves the stage.
+class TimelineSound final : public TimelineAttachment {
+  public:
+    static TimelineSound& of(TimelineThread& timeline);  // made on first use
+    static TimelineSound* find(const TimelineThread& timeline) {
+        return static_cast<TimelineSound*>(timeline.attachment.get());
+    }
+
+    explicit TimelineSound(TimelineThread& timeline) : stream(timeline), timeline_(timeline) {}
+    ~TimelineSound() override;
+
+    void attachAudio(LiveAudioSource* source, bool fromVersion8);  // null: detaches
+    void updateLiveTransform();
+
+    SoundTransformRecord transform;
+    StreamSound stream;
+
+  private:
+    TimelineThread& timeline_;
+    LiveAudioSource* source_ = nullptr;
+    std::unique_ptr<StreamAudio> live_;
+};
+
+// Of the clip, which may be null, then of each clip around it, then of the player.
+SoundTransformRecord heardTransform(Player& player, const TimelineThread* clip);

@@ -1,0 +1,128 @@
+#include <gtest/gtest.h>
+
+#include "media/sound/mp3/mp3_audio_decoder.h"
+#include "player/movie/movie_thread.h"
+#include "tests/media/sound/stage.h"
+
+namespace {
+
+std::string head(int blockFrames) {
+    return "#tag 45 0E 0E" + hex(Samples{int16_t(blockFrames)}) + "\n";
+}
+
+std::string block(int frames, int value) {
+    return "#tag 19" + hex(Samples(frames, int16_t(value))) + "\n";
+}
+
+// Each frame's block holds the frame's number, from 1.
+std::string frames(int first, int last, int blockFrames) {
+    std::string text;
+    for (int i = first; i <= last; ++i) text += (i > 1 ? "#frame\n" : "") + block(blockFrames, i);
+    return text;
+}
+
+// "value*length" for each run of one value, leaving out the steps of a fade.
+std::string runs(const Samples& samples) {
+    std::string text;
+    for (auto at = samples.begin(); at != samples.end();) {
+        const auto end = std::find_if(at, samples.end(), [&](int16_t each) { return each != *at; });
+        if (end - at > 100) text += std::to_string(*at) + "*" + std::to_string(end - at) + " ";
+        at = end;
+    }
+    return text;
+}
+
+TEST(StreamSounds, FadeInAndPlayEachFrameOnce) {
+    // The third frame has no block.
+    Stage stage("#movie 8 100x100 10\n" + head(4410) + block(4410, 10240) + "#frame\n" + block(4410, 2) +
+                "#frame +2\n" + block(4410, 4) + "#frame\n#frame\nstop();\n");
+    const Samples heard = side(stage.play(1500));
+    EXPECT_EQ(Samples(heard.begin(), heard.begin() + 3), (Samples{10, 20, 30}));
+    EXPECT_EQ(runs(heard), "10240*3386 2*4410 0*4410 4*4410 ");
+}
+
+TEST(StreamSounds, LeadTheFramesWhateverTheFrameRate) {
+    for (int blockFrames : {441, 1764, 4410}) {  // the frame rate asks for 1764
+        Stage stage("#movie 8 100x100 25\n" + head(blockFrames) + frames(1, 30, blockFrames));
+        stage.play(50);
+        int shown = stage.player->rootMovie->currentFrame, sounding = 0;
+        while (sounding < 24) {
+            sounding = stage.play(1).back();
+            const int now = stage.player->rootMovie->currentFrame;
+            if (std::exchange(shown, now) != now) {
+                ASSERT_NEAR(now + 1, sounding, 2) << blockFrames;
+            }
+        }
+        EXPECT_GE(shown, 19) << blockFrames;
+    }
+}
+
+TEST(StreamSounds, FramesThatAreSkippedRunTheirScripts) {
+    Stage stage("#movie 8 100x100 5\n" + head(441) + frames(1, 4, 441) + "trace(_currentframe);\n" +
+                frames(5, 7, 441) + "stop();\n" + frames(8, 60, 441));
+    stage.play(450);
+    EXPECT_EQ(stage.trace(), "4 ");
+    EXPECT_EQ(stage.player->rootMovie->currentFrame, 6);
+    EXPECT_EQ(side(stage.play(300)), Samples());
+}
+
+TEST(StreamSounds, GoOnFromWhereAScriptSendsTheTimeline) {
+    Stage stage("#movie 8 100x100 10\n" + head(4410) + frames(1, 2, 4410) + "gotoAndPlay(6);\n" +
+                frames(3, 8, 4410) + "#frame +2\ngotoAndStop(4);\n");
+    const std::string heard = runs(side(stage.play(1500)));
+    EXPECT_TRUE(heard.ends_with(" 7*3386 8*4410 ")) << heard;
+    EXPECT_EQ(heard.find(" 4*4410"), heard.npos) << heard;
+}
+
+TEST(StreamSounds, ALoopLosesNothing) {
+    Stage stage("#movie 8 100x100 10\n" + head(4410) + frames(1, 3, 4410));
+    const Samples heard = side(stage.play(3000));
+    EXPECT_NEAR(double(std::ranges::count(heard, 3)), 9.6 * 4410, 4410);
+}
+
+TEST(StreamSounds, Mp3BlocksAreOneSoundAfterTheirLatency) {
+    const Bytes file = encodeMp3(music(30000), 44100);
+    std::string movie =
+        "#movie 8 100x100 25\n#tag 18 2F 2F E4 06 7D 06\n";  // 1764 a frame, 1661 to pass over
+    std::span<const uint8_t> rest = file;
+    Mp3FrameFinder finder;
+    for (int frame = 0; !rest.empty(); ++frame) {
+        Bytes data;
+        int samples = 0;
+        for (int i = 0; i < frame % 4 && !rest.empty(); ++i, samples += 1152) {
+            std::ranges::copy(finder.next(rest), std::back_inserter(data));
+        }
+        // The first block has no frames and asks for silence.
+        movie +=
+            "#tag 19" + hex(Samples{int16_t(samples), int16_t(frame ? 0 : -2000)}) + hex(data) + "\n#frame\n";
+    }
+    Mp3AudioDecoder decoder;
+    decoder.begin({.format = {0x2F}, .data = file, .seekSamples = 1661}, true);
+    Samples expected(2 * 25000);
+    decoder.decode(expected.data(), 25000);
+    const Samples heard = Stage(movie).play(700);
+    EXPECT_TRUE(std::equal(expected.begin(), expected.end(), &heard[2 * (1024 + 2000)]));
+}
+
+TEST(StreamSounds, WaitForAMovieThatIsStillArriving) {
+    const Bytes movie = odc::buildMovie("#movie 8 100x100 10\n" + head(4410) + "_soundbuftime = 1;\n" +
+                                        frames(1, 30, 4410) + "#frame +2\nstop();")
+                            .bytes;
+    Stage stage("");
+    MovieThread* root = stage.player->openLevel(0);
+    root->url = stage.player->url;
+    size_t sent = 0;
+    auto arrive = [&](size_t upTo) { root->pushData(&movie[sent], uint32_t(upTo - sent)), sent = upTo; };
+    arrive(5 * 8900);
+    EXPECT_EQ(side(stage.play(1000)), Samples());
+    EXPECT_EQ(root->currentFrame, 0);
+    arrive(12 * 8900);
+    Samples heard = side(stage.play(3000));
+    EXPECT_EQ(heard.back(), 12);
+    arrive(movie.size());
+    heard = side(stage.play(1000));
+    EXPECT_TRUE(runs(heard).starts_with("13*4410 14*4410 ")) << runs(heard);
+    EXPECT_NEAR(root->currentFrame + 1, heard.back(), 1);
+}
+
+}  // namespace
