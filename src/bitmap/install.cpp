@@ -36,5 +36,6 @@ void installBitmaps() {
     movieHooks.imageSize = readImageSize;
     movieHooks.decodeImage = decodeCharacter;
     displayHooks.scriptBitmap = AttachedBitmap::describe;
+    displayHooks.blitScriptBitmap = AttachedBitmap::blit;
     displayHooks.takeChangedPixels = AttachedBitmap::takeChangedPixels;
 }

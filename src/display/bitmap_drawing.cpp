@@ -4,6 +4,7 @@
 #include "display/display_hooks.h"
 #include "display/display_object.h"
 #include "display/outline_drawing.h"
+#include "display/render_pass.h"
 #include "display/video_decoder.h"
 #include "player/movie/character.h"
 #include "raster/bitmap_fill.h"
@@ -41,6 +42,15 @@ bool showsPixelForPixel(const Matrix& m, int scale) {
            std::fabs(m.getD() - whole) <= kTolerance;
 }
 
+Matrix snapped(Matrix toDevice, ShownBitmap::Snapping snapping, int scale) {
+    if (snapping == ShownBitmap::kAlways ||
+        (snapping == ShownBitmap::kWhenUnscaled && showsPixelForPixel(toDevice, scale))) {
+        toDevice.tx = (toDevice.tx + scale / 2) & -scale;
+        toDevice.ty = (toDevice.ty + scale / 2) & -scale;
+    }
+    return toDevice;
+}
+
 bool drawPlacedBitmap(DisplayObject& object, const DrawRequest& request) {
     const auto& character = *object.character->as<PlacedBitmapCharacter>();
     ShownBitmap shown;
@@ -51,18 +61,31 @@ bool drawPlacedBitmap(DisplayObject& object, const DrawRequest& request) {
     }
     if (!hasPixels(shown.surface)) return true;
 
-    Matrix toDevice = request.context.matrix;
-    const int scale = object.targetRaster()->scale();
-    const bool snaps = shown.snapping == ShownBitmap::kAlways ||
-                       (shown.snapping == ShownBitmap::kWhenUnscaled && showsPixelForPixel(toDevice, scale));
-    if (snaps) {
-        toDevice.tx = (toDevice.tx + scale / 2) & -scale;
-        toDevice.ty = (toDevice.ty + scale / 2) & -scale;
-    }
+    const Matrix toDevice = snapped(request.context.matrix, shown.snapping, object.targetRaster()->scale());
     Matrix pixelsToTwips;
     pixelsToTwips.setScale(kTwips << 16, kTwips << 16);
     drawPicture(object, request, toDevice, shown.surface, pixelsToTwips, shown.smooth);
     return true;
+}
+
+// A script's bitmap that lies pixel on pixel, with nothing to change its look, needs no fill.
+bool drawBitmapDirect(DisplayObject& object, RenderPass& pass, DrawContext& context, FillColorRecord* clip) {
+    Raster& raster = pass.raster;
+    if (clip || context.colorTransform.flags || !context.groups.groups.empty() ||
+        raster.pixelFormat() == kPixels15 || raster.client->vectorOutput() || !displayHooks.blitScriptBitmap)
+        return false;
+    ShownBitmap shown;
+    displayHooks.scriptBitmap(object, &shown);
+    const int scale = raster.scale();
+    const Matrix toDevice = snapped(context.matrix, shown.snapping, scale);
+    if (!hasPixels(shown.surface) || !showsPixelForPixel(toDevice, scale) || toDevice.tx % scale ||
+        toDevice.ty % scale)
+        return false;
+    // A scale that is only nearly right adds up: the copy must stay where the object is known to be.
+    Point far;
+    toDevice.deltaTransformPoint({shown.surface->width * kTwips, shown.surface->height * kTwips}, &far);
+    return approxDistance(far, {shown.surface->width * scale, shown.surface->height * scale}) <= scale &&
+           displayHooks.blitScriptBitmap(object, raster, {toDevice.tx / scale, toDevice.ty / scale});
 }
 
 // --- Video
@@ -102,5 +125,5 @@ bool drawVideo(DisplayObject& object, const DrawRequest& request) {
 
 }  // namespace
 
-extern const CharacterKindOps placedBitmapOps = {.draw = drawPlacedBitmap};
+extern const CharacterKindOps placedBitmapOps = {.draw = drawPlacedBitmap, .render = drawBitmapDirect};
 extern const CharacterKindOps videoOps = {.draw = drawVideo};

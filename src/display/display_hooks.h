@@ -11,6 +11,8 @@ class DisplayObject;
 struct DrawContext;
 class Ork1Object;
 class Player;
+class Raster;
+class RenderPass;
 class ShaderProgram;
 
 // What a bitmap object shows.
@@ -60,6 +62,8 @@ struct DisplayHooks {
     void (*scriptBitmap)(const DisplayObject& object, ShownBitmap* out) = nullptr;
     // Which of its pixels are new, once; they then count as shown. False: it has none.
     bool (*takeChangedPixels)(DisplayObject& object, Rect* pixels) = nullptr;
+    // Puts them straight into the target of a pass, from that pixel on. False: not this time.
+    bool (*blitScriptBitmap)(DisplayObject& object, Raster& raster, Point corner) = nullptr;
     const ShaderProgram* (*blendShader)(const DisplayObject& object) = nullptr;
 
     // --- First script machine: whether the running code may read the object. Null: it may

@@ -70,7 +70,6 @@ class CachedPicture final : public BitmapCache {
     Rect filteredPart(const Rect& changedPixels) const;
     bool has(Use use) const { return drawnState.uses & use; }
 
-    void blitToTarget(Raster& around);
     void drawSurfaceAsFill(RenderPass& pass, BlendGroupStack* groups, FillColorRecord* clip);
     static Point cornerInWindow(const DisplayObject& object, bool unfiltered);
     void redrawSurface(DisplayObject& object);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "bitmap/cache/cached_picture.h"
+#include "bitmap/data/draw_surface.h"
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
 #include "display/display_object.h"
@@ -29,23 +30,8 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
     if (redrawing_ || !shownArea.intersects(around.clipSubpixels())) return;
     redrawSurface(object);
     const bool canBlitDirect = !clip && groups->groups.empty() && around.pixelFormat() != kPixels15;
-    canBlitDirect ? blitToTarget(around) : drawSurfaceAsFill(pass, groups, clip);
-}
-
-void CachedPicture::blitToTarget(Raster& around) {
-    if (!isTransparent(output()) && shownArea.contains(around.clipSubpixels())) {
-        around.reset();
-    } else if (!around.isEmpty()) {
-        around.flush();
-    }
-    around.destinationPainted = true;
-    const Rect all = inPixels(shownArea);
-    Rect seen;
-    all.intersect(around.clipPixels(), &seen);
-    const Point place{seen.xmin, seen.ymin};
-    seen.offset(-all.xmin, -all.ymin);
-    copyPixels(output(), *around.target(), seen, place,
-               {.copyAlpha = false, .workers = &player->globals->workerPool()});
+    if (canBlitDirect) return blitToRaster(*player, output(), around, inPixels(shownArea));
+    drawSurfaceAsFill(pass, groups, clip);
 }
 
 void CachedPicture::drawSurfaceAsFill(RenderPass& pass, BlendGroupStack* groups, FillColorRecord* clip) {

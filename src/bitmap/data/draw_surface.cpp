@@ -1,5 +1,7 @@
 #include "bitmap/data/draw_surface.h"
 
+#include "bitmap/data/pixel.h"
+#include "bitmap/data/pixel_ops.h"
 #include "display/draw_context.h"
 #include "display/fill_matrix.h"
 #include "display/render_pass.h"
@@ -15,7 +17,23 @@ void beginOffscreenPass(Player& player, Raster& raster, RasterTarget& target, co
     raster.setTarget(&target, &clip, stage.scale());
     raster.reset();
     raster.destinationPainted = true;
-    raster.erasesTarget = target.pixelFormat() == kPixels32Alpha;
+    raster.erasesTarget = isTransparent(target);
+}
+
+void blitToRaster(Player& player, const RasterTarget& picture, Raster& raster, const Rect& place) {
+    Rect seen;
+    place.intersect(raster.clipPixels(), &seen);
+    if (seen.isEmpty()) return;
+    if (!isTransparent(picture) && seen == raster.clipPixels()) {
+        raster.reset();
+    } else if (!raster.isEmpty()) {
+        raster.flush();
+    }
+    raster.destinationPainted = true;
+    const Point corner{seen.xmin, seen.ymin};
+    seen.offset(-place.xmin, -place.ymin);
+    copyPixels(picture, *raster.target(), seen, corner,
+               {.copyAlpha = false, .workers = &player.globals->workerPool()});
 }
 
 void drawSurfaceToTarget(Player& player, RasterTarget& target, BitmapSurface& surface, DrawContext context,

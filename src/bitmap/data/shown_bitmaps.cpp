@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "bitmap/data/draw_surface.h"
+#include "bitmap/data/pixel_ops.h"
 #include "display/display_object.h"
 
 static AttachedBitmap* attachedTo(const DisplayObject& object) {
@@ -32,6 +34,14 @@ bool AttachedBitmap::takeChangedPixels(DisplayObject& object, Rect* pixels) {
     AttachedBitmap* attached = attachedTo(object);
     if (attached) *pixels = std::exchange(attached->ref_.dirtyRect, Rect());
     return attached;
+}
+
+bool AttachedBitmap::blit(DisplayObject& object, Raster& raster, Point corner) {
+    BitmapData& bitmap = *attachedTo(object)->ref_.bitmap();
+    const bool isBeingDrawnInto = bitmap.surface().lockedPixels != bitmap.target()->pixels();
+    if (isBeingDrawnInto) return false;
+    blitToRaster(object.player(), *bitmap.target(), raster, rectAt(corner, bitmap.bounds()));
+    return true;
 }
 
 BitmapSurface* BitmapDataPaint::surface() {

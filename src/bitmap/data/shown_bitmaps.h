@@ -20,6 +20,7 @@ class AttachedBitmap final : public CharacterAttachment {
     // For the display list's hooks
     static void describe(const DisplayObject& object, ShownBitmap* out);
     static bool takeChangedPixels(DisplayObject& object, Rect* pixels);
+    static bool blit(DisplayObject& object, Raster& raster, Point corner);
 
     AttachedBitmap(std::shared_ptr<BitmapData> bitmap, DisplayObject& object, ShownBitmap shown)
         : ref_(std::move(bitmap), object), shown_(shown) {}

@@ -53,6 +53,33 @@ bitmap.dispose();
     EXPECT_EQ(picture(), "....\n....\n....\n");
 }
 
+TEST_F(ShownBitmaps, UnscaledOnesKeepTheirOrderMaskAndColours) {
+    play(R"(
+#box green 80 20 00FF00
+#box small 20 20 000000
+#clip window
+#place small - 1
+#end
+#clip front
+#place green - 1
+#end
+#place green - 1
+function place(depth, x, y, color) {
+    var holder = createEmptyMovieClip("c" + depth, depth);
+    holder.attachBitmap(new BitmapData(40, 40, true, color), 1);
+    holder._x = x;
+    holder._y = y;
+    return holder;
+}
+place(1, -20, 0, 0xFFFF0000);
+place(2, 40, 20, 0xFFFF0000).setMask(attachMovie("window", "window", 3, {_x: 40, _y: 20}));
+new Color(place(4, 60, 0, 0xFFFF0000)).setRGB(0xFF);
+place(5, 0, 0, 0);
+attachMovie("front", "front", 6, {_x: -60, _y: 20});
+)");
+    EXPECT_EQ(picture(), "rggb\ng.rb\n....\n");
+}
+
 TEST_F(ShownBitmaps, SnappingAndSmoothingAreTheScriptsChoice) {
     play(R"(
 var bitmap = new BitmapData(2, 1, false, 0);
