@@ -193,6 +193,25 @@ bitmap.draw(this, new Matrix(1, 0, 0, 1, 0, 20));
     EXPECT_EQ(picture(), "r...\nr...\nb...\n");
 }
 
+TEST_F(ShownBitmaps, NothingIsDrawnOfAClipWithContentOfAnotherDomain) {
+    play(R"(
+#box red 20 20 FF0000
+#place red - 1
+var bitmap = new BitmapData(20, 20, false, 0xFF), holder = createEmptyMovieClip("holder", 1);
+holder.attachBitmap(bitmap, 1);
+#frame
+holder._x = bitmap.draw(this) == -5 ? 20 : 40;
+)");
+    MovieThread* foreign = player->openLevel(1);
+    foreign->url.set("http://elsewhere.example/other.zmv");
+    const odc::Bytes bytes = odc::buildMovie("#movie 9\n").bytes;
+    foreign->pushData(bytes.data(), uint32_t(bytes.size()));
+    foreign->loadComplete(true);
+    player->child(1)->timeline = foreign;
+    next();
+    EXPECT_EQ(picture(), "rb..\n....\n....\n");
+}
+
 TEST_F(ShownBitmaps, APictureFileIsAMovie) {
     std::ifstream in(PICTURES "/halves.jpg", std::ios::binary);
     const std::vector<uint8_t> file(std::istreambuf_iterator<char>(in), {});
