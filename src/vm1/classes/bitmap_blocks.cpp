@@ -5,8 +5,10 @@
 #include "bitmap/data/pixel_noise.h"
 #include "bitmap/data/pixel_ops.h"
 #include "bitmap/data/pixel_search.h"
+#include "bitmap/filters/filter.h"
 #include "vm1/classes/bitmap_call.h"
 #include "vm1/classes/color_transform.h"
+#include "vm1/classes/filters.h"
 #include "vm1/geometry_objects.h"
 
 // BitmapData: the methods that work on a rectangle, mostly from a source bitmap, and the hit test.
@@ -154,6 +156,34 @@ void colorTransform(BitmapCall& c) {
     self->invalidateRect(area);
 }
 
+void applyFilter(BitmapCall& c) {
+    constexpr int32_t kNoFilter = -5, kFilterFailed = -6;
+    Block block;
+    if (!block.read(c)) return;
+    const std::shared_ptr<BitmapFilter> filter = ork1FilterOfAtom(c[3]);
+    if (!filter) return c.answer(kNoFilter);
+    block.run(c, [&](const RasterTarget& source, RasterTarget& destination) {
+        FilterJob job(source, block.sourceRect, destination, block.destPoint);
+        job.setPlayer(c.call.player);
+        Rect written;
+        c.answer(filter->apply(job, &written) ? int32_t{kDone} : kFilterFailed);
+        return written;
+    });
+}
+
+void generateFilterRect(BitmapCall& c) {
+    constexpr int32_t kNoFilter = -2;
+    Rect area;
+    if (!readRectangleObject(c.machine, c[0], &area)) return;
+    const std::shared_ptr<BitmapFilter> filter = ork1FilterOfAtom(c[1]);
+    if (!filter) return c.answer(kNoFilter);
+    const BitmapData* self = c.self();
+    if (!self) return;
+    area.intersect(self->bounds(), &area);
+    area.normalize();
+    c.answer(area.isEmpty() ? Rect{0, 0, 0, 0} : filter->generateFilterRect(self->bounds(), area));
+}
+
 void hitTest(BitmapCall& c) {
     constexpr int32_t kNoFirstPoint = -2, kNoSecondPoint = -4;
     auto alphaThreshold = [&](uint32_t argument) {
@@ -181,10 +211,11 @@ void hitTest(BitmapCall& c) {
 }
 
 constexpr Ork1NativeMethod kMethods[] = {
-    {4, BitmapCall::native<copyPixels, 3>},    {7, BitmapCall::native<threshold, 5>},
-    {9, BitmapCall::native<pixelDissolve, 5>}, {15, BitmapCall::native<colorTransform, 2>},
-    {16, BitmapCall::native<hitTest, 3>},      {17, BitmapCall::native<paletteMap, 4>},
-    {18, BitmapCall::native<merge, 6>},        {20, BitmapCall::native<copyChannel, 5>},
+    {4, BitmapCall::native<copyPixels, 3>},      {5, BitmapCall::native<applyFilter, 4>},
+    {7, BitmapCall::native<threshold, 5>},       {9, BitmapCall::native<pixelDissolve, 5>},
+    {15, BitmapCall::native<colorTransform, 2>}, {16, BitmapCall::native<hitTest, 3>},
+    {17, BitmapCall::native<paletteMap, 4>},     {18, BitmapCall::native<merge, 6>},
+    {20, BitmapCall::native<copyChannel, 5>},    {23, BitmapCall::native<generateFilterRect, 2>},
 };
 
 }  // namespace

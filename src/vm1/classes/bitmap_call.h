@@ -17,8 +17,6 @@ class BitmapCall {
         kBadSource = -2,
         kInvalidSource = -3,
         kBadRectangle = -4,
-        kRefused = -5,
-        kFilterFailed = -6,
     };
 
     // A native of a method that needs so many arguments, and a bitmap with pixels as `this`.

@@ -83,9 +83,10 @@ void scaleToSubpixels(int scale, Matrix* m) {
 }
 
 void draw(BitmapCall& c) {
+    constexpr int32_t kNoMatrix = -4, kRefused = -5;
     DrawContext context;
     Rect clip = c.self()->bounds();
-    if (c.has(1) && !readMatrixObject(c.machine, c[1], &context.matrix)) return c.answer(kBadRectangle);
+    if (c.has(1) && !readMatrixObject(c.machine, c[1], &context.matrix)) return c.answer(kNoMatrix);
     readColorTransform(c[2], &context.colorTransform);
     if (uint8_t mode; parseBlendMode(c.machine, c[3], &mode) && mode > kBlendNormal)
         context.groups.groups.emplace_back().mode = BlendMode(mode);

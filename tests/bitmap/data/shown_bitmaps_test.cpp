@@ -194,6 +194,7 @@ bitmap.draw(this, new Matrix(1, 0, 0, 1, 0, 20));
 }
 
 TEST_F(ShownBitmaps, NothingIsDrawnOfAClipWithContentOfAnotherDomain) {
+    globals.getOptionFlags().set(true);  // local movies are held to their sandbox
     play(R"(
 #box red 20 20 FF0000
 #place red - 1
