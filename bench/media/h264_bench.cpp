@@ -31,7 +31,10 @@ int main(int count, char** words) {
     control(H264Configure, 0);
     unsigned pictures = 0;
     auto collect = [&] {
-        pictures += (uint32_t(control(H264TakeStatus, 0)) & H264StatusPictureTaken) == H264StatusPictureTaken;
+        if (!(control(H264TakeStatus, 0) & H264StatusDecoded)) return;
+        H264PlaneSet planes;  // taken in place, as the player does
+        decoder->control(decoder, 0, H264DirectPlanes, &planes, sizeof planes);
+        pictures++;
     };
     rusage before, after;
     getrusage(RUSAGE_SELF, &before);

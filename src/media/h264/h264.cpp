@@ -10,12 +10,6 @@
 #include "media/h264/output.h"
 #include "media/video/common/host.h"
 
-// A caller's pair for data that comes in several pieces.
-struct H264PayloadList {
-    const H264SeiPayload* payloads;
-    size_t count;
-};
-
 struct H264DecoderContext {
     enum Option : uint32_t { QuietParameterSets = 0x10, CountsFields = 0x40, ImmediateOutput = 0x80 };
     static constexpr uint32_t kMaxThreads = 8;
@@ -85,8 +79,7 @@ void H264DecoderContext::applySettings() {
 // Takes over what happened in the core; true when the caller should look before more data is fed.
 bool H264DecoderContext::collect() {
     using Core = H264DecoderCore;
-    uint32_t events = core.events();
-    core.clearEvents();
+    uint32_t events = core.statusAndClear();
     bool decodes = core.settings.decodeSlices;
     bool quiet = decodes && options & QuietParameterSets;
     if (events & Core::UnitDone) status |= H264StatusUnit;
@@ -199,6 +192,7 @@ int32_t H264DecoderContext::planes(void* pointer, bool always) {
         set.planes[plane] = frame.planes[plane];
         set.strides[plane] = int32_t(frame.strides[plane]);
     }
+    currentPicture->planesHandedOut = true;
     set.codedFields = currentPicture->codedAsFields;
     return usable ? 0 : -1;
 }
@@ -325,17 +319,30 @@ int32_t H264DecoderContext::control(int32_t argument, uint32_t code, void* point
 
 namespace {
 
+// Without memory for its records the decoder starts over, as after H264Open; the data counts as consumed.
 int32_t decode(H264DecoderInterface* decoder, const uint8_t* data, int32_t size) {
     H264DecoderContext* context = decoder->context;
     if (!context) return 0;
     context->releasePicture();
-    if (context->collect()) return data ? 0 : context->status != 0;
-    return data ? context->feed(data, size) : context->drain();
+    try {
+        if (context->collect()) return data ? 0 : context->status != 0;
+        return data ? context->feed(data, size) : context->drain();
+    } catch (const std::bad_alloc&) {
+        context->open(context->core.settings.decodeSlices);
+        return data ? size : 0;
+    }
 }
 
 int32_t control(H264DecoderInterface* decoder, int32_t argument, uint32_t code, void* pointer,
                 uint32_t size) {
-    return decoder->context ? decoder->context->control(argument, code, pointer, size) : 0;
+    H264DecoderContext* context = decoder->context;
+    if (!context) return 0;
+    try {
+        return context->control(argument, code, pointer, size);
+    } catch (const std::bad_alloc&) {
+        context->open(context->core.settings.decodeSlices);
+        return -1;
+    }
 }
 
 void reset(H264DecoderInterface* decoder, int32_t) {

@@ -6,7 +6,10 @@
 // The H.264 decoder as the media pipeline sees it. Create one, open it with control 0x10000 and configure it
 // with 0x10001. Feed NAL units, each behind a start code, to `decode` until all bytes are consumed, and null
 // data at the end until it returns 0. The current picture stays valid until the next `decode`, `reset` or any
-// control code that releases it. All calls come from one thread.
+// control code that releases it. Planes taken with 0x10027 or 0x10028 stay as they are for longer: until as
+// many further pictures were taken as 0x10026 tells, or the decoder is reset or opened again. A tag (0x10008)
+// set before the start code of a picture's first slice comes out with that picture. All calls come from one
+// thread.
 
 struct H264DecoderContext;
 
@@ -61,6 +64,18 @@ struct H264PictureInfo {
     uint32_t zero24[2];
     uint32_t interlacedSequence;
     uint32_t zero27[3];
+};
+
+// User data of SEI messages that came with the current picture (0x101B2).
+struct H264SeiPayload {
+    static constexpr unsigned kMaxLength = 256;
+    uint8_t bytes[kMaxLength];
+    uint32_t length;
+};
+
+struct H264PayloadList {
+    const H264SeiPayload* payloads;
+    size_t count;
 };
 
 // 0x10087 writes the decoder's state to `bytes`, or with null only tells its size; 0x10088 continues from it.

@@ -13,13 +13,14 @@ constexpr uint8_t kAspects[14][2] = {{0, 0},   {1, 1},   {12, 11}, {10, 11}, {16
 // One row stretched or squeezed to `width` samples: `step` 16.16 source samples for each.
 void resampleRow(uint8_t* to, uint32_t width, const uint8_t* from, uint32_t fromWidth, uint32_t step) {
     uint64_t position = 0;
-    for (uint32_t x = 0; x < width; x++, position += step) {
-        uint64_t i = position >> 16;
+    uint32_t x = 0;
+    // The weights sum to 255. From the last place before the row's end on, one sample is repeated.
+    for (; x < width && (position + step) >> 16 < fromWidth - 1; x++, position += step) {
+        const uint8_t* pair = from + (position >> 16);
         uint32_t fraction = position >> 8 & 255;
-        // The weights sum to 255: only the samples behind the last pair keep their full value.
-        to[x] = i + 1 < fromWidth ? uint8_t((from[i] * (255 - fraction) + fraction * from[i + 1]) >> 8)
-                                  : from[fromWidth - 1];
+        to[x] = uint8_t((pair[0] * (255 - fraction) + fraction * pair[1]) >> 8);
     }
+    std::fill(to + x, to + width, from[position >> 16]);
 }
 
 void averageRows(uint8_t* to, const uint8_t* from, uint32_t width) {

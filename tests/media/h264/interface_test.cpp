@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <set>
+#include <utility>
+
 #include "media/h264/h264.h"
 #include "tests/media/h264/bit_writer.h"
 
@@ -48,10 +51,10 @@ struct PcmStream {
         bits.ue(0).ue(0).u(2, 0).ue(0).ue(0).ue(0).u(3, 0).se(0).se(0).se(0).u(1, 1).u(2, 0);
         addUnit(bytes, 0x68, bits.end());
     }
-    void picture(uint32_t number) {  // an IDR picture
+    void picture(uint32_t number, uint32_t first = 0, uint32_t end = kCount) {  // a slice of an IDR picture
         BitWriter bits;
-        bits.ue(0).ue(7).ue(0).u(4, 0).ue(number).u(2, 0).se(0).ue(1);
-        for (uint32_t macroblock = 0; macroblock < kCount; macroblock++) {
+        bits.ue(first).ue(7).ue(0).u(4, 0).ue(number).u(2, 0).se(0).ue(1);
+        for (uint32_t macroblock = first; macroblock < end; macroblock++) {
             bits.ue(25);
             while (bits.size() % 8) bits.u(1, 0);
             for (int i = 0; i < 384; i++)
@@ -154,6 +157,67 @@ TEST_F(H264InterfaceTest, CopiesPicturesWithSquareSamples) {
     EXPECT_EQ(luma[48 * 80], 1);
     EXPECT_EQ(chroma[1][23 * 40 + 32], PcmStream::sample(1, 11, 2) - 1);
     EXPECT_EQ(chroma[1][23 * 40 + 33], 1);
+
+    planes.widthLimit = 80;
+    ASSERT_EQ(control(H264CopyPicture, 0, &planes), 0);
+    EXPECT_EQ(luma[67], PcmStream::sample(1, 3, 0) - 1);
+    EXPECT_EQ(luma[68], PcmStream::sample(1, 3, 0));  // the end of a row is not interpolated
+    EXPECT_EQ(luma[69], 1);
+}
+
+// As the player feeds: a tag, a start code and a unit at a time, so each unit ends with the next one's tag
+// set.
+TEST_F(H264InterfaceTest, TagsAndUserDataStayWithTheirPictures) {
+    std::vector<std::pair<uint32_t, Bytes>> units;
+    for (uint32_t number = 1; number <= 4; number++) {
+        PcmStream stream;
+        auto endUnit = [&] { units.emplace_back(number, std::exchange(stream.bytes, {})); };
+        stream.sequenceSet(), endUnit();
+        stream.pictureSet(), endUnit();
+        addUnit(stream.bytes, 6, {5, 2, 9, uint8_t(number), 0x80}), endUnit();
+        stream.picture(number, 0, 5), endUnit();
+        stream.picture(number, 5), endUnit();
+    }
+    uint32_t pictures = 0;
+    auto collect = [&] {
+        uint32_t status = uint32_t(control(H264TakeStatus));
+        if (!(status & H264StatusDecoded)) return;
+        const uint32_t* tag = nullptr;
+        const H264PayloadList* list = nullptr;
+        ASSERT_EQ(control(H264GetTag, 0, &tag) | control(H264GetPayloads, 0, &list), 0);
+        EXPECT_EQ(*tag, ++pictures);
+        EXPECT_TRUE(status & H264StatusPayloads);
+        ASSERT_EQ(list->count, 1u);
+        EXPECT_EQ(list->payloads[0].bytes[1], pictures);
+    };
+    for (auto& [number, unit] : units) {
+        control(H264SetTag, 0, &number, sizeof number);
+        for (size_t at = 0; at < unit.size(); collect())
+            at += size_t(decoder->decode(decoder, &unit[at], int32_t(unit.size() - at)));
+    }
+    while (decoder->decode(decoder, nullptr, 0)) collect();
+    EXPECT_EQ(pictures, 4u);
+}
+
+TEST_F(H264InterfaceTest, PlanesThatWereHandedOutOutliveTheirPicture) {
+    PcmStream stream;
+    stream.sequenceSet();
+    stream.pictureSet();
+    for (uint32_t number = 0; number < 80; number++) stream.picture(number);
+    std::vector<const uint8_t*> planes;
+    int32_t count = 0;
+    while (next(stream.bytes)) {
+        H264PlaneSet set{};
+        ASSERT_EQ(control(H264DirectPlanes, 0, &set, sizeof set) | control(H264PictureCount, 0, &count, 4),
+                  0);
+        planes.push_back(set.planes[0]);
+        for (uint32_t age = 0; age <= uint32_t(count) && age < planes.size(); age++) {
+            uint32_t number = uint32_t(planes.size()) - 1 - age;
+            ASSERT_EQ(*planes[number], PcmStream::sample(number, 0, 0)) << number << " after " << age;
+        }
+    }
+    EXPECT_EQ(planes.size(), 80u);
+    EXPECT_LE(std::set(planes.begin(), planes.end()).size(), 2u * uint32_t(count));  // memory is used again
 }
 
 TEST_F(H264InterfaceTest, AnswersWithoutAPictureAndToUnknownCodes) {

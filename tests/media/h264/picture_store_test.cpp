@@ -19,7 +19,7 @@ class H264PictureStoreTest : public testing::Test {
         sps->maxNumRefFrames = 4;
         sps->vuiPresent = sps->vui.bitstreamRestriction = 1;
         sps->vui.maxDecFrameBuffering = 4;
-        store.configure(*sps, 12);  // enough for tests that do not take the output
+        store.sizePictureStore(*sps, 12);  // enough for tests that do not take the output
     }
 
     static H264SliceHeader header(H264SliceType type, int frameNum, bool reference = true) {
@@ -34,7 +34,7 @@ class H264PictureStoreTest : public testing::Test {
     }
 
     H264FrameStore* start(int frameNum, int orderCount) {
-        H264FrameStore* frame = store.acquire(sps);
+        H264FrameStore* frame = store.acquirePicture(sps);
         if (!frame) return nullptr;
         frame->frameNum = frameNum;
         frame->orderCounts[0] = frame->orderCounts[1] = orderCount;
@@ -110,7 +110,7 @@ TEST_F(H264PictureStoreTest, PicturesLeaveInOrder) {
     idr.idr = true;
     add(idr, 0);
     EXPECT_EQ(takeOutput(), Counts({4, 6, 8}));
-    store.flush();
+    store.flushPictures();
     EXPECT_EQ(takeOutput(), Counts({0}));
 }
 
@@ -152,7 +152,7 @@ TEST_F(H264PictureStoreTest, GapsPushOldReferencesOutAndAreNeverShown) {
     slice.modifications[0][1] = {3, 0};
     EXPECT_EQ(list(0, slice, 10).front(), 2);
     store.fillFrameNumGap(header(H264SliceP, 15), sps);
-    store.flush();
+    store.flushPictures();
     EXPECT_EQ(takeOutput(), Counts({0, 2}));
 }
 

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <random>
 
 #include "media/video/common/kernels.h"
+#include "tests/media/h264/bit_writer.h"
 #include "tests/media/h264/md5.h"
 #include "tests/media/h264/stream_reader.h"
 
@@ -66,6 +68,25 @@ TEST(H264Streams, ASavedStateGoesOnInAnotherDecoder) {
                 stream.bytes, {.threadingMode = mode, .threadCount = 3, .restoreEvery = 97, .pieceSeed = 4});
             EXPECT_EQ(result.md5, stream.frames) << stream.name << ", mode " << mode;
             EXPECT_EQ(result.lostStates, 0u);
+        }
+    }
+}
+
+// Without a key picture a new format meets first fields and references that were made for the old one.
+TEST(H264Streams, AFormatThatChangesInMidSequenceCountsAsDamage) {
+    const std::vector<uint8_t> sound = readFile(H264_TESTS "/streams/pafc.264");
+    for (auto [chromaFormat, width] : {std::pair{2u, 5u}, {1u, 40u}, {1u, 1u}}) {
+        BitWriter set;
+        set.u(8, 100).u(16, 30).ue(0).ue(chromaFormat).ue(0).ue(0).u(2, 0).ue(0).ue(0).ue(4).ue(3).u(1, 0);
+        std::vector<uint8_t> unit;
+        addUnit(unit, 0x67, set.ue(width - 1).ue(1).u(5, 4).end());
+        auto place = sound.begin();
+        for (int before = 1; before < 9; before++) {  // two parameter sets, then fields
+            place = std::search(place + 4, sound.end(), sound.begin(), sound.begin() + 4);
+            if (before < 3) continue;
+            std::vector<uint8_t> bytes = sound;
+            bytes.insert(bytes.begin() + (place - sound.begin()), unit.begin(), unit.end());
+            EXPECT_GT(decodeStream(bytes).damaged, 0u) << width << " wide behind unit " << before;
         }
     }
 }

@@ -30,8 +30,8 @@ bool isSupported(const H264ParsedSlice& slice) {
 }  // namespace
 
 void H264DecoderCore::close() {
-    while (!inFlight.empty()) retireOldest();
-    workers.reset();
+    workers.reset();  // they finish their pictures
+    inFlight.clear();
     ownContext.reset();
     current = {};
     currentStore = nullptr;
@@ -56,7 +56,11 @@ void H264DecoderCore::attachTag(const uint8_t* bytes, size_t size) {
 }
 
 void H264DecoderCore::decodeNalUnit() {
-    std::vector<uint8_t> unit = assembler.takeUnit();
+    takeUnit(assembler.takeUnit());
+    if (!tags[1].empty()) tags[0] = std::exchange(tags[1], {});
+}
+
+void H264DecoderCore::takeUnit(std::vector<uint8_t> unit) {
     if (unit.empty()) return;
     H264BitReader bits(unit.data(), h264PayloadBits(unit.data(), unit.size()));
     bits.skip(8);
@@ -88,7 +92,6 @@ void H264DecoderCore::decodeNalUnit() {
         default:
             eventBits |= UnitDone;
     }
-    if (tags[0].empty()) std::swap(tags[0], tags[1]);
 }
 
 bool H264DecoderCore::startsPicture(const H264SliceHeader& header) const {
@@ -157,7 +160,7 @@ void H264DecoderCore::decodeSlice(std::vector<uint8_t> unit) {
 
 H264FrameStore* H264DecoderCore::acquireStore() {
     while (true) {
-        if (H264FrameStore* store = pictures->acquire(sps)) return store;
+        if (H264FrameStore* store = pictures->acquirePicture(sps)) return store;
         if (!inFlight.empty()) {
             retireOldest();
         } else if (!pictures->output.empty()) {  // the caller does not collect them
@@ -175,7 +178,7 @@ bool H264DecoderCore::startPicture(const H264ParsedSlice& slice) {
     if (!pictures) pictures = std::make_unique<H264PictureStore>();
     unsigned threads =
         settings.threads == Threads::Pictures ? std::clamp(settings.threadCount, 1u, kMaxWorkers) : 0;
-    if (!pictures->configure(*sps, int(2 * threads))) return false;
+    if (!pictures->sizePictureStore(*sps, int(2 * threads))) return false;
 
     int field = header.bottomField;
     bool secondField = currentStore && sequenceStarted && header.field && previous.field &&
@@ -203,6 +206,7 @@ bool H264DecoderCore::startPicture(const H264ParsedSlice& slice) {
     pictures->computeOrderCounts(header, *sps, counts);
     if (header.field) {
         currentStore->orderCounts[field] = counts[field];
+        if (!field) currentStore->firstSliceType = header.type;
         if (secondField) {
             currentStore->picStruct = currentStore->orderCounts[1] >= currentStore->orderCounts[0] ? 3 : 4;
         }
@@ -256,8 +260,8 @@ void H264DecoderCore::run(InFlight picture) {
     }
     unsigned threads = std::clamp(settings.threadCount, 1u, kMaxWorkers);
     if (!workers) workers = std::make_unique<H264Workers>(threads);
-    workers->submit(&job);
     inFlight.push_back(std::move(picture));
+    workers->submit(&job);
     size_t most = settings.threads == Threads::Pictures ? threads : 0;
     while (inFlight.size() > most) retireOldest();
 }
@@ -285,18 +289,18 @@ void H264DecoderCore::drain() {
     finishPicture();
     while (!inFlight.empty()) retireOldest();
     if (currentStore) release(std::exchange(currentStore, nullptr));
-    if (pictures) pictures->flush();
+    if (pictures) pictures->flushPictures();
     sequenceStarted = false;
 }
 
-uint32_t H264DecoderCore::events() {
-    if (!pictures || pictures->output.empty()) return eventBits;
+uint32_t H264DecoderCore::statusAndClear() {
+    uint32_t events = std::exchange(eventBits, 0);
+    if (!pictures || pictures->output.empty()) return events;
     retireFinished();
     // Pictures wait as long as there is room, so that threads are kept busy.
-    if (sequenceStarted && !settings.immediateOutput && pictures->hasFree()) return eventBits;
-    eventBits |= PictureReady;
-    if (!pictures->output.front()->payloads.empty()) eventBits |= PayloadsReady;
-    return eventBits;
+    if (sequenceStarted && !settings.immediateOutput && pictures->hasFree()) return events;
+    if (!pictures->output.front()->payloads.empty()) events |= PayloadsReady;
+    return events | PictureReady;
 }
 
 H264FrameStore* H264DecoderCore::popOutput() {

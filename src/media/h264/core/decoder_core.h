@@ -45,8 +45,7 @@ class H264DecoderCore {
     void decodeNalUnit();  // the unit that is complete
     void drain();          // end of the stream: every picture becomes output
 
-    uint32_t events();  // Event bits since they were taken last, and what is ready now
-    void clearEvents() { eventBits = 0; }
+    uint32_t statusAndClear();  // Event bits since the last call, and what is ready now
 
     // The next picture in output order, completely decoded and held for the caller; null without one.
     H264FrameStore* popOutput();
@@ -67,6 +66,7 @@ class H264DecoderCore {
         std::vector<H264FrameStore*> references;  // held, like the store
     };
 
+    void takeUnit(std::vector<uint8_t> unit);
     void decodeSlice(std::vector<uint8_t> unit);
     bool startsPicture(const H264SliceHeader&) const;
     bool startPicture(const H264ParsedSlice&);
@@ -93,7 +93,7 @@ class H264DecoderCore {
     H264FrameStore* currentStore = nullptr;  // held
     InFlight current{};                      // its job is set while slices of a picture arrive
     unsigned skipLevel = 0;
-    std::vector<uint8_t> tags[2];
+    std::vector<uint8_t> tags[2];  // of the unit being assembled, and of the one behind it
 
     std::shared_ptr<const H264ScaleTables> scales;
     std::shared_ptr<const H264SeqParamSet> scaledSps;

@@ -13,53 +13,79 @@ size_t strideFor(size_t bytes) {
     return ((bytes + kH264RowSpare + kCacheLine - 1) / kCacheLine | 1) * kCacheLine;
 }
 
+// The planes of a store's format, one behind the other, and then its motion blocks. Monochrome pictures carry
+// 4:2:0 planes of 128 for those who show them.
+struct Layout {
+    explicit Layout(const H264FrameStore& store)
+        : isChromaWide(store.bitDepthChroma > 8 && store.chromaFormat),
+          macroblocks(size_t(store.widthInMbs) * store.heightInMbs),
+          lumaStride(strideFor(store.widthInMbs * 16 << (store.bitDepthLuma > 8))),
+          chromaStride(strideFor(store.widthInMbs * 8 << isChromaWide)),
+          lumaBytes(lumaStride * store.heightInMbs * 16),
+          chromaBytes(chromaStride * store.heightInMbs * (store.chromaFormat == 2 ? 16 : 8)) {}
+
+    size_t sampleBytes() const { return lumaBytes + 2 * chromaBytes; }
+
+    bool isChromaWide;
+    size_t macroblocks, lumaStride, chromaStride, lumaBytes, chromaBytes;
+};
+
 // The three pictures look at the frame's planes: fields at every second line.
-void linkPictures(H264FrameStore& store, uint8_t* const planes[3], const size_t strides[3]) {
-    int macroblocks = store.widthInMbs * store.heightInMbs;
+void linkPictures(H264FrameStore& store, uint8_t* samples) {
+    Layout layout(store);
+    store.samples = samples;
+    store.sampleBytes = layout.sampleBytes();
+    store.motion = reinterpret_cast<H264MotionBlock*>(samples + store.sampleBytes);
     for (int structure = 0; structure < 3; structure++) {
         H264PictureRecord& picture = store.pictures[structure];
         bool field = structure != H264Frame, bottom = structure == H264BottomField;
         picture.store = &store;
         picture.structure = H264Structure(structure);
         picture.id = uint8_t(store.index * 4 + structure);
-        for (int plane = 0; plane < 3; plane++) {
-            picture.planes[plane] = planes[plane] + (bottom ? strides[plane] : 0);
-            picture.strides[plane] = ptrdiff_t(strides[plane] << field);
+        for (size_t plane = 0; plane < 3; plane++) {
+            size_t start = plane ? layout.lumaBytes + (plane - 1) * layout.chromaBytes : 0;
+            size_t stride = plane ? layout.chromaStride : layout.lumaStride;
+            picture.planes[plane] = samples + start + (bottom ? stride : 0);
+            picture.strides[plane] = ptrdiff_t(stride << field);
         }
         picture.widthInMbs = store.widthInMbs;
         picture.heightInMbs = store.heightInMbs >> field;
-        picture.motion = store.motion + (bottom ? macroblocks / 2 : 0);
+        picture.motion = store.motion + (bottom ? layout.macroblocks / 2 : 0);
     }
 }
 
 }  // namespace
 
 bool h264AllocateBuffers(H264FrameStore& store, const H264SeqParamSet& sps) {
-    int width = int(sps.widthInMbs), height = int(sps.heightInMbs());
     if (store.samples && store.hasFormatOf(sps)) return true;
     h264FreeBuffers(store);
-    store.widthInMbs = width;
-    store.heightInMbs = height;
+    store.widthInMbs = int(sps.widthInMbs);
+    store.heightInMbs = int(sps.heightInMbs());
     store.chromaFormat = uint8_t(sps.chromaFormatIdc);
     store.bitDepthLuma = uint8_t(sps.bitDepthLuma);
     store.bitDepthChroma = uint8_t(sps.bitDepthChroma);
 
-    // Monochrome pictures carry 4:2:0 planes of 128 for those who show them.
-    size_t lumaBytes = sps.bitDepthLuma > 8 ? 2 : 1;
-    size_t chromaBytes = sps.bitDepthChroma > 8 && sps.chromaFormatIdc ? 2 : 1;
-    size_t strides[3] = {strideFor(width * 16 * lumaBytes), strideFor(width * 8 * chromaBytes), 0};
-    strides[2] = strides[1];
-    size_t lumaSize = strides[0] * height * 16;
-    size_t chromaSize = strides[1] * height * (sps.chromaFormatIdc == 2 ? 16 : 8);
-    store.sampleBytes = lumaSize + 2 * chromaSize;
-    size_t motionBytes = size_t(width) * height * sizeof(H264MotionBlock);
-    store.samples = static_cast<uint8_t*>(codecAllocate(1, store.sampleBytes + motionBytes));
-    if (!store.samples) return false;
-    store.motion = reinterpret_cast<H264MotionBlock*>(store.samples + store.sampleBytes);
-    if (chromaBytes == 1) memset(store.samples + lumaSize, 128, 2 * chromaSize);
-    uint8_t* planes[3] = {store.samples, store.samples + lumaSize, store.samples + lumaSize + chromaSize};
-    linkPictures(store, planes, strides);
+    Layout layout(store);
+    size_t bytes = layout.sampleBytes() + layout.macroblocks * sizeof(H264MotionBlock);
+    auto* samples = static_cast<uint8_t*>(codecAllocate(1, bytes));
+    if (!samples) return false;
+    if (!layout.isChromaWide) memset(samples + layout.lumaBytes, 128, 2 * layout.chromaBytes);
+    linkPictures(store, samples);
     return true;
+}
+
+H264SpareBuffers::~H264SpareBuffers() {
+    for (Spare& spare : ring) codecFree(spare.samples);
+}
+
+void H264SpareBuffers::exchange(H264FrameStore& store, size_t count) {
+    ring.push_back({store.samples, store.sps});
+    store.samples = nullptr;
+    if (ring.size() <= count) return;
+    Spare oldest = std::move(ring.front());
+    ring.pop_front();
+    if (store.hasFormatOf(*oldest.sps)) return linkPictures(store, oldest.samples);
+    codecFree(oldest.samples);
 }
 
 void h264FreeBuffers(H264FrameStore& store) {

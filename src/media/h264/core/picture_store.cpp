@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "media/h264/core/frame_buffers.h"
-
 namespace {
 
 // Bytes of decoded pictures that a level allows.
@@ -32,7 +30,7 @@ H264PictureStore::~H264PictureStore() {
     for (auto& store : stores) h264FreeBuffers(*store);
 }
 
-bool H264PictureStore::configure(const H264SeqParamSet& sps, int extraStores) {
+bool H264PictureStore::sizePictureStore(const H264SeqParamSet& sps, int extraStores) {
     uint64_t frameBytes = uint64_t(sps.widthInMbs) * sps.heightInMbs() * 384;
     uint64_t frames = std::min<uint64_t>(maxBufferBytes(sps.levelIdc) / frameBytes, 16);
     if (sps.vuiPresent && sps.vui.bitstreamRestriction) frames = std::max(sps.vui.maxDecFrameBuffering, 1u);
@@ -85,11 +83,18 @@ static void startStore(H264FrameStore& store, const std::shared_ptr<const H264Se
     store.sps = sps;
 }
 
-H264FrameStore* H264PictureStore::acquire(const std::shared_ptr<const H264SeqParamSet>& sps) {
-    H264FrameStore* store = takeFree(stores, storeLimit());
-    if (!store || !h264AllocateBuffers(*store, *sps)) return nullptr;
+H264FrameStore* H264PictureStore::takeWithBuffers(const std::shared_ptr<const H264SeqParamSet>& sps,
+                                                  int most) {
+    H264FrameStore* store = takeFree(stores, most);
+    if (!store) return nullptr;
+    if (std::exchange(store->planesHandedOut, false)) spares.exchange(*store, size_t(usableStores));
+    if (!h264AllocateBuffers(*store, *sps)) return nullptr;
     startStore(*store, sps);
     return store;
+}
+
+H264FrameStore* H264PictureStore::acquirePicture(const std::shared_ptr<const H264SeqParamSet>& sps) {
+    return takeWithBuffers(sps, storeLimit());
 }
 
 H264FrameStore* H264PictureStore::acquireNonExisting(const std::shared_ptr<const H264SeqParamSet>& sps) {
@@ -104,12 +109,8 @@ H264FrameStore* H264PictureStore::acquireNonExisting(const std::shared_ptr<const
 const H264PictureRecord* H264PictureStore::greyPicture(const H264FrameStore& like, H264Structure structure) {
     if (grey && !grey->hasFormatOf(*like.sps)) release(std::exchange(grey, nullptr));
     if (!grey) {
-        grey = takeFree(stores, usableStores + 1);
-        if (!grey || !h264AllocateBuffers(*grey, *like.sps)) {
-            grey = nullptr;
-            return nullptr;
-        }
-        startStore(*grey, like.sps);
+        grey = takeWithBuffers(like.sps, usableStores + 1);
+        if (!grey) return nullptr;
         grey->damaged = true;
         h264FillGrey(*grey);
     }
@@ -181,7 +182,7 @@ void H264PictureStore::computeOrderCounts(const H264SliceHeader& header, const H
 
 // ---- marking
 
-void H264PictureStore::numberReferences(const H264SliceHeader& header, const H264SeqParamSet& sps) {
+void H264PictureStore::numberReferencePictures(const H264SliceHeader& header, const H264SeqParamSet& sps) {
     for (H264FrameStore* store : buffer) {
         store->frameNumWrap = store->frameNum;
         if (store->frameNum > int32_t(header.frameNum)) store->frameNumWrap -= 1 << sps.log2MaxFrameNum;
@@ -280,7 +281,7 @@ void H264PictureStore::mark(H264FrameStore* current, const H264SliceHeader& head
     if (header.idr) {
         if (header.longTermReference) current->longTermFields |= fields;
     } else {
-        numberReferences(header, *current->sps);
+        numberReferencePictures(header, *current->sps);
         bool secondOfReference = current->referenceFields != 0;
         if (!header.adaptiveMarking) {
             if (!secondOfReference) slidingWindow(*current->sps, current);
@@ -324,7 +325,7 @@ void H264PictureStore::outputAllBut(const H264FrameStore* current) {
 }
 
 // Removes a picture that is of no more use, or sends the next one out; false when neither can be done.
-bool H264PictureStore::bump() {
+bool H264PictureStore::bumpPicture() {
     H264FrameStore* next = nullptr;
     for (size_t i = 0; i < buffer.size(); i++) {
         H264FrameStore* store = buffer[i];
@@ -348,7 +349,7 @@ void H264PictureStore::enterBuffer(H264FrameStore* store) {
             });
             if (first) return makeOutput(store);
         }
-        if (bump()) continue;
+        if (bumpPicture()) continue;
         // Every picture is a reference and was shown: no valid stream does that. The oldest one gives way.
         buffer.front()->referenceFields = buffer.front()->longTermFields = 0;
     }
@@ -366,7 +367,7 @@ void H264PictureStore::closeFieldPair() {
 void H264PictureStore::storePicture(H264FrameStore* store, const H264SliceHeader& header) {
     bool secondField = store->decodedFields != 0;
     if (!secondField) closeFieldPair();
-    if (header.idr && !secondField) flush();
+    if (header.idr && !secondField) flushPictures();
     if (!secondField) store->waitsForOutput = !store->nonExisting;
     store->decodedFields |= fieldsOf(header);
     if (header.nalRefIdc) mark(store, header);
@@ -382,9 +383,9 @@ void H264PictureStore::storePicture(H264FrameStore* store, const H264SliceHeader
     }
 }
 
-void H264PictureStore::flush() {
+void H264PictureStore::flushPictures() {
     closeFieldPair();
     for (H264FrameStore* store : buffer) store->referenceFields = store->longTermFields = 0;
-    while (bump()) {
+    while (bumpPicture()) {
     }
 }

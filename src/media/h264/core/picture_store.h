@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "media/h264/core/records.h"
+#include "media/h264/core/frame_buffers.h"
 #include "media/h264/core/state.h"
 
 // The frame stores of a sequence: who holds them, which are references, and the order in which they leave.
@@ -18,10 +18,10 @@ class H264PictureStore {
 
     // Capacity of the decoded picture buffer for this sequence, and `extraStores` for pictures in flight.
     // False when that is too much.
-    bool configure(const H264SeqParamSet&, int extraStores);
+    bool sizePictureStore(const H264SeqParamSet&, int extraStores);
 
     // A free store with buffers for the sequence, held once for the caller; null when there is none.
-    H264FrameStore* acquire(const std::shared_ptr<const H264SeqParamSet>&);
+    H264FrameStore* acquirePicture(const std::shared_ptr<const H264SeqParamSet>&);
     H264FrameStore* acquireNonExisting(const std::shared_ptr<const H264SeqParamSet>&);
     bool hasFree() const;
     static void hold(H264FrameStore* store) { store->users++; }
@@ -38,7 +38,7 @@ class H264PictureStore {
     // Marking and storage of a picture whose slices have all arrived. `header` is one of them.
     void storePicture(H264FrameStore*, const H264SliceHeader& header);
     void closeFieldPair();  // no second field will come for a first field that waits for it
-    void flush();           // every picture becomes output, none is a reference
+    void flushPictures();   // every picture becomes output, none is a reference
 
     std::deque<H264FrameStore*> output;  // each held once
 
@@ -58,17 +58,19 @@ class H264PictureStore {
     static H264FrameStore* addStore(std::vector<std::unique_ptr<H264FrameStore>>&);
     static void linkNonExisting(H264FrameStore&);
     H264FrameStore* takeFree(std::vector<std::unique_ptr<H264FrameStore>>&, int most);
+    H264FrameStore* takeWithBuffers(const std::shared_ptr<const H264SeqParamSet>&, int most);
     void slidingWindow(const H264SeqParamSet&, const H264FrameStore* current);
     void mark(H264FrameStore*, const H264SliceHeader&);
     void applyMarkingOperation(const H264MarkingOperation&, H264FrameStore*, const H264SliceHeader&);
     void forgetLongTermIndex(int32_t index, const H264FrameStore* except);
-    void numberReferences(const H264SliceHeader&, const H264SeqParamSet&);
+    void numberReferencePictures(const H264SliceHeader&, const H264SeqParamSet&);
     void enterBuffer(H264FrameStore*);
-    bool bump();
+    bool bumpPicture();
     void makeOutput(H264FrameStore*);
     void outputAllBut(const H264FrameStore* current);
 
     std::vector<std::unique_ptr<H264FrameStore>> stores, nonExistingStores;
+    H264SpareBuffers spares;
     int usableStores = 0;
     size_t capacity = 1;
     const H264PictureRecord* greyPicture(const H264FrameStore& like, H264Structure);

@@ -149,9 +149,10 @@ struct H264FrameStore {
     bool nonExisting;  // stands for a gap in frame_num and has no samples
     bool waitsForOutput;
     bool skipped, damaged;
+    bool planesHandedOut;  // the caller may go on reading them after it has released the store
     int32_t frameNum, frameNumWrap, longTermFrameIdx;
     int32_t orderCounts[2];
-    H264SliceType firstSliceType;
+    H264SliceType firstSliceType;  // of a field pair: the top field's
     uint32_t picStruct;
     std::shared_ptr<const H264SeqParamSet> sps;
     std::vector<uint8_t> tag;

@@ -145,7 +145,7 @@ bool H264PictureStore::buildReferenceLists(const H264PictureRecord& current, con
     slice.orderCount = header.field ? counts[header.bottomField] : std::min(counts[0], counts[1]);
     if (!header.activeRefs[0]) return true;
 
-    numberReferences(header, sps);
+    numberReferencePictures(header, sps);
     ListBuilder builder{current, sps, header, buffer};
     Pictures lists[2];
     builder.initialise(lists);

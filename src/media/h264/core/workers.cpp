@@ -1,12 +1,12 @@
 #include "media/h264/core/workers.h"
 
-#include <system_error>
+#include <exception>
 
-H264Workers::H264Workers(unsigned count) {
-    for (unsigned i = 0; i < count; i++) {
+H264Workers::H264Workers(unsigned count) : contexts(count) {
+    for (H264SliceContext& context : contexts) {
         try {
-            threads.emplace_back([this] { run(); });
-        } catch (const std::system_error&) {
+            threads.emplace_back([this, &context] { run(context); });
+        } catch (const std::exception&) {
             break;  // fewer will do; without any, `submit` decodes
         }
     }
@@ -23,7 +23,7 @@ H264Workers::~H264Workers() {
 
 void H264Workers::submit(H264PictureJob* job) {
     if (threads.empty()) {
-        h264DecodePicture(*job, *std::make_unique<H264SliceContext>());
+        h264DecodePicture(*job, contexts.front());
         job->finished = true;
         return;
     }
@@ -44,8 +44,7 @@ void H264Workers::wait(const H264PictureJob* job) {
     completed.wait(lock, [&] { return job->finished; });
 }
 
-void H264Workers::run() {
-    auto context = std::make_unique<H264SliceContext>();
+void H264Workers::run(H264SliceContext& context) {
     std::unique_lock lock(mutex);
     while (true) {
         submitted.wait(lock, [&] { return ending || !queue.empty(); });
@@ -53,7 +52,7 @@ void H264Workers::run() {
         H264PictureJob* job = queue.front();
         queue.pop_front();
         lock.unlock();
-        h264DecodePicture(*job, *context);
+        h264DecodePicture(*job, context);
         lock.lock();
         job->finished = true;
         completed.notify_all();

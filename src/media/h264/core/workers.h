@@ -22,11 +22,12 @@ class H264Workers {
     bool finished(const H264PictureJob*);
 
   private:
-    void run();
+    void run(H264SliceContext&);
 
     std::mutex mutex;
     std::condition_variable submitted, completed;
     std::deque<H264PictureJob*> queue;
     bool ending = false;
+    std::vector<H264SliceContext> contexts;  // one for each thread
     std::vector<std::thread> threads;
 };

@@ -3,16 +3,11 @@
 #include <cstdint>
 #include <vector>
 
+#include "media/h264/h264.h"
 #include "media/h264/syntax/parameter_set_parser.h"
 
 // What SEI messages tell the decoder: the structure of the next picture, the sequence that begins, and user
 // data for the caller.
-
-struct H264SeiPayload {
-    static constexpr unsigned kMaxLength = 256;
-    uint8_t bytes[kMaxLength];
-    uint32_t length;
-};
 
 struct H264SeiState {
     static constexpr unsigned kMaxPayloads = 32;
