@@ -65,7 +65,6 @@ struct H264PicParamSet {
     uint32_t sliceGroups, sliceGroupMapType;
     uint32_t sliceGroupChangeDirection, sliceGroupChangeRate;
     uint32_t runLengthMinus1[8], topLeft[8], bottomRight[8];
-    uint32_t picSizeInMapUnits;         // map type 6
     std::vector<uint8_t> sliceGroupId;  // map type 6: one byte per map unit
     uint32_t defaultActiveRefs[2];
     uint32_t weightedPred, weightedBipredIdc;

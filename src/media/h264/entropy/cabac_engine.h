@@ -24,17 +24,21 @@ class H264CabacCoder {
     // Without a branch: the caller branches on the bin, and one branch that is hard to foresee is enough.
     [[gnu::always_inline]] bool decide(uint8_t& state) {
         unsigned before = state;
-        uint64_t lps = kH264CabacLps.sizes[before] << (range >> 57 & 48) & uint64_t(255) << kBelow;
-        uint64_t mps = range - lps, rest = offset;
-        int64_t isMps;  // 0 or -1
-        asm("sub %[mps], %[rest]\n\tcmovb %[offset], %[rest]\n\tcmovb %[mps], %[lps]\n\tsbb %[isMps], "
-            "%[isMps]"
-            : [rest] "+&r"(rest), [lps] "+&r"(lps), [isMps] "=r"(isMps)
+        uint64_t part = kH264CabacLps.sizes[before] << (range >> 57 & 48) & uint64_t(255) << kBelow;
+        uint64_t mps = range - part, rest = offset;
+        // isMps = offset < mps ? -1 : 0, part = isMps ? mps : part, rest = isMps ? offset : offset - mps.
+        // Compilers make a branch of that, or masks that take longer.
+        int64_t isMps;
+        asm("sub %[mps], %[rest]\n\t"
+            "cmovb %[offset], %[rest]\n\t"
+            "cmovb %[mps], %[part]\n\t"
+            "sbb %[isMps], %[isMps]"
+            : [rest] "+&r"(rest), [part] "+&r"(part), [isMps] "=r"(isMps)
             : [mps] "r"(mps), [offset] "r"(offset)
             : "cc");
         state = kH264CabacNext.states[before * 2 + 1 + isMps];
         offset = rest;
-        range = lps;
+        range = part;
         normalise();
         return (before ^ unsigned(~isMps)) & 1;
     }

@@ -26,8 +26,8 @@ class Scratch {
     static constexpr int kStride = 32;
 
     const uint8_t* fill(const Plane& plane, int x, int y, int height) {
-        // A row is the border sample, whole rows of the picture or a piece of it, and the border sample
-        // again.
+        // `line` has the border sample, the nearest piece of a row of the picture, and the other border
+        // sample.
         int first = std::clamp(x, 0, std::max(plane.width - kStride, 0));
         int shift = std::clamp(x - first, -kStride, kStride), count = std::min(plane.width, kStride);
         uint8_t line[3 * kStride];
