@@ -248,7 +248,7 @@ constexpr Ork1NativeMethod kMethods[] = {
     {10, ignore},
     {11, ofSound<getPosition>},
     {12, ignore},
-    
+
     {14, ofSound<getBytesLoaded>},
     {15, ofSound<getBytesTotal>},
     {16, ofSound<areSoundsInaccessible>},

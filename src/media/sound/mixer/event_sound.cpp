@@ -1,6 +1,7 @@
 #include "media/sound/mixer/event_sound.h"
 
 #include "media/sound/mixer/mixer.h"
+#include "media/sound/mixer/voice_rate.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -19,11 +20,12 @@ const std::shared_ptr<SoundDefinition>& soundDefinition(SoundCharacter& characte
     if (!character.attachment) {
         auto attachment = std::make_unique<SoundAttachment>();
         SoundDefinition& definition = *attachment->definition;
-        definition.sound = {.format = {character.format},
+        definition.sound = {.format = mixedFormat({character.format}),
                             .sampleCount = character.sampleCount,
                             .data = {character.data, character.dataLength},
                             .seekSamples = character.seekSamples};
         definition.sound.computeSampleCount();
+        definition.sound.sampleCount = mixedFrames(definition.sound.format, definition.sound.sampleCount);
         definition.bytes = character.movie->bytes;
         character.attachment = std::move(attachment);
     }

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "media/sound/mixer/channel.h"
+#include "media/sound/mixer/voice_rate.h"
 
 namespace {
 
@@ -168,7 +169,7 @@ void produce(SoundChannel& channel, MixBuffer& buffer) {
 }  // namespace
 
 bool prepareChannel(SoundChannel& channel) {
-    channel.decoder = createAudioDecoder(channel.sound.format);
+    channel.decoder = createMixedDecoder(channel.sound.format);
     if (!channel.decoder || channel.streamFeed) return channel.decoder != nullptr;
     const int shift = channel.sound.format.rateShift();
     const int64_t start = channel.how.inPoint44 >> shift;

@@ -11,10 +11,11 @@
 #include "platform/host/audio.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
-#include "security/context.h"
+#include "security/scoped_context.h"
 
 static bool mayAccess(SecurityContext* caller, const SoundChannel& channel) {
     SecurityContext* const target = channel.origin->securityContext;
+    const ScopedSecurityTrace noDialog(channel.origin->player, false);  // all sound would wait for it
     return !caller || !target || caller->canAccessRelaxed(target);
 }
 

@@ -6,6 +6,7 @@
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/mixer.h"
 #include "media/sound/mixer/timeline_sound.h"
+#include "media/sound/mixer/voice_rate.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
@@ -49,7 +50,8 @@ class TimelineFeed final : public StreamFeed {
         frameHasBlock_ = true;
         *block = {.data = data, .frames = head_.sampleCount};
         if (format.isNellymoser()) {
-            block->frames = SoundBufferInfo::packet(format, int32_t(data.size())).sampleCount;
+            block->frames =
+                mixedFrames(format, SoundBufferInfo::packet(format, int32_t(data.size())).sampleCount);
         } else if (format.codec() == SoundFormat::kMp3) {
             TagReader fields(data.data(), 0, uint32_t(data.size()));
             block->frames = fields.readU16();
@@ -75,6 +77,8 @@ class TimelineFeed final : public StreamFeed {
 // it is left to finish, so that a loop loses nothing.
 void StreamSound::takeHead(const SoundStreamHead& head) {
     head_ = head;
+    head_->format = mixedFormat({head.format}).word;
+    head_->sampleCount = uint16_t(std::min(mixedFrames({head.format}, head.sampleCount), UINT16_MAX));
     waitingFeed_.reset();
     channel_.reset();
 }
@@ -108,15 +112,16 @@ void StreamSound::startWhenBuffered() {
     channel->streamFeed = std::move(waitingFeed_);
     channel->reportedPosition = position;
     channel->movieVersion = timeline_.player->movieVersion();
-    if (SoundMixer::of(*timeline_.player->globals).startChannel(channel)) channel_ = channel;
+    if (!SoundMixer::of(*timeline_.player->globals).startChannel(channel)) return;
+    channel_ = channel;
+    mayBePlaying_ = true;
 }
 
 void StreamSound::stop() {
     waitingFeed_.reset();
     channel_.reset();
-    SoundMixer* const mixer = timeline_.player->globals->soundMixer;
-    if (!mixer || !head_) return;
-    mixer->stopChannels([&](const SoundChannel& channel) {
+    if (!std::exchange(mayBePlaying_, false)) return;
+    SoundMixer::of(*timeline_.player->globals).stopChannels([&](const SoundChannel& channel) {
         return channel.streamFeed && channel.origin->owner == &timeline_;
     });
 }

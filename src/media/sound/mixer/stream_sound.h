@@ -34,6 +34,7 @@ class StreamSound {
     std::unique_ptr<StreamFeed> waitingFeed_;
     int32_t firstFrame_ = 0;
     std::shared_ptr<SoundChannel> channel_;
+    bool mayBePlaying_ = false;  // that one, or one before it
 };
 
 // Holds the timeline while it is ahead of its stream sound, and runs the frames it has missed when it is

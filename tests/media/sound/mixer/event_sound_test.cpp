@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "media/sound/mixer/sound_transform.h"
+#include "media/sound/nellymoser.h"
 #include "tests/media/sound/stage.h"
 
 namespace {
@@ -64,6 +65,28 @@ TEST(EventSounds, ALowRateIsSmoothAcrossBuffers) {
     ASSERT_GE(heard.size(), 8000u);
     // Each doubling looks back to the same last frame, so a buffer's first samples come a little low.
     for (int i = 8; i < 8000; ++i) ASSERT_NEAR(heard[i], i + 1, i % 1024 < 8 ? 4 : 0) << i;
+}
+
+TEST(EventSounds, VoiceKeepsItsOwnRateAsAStreamDoes) {
+    const Samples voice = tone(16 * kNellymoserBlockSamples, 0.05);
+    const auto encoder = NellymoserEncoder::create();
+    Bytes data(16 * kNellymoserBlockBytes);
+    for (int i = 0; i < 16; ++i)
+        encoder->encodeBlock(&voice[i * kNellymoserBlockSamples], &data[i * kNellymoserBlockBytes]);
+    const std::string halves = "#tag 19" + hex(Bytes(&data[0], &data[512])) + "\n#frame\n#tag 19" +
+                               hex(Bytes(data.begin() + 512, data.end())) + "\n#frame +20\n";
+    for (auto [format, rate] : {std::pair{"52", 8000}, {"42", 16000}}) {
+        for (const std::string& movie : {rawSound("s", data, format) + "#tag 15 $s 00\n",
+                                         std::string("#tag 45 00 ") + format + " 00 08\n" + halves}) {
+            const Samples heard = side(Stage(movie).play(700));
+            EXPECT_NEAR(double(heard.size()), 4096.0 * 44100 / rate, 500) << rate;
+            double best = 0;
+            for (int delay = 0; delay < 120; ++delay) {
+                best = std::max(best, likeness(tone(9000, 0.05 * rate / 44100), heard, 1500 + delay));
+            }
+            EXPECT_GT(best, 0.98) << rate;
+        }
+    }
 }
 
 TEST(EventSounds, DataThatNeverDecodesEndsAtOnceWhateverTheLoops) {
