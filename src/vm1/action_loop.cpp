@@ -31,8 +31,8 @@ class ActionRun {
           frame_(machine),
           entryContext_(list_.currentContext->previous),
           outerMovie_(player_.currentMovie),
-          outerCodeMovie_(player_.codeMovie),
           outerRights_(player_.securityContext),
+          outerCodeMovie_(player_.codeMovie),
           outerSecondRights_(player_.secondarySecurityContext) {}
 
     [[gnu::flatten]] void run() {
@@ -288,8 +288,11 @@ class ActionRun {
     DisplayList& list_;
     ActionFrame frame_;
     Ork1ActionContext* const entryContext_;  // that is current when the run has ended
-    MovieThread *const outerMovie_, *const outerCodeMovie_;
-    SecurityContext *const outerRights_, *const outerSecondRights_;
+    // The pairs lie apart, or the compiler reads each in one piece, which waits for both of its stores.
+    MovieThread* const outerMovie_;
+    SecurityContext* const outerRights_;
+    MovieThread* const outerCodeMovie_;
+    SecurityContext* const outerSecondRights_;
     Ork1Atom localRegisters_[4];  // of code without a register file
 };
 

@@ -291,8 +291,8 @@ TimelineThread* Ork1Machine::clipOfCall(const Call& call, const Callee& callee, 
 
 // They are handed to the parameters, and kept for the object `arguments`.
 void Ork1Machine::takeArguments(Ork1ActionContext& context, const Ork1Function& function, uint32_t count) {
-    const Ork1Atom* const last = operandStack.end() - count;
-    std::reverse_copy(last, last + context.argumentCount, context.arguments);
+    const Ork1Atom* from = operandStack.end();
+    for (Ork1Atom& kept : std::span(context.arguments, context.argumentCount)) kept = *--from;
     for (const Ork1Function::Parameter& parameter : std::span(function.parameters, function.parameterCount)) {
         const Ork1Atom value = count ? (--count, operandStack.pop().plain()) : Ork1Atom::undefined();
         if (!parameter.registerNumber) {

@@ -259,8 +259,10 @@ class Interpreter {
         return true;
     }
 
+    // It counts as a tick: native code may call a function without branches again and again.
     bool finish(Ork1Atom result) {
-        if (frame_.context->tryBlocks) return false;
+        if (frame_.context->tryBlocks || (machine().actionTicks + 1) % kTicksPerPause == 0) return false;
+        ++machine().actionTicks;
         push(result);
         frame_.returned = true;
         return leave(at_->position);
