@@ -305,7 +305,7 @@ void Ork1Machine::takeArguments(Ork1ActionContext& context, const Ork1Function& 
 }
 
 bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t argumentCount) {
-    using enum Ork1Function::PreloadFlag;
+    using Flag = Ork1Function::PreloadFlag;
     auto& function = *static_cast<Ork1Function*>(callee.function.object());
     const int32_t version = this->version();
     const uint16_t flags = function.preloadFlags;
@@ -313,7 +313,8 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     Ork1ScopeNode* const scope = version <= 5 ? scopeOfClip(clip) : function.scopeChain.get();
     argumentCount = std::min(argumentCount, operandStack.count());  // getters may have taken from the stack
 
-    const bool dropsArguments = (flags & (kSuppressArguments | kPreloadArguments)) == kSuppressArguments;
+    const bool dropsArguments =
+        (flags & (Flag::kSuppressArguments | Flag::kPreloadArguments)) == Flag::kSuppressArguments;
     const uint32_t keptArguments = dropsArguments ? 0 : argumentCount;
     Ork1ActionContext* context = takeCallContext();
     Ork1Atom* registers = context ? registerStack.take(function.registerCount + keptArguments) : nullptr;
@@ -335,19 +336,19 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     if (callee.thisObject && callee.thisObject->wrappedObject()) {
         thisValue = objectAtom(innermost(callee.thisObject));
     }
-    if (!(flags & kSuppressSuper) && callee.thisObject && version > 5) super = makeSuper(callee);
+    if (!(flags & Flag::kSuppressSuper) && callee.thisObject && version > 5) super = makeSuper(callee);
     if (Ork1Object* activation = context->activation) {
         constexpr uint16_t kFixed = kDontEnumerate | kDontDelete;
-        if (!(flags & (kSuppressThis | kPreloadThis)))
+        if (!(flags & (Flag::kSuppressThis | Flag::kPreloadThis)))
             activation->putFirstMember(names.thisName, thisValue, kFixed);
-        if (!(flags & kPreloadSuper) && !super.isUndefined())
+        if (!(flags & Flag::kPreloadSuper) && !super.isUndefined())
             activation->putFirstMember(names.super, super, kFixed);
-        if (!(flags & (kSuppressArguments | kPreloadArguments))) {
+        if (!(flags & (Flag::kSuppressArguments | Flag::kPreloadArguments))) {
             activation->flags |= Ork1Object::kOwesArguments;
             activation->nameBits |= names.arguments.get().text()->nameBits();
         }
     }
-    if (flags & Ork1Function::kPreloads) preloadRegisters(*context, function, thisValue, super, clip);
+    if (flags & Flag::kPreloads) preloadRegisters(*context, function, thisValue, super, clip);
 
     ActionEntry& body = context->body;
     SecurityContext* const own = function.effectiveContext();
