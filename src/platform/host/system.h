@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 // The user's desktop. Any thread.
 namespace host {
@@ -10,5 +11,9 @@ std::string language();  // of the user: "en", "de", "zh-CN", "zh-TW" and so on
 // UTF-8 with letters and their accents composed (form C), as texts from the clipboard and file names are
 // taken. What is no UTF-8 stays as it is.
 std::string normalizeUnicodeString(const std::string& text);
+
+// Starts the program at that path with those arguments, without a shell, and leaves it to itself. Answers its
+// process id, or 0 when it cannot be run.
+int launch(const std::vector<std::string>& command);
 
 }  // namespace host

@@ -20,4 +20,14 @@ std::string normalizeUnicodeString(const std::string& text) {
     return composed;
 }
 
+int launch(const std::vector<std::string>& command) {
+    std::vector<char*> arguments;
+    for (const std::string& word : command) arguments.push_back(const_cast<char*>(word.c_str()));
+    arguments.push_back(nullptr);
+    GPid process = 0;
+    const bool runs = !command.empty() && g_spawn_async(nullptr, arguments.data(), nullptr, G_SPAWN_DEFAULT,
+                                                        nullptr, nullptr, &process, nullptr);
+    return runs ? process : 0;
+}
+
 }  // namespace host

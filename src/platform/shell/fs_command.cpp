@@ -1,5 +1,9 @@
+#include <string_view>
+
 #include "foundation/byte_text.h"
 #include "foundation/number_text.h"
+#include "platform/host/file.h"
+#include "platform/host/system.h"
 #include "platform/shell/application.h"
 #include "platform/shell/standalone_player.h"
 
@@ -31,12 +35,24 @@ constexpr Command kCommands[] = {
      [](StandalonePlayer& player, Application&, const char* on) { player.showMenu = parseBoolString(on); }},
 };
 
+// Only programs that were put into the folder "fscommand" beside the player can be started, by their bare
+// name.
+bool startProgram(std::string_view name) {
+    constexpr std::string_view kAllowed = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789._";
+    if (name.find_first_not_of(kAllowed) != name.npos) return false;
+    const std::string path =
+        host::existingPath(host::folder(host::Folder::Application) + "/fscommand/" + std::string(name));
+    return !path.empty() && host::launch({path}) != 0;
+}
+
 }  // namespace
 
 bool StandalonePlayer::handleFSCommand(const char* command, const char* arguments) {
     const char* name = matchPrefixNoCase(command, "FSCommand:");
+    if (!name) return false;
+    if (equalsNoCase(name, "exec")) return startProgram(arguments);
     for (const Command& known : kCommands) {
-        if (!name || !equalsNoCase(name, known.name)) continue;
+        if (!equalsNoCase(name, known.name)) continue;
         known.run(*this, application_, arguments);
         return true;
     }

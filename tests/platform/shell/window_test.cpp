@@ -1,7 +1,10 @@
 // The program as its user meets it: windows, input and the end.
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <filesystem>
 #include <fstream>
+#include <thread>
 #include <vector>
 
 #include "odc/odc.h"
@@ -155,6 +158,27 @@ TEST_F(WindowTest, CommandsOfMovies) {
     EXPECT_FALSE(player->isFullScreen());
     EXPECT_FALSE(player->handleFSCommand("FSCommand:nonsense", ""));
     EXPECT_FALSE(player->handleFSCommand("quit", ""));
+}
+
+TEST_F(WindowTest, MoviesStartOnlyProgramsOfTheCommandFolder) {
+    namespace fs = std::filesystem;
+    const fs::path home = host::folder(host::Folder::Application), folder = home / "fscommand";
+    fs::create_directory(folder);
+    for (const fs::path& program : {folder / "Tool_1.sh", folder / "a b", home / "outside"}) {
+        std::ofstream(program) << "#!/bin/sh\n: > \"$0.ran\"\n";
+        fs::permissions(program, fs::perms::owner_all);
+    }
+    std::ofstream(folder / "notes.txt") << "no program";
+
+    Application application;
+    StandalonePlayer* player = application.open(makeMovie("e.zmv", "#movie 8 10x10\n").c_str());
+    ASSERT_TRUE(player);
+    for (const char* refused : {"../outside", "/bin/true", "a b", "", "..", "missing", "notes.txt"})
+        EXPECT_FALSE(player->handleFSCommand("FSCommand:exec", refused)) << refused;
+    ASSERT_TRUE(player->handleFSCommand("FSCommand:Exec", "tool_1.sh"));
+    for (int i = 0; i < 6000 && !fs::exists(folder / "Tool_1.sh.ran"); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(fs::exists(folder / "Tool_1.sh.ran"));
 }
 
 TEST(FitPicture, LeavesBarsOnTwoSides) {
