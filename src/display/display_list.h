@@ -90,6 +90,7 @@ class DisplayList {
     // --- placement.cpp
     DisplayObject* placeCharacter(DisplayObject* parent, const PlacementRecord& record);
     DisplayObject* modifyPlacedObject(DisplayObject* parent, const PlacementRecord& record);
+    void showMovieIn(DisplayObject& clip, MovieThread& movie);  // in the place of its content
     void initPlacedObject(DisplayObject* object);
     void assignInstanceName(DisplayObject* object);
 

@@ -6,7 +6,6 @@
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_object.h"
 
@@ -135,9 +134,7 @@ void DisplayObject::releaseTimeline() {
     if (!own) return;
     own->displayObject = nullptr;
     if (own != own->movie) return own->dispose();
-    own->stop();
-    if (movieHooks.timelineGone) movieHooks.timelineGone(*own);
-    if (own->displayList) own->displayList->forgetTimeline(own);
+    own->movie->leaveStage();
 }
 
 void DisplayObject::dispose() {

@@ -188,6 +188,7 @@ class DisplayObject : public GCFinalizable {
     void invalidateDrawnArea();
     void invalidateDrawnTree();
 
+    void releaseTimeline();
     void dispose();  // it is out of its parent's list already, and its children are gone
 
     GCRefCounted* ork2Object() const;  // of the second script machine; null: none
@@ -270,6 +271,5 @@ class DisplayObject : public GCFinalizable {
     template <class Field, class Value>
     void setProperty(Field DisplayObjectExtension::*field, Value&& value);
     bool appendToChildIndex(DisplayObject* child);
-    void releaseTimeline();
     void releaseMemory();
 };

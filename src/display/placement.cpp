@@ -309,6 +309,23 @@ void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record
     if (!sprite && object.character && displayHooks.createPerspective) displayHooks.createPerspective(object);
 }
 
+// The object stays what it is to its parent: name, place, looks and clip actions.
+void DisplayList::showMovieIn(DisplayObject& object, MovieThread& movie) {
+    movie.clipActions = object.timeline->clipActions;
+    object.invalidateDrawnArea();
+    object.destroyChildren();
+    object.setGraphics(nullptr);
+    object.freeRenderCache();
+    object.releaseTimeline();
+    if (object.hasFlag(DisplayObject::kOwnsCharacter)) delete object.character;
+    object.character = new Character(&movie, Character::kLevelRootId, kLoadedMovieKind);
+    object.character->ownedByObject = true;
+    object.flags |= DisplayObject::kOwnsCharacter | DisplayObject::kLoadedMovieRoot;
+    attachTimeline(object, &movie, contentRootAround(object.parent, *object.character), true);
+    treeChanged = true;
+    object.invalidate();
+}
+
 // Sets up the script side of a new object: the constructor of its class runs now, or before the next scripts.
 void DisplayList::initPlacedObject(DisplayObject* object) {
     if (object->isOrk2Content()) {

@@ -25,8 +25,9 @@ class RegisteredStream {
 
     virtual UrlStream* asUrlStream() { return nullptr; }
     virtual SocketBase* asSocket() { return nullptr; }
+    virtual void poll() {}      // moves it on; on the script thread, while no script runs
     virtual void shutdown() {}  // its player is being destroyed
-    // Its movie or player is gone: a URL stream fails (`onError`), a socket becomes closed.
+    // Its movie or player is gone: a URL stream ends, a socket becomes closed.
     virtual void abandon() = 0;
 
     std::atomic<bool> done = true;     // no other thread and no platform callback works for it

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "foundation/host_name.h"
 #include "foundation/url.h"
 #include "memory/member.h"
 
@@ -29,6 +30,12 @@ struct AllowListEntry {
     bool operator==(const AllowListEntry&) const = default;
 };
 using AllowList = std::vector<AllowListEntry>;
+
+// Which policy files of a host count, and who has said so.
+struct MetaPolicy {
+    enum Value { kUnset, kAll, kByContentType, kByFtpFilename, kMasterOnly, kNoFile } value = kUnset;
+    enum Source { kByDefault, kFromHeader, kFromMasterFile } source = kByDefault;
+};
 
 // What all movies of one domain and one sandbox share. All local files of a sandbox are one domain.
 //
@@ -65,6 +72,10 @@ class DomainRecord : public GCFinalizable {
     AllowList allowList;
     bool legacyExactSettings;
     bool legacyExactSettingsLocked = false;
+
+    // Of the host that movies want data from.
+    MetaPolicy httpMetaPolicy, socketMetaPolicy;
+    IpAddress peerAddress;  // where its last socket policy came from
 
     Answer legacyMatchingAnswer = kNotAsked;
     std::vector<std::unique_ptr<LoadRequest>> pendingRequests;

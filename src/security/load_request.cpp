@@ -6,6 +6,7 @@
 #include "foundation/byte_text.h"
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
+#include "security/policy_file_manager.h"
 #include "security/settings.h"
 
 using enum DomainRecord::SandboxType;
@@ -36,7 +37,8 @@ bool isOwnSite(const LoadRequest& request) {
 }
 
 void askPolicyFiles(Request request) {
-    if (!request->synchronous) finishCheck(std::move(request), false);
+    PolicyFileManager& manager = *request->player.policyFileManager;
+    manager.checkRequest(std::move(request));
 }
 
 }  // namespace
@@ -48,8 +50,9 @@ bool hasOriginScheme(const char* url) {
 
 bool parseXmlSocketUrl(const char* url, UrlParts& parts) {
     const char* rest = matchPrefixNoCase(url, "xmlsocket://");
-    return rest && !std::strpbrk(rest, "/?#@") && splitUrl(url, parts) && parts.port >= 1 &&
-           parts.port <= 65535;
+    if (!rest || std::strpbrk(rest, "/?#@") || !splitUrl(url, parts)) return false;
+    return parts.port >= 1 && parts.port <= 65535 &&
+           (isValidHostName(parts.host) || IpAddress().parse(parts.host, true));
 }
 
 LoadRequest::LoadRequest(Player& player, SecurityContext& context, const char* target)

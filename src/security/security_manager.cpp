@@ -261,6 +261,8 @@ void SecurityManager::forgetMovies() {
         record->allowList.clear();
         record->legacyExactSettings = record->exact;
         record->legacyExactSettingsLocked = false;
+        record->httpMetaPolicy = record->socketMetaPolicy = {};
+        record->peerAddress = {};
         record->pendingRequests.clear();
     }
 }

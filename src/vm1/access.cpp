@@ -27,6 +27,13 @@ bool Ork1Machine::mayUseStage() {
     return !player.securityContext || player.securityContext->canAccessStageOwner();
 }
 
+// That of its own domain, whoever needs it first.
+void Ork1Machine::supplyClipPrototype(Ork1Object* clip) {
+    if (mayAccess && clip->protoObject) return;  // it is there, but closed to the running code
+    SecurityContextScope owner(player, clip->securityContext);
+    setPrototypeFromClass(clip, names.movieClipClass);
+}
+
 // Content that was loaded for a movie has the methods of a clip for everybody. They are the caller's own, so
 // that they do not work with the rights of another domain.
 static bool findBuiltInMethod(Ork1Machine& machine, Ork1Object& object, Ork1Atom name, Ork1Atom* function) {

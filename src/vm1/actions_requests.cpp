@@ -10,6 +10,7 @@
 #include "player/movie/tag_reader.h"
 #include "security/context.h"
 #include "vm1/action_frame.h"
+#include "vm1/load_targets.h"
 
 namespace {
 
@@ -21,7 +22,7 @@ Request makeRequest(ActionFrame& frame, const char* url, const char* target) {
     request->target.assign(target);
     request->clip = frame.target;
     request->fromScript = true;
-    request->securityContext = frame.player.securityContext;
+    request->securityContext = frame.player.currentGlobalContext();
     return request;
 }
 
@@ -42,8 +43,16 @@ bool namesLevel(ActionFrame& frame, const CharBuffer& target) {
 }
 
 void submit(ActionFrame& frame, Request request) {
-    SecurityContext* context = frame.player.securityContext;
-    if (namesLevel(frame, request->target) && context && !context->canAccessStageOwnerStrict()) return;
+    SecurityContext* context = request->securityContext;
+    const bool toLevel = namesLevel(frame, request->target);
+    if (toLevel && context && !context->canAccessStageOwnerStrict()) return;
+    const char* path = request->target.text();
+    const bool toClip = request->flags & UrlRequest::kIntoPlayer;
+    if ((toLevel || toClip) && (request->flags & UrlRequest::kVariables)) {
+        request->loadTarget = std::make_unique<ClipVariablesTarget>(frame.player, path);
+    } else if (toClip) {
+        request->loadTarget = std::make_unique<ClipTarget>(frame.player, path);
+    }
     frame.player.submitRequest(request.release());
 }
 
@@ -73,23 +82,6 @@ bool closesOff(const TimelineThread* clip) {
            (parent && parent->timeline && getMovieVersion(parent->timeline->movie) >= 8);
 }
 
-// The target becomes the full path of the clip, or the name of the level. False: there is none.
-bool resolveLoadTarget(ActionFrame& frame, UrlRequest& request) {
-    CharBuffer& target = request.target;
-    TimelineThread* clip =
-        target.isEmpty() ? frame.target : frame.machine.findTargetOutward(frame.target, target.text());
-    if (!namesLevel(frame, target)) {
-        // To a loaded movie that closes off what is around it, "/" means itself; to others, the level.
-        const bool toLevel = target.equals("/") && !closesOff(frame.target);
-        if (!clip && !toLevel) return false;
-        const bool inHigherLevel = clip && clip == clip->movie && clip->movie->levelNumber > 0;
-        if (clip) frame.machine.getTargetPath(clip, '/', &target);
-        if ((toLevel && !inHigherLevel) || target.equals("/")) target.assign("_level0");
-    }
-    if (namesLevel(frame, target)) request.flags &= ~UrlRequest::kIntoPlayer;
-    return true;
-}
-
 // The variables of the clip go along, in the address or behind it.
 void addVariables(ActionFrame& frame, UrlRequest& request, int method) {
     TimelineThread* clip = frame.target;
@@ -114,6 +106,25 @@ bool isMail(const char* url) {
 
 }  // namespace
 
+bool Ork1Machine::isLoadableUrl(const char* url) {
+    constexpr int kRefusedScheme = 90;
+    if (!matchPrefixNoCase(url, "odfunction:")) return true;
+    player.logMessage(Player::kError, kRefusedScheme, url);
+    return false;
+}
+
+bool Ork1Machine::resolveLoadTarget(TimelineThread* base, CharBuffer* target) {
+    if (player.levelNumber(target->text(), true) >= 0) return true;
+    TimelineThread* clip = target->isEmpty() ? base : findTargetOutward(base, target->text());
+    // To a loaded movie that closes off what is around it, "/" means itself; to others, the level.
+    const bool toLevel = target->equals("/") && !closesOff(base);
+    if (!clip && !toLevel) return false;
+    const bool inHigherLevel = clip && clip == clip->movie && clip->movie->levelNumber > 0;
+    if (clip) getTargetPath(clip, '/', target);
+    if ((toLevel && !inHigherLevel) || target->equals("/")) target->assign("_level0");
+    return true;
+}
+
 namespace actions {
 
 void GetURL(ActionFrame& frame) {
@@ -136,7 +147,10 @@ void GetURL2(ActionFrame& frame) {
     Request request = makeRequest(frame, url.get(), target.get());
     request->flags = flags;
     resolvePrintTarget(frame, *request);
-    if ((flags & UrlRequest::kIntoPlayer) && !resolveLoadTarget(frame, *request)) return;
+    if (flags & UrlRequest::kIntoPlayer) {
+        if (!frame.machine.resolveLoadTarget(frame.target, &request->target)) return;
+        if (namesLevel(frame, request->target)) request->flags &= ~UrlRequest::kIntoPlayer;
+    }
     addVariables(frame, *request, flags & kMethodBits);
     if (!(flags & UrlRequest::kIntoPlayer) && mayOnlyReadFiles(frame) && !dropQuery(&request->url)) return;
     if (isMail(request->url.text())) {

@@ -92,6 +92,5 @@ void Ork1Machine::removeClip(TimelineThread* clip) {
     if (clip == clip->movie && object->parent == player.displayList.stageRoot) {
         return player.closeLevel(clip->movie->levelNumber);
     }
-    if (clip == clip->movie) player.stopMovieActivity(clip->movie);
     object->parent->removeChildAtDepth(object->depth);
 }

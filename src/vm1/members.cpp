@@ -104,7 +104,7 @@ bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Ato
             *value = proto ? objectAtom(proto) : Ork1Atom::undefined();
             return proto != nullptr;
         }
-        if (clip && !at->getProto()) setPrototypeFromClass(at, names.movieClipClass);
+        if (clip && !at->getProto()) supplyClipPrototype(at);
         if (++steps > Ork1Object::kMaxChain) {
             reportEndlessChain();
             return false;

@@ -18,6 +18,7 @@
 extern const Ork1NativeClass bevelFilterClass, bitmapFilterClass, blurFilterClass, colorMatrixFilterClass,
     convolutionFilterClass, displacementMapFilterClass, dropShadowFilterClass, glowFilterClass,
     gradientBevelFilterClass, gradientFilterClass;
+extern const Ork1NativeClass loadVarsClass, movieClipLoaderClass, securityClass, systemSettingsClass;
 extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass, booleanClass, buttonClass,
     clipLooksClass, clipPlacesClass, clipTransformClass, colorClass, colorTransformClass, conversionClass,
     dateClass, drawingClass, emptyClipClass, keyClass, mathClass, mouseClass, movieClipClass, numberClass,
@@ -31,6 +32,7 @@ static constexpr const Ork1NativeClass* kClasses[] = {
     &soundClass,      &microphoneClass,     &clipAudioClass,
     &objectClass,     &bindingFlagsClass,   &bindingMethodsClass, &numberClass,        &booleanClass,
     &dateClass,       &stringClass,         &arrayClass,          &mathClass,          &textFunctionsClass,
+    &loadVarsClass,   &movieClipLoaderClass, &securityClass,      &systemSettingsClass,
     &textCaseClass,   &conversionClass,     &timerClass,          &movieClipClass,     &emptyClipClass,
     &clipPlacesClass, &clipLooksClass,      &stretchingClass,     &clipTransformClass, &xmlClass,
     &selectionClass,  &colorClass,          &mouseClass,          &keyClass,           &buttonClass,

@@ -2,6 +2,9 @@
 
 #include <cstring>
 
+#include <cstring>
+#include <string>
+
 #include "display/display_hooks.h"
 #include "foundation/byte_text.h"
 #include "foundation/char_buffer.h"
@@ -116,6 +119,35 @@ Ork1Object* newClipObject(TimelineThread& clip) {
     return object;
 }
 
+void movieOpened(MovieThread& movie) {
+    Ork1Machine& machine = *movie.player->ork1;
+    Ork1Object* object = movie.scriptObject;
+    ScopedSecurityContext rights(*movie.player, movie.securityContext);
+    // Its loader has used the empty clip. An image has no classes of its own.
+    if (object->protoObject && !movie.isRoot() && !movie.securityContext->dataOnly) {
+        machine.setPrototypeFromClass(object, machine.names.movieClipClass);
+    }
+    if (const char* query = findChar(movie.url.text.text(), '?')) {
+        machine.decodeVariables(object, std::string(query + 1, std::strcspn(query + 1, "#")).c_str(),
+                                movie.version);
+    }
+}
+
+void movieLoaded(MovieThread& movie) {
+    Ork1Object* loader = movie.clipLoader;
+    if (!loader || movie.currentFrame < 0) return;
+    Player& player = *movie.player;
+    player.runQueuedScripts();
+    movie.clipLoader = nullptr;
+    if (!movie.displayObject) return;
+    {
+        ScopedSecurityContext rights(player, loader->effectiveContext());
+        const Ork1Atom clip = player.ork1->clipAtom(&movie);
+        player.ork1->broadcastMessage(loader, player.ork1->makeName("onLoadInit"), &clip, 1);
+    }
+    player.runQueuedScripts();
+}
+
 void runQueuedCalls(Player& player) {
     player.ork1->runQueuedCalls();
 }
@@ -160,6 +192,8 @@ void installOrk1() {
         return player.ork1->canAccessObject(&object, 1);
     };
     ork1Hooks.broadcast = broadcast;
+    ork1Hooks.movieOpened = movieOpened;
+    ork1Hooks.movieLoaded = movieLoaded;
     ork1Hooks.targetPath = targetPath;
     ork1Hooks.refreshEventFlags = refreshEventFlags;
     ork1Hooks.makeName = makeName;

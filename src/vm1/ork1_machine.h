@@ -93,8 +93,9 @@ class Ork1Machine final : public GCRootRegion {
     void reportEndlessChain();  // of prototypes; the scripts end
 
     // --- access.cpp
-    void checkAccessFromNowOn(bool on);  // sets `mayAccess`
-    bool mayUseStage();                  // what all movies of the player share: levels, sounds
+    void checkAccessFromNowOn(bool on);          // sets `mayAccess`
+    bool mayUseStage();                          // what all movies of the player share: levels, sounds
+    void supplyClipPrototype(Ork1Object* clip);  // that has none yet
     bool findMethodAcrossDomains(Ork1Object* object, Ork1Atom name, Ork1Atom* function, uint32_t flags,
                                  Ork1Object** holder);
 
@@ -218,6 +219,13 @@ class Ork1Machine final : public GCRootRegion {
 
     // --- url_variables.cpp: the members of an object in a request
     void appendUrlVariables(Ork1Object* object, int32_t movieVersion, bool toUrl, CharBuffer* out);
+    void decodeVariables(Ork1Object* object, const char* text, int32_t movieVersion);  // the other way
+
+    // --- actions_requests.cpp
+    bool isLoadableUrl(const char* url);  // a refusal is logged
+    // The target, as seen from `base`, becomes the full path of its clip or the name of its level. False:
+    // there is none.
+    bool resolveLoadTarget(TimelineThread* base, CharBuffer* target);
 
     // --- clip_classes.cpp
     bool registerClass(const char* linkageName, Ork1Object* constructor);  // null: unregisters

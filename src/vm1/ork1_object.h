@@ -37,6 +37,7 @@ enum Ork1Kind : uint8_t {
     kSharedObject = 19,
     kSharedDataObject = 20,
     kPrintJobObject = 21,
+    kMovieClipLoaderObject = 22,
     kStyleSheetObject = 23,
     kLoadVarsObject = 25,
     kTextSnapshotObject = 26,

@@ -49,9 +49,8 @@ class Requests : public testing::Test {
   protected:
     Requests() {
         installOrk1();
-        playerHooks.load = [](Player&, UrlRequest* request) {
+        playerHooks.load = [](Player&, std::unique_ptr<UrlRequest> request) {
             asked += "load " + textOf(*request);
-            delete request;
         };
         playerHooks.printClip = [](Player&, const UrlRequest& request) {
             asked += "print " + textOf(request);

@@ -51,8 +51,6 @@ Application::~Application() {
 
 int Application::run(int argc, char** argv) {
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) ::signal(signal, onEndSignal);
-    timer_ = host::startTimer(
-        0, 10, [](void* application) { static_cast<Application*>(application)->tick(); }, this);
 
     ownMovie_ = playOwnMovie();
     if (!ownMovie_) {
@@ -75,15 +73,20 @@ int Application::run(int argc, char** argv) {
 }
 
 StandalonePlayer& Application::addPlayer() {
+    if (!timer_) {
+        timer_ = host::startTimer(
+            0, 10, [](void* application) { static_cast<Application*>(application)->tick(); }, this);
+    }
     players_.emplace_back(new StandalonePlayer(*this));
     return *players_.back();
 }
 
 StandalonePlayer* Application::open(const char* path) {
-    if (!files.exists(PlatformPath(path))) return nullptr;
+    const bool isFile = files.exists(PlatformPath(path));
+    if (!isFile && !std::strstr(path, "://")) return nullptr;
     StandalonePlayer& player = addPlayer();
     player.createWindow();
-    if (player.openUrl(path, true)) {
+    if (player.openUrl(path, isFile)) {
         player.automaticQuality = false;
         return &player;
     }
@@ -135,5 +138,6 @@ void Application::tick() {
         alarm(0);
         quit();
     }
+    for (size_t i = 0; i < players_.size(); ++i) players_[i]->networkTick();  // scripts may close windows
     std::erase_if(closed_, [](const auto& player) { return !player->isBusy(); });
 }

@@ -3,6 +3,7 @@
 #include "bitmap/cache/cached_picture.h"
 #include "bitmap/install.h"
 #include "media/sound/mixer/media_state.h"
+#include "net/io/url_stream.h"
 #include "platform/shell/text_encodings.h"
 #include "text/classic/install.h"
 #include "vm1/ork1_machine.h"
@@ -14,4 +15,5 @@ void installSubsystems() {
     installOrk1();
     installClassicText();
     installSound();
+    installNetwork();
 }

@@ -130,7 +130,13 @@ void StandalonePlayer::removeWindowTimers() {
 
 void StandalonePlayer::frameTick() {
     Handler handler(*this);
+    pollStreams();
     playFrame();
+}
+
+void StandalonePlayer::networkTick() {
+    Handler handler(*this);
+    pollStreams();
 }
 
 void StandalonePlayer::caretTick() {
@@ -294,4 +300,12 @@ bool StandalonePlayer::showLocalSecurityDialog(const char* path, const char* oth
     fields[4].value = "To allow that, make its folder a trusted one and open the movie again.";
     setCursor(kArrow);
     return host::runForm(window_, "Zindo Player Security", fields, {"Settings...", "OK"}) == 0;
+}
+
+CharBuffer StandalonePlayer::browseForPath(bool folder, const char* start) {
+    host::FileDialog dialog;
+    dialog.kind = folder ? host::FileDialog::Folder : host::FileDialog::OpenOne;
+    dialog.folder = start;
+    const std::vector<std::string> chosen = host::runFileDialog(window_, dialog);
+    return CharBuffer::fromCString(chosen.empty() ? "" : chosen[0].c_str());
 }

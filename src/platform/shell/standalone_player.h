@@ -46,6 +46,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     Rect screenRect() const override;
     void handleEvents() override;
     bool askAbortScript() override;
+    CharBuffer browseForPath(bool folder, const char* start) override;
+    void networkTick();  // from the application's timer, which also runs before a movie has its own
     bool showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) override;
     bool handleFSCommand(const char* command, const char* arguments) override;
 

@@ -16,6 +16,7 @@
 #include "player/core/url_request.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "security/policy_messages.h"
 #include "vm1/ork1_object.h"
 
 CharBuffer fileUrl(const char* path) {
@@ -66,7 +67,6 @@ MovieThread* Player::findLevel(int32_t level) const {
 }
 
 int32_t Player::levelNumber(const char* text, bool whole) const {
-    constexpr int32_t kPrivateLevels = 0x7EFFFFFC;  // the player's own, from here on
     for (const char* prefix : {"_level", "_zindo"}) {
         const char* number = matchPrefixNoCase(text, prefix);
         if (!number) continue;
@@ -76,12 +76,12 @@ int32_t Player::levelNumber(const char* text, bool whole) const {
         const char* rest = number + std::strspn(number, "0123456789");
         if (whole && *rest && std::strcmp(rest, "/")) continue;
         const int32_t level = parseDecimalInt(number);
-        return level > kPrivateLevels ? -1 : std::max(level, -1);
+        return level > kLastMovieLevel ? -1 : std::max(level, -1);
     }
     return -1;
 }
 
-MovieThread* Player::openLevel(int32_t level) {
+MovieThread* Player::openLevel(int32_t level, SecurityContext* loader) {
     if (level == 0) {
         reset();
         return badContent ? nullptr : rootMovie.get();
@@ -93,6 +93,23 @@ MovieThread* Player::openLevel(int32_t level) {
     while (below->nextLevel && below->nextLevel->levelNumber < level) below = below->nextLevel;
     movie->nextLevel = below->nextLevel;
     below->nextLevel = movie;
+    movie->lendTo(loader);
+    return movie;
+}
+
+MovieThread* Player::openClip(DisplayObject& clip, SecurityContext* loader) {
+    if (!clip.isClip() || !clip.hasOwnTimeline()) return nullptr;
+    // What is in it hears that it goes; its handlers may take the clip itself away.
+    clip.removeAllChildren();
+    clip.timeline->dispatchClipEvent(kUnloadEvent);
+    runQueuedScripts();
+    if (!clip.parent || !clip.parent->timeline || (clip.timeline->state & TimelineThread::kUnloadSent))
+        return nullptr;
+    MovieThread* movie = MovieThread::create(this);
+    if (!movie) return nullptr;
+    movie->parentMovie = clip.parent->timeline->movie;
+    displayList.showMovieIn(clip, *movie);
+    movie->lendTo(loader);
     return movie;
 }
 
@@ -124,12 +141,11 @@ bool Player::openUrl(const char* text, bool isFile) {
     if (isFile) {
         path.setNative(text);
     } else if (!Url::fileUrlToPath(text, path)) {
-        if (!playerHooks.load) return false;
-        auto* request = new UrlRequest(this);
+        auto request = std::make_unique<UrlRequest>(this);
         request->url.assign(text);
         request->target.assign("_level0");
-        request->flags = UrlRequest::kGet | UrlRequest::kIntoPlayer;
-        return submitRequest(request);
+        startRequest(std::move(request));
+        return rootMovie->url.hasText() && !rootMovie->hasFailed();
     }
     std::unique_ptr<PlatformFileStream> file(globals->files().openForRead(path));
     int64_t size;
@@ -163,4 +179,6 @@ void Player::rootMovieOpened() {
     recalcLayout();
     setWindowTitleAndSize(rootMovie->frameRect.width() / kTwips, rootMovie->frameRect.height() / kTwips);
     setFrameRate();
+    logPolicyFile(kInformation, policy_messages::kRootMovie, url.text.text());
+    loadPreloadMovies();
 }

@@ -2,6 +2,7 @@
 #include <iterator>
 
 #include "display/action_queue.h"
+#include "foundation/file_system.h"
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
@@ -45,30 +46,29 @@ constexpr Message kMessages[] = {
     {60, "The policy file %1 counts."},
     {61, "The policy file %1 has the content type \"%2\", which is not accepted."},
     {62, "The policy file %1 has no content type."},
-    {63, "The headers of responses cannot be read, so policies in them do not count."},
     {64, "The policy file %1 was redirected to another folder: %2."},
     {65, "The policy file %1 was redirected to another host: %2."},
     {66, "The movie is %1."},
     {67, "The header of %1 has an unknown policy \"%2\"."},
     {68, "The header of %1 has the policy \"by-ftp-filename\", which is for FTP only."},
-    {69, "The header of %1 has several policies."},
-    {70, "The policy in the header of %1 differs from an earlier one of its site."},
+    {69, "The header of %1 has several policies: \"%2\"."},
+    {70, "The policy \"%2\" in the header of %1 differs from its site's \"%3\"."},
     {71, "%1 asks not to be used as a policy file."},
     {72, "The policy file %1 sets rules for its site, which only the site's main file may do."},
     {73, "The policy file %1 has the rule \"by-content-type\", which is for HTTP only."},
     {74, "The policy file %1 has the rule \"by-ftp-filename\", which is for FTP only."},
     {75, "The policy file %1 has the rule \"none-this-response\", which is for headers only."},
     {76, "The policy file %1 has an unknown rule \"%2\"."},
-    {77, "The rule in the policy file %1 differs from the one in a header."},
-    {78, "%1 names no rule, so only its main policy file counts."},
-    {79, "%1 needs a policy file to use this port of its own host."},
+    {77, "The rule \"%2\" in the policy file %1 differs from \"%3\" in a header."},
+    {78, "The site of %1 names no rule, so only its main policy file counts."},
+    {79, "%2 needs a policy file to use %1, though that is its own host."},
     {80, "%1 has not sent its policy in time."},
-    {81, "%1 names no rule, so the content type decides which policy files count."},
+    {81, "The site of %1 names no rule, so the content type decides which policy files count."},
     {82, "The policy file %1 does not count: its site allows \"%2\"."},
     {83, "The policy that %1 has sent is too long."},
     {84, "The main policy file %1 grants access but lets no policy file count."},
     {85, "The policy file %1 has an invalid port \"%2\"."},
-    {86, "A grant in the policy file %1 is ignored."},
+    {86, "The grant \"%2\" for \"%3\" in the policy file %1 is ignored."},
     {87, "%2 may use %1, as the policy file %3 says."},
     {88, "%2 may not use %1: no policy file allows it."},
     {89, "%2 may not use %1: the host has no address."},
@@ -113,6 +113,16 @@ void Player::logMessage(MessageKind kind, int number, const char* a, const char*
     if (config.maxWarnings >= 0 && messagesWritten_ >= config.maxWarnings) return;
     ++messagesWritten_;
     globals->writeTrace("%s\n", line.text());
+}
+
+void Player::logPolicyFile(MessageKind kind, int number, const char* a, const char* b, const char* c) {
+    const int prefix = kind == kInformation ? 57 : kind == kWarning ? 58 : 59;
+    if (globals->config.policyFileLog) {
+        CharBuffer line;
+        line.format("%s%s\n", messageText(prefix), fill(messageText(number), {a, b, c}).text());
+        globals->writeLogFile("policyfiles.txt", line.text(), FileSystem::append);
+    }
+    if (kind != kInformation) logMessage(kind, number, a, b, c);
 }
 
 void Player::reportDamagedContent() {

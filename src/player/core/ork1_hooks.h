@@ -33,8 +33,9 @@ struct Ork1Hooks {
     // The focus has moved; either may be null. The objects and the listeners of "Selection" hear of it.
     void (*focusChanged)(Player& player, DisplayObject* from, DisplayObject* to) = nullptr;
     char* (*targetPath)(TimelineThread& clip) = nullptr;  // with "/"; a new text (operator delete[])
-    void (*movieLoaded)(MovieThread& movie) = nullptr;    // all of it has arrived, or nothing more will
-    void (*clipLoaded)(Player& player) = nullptr;  // "onLoadInit" for loaded clips whose first frame has run
+    void (*movieOpened)(MovieThread& movie) = nullptr;    // it has its header and its own rights
+    void (*movieLoaded)(MovieThread& movie) =
+        nullptr;  // nothing more will arrive, and its first frame has run
     void (*refreshEventFlags)(TimelineThread& clip) = nullptr;  // of its script object
 
     // The interned name for a text of a movie of that version.

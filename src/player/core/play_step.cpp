@@ -82,7 +82,9 @@ struct PlayStep {
             if (!playerHooks.followStreamSound || !playerHooks.followStreamSound(*timeline)) timeline->step();
             if (player.badContent) return false;
         }
-        return true;
+        SafeList<MovieThread>::Iterator loading(player.displayList.loadingMovies);
+        while (MovieThread* movie = loading.next()) movie->startIfReady();
+        return !player.badContent;
     }
 
     static bool intervalTimers(Player& player) {
@@ -105,11 +107,11 @@ struct PlayStep {
     static bool loadedMovies(Player& player) {
         SafeList<MovieThread>::Iterator all(player.displayList.loadingMovies);
         while (MovieThread* movie = all.next()) {
-            if (!movie->hasEnded() && !movie->hasFailed()) continue;
+            if ((!movie->hasEnded() && !movie->hasFailed()) || movie->isImporting()) continue;
+            movie->startIfReady();
             player.displayList.loadingMovies.remove(movie);
             if (ork1Hooks.movieLoaded) ork1Hooks.movieLoaded(*movie);
         }
-        if (ork1Hooks.clipLoaded) ork1Hooks.clipLoaded(player);
         return true;
     }
 

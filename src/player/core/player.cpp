@@ -10,6 +10,7 @@
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "raster/raster_edge.h"
+#include "security/policy_file_manager.h"
 #include "security/security_manager.h"
 #include "vm1/ork1_object.h"
 
@@ -24,6 +25,7 @@ Player::Player(PlayerGlobals* globals, GC* collector)
       globals(globals),
       gc(collector),
       securityManager(std::make_unique<SecurityManager>(*this)),
+      policyFileManager(std::make_unique<PolicyFileManager>(*this)),
       worker(this) {
     gc->onReserveUsed = [](Player* player) { player->markBadContent(); };
     displayList.stageCharacter = new Character(nullptr, Character::kStageId, kStageKind);
@@ -62,6 +64,8 @@ void Player::reset() {
     resetting = true;
     removeWindowTimers();
     if (playerHooks.resetServices) playerHooks.resetServices(*this);
+    policyFileManager->clear();
+    globals->streams.notifyMatching(this);
     stopDrag();
     focus = Focus();
 

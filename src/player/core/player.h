@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <span>
 #include <vector>
@@ -91,13 +92,17 @@ class Player : public GCRootRegion, public RasterClient {
     bool isHeld() const { return PlayerWorker::waits() && worker.isRunning(); }
 
     // --- levels.cpp
-    MovieThread* openLevel(int32_t level);  // empty, for another movie. Level 0 resets the player
+    static constexpr int32_t kLastMovieLevel = 0x7EFFFFFC;  // those above are the player's own
+    // An empty movie in the place of what was there; until its header has come it belongs to `loader`. Level
+    // 0 resets the player. Null: the place is gone.
+    MovieThread* openLevel(int32_t level, SecurityContext* loader = nullptr);
+    MovieThread* openClip(DisplayObject& clip, SecurityContext* loader);
     void closeLevel(int32_t level);
     MovieThread* findLevel(int32_t level) const;  // null: there is none
     // Of "_level3"; -1: it names no level. `whole`: nothing but a "/" may follow.
     int32_t levelNumber(const char* text, bool whole = false) const;
-    // Opens a movie of this machine in level 0; `text` is a path, or a URL unless `isFile`. False: it cannot
-    // be read.
+    // Opens a movie in level 0; `text` is a path, or a URL unless `isFile`. False: the file cannot be read.
+    // What comes from the network arrives later.
     bool openUrl(const char* text, bool isFile);
     // The same for a movie that lies in an open file, from its position on.
     bool playFile(PlatformFileStream& file, uint32_t length, const char* address);
@@ -190,15 +195,19 @@ class Player : public GCRootRegion, public RasterClient {
     bool openUrlInWindow(const char* address, const char* window);
     bool submitRequest(UrlRequest* request);  // takes the request over; false: it was dropped
     void processLoadRequests();
+    void pollStreams();        // every few milliseconds: what has arrived reaches its movie
+    void loadPreloadMovies();  // of the configuration, with each root movie
     Url resolveMovieUrl(const char* text) const;  // relative ones start at the root movie
 
     // --- messages.cpp
-    enum MessageKind { kWarning = 2, kError = 3, kNotice = 4 };
+    enum MessageKind { kInformation = 0, kWarning = 2, kError = 3, kNotice = 4 };
     static constexpr int kSandboxViolation = 2, kDamagedContent = 28, kDepthTaken = 29, kNoCharacter = 30,
                          kRecursionLimit = 43, kUncaughtException = 46, kBitmapTooLarge = 98,
                          kPictureTooLarge = 99;
     virtual void logMessage(MessageKind kind, int number, const char* a = nullptr, const char* b = nullptr,
                             const char* c = nullptr);
+    void logPolicyFile(MessageKind kind, int number, const char* a, const char* b = nullptr,
+                       const char* c = nullptr);
     void reportDamagedContent();  // markBadContent() and its message
     // What one movie may not do with another; `reason` is a message of its own, or 0.
     void reportSandboxViolation(const char* target, const char* source, int reason);
@@ -226,6 +235,7 @@ class Player : public GCRootRegion, public RasterClient {
     virtual bool showLocalSecurityDialog(const char* /*path*/, const char* /*other*/, bool /*otherIsLocal*/) {
         return false;
     }
+    virtual CharBuffer browseForPath(bool /*folder*/, const char* /*start*/) { return {}; }  // empty: none
     virtual void pausePlatformTask(bool pause);
     virtual bool handleFSCommand(const char* command, const char* arguments);  // false: unknown
     virtual void openUrlInBrowser(const UrlRequest& request);
@@ -241,7 +251,7 @@ class Player : public GCRootRegion, public RasterClient {
     DisplayList displayList;
     IntervalTimerManager timers;
     std::unique_ptr<SecurityManager> securityManager;
-    PolicyFileManager* policyFileManager = nullptr;
+    std::unique_ptr<PolicyFileManager> policyFileManager;
     SettingsManager* settingsManager = nullptr;
     DebuggerSession* debuggerSession = nullptr;
     ProfilerOutput* profilerOutput = nullptr;
@@ -399,11 +409,11 @@ class Player : public GCRootRegion, public RasterClient {
     MovieThread* makeLevel(int32_t level);
     void showLevel(MovieThread* movie);
     void updateDropTarget();
-    void startRequest(UrlRequest* request);
+    void startRequest(std::unique_ptr<UrlRequest> request);
     friend struct PlayStep;
 
     std::shared_ptr<Player*> handle_;
-    std::vector<UrlRequest*> requests_;
+    std::deque<UrlRequest*> requests_;
     AtomMember1 eventNames_[26];
     int32_t messagesWritten_ = 0;
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "foundation/point.h"
 
@@ -55,10 +56,8 @@ struct PlayerHooks {
     Work destroyServices = nullptr;  // the player is being destroyed: its machine, managers and records go
     void (*movieStopped)(Player& player, MovieThread& movie) = nullptr;  // its listeners and connections go
 
-    // May the request go out? It has told the requester otherwise.
-    bool (*mayNavigate)(Player& player, const UrlRequest& request) = nullptr;
-    // Takes over the request and starts to load. Null: only local files can be loaded.
-    void (*load)(Player& player, UrlRequest* request) = nullptr;
+    // Starts to load for the request's LoadTarget. Null: only the root movie can be opened, from a file.
+    void (*load)(Player& player, std::unique_ptr<UrlRequest> request) = nullptr;
 
     // --- Second script machine
     void (*pauseWatchdog)(Player& player, bool pause) = nullptr;  // of its scripts' time

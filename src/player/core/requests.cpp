@@ -1,10 +1,13 @@
 #include "display/display_object.h"
 #include "foundation/byte_text.h"
+#include "foundation/player_globals.h"
+#include "player/core/movie_targets.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
+#include "security/security_manager.h"
 
 static constexpr const char* kCommand = "FSCommand:";
 
@@ -45,34 +48,62 @@ bool Player::submitRequest(UrlRequest* request) {
 }
 
 void Player::processLoadRequests() {
-    // Those that come in meanwhile wait for the next frame.
-    std::vector<UrlRequest*> requests;
-    requests.swap(requests_);
-    for (UrlRequest* request : requests) {
-        if (closing || badContent) {
-            delete request;
-        } else {
-            startRequest(request);
-        }
+    // Those that come in meanwhile wait for the next frame. A reset drops the others.
+    for (size_t left = requests_.size(); left && !requests_.empty(); --left) {
+        std::unique_ptr<UrlRequest> request(requests_.front());
+        requests_.pop_front();
+        if (!closing && !badContent) startRequest(std::move(request));
     }
 }
 
-void Player::startRequest(UrlRequest* request) {
-    std::unique_ptr<UrlRequest> owned(request);
-    ScopedSecurityContext rights(*this, request->securityContext);
+void Player::startRequest(std::unique_ptr<UrlRequest> request) {
     const char* url = request->url.text();
-    if (matchPrefixNoCase(url, "Print:") || matchPrefixNoCase(url, "PrintAsBitmap:")) {
-        if (playerHooks.printClip) playerHooks.printClip(*this, *request);
-    } else if (matchPrefixNoCase(url, kCommand)) {
-        handleFSCommand(url, request->target.text());
-    } else if (isCommandTarget(url)) {
-        // There is no page around this player whose scripts could run.
-    } else if (!playerHooks.mayNavigate || playerHooks.mayNavigate(*this, *request)) {
-        const bool intoPlayer = request->flags & UrlRequest::kIntoPlayer;
-        if (!intoPlayer && levelNumber(request->target.text(), true) < 0) {
-            openUrlInBrowser(*request);
-        } else if (playerHooks.load) {
-            playerHooks.load(*this, owned.release());
-        }
+    const bool prints = matchPrefixNoCase(url, "Print:") || matchPrefixNoCase(url, "PrintAsBitmap:");
+    SecurityContext* const context = request->securityContext;
+    // Commands are told by their URL alone, whatever their arguments look like; but they bring no data.
+    if ((prints || isCommandTarget(url)) && !(request->loadTarget && request->loadTarget->readsData)) {
+        ScopedSecurityContext rights(*this, context);
+        if (prints && playerHooks.printClip) playerHooks.printClip(*this, *request);
+        if (matchPrefixNoCase(url, kCommand)) handleFSCommand(url, request->target.text());
+        return;  // there is no page around this player whose scripts could run
+    }
+    const int32_t level = levelNumber(request->target.text(), true);
+    if (!request->loadTarget && level >= 0) {
+        if (context && !context->canAccessStageOwnerStrict()) return;
+        request->loadTarget = std::make_unique<MovieTarget>(*this, level, context);
+    }
+    LoadTarget* const target = request->loadTarget.get();
+    if (target && !*url && target->unload()) return;
+
+    const NavigationKind kind = target ? target->kind : NavigationKind::kWindow;
+    if (context && checkUrlNavigation(url, *context, *this, kind) != AccessStatus::kAllowed) {
+        if (target) target->onRefused(LoadTarget::kBySandbox);
+    } else if (!target) {
+        request->url = resolveMovieUrl(url).text;
+        openUrlInBrowser(*request);
+    } else if (playerHooks.load) {
+        playerHooks.load(*this, std::move(request));
+    }
+}
+
+void Player::pollStreams() {
+    // The sender waits meanwhile.
+    if (modalCount > 0 || suspensionCount > 0 || scriptDepth > 0 || inPlayStep || isHeld()) return;
+    globals->streams.forEach([this](RegisteredStream& stream) {
+        if (stream.owner == this && !stream.closed) stream.poll();
+    });
+}
+
+// They are the administrator's helpers, and lie below the player's own levels.
+void Player::loadPreloadMovies() {
+    int32_t level = kLastMovieLevel;
+    for (const std::string& entry : globals->config.preloadMovies) {
+        const CharBuffer address =
+            entry.starts_with('/') ? fileUrl(entry.c_str()) : CharBuffer::fromCString(entry.c_str());
+        if (!securityManager->isUrlTrusted(address.text())) continue;
+        auto* request = new UrlRequest(this);
+        request->url = address;
+        request->loadTarget = std::make_unique<MovieTarget>(*this, level--, nullptr);
+        submitRequest(request);
     }
 }

@@ -6,10 +6,10 @@
 #include "foundation/char_buffer.h"
 #include "memory/member.h"
 #include "memory/root_region.h"
+#include "player/core/load_target.h"
+#include "player/movie/timeline_thread.h"
 #include "security/context.h"
 #include "vm1/ork1_object.h"
-
-class TimelineThread;
 
 // Something a movie wants to have loaded, opened in a browser, or done: Player::submitRequest() takes it.
 class UrlRequest : public GCRootRegion {
@@ -25,16 +25,14 @@ class UrlRequest : public GCRootRegion {
     };
 
     CharBuffer url;
-    CharBuffer target;            // a window's name, a target path, or the arguments of a command
-    Member<TimelineThread> clip;  // that asks
-    Member<Ork1Object> receiver;  // an object that gets the reply
-    Member<Ork1Object> loader;    // that is told how the load goes
+    CharBuffer target;                       // a window's name, a target path, or the arguments of a command
+    Member<TimelineThread> clip;             // that asks
+    std::unique_ptr<LoadTarget> loadTarget;  // gets the reply; null: a level or a browser does
     uint16_t flags = 0;
-    int32_t loadKind = 0;
     bool fromScript = false;
     std::unique_ptr<uint8_t[]> postData;
     uint32_t postLength = 0;
-    CharBuffer headers;
+    CharBuffer headers;                       // a header text: see http_header_block.h
     Member<SecurityContext> securityContext;  // of the code that asks
 };
 

@@ -54,4 +54,13 @@ void MovieThread::finishImport(MovieThread* source) {
     importUrl_ = nullptr;
     importedIds_.clear();
     onDataAvailable();
+    if (hasEnded()) handToImporter();
+}
+
+// It may wait for an import of its own.
+void MovieThread::handToImporter() {
+    if (!importer || isImporting()) return;
+    MovieThread* waiting = importer;
+    importer = nullptr;
+    waiting->finishImport(hasFailed() ? nullptr : this);
 }

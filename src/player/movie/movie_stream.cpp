@@ -6,6 +6,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/hash_table.h"
+#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/definitions.h"
 #include "player/movie/image_movie.h"
@@ -86,7 +87,7 @@ void MovieThread::endData() {
     ended_ = true;
     if (bytes) setKnownEnd(bytes->size());
     onDataAvailable();
-    if (contentKind != kNothing && !opened_) {
+    if (contentKind != kNothing && !opened_ && !failed_) {
         failed_ = true;
         player->reportDamagedContent();
     }
@@ -175,7 +176,7 @@ void MovieThread::setKnownEnd(uint32_t end) {
 void MovieThread::onDataAvailable() {
     if (!bytes || failed_ || (!opened_ && !openMovie())) return;
     readDefinitions();
-    if (!displayObject || player->badContent) return;
+    if (!displayObject || player->badContent || startsWithStep) return;
     if (currentFrame < 0 && framesLoaded_ > 0) {
         // The scripts of the first frame run before anything moves on: a stop there must hold it.
         seekFrame(0);
@@ -187,6 +188,14 @@ void MovieThread::onDataAvailable() {
         dispatchClipEvent(kLoadEvent, 0, true);
     }
     dispatchClipEvent(kDataEvent, 0, true);
+}
+
+// Its scripts run with the others of this step.
+void MovieThread::startIfReady() {
+    if (!startsWithStep || !displayObject || !framesLoaded_) return;
+    startsWithStep = false;
+    if (currentFrame < 0) seekFrame(0);
+    onDataAvailable();
 }
 
 // They are the first tag or not there. False: that cannot be told yet.
@@ -222,12 +231,14 @@ bool MovieThread::openMovie() {
     }
 
     opened_ = true;
+    player->loadedMovies.push_back(this);
     frameRect = rect;
     frameRate = rate ? rate / 256.0 : 12;
     framePeriod = 1000 / frameRate;
     definitions_.position = header.position;
     setFrames(bytes, header.position, definitions_.end, std::max<uint16_t>(count, 1));
     if (scriptObject) scriptObject->setSecurityContext(securityContext);
+    if (scriptObject && ork1Hooks.movieOpened) ork1Hooks.movieOpened(*this);
     if (isRoot()) {
         player->windowMode = fileAttributes & kUseGpu ? 4 : fileAttributes & kDirectBlit ? 3 : 0;
         player->rootMovieOpened();

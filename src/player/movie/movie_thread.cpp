@@ -19,6 +19,7 @@ MovieThread::MovieThread(Player* player) : TimelineThread(player) {
 
 MovieThread::~MovieThread() {
     if (player->onlyFinalizersLeft) return;
+    if (opened_) std::erase(player->loadedMovies, this);
     if (displayList) displayList->loadingMovies.remove(this);
     player->holdMovieData(std::move(bytes));
 }
@@ -33,6 +34,7 @@ void MovieThread::EndInflate::operator()(z_stream_s* stream) const {
 }
 
 void MovieThread::reset() {
+    std::erase(player->loadedMovies, this);
     stop();
     if (movieHooks.timelineGone) movieHooks.timelineGone(*this);
     if (displayList && loading_) displayList->loadingMovies.remove(this);
@@ -67,6 +69,8 @@ void MovieThread::reset() {
     antialiasMode = 999;
     antialiasMaxLevel = 4;
     securityContext = nullptr;
+    clipLoader = nullptr;
+    startsWithStep = false;
 
     definitions_ = TagReader();
     headCount_ = 0;
@@ -74,6 +78,20 @@ void MovieThread::reset() {
     framesLoaded_ = 0;
     inflater_.reset();
     image_.clear();
+}
+
+void MovieThread::lendTo(SecurityContext* loader) {
+    securityContext = loader;
+    if (scriptObject) scriptObject->setSecurityContext(loader);
+}
+
+void MovieThread::leaveStage() {
+    stop();
+    if (movieHooks.timelineGone) movieHooks.timelineGone(*this);
+    player->stopMovieActivity(this);
+    if (displayList) displayList->forgetTimeline(this);
+    // Scripts that hold it find what has taken its place.
+    if (scriptObject && !isRoot()) static_cast<Ork1ClipObject*>(scriptObject.get())->timeline = nullptr;
 }
 
 bool MovieThread::isRoot() const {
@@ -124,4 +142,14 @@ FontCharacter* MovieThread::findFont(const char* name, uint8_t style, bool ofTag
 Character* MovieThread::characterOfClass(const char* name) {
     return name && usesOrk2() && movieHooks.characterOfClass ? movieHooks.characterOfClass(*this, name)
                                                              : nullptr;
+}
+
+ByteCounts byteCountsOf(const TimelineThread& clip) {
+    const MovieThread& movie = *clip.movie;
+    if (movie.contentKind > MovieThread::kMovie) return {movie.bytesReceived, std::max(movie.totalBytes, 0)};
+    if (&clip == &movie)
+        return movie.bytes ? ByteCounts{movie.bytes->size(), movie.bytes->capacity()} : ByteCounts{};
+    const Character* character = clip.displayObject ? clip.displayObject->character : nullptr;
+    const uint32_t length = character && character->kind == kSpriteKind ? character->dataLength : 0;
+    return {length, length};
 }

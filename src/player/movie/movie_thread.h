@@ -16,7 +16,7 @@ class StringHashTable;
 struct z_stream_s;
 
 // What a later subsystem keeps with a movie: debug information, an MP3 file's state, its side of the second
-// script machine, the loader that asked for it.
+// script machine.
 struct MovieAttachment {
     virtual ~MovieAttachment() = default;
 };
@@ -57,8 +57,14 @@ class MovieThread : public TimelineThread {
     void streamData(const uint8_t* data, uint32_t count);
     void onDataAvailable();  // reads what streamData() has added
 
+    // What a script has loaded waits for the play step, so that its loader hears of the load first.
+    bool startsWithStep = false;
+    void startIfReady();
+
     // --- movie_thread.cpp
-    void reset();  // empty, for another movie; the script object stays
+    void lendTo(SecurityContext* loader);  // whose scripts may use the empty movie
+    void leaveStage();                     // its loads and timers end
+    void reset();                          // empty, for another movie; the script object stays
     int32_t framesLoaded() const override { return framesLoaded_; }
     bool headerRead() const { return opened_; }
     bool containsAddress(const uint8_t* p) const { return bytes && bytes->contains(p); }
@@ -78,7 +84,9 @@ class MovieThread : public TimelineThread {
     // --- imports.cpp: characters of other movies. Frames behind an import wait until it has finished.
     void importCharacters(const char* url, const std::vector<uint16_t>& ids);
     void finishImport(MovieThread* source);  // null: it could not be loaded
-    Member<MovieThread> importer;            // that this movie is loaded for, or null
+    bool isImporting() const { return !importedIds_.empty(); }
+    void handToImporter();         // when its load has ended
+    Member<MovieThread> importer;  // that this movie is loaded for, or null
 
     int32_t levelNumber = 0;
     Member<MovieThread> nextLevel;
@@ -97,6 +105,7 @@ class MovieThread : public TimelineThread {
 
     Url url, initialUrl, loaderUrl;
     Member<SecurityContext> securityContext;
+    Member<Ork1Object> clipLoader;  // that waits for its first frame, or null
 
     CharacterDictionary dictionary;
     const uint8_t* jpegTables = nullptr;  // for the bitmaps of tag 6
@@ -150,6 +159,12 @@ class MovieThread : public TimelineThread {
     std::vector<uint16_t> importedIds_;  // of the import that is under way
     Member<ImportedMovie> importedMovies_;
 };
+
+// How much of what a clip shows has arrived; a sprite is there as a whole.
+struct ByteCounts {
+    int64_t loaded, total;  // 0 while unknown
+};
+ByteCounts byteCountsOf(const TimelineThread& clip);
 
 // The movie's version; before its header has arrived that of the movie around it; 10 when nothing is known.
 inline int getMovieVersion(const MovieThread* movie) {

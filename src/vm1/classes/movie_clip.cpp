@@ -225,40 +225,17 @@ void attachVideo(Ork1NativeCall&) {}
 
 // --- What a clip was loaded from
 
-bool showsImage(const MovieThread& movie) {
-    return movie.contentKind != MovieThread::kNothing && movie.contentKind != MovieThread::kMovie;
-}
-
-// Of a sprite: its definition, which is there as a whole.
-uint32_t spriteLength(const DisplayObject& clip) {
-    const Character* character = clip.character;
-    return character && character->kind == kSpriteKind ? character->dataLength : 0;
-}
-
 void getBytesTotal(Ork1NativeCall& call) {
     const DisplayObject* clip = call.thisClip();
     if (!clip) return;
     const MovieThread& movie = *clip->timeline->movie;
-    if (showsImage(movie)) {
-        call.result = call.machine().integer(movie.totalBytes);
-    } else if (clip->timeline == &movie) {
-        call.result = call.machine().integer(movie.bytes ? movie.bytes->capacity() : 0);
-    } else {
-        call.result = call.machine().integer(spriteLength(*clip));
-    }
+    const bool isImage = movie.contentKind > MovieThread::kMovie;
+    call.result = call.machine().integer(isImage ? movie.totalBytes : byteCountsOf(*clip->timeline).total);
 }
 
 void getBytesLoaded(Ork1NativeCall& call) {
-    const DisplayObject* clip = call.thisClip();
-    if (!clip) return;
-    const MovieThread& movie = *clip->timeline->movie;
-    if (showsImage(movie)) {
-        call.result = call.machine().integer(movie.bytesReceived);
-    } else if (clip->timeline == &movie) {
-        call.result = call.machine().integer(movie.bytes ? movie.bytes->size() : 0);
-    } else {
-        call.result = call.machine().integer(spriteLength(*clip));
-    }
+    if (const DisplayObject* clip = call.thisClip())
+        call.result = call.machine().integer(byteCountsOf(*clip->timeline).loaded);
 }
 
 void getVersion(Ork1NativeCall& call) {

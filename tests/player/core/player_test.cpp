@@ -101,25 +101,19 @@ TEST_F(PlayerTest, SetUpCodeComesBeforeTheMainQueue) {
 }
 
 TEST_F(PlayerTest, RequestsGoWhereTheyBelong) {
-    playerHooks.load = [](Player& player, UrlRequest* request) {
+    playerHooks.load = [](Player& player, std::unique_ptr<UrlRequest> request) {
         static_cast<TestPlayer&>(player).log += std::string("load ") + request->url.text() + " ";
-        delete request;
-    };
-    playerHooks.mayNavigate = [](Player& player, const UrlRequest& request) {
-        EXPECT_EQ(player.securityContext, request.securityContext);
-        return strcmp(request.url.text(), "http://no/") != 0;
     };
     auto submit = [&](const std::string& url, uint16_t flags) {
         auto* request = new UrlRequest(player.get());
         request->url.assign(url.c_str());
-        request->target.assign("a");
+        request->target.assign(flags & UrlRequest::kIntoPlayer ? "_level1" : "a");
         request->flags = flags;
         return player->submitRequest(request);
     };
     EXPECT_TRUE(submit("fscommand:quit", 0));
     EXPECT_TRUE(submit("http://x/", 0));
     EXPECT_TRUE(submit("http://y/", UrlRequest::kIntoPlayer));
-    EXPECT_TRUE(submit("http://no/", 0));
     EXPECT_TRUE(submit("JavaScript:alert(1)", 0));
     EXPECT_TRUE(submit(std::string(8191, 'z'), UrlRequest::kIntoPlayer));
     EXPECT_FALSE(submit(std::string(8192, 'z'), UrlRequest::kIntoPlayer));

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+
+#include "foundation/host_name.h"
+#include "foundation/stream_registry.h"
+#include "net/io/byte_ring_buffer.h"
+
+// One TCP connection of a player. Derive from it, make it with `new`, and connect once.
+//
+// Nothing blocks: the player polls it, and the handlers are called from there, or from close(). Only the
+// lookup of a name has a thread. Once it is closed the registry deletes it, so keep its id, not its address.
+class SocketBase : public RegisteredStream {
+  public:
+    enum State { kClosed, kResolving, kConnecting, kConnected };
+
+    explicit SocketBase(Player& player);
+    ~SocketBase() override;
+
+    void connect(const std::string& host, int32_t port);  // a name, whose addresses are tried in turn, or one
+    void send(std::span<const uint8_t> bytes);            // queued; dropped when it is closed
+    void close(bool silent = false);  // `silent`: without onClose(). A connect that is under way fails
+
+    State state() const { return state_; }
+    const IpAddress& address() const { return address_; }  // of the peer, once connected
+    bool isPeerThisMachine() const;
+
+    SocketBase* asSocket() override { return this; }
+    void poll() override;
+    void abandon() override { close(); }
+
+  protected:
+    virtual void onConnect(bool failed) = 0;
+    virtual void onData(std::span<const uint8_t> bytes) = 0;
+    virtual void onClose() = 0;  // of a connection that stood
+
+  private:
+    struct Lookup;
+
+    void connectToNext();
+    void pollConnect();
+    void flush();
+    void receive();
+    void closeDescriptor();
+
+    State state_ = kClosed;
+    int descriptor_ = -1;
+    int32_t connectStart_ = 0;  // milliseconds
+    std::shared_ptr<Lookup> lookup_;
+    IpAddress address_;
+    ByteRingBuffer sendBuffer_;
+};

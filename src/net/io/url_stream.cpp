@@ -1,0 +1,269 @@
+#include "net/io/url_stream.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+#include "foundation/byte_text.h"
+#include "foundation/clock.h"
+#include "foundation/file_system.h"
+#include "foundation/host_name.h"
+#include "foundation/player_globals.h"
+#include "foundation/utf.h"
+#include "net/io/request_headers.h"
+#include "platform/host/http.h"
+#include "player/core/movie_targets.h"
+#include "player/core/player.h"
+#include "player/core/player_hooks.h"
+#include "player/movie/movie_hooks.h"
+#include "security/load_request.h"
+#include "security/policy_file_manager.h"
+
+namespace {
+
+// Targets see the bytes in pieces of these sizes, and scripts see that in their progress events.
+constexpr uint32_t kFilePiece = 1024, kNetworkPiece = 4096;
+
+bool isRedirect(int status) {
+    return (status >= 301 && status <= 303) || status == 307 || status == 308;
+}
+
+}  // namespace
+
+// Around everything that calls the target. Its scripts may end this very load: the request stays until the
+// stack has left it, and so does the stream.
+class UrlStream::Working {
+  public:
+    explicit Working(UrlStream& stream) : stream_(stream) {
+        ++stream.working_;
+        stream.done = false;
+    }
+    ~Working() {
+        if (--stream_.working_) return;
+        if (stream_.closed) stream_.request_.reset();
+        stream_.done = true;
+    }
+
+  private:
+    UrlStream& stream_;
+};
+
+// The stream may be gone when the answer comes.
+class UrlStream::Check final : public LoadRequest {
+  public:
+    explicit Check(UrlStream& stream)
+        : LoadRequest(*stream.owner, *stream.requester(), stream.target().url.text.text()), id_(stream.id) {}
+
+    void onResolved(bool isAllowed) override {
+        RegisteredStream* found = player.globals->streams.find(id_);
+        if (!found) return;
+        UrlStream& stream = *found->asUrlStream();
+        Working working(stream);
+        stream.waiting_ = false;
+        (stream.*(isAllowed ? allowed : refused))();
+    }
+
+    Step allowed = nullptr, refused = nullptr;
+
+  private:
+    const int32_t id_;
+};
+
+void UrlStream::CloseHttp::operator()(host::HttpTransfer* transfer) const {
+    host::closeHttp(transfer);
+}
+
+// --- Beginning and end
+
+UrlStream::UrlStream(Player& player, std::unique_ptr<UrlRequest> request)
+    : RegisteredStream(player.globals->streams, &player), request_(std::move(request)) {
+    target().initialUrl = target().url = player.resolveMovieUrl(request_->url.text());
+    setMovie(target().movie);
+}
+
+UrlStream::~UrlStream() = default;
+
+void UrlStream::start(Player& player, std::unique_ptr<UrlRequest> request) {
+    auto& stream = *new UrlStream(player, std::move(request));
+    Working working(stream);
+    if (!stream.target().readsData || !stream.requester()) return stream.open();
+    stream.askThen(std::make_unique<Check>(stream), &UrlStream::open, &UrlStream::refuse);
+}
+
+void UrlStream::askThen(std::unique_ptr<Check> check, Step allowed, Step refused) {
+    check->allowed = allowed;
+    check->refused = refused;
+    waiting_ = true;
+    checkLoadRequest(std::move(check));
+}
+
+void UrlStream::open() {
+    // A load into level 0 resets the player, which ends all loads but this one.
+    opening_ = true;
+    const bool wanted = target().onOpen();
+    opening_ = false;
+    if (!wanted) return abandon();
+    setMovie(target().movie);
+    target().url.scheme == Url::local ? readFile() : send();
+}
+
+void UrlStream::abandon() {
+    if (opening_) return;
+    Working working(*this);
+    closed = true;
+    transfer_.reset();
+}
+
+void UrlStream::refuse() {
+    abandon();
+    target().onRefused(LoadTarget::kByPolicy);
+}
+
+void UrlStream::finish(bool success) {
+    if (closed) return;
+    abandon();
+    target().onEnd(success);
+}
+
+// False: the load is over.
+bool UrlStream::deliver(const uint8_t* data, uint32_t count) {
+    if (!closed && (owner->badContent || !target().onProgress(data, count))) abandon();
+    return !closed;
+}
+
+// --- Files
+
+void UrlStream::readFile() {
+    const char* url = target().url.text.text();
+    const bool isOld = requester() && requester()->version < 6;
+    const std::unique_ptr<char[]> converted(isOld ? convertToUtf8(url, encodingSystemScript) : nullptr);
+    PlayerGlobals& globals = *owner->globals;
+    PlatformPath path;
+    if (globals.config.localFileReadDisable || !Url::fileUrlToPath(converted ? converted.get() : url, path)) {
+        return fail();
+    }
+    const std::unique_ptr<PlatformFileStream> file(globals.files().openForRead(path));
+    int64_t left;
+    if (!file || !file->getSize(left)) return fail();
+    target().onResponse();
+    if (left && !closed) target().onContentLength(left);
+
+    std::vector<uint8_t> block(64 * kFilePiece);
+    for (uint32_t count; left; left -= count) {
+        if (!file->read(block.data(), uint32_t(std::min<int64_t>(left, block.size())), count)) return fail();
+        for (uint32_t at = 0; at < count; at += kFilePiece) {
+            if (!deliver(&block[at], std::min(kFilePiece, count - at))) return;
+        }
+    }
+    if (deliver(block.data(), 0)) finish(true);
+}
+
+// --- The network
+
+bool UrlStream::hasBody() const {
+    return request_->postData && (request_->postLength || (request_->flags & UrlRequest::kMessageBody));
+}
+
+void UrlStream::send() {
+    const Url& url = target().url;
+    UrlParts parts;
+    const bool isSplit = url.scheme == Url::bareAddress ? splitBareAddress(url.text.text(), parts)
+                                                        : splitUrl(url.text.text(), parts);
+    if (!isSplit || url.scheme == Url::streaming) return fail();
+    parts.fragment.clear();
+    host::HttpRequest http;
+    http.url = parts.joined();
+    http.post = hasBody();
+    if (http.post)
+        http.body.assign(reinterpret_cast<const char*>(request_->postData.get()), request_->postLength);
+    http.headers = requestFields(*request_, http.url, http.post);
+    transfer_.reset(host::startHttp(http));
+    if (!transfer_) fail();
+}
+
+void UrlStream::poll() {
+    constexpr uint64_t kLongestMicroseconds = 2000;
+    if (working_) return;
+    Working working(*this);
+    const uint64_t start = readMicroseconds();
+    while (transfer_ && !waiting_) {
+        const host::HttpState state = host::pollHttp(transfer_.get());
+        if (!responded_) {
+            if (!host::httpStatus(transfer_.get()))
+                return state == host::HttpState::Running ? void() : fail();
+            takeResponse();
+            continue;
+        }
+        bool moved = false;
+        uint8_t piece[kNetworkPiece];
+        while (const int count = host::readHttp(transfer_.get(), piece, sizeof piece)) {
+            if (!deliver(piece, uint32_t(count))) return;
+            moved = true;
+        }
+        if (state != host::HttpState::Running) {
+            return finish(state == host::HttpState::Ended && target().statusCode < 400);
+        }
+        if (!moved || readMicroseconds() - start > kLongestMicroseconds) return;
+    }
+}
+
+void UrlStream::takeResponse() {
+    const int status = host::httpStatus(transfer_.get());
+    if (isRedirect(status)) {
+        return redirect(status,
+                        HttpHeaderBlock(host::httpHeaders(transfer_.get()).c_str()).getValue("Location"));
+    }
+    if (!redirects_ || !target().readsData || !requester()) return acceptResponse();
+    auto check = std::make_unique<Check>(*this);
+    check->quiet = true;
+    askThen(std::move(check), &UrlStream::acceptResponse, &UrlStream::fail);
+}
+
+void UrlStream::redirect(int status, const std::string& location) {
+    constexpr int kMostRedirects = 20;
+    transfer_.reset();
+    Url next;
+    next.set(location.c_str(), &target().url);
+    UrlParts parts;
+    if (location.empty() || ++redirects_ > kMostRedirects || next.scheme != Url::web ||
+        !splitUrl(next.text.text(), parts)) {
+        return fail();
+    }
+    next.set(parts.joined().c_str());
+    const char* url = next.text.text();
+    if (requester() &&
+        checkUrlNavigation(url, *requester(), *owner, target().kind) != AccessStatus::kAllowed) {
+        return fail();
+    }
+    target().url = next;
+    // What was sent has had its effect; only these two ask for it again.
+    if (status != 307 && status != 308) request_->postData.reset();
+
+    const bool needsPermission = hasBody() && requester() && needsServersPermission(*request_);
+    if (!needsPermission || sameDomain(url, target().initialUrl.text.text(), true)) return send();
+    auto check = std::make_unique<Check>(*this);
+    check->quiet = true;
+    askForWhatIsSent(*check, *request_);
+    askThen(std::move(check), &UrlStream::send, &UrlStream::fail);
+}
+
+void UrlStream::acceptResponse() {
+    constexpr uint32_t kHeadersOffered = 1, kNoHeaders = 2;
+    responded_ = true;
+    LoadTarget& target = this->target();
+    target.statusCode = host::httpStatus(transfer_.get());
+    // Only newer movies get to see what a server says about an error.
+    if (target.statusCode >= 400 && (!requester() || requester()->version < 10)) return fail();
+    target.headers = HttpHeaderBlock(host::httpHeaders(transfer_.get()).c_str());
+    owner->globals->httpHeaderState = target.headers.lines().size() > 1 ? kHeadersOffered : kNoHeaders;
+    target.onResponse();
+    const std::string length = target.headers.getValue("Content-Length");
+    if (!length.empty() && !closed)
+        target.onContentLength(std::max(std::strtoll(length.c_str(), nullptr, 10), 0LL));
+}
+
+void installNetwork() {
+    playerHooks.load = UrlStream::start;
+    playerHooks.servicePolicyFiles = [](Player& player) { player.policyFileManager->serviceAll(); };
+    movieHooks.loadImport = loadImport;
+}

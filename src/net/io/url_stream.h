@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "foundation/stream_registry.h"
+#include "player/core/url_request.h"
+
+namespace host {
+struct HttpTransfer;
+}
+
+// One load: fetches the URL of a request from a file or the network and feeds the request's LoadTarget.
+//
+// Loaders do not use it themselves: see player/core/load_target.h. A file is read before start() returns; the
+// network is served by poll(). Each redirect is checked before it is followed, and no byte reaches the
+// target before the movie's right to read it from the final URL is settled. The registry deletes the stream.
+class UrlStream final : public RegisteredStream {
+  public:
+    static void start(Player& player, std::unique_ptr<UrlRequest> request);
+
+    UrlStream* asUrlStream() override { return this; }
+    void poll() override;
+    void abandon() override;
+
+  private:
+    class Working;
+    class Check;
+    struct CloseHttp {
+        void operator()(host::HttpTransfer* transfer) const;
+    };
+    using Step = void (UrlStream::*)();
+
+    UrlStream(Player& player, std::unique_ptr<UrlRequest> request);
+    ~UrlStream() override;
+
+    LoadTarget& target() const { return *request_->loadTarget; }
+    SecurityContext* requester() const { return request_->securityContext; }
+    bool hasBody() const;
+    void askThen(std::unique_ptr<Check> check, Step allowed, Step refused);
+    void refuse();
+    void fail() { finish(false); }
+    void finish(bool success);
+    bool deliver(const uint8_t* data, uint32_t count);
+
+    void open();
+    void readFile();
+    void send();
+    void takeResponse();
+    void redirect(int status, const std::string& location);
+    void acceptResponse();
+
+    std::unique_ptr<UrlRequest> request_;  // null once closed and at rest
+    std::unique_ptr<host::HttpTransfer, CloseHttp> transfer_;
+    int working_ = 0;  // its calls on the stack
+    int redirects_ = 0;
+    bool opening_ = false, waiting_ = false, responded_ = false;
+};
+
+// Lets the player load. Called once, by the program's entry and by tests.
+void installNetwork();

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// Transfers by http, https and ftp. Nothing blocks, and nothing happens but in `pollHttp`. A transfer stays
+// on the thread that started it; those of one thread share their connections. Redirects are the caller's
+// matter: it must check where they lead.
+namespace host {
+
+struct HttpRequest {
+    std::string url;
+    std::vector<std::string> headers;  // "Name: value"
+    bool post = false;
+    std::string body;
+};
+
+enum class HttpState { Running, Ended, Failed };  // a body that is cut short has failed
+
+struct HttpTransfer;
+
+HttpTransfer* startHttp(const HttpRequest& request);  // null: it cannot be asked for
+void closeHttp(HttpTransfer* transfer);               // at any time
+
+// Moves the transfers of this thread on. Bytes may still wait to be read when it has ended.
+HttpState pollHttp(HttpTransfer* transfer);
+
+// 0 and empty until the response's header is complete; ftp has the status 200 and no fields.
+int httpStatus(HttpTransfer* transfer);
+std::string httpHeaders(HttpTransfer* transfer);  // the status line and the fields, one a line
+
+// Bytes of the body that are there now. When 64 KiB lie unread, the sender waits.
+int readHttp(HttpTransfer* transfer, void* buffer, int size);
+
+}  // namespace host

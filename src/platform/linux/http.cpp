@@ -1,0 +1,152 @@
+#include "platform/host/http.h"
+
+#include <curl/curl.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <string_view>
+#include <utility>
+
+namespace host {
+
+struct HttpTransfer {
+    ~HttpTransfer() {
+        curl_easy_cleanup(easy);
+        curl_slist_free_all(fields);
+    }
+
+    CURL* easy = curl_easy_init();
+    curl_slist* fields = nullptr;
+    HttpState state = HttpState::Running;
+    bool isFtp = false, paused = false;
+    int status = 0;
+    std::string headers, body;
+    size_t bodyRead = 0;
+};
+
+namespace {
+
+constexpr size_t kKeptBytes = 65536;
+
+CURLM* transfersOfThread() {
+    [[maybe_unused]] static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
+    thread_local const std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi(curl_multi_init(),
+                                                                                   curl_multi_cleanup);
+    return multi.get();
+}
+
+// libcurl refuses what a URL should not hold, and movies do not mind.
+std::string escaped(const std::string& url) {
+    std::string text;
+    for (unsigned char c : url) {
+        if (c > ' ' && c < 0x7F && !std::strchr("\"<>\\^{}`|", c)) {
+            text += char(c);
+        } else {
+            text += {'%', "0123456789ABCDEF"[c >> 4], "0123456789ABCDEF"[c & 15]};
+        }
+    }
+    return text;
+}
+
+size_t onHeader(char* data, size_t, size_t count, HttpTransfer* transfer) {
+    if (transfer->status || transfer->isFtp) return count;
+    std::string_view line(data, count);
+    line = line.substr(0, line.find_last_not_of("\r\n") + 1);
+    if (!line.empty()) {
+        transfer->headers.append(line).push_back('\n');
+        return transfer->headers.size() <= kKeptBytes ? count : 0;
+    }
+    long status = 0;
+    curl_easy_getinfo(transfer->easy, CURLINFO_RESPONSE_CODE, &status);
+    if (status >= 200) {
+        transfer->status = int(status);
+    } else {
+        transfer->headers.clear();  // the real one follows
+    }
+    return count;
+}
+
+size_t onBody(char* data, size_t, size_t count, HttpTransfer* transfer) {
+    if (transfer->isFtp) transfer->status = 200;
+    transfer->body.erase(0, std::exchange(transfer->bodyRead, 0));
+    transfer->paused = transfer->body.size() >= kKeptBytes;
+    if (transfer->paused) return CURL_WRITEFUNC_PAUSE;
+    transfer->body.append(data, count);
+    return count;
+}
+
+}  // namespace
+
+HttpTransfer* startHttp(const HttpRequest& request) {
+    CURLM* const multi = transfersOfThread();
+    auto transfer = std::make_unique<HttpTransfer>();
+    CURL* const easy = transfer->easy;
+    if (!multi || !easy) return nullptr;
+    transfer->isFtp = curl_strnequal(request.url.c_str(), "ftp:", 4);
+    for (const std::string& field : request.headers) {
+        transfer->fields = curl_slist_append(transfer->fields, field.c_str());
+    }
+    transfer->fields = curl_slist_append(transfer->fields, "Expect:");
+
+    curl_easy_setopt(easy, CURLOPT_URL, escaped(request.url).c_str());
+    curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https,ftp");
+    curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+    curl_easy_setopt(easy, CURLOPT_HTTPHEADER, transfer->fields);
+    curl_easy_setopt(easy, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);  // closing does not wait for a slow name server
+    curl_easy_setopt(easy, CURLOPT_PRIVATE, transfer.get());
+    curl_easy_setopt(easy, CURLOPT_HEADERFUNCTION, onHeader);
+    curl_easy_setopt(easy, CURLOPT_HEADERDATA, transfer.get());
+    curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, onBody);
+    curl_easy_setopt(easy, CURLOPT_WRITEDATA, transfer.get());
+    if (const char* authorities = std::getenv("SSL_CERT_FILE"))
+        curl_easy_setopt(easy, CURLOPT_CAINFO, authorities);
+    if (request.post) {
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
+        curl_easy_setopt(easy, CURLOPT_COPYPOSTFIELDS, request.body.data());
+    }
+    return curl_multi_add_handle(multi, easy) == CURLM_OK ? transfer.release() : nullptr;
+}
+
+void closeHttp(HttpTransfer* transfer) {
+    curl_multi_remove_handle(transfersOfThread(), transfer->easy);
+    delete transfer;
+}
+
+HttpState pollHttp(HttpTransfer* transfer) {
+    if (transfer->state != HttpState::Running) return transfer->state;
+    if (transfer->paused && transfer->bodyRead == transfer->body.size()) {
+        transfer->paused = false;
+        curl_easy_pause(transfer->easy, CURLPAUSE_CONT);
+    }
+    CURLM* const multi = transfersOfThread();
+    int count;
+    curl_multi_perform(multi, &count);
+    while (const CURLMsg* message = curl_multi_info_read(multi, &count)) {
+        HttpTransfer* ended;
+        curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &ended);
+        if (message->data.result == CURLE_OK && ended->isFtp) ended->status = 200;
+        ended->state =
+            message->data.result == CURLE_OK && ended->status ? HttpState::Ended : HttpState::Failed;
+    }
+    return transfer->state;
+}
+
+int httpStatus(HttpTransfer* transfer) {
+    return transfer->status;
+}
+
+std::string httpHeaders(HttpTransfer* transfer) {
+    return transfer->status ? transfer->headers : "";
+}
+
+int readHttp(HttpTransfer* transfer, void* buffer, int size) {
+    const size_t count = transfer->body.copy(static_cast<char*>(buffer), size_t(size), transfer->bodyRead);
+    transfer->bodyRead += count;
+    return int(count);
+}
+
+}  // namespace host

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+
+#include "player/core/load_target.h"
+
+class Player;
+
+// Loads a movie or an image into a level, in the place of what was there. Derived classes find other places.
+class MovieTarget : public LoadTarget {
+  public:
+    MovieTarget(Player& player, int32_t level, SecurityContext* requester);
+
+    bool unload() override;
+    void onRefused(Refusal) override {}
+    bool onOpen() override;
+    void onResponse() override;
+    void onContentLength(int64_t length) override;
+    bool onProgress(const uint8_t* data, uint32_t count) override;
+    void onEnd(bool success) override;
+
+  protected:
+    MovieTarget(Player& player, int32_t level, SecurityContext* requester, bool readsData);
+    virtual MovieThread* openMovie();  // an empty one; null: the place is not there
+
+    Player& player_;
+    const int32_t level_;
+    SecurityContext* const requester_;  // null: the user
+};
+
+// Loads the movie that `importer` takes characters from; it is not shown. What is imported becomes the
+// importer's own, so another site must allow it.
+bool loadImport(MovieThread& importer, const char* url);

@@ -1,0 +1,196 @@
+#include "security/policy_file_manager.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "foundation/byte_text.h"
+#include "foundation/clock.h"
+#include "security/navigation.h"
+#include "security/policy_messages.h"
+#include "security/security_manager.h"
+
+using namespace policy_messages;
+
+namespace {
+
+bool isSocket(const UrlParts& url) {
+    return url.scheme == "xmlsocket";
+}
+
+bool covers(const PolicyFile& file, const LoadRequest& request, const UrlParts& target) {
+    if (isSocket(target) != (file.schemeKind() == PolicyFile::kSocket)) return false;
+    if (isSocket(target)) {
+        return file.host == target.host &&
+               (file.address.kind == IpAddress::none || file.address == request.targetAddress);
+    }
+    UrlParts place = target;
+    place.query.clear();
+    return matchPrefixNoCase((place.joined() + '/').c_str(), policyDirectoryOf(file.finalUrl).c_str());
+}
+
+PolicyFile::Requester requesterOf(const LoadRequest& request) {
+    const char* source = request.sourceUrl.text();
+    const bool isLocal = request.context.sandboxType() == DomainRecord::kLocalWithNetwork;
+    return {isLocal ? "*" : domainOfUrl(source, true), !isHttps(source)};
+}
+
+void log(const LoadRequest& request, Player::MessageKind kind, int number, const char* file = nullptr) {
+    request.player.logPolicyFile(kind, number, request.targetText.text(), request.sourceText.text(), file);
+}
+
+}  // namespace
+
+// --- Addresses
+
+bool splitPolicyUrl(const char* url, UrlParts& parts) {
+    if (!splitUrl(url, parts)) return false;
+    parts.user.clear();
+    parts.fragment.clear();
+    lowercaseAscii(parts.host.data());
+    if ((parts.scheme == "http" && parts.port == 80) || (parts.scheme == "https" && parts.port == 443))
+        parts.port = -1;
+    return true;
+}
+
+std::string masterPolicyUrl(UrlParts url) {
+    url.path = "/crossdomain.xml";
+    url.query.clear();
+    return url.joined();
+}
+
+std::string policyDirectoryOf(const std::string& url) {
+    return url.substr(0, url.rfind('/', url.find('?')) + 1);
+}
+
+// --- The files
+
+PolicyFileManager::File PolicyFileManager::add(DomainRecord& record, const std::string& url, bool named) {
+    File file(new PolicyFile(player_, record, url));
+    UrlParts parts;
+    file->isMaster = splitUrl(url.c_str(), parts) && url == masterPolicyUrl(parts);
+    file->fromLoadPolicyFile = named;
+    policies_.insert(policies_.begin(), file);
+    return file;
+}
+
+PolicyFileManager::File PolicyFileManager::findByUrl(const std::string& url) const {
+    for (const File& file : policies_) {
+        if (file->url == url || file->finalUrl == url) return file;
+    }
+    return nullptr;
+}
+
+void PolicyFileManager::addPolicyFileUrl(const char* url, SecurityContext& context) {
+    UrlParts parts;
+    if (parseXmlSocketUrl(url, parts) && splitPolicyUrl(url, parts)) {
+        auto sameHost = [&](const UrlParts& known) { return known.host == parts.host; };
+        if (std::ranges::none_of(socketPolicyUrls_, sameHost)) socketPolicyUrls_.push_back(parts);
+        return;
+    }
+    if (!hasOriginScheme(url) || !splitPolicyUrl(url, parts) || findByUrl(parts.joined())) return;
+    if (checkUrlNavigation(url, context, player_, NavigationKind::kData) != AccessStatus::kAllowed) return;
+    if (DomainRecord* record = player_.securityManager->domainRecordForHost(url))
+        add(*record, parts.joined(), true);
+}
+
+void PolicyFileManager::serviceAll() {
+    for (const File& file : std::vector(policies_)) {
+        if (player_.closing) return;
+        if (file->schemeKind() == PolicyFile::kSocket) {
+            serviceSocketFile(file);
+        } else if (file->state == PolicyFile::kNew) {
+            startHttpLoad(file);
+        }
+    }
+}
+
+void PolicyFileManager::clear() {
+    policies_.clear();
+    socketPolicyUrls_.clear();
+}
+
+// --- Requests
+
+void PolicyFileManager::checkWaiting(File file) {
+    for (Request& request : std::exchange(file->waitingRequests, {})) checkRequest(std::move(request));
+}
+
+void PolicyFileManager::checkRequest(Request request) {
+    constexpr int32_t kFailureKept = 9999;  // milliseconds
+    const bool first = std::exchange(request->firstCheck, false);
+    if (first && !request->quiet && request->needsDataAccess) log(*request, Player::kInformation, kWantsData);
+    if (first && !request->quiet && request->sendsHeaders) log(*request, Player::kInformation, kWantsHeaders);
+    std::erase_if(policies_, [](const File& file) {
+        return file->state == PolicyFile::kFailed &&
+               ((getMilliseconds() - file->since) & 0x7FFFFFFF) > kFailureKept;
+    });
+
+    UrlParts target;
+    DomainRecord* record = nullptr;
+    if (splitPolicyUrl(request->targetUrl.text(), target)) {
+        const std::string site = isSocket(target) ? "http://" + target.host : target.joined();
+        record = player_.securityManager->domainRecordForHost(site.c_str());
+    }
+    if (!record || (request->sendsHeaders && request->headers.empty()))
+        return finishCheck(std::move(request), false);
+    if (isSocket(target)) {
+        const File master = prepareSocketFiles(*request, *record, target.host, first);
+        if (master->isPending()) {
+            if (!request->synchronous) master->waitingRequests.push_back(std::move(request));
+            return;
+        }
+    }
+    decide(std::move(request), *record, target);
+}
+
+// One file may grant the data and another the headers.
+void PolicyFileManager::decide(Request request, DomainRecord& record, const UrlParts& target) {
+    const PolicyFile::Requester requester = requesterOf(*request);
+    const bool socket = isSocket(target);
+    bool needsAccess = socket || request->needsDataAccess, needsHeaders = !socket && request->sendsHeaders;
+    bool loadedFileRefused = false;
+    File pending;
+    for (const File& file : policies_) {
+        if (!covers(*file, *request, target)) continue;
+        if (file->isPending()) pending = file;
+        if (file->state != PolicyFile::kAccepted) continue;
+        if (file->grantsAccess(PolicyFile::kAccess, requester, {}, socket ? target.port : 0))
+            needsAccess = false;
+        if (file->grantsAccess(PolicyFile::kHeaders, requester, request->headers, 0)) needsHeaders = false;
+        if (!needsAccess && !needsHeaders) {
+            if (!request->quiet) log(*request, Player::kInformation, kGranted, file->finalUrl.c_str());
+            return finishCheck(std::move(request), true);
+        }
+        loadedFileRefused = true;
+    }
+
+    const File lookedFor = socket ? findSocketFile(target.host, target.port, request->targetAddress)
+                                  : findByUrl(masterPolicyUrl(target));
+    if (request->synchronous) {
+        if (!pending && lookedFor) refuse(std::move(request), target, true);
+        return;
+    }
+    const bool mayLoad = socket ? record.socketMetaPolicy.value == MetaPolicy::kAll
+                                : record.httpMetaPolicy.value != MetaPolicy::kNoFile;
+    if (!pending && !lookedFor && mayLoad) {
+        pending = socket ? addSocketFile(record, target.host, target.port, request->targetAddress, false)
+                         : add(record, masterPolicyUrl(target), false);
+    }
+    if (!pending) return refuse(std::move(request), target, loadedFileRefused);
+    pending->waitingRequests.push_back(std::move(request));
+}
+
+void PolicyFileManager::refuse(Request request, const UrlParts& target, bool byLoadedFile) {
+    if (isSocket(target) && request->targetAddress.kind == IpAddress::none) {
+        log(*request, Player::kError, kNoAddress);
+    } else if (isSocket(target) && target.port > 1023 && requesterOf(*request).domain == target.host) {
+        log(*request, Player::kError, kOwnHostNeedsPolicy);
+    } else if (byLoadedFile) {
+        log(*request, Player::kError, kNotGranted);
+    } else {
+        const CharBuffer targetText = request->targetText, sourceText = request->sourceText;
+        if (checkLegacyDomainMatch(std::move(request))) return;
+        return player_.logPolicyFile(Player::kError, kNotGranted, targetText.text(), sourceText.text());
+    }
+    finishCheck(std::move(request), false);
+}

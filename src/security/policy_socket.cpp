@@ -1,0 +1,157 @@
+#include <algorithm>
+#include <utility>
+
+#include "foundation/clock.h"
+#include "foundation/player_globals.h"
+#include "net/io/socket_base.h"
+#include "security/policy_file_manager.h"
+#include "security/policy_messages.h"
+
+// Policy files that a server sends over a socket. They hold for the address that they came from, since a name
+// may lead to another machine the next time.
+
+using namespace policy_messages;
+
+class PolicyFileManager::SocketLoad final : public SocketBase {
+  public:
+    SocketLoad(PolicyFileManager& manager, const File& file)
+        : SocketBase(manager.player_), manager_(manager), file_(file) {}
+
+    void end(const std::string* reply, int error) {
+        const File file = std::exchange(file_, {}).lock();
+        close(true);
+        if (file) manager_.socketPolicyDone(file, reply, error);
+    }
+
+  private:
+    void onConnect(bool failed) override {
+        static constexpr uint8_t kRequest[] = "<policy-file-request/>";  // with its 0
+        const File file = file_.lock();
+        if (failed || !file) return end(nullptr, 0);
+        file->isFromThisMachine = address().isLoopback() || address().isLinkLocal() || isPeerThisMachine();
+        manager_.socketConnected(*file, address());
+        if (file->state == PolicyFile::kSuperseded) return end(nullptr, 0);
+        send(kRequest);
+    }
+    void onData(std::span<const uint8_t> bytes) override {
+        constexpr size_t kLongest = 20480;
+        const bool first = reply_.empty();
+        reply_.append(bytes.begin(), bytes.end());
+        if (reply_.size() > kLongest) return end(nullptr, kReplyTooLong);
+        if (first && !PolicyFile::looksLikePolicy(reply_.c_str())) return end(nullptr, kInvalidDocument);
+        if (reply_.find('\0') != reply_.npos) end(&reply_, 0);
+    }
+    void onClose() override { end(nullptr, 0); }
+
+    PolicyFileManager& manager_;
+    std::weak_ptr<PolicyFile> file_;
+    std::string reply_;
+};
+
+PolicyFileManager::File PolicyFileManager::addSocketFile(DomainRecord& record, const std::string& host,
+                                                         int32_t port, const IpAddress& address, bool named) {
+    File file = add(record, "xmlsocket://" + host + ':' + std::to_string(port), named);
+    file->host = host;
+    file->port = port;
+    file->address = address;
+    file->isMaster = port == masterSocketPort;
+    return file;
+}
+
+PolicyFileManager::File PolicyFileManager::findSocketFile(const std::string& host, int32_t port,
+                                                          const IpAddress& address) const {
+    for (const File& file : policies_) {
+        if (file->port != port || file->host != host || file->state == PolicyFile::kSuperseded) continue;
+        if (file->address.kind == IpAddress::none || file->address == address) return file;
+    }
+    return nullptr;
+}
+
+// The master file comes first; once it has ended, those that movies have named. Gives the master file.
+PolicyFileManager::File PolicyFileManager::prepareSocketFiles(LoadRequest& request, DomainRecord& record,
+                                                              const std::string& host, bool first) {
+    IpAddress& address = request.targetAddress;
+    if (address.kind == IpAddress::none) {
+        address = record.peerAddress;
+    } else if (first) {
+        // The host has an address now, so it is worth another try.
+        std::erase_if(policies_, [&](const File& file) {
+            return file->host == host && file->address.kind == IpAddress::none &&
+                   file->state == PolicyFile::kFailed;
+        });
+    }
+    const auto named = std::ranges::find(socketPolicyUrls_, host, &UrlParts::host);
+    const int32_t namedPort = named == socketPolicyUrls_.end() ? 0 : named->port;
+    File master = findSocketFile(host, masterSocketPort, address);
+    if (!master)
+        master = addSocketFile(record, host, masterSocketPort, address, namedPort == masterSocketPort);
+    if (master->isPending() || !namedPort || findSocketFile(host, namedPort, address)) return master;
+
+    const File file = addSocketFile(record, host, namedPort, address, true);
+    if (record.socketMetaPolicy.value != MetaPolicy::kAll) {
+        file->state = PolicyFile::kRefused;
+        file->log(Player::kError, kNotPermitted, metaPolicyName(record.socketMetaPolicy.value));
+    }
+    return master;
+}
+
+void PolicyFileManager::serviceSocketFile(const File& file) {
+    constexpr int kMostLoads = 2;
+    constexpr int32_t kPatience = 2999;  // milliseconds, with files that no movie has named
+    if (file->state == PolicyFile::kNew) {
+        if (std::ranges::count_if(policies_, [](const File& each) { return each->connection; }) >= kMostLoads)
+            return;
+        auto* socket = new SocketLoad(*this, file);
+        file->state = PolicyFile::kLoading;
+        file->connection = socket->id;
+        file->since = getMilliseconds();
+        socket->connect(file->address.kind == IpAddress::none ? file->host : file->address.toString(),
+                        file->port);
+    } else if (file->state == PolicyFile::kLoading) {
+        if (file->fromLoadPolicyFile || ((getMilliseconds() - file->since) & 0x7FFFFFFF) <= kPatience) return;
+        file->log(Player::kWarning, kTimedOut);
+        if (RegisteredStream* socket = player_.globals->streams.find(file->connection)) socket->abandon();
+    } else if (file->state == PolicyFile::kArrived) {
+        file->state = PolicyFile::kAccepted;
+        checkWaiting(file);
+    }
+}
+
+void PolicyFileManager::socketConnected(PolicyFile& file, const IpAddress& address) {
+    if (file.address.kind != IpAddress::none) return;
+    for (const Request& request : file.waitingRequests) request->targetAddress = address;
+    if (file.record.peerAddress != address) {
+        file.record.peerAddress = address;
+        file.record.socketMetaPolicy = {};
+    }
+    const bool isKnown = std::ranges::any_of(policies_, [&](const File& other) {
+        return other->host == file.host && other->port == file.port && other->address == address;
+    });
+    file.address = address;
+    if (isKnown) file.state = PolicyFile::kSuperseded;
+}
+
+void PolicyFileManager::socketPolicyDone(const File& file, const std::string* reply, int error) {
+    file->connection = 0;
+    if (file->state == PolicyFile::kSuperseded) return checkWaiting(file);
+    const bool isValid = reply && file->parse(reply->c_str());
+    MetaPolicy& policy = file->metaPolicy();
+    if (policy.value == MetaPolicy::kUnset) policy = {MetaPolicy::kAll, MetaPolicy::kByDefault};
+
+    file->state = PolicyFile::kRefused;
+    if (reply && file->isMaster && policy.value == MetaPolicy::kNoFile) {
+        if (file->hasGrants()) file->log(Player::kError, kGrantsOfNoFile);
+    } else if (isValid) {
+        file->state = PolicyFile::kArrived;
+        return file->log(Player::kInformation, kFileCounts);
+    } else if (error == kReplyTooLong) {
+        file->log(Player::kError, kReplyTooLong);
+    } else if (reply || error) {
+        file->log(file->fromLoadPolicyFile ? Player::kError : Player::kWarning, kInvalidDocument);
+    } else {
+        file->state = PolicyFile::kFailed;
+        file->since = getMilliseconds();
+        if (file->fromLoadPolicyFile) file->log(Player::kError, kLoadFailed);
+    }
+    checkWaiting(file);
+}

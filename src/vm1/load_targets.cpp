@@ -1,0 +1,141 @@
+#include "vm1/load_targets.h"
+
+#include <memory>
+
+#include "display/display_object.h"
+#include "foundation/utf.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_machine.h"
+
+LoadRequester::Scope::Scope(const LoadRequester& requester)
+    : player_(requester.player), rights_(player_, requester.context), outerMovie_(player_.currentMovie) {
+    player_.currentMovie = requester.movie;
+}
+
+LoadRequester::Scope::~Scope() {
+    player_.currentMovie = outerMovie_;
+}
+
+TimelineThread* LoadRequester::findClip(const std::string& path) const {
+    Scope scope(*this);
+    return player.ork1->findTargetOutward(player.rootMovie, path.c_str());
+}
+
+void LoadRequester::callOnData(Ork1Object& object, const char* text) const {
+    {
+        Scope scope(*this);
+        const Ork1Atom value = text ? player.ork1->text(text, getMovieVersion(movie)) : Ork1Atom::undefined();
+        player.ork1->callMethod(&object, "onData", &value, 1);
+    }
+    if (!player.scriptDepth) player.runQueuedScripts();
+}
+
+// --- Movies
+
+ClipTarget::ClipTarget(Player& player, const char* path)
+    : MovieTarget(player, player.levelNumber(path, true), player.currentGlobalContext()),
+      asker_(player),
+      path_(path) {}
+
+MovieThread* ClipTarget::openMovie() {
+    if (level_ >= 0) return MovieTarget::openMovie();
+    TimelineThread* clip = asker_.findClip(path_);
+    return clip && clip->displayObject ? player_.openClip(*clip->displayObject, requester_) : nullptr;
+}
+
+bool ClipTarget::unload() {
+    if (level_ >= 0) return MovieTarget::unload();
+    if (MovieThread* empty = openMovie()) empty->loadComplete(false);
+    return true;
+}
+
+// --- Texts
+
+bool TextTarget::onProgress(const uint8_t* data, uint32_t count) {
+    if (bytes_.size() + count > Ork1String::kMaxLength) return onEnd(false), false;
+    bytes_.append(reinterpret_cast<const char*>(data), count);
+    return true;
+}
+
+std::string TextTarget::decodedText() const {
+    struct Mark {
+        std::string_view bytes;
+        int encoding;
+    };
+    constexpr Mark kMarks[] = {
+        {"\xEF\xBB\xBF", encodingUtf8}, {"\xFE\xFF", encodingUtf16Big}, {"\xFF\xFE", encodingUtf16Little}};
+    if (getMovieVersion(asker_.movie) < 6) return bytes_;
+    Mark found{"", asker_.player.useCodepage ? encodingSystemScript : encodingUtf8};
+    for (const Mark& mark : kMarks) {
+        if (bytes_.starts_with(mark.bytes)) found = mark;
+    }
+    const size_t skipped = found.bytes.size();
+    const std::unique_ptr<char[]> text(
+        convertToUtf8(bytes_.c_str() + skipped, found.encoding, bytes_.size() - skipped));
+    return text ? text.get() : "";
+}
+
+bool ClipVariablesTarget::onOpen() {
+    Player& player = asker_.player;
+    const int32_t level = player.levelNumber(path_.c_str(), true);
+    if (level < 0) return (clip_ = asker_.findClip(path_));
+    clip_ = player.findLevel(level);
+    if (clip_) return true;
+    MovieThread* empty = player.openLevel(level, asker_.context);
+    if (empty) empty->loadComplete(false);
+    return (clip_ = empty);
+}
+
+void ClipVariablesTarget::onEnd(bool success) {
+    if (!success || !clip_->displayObject || !clip_->scriptObject) return;
+    {
+        LoadRequester::Scope scope(asker_);
+        asker_.player.ork1->decodeVariables(clip_->scriptObject, decodedText().c_str(),
+                                            getMovieVersion(asker_.movie));
+    }
+    clip_->dispatchClipEvent(kDataEvent);
+    asker_.player.runQueuedScripts();
+}
+
+ObjectTextTarget::ObjectTextTarget(Player& player, Ork1Object* object) : TextTarget(player), object_(object) {
+    if (!object) return;
+    object->setMemberByName("loaded", Ork1Atom::boolean(false), kDontEnumerate | kDontDelete);
+    setCount("_bytesLoaded", player.ork1->integer(0));
+    setCount("_bytesTotal", Ork1Atom::undefined());
+}
+
+void ObjectTextTarget::setCount(const char* name, Ork1Atom value) {
+    if (!object_) return;
+    LoadRequester::Scope scope(asker_);
+    object_->setMemberByName(name, value, kDontEnumerate | kDontDelete);
+}
+
+void ObjectTextTarget::onRefused(Refusal refusal) {
+    const bool isTold = refusal == kByPolicy || (asker_.context && asker_.context->version >= 7);
+    if (object_ && isTold) asker_.callOnData(*object_, nullptr);
+}
+
+void ObjectTextTarget::onContentLength(int64_t length) {
+    setCount("_bytesTotal", asker_.player.ork1->integer(length));
+}
+
+bool ObjectTextTarget::onProgress(const uint8_t* data, uint32_t count) {
+    if (!TextTarget::onProgress(data, count)) return false;
+    setCount("_bytesLoaded", asker_.player.ork1->integer(int64_t(bytes_.size())));
+    return true;
+}
+
+void ObjectTextTarget::onEnd(bool success) {
+    if (!object_) return;
+    Ork1Machine& machine = *asker_.player.ork1;
+    const bool hearsStatus = object_->kind == kXmlObject || object_->kind == kLoadVarsObject;
+    if (hearsStatus && getMovieVersion(asker_.movie) >= 8 && url.scheme != Url::local) {
+        LoadRequester::Scope scope(asker_);
+        const Ork1Atom status = machine.integer(statusCode);
+        Ork1Atom handler;
+        if (machine.getMemberByName(object_, "onHTTPStatus", &handler)) {
+            machine.callMethod(object_, "onHTTPStatus", &status, 1);
+        }
+    }
+    asker_.callOnData(*object_, success ? decodedText().c_str() : nullptr);
+}

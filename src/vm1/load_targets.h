@@ -1,0 +1,89 @@
+#pragma once
+
+#include <string>
+
+#include "player/core/movie_targets.h"
+#include "security/scoped_context.h"
+#include "vm1/ork1_object.h"
+
+// Where the loads of the first machine's scripts go. Clips are named by their full path with "/" or by the
+// name of their level, and found when the load begins.
+
+// Who asked for a load. Its handlers are called as if that code went on.
+class LoadRequester {
+  public:
+    explicit LoadRequester(Player& player)
+        : player(player), context(player.currentGlobalContext()), movie(player.currentMovie) {}
+
+    class Scope {
+      public:
+        explicit Scope(const LoadRequester& requester);
+        ~Scope();
+
+      private:
+        Player& player_;
+        ScopedSecurityContext rights_;
+        MovieThread* outerMovie_;
+    };
+
+    TimelineThread* findClip(const std::string& path) const;  // null: there is none, or it may not be reached
+    void callOnData(Ork1Object& object, const char* text) const;  // null: the load has failed
+
+    Player& player;
+    SecurityContext* const context;
+    MovieThread* const movie;
+};
+
+// A movie or an image for a clip or a level.
+class ClipTarget : public MovieTarget {
+  public:
+    ClipTarget(Player& player, const char* path);
+    bool unload() override;
+
+  protected:
+    MovieThread* openMovie() override;
+
+    const LoadRequester asker_;
+    const std::string path_;
+};
+
+// A text that is handed over when all of it is there.
+class TextTarget : public LoadTarget {
+  public:
+    explicit TextTarget(Player& player)
+        : LoadTarget(player.gc, NavigationKind::kData, true), asker_(player) {}
+    bool onProgress(const uint8_t* data, uint32_t count) override;
+
+  protected:
+    std::string decodedText() const;  // in the encoding of the requester's texts
+
+    const LoadRequester asker_;
+    std::string bytes_;
+};
+
+// Variables for a clip or a level.
+class ClipVariablesTarget final : public TextTarget {
+  public:
+    ClipVariablesTarget(Player& player, const char* path) : TextTarget(player), path_(path) {}
+    bool onOpen() override;
+    void onEnd(bool success) override;
+
+  private:
+    const std::string path_;
+    TimelineThread* clip_ = nullptr;
+};
+
+// The text for an object's "onData": LoadVars, XML, style sheets.
+class ObjectTextTarget final : public TextTarget {
+  public:
+    ObjectTextTarget(Player& player, Ork1Object* object);  // null: nobody wants it
+    void onRefused(Refusal refusal) override;
+    void onContentLength(int64_t length) override;
+    bool onProgress(const uint8_t* data, uint32_t count) override;
+    void onEnd(bool success) override;
+
+  private:
+    void setCount(const char* name, Ork1Atom value);
+
+    Member<Ork1Object> object_;
+};

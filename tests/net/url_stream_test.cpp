@@ -1,0 +1,250 @@
+#include "tests/net/network_test.h"
+
+namespace {
+
+using Loading = NetworkTest;
+
+bool has(const std::string& text, const std::string& part) {
+    return text.find(part) != text.npos;
+}
+
+TEST_F(Loading, RepliesErrorsAndCutBodies) {
+    serve("a/plain", "x=1");
+    serve("a/marked", "\xEF\xBB\xBF\xC3\xA4");
+    serve("a/wide", std::string("\xFF\xFEh\0i\0", 6));
+    serve("a/with%20blank", "found");
+    serve("a/empty", "");
+    server.set("a.localhost/cut", "HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf");
+    server.set("a.localhost/open", "HTTP/1.1 100 Continue\r\n\r\nHTTP/1.0 200 OK\r\n\r\nuntil closed");
+    server.set("a.localhost/nothing", "");
+    EXPECT_EQ(
+        play(R"(ask("plain"); ask("/marked"); ask("$a/wide"); ask("with blank"); ask("empty"); ask("missing");
+                      ask("cut"); ask("open"); ask("nothing"); ask("http://a.localhost:2/closed");)"),
+        "plain: x=1 200\nmarked: \xC3\xA4 200\nwide: hi 200\nwith blank: found 200\nempty:  200\nmissing: "
+        "failed 404\n"
+        "cut: failed 200\nopen: until closed 200\nnothing: failed 0\nclosed: failed 0\n");
+    EXPECT_EQ(play(R"(ask("plain"); ask("missing");)", 7), "plain: x=1\nmissing: failed\n");
+    EXPECT_EQ(play(R"(ask("missing");)", 10), "missing: failed 404\n");
+}
+
+TEST_F(Loading, DocumentsAndVariablesOfClips) {
+    std::string items;
+    for (int i = 0; i < 30000; ++i) items += "<item/>";
+    serve("a/list.xml", "<list>" + items + "</list>");
+    serve("a/values", "score=12&name=a+b");
+    EXPECT_EQ(play(R"(
+        then(function() {
+            doc = new XML();
+            doc.onLoad = function(ok) {
+                trace([ok, this.loaded, this.firstChild.childNodes.length, this.getBytesLoaded(), this.getBytesTotal()]);
+                next();
+            };
+            doc.load("list.xml");
+        });
+        then(function() {
+            var clip = _root.createEmptyMovieClip("clip", 1);
+            clip.sent = "x y";
+            clip.onData = function() { trace(this.score + this.name); next(); };
+            clip.loadVariables("values", "GET");
+        });)"),
+              "true,true,30000,210013,210013\n12a b\n");
+    EXPECT_TRUE(has(requestsFor("a/values").at(0), "sent=x+y"));
+}
+
+TEST_F(Loading, WhatIsSent) {
+    serve("a/form", "ok");
+    serve("a/photo.JPG", "");
+    play(R"(
+        var v = new LoadVars();
+        v.a = "x y";
+        v.addRequestHeader(["X-One", "1", "x-one", "2", "X_Two", "3", "Referer", "r", "Content_Length", "9",
+                            "X-Bad", "a\r\nHost: b", "X:Y", "z"]);
+        then(function() { v.sendAndLoad("form", reader("post")); });
+        then(function() { v.sendAndLoad("form", reader("get"), "get"); });
+        then(function() {
+            var doc = new XML("<a/>");
+            doc.addRequestHeader("content-type", "text/xml");
+            doc.send("form");
+            reader("photo").load("photo.JPG");
+        });)");
+    ASSERT_TRUE(host::stepUntil(
+        [](void* server) {
+            return static_cast<TestServer*>(server)->requestsFor("a.localhost/form").size() == 3;
+        },
+        &server, 20000));
+    const auto sent = requestsFor("a/form");
+    EXPECT_TRUE(
+        has(sent[0],
+            withSites("\r\nUser-Agent: Vorel Zindo Player 10\r\nReferer: $a/main.zmv\r\n"
+                      "x-zindo-version: 10,0,22,87\r\nContent-Type: application/x-www-form-urlencoded\r\n"
+                      "X_Two: 3\r\nX-One: 2\r\nContent-Length: 7\r\n\r\na=x%20y")))
+        << sent[0];
+    EXPECT_TRUE(sent[1].starts_with("GET /form?a=x%20y ") && !has(sent[1], "X-One")) << sent[1];
+    EXPECT_TRUE(has(sent[2], "Content-Type: text/xml\r\n") && sent[2].ends_with("<a />")) << sent[2];
+    EXPECT_TRUE(has(requestsFor("a/photo.JPG").at(0), "Cache-Control: no-transform"));
+}
+
+TEST_F(Loading, RedirectsAreCheckedLikeTheFirstAddress) {
+    serve("a/sub/goal", "here");
+    serve("b/secret", "secret");
+    serve("c/public", "public");
+    serve("c/crossdomain.xml", policy("<allow-access-from domain='a.localhost'/>"));
+    redirect("a/near", "sub/goal");
+    redirect("a/foreign", "$b/secret");
+    redirect("a/allowed", "$c/public");
+    redirect("a/file", "file://" + writeFile("secret", "secret"));
+    redirect("a/loop", "loop");
+    redirect("a/nowhere", "");
+    redirect("a/mail", "http://a.localhost:25/");
+    EXPECT_EQ(
+        play(
+            R"(ask("near"); ask("foreign"); ask("allowed"); ask("file"); ask("loop"); ask("nowhere"); ask("mail");)"),
+        "near: here 200\nforeign: failed 0\nallowed: public 200\nfile: failed 0\nloop: failed 0\n"
+        "nowhere: failed 0\nmail: failed 0\n");
+    EXPECT_EQ(requestsFor("a/loop").size(), 21u);
+
+    // An order is not sent twice, and headers go only where they are wanted.
+    redirect("a/see", "sub/goal", "303");
+    redirect("a/again", "sub/goal", "307");
+    redirect("a/away", "$c/public", "307");
+    EXPECT_EQ(play(R"(
+        var v = new LoadVars();
+        v.order = 1;
+        v.addRequestHeader("X-Key", "k");
+        function post(url) { then(function() { v.sendAndLoad(url, reader(url)); }); }
+        post("see"); post("again"); post("away");)"),
+              "see: here 200\nagain: here 200\naway: failed 0\n");
+    const auto sent = requestsFor("a/sub/goal");
+    EXPECT_TRUE(sent.at(1).starts_with("GET ") && !has(sent[1], "X-Key"));
+    EXPECT_TRUE(has(sent.at(2), "X-Key: k") && sent[2].ends_with("order=1"));
+    EXPECT_EQ(requestsFor("c/public").size(), 1u);
+}
+
+constexpr const char* kLoader = R"(
+    var loader = new MovieClipLoader(), depth = 0;
+    loader.onLoadError = function(clip, error, status) { trace(error + " " + status); next(); };
+    loader.onLoadInit = function(clip) { this.look(clip); next(); };
+    function load(url, look) {
+        then(function() { loader.look = look; loader.loadClip(url, _root.createEmptyMovieClip("c" + depth, depth++)); });
+    })";
+
+TEST_F(Loading, MoviesArriveOrFail) {
+    const std::string child = movie("var mine = given;");
+    serve("a/child.zmv", child);
+    serve("a/page.html", "<html>not a movie</html>");
+    redirect("a/moved.zmv", "child.zmv?given=other");
+    server.set("a.localhost/cut.zmv", TestServer::response(child).substr(0, 150));
+    server.set("a.localhost/slow.zmv", TestServer::kSilence);
+    EXPECT_EQ(
+        play(std::string(kLoader) + R"(
+        createEmptyMovieClip("waits", 100).loadMovie("slow.zmv");
+        load("moved.zmv?given=1", function(clip) { trace(clip.mine + " " + clip._url); });
+        load("missing.zmv"); load("cut.zmv"); load("page.html");
+        then(function() { waits.removeMovieClip(); next(); });)"),
+        withSites(
+            "1 $a/child.zmv?given=1\nURLNotFound 404\nLoadNeverCompleted 200\nLoadNeverCompleted 200\n"));
+    int open = 0;
+    application.globals.streams.forEach([&](RegisteredStream& stream) { open += !stream.closed; });
+    EXPECT_EQ(open, 0);
+
+    // The root movie belongs to where it came from in the end, and so do its relative addresses.
+    redirect("a/start", "$b/in/main.zmv");
+    serve("b/in/main.zmv", movie("ask('data'); next();"));
+    serve("b/in/data", "of b");
+    EXPECT_EQ(playUrl("$a/start"), "data: of b 200\n");
+}
+
+TEST_F(Loading, MoviesOfTwoSitesAreClosedToEachOther) {
+    const std::string script = R"(
+        var secret = "child's";
+        function f() { return _root.secret; }
+        trace([_root.secret, _global.shared, typeof _root.createEmptyMovieClip, _root.own._name]);
+        _root.secret = "changed";
+        Key.addListener({onKeyDown: function() { trace("end"); }});)";
+    serve("b/closed.zmv", movie(script));
+    serve("b/open.zmv", movie("System.security.allowDomain('a.localhost');" + script));
+    redirect("a/own.zmv", "$b/closed.zmv");
+    EXPECT_EQ(play(std::string(kLoader) + R"(
+        var secret = "parent's";
+        _global.shared = 1;
+        createEmptyMovieClip("own", 50);
+        function look(clip) { clip._x = 5; trace([clip.secret, clip.f(), clip._x, secret]); }
+        load("$b/closed.zmv", look); load("own.zmv", look); load("$b/open.zmv", look);)"),
+              "undefined,undefined,undefined,undefined\nundefined,undefined,5,parent's\n"
+              "undefined,undefined,undefined,undefined\nundefined,undefined,5,parent's\n"
+              "undefined,undefined,undefined,undefined\nchild's,undefined,5,parent's\n");
+    trace.clear();
+    player->keyDown(KeyEvent());
+    EXPECT_EQ(trace, "end\nend\nend\n");
+}
+
+TEST_F(Loading, AnImageOfAnotherSiteLendsNobodyItsRights) {
+    serve("b/image.gif",
+          std::string("GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35));
+    serve("b/secret", "secret=1");
+    EXPECT_EQ(play(std::string(kLoader) + R"(
+        load("$b/image.gif", function(clip) {
+            clip.loadVariables("$b/secret");
+            clip.createEmptyMovieClip("inner", 5).loadVariables("$b/secret");
+            trace(clip.getBytesTotal() + " " + clip.inner);
+        });
+        ask("$b/secret");)"),
+              "35 _level0.c0.inner\nsecret: failed\n");
+    EXPECT_TRUE(requestsFor("b/secret").empty());
+}
+
+TEST_F(Loading, ImportsHoldTheTimelineUntilTheyHaveEnded) {
+    auto importing = [&](const std::string& url, const std::string& script) {
+        return movie(script, 8, "#tag 71 \"" + url + "\" 01 00 01 00 09 00 \"thing\"\n");
+    };
+    const std::string library = movie("#clip thing\ntrace('thing runs');\n#end");
+    serve("a/library.zmv", library);
+    serve("b/library.zmv", library);
+    serve("a/middle.zmv", importing("library.zmv", ""));
+    serve("a/circle.zmv", importing("circle.zmv", ""));
+    const std::pair<const char*, const char*> cases[] = {{"library.zmv", "movieclip\nthing runs\n"},
+                                                         {"middle.zmv", "movieclip\nthing runs\n"},
+                                                         {"circle.zmv", "undefined\n"},
+                                                         {"missing.zmv", "undefined\n"},
+                                                         {"$b/library.zmv", "undefined\n"}};
+    for (const auto& [url, expected] : cases) {
+        serve("a/main.zmv",
+              importing(url, "trace(typeof attachMovie('thing', 't', 1)); setTimeout(next, 50);"));
+        EXPECT_EQ(playUrl("$a/main.zmv"), expected) << url;
+    }
+}
+
+TEST_F(Loading, EachSandboxHasFilesOrTheNetwork) {
+    serve("a/web", "web");
+    serve("a/crossdomain.xml", policy("<allow-access-from domain='*'/>"));
+    const std::string script =
+        "trace(System.security.sandboxType); ask('$a/web'); ask('file://" + writeFile("text", "file") + "');";
+    writeFile("Trusted/movie.zmv", movie(script + "next();"));
+    const std::string folder = host::folder(host::Folder::Temporary);
+    const std::string trustFolder = host::folder(host::Folder::Data) + "/VovadIdevidTrust";
+    std::filesystem::create_directories(trustFolder);
+    std::ofstream(trustFolder + "/tests") << folder << "/Trusted\n";
+
+    EXPECT_EQ(play(script), "remote\nweb: web 200\ntext: failed\n");
+    host::shown();
+    const std::string plain = writeFile("movie.zmv", movie(script + "ask('$a/web'); next();"));
+    EXPECT_EQ(playUrl(plain), "localWithFile\nweb: failed\ntext: file\nweb: failed\n");
+    EXPECT_EQ(host::shown().size(), 1u);  // the user is told, once
+    EXPECT_EQ(playUrl(writeFile("net.zmv", movie(script + "next();", 8, "#tag 69 01 00 00 00\n"))),
+              "localWithNetwork\nweb: web 200\ntext: failed\n");
+    EXPECT_EQ(playUrl(folder + "/trusted/MOVIE.zmv"), "localTrusted\nweb: web 200\ntext: file\n");
+    // What lies elsewhere is not trusted for the name it is called by.
+    std::filesystem::create_symlink(plain, folder + "/Trusted/link.zmv");
+    EXPECT_TRUE(playUrl(folder + "/Trusted/link.zmv").starts_with("localWithFile"));
+
+    Configuration& config = application.globals.config;
+    config.preloadMovies = {writeFile("stranger.zmv", movie("trace('stranger');")),
+                            writeFile("Trusted/helper.zmv", movie("trace('helper');"))};
+    EXPECT_EQ(play("then(function() { setTimeout(next, 200); });"), "helper\n");
+    config.preloadMovies.clear();
+    config.localFileReadDisable = true;
+    EXPECT_EQ(playUrl(folder + "/Trusted/movie.zmv"), "localTrusted\nweb: web 200\ntext: failed\n");
+    std::filesystem::remove_all(trustFolder);
+}
+
+}  // namespace
