@@ -189,7 +189,7 @@ TEST_F(Loading, AnImageOfAnotherSiteLendsNobodyItsRights) {
             trace(clip.getBytesTotal() + " " + clip.inner);
         });
         ask("$b/secret");)"),
-              "35 _level0.c0.inner\nsecret: failed\n");
+              "35 _level0.c1.inner\nsecret: failed\n");
     EXPECT_TRUE(requestsFor("b/secret").empty());
 }
 
@@ -197,7 +197,7 @@ TEST_F(Loading, ImportsHoldTheTimelineUntilTheyHaveEnded) {
     auto importing = [&](const std::string& url, const std::string& script) {
         return movie(script, 8, "#tag 71 \"" + url + "\" 01 00 01 00 09 00 \"thing\"\n");
     };
-    const std::string library = movie("#clip thing\ntrace('thing runs');\n#end");
+    const std::string library = movie("\n#clip thing\ntrace('thing runs');\n#end");
     serve("a/library.zmv", library);
     serve("b/library.zmv", library);
     serve("a/middle.zmv", importing("library.zmv", ""));

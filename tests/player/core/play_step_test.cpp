@@ -85,7 +85,7 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
     playerHooks.dispatchRender = [](Player&) { note("render"); };
     ork1Hooks.runActions = [](Player&, bool) { note("actions"); };
     ork1Hooks.updateBoundTextFields = [](Player&) { note("texts"); };
-    ork1Hooks.clipLoaded = [](Player&) { note("loaded"); };
+    ork1Hooks.movieLoaded = [](MovieThread&) { note("loaded"); };
     player->timers.add(std::make_unique<TimerNote>(), 1, false, nullptr);
     host::moveClock(1'000'000);
     auto* request = new UrlRequest(player.get());
