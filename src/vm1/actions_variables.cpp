@@ -4,6 +4,7 @@
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
 #include "vm1/action_frame.h"
 #include "vm1/ork1_hashtable.h"
 
@@ -36,9 +37,11 @@ void warnOfOtherCase(ActionFrame& frame, Lookup&& lookup) {
     if (found) warn(frame, kOtherCase);
 }
 
+// Who is refused here goes on to look elsewhere.
 bool mayUseTarget(const ActionFrame& frame) {
-    return !frame.target || !frame.target->scriptObject ||
-           frame.machine.canAccessObject(frame.target->scriptObject, 1);
+    if (!frame.machine.mayAccess || !frame.target) return true;
+    ScopedSecurityWarnings quiet(frame.player, false);
+    return !frame.target->scriptObject || frame.machine.canAccessObject(frame.target->scriptObject, 1);
 }
 
 // Even a clip that may not be used leads back to the one it stands in.

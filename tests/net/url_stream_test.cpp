@@ -195,7 +195,7 @@ TEST_F(Loading, AnImageOfAnotherSiteLendsNobodyItsRights) {
 
 TEST_F(Loading, ImportsHoldTheTimelineUntilTheyHaveEnded) {
     auto importing = [&](const std::string& url, const std::string& script) {
-        return movie(script, 8, "#tag 71 \"" + url + "\" 01 00 01 00 09 00 \"thing\"\n");
+        return movie(script, 8, "#tag 71 \"" + url + "\" 00 01 00 01 00 09 00 \"thing\" 00\n");
     };
     const std::string library = movie("\n#clip thing\ntrace('thing runs');\n#end");
     serve("a/library.zmv", library);

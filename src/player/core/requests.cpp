@@ -79,6 +79,7 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
     if (context && checkUrlNavigation(url, *context, *this, kind) != AccessStatus::kAllowed) {
         if (target) target->onRefused(LoadTarget::kBySandbox);
     } else if (!target) {
+        if (request->flags & UrlRequest::kIntoPlayer) return;
         request->url = resolveMovieUrl(url).text;
         openUrlInBrowser(*request);
     } else if (playerHooks.load) {

@@ -4,9 +4,11 @@
 
 #include "display/graphics.h"
 #include "display/placement_record.h"
+#include "player/core/movie_targets.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
+#include "text/classic/inline_images.h"
 #include "text/classic/line_geometry.h"
 #include "text/classic/text_field.h"
 #include "vm1/ork1_machine.h"
@@ -76,12 +78,30 @@ void createImageMask(TextField& field, TextImage& image) {
     image.clip->setMask(image.mask);
 }
 
+// The field makes room for the image once its size is known.
+class ImageTarget final : public MovieTarget {
+  public:
+    ImageTarget(TextField& field, DisplayObject& clip)
+        : MovieTarget(field.player, 0, field.movie()->securityContext), clip_(clip) {}
+
+    bool unload() override { return true; }
+    void onEnd(bool success) override {
+        MovieTarget::onEnd(success);
+        TextField* field = clip_.parent ? TextField::of(*clip_.parent) : nullptr;
+        if (!field || !movie->headerRead()) return;
+        onImageLoaded(*field, clip_, movie->frameRect.width() / kTwips, movie->frameRect.height() / kTwips);
+    }
+
+  private:
+    MovieThread* openMovie() override { return player_.openClip(clip_, requester_); }
+
+    DisplayObject& clip_;
+};
+
 void requestContent(TextField& field, const TextImage& image) {
     auto* request = new UrlRequest(&field.player);
     request->url.assign(image.source.c_str());
-    field.player.ork1->getTargetPath(image.clip->timeline, '/', &request->target);
-    request->clip = field.displayObject->timeline;
-    request->flags = UrlRequest::kIntoPlayer;
+    request->loadTarget = std::make_unique<ImageTarget>(field, *image.clip);
     request->securityContext = field.movie()->securityContext;
     field.player.submitRequest(request);
 }
