@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 
 // How much of a live stream to hold back so that it plays without gaps: as much as the messages' arrival has

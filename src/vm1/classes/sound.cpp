@@ -249,6 +249,7 @@ constexpr Ork1NativeMethod kMethods[] = {
     {11, ofSound<getPosition>},
     {12, ignore},
 
+    {13, ofSound<loadSound>},
     {14, ofSound<getBytesLoaded>},
     {15, ofSound<getBytesTotal>},
     {16, ofSound<areSoundsInaccessible>},

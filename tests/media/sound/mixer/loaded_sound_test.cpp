@@ -1,0 +1,107 @@
+#include <gtest/gtest.h>
+
+#include "media/sound/mixer/mp3_movie.h"
+#include "media/sound/mp3/mp3_audio_decoder.h"
+#include "tests/media/sound/stage.h"
+
+namespace {
+
+constexpr const char* kListen = R"(#movie 8 100x100 50
+    var s = new Sound();
+    s.onLoad = function(ok) { trace("load:" + ok + ":" + (this.getBytesLoaded() == this.getBytesTotal())); };
+    s.onID3 = function() { trace("id3:" + this.id3.songname + ":" + this.id3.artist); };
+    s.onSoundComplete = function() { trace("end:" + this.position + ":" + this.duration); };
+)";
+
+Samples decoded(const Bytes& file) {
+    Mp3AudioDecoder decoder;
+    decoder.begin({.format = {0x2F}, .data = file}, true);
+    Samples all(2 * 200000);
+    all.resize(2 * size_t(decoder.decode(all.data(), 200000)));
+    return all;
+}
+
+bool contains(const Samples& heard, const Samples& all, size_t fromFrame) {
+    return std::search(heard.begin(), heard.end(), all.begin() + long(2 * fromFrame), all.end()) !=
+           heard.end();
+}
+
+TEST(LoadedSounds, AStreamPlaysByItselfAtAnyRate) {
+    for (int rate : {44100, 32000, 22050}) {
+        const Bytes file = encodeMp3(music(rate / 2), rate, "-b 320");
+        Stage stage(kListen + std::string("s.loadSound('a.mp3', true); delete s;"), {{"a.mp3", file}});
+        Samples all = decoded(file);
+        const std::string ms = std::to_string(std::lround(double(all.size()) / 88.2));
+        all.resize(all.size() - 2);  // the blocks' counts are rounded down
+        EXPECT_TRUE(contains(stage.play(1000), all, 1024)) << rate;
+        EXPECT_EQ(stage.trace(), "load:true:true end:" + ms + ":" + ms + " ") << rate;
+    }
+}
+
+TEST(LoadedSounds, AStreamStopsAndStartsElsewhere) {
+    const Bytes file = encodeMp3(music(88200), 44100);
+    Stage stage(kListen + std::string(R"(s.loadSound("a.mp3", true); s.stop();
+#frame +25
+        s.start(1.5); trace(s.position); stop();)"),
+                {{"a.mp3", file}});
+    EXPECT_EQ(side(stage.play(450)), Samples());
+    const Samples heard = stage.play(1000);
+    EXPECT_TRUE(contains(heard, decoded(file), 72000));
+    EXPECT_NEAR(double(side(heard).size()), 24000, 3000);
+    EXPECT_EQ(stage.trace(), "load:true:true 1489 end:2038:2038 ");
+}
+
+TEST(LoadedSounds, AnEventSoundWaitsForItsStartAndTellsOfItsTags) {
+    const Bytes file = encodeMp3(music(22050), 44100, "--add-id3v2 --tt Song --ta Singer");
+    Stage stage(kListen + std::string(R"(s.loadSound("a.mp3");
+#frame +10
+        s.start(); stop();)"),
+                {{"a.mp3", file}});
+    EXPECT_EQ(side(stage.play(190)), Samples());
+    EXPECT_EQ(stage.trace(), "id3:Song:Singer id3:Song:Singer load:true:true ");
+    EXPECT_TRUE(contains(stage.play(1000), decoded(file), 0));
+    EXPECT_EQ(stage.trace(), "end:549:549 ");
+}
+
+TEST(LoadedSounds, FailuresAndSecondLoads) {
+    const std::vector<odc::File> files = {{"a.mp3", encodeMp3(music(9000), 44100, "--add-id3v2 --tt A")},
+                                          {"text.mp3", Bytes(5000, 'x')}};
+    const struct {
+        const char *script, *trace;
+        bool sounds;
+    } cases[] = {
+        {"s.loadSound('none.mp3', true);", "load:false:false ", false},
+        {"s.loadSound('text.mp3', true); s.start();", "load:false:true ", false},
+        {"s.loadSound('text.mp3');", "load:false:true ", false},
+        {"s.loadSound('http://far.invalid/a.mp3'); trace('after');", "load:false:false after ", false},
+        {"s.loadSound('a.mp3', true); s.loadSound('none.mp3');", "load:false:false ", false},
+        {"s.onID3 = function() { this.loadSound('none.mp3'); }; s.loadSound('a.mp3', true);",
+         "load:false:false ", false},
+        {"s.onID3 = s.onSoundComplete = null; s.loadSound('a.mp3', true); s.setVolume(0);", "load:true:true ",
+         false},
+        {"s.onID3 = s.onSoundComplete = null; s.checkPolicyFile = true; s.loadSound('a.mp3', true);",
+         "load:true:true ", true},
+    };
+    for (const auto& c : cases) {
+        Stage stage(kListen + std::string(c.script), files);
+        EXPECT_EQ(!side(stage.play(500)).empty(), c.sounds) << c.script;
+        EXPECT_EQ(stage.trace(), c.trace) << c.script;
+    }
+}
+
+TEST(Mp3Movie, IsTheSameHoweverTheFileArrives) {
+    const Bytes file = encodeMp3(music(9000), 32000, "--add-id3v2 --pad-id3v2 --tt A");
+    const Bytes whole = Mp3MovieBuilder(8).take(file, true);
+    EXPECT_EQ(whole[18], 27);  // frames a second
+    for (size_t size : {1, 7, 1000}) {
+        Mp3MovieBuilder builder(8);
+        Bytes movie;
+        for (size_t at = 0; at < file.size(); at += size) {
+            const std::span piece = std::span(file).subspan(at, std::min(size, file.size() - at));
+            std::ranges::copy(builder.take(piece, at + size >= file.size()), std::back_inserter(movie));
+        }
+        EXPECT_TRUE(movie == whole) << size;
+    }
+}
+
+}  // namespace
