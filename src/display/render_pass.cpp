@@ -143,8 +143,8 @@ FillColorRecord* RenderPass::addMask(DisplayObject& mask, const DrawContext& par
 FillColorRecord* RenderPass::addScriptMask(DisplayObject& masked, Point surfaceOffset,
                                            FillColorRecord* outer) {
     DisplayObject& mask = *masked.ext->maskLink;
-    // Outlines that are kept hold for the surface that the mask itself is in.
-    if (mask.renderContext != masked.cacheOwner()) mask.freeRenderCacheTree();
+    // The outlines that it has may have been made for another surface.
+    if (mask.player().displayList.cacheFeaturesUsed) mask.freeRenderCacheTree();
     DrawContext context;
     masked.maskTransform(mask, &context);
     context.matrix.tx -= surfaceOffset.x;
