@@ -18,13 +18,15 @@ class PlaceInSpace {
   public:
     virtual ~PlaceInSpace() = default;
 
-    virtual void setPlace(const Matrix& matrix) = 0;  // back into that plane
+    virtual void setPlace(DisplayObject& object, const Matrix& matrix) = 0;  // back into that plane
     // Bounds with all that is in the object, in its parent's space.
     virtual void boundsAround(DisplayObject& object, bool excludeStrokes, Rect* out) const = 0;
-    virtual void projectToStage(const DisplayObject& object, Rect* rect) const = 0;  // from its plane
-    virtual void mapIntoPlane(const DisplayObject& object, Point* point) const = 0;  // from the stage
+    virtual void projectToStage(DisplayObject& object, Rect* rect) const = 0;  // from its plane
+    virtual void mapIntoPlane(DisplayObject& object, Point* point) const = 0;  // from the stage
     // As DisplayObject::stageWalk(), for the object itself.
     virtual bool leaveSpace(DisplayObject& object, DrawContext* context, Point* point) const = 0;
+
+    bool childrenStandApart = false;  // they draw into the surface around the object, not into its own
 };
 
 // The picture of a display object that is drawn once and shown many times: one with cacheAsBitmap, filters or

@@ -124,8 +124,8 @@ void DisplayObject::boundsInParent(Rect* out, bool onStage, bool excludeStrokes)
     Matrix toOut;
     toOut.setIdentity(player().version8RulesApply());
     const DisplayObject* root = player().displayList.stageRoot;
-    const DisplayObject* plane = nullptr;  // an ancestor in space
-    for (const DisplayObject* above = parent; onStage && above; above = above->parent) {
+    DisplayObject* plane = nullptr;  // an ancestor in space
+    for (DisplayObject* above = parent; onStage && above; above = above->parent) {
         if (above == root) {
             toOut = concat(toOut, player().displayList.stageMatrix);
             break;

@@ -16,7 +16,8 @@ DisplayList* DisplayObject::displayList() const {
 }
 
 Raster* DisplayObject::targetRaster() const {
-    RenderContext* target = cacheOwner();
+    const bool hasOwn = isRenderedThroughCache() && ext->bitmapCache->hasSurface();
+    RenderContext* target = hasOwn ? ext->bitmapCache : renderContext;
     if (!target) return nullptr;
     DisplayList* list = target->displayList;
     return target == list->renderContext ? list->raster : &target->raster;
@@ -87,7 +88,10 @@ bool DisplayObject::has3DTransform() const {
 }
 
 RenderContext* DisplayObject::cacheOwner() const {
-    return isRenderedThroughCache() && ext->bitmapCache->hasSurface() ? ext->bitmapCache : renderContext;
+    BitmapCache* const cache = isRenderedThroughCache() ? ext->bitmapCache : nullptr;
+    const bool holdsThem =
+        cache && cache->hasSurface() && !(cache->place && cache->place->childrenStandApart);
+    return holdsThem ? cache : renderContext;
 }
 
 void DisplayObject::setRenderContext(RenderContext* context) {

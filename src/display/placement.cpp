@@ -369,7 +369,7 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
     }
     if (record.flags & PlacementRecord::kMatrix) {
         if (object->has3DTransform()) {
-            object->ext->bitmapCache->place->setPlace(record.matrix);
+            object->ext->bitmapCache->place->setPlace(*object, record.matrix);
         } else {
             object->matrix = record.matrix;
             object->decomposeMatrix();

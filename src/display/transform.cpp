@@ -63,7 +63,7 @@ void DisplayObject::setMatrix(const Matrix& newMatrix) {
         rotationAngle = fixedAtan2(truncToInt(b * kOne), truncToInt(a * kOne));
         skewAngle = fixedAtan2(truncToInt(-c * kOne), truncToInt(d * kOne));
     }
-    if (has3DTransform()) ext->bitmapCache->place->setPlace(matrix);
+    if (has3DTransform()) ext->bitmapCache->place->setPlace(*this, matrix);
 }
 
 void DisplayObject::decomposeMatrix() {

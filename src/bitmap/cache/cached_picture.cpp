@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "bitmap/cache/perspective_settings.h"
 #include "bitmap/data/pixel_ops.h"
 #include "display/display_hooks.h"
 #include "display/display_object.h"
@@ -26,6 +27,8 @@ void installBitmapCache() {
     BitmapCache::create = [](DisplayList* list, Player* player) -> BitmapCache* {
         return new CachedPicture(list, player);
     };
+    displayHooks.createPerspective = createRootPerspective;
+    displayHooks.movedInSpace = relativeMatrix3D;
     movieHooks.readFilters = [](TagReader& reader) {
         auto* filters = new DisplayObjectFilterList;
         filters->read(reader);
@@ -56,18 +59,15 @@ bool CachedPicture::setFilters(const DisplayObjectFilterList* filters) {
 
 CachedPicture::Look CachedPicture::lookOf(const DisplayObject& object, const DrawContext& context) const {
     const Matrix& m = context.matrix;
-    Look look{m.getA(),
-              m.getB(),
-              m.getC(),
-              m.getD(),
-              {},
-              displayList->raster->qualityFlags,
-              displayList->printing,
-              state,
-              {},
-              object.ext->scale9Grid};
+    Look look;
+    look.a = m.getA(), look.b = m.getB(), look.c = m.getC(), look.d = m.getD();
     look.units.pixel = displayList->raster->scale();
-    displayList->pixelScale(&look.units.filterScale.x, &look.units.filterScale.y);
+    if (!isProjected()) displayList->pixelScale(&look.units.filterScale.x, &look.units.filterScale.y);
+    look.quality = displayList->raster->qualityFlags;
+    look.printing = displayList->printing;
+    look.scale9Grid = object.ext->scale9Grid;
+    if (place) look.mode = space().mode();
+    look.state = state;
     look.state.scrollX = look.state.scrollY = 0;
     if (filters_.empty()) look.shapeColors = context.colorTransform;
     return look;
@@ -90,15 +90,20 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
                            bool changed, bool shown) {
     DrawContext context = parentContext;
     context.enter(object);
+    around_ = parentContext.matrix;
+    if (place) {
+        space().chooseMode(object);
+        around_ = context.matrix = space().contentMatrix(object, surfaceCornerOf(object));
+    }
     const Look look = lookOf(object, context);
     const bool hadSurface = hasSurface();
     const Rect oldArea = shownArea;
     bool stale = std::exchange(maskChanged, false) || look != look_ ||
                  (hadSurface ? (object.flags & kOwnChanges) && hasOwnContent(object) : changed);
-    if (changed && layout_.masksOutside) stale = true;  // the walk must come to the mask
+    // The walk must come to what does not just move with the picture.
+    if (changed && (layout_.masksOutside || look.mode == Cache3DState::kLayers)) stale = true;
     if (context.colorTransform != colors_) filtersStale_ = true;
     look_ = look;
-    around_ = parentContext.matrix;
     matrix_ = context.matrix;
     colors_ = context.colorTransform;
     drawnState = state;
@@ -113,8 +118,7 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     scrollOffset = scrolled;
 
     const Rect oldFiltered = layout_.filtered;
-    if (stale || contentStale || object.hasFlag(DisplayObject::kDescendantChanged) ||
-        !layout_.outerMasks.empty())
+    if (stale || contentStale || object.hasFlag(DisplayObject::kDescendantChanged) || !layout_.standsAlone())
         stale = measure(object, stale);
     if (stale || layout_.filtered != oldFiltered) {
         if (isTooLarge(object) || !allocateSurfaces()) dropSurfaces();
@@ -127,14 +131,7 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
         addDirty(bounds, false);
     }
 
-    const Point corner = look.units.cornerOf(matrix_);
-    shownArea = layout_.filtered;
-    shownArea.offset(corner.x, corner.y);
-    surfaceOffset = {};
-    if (hasSurface()) {
-        surfaceOffset = {matrix_.tx - layout_.phase.x + layout_.picture.xmin,
-                         matrix_.ty - layout_.phase.y + layout_.picture.ymin};
-    }
+    placePicture(object);
     // Without a surface and a background the children mark what they cover.
     const bool showsItself = hadSurface || hasSurface() || has(kOpaqueBackground);
     if (changed || (showsItself && (stale || shownArea != oldArea))) {
@@ -145,6 +142,24 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
     return hasSurface() ? stale : hadSurface;
 }
 
+void CachedPicture::placePicture(DisplayObject& object) {
+    const Point corner = look_.units.cornerOf(matrix_);
+    shownArea = layout_.filtered;
+    shownArea.offset(corner.x, corner.y);
+    surfaceOffset = {};
+    if (hasSurface()) {
+        surfaceOffset = {matrix_.tx - layout_.phase.x + layout_.picture.xmin,
+                         matrix_.ty - layout_.phase.y + layout_.picture.ymin};
+    }
+    if (!isProjected() || !hasSurface()) return;
+    Cache3DState::View view = Cache3DState::viewOf(object, surfaceCornerOf(object));
+    const Rect pixels = wholePicture(layout_.filtered);
+    space().quad.matrix = view.toEye;
+    if (!space().quad.project(&view.perspective, layout_.filteredInTwips(look_.units), pixels.width(),
+                              pixels.height(), &shownArea))
+        shownArea.setEmpty();
+}
+
 // Answers whether the picture is stale now.
 bool CachedPicture::measure(DisplayObject& object, bool stale) {
     const PictureLayout::Units& units = look_.units;
@@ -152,7 +167,7 @@ bool CachedPicture::measure(DisplayObject& object, bool stale) {
     PictureLayout layout = PictureLayout::of(object, around_, stale ? phase : layout_.phase, units);
     if (!stale) {
         stale = layout.picture != layout_.picture || layout.frame != layout_.frame ||
-                layout.outerMasks != layout_.outerMasks;
+                layout.surroundings != layout_.surroundings;
         if (stale && layout.phase != phase) layout = PictureLayout::of(object, around_, phase, units);
     }
     layout_ = std::move(layout);
@@ -168,7 +183,8 @@ DrawContext CachedPicture::contextInside() const {
 // What has changed in the picture must be painted around it too.
 void CachedPicture::endUpdate(DisplayObject& object) {
     contentStale = false;
-    if (!hasSurface() || !shown_) return;
+    if (!hasSurface() || !shown_ || !dirty.count) return;
+    if (isProjected()) return object.renderContext->addDirty(shownArea, true);
     for (int i = 0; i < dirty.count; ++i) {
         Rect part = filteredPart(inPixels(dirty.rects[i]));
         if (part.isEmpty()) continue;
@@ -182,7 +198,7 @@ void CachedPicture::endUpdate(DisplayObject& object) {
 
 // Keeps the pixels that stay in sight, which move by `step`. False: all must be drawn anew.
 bool CachedPicture::scroll(DisplayObject& object, Point step) {
-    if (!hasSurface() || matrix_.isNotAxisAligned() || hasOwnContent(object) || !layout_.outerMasks.empty())
+    if (!hasSurface() || matrix_.isNotAxisAligned() || hasOwnContent(object) || !layout_.standsAlone())
         return false;
     Rect kept = bounds;
     kept.offset(step.x, step.y);
@@ -231,7 +247,7 @@ void CachedPicture::moveBy(Point by) {
 // --- Surfaces
 
 bool CachedPicture::isTooLarge(const DisplayObject& object) {
-    if (failed_ || look_.printing || !(state.uses & (kCacheAsBitmap | kFilters))) return true;
+    if (failed_ || look_.printing || !(state.uses & (kCacheAsBitmap | kFilters | kInSpace))) return true;
     const Rect picture = wholePicture(layout_.picture), filtered = wholePicture(layout_.filtered);
     auto isAllowed = [&](const Rect& r) {
         return player->isBitmapSizeAllowed(r.width(), r.height(), owningMovieVersion(object));
@@ -240,8 +256,10 @@ bool CachedPicture::isTooLarge(const DisplayObject& object) {
         warned_ = false;
         return false;
     }
-    if (has(kFilters) && !std::exchange(warned_, true)) {
-        player->logMessage(Player::kError, Player::kPictureTooLarge, std::to_string(filtered.width()).c_str(),
+    const bool inSpace = place && !isAllowed(picture);
+    if ((inSpace || has(kFilters)) && !std::exchange(warned_, true)) {
+        player->logMessage(Player::kError, inSpace ? Player::kBitmapTooLarge : Player::kPictureTooLarge,
+                           std::to_string(filtered.width()).c_str(),
                            std::to_string(filtered.height()).c_str());
     }
     return true;

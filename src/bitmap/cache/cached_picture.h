@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "bitmap/cache/cache_3d_state.h"
 #include "bitmap/cache/picture_layout.h"
 #include "bitmap/filters/filter_list.h"
 #include "display/bitmap_cache.h"
@@ -34,6 +35,7 @@ class CachedPicture final : public BitmapCache {
     const PictureLayout* layoutIfUnchanged(const DisplayObject& object, const Matrix& matrix,
                                            const PictureLayout::Units& units) const;
     void setScale(int32_t pixel);  // of its raster, which objects in it ask
+    bool isProjected() const { return place && space().mode() != Cache3DState::kComposited; }
 
     // --- picture_drawing.cpp
     void render(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
@@ -51,12 +53,14 @@ class CachedPicture final : public BitmapCache {
         State state;  // without the scroll position
         ColorTransform shapeColors;
         Rect scale9Grid;
+        Cache3DState::Mode mode = Cache3DState::kFlat;
 
         bool operator==(const Look&) const = default;
     };
 
     Look lookOf(const DisplayObject& object, const DrawContext& context) const;
     bool measure(DisplayObject& object, bool stale);
+    void placePicture(DisplayObject& object);
     bool scroll(DisplayObject& object, Point step);
     void moveCachedDescendants(DisplayObject& object, Point by);
     void moveBy(Point by);
@@ -68,8 +72,11 @@ class CachedPicture final : public BitmapCache {
     Rect inPixels(const Rect& subpixels) const;
     Rect wholePicture(const Rect& subpixels) const;  // as pixels from (0, 0)
     Rect filteredPart(const Rect& changedPixels) const;
+    Cache3DState& space() const { return static_cast<Cache3DState&>(*place); }
     bool has(Use use) const { return drawnState.uses & use; }
 
+    void renderInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
+                       FillColorRecord* clip);
     void drawSurfaceAsFill(RenderPass& pass, BlendGroupStack* groups, FillColorRecord* clip);
     static Point cornerInWindow(const DisplayObject& object, bool unfiltered);
     void redrawSurface(DisplayObject& object);

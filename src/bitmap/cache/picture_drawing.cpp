@@ -16,7 +16,8 @@ namespace {
 
 // Pixels mask pixels only between two plain pictures; else the mask's outlines count.
 bool masksByAlpha(const DisplayObject& object) {
-    return object.isRenderedThroughCache() && object.ext->bitmapCache->hasSurface() &&
+    return object.isRenderedThroughCache() && !object.has3DTransform() &&
+           object.ext->bitmapCache->hasSurface() &&
            !(object.ext->bitmapCache->drawnState.uses & BitmapCache::kOpaqueBackground);
 }
 
@@ -26,12 +27,23 @@ bool masksByAlpha(const DisplayObject& object) {
 
 void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
                            FillColorRecord* clip) {
+    if (isProjected()) return renderInSpace(object, pass, groups, clip);
     Raster& around = pass.raster;
     if (redrawing_ || !shownArea.intersects(around.clipSubpixels())) return;
     redrawSurface(object);
     const bool canBlitDirect = !clip && groups->groups.empty() && around.pixelFormat() != kPixels15;
     if (canBlitDirect) return blitToRaster(*player, output(), around, inPixels(shownArea));
     drawSurfaceAsFill(pass, groups, clip);
+}
+
+void CachedPicture::renderInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
+                                  FillColorRecord* clip) {
+    if (object.ext->maskLink) clip = pass.addScriptMask(object, {}, clip);
+    if (shownArea.intersects(pass.raster.clipSubpixels())) {
+        redrawSurface(object);
+        space().quad.draw(&pass.raster, &output(), clip, groups);
+    }
+    if (space().childrenStandApart) pass.renderChildren(object, {matrix_, colors_, *groups}, clip, nullptr);
 }
 
 void CachedPicture::drawSurfaceAsFill(RenderPass& pass, BlendGroupStack* groups, FillColorRecord* clip) {
@@ -64,7 +76,8 @@ FillColorRecord* CachedPicture::drawWithoutSurface(RenderPass& pass, BlendGroupS
 void CachedPicture::redrawSurface(DisplayObject& object) {
     if (redrawing_) return;
     redrawing_ = true;
-    DisplayObject* const mask = object.hasFlag(DisplayObject::kIsMask) ? nullptr : object.ext->maskLink.get();
+    DisplayObject* const mask =
+        object.hasFlag(DisplayObject::kIsMask) || isProjected() ? nullptr : object.ext->maskLink.get();
     const bool byAlpha = mask && masksByAlpha(object) && masksByAlpha(*mask);
     if (byAlpha && dirty.count) of(*mask).redrawSurface(*mask);
     if (const Point by = std::exchange(scrollDelta_, {}); by != Point()) scrollPixels(*surface, by.x, by.y);
@@ -107,8 +120,14 @@ void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, bool 
     if (withMaskOutlines) clip = pass.addScriptMask(object, surfaceOffset, clip);
 
     DrawContext context = contextInside();
-    Scale9Grid grid;
-    object.renderContent(pass, context, clip, prepareScale9Grid(object, around_, &grid, nullptr));
+    Scale9Grid ownGrid;
+    const Scale9Grid* grid = prepareScale9Grid(object, around_, &ownGrid, nullptr);
+    if (object.cacheOwner() == this) {
+        object.renderContent(pass, context, clip, grid);
+    } else {
+        object.draw(context, grid, false, false);
+        raster.addEdges(object.renderEdges, object.fillRecords, clip, nullptr);
+    }
     displayList->addFocusRect(&pass, this);
     raster.flush();
 }

@@ -1,5 +1,8 @@
 #include "bitmap/cache/picture_layout.h"
 
+#include <utility>
+
+#include "bitmap/cache/cache_3d_state.h"
 #include "bitmap/cache/cached_picture.h"
 #include "display/display_object.h"
 #include "player/core/player.h"
@@ -20,16 +23,21 @@ class BoundsPass {
 
     PictureLayout computeCacheRects(DisplayObject& object, Matrix around, Point phase);
 
-    std::vector<PictureLayout::OuterMask> outerMasks;
+    std::vector<Matrix4> surroundings;
     bool masksOutside = false;
 
   private:
     Rect computeCacheBounds(DisplayObject& object, const Matrix& around);
+    Rect computeCacheBounds3D(DisplayObject& object);
     Rect contentBounds(DisplayObject& object, const Matrix& around, const Matrix& matrix);
     void clipToMask(DisplayObject& object, const Matrix& around, Rect* bounds);
 
     const DisplayObject& root_;
     const PictureLayout::Units& units_;
+
+    // The innermost picture that is being measured.
+    DisplayObject* measured_ = nullptr;
+    Point phase_;
 };
 
 // What an object covers in the surface around it, seen or not.
@@ -41,6 +49,7 @@ Rect BoundsPass::computeCacheBounds(DisplayObject& object, const Matrix& around)
         const Rect bounds = contentBounds(object, around, matrix);
         return isMask || object.ext->clipDepth ? Rect() : bounds;
     }
+    if (object.has3DTransform()) return computeCacheBounds3D(object);
     CachedPicture& cache = CachedPicture::of(object);
     Rect area;
     if (const PictureLayout* known = cache.layoutIfUnchanged(object, matrix, units_)) {
@@ -54,13 +63,41 @@ Rect BoundsPass::computeCacheBounds(DisplayObject& object, const Matrix& around)
     return area;
 }
 
+Rect BoundsPass::computeCacheBounds3D(DisplayObject& object) {
+    if (object.player().stackExhausted()) return {};
+    const Matrix window = measured_->has3DTransform()
+                              ? Cache3DState::of(*measured_).contentMatrix(*measured_, {})
+                              : flatMatrixToWindow(*measured_);
+    const Point corner{window.tx - phase_.x, window.ty - phase_.y};
+    Cache3DState& space = Cache3DState::of(object);
+    space.chooseMode(object);
+    CachedPicture::of(object).setScale(units_.pixel);
+    const Cache3DState::View view = Cache3DState::viewOf(object, corner);
+    surroundings.insert(surroundings.end(), {view.toEye, view.perspective.projection});
+
+    const Matrix matrix = space.contentMatrix(object, corner);
+    const PictureLayout layout = computeCacheRects(object, matrix, units_.phaseOf(matrix));
+    Rect area = layout.filtered;
+    if (space.mode() == Cache3DState::kComposited) {
+        area.offset(units_.cornerOf(matrix).x, units_.cornerOf(matrix).y);
+        return area;
+    }
+    area = view.project(layout.filteredInTwips(units_));
+    for (DisplayObject* child = object.firstChild; child && space.childrenStandApart;
+         child = child->nextSibling)
+        area.unionWith(computeCacheBounds(*child, matrix), &area);
+    return area;
+}
+
 Rect BoundsPass::contentBounds(DisplayObject& object, const Matrix& around, const Matrix& matrix) {
     Rect bounds;
     if (object.player().stackExhausted()) return bounds;
     object.boundsThroughMatrix(matrix, &bounds);
+    if (object.has3DTransform() && Cache3DState::of(object).childrenStandApart) return bounds;
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
         bounds.unionWith(computeCacheBounds(*child, matrix), &bounds);
-    if (object.ext->maskLink && !object.hasFlag(DisplayObject::kIsMask)) clipToMask(object, around, &bounds);
+    if (object.ext->maskLink && !object.hasFlag(DisplayObject::kIsMask) && !object.has3DTransform())
+        clipToMask(object, around, &bounds);
     return bounds;
 }
 
@@ -71,10 +108,8 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Rect* b
     object.concatenatedTransform(&aroundObject);
     aroundMask.matrix.tx += around.tx - aroundObject.matrix.tx;
     aroundMask.matrix.ty += around.ty - aroundObject.matrix.ty;
-    if (!mask.isSelfOrDescendantOf(&root_)) {
-        const Matrix m = concat(mask.matrix, aroundMask.matrix);
-        outerMasks.push_back({m.getA(), m.getB(), m.getC(), m.getD(), {m.tx, m.ty}});
-    }
+    if (!mask.isSelfOrDescendantOf(&root_))
+        surroundings.emplace_back().fromMatrix2DUnitZ(concat(mask.matrix, aroundMask.matrix));
     if (mask.isRenderedThroughCache()) return;  // its filters may reach further
     Rect open;
     mask.computeBounds(aroundMask.matrix, &open, false, false);
@@ -91,7 +126,12 @@ PictureLayout BoundsPass::computeCacheRects(DisplayObject& object, Matrix around
 
     PictureLayout layout;
     layout.phase = phase;
+    DisplayObject* const outer = std::exchange(measured_, &object);
+    const Point outerPhase = std::exchange(phase_, phase);
     Rect content = contentBounds(object, around, matrix);
+    measured_ = outer;
+    phase_ = outerPhase;
+    if (cache.isProjected()) content.outset(2 * units_.pixel);  // its sides are smoothed against nothing
     const BitmapCache::State& state = cache.state;
     if (state.uses & BitmapCache::kScrollRect) {
         layout.frame = {0, state.scrollWidth, 0, state.scrollHeight};
@@ -133,9 +173,16 @@ PictureLayout PictureLayout::of(DisplayObject& object, const Matrix& around, Poi
                                 const Units& units) {
     BoundsPass pass(object, units);
     PictureLayout layout = pass.computeCacheRects(object, around, phase);
-    layout.outerMasks = std::move(pass.outerMasks);
+    layout.surroundings = std::move(pass.surroundings);
     layout.masksOutside = pass.masksOutside;
     return layout;
+}
+
+Rect PictureLayout::filteredInTwips(const Units& units) const {
+    constexpr int64_t kTwips = 20;
+    auto twips = [&](int32_t side) { return saturateToInt32(side / units.pixel * kTwips); };
+    const Rect& r = filtered;
+    return r.isEmpty() ? r : Rect{twips(r.xmin), twips(r.xmax), twips(r.ymin), twips(r.ymax)};
 }
 
 int owningMovieVersion(const DisplayObject& object) {

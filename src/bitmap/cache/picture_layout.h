@@ -5,6 +5,7 @@
 #include "bitmap/filters/filter.h"
 #include "foundation/matrix.h"
 #include "foundation/rect.h"
+#include "raster/matrix4.h"
 
 class DisplayObject;
 
@@ -13,14 +14,6 @@ class DisplayObject;
 // Rectangles are sub-pixels, from the corner of the pixel that the object's origin lies in, so they hold
 // wherever the object moves. Where in that pixel the origin lies is the picture's phase.
 struct PictureLayout {
-    // A mask from outside the object, on it or on something in it.
-    struct OuterMask {
-        double a, b, c, d;
-        Point place;
-
-        bool operator==(const OuterMask&) const = default;
-    };
-
     // What is the same for all pictures of one stage.
     struct Units {
         int32_t pixel = 1;  // in sub-pixels
@@ -43,10 +36,14 @@ struct PictureLayout {
     Rect picture;   // whole pixels; empty: there is nothing to show
     Rect filtered;  // the same, with what the filters add
     Rect frame;     // twips of the object: its scroll rectangle at (0, 0), or a background that is turned
-    std::vector<OuterMask> outerMasks;  // when one moves against the object, the picture no longer holds
-    bool masksOutside = false;          // a mask in the object covers something that is not
 
-    bool standsAlone() const { return outerMasks.empty() && !masksOutside; }
+    // Where things are that do not move with the object: masks from outside, the eye for what is in space.
+    // The picture holds only while they stay.
+    std::vector<Matrix4> surroundings;
+    bool masksOutside = false;  // a mask in the object covers something that is not
+
+    bool standsAlone() const { return surroundings.empty() && !masksOutside; }
+    Rect filteredInTwips(const Units& units) const;  // of a picture in space
 };
 
 // Of the movie that an object belongs to.

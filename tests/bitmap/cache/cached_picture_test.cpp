@@ -1,5 +1,6 @@
 #include "bitmap/cache/cached_picture.h"
 
+#include "bitmap/cache/perspective_settings.h"
 #include "bitmap/data/pixel.h"
 #include "tests/display/picture_test.h"
 #include "vm1/ork1_machine.h"
@@ -235,6 +236,85 @@ function step2() { a._x -= 0.5; }
     paint();
     EXPECT_TRUE(pixels() == inSteps);
 }
+
+// --- In space
+
+class SpaceTest : public CacheTest {
+  protected:
+    // From the eye to the stage, in twips: so far behind the stage all is half as large.
+    static constexpr float kEyeDistance = 800 / 0.520567f;
+
+    DisplayObject& named(const char* path) {
+        return *player->ork1->findTarget(player->rootMovie, path)->displayObject;
+    }
+    void moveBack(const char* path, float twips) {
+        make3D(named(path));
+        relativeMatrix3D(named(path));
+        Cache3DState::of(named(path)).matrix.appendTranslation(0, 0, twips);
+        named(path).invalidate();
+        paint();
+    }
+};
+
+TEST_F(SpaceTest, WhatIsFurtherAwayIsSmallerAndNearerToTheMiddle) {
+    play(R"(
+a = attachMovie("Red", "a", 1, {_xscale: 200, _yscale: 200});
+a.attachMovie("Blue", "b", 1, {_x: 10});
+function step1() { a.b._y = 10; }
+function step2() { _root.cacheAsBitmap = true; _root._x = 40; }
+)");
+    const std::string flat = picture();
+    moveBack("a", 0);
+    EXPECT_EQ(picture(), flat);
+    moveBack("a", kEyeDistance);
+    EXPECT_EQ(at(19, 25), 0xFFFFFFu);
+    EXPECT_EQ(at(22, 17), 0xFF0000u);
+    EXPECT_EQ(at(35, 20), 0x0000FFu);
+    EXPECT_EQ(player->displayList.objectUnderPoint({35, 20})->parent, &named("a.b"));
+    EXPECT_FALSE(player->displayList.objectUnderPoint({18, 20}));
+    Rect bounds;
+    named("a").boundsInParent(&bounds, false, false);
+    EXPECT_TRUE(bounds.nearlyEqual({400, 800, 300, 700}, 20));
+    step();
+    EXPECT_EQ(at(35, 20), 0xFF0000u);
+    EXPECT_EQ(at(35, 30), 0x0000FFu);
+    step();  // it moves half as far as the picture around it
+    EXPECT_EQ(at(38, 25), 0xFFFFFFu);
+    EXPECT_EQ(at(55, 30), 0x0000FFu);
+    EXPECT_EQ(player->displayList.objectUnderPoint({55, 30})->parent, &named("a.b"));
+    moveBack("a", -3 * kEyeDistance);  // behind the eye
+    EXPECT_EQ(picture().find_first_not_of(".\n"), std::string::npos);
+}
+
+TEST_F(SpaceTest, ChildrenHaveDepthsOfTheirOwnAndAreFilteredAsTheyAreSeen) {
+    play(R"(
+a = createEmptyMovieClip("a", 1);
+a.beginFill(0x00FF00); a.lineTo(10, 0); a.lineTo(10, 10); a.lineTo(0, 10);
+a.attachMovie("Blue", "b", 1, {_x: 10});
+a.createEmptyMovieClip("between", 2).attachMovie("Red", "c", 1, {_y: 10});
+function step1() { a.filters = [new F.DropShadowFilter(10, 0, 0, 1, 0, 0)]; }
+function step2() { a._visible = false; a.filters = []; }
+)");
+    moveBack("a", 0);
+    moveBack("a.between.c", kEyeDistance);
+    EXPECT_TRUE(named("a.between").has3DTransform());
+    EXPECT_EQ(topRows(4), "GB......\n........\n..R.....\n........\n");
+    EXPECT_EQ(player->displayList.objectUnderPoint({25, 25})->parent, &named("a.between.c"));
+    step();
+    EXPECT_EQ(topRows(4), "GBk.....\n........\n..Rk....\n........\n");
+    moveBack("a.between.c", -kEyeDistance);
+    EXPECT_EQ(topRows(4), "GBk.....\nRRk.....\nRRk.....\n........\n");
+    step();
+    EXPECT_EQ(picture().find_first_not_of(".\n"), std::string::npos);
+}
+
+TEST(PerspectiveSettings, TheStageFillsTheFieldOfView) {
+    const PerspectiveSettings settings;
+    EXPECT_EQ(settings.center, (FloatPoint{250, 250}));
+    EXPECT_NEAR(settings.update(4, {1000, 1000}, Matrix()).focalLength / 4, 480.25, 0.01);
+}
+
+// --- At random
 
 // Nested pictures, masks and scroll rectangles that a script changes at random. What is painted step by step
 // must be what is painted from nothing. All moves are by whole pixels, so that pictures keep their phase.

@@ -1,0 +1,239 @@
+#include "bitmap/cache/cache_3d_state.h"
+
+#include "bitmap/cache/perspective_settings.h"
+#include "display/display_object.h"
+#include "display/draw_context.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+
+namespace {
+
+constexpr int32_t kTwips = 20;
+
+int32_t scaleOf(const DisplayObject& object) {
+    return object.player().displayList.raster->scale();
+}
+
+// From sub-pixels of the stage to those of the window.
+Matrix rootScaledMatrix(const DisplayObject& object) {
+    const float twips = float(kTwips) / float(scaleOf(object));
+    Matrix out, stage = object.player().displayList.stageMatrix;
+    out.setScaleFloat(twips, twips);
+    out.concat(stage, &out);
+    return out;
+}
+
+Matrix followedByInverse(Matrix first, Matrix next) {
+    next.invert(&next);
+    first.concat(next, &first);
+    return first;
+}
+
+bool hasChildInSpace(const DisplayObject& object) {
+    for (const DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
+        if (child->has3DTransform()) return true;
+    }
+    return false;
+}
+
+DisplayObject* find3DAncestor(const DisplayObject& object) {
+    DisplayObject* above = object.parent;
+    while (above && !above->has3DTransform()) above = above->parent;
+    return above;
+}
+
+// Of an object and all that is in it: as seen, or without a perspective just moved by `view.toEye`.
+Rect bounds3D(DisplayObject& object, const Cache3DState::View& view, bool projected, bool excludeStrokes) {
+    Rect all, own;
+    if (object.player().stackExhausted()) return all;
+    object.getCharacterBounds(!excludeStrokes, &own);
+    for (DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
+        if (child->has3DTransform()) {
+            Cache3DState::View inner = view;
+            inner.toEye.prepend(Cache3DState::of(*child).matrix);
+            all.unionWith(bounds3D(*child, inner, projected, excludeStrokes), &all);
+        } else {
+            Rect bounds;
+            child->computeBounds(Matrix(), &bounds, false, excludeStrokes);
+            own.unionWith(bounds, &own);
+        }
+    }
+    if (projected) all.unionWith(view.project(own), &all);
+    for (int i = 0; i < 4 && !projected && !own.isEmpty(); ++i) {
+        const Vector4 p = view.toEye.transformPoint(float(own.getCorner(i).x), float(own.getCorner(i).y), 0);
+        all.includePoint({roundToInt(p.x), roundToInt(p.y)});
+    }
+    return all;
+}
+
+}  // namespace
+
+// --- Who is in space
+
+Cache3DState& Cache3DState::of(const DisplayObject& object) {
+    return static_cast<Cache3DState&>(*object.ext->bitmapCache->place);
+}
+
+void make3D(DisplayObject& object) {
+    BitmapCache* const cache = object.has3DTransform() ? nullptr : BitmapCache::ensure(object);
+    if (!cache) return;
+    cache->place = std::make_unique<Cache3DState>();
+    cache->place->setPlace(object, object.matrix);
+    cache->state.uses |= BitmapCache::kInSpace;
+    object.invalidate();
+}
+
+void relativeMatrix3D(DisplayObject& object) {
+    for (DisplayObject* inner = &object; inner; inner = inner->nextInTree(&object)) {
+        const DisplayObject* anchor = inner->has3DTransform() ? find3DAncestor(*inner) : nullptr;
+        for (DisplayObject* above = inner->parent; anchor && above != anchor; above = above->parent)
+            make3D(*above);
+    }
+}
+
+void Cache3DState::setPlace(DisplayObject& object, const Matrix& flat) {
+    matrix.fromMatrix2DUnitZ(flat);
+    object.matrix.setIdentity(true);
+}
+
+void Cache3DState::chooseMode(DisplayObject& object) {
+    const bool isWhole =
+        (object.ext->bitmapCache->state.uses & BitmapCache::kFilters) || object.ext->blendMode > kBlendNormal;
+    mode_ = !hasChildInSpace(object) ? kFlat : isWhole ? kComposited : kLayers;
+    childrenStandApart = mode_ == kLayers;
+    for (DisplayObject* child = object.firstChild; child && mode_ != kFlat; child = child->nextSibling)
+        make3D(*child);
+}
+
+// --- From the object to the window
+
+Matrix flatMatrixToWindow(const DisplayObject& object) {
+    Matrix out, stage = object.player().displayList.stageMatrix;
+    out.setIdentity(true);
+    Point scrolled;
+    for (const DisplayObject* above = &object; above; above = above->parent) {
+        Matrix next = above->matrix;
+        out.concat(next, &out);
+        if (!above->wasRenderedThroughCache()) continue;
+        const Point by = above->ext->bitmapCache->scrollOffset;
+        scrolled = {scrolled.x + by.x, scrolled.y + by.y};
+    }
+    out.concat(stage, &out);
+    out.tx -= scrolled.x;
+    out.ty -= scrolled.y;
+    return out;
+}
+
+Point surfaceCornerOf(const DisplayObject& object) {
+    Point corner;
+    for (const DisplayObject* above = object.parent; above; above = above->parent) {
+        const BitmapCache* cache = above->ext->bitmapCache;
+        if (cache && above->cacheOwner() == cache)
+            corner = {corner.x + cache->surfaceOffset.x, corner.y + cache->surfaceOffset.y};
+    }
+    return corner;
+}
+
+Cache3DState::View Cache3DState::viewOf(DisplayObject& object, Point corner) {
+    View view;
+    DisplayObject* top = &object;
+    for (view.toEye = of(object).matrix; top->parent && top->parent->has3DTransform(); top = top->parent)
+        view.toEye.append(of(*top->parent).matrix);
+
+    const int32_t scale = scaleOf(object);
+    Matrix screen = rootScaledMatrix(object);
+    Matrix4 toStage;
+    toStage.fromMatrix2D(followedByInverse(flatMatrixToWindow(*top), screen), float(scale) / kTwips);
+    view.toEye.append(toStage);
+
+    DisplayObject* const holder = findPerspectiveProjection(*top);
+    const PerspectiveSettings settings = holder ? *holder->ext->perspective : PerspectiveSettings();
+    view.eye = {settings.center.x * float(scale), settings.center.y * float(scale)};
+    if (holder && holder->character && holder->character->kind != kStageKind) {
+        const Matrix origin = followedByInverse(flatMatrixToWindow(*holder), screen);
+        view.eye = {view.eye.x + float(origin.tx), view.eye.y + float(origin.ty)};
+    }
+    screen.tx -= corner.x;
+    screen.ty -= corner.y;
+    view.perspective = settings.update(scale, view.eye, screen);
+    view.toEye.appendTranslation(-view.eye.x, -view.eye.y, view.perspective.focalLength);
+    return view;
+}
+
+Rect Cache3DState::View::project(const Rect& twips) const {
+    ProjectedQuad quad;
+    quad.matrix = toEye;
+    Perspective used = perspective;
+    Rect seen;
+    return !twips.isEmpty() && quad.projectBounds(&used, twips, &seen) ? seen : Rect();
+}
+
+Matrix Cache3DState::contentMatrix(DisplayObject& object, Point corner) const {
+    Matrix out;
+    if (mode_ != kComposited) {
+        const float pixel = float(scaleOf(object)) / kTwips;
+        out.setScaleFloat(pixel, pixel);
+        return out;
+    }
+    // Its own drawing is not seen in perspective; it only stands where the object's origin is seen.
+    const View view = viewOf(object, corner);
+    const int32_t origin[2] = {};
+    int32_t seen[2];
+    view.toEye.projectPoint2D(origin, seen, &view.perspective.projection);
+    out = flatMatrixToWindow(object);
+    out.tx = seen[0];
+    out.ty = seen[1];
+    return out;
+}
+
+void Cache3DState::projectToStage(DisplayObject& object, Rect* rect) const {
+    *rect = viewOf(object).project(*rect);
+}
+
+void Cache3DState::boundsAround(DisplayObject& object, bool excludeStrokes, Rect* out) const {
+    const bool projected = object.parent && !object.parent->has3DTransform();
+    *out = bounds3D(object, projected ? viewOf(object) : View{matrix, {}, {}}, projected, excludeStrokes);
+    Matrix back;
+    if (projected && flatMatrixToWindow(*object.parent).invert(&back)) back.transformRect(*out, out);
+}
+
+// --- And back
+
+// From the window into the object's own surface.
+Point Cache3DState::mapStagePoint(DisplayObject& object, Point point) const {
+    if (mode_ == kComposited) {
+        const Point corner = surfaceCornerOf(object);
+        point = {point.x - corner.x, point.y - corner.y};
+    } else {
+        Matrix toStage;
+        rootScaledMatrix(object).invert(&toStage);
+        FloatPoint at{float(point.x), float(point.y)};
+        toStage.transformPointFloat(at, &at);
+        const View view = viewOf(object);
+        const Vector4 pixels = projectToPlane(
+            view.toEye, {at.x - view.eye.x, at.y - view.eye.y, view.perspective.focalLength, 0});
+        point = {roundToInt(pixels.x * view.perspective.scale),
+                 roundToInt(pixels.y * view.perspective.scale)};
+    }
+    const Point offset = object.ext->bitmapCache->surfaceOffset;
+    return {point.x - offset.x, point.y - offset.y};
+}
+
+void Cache3DState::mapIntoPlane(DisplayObject& object, Point* point) const {
+    const Raster& raster = *object.player().displayList.raster;
+    raster.scalePointToSubpixels(point);
+    *point = mapStagePoint(object, *point);
+    raster.scalePointToPixels(point);
+}
+
+bool Cache3DState::leaveSpace(DisplayObject& object, DrawContext* context, Point* point) const {
+    const BitmapCache& cache = *object.ext->bitmapCache;
+    const Point corner = surfaceCornerOf(object);
+    Matrix inside = contentMatrix(object, corner);
+    cache.moveContent(&inside);
+    context->precede(inside);
+    if (!point) return true;
+    const bool isSeen = cache.shownArea.containsPoint({point->x - corner.x, point->y - corner.y});
+    *point = mapStagePoint(object, *point);
+    return mode_ == kLayers || (isSeen && cache.bounds.containsPoint(*point));
+}

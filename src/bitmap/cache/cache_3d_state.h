@@ -1,0 +1,57 @@
+#pragma once
+
+#include "display/bitmap_cache.h"
+#include "raster/projected_quad.h"
+
+// An object in space. It is drawn flat, a pixel for a pixel, and that picture is seen in perspective.
+//
+// Its own matrix stays the identity. Between two objects in space all are, and so are all children of an
+// object when one of them is; those are not in its picture, but each in one of its own.
+class Cache3DState final : public PlaceInSpace {
+  public:
+    enum Mode {
+        kFlat,        // all that is in the object lies in its plane
+        kLayers,      // only its own drawing does; its children are shown after it
+        kComposited,  // they are, for filters or blending, put together in a picture as the eye sees them
+    };
+
+    // The way from an object's plane to a surface.
+    struct View {
+        Matrix4 toEye;
+        Perspective perspective;
+        FloatPoint eye;  // on the stage, in sub-pixels
+
+        Rect project(const Rect& twips) const;
+    };
+
+    static Cache3DState& of(const DisplayObject& object);  // which is in space
+
+    void setPlace(DisplayObject& object, const Matrix& matrix) override;
+    void boundsAround(DisplayObject& object, bool excludeStrokes, Rect* out) const override;
+    void projectToStage(DisplayObject& object, Rect* rect) const override;
+    void mapIntoPlane(DisplayObject& object, Point* point) const override;
+    bool leaveSpace(DisplayObject& object, DrawContext* context, Point* point) const override;
+
+    void chooseMode(DisplayObject& object);
+    Mode mode() const { return mode_; }
+
+    // Both lead to a surface that has `corner` of the window at its own, in sub-pixels.
+    static View viewOf(DisplayObject& object, Point corner = {});
+    Matrix contentMatrix(DisplayObject& object, Point corner) const;  // in a plane the corner does not count
+
+    Matrix4 matrix;      // into the parent's space, in twips. Whoever changes it invalidates the object
+    ProjectedQuad quad;  // as of the last update
+
+  private:
+    Point mapStagePoint(DisplayObject& object, Point subpixels) const;
+
+    Mode mode_ = kFlat;
+};
+
+void make3D(DisplayObject& object);            // where it is now
+void relativeMatrix3D(DisplayObject& object);  // after it has got another place or parent
+
+// For an object that is not in a plane in space: to the window's sub-pixels, and the corner there of the
+// surface that it is drawn into.
+Matrix flatMatrixToWindow(const DisplayObject& object);
+Point surfaceCornerOf(const DisplayObject& object);

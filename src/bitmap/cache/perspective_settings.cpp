@@ -1,0 +1,48 @@
+#include "bitmap/cache/perspective_settings.h"
+
+#include <numbers>
+
+#include "display/display_object.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+
+namespace {
+constexpr int32_t kTwips = 20;
+constexpr double kDefaultDegrees = 55;
+}  // namespace
+
+PerspectiveSettings::PerspectiveSettings(const Rect& stage)
+    : fieldOfView(kDefaultDegrees * std::numbers::pi / 180),
+      center{stage.width() / (2.0f * kTwips), stage.height() / (2.0f * kTwips)},
+      stageSize{stage.width(), stage.height()} {}
+
+Perspective PerspectiveSettings::update(int32_t scale, FloatPoint eye, const Matrix& screen) const {
+    auto half = [scale](int64_t twips) { return float(std::max<int64_t>(twips * scale / (2 * kTwips), 1)); };
+    const float halfWidth = half(stageSize.x), halfHeight = half(stageSize.y);
+    Perspective out;
+    out.scale = float(scale);
+    out.focalLength = float(out.projection.perspective(halfWidth, halfHeight, fieldOfView, true));
+    out.projection.appendScale(halfWidth, halfHeight, 1);
+    out.projection.appendTranslation(eye.x, eye.y, 0);
+    Matrix4 toSurface;
+    toSurface.fromMatrix2DUnitZ(screen);
+    out.projection.append(toSurface);
+    return out;
+}
+
+DisplayObject* findPerspectiveProjection(DisplayObject& object) {
+    for (DisplayObject* above = &object; above; above = above->parent) {
+        if (!above->ext->perspective && above->character && above->character->kind == kStageKind)
+            createRootPerspective(*above);
+        if (above->ext->perspective) return above;
+    }
+    return nullptr;
+}
+
+void createRootPerspective(DisplayObject& root) {
+    const DisplayObject* played = root.timeline || !root.parent ? &root : root.parent.get();
+    const MovieThread* movie = played->timeline ? played->timeline->movie.get() : nullptr;
+    const bool isKnown = movie && movie->frameRect.width() > 0;
+    root.setPerspective(isKnown ? std::make_shared<PerspectiveSettings>(movie->frameRect)
+                                : std::make_shared<PerspectiveSettings>());
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "foundation/matrix.h"
+#include "foundation/point.h"
+#include "foundation/rect.h"
+#include "raster/projected_quad.h"
+
+class DisplayObject;
+
+// How the objects in space that are in a display object are seen. The eye is in front of `center`, so far
+// away that the stage's width fills the field of view; what lies at depth 0 keeps its size.
+class PerspectiveSettings {
+  public:
+    explicit PerspectiveSettings(const Rect& stage = {0, 10000, 0, 10000});  // twips; looks at its middle
+
+    // In sub-pixels at that scale. `eye`: the center on the stage; `screen`: from there to a surface.
+    Perspective update(int32_t scale, FloatPoint eye, const Matrix& screen) const;
+
+    double fieldOfView;  // radians
+    FloatPoint center;   // pixels, from the origin of the object
+    Point stageSize;     // twips
+};
+
+// The object, or the nearest one around it, that has settings; a root gets some. Null: it is on no stage.
+DisplayObject* findPerspectiveProjection(DisplayObject& object);
+void createRootPerspective(DisplayObject& root);
