@@ -270,12 +270,11 @@ bool CachedPicture::fitSurface(std::unique_ptr<RasterTarget>* target, const Rect
                                PixelFormat format) {
     int32_t width = picture.width(), height = picture.height();
     if (const RasterTarget* old = target->get()) {
-        const int32_t wider = std::max(width, old->width()), higher = std::max(height, old->height());
-        if (int64_t{wider} * higher * 3 <= int64_t{width} * height * 4) {
-            if (wider == old->width() && higher == old->height() && format == old->pixelFormat()) return true;
-            width = wider;
-            height = higher;
-        }
+        const bool fits = width <= old->width() && height <= old->height() && format == old->pixelFormat();
+        if (fits && int64_t{old->width()} * old->height() * 3 <= int64_t{width} * height * 4) return true;
+        // What has changed its size will again.
+        width += width / 12;
+        height += height / 12;
     }
     target->reset();
     *target = makeSurface(width, height, format);

@@ -182,7 +182,9 @@ void CachedPicture::applyFilters(const DisplayObject& object, const Rect& wanted
         job.destBounds = picture = rectAt({}, covered);
         if (isLast) {
             job.wanted = wanted;
-            filterSurface_->fillRect(wanted, 0);
+            Rect around[4];  // the source: a filter that only copies leaves that alone
+            for (int k = subtractRect(rectAt(job.destPoint, job.sourceBounds), wanted, around); k-- > 0;)
+                filterSurface_->fillRect(around[k], 0);
         }
         if (!filters_[i].apply(job)) {  // better the object without the filter than none
             Rect part = job.wanted;

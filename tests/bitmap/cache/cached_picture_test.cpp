@@ -237,6 +237,31 @@ function step2() { a._x -= 0.5; }
     EXPECT_TRUE(pixels() == inSteps);
 }
 
+TEST_F(CacheTest, WildValuesDoNoHarm) {
+    play(R"(
+a = createEmptyMovieClip("a", 1);
+a.beginFill(0xFF0000); a.lineTo(10, 0); a.lineTo(10, 10); a.lineTo(0, 10);
+wild = [0, NaN, -1e9, 1e9, 1e5, -5];
+n = 0;
+function next() {
+    var v = wild[n % 6], w = wild[int(n / 6) % 6];
+    a.scrollRect = n % 5 ? new R(v, w, w, v) : null;
+    a.filters = n % 4 ? [new F.BevelFilter(v, w, 0, 1, 0, 1, v, w), new F.DropShadowFilter(w, v)] : [];
+    a.opaqueBackground = n % 3 ? v : null;
+    a._x = n % 7 ? 0 : w;
+    a._xscale = n % 11 ? 100 : v;
+    a._rotation = n++ % 2 * 30;
+}
+function step1() { a.scrollRect = a.opaqueBackground = null; a.filters = []; a._x = a._rotation = 0; a._xscale = 100; }
+)");
+    for (int i = 0; i < 80; ++i) {
+        call("next");
+        player->displayList.objectUnderPoint({5, 5});
+    }
+    step();
+    EXPECT_EQ(topRows(2), "R.......\n........\n");
+}
+
 // --- In space
 
 class SpaceTest : public CacheTest {
