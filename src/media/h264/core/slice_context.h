@@ -52,7 +52,7 @@ struct H264SliceContext {
 
     // Parsed by entropy decoding for this macroblock.
     uint8_t intra16x16Mode;  // as in the standard: 0 vertical, 1 horizontal, 2 DC, 3 plane
-    uint8_t subMbShapes[4];  // Mb8x8: 0 8x8, 1 8x4, 2 4x8, 3 4x4 (direct blocks: 3, or 0 with 8x8 inference)
+    uint8_t subMbShapes[4];  // of quarters: 0 8x8, 1 8x4, 2 4x8, 3 4x4 (direct: 3, or 0 with 8x8 inference)
     int qp;                  // QPY; runs on from macroblock to macroblock
     int qpPrime[3];          // qP'Y, qP'Cb, qP'Cr: with the bit depth offset
     int8_t filterQp[3];      // for H264MacroblockRecord::qp
