@@ -107,7 +107,9 @@ void Ork1String::becomeInterned() {
     }
     uint32_t hash = 0;
     for (uint32_t i = 0; i < length_; ++i) hash = (hash + lowerCaseOf(units[i])) * 2654435761u;
-    nameBits_ = 1u << (hash >> 27) | 1u << (hash >> 22 & 31);
+    // With higher bits the word would look like an address to the collector.
+    constexpr uint32_t kBits = 28;
+    nameBits_ = 1u << (hash >> 24) % kBits | 1u << (hash >> 16 & 255) % kBits;
 }
 
 const Ork1String::NameInfo& Ork1String::findNameInfo(Player& player) {
