@@ -49,6 +49,7 @@ void pressKey(Player& player, int code) {
         event.isSpecialKey = true;
     }
     player.keyDown(event);
+    player.deliverKeyToFocus(event);
     player.keyUp(event);
 }
 

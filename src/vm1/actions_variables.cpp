@@ -151,7 +151,8 @@ void SetMember(ActionFrame& frame) {
         }
         return;
     }
-    if (machine.onMemberOfBoundVariable && machine.onMemberOfBoundVariable(*object, name, value)) return;
+    if (machine.setMemberOfWrapper && object->isWrapper() && machine.setMemberOfWrapper(*object, name, value))
+        return;
     if (TimelineThread* clip = object->getDisplayObject()) {
         if (const int32_t property = machine.clipPropertyIndexByName(name); property >= 0) {
             return machine.setClipMemberByName(clip, property, value);

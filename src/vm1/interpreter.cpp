@@ -420,8 +420,8 @@ class Interpreter {
             object->ext->attachedName.get() != Ork1Atom::undefined()) {
             return false;
         }
-        return !object->getDisplayObject() ||
-               (!machine().onClipVariable && name->nameInfo(frame_.player).clipProperty < 0);
+        if (machine().onClipVariable && machine().hasVariables(*object)) return false;
+        return !object->getDisplayObject() || name->nameInfo(frame_.player).clipProperty < 0;
     }
 
     bool store(Ork1Property* record, Ork1Atom value, ptrdiff_t used) {

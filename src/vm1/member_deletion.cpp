@@ -23,7 +23,7 @@ bool Ork1Object::deleteMember(Ork1Atom name) {
     if (heldObject && info.isSpecial && machine.isSameName(name.text(), machine.names.resolve)) {
         flags &= ~kMayResolve;
     }
-    if (machine.onClipVariable && getDisplayObject()) {
+    if (machine.onClipVariable && machine.hasVariables(*this)) {
         machine.onClipVariable(*this, name, Ork1Atom::undefined());
     }
     dropAccessors(name);

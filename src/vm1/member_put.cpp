@@ -159,7 +159,7 @@ Ork1Property* Ork1Object::findInheritedSetter(Ork1Atom name, Ork1PropertyHooks**
     }
     if (!inherited) record->setValue(value);
     if (info.isSpecial) noteSpecialName(name, record);
-    if (machine.onClipVariable && getDisplayObject()) machine.onClipVariable(*this, name, value);
+    if (machine.onClipVariable && machine.hasVariables(*this)) machine.onClipVariable(*this, name, value);
     return record;
 }
 

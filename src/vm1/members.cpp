@@ -113,6 +113,7 @@ bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Ato
         at = at->getProto();
     }
 
+    if (getMemberOfWrapper && object->isWrapper() && getMemberOfWrapper(*object, name, value)) return true;
     Ork1Property* resolve = start && codeVersion >= 6 ? start->findResolveRecord() : nullptr;
     if (!resolve || !resolve->value.get().isObject()) return false;
     *value = callObject(resolve->value.get().object(), object, &name, 1);

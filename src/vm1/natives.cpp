@@ -19,6 +19,8 @@ extern const Ork1NativeClass bevelFilterClass, bitmapFilterClass, blurFilterClas
     convolutionFilterClass, displacementMapFilterClass, dropShadowFilterClass, glowFilterClass,
     gradientBevelFilterClass, gradientFilterClass;
 extern const Ork1NativeClass loadVarsClass, movieClipLoaderClass, securityClass, systemSettingsClass;
+extern const Ork1NativeClass styleSheetClass, textFieldClass, textFieldPropertiesClass,
+    textFieldSmoothingClass, textFormatClass, textFormatPropertiesClass;
 extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass, booleanClass, buttonClass,
     clipLooksClass, clipPlacesClass, clipTransformClass, colorClass, colorTransformClass, conversionClass,
     dateClass, drawingClass, emptyClipClass, keyClass, mathClass, mouseClass, movieClipClass, numberClass,
@@ -31,6 +33,8 @@ static constexpr const Ork1NativeClass* kClasses[] = {
     &bitmapDataClass, &bitmapBlocksClass,   &bitmapPaintingClass,
     &soundClass,      &microphoneClass,     &clipAudioClass,
     &objectClass,     &bindingFlagsClass,   &bindingMethodsClass, &numberClass,        &booleanClass,
+    &styleSheetClass, &textFieldClass, &textFieldPropertiesClass, &textFieldSmoothingClass,
+    &textFormatClass, &textFormatPropertiesClass,
     &dateClass,       &stringClass,         &arrayClass,          &mathClass,          &textFunctionsClass,
     &loadVarsClass,   &movieClipLoaderClass, &securityClass,      &systemSettingsClass,
     &textCaseClass,   &conversionClass,     &timerClass,          &movieClipClass,     &emptyClipClass,

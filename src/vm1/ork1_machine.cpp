@@ -1,4 +1,5 @@
 #include "vm1/ork1_machine.h"
+#include "vm1/classes/selection.h"
 
 #include <cstring>
 
@@ -203,4 +204,5 @@ void installOrk1() {
     ork1Hooks.initClipClass = initClipClass;
     ork1Hooks.boolMember = boolMember;
     ork1Hooks.hitArea = hitArea;
+    ork1Hooks.focusChanged = announceFocus;
 }

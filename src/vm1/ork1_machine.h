@@ -270,12 +270,17 @@ class Ork1Machine final : public GCRootRegion {
 
     // For the rights of movies: may the running code use the object? Null while all code is of one domain.
     bool (*mayAccess)(Ork1Object& object, int kind) = nullptr;
-    // For text fields that show variables: a member of a clip's object was stored, or deleted (undefined).
-    // Null while there are none.
+    // For text fields that show variables: a member of a clip's object or of the global one was stored, or
+    // deleted (undefined). Null while there are none.
     void (*onClipVariable)(Ork1Object& clip, Ork1Atom name, Ork1Atom value) = nullptr;
     void (*onClipRenamed)(DisplayObject& clip) = nullptr;
-    // The same for members of such a variable, "scroll" for one. True: they took the value.
-    bool (*onMemberOfBoundVariable)(Ork1Object& variable, Ork1Atom name, Ork1Atom value) = nullptr;
+    // The same for "scroll" and "maxscroll" of such a variable, whose value stands in a wrapper by then.
+    // False: it is another member, or another value.
+    bool (*getMemberOfWrapper)(Ork1Object& wrapper, Ork1Atom name, Ork1Atom* value) = nullptr;
+    bool (*setMemberOfWrapper)(Ork1Object& wrapper, Ork1Atom name, Ork1Atom value) = nullptr;
+    bool hasVariables(const Ork1Object& object) {
+        return object.getDisplayObject() || &object == getGlobalObject(false);
+    }
     // For stored objects: take over stores into their data and deletions. Null until they exist.
     void (*onStoredMemberSet)(Ork1Object& data, Ork1Atom name, Ork1Atom value) = nullptr;
     void (*onStoredMemberDeleted)(Ork1Object& data, Ork1Atom name) = nullptr;

@@ -150,7 +150,8 @@ void Ork1Machine::setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom valu
         Ork1Object* object = variable.find(*this, scope.objects[i]);
         if (!object || !canAccessObject(object, 0)) continue;
 
-        if (onMemberOfBoundVariable && onMemberOfBoundVariable(*object, variable.name, value)) return;
+        if (setMemberOfWrapper && object->isWrapper() && setMemberOfWrapper(*object, variable.name, value))
+            return;
         TimelineThread* clip = object->getDisplayObject();
         const int32_t property = clip && !variable.hasPath ? clipPropertyIndexByName(variable.name) : -1;
         if (property >= 0) return setClipMemberByName(clip, property, value);

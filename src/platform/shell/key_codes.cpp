@@ -1,5 +1,7 @@
 #include "platform/shell/key_codes.h"
 
+#include <utility>
+
 #include "platform/host/window.h"
 
 namespace {
@@ -135,6 +137,18 @@ KeyEvent buildKeyEvent(uint32_t character, uint8_t key, uint32_t modifiers, int 
     event.command = event.controlOrCommand = modifiers & host::kCtrl;
     event.option = modifiers & host::kAlt;
     event.states[1] = 1;
+    return event;
+}
+
+KeyEvent asEditKey(const KeyEvent& event) {
+    constexpr std::pair<char, KeyEvent::SpecialKey> kShortcuts[] = {{'x', KeyEvent::cutCommand},
+                                                                    {'c', KeyEvent::copyCommand},
+                                                                    {'v', KeyEvent::pasteCommand},
+                                                                    {'a', KeyEvent::selectAllCommand}};
+    if (event.isSpecialKey || !event.command || event.option) return event;
+    for (const auto& [letter, command] : kShortcuts) {
+        if ((event.key | 0x20) == uint32_t(letter)) return {.key = command, .isSpecialKey = true};
+    }
     return event;
 }
 

@@ -229,7 +229,7 @@ void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) 
     if (!input.down) return keyUp(event);
     if (input.repeat && event.controlOrCommand) return;
     keyDown(event);
-    deliverKeyToFocus(event);
+    deliverKeyToFocus(asEditKey(event));
     if (event.isSpecialKey && event.key == KeyEvent::escape && !trapsAllKeys) setFullScreen(false);
 }
 

@@ -21,8 +21,8 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason) {
     focus.object = object;
     focus.rectShown = object && reason == kFocusByKey && !isText(*object);
 
-    if (old && isText(*old) && playerHooks.textFocus) playerHooks.textFocus(*old, false);
-    if (object && isText(*object) && playerHooks.textFocus) playerHooks.textFocus(*object, true);
+    if (old && isText(*old) && playerHooks.textFocus) playerHooks.textFocus(*old, false, reason);
+    if (object && isText(*object) && playerHooks.textFocus) playerHooks.textFocus(*object, true, reason);
     if (reason == kFocusByKey || displayList.keyButton.object) {
         displayList.trackButton(focus.rectShown ? object : nullptr, false, true);
     }
@@ -85,8 +85,8 @@ struct TabStop {
 
 bool Player::isTabStop(DisplayObject& object) const {
     if (!object.character) return false;
-    const bool byNature =
-        object.character->kind == kButtonKind || isSelectableText(object) || object.hasButtonHandlers();
+    const bool isInput = isText(object) && playerHooks.isInput && playerHooks.isInput(object);
+    const bool byNature = object.character->kind == kButtonKind || isInput || object.hasButtonHandlers();
     return object.boolMember("tabEnabled", byNature);
 }
 

@@ -42,9 +42,12 @@ void Player::broadcast(const char* object, const char* message) {
 
 void Player::sendTextMouse(int event) {
     DisplayObject* field = focusedTextField();
+    // A text that cannot have the focus may still have links.
+    if (DisplayObject* target = mouseTarget.get(); !field && target && isText(*target)) field = target;
     if (field && playerHooks.textMouse) {
         playerHooks.textMouse(*field, static_cast<PlayerHooks::TextMouse>(event), mousePixels);
     }
+    if (playerHooks.showLinkUnderMouse) playerHooks.showLinkUnderMouse(*this);
 }
 
 void Player::sendMouseEvent(int event, int32_t delta) {
@@ -61,8 +64,7 @@ void Player::mouseMove(int32_t x, int32_t y) {
     sendClipEvent(kMouseMoveEvent);
     broadcast("Mouse", "onMouseMove");  // may remove the object: it is looked up again
     displayList.trackButton(mouseTarget.get(), mouseIsDown, false);
-    if (mouseIsDown) sendTextMouse(PlayerHooks::kMove);
-    if (playerHooks.showLinkUnderMouse) playerHooks.showLinkUnderMouse(*this);
+    sendTextMouse(PlayerHooks::kMove);
     sendMouseEvent(PlayerHooks::kMouseMove);
     finishEvent();
 }

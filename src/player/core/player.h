@@ -341,8 +341,9 @@ class Player : public GCRootRegion, public RasterClient {
     bool mouseIsDown = false;
     bool mouseHidden = false;
     bool inputBlocked = false;
-    bool inUserAction = false;  // a click or key is being handled: scripts may do what needs one
-    int32_t cursorChoice = 0;   // by a script; 0 automatic, 1 arrow, 2 button, 3 hand, 4 text
+    bool overwritesText = false;  // the Insert key has switched typing to that
+    bool inUserAction = false;    // a click or key is being handled: scripts may do what needs one
+    int32_t cursorChoice = 0;     // by a script; 0 automatic, 1 arrow, 2 button, 3 hand, 4 text
     HiddenRef<DisplayObject> trackedTarget;
     HiddenRef<DisplayObject> mouseTarget;  // the object under the pointer
     struct Drag {
@@ -384,7 +385,7 @@ class Player : public GCRootRegion, public RasterClient {
 
     // --- Later subsystems
     ApiState* api = nullptr;
-    BoundText* boundText = nullptr;
+    std::shared_ptr<BoundText> boundText;
     MediaState* media = nullptr;
     NetworkState* network = nullptr;
     PrintState* print = nullptr;

@@ -81,13 +81,14 @@ struct PlayerHooks {
     enum TextMouse { kPress, kMove, kRelease };
     void (*textMouse)(DisplayObject& field, TextMouse event, Point pixels) = nullptr;
     void (*scrollSelection)(DisplayObject& field) = nullptr;  // once a frame while the button is held
-    void (*showLinkUnderMouse)(Player& player) = nullptr;     // in all text fields, when the mouse has moved
+    void (*showLinkUnderMouse)(Player& player) = nullptr;     // in all text fields, after each mouse event
     void (*textWheel)(DisplayObject& field, int32_t delta) = nullptr;
     bool (*textKey)(DisplayObject& field, const KeyEvent& event) = nullptr;  // true: it used the key
-    void (*textFocus)(DisplayObject& field, bool gained) = nullptr;
+    void (*textFocus)(DisplayObject& field, bool gained, int reason) = nullptr;
     void (*placeCaret)(DisplayObject& field, Point pixels) = nullptr;
     void (*blinkCaret)(DisplayObject& field, bool show) = nullptr;  // show: now, else the other way round
     bool (*isSelectable)(DisplayObject& field) = nullptr;
+    bool (*isInput)(DisplayObject& field) = nullptr;  // else Tab passes it over
     bool (*isOverLink)(DisplayObject& field, Point pixels) = nullptr;
     // Bits 1 to 5: cut, copy, paste, clear and select all are possible.
     uint32_t (*editMenuState)(DisplayObject& field) = nullptr;

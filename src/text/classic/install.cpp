@@ -1,9 +1,12 @@
 #include "text/classic/install.h"
 
 #include "display/display_hooks.h"
+#include "fonts/static_device_text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "text/classic/auto_size.h"
+#include "text/classic/bound_variables.h"
+#include "text/classic/editing_hooks.h"
 #include "text/classic/field_drawing.h"
 #include "text/classic/inline_images.h"
 #include "text/classic/line_geometry.h"
@@ -15,16 +18,19 @@ namespace {
 
 void create(DisplayObject& object) {
     object.setTextField(gcNew<TextField>(object.player().gc, 0, object));
+    if (TextField* field = TextField::of(object)) bindVariable(*field);
 }
 
 void layOut(DisplayObject& object) {
     TextField* field = TextField::of(object);
     if (!field) return;
     validateLayout(*field);
+    updateFromVariable(*field);
 }
 
 // Scripts on the stack may still work with the field; the collector frees it.
 void release(DisplayObject& object) {
+    unbindVariable(*TextField::of(object));
     TextField::of(object)->displayObject = nullptr;
     object.setTextField(nullptr);
 }
@@ -78,4 +84,6 @@ void installClassicText() {
         forgetImageClip(*TextField::of(object), child);
     };
     displayHooks.textField = {.draw = draw, .bounds = bounds};
+    displayHooks.drawWithDeviceFonts = drawWithDeviceFonts;
+    installTextEditing();
 }

@@ -3,6 +3,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "text/classic/bound_variables.h"
 #include "text/classic/field_definition.h"
 
 TextField::TextField(DisplayObject& object)
@@ -36,7 +37,9 @@ TextField::TextField(MovieThread& movie, const TextFormatRecord& format)
     defaultFormat = format;
 }
 
-TextField::~TextField() = default;
+TextField::~TextField() {
+    if (!player.onlyFinalizersLeft) unbindVariable(*this);
+}
 
 MovieThread* TextField::movie() const {
     return displayObject && displayObject->character ? displayObject->character->movie : nullptr;

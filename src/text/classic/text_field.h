@@ -124,20 +124,22 @@ class TextField final : public GCFinalizable, public TextContent {
     bool formatFromSelection = false;  // `defaultFormat` is that of the text at the caret
 
     // --- Mouse
-    bool mouseSelecting = false, mouseDown = false;
-    int32_t lastMouseX = 0, lastMouseY = 0, lastClickX = 0, lastClickY = 0;
+    bool mouseSelecting = false;
+    Point lastMouse;                                    // while it selects; layout units
+    Point lastClick;                                    // pixels of the window
     int32_t lastClickTime = 0, lastAutoScrollTime = 0;  // milliseconds
-    int32_t lastClickKind = 7;
+    int32_t clickCount = 0;                             // in quick succession
 
     // --- Input
     int32_t maxChars = 0;                 // 0: no limit
     std::optional<std::string> restrict;  // the characters that may be typed
-    int32_t pendingLeadByte = -1;         // of a double-byte character that is being typed
 
     // --- Where its text comes from
     std::optional<std::string> initialText;
-    std::string variableName;       // as the definition has it
-    std::string boundVariablePath;  // empty: it is bound to none
+    std::string variableName;                           // as the definition has it
+    std::string boundVariablePath;                      // empty: it is bound to none
+    AtomMember1 variableValue = Ork1Atom::undefined();  // as it was last stored
+    bool variableChanged = false;                       // and is not shown yet
     bool condenseWhite = false;
     bool insideHtmlReader = false, insidePlainSetText = false;
 

@@ -1,3 +1,5 @@
+#include "vm1/classes/movie_clip.h"
+
 #include <strings.h>
 
 #include <algorithm>
@@ -14,30 +16,9 @@
 #include "vm1/ork1_machine.h"
 
 // MovieClip: clips that scripts make and move between depths, the playhead and dragging.
-namespace {
 
-// Scripts count depths from the first one that timelines leave to them.
-constexpr int32_t kFirstDepth = 16384;
-constexpr int32_t kLastDepth = 2130706428;  // the player has its own objects above
-
-int32_t storedDepth(Ork1NativeCall& call, uint32_t argument) {  // wraps around
+int32_t storedDepth(Ork1NativeCall& call, uint32_t argument) {
     return int32_t(uint32_t(call.machine().toInt32(call.argument(argument))) + kFirstDepth);
-}
-
-Ork1Object* initObject(Ork1NativeCall& call, uint32_t argument) {
-    Ork1Atom value = call.argument(argument);
-    return argument < call.argumentCount ? call.machine().toObject(&value) : nullptr;
-}
-
-bool isName(Ork1Atom name) {
-    return name.type() == Ork1Atom::kName;
-}
-
-// --- New clips. Movies up to version 5 get no answer
-
-Ork1Atom newClip(Ork1NativeCall& call, DisplayObject* object) {
-    const bool answers = object && object->hasOwnTimeline() && call.machine().version() >= 6;
-    return answers ? call.machine().clipAtom(object->timeline) : Ork1Atom::undefined();
 }
 
 DisplayObject* placeClip(Player& player, DisplayObject& parent, Character* character, Ork1Atom name,
@@ -55,6 +36,33 @@ DisplayObject* placeClip(Player& player, DisplayObject& parent, Character* chara
     }
     parent.removeChildAtDepth(depth);
     return player.displayList.placeCharacter(&parent, record);
+}
+
+void removeMovieClip(Ork1NativeCall& call) {
+    const int32_t endDepth = call.machine().version() < 9 ? 0x104000 : 0x7EFFFFF0;
+    DisplayObject* const clip = call.thisClip();
+    if (clip && clip->depth >= kFirstDepth && clip->depth < endDepth)
+        call.machine().removeClip(clip->timeline);
+}
+
+namespace {
+
+constexpr int32_t kLastDepth = 2130706428;  // the player has its own objects above
+
+Ork1Object* initObject(Ork1NativeCall& call, uint32_t argument) {
+    Ork1Atom value = call.argument(argument);
+    return argument < call.argumentCount ? call.machine().toObject(&value) : nullptr;
+}
+
+bool isName(Ork1Atom name) {
+    return name.type() == Ork1Atom::kName;
+}
+
+// --- New clips. Movies up to version 5 get no answer
+
+Ork1Atom newClip(Ork1NativeCall& call, DisplayObject* object) {
+    const bool answers = object && object->hasOwnTimeline() && call.machine().version() >= 6;
+    return answers ? call.machine().clipAtom(object->timeline) : Ork1Atom::undefined();
 }
 
 void attachMovie(Ork1NativeCall& call) {
@@ -111,14 +119,6 @@ void duplicateMovieClip(Ork1NativeCall& call) {
     DisplayObject* const clip = call.thisClip();
     if (!clip || !call.argumentCount || !isName(name)) return;
     call.result = newClip(call, call.machine().duplicateClip(clip->timeline, name, depth, from));
-}
-
-// Clips that a timeline has placed stay.
-void removeMovieClip(Ork1NativeCall& call) {
-    const int32_t endDepth = call.machine().version() < 9 ? 0x104000 : 0x7EFFFFF0;
-    DisplayObject* const clip = call.thisClip();
-    if (clip && clip->depth >= kFirstDepth && clip->depth < endDepth)
-        call.machine().removeClip(clip->timeline);
 }
 
 // --- Depths

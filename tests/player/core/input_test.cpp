@@ -21,7 +21,7 @@ class InputTest : public PlayerTest {
             heard += "focus " + std::to_string(from ? from->depth : 0) + ">" +
                      std::to_string(to ? to->depth : 0) + " ";
         };
-        playerHooks.isSelectable = [](DisplayObject&) { return true; };
+        playerHooks.isSelectable = playerHooks.isInput = [](DisplayObject&) { return true; };
         playerHooks.textMouse = [](DisplayObject&, PlayerHooks::TextMouse event, Point) {
             heard += "text" + std::to_string(event) + " ";
         };

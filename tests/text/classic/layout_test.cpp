@@ -16,8 +16,8 @@ TEST_F(LayoutTest, TheDefinitionGivesFlagsAndFormats) {
     // Font, colour, 5 characters at most, centred, margins 1 and 2, indent -3, leading 4, variable and text.
     const std::string body = " $font 2C 01 33 66 99 FF 05 00 02 01 00 02 00 FD FF 04 00 \"v\" 00 \"hi\" 00\n";
     show("#movie 8\n" + fontTag({.fontFlags = FontCharacter::kBold}) + "#tag 37 $plain 00 87 28" + body +
-         "#tag 37 $html 00 87 22" + body + "#tag 37 $cut 00 06 20 33\n" +
-         "#place plain - 1\n#place html - 2\n#place cut - 3\n");
+         "#tag 37 $html 00 07 22" + body + "#tag 37 $cut 00 06 20 33\n" +
+         "#place html - 2\n#place plain - 1\n#place cut - 3\n");
     const TextField &plain = field(), &html = *TextField::of(*player->child(2)),
                     &cut = *TextField::of(*player->child(3));
     EXPECT_TRUE(plain.hasFlag(TextField::kBackground));

@@ -1,0 +1,310 @@
+#include "text/classic/bound_variables.h"
+
+#include <algorithm>
+#include <deque>
+#include <memory>
+#include <optional>
+#include <unordered_map>
+
+#include "foundation/byte_text.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "text/classic/field_scope.h"
+#include "text/classic/html_writer.h"
+#include "text/classic/reflow.h"
+#include "text/classic/scrolling.h"
+#include "text/classic/selection.h"
+#include "text/classic/set_text.h"
+#include "text/classic/text_bytes.h"
+#include "text/classic/text_field.h"
+#include "vm1/ork1_machine.h"
+
+// Plain memory that names its fields weakly: they leave when they are unbound.
+struct BoundText {
+    // By the name alone, in lower case: most stores into a clip can be told from those that count without
+    // working out a path.
+    std::unordered_multimap<std::string, TextField*> byName;
+    std::deque<TextField*> marked;
+    bool updating = false;
+
+    struct SavedTextFocus {
+        std::string variablePath;
+        int32_t depth, selectionStart, selectionEnd, scroll, hscroll;
+        bool mouseSelecting;
+    };
+    std::optional<SavedTextFocus> savedFocus;
+    int32_t seeks = 0;  // under way
+};
+
+namespace {
+
+BoundText& boundTextOf(Player& player) {
+    if (!player.boundText) player.boundText = std::make_shared<BoundText>();
+    return *player.boundText;
+}
+
+std::string keyOf(const std::string& path) {
+    std::string name = path.substr(path.rfind(':') + 1);
+    lowercaseAscii(name.data());
+    return name;
+}
+
+std::string fullPath(Player& player, TimelineThread* base, const char* variable) {
+    const std::unique_ptr<char[]> path(player.ork1->normalizeTargetPath(base, variable));
+    return path ? path.get() : "";
+}
+
+bool isBoundTo(const TextField& field, const std::string& path) {
+    return stringsEqual(field.boundVariablePath.c_str(), path.c_str(), field.movieVersion() >= 7);
+}
+
+// The object that has a field's variable, and the variable's name.
+struct Variable {
+    Variable(const TextField& field, const FieldScope& scope) {
+        const std::string& path = field.boundVariablePath;
+        const size_t colon = path.rfind(':');
+        if (!scope.clip || colon == path.npos) return;
+        Ork1Machine& machine = *field.player.ork1;
+        name = machine.makeName(path.c_str() + colon + 1);
+        const std::string ownerPath = path.substr(0, colon);
+        Ork1Atom clip = machine.clipAtom(scope.clip);
+        owner = machine.resolveTargetPath(machine.toObject(&clip), ownerPath.c_str());
+    }
+
+    Ork1Object* owner = nullptr;  // null: there is none
+    Ork1Atom name;
+};
+
+void unmark(TextField& field) {
+    if (std::exchange(field.variableChanged, false)) std::erase(field.player.boundText->marked, &field);
+}
+
+void show(TextField& field, Ork1Atom value) {
+    const std::unique_ptr<char[]> text(field.player.ork1->toCString(value));
+    setText(field, text ? text.get() : "", true);
+    if (field.displayObject) field.displayObject->invalidate();
+}
+
+void store(TextField& field, const Variable& variable, const std::string& text) {
+    if (!variable.owner) return;
+    const Ork1Atom value = field.player.ork1->text(text.c_str());
+    variable.owner->putMember(variable.name, value);
+    if (field.variableValue.get() == value) unmark(field);  // unless a watcher has changed it
+}
+
+// --- "scroll" and "maxscroll" of a variable are those of its field
+//
+// A script has only the variable's value in hand by then. So each field keeps that, and no two variables with
+// fields hold the very same string.
+
+TextField* fieldShowing(Player& player, Ork1Atom value, const TextField* butNotLike = nullptr) {
+    for (const auto& [name, field] : player.boundText->byName) {
+        const Ork1Atom shown = field->variableValue;
+        const bool same = value.isText()
+                              ? shown.isText() && shown.text() == value.text()
+                              : value.isNumber() && shown.isNumber() && shown.number() == value.number();
+        if (same && !(butNotLike && isBoundTo(*field, butNotLike->boundVariablePath))) return field;
+    }
+    return nullptr;
+}
+
+void keepValue(TextField& field, Ork1Object& owner, Ork1Atom name, Ork1Atom value) {
+    const bool isShared =
+        value.isText() && value.text()->length() && fieldShowing(field.player, value, &field);
+    if (Ork1Property* record = isShared ? owner.findProperty(name) : nullptr;
+        record && record->value.get() == value) {
+        Ork1String* text = value.text();
+        if (Ork1String* copy =
+                Ork1String::copyOf(field.player.gc, text->chars(), text->length(), text->isLegacy()))
+            record->setValue(value = Ork1Atom::string(copy));
+    }
+    field.variableValue = value;
+}
+
+TextField* fieldOfWrapper(Ork1Object& wrapper) {
+    Player& player = wrapper.player();
+    const Ork1String* text = wrapper.nativeString();
+    Ork1Atom value = Ork1Atom::string(text);
+    if (!text) player.ork1->toPrimitive(Ork1Atom::rawObject(&wrapper), &value, Ork1Machine::kNumberHint);
+    TextField* field = fieldShowing(player, value);
+    if (!field || (field->displayObject->timeline && field->displayObject->timeline->scriptObject &&
+                   !player.ork1->canAccessObject(field->displayObject->timeline->scriptObject, 0)))
+        return nullptr;
+    updateBoundTextField(*field);
+    validateLayout(*field);
+    return field;
+}
+
+bool isNamed(Ork1Atom name, const char* word) {
+    return equalsNoCase(name.text()->utf8(), word);
+}
+
+bool getScrollOfVariable(Ork1Object& wrapper, Ork1Atom name, Ork1Atom* value) {
+    const bool asksForMost = isNamed(name, "maxscroll");
+    TextField* field = asksForMost || isNamed(name, "scroll") ? fieldOfWrapper(wrapper) : nullptr;
+    if (field) *value = field->player.ork1->integer((asksForMost ? getMaxScroll(*field) : field->scroll) + 1);
+    return field;
+}
+
+bool setScrollOfVariable(Ork1Object& wrapper, Ork1Atom name, Ork1Atom value) {
+    TextField* field = isNamed(name, "scroll") ? fieldOfWrapper(wrapper) : nullptr;
+    if (!field) return false;
+    setScroll(*field, std::max(field->player.ork1->toInt32(value), 1) - 1);
+    if (field->displayObject) field->displayObject->invalidate();
+    return true;
+}
+
+// --- What the machine tells
+
+void onVariableChanged(Ork1Object& owner, Ork1Atom name, Ork1Atom value) {
+    Player& player = owner.player();
+    BoundText& bound = *player.boundText;
+    std::string variable =
+        name.text()->isLegacy() ? codesToBytes(name.text()->chars(), 5) : name.text()->utf8();
+    const auto [first, end] = bound.byName.equal_range(keyOf(variable));
+    if (first == end) return;
+
+    TimelineThread* clip = owner.getDisplayObject();
+    const std::string path = fullPath(player, clip, (clip ? variable : "_global:" + variable).c_str());
+    const Ork1Property* record = owner.findProperty(name);
+    for (auto each = first; each != end; ++each) {
+        TextField& field = *each->second;
+        if (!isBoundTo(field, path)) continue;
+        if (record) {
+            keepValue(field, owner, name, value);
+            value = field.variableValue;
+        } else {
+            field.variableValue = Ork1Atom::string(player.ork1->emptyString);
+        }
+        if (!std::exchange(field.variableChanged, true)) bound.marked.push_back(&field);
+    }
+}
+
+void onClipRenamed(DisplayObject& clip) {
+    for (DisplayObject* object = &clip; object; object = object->nextInTree(&clip)) {
+        TextField* field = TextField::of(*object);
+        if (field && !field->boundVariablePath.empty()) setVariableName(*field, field->variableName);
+    }
+}
+
+// The machine is spared all this while no field is bound.
+void listen(Ork1Machine& machine, bool on) {
+    machine.onClipVariable = on ? onVariableChanged : nullptr;
+    machine.onClipRenamed = on ? onClipRenamed : nullptr;
+    machine.getMemberOfWrapper = on ? getScrollOfVariable : nullptr;
+    machine.setMemberOfWrapper = on ? setScrollOfVariable : nullptr;
+}
+
+void restoreFocus(TextField& field) {
+    Player& player = field.player;
+    const auto* saved =
+        player.boundText && player.boundText->savedFocus ? &*player.boundText->savedFocus : nullptr;
+    if (!saved || player.focus.object || !field.displayObject || field.displayObject->depth != saved->depth ||
+        !equalsNoCase(field.boundVariablePath.c_str(), saved->variablePath.c_str()))
+        return;
+    setSelection(field, saved->selectionStart, saved->selectionEnd, kNoScroll);
+    field.mouseSelecting = saved->mouseSelecting;
+    field.overwriteMode = player.overwritesText;
+    setHScroll(field, saved->hscroll);
+    setScroll(field, saved->scroll);
+    player.focus.object = field.displayObject;  // for scripts it has never left
+}
+
+}  // namespace
+
+void bindVariable(TextField& field) {
+    unbindVariable(field);
+    if (field.variableName.empty()) return;
+    const FieldScope scope(field);
+    if (!scope.clip) return;
+    field.boundVariablePath = fullPath(field.player, scope.clip, field.variableName.c_str());
+    if (field.boundVariablePath.empty()) return;
+    boundTextOf(field.player).byName.emplace(keyOf(field.boundVariablePath), &field);
+    listen(*field.player.ork1, true);
+}
+
+void unbindVariable(TextField& field) {
+    if (field.boundVariablePath.empty()) return;
+    auto& byName = field.player.boundText->byName;
+    const auto [first, end] = byName.equal_range(keyOf(field.boundVariablePath));
+    byName.erase(std::find_if(first, end, [&](const auto& entry) { return entry.second == &field; }));
+    unmark(field);
+    field.boundVariablePath.clear();
+    field.variableValue = Ork1Atom::undefined();
+    if (byName.empty() && field.player.ork1) listen(*field.player.ork1, false);
+}
+
+void setVariableName(TextField& field, const std::string& name) {
+    field.variableName = name;
+    bindVariable(field);
+    updateFromVariable(field);
+}
+
+void updateFromVariable(TextField& field) {
+    if (field.boundVariablePath.empty()) {
+        // Only once: from now on the text belongs to scripts and to the user.
+        if (const auto text = std::exchange(field.initialText, std::nullopt)) setText(field, *text, true);
+        return;
+    }
+    const FieldScope scope(field);
+    const Variable variable(field, scope);
+    Ork1Atom value;
+    unmark(field);
+    if (variable.owner && field.player.ork1->getMemberOrVariable(variable.owner, variable.name, &value) &&
+        !value.isUndefined()) {
+        if (!field.boundVariablePath.empty()) keepValue(field, *variable.owner, variable.name, value);
+        show(field, value);
+    } else if (const std::optional<std::string> text = field.initialText) {
+        setText(field, *text, true);
+        store(field, variable, *text);
+    }
+    restoreFocus(field);
+}
+
+void storeToVariable(TextField& field) {
+    if (field.boundVariablePath.empty()) return;
+    const FieldScope scope(field);
+    if (const std::optional<std::string> text = getHtmlTextProperty(field))
+        store(field, Variable(field, scope), *text);
+}
+
+void updateBoundTextField(TextField& field) {
+    if (!field.variableChanged) return;
+    unmark(field);
+    const FieldScope scope(field);
+    if (scope.clip) show(field, field.variableValue);
+}
+
+void updateBoundTextFields(Player& player) {
+    BoundText* bound = player.boundText.get();
+    if (!bound || bound->updating) return;
+    bound->updating = true;
+    // Turning a value into text may run a script that marks fields again; these wait for the next time.
+    for (size_t left = bound->marked.size(); left > 0 && !bound->marked.empty(); --left)
+        updateBoundTextField(*bound->marked.front());
+    bound->updating = false;
+}
+
+TextField* findBoundField(Player& player, TimelineThread* base, const char* variable) {
+    const std::string path = fullPath(player, base, variable);
+    const auto [first, end] = boundTextOf(player).byName.equal_range(keyOf(path));
+    const auto found =
+        std::find_if(first, end, [&](const auto& entry) { return isBoundTo(*entry.second, path); });
+    return found == end ? nullptr : found->second;
+}
+
+// Clips that a seek places run seeks of their own; only the outermost counts.
+void saveTextFocus(Player& player) {
+    BoundText& bound = boundTextOf(player);
+    if (bound.seeks++ > 0) return;
+    const DisplayObject* object = player.focusedTextField();
+    const TextField* field = object ? TextField::of(*object) : nullptr;
+    if (!field || field->boundVariablePath.empty()) return;
+    bound.savedFocus = {field->boundVariablePath, object->depth, field->selectionStart,
+                        field->selectionEnd,      field->scroll, field->hscroll,
+                        field->mouseSelecting};
+}
+
+void forgetSavedTextFocus(Player& player) {
+    if (--player.boundText->seeks == 0) player.boundText->savedFocus.reset();
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "vm1/ork1_atom.h"
+
+class Player;
+class TextField;
+class TimelineThread;
+
+// Text fields that show a variable of the first script machine, and write into it what the user types.
+//
+// A field is bound to the variable's full path, "_level0/menu:title", so the clip need not exist yet. A store
+// into the variable only marks its fields; they take the last value when the running scripts have ended, or
+// when a script asks them something before.
+
+void bindVariable(TextField& field);  // by its `variableName`
+void unbindVariable(TextField& field);
+void setVariableName(TextField& field, const std::string& name);
+
+// For a field that has just been placed: it shows its variable, or else its initial text, which the variable
+// then gets. If a seek has made it in place of the focused one, it takes over the focus.
+void updateFromVariable(TextField& field);
+void storeToVariable(TextField& field);
+
+void updateBoundTextField(TextField& field);  // if it is marked
+void updateBoundTextFields(Player& player);
+
+TextField* findBoundField(Player& player, TimelineThread* base, const char* variable);  // null: none
+
+// Around a seek of a timeline.
+void saveTextFocus(Player& player);
+void forgetSavedTextFocus(Player& player);

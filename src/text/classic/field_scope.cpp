@@ -1,0 +1,25 @@
+#include "text/classic/field_scope.h"
+
+#include "player/movie/movie_thread.h"
+#include "text/classic/text_field.h"
+
+FieldScope::FieldScope(TextField& field)
+    : player_(field.player),
+      rights_(player_, field.movie() ? field.movie()->securityContext.get() : player_.securityContext),
+      movieBefore_(player_.currentMovie) {
+    TimelineThread* around = field.movie() ? field.displayObject->scopeTimeline() : nullptr;
+    if (!around || !player_.ork1 || player_.closing || around->movie->usesOrk2()) return;
+    context_ = gcNew<Ork1ActionContext>(player_.gc, 0, &player_);
+    if (!context_) return;
+    context_->version = static_cast<uint8_t>(field.movieVersion());
+    context_->legacyRules = field.movieVersion() < 5;
+    player_.displayList.pushActionContext(context_);
+    player_.currentMovie = field.movie();
+    clip = around;
+}
+
+FieldScope::~FieldScope() {
+    if (!context_) return;
+    if (player_.displayList.currentContext == context_) player_.displayList.popActionContext();
+    player_.currentMovie = movieBefore_;
+}

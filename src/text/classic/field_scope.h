@@ -1,0 +1,26 @@
+#pragma once
+
+#include "security/scoped_context.h"
+
+class MovieThread;
+class Ork1ActionContext;
+class TextField;
+class TimelineThread;
+
+// While it lives, the first script machine works as for code of a field's movie: with its rights, and by the
+// rules of its version.
+class FieldScope {
+  public:
+    explicit FieldScope(TextField& field);
+    ~FieldScope();
+    FieldScope(const FieldScope&) = delete;
+    FieldScope& operator=(const FieldScope&) = delete;
+
+    TimelineThread* clip = nullptr;  // whose variables the field means; null: it has no such scripts
+
+  private:
+    Player& player_;
+    ScopedSecurityContext rights_;
+    MovieThread* const movieBefore_;
+    Ork1ActionContext* context_ = nullptr;
+};

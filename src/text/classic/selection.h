@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+
+#include "text/classic/text_content.h"
+
+class TextField;
+
+// The selection of a field: from its anchor, `selectionStart`, to the caret, `selectionEnd`, which may lie on
+// either side of it.
+
+enum SelectionOption : uint32_t {
+    kNoScroll = 1,    // else the caret is scrolled into view
+    kTakeFormat = 2,  // new text will look like that at the caret
+};
+void setSelection(TextField& field, int32_t start, int32_t end, uint32_t options = kTakeFormat);  // clamps
+TextRange selectedRange(const TextField& field);
+
+void restoreSelection(TextField& field);  // the focus has come back
+void onFocusLost(TextField& field);
+
+// --- Places that the caret goes to
+
+bool isSecondOfPair(const TextField& field, char16_t code);  // the caret never stands before such a one
+int32_t previousCharacter(const TextField& field, int32_t index);
+int32_t nextCharacter(const TextField& field, int32_t index);
+int32_t previousWordStart(const TextField& field, int32_t index);
+int32_t nextWordEnd(const TextField& field, int32_t index);
+TextRange wordAround(const TextField& field, int32_t index);
+
+// --- Keys. With `extend` the anchor stays. Nothing moves in a field that cannot be selected
+
+void moveCaret(TextField& field, int32_t index, bool extend);
+void moveLeft(TextField& field, bool word, bool extend);
+void moveRight(TextField& field, bool word, bool extend);
+void moveUp(TextField& field, bool word, bool extend);
+void moveDown(TextField& field, bool word, bool extend);
+void moveToLineStart(TextField& field, bool document, bool extend);
+void moveToLineEnd(TextField& field, bool document, bool extend);
+void pageUp(TextField& field, bool visibleOnly, bool extend);
+void pageDown(TextField& field, bool visibleOnly, bool extend);

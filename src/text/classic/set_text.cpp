@@ -1,0 +1,70 @@
+#include "text/classic/set_text.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "text/classic/html_reader.h"
+#include "text/classic/html_writer.h"
+#include "text/classic/link_styles.h"
+#include "text/classic/reflow.h"
+#include "text/classic/selection.h"
+#include "text/classic/text_field.h"
+#include "text/classic/text_insertion.h"
+
+namespace {
+
+// New HTML does not go on in the format that the caret has last picked up.
+void resetTypingFormat(TextField& field) {
+    if (field.movieVersion() < 9 || !field.formatFromSelection || !field.boundVariablePath.empty()) return;
+    field.defaultFormat.init("Times Roman", -240, 0, 0xFF000000, field.movieVersion());
+    field.defaultParagraphFormat = {};
+}
+
+void clear(TextField& field) {
+    if (field.textLength() == 0) return;
+    deleteText(field, 0, field.textLength());
+    field.selectionStart = field.selectionEnd = field.savedSelectionStart = field.savedSelectionEnd = 0;
+}
+
+void insertPlainText(TextField& field, std::string text) {
+    std::ranges::replace(text, '\r', '\n');
+    field.insidePlainSetText = true;
+    insertBytes(field, text);
+    field.insidePlainSetText = false;
+}
+
+}  // namespace
+
+void setText(TextField& field, const std::string& text, bool html) {
+    if (html) {
+        field.defaultFormat.setUrl("", true);
+        if (getHtmlTextProperty(field) == text) return;
+        resetTypingFormat(field);
+    }
+    forgetLinkStyle(field);
+    field.styledSourceText = field.styleSheet ? std::optional(text) : std::nullopt;
+    validateLayout(field);
+
+    const int32_t start = field.selectionStart, end = field.selectionEnd;
+    clear(field);
+    if (field.styleSheet || (html && field.hasFlag(TextField::kHtml))) {
+        readHtml(field, text.c_str());
+    } else {
+        insertPlainText(field, text);
+    }
+    field.selectionStart = std::min(start, field.textLength());
+    field.selectionEnd = std::min(end, field.textLength());
+    field.changed = true;
+}
+
+void setStyleSheet(TextField& field, TextStyleSheetRef* sheet) {
+    removeLinkStyle(field);
+    field.styleSheet = sheet;
+    reapplyStyleSheet(field);
+}
+
+void reapplyStyleSheet(TextField& field) {
+    if (!field.styleSheet) return;
+    const std::optional<std::string> source = std::exchange(field.styledSourceText, std::nullopt);
+    setText(field, source ? *source : getHtmlText(field, 0, field.textLength()), true);
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+
+class TextField;
+class TextStyleSheetRef;
+
+// Replaces all text of a field; the bytes are in its movie's encoding. They are read as HTML when `html` is
+// given and the field shows HTML, and always when it has a style sheet. The selection stays as far as it can.
+// The caller invalidates the display object.
+void setText(TextField& field, const std::string& text, bool html);
+
+void setStyleSheet(TextField& field, TextStyleSheetRef* sheet);  // null: none; the text keeps its looks
+void reapplyStyleSheet(TextField& field);                        // its styles have changed

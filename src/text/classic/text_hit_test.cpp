@@ -1,0 +1,125 @@
+#include "text/classic/text_hit_test.h"
+
+#include <algorithm>
+
+#include "foundation/numbers.h"
+#include "player/movie/character.h"
+#include "raster/raster.h"
+#include "text/classic/inline_images.h"
+#include "text/classic/line_geometry.h"
+#include "text/classic/reflow.h"
+#include "text/classic/text_field.h"
+
+namespace {
+
+struct LineAt {
+    int32_t line;
+    bool isHit;  // else it is the last one that is shown, and the point lies below it
+};
+
+LineAt findVisibleLine(TextField& field, int32_t y) {
+    int64_t bottom = field.textRect.ymin;
+    for (int32_t line = std::min(field.scroll, field.lineCount() - 1);; ++line) {
+        bottom += computeLineMetrics(field, line).height;
+        if (y < bottom || line + 1 == field.lineCount() || bottom >= field.textRect.ymax)
+            return {line, y < bottom};
+    }
+}
+
+// The first offset that does not lie left of x; behind the last one when all do.
+int32_t firstOffsetFrom(TextField& field, int32_t line, double x) {
+    int32_t low = 0, high = field.lineLength(line) + 1;
+    while (low < high) {
+        const int32_t middle = low + (high - low) / 2;
+        if (getCharX(field, line, middle) < x) {
+            low = middle + 1;
+        } else {
+            high = middle;
+        }
+    }
+    return low;
+}
+
+// Of the shown lines, scrolled.
+struct Place {
+    Place(TextField& field, Point point) {
+        const Rect& area = field.textRect;
+        x = double(std::max(std::min(point.x, area.xmax), area.xmin)) + field.hscroll;
+        row = findVisibleLine(field, std::max(std::min(point.y, area.ymax), area.ymin));
+        behind = firstOffsetFrom(field, row.line, x);
+        isOnCharacter = behind >= 1 && behind <= field.lineLength(row.line);
+    }
+
+    double x;
+    LineAt row;
+    int32_t behind;  // the offset behind the character
+    bool isOnCharacter;
+};
+
+std::optional<Point> scriptPoint(TextField& field, double x, double y) {
+    validateLayout(field);
+    const bool isPlaced =
+        field.movieVersion() >= 9 && field.displayObject && field.displayObject->character->data;
+    const int32_t right = scaleToDevice(field, truncToInt((x + (isPlaced ? 1 : -1)) * 20));
+    const int32_t down = scaleToDevice(field, truncToInt((y - (isPlaced ? 1 : 2)) * 20), true);
+    const Point point{saturateToInt32(int64_t{field.textRect.xmin} + right),
+                      saturateToInt32(int64_t{field.textRect.ymin} + down)};
+    return field.textRect.containsPoint(point) ? std::optional(point) : std::nullopt;
+}
+
+}  // namespace
+
+Point pointInField(TextField& field, Point point) {
+    validateLayout(field);
+    DisplayObject* object = field.displayObject;
+    if (!object) return point;
+    object->stagePointToObjectPixels(&point);
+    if (!field.hasFlag(TextField::kUseOutlines)) return point;
+    if (const Raster* raster = object->targetRaster()) raster->scalePointToSubpixels(&point);
+    field.inverseDeviceMatrix.transformPoint(point, &point);
+    return point;
+}
+
+TextPosition caretPositionAt(TextField& field, Point point) {
+    const Place place(field, point);
+    const int32_t line = place.row.line, behind = place.behind;
+    const bool nearerToItsStart =
+        place.isOnCharacter &&
+        place.x < (getCharX(field, line, behind - 1) + getCharX(field, line, behind)) / 2;
+    return {line, std::min(behind - nearerToItsStart, field.lineLength(line))};
+}
+
+std::optional<TextPosition> characterPositionAt(TextField& field, Point point) {
+    const Place place(field, point);
+    if (!place.row.isHit) return {};
+    return TextPosition{place.row.line,
+                        std::min(place.behind - place.isOnCharacter, field.lineLength(place.row.line))};
+}
+
+TextImage* imageAtPoint(TextField& field, Point point) {
+    if (!field.images) return nullptr;
+    const int64_t textTop = int64_t{field.textRect.ymin} - heightOfLines(field, field.scroll);
+    for (TextImage* image = field.images; image; image = image->next) {
+        const Point size = imageBox(field, *image);
+        const int64_t left =
+            image->align == TextImage::kRight ? int64_t{field.textRect.xmax} - size.x : field.textRect.xmin;
+        const int64_t top = textTop + image->flowY;
+        if (point.x > left && point.x < left + size.x && point.y > top && point.y < top + size.y)
+            return image;
+    }
+    return nullptr;
+}
+
+int32_t getLineIndexAtPoint(TextField& field, double x, double y) {
+    const std::optional<Point> point = scriptPoint(field, x, y);
+    return point ? findVisibleLine(field, point->y).line : -1;
+}
+
+int32_t getCharIndexAtPoint(TextField& field, double x, double y) {
+    const std::optional<Point> point = scriptPoint(field, x, y);
+    if (!point) return -1;
+    const int32_t line = findVisibleLine(field, point->y).line;
+    int32_t lineEnd;
+    if (point->x < getCharX(field, line, 0, &lineEnd) || point->x > lineEnd) return -1;
+    return field.lineStart(line) + std::max(firstOffsetFrom(field, line, point->x) - 1, 0);
+}

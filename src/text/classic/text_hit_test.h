@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "foundation/point.h"
+#include "text/classic/text_content.h"
+
+class TextField;
+class TextImage;
+
+// What lies at a point of a field. Points are in its layout units unless they are said to be pixels.
+
+Point pointInField(TextField& field, Point windowPixels);  // also brings the layout up to date
+
+// Both are moved into the text's area first.
+TextPosition caretPositionAt(TextField& field, Point point);  // the nearest place between characters
+// The character under the point, or the end of the line. None: the point lies below the last line.
+std::optional<TextPosition> characterPositionAt(TextField& field, Point point);
+
+TextImage* imageAtPoint(TextField& field, Point point);  // with the space around it; null: none
+
+// For scripts: pixels from the field's origin. -1: nothing is there.
+int32_t getLineIndexAtPoint(TextField& field, double x, double y);
+int32_t getCharIndexAtPoint(TextField& field, double x, double y);

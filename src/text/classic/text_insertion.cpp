@@ -1,0 +1,162 @@
+#include "text/classic/text_insertion.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "text/classic/embedded_font.h"
+#include "text/classic/reflow.h"
+#include "text/classic/restrict_set.h"
+#include "text/classic/scrolling.h"
+#include "text/classic/selection.h"
+#include "text/classic/text_bytes.h"
+#include "text/classic/text_field.h"
+
+namespace {
+
+// Lets a character through as it is, as a letter of the other case, or not at all.
+class InputFilter {
+  public:
+    InputFilter(const TextField& field, TextSource source)
+        : typed_(source == TextSource::kUser),
+          needsGlyph_(field.hasFlag(TextField::kUseOutlines) && (typed_ || field.movieVersion() < 6)) {
+        if (needsGlyph_) font_ = findEmbeddedFont(field, field.defaultFormat);
+        // Older movies with device fonts take an empty set for none.
+        if (typed_ && field.restrict &&
+            (!field.restrict->empty() || needsGlyph_ || field.movieVersion() >= 9))
+            restrict_.emplace(bytesToCodes(*field.restrict, field.movieVersion()));
+    }
+
+    std::optional<char16_t> pass(char16_t code) const {
+        bool allowed = !needsGlyph_ || choose(&code, [this](char16_t c) { return hasGlyph(c); });
+        if (restrict_) allowed = choose(&code, [this](char16_t c) { return restrict_->allows(c); });
+        return allowed || isHardBreak(code) ? std::optional(code) : std::nullopt;
+    }
+
+  private:
+    bool hasGlyph(char16_t code) const {
+        return font_ && font_->glyphIndexOfChar(code) != EmbeddedFont::kNoGlyph;
+    }
+
+    template <class Test>
+    bool choose(char16_t* code, Test passes) const {
+        if (passes(*code)) return true;
+        const char16_t lower = *code | 0x20, otherCase = *code ^ 0x20;
+        if (!typed_ || lower < u'a' || lower > u'z' || !passes(otherCase)) return false;
+        *code = otherCase;
+        return true;
+    }
+
+    const bool typed_, needsGlyph_;
+    std::optional<EmbeddedFont> font_;
+    std::optional<RestrictSet> restrict_;
+};
+
+std::vector<TextCell> makeCells(TextField& field, std::u16string_view codes, TextSource source) {
+    std::vector<TextCell> cells;
+    const int32_t format = field.internFormat(field.defaultFormat);
+    const int32_t paragraph = field.internParagraphFormat(field.defaultParagraphFormat);
+    if (format < 0 || paragraph < 0) return cells;
+    const InputFilter filter(field, source);
+    cells.reserve(codes.size());
+    for (const char16_t given : codes) {
+        if (const auto code = filter.pass(given))
+            cells.push_back({*code, static_cast<uint16_t>(format), static_cast<uint16_t>(paragraph)});
+    }
+    return cells;
+}
+
+// As much of a line's worth of cells as `maxChars` leaves room for.
+TextCells cutToFit(const TextField& field, TextCells cells, int32_t overwritable) {
+    const int64_t room = std::max<int64_t>(int64_t{field.maxChars} - field.textLength() + overwritable, 0);
+    if (field.maxChars == 0 || room >= std::ssize(cells)) return cells;
+    const bool splitsPair = room > 0 && isSecondOfPair(field, cells[room].code);
+    return cells.first(room - splitsPair);
+}
+
+// Moves `at` behind the cells. Answers how many of them have found room.
+int32_t insertLines(TextField& field, TextPosition* at, TextCells cells, TextSource source) {
+    const bool typed = source == TextSource::kUser;
+    int32_t count = 0;
+    while (!cells.empty()) {
+        const auto lineEnd = std::ranges::find_if(cells, isHardBreak, &TextCell::code);
+        const bool overwrites = typed && field.overwriteMode && lineEnd == cells.end();
+        const TextCells whole(cells.begin(), lineEnd + (lineEnd != cells.end()));
+        const int32_t overwritable = overwrites ? field.line(at->line).shownCount() - at->offset : 0;
+        const TextCells part = typed ? cutToFit(field, whole, overwritable) : whole;
+        if (part.empty()) break;
+
+        field.insertCells(*at, part, overwrites);
+        count += static_cast<int32_t>(part.size());
+        at->offset += static_cast<int32_t>(part.size());
+        cells = cells.subspan(part.size());
+        if (!isHardBreak(part.back().code)) break;
+        field.splitLine(*at);
+        *at = {at->line + 1, 0};
+    }
+    return count;
+}
+
+void shiftImages(TextField& field, int32_t from, int32_t by) {
+    for (TextImage* image = field.images; image; image = image->next)
+        if (image->anchor >= from) image->anchor += by;
+}
+
+void rewrap(TextField& field, int32_t firstLine, int32_t lastLine) {
+    if (field.images) field.boundsChanged |= field.autoSize != TextField::kFixedSize;
+    if (field.movieVersion() >= 7) {
+        relayoutFrom(field, std::max(firstLine - 1, 0));
+    } else {
+        relayoutFrom(field, firstLine, field.lineCount() - 1 - lastLine);
+        if (firstLine > 0) rewrapLine(field, firstLine - 1);
+    }
+}
+
+// Without its style sheet a field goes its own way; a later sheet must not bring the old text back.
+void forgetStaleSource(TextField& field) {
+    if (!field.styleSheet) field.styledSourceText.reset();
+}
+
+}  // namespace
+
+bool insertText(TextField& field, std::u16string_view codes, TextSource source) {
+    if (codes.empty() && field.movieVersion() < 8) return false;
+    const bool deleted = deleteRange(field, field.selectionStart, field.selectionEnd);
+    if (deleted) scrollToCaret(field);
+
+    const int32_t start = std::min(field.selectionEnd, field.textLength()), lengthBefore = field.textLength();
+    TextPosition at = field.findLineOfChar(start);
+    if (at.line == field.lineCount()) field.insertLine(at.line);
+    const int32_t firstLine = at.line;
+    const int32_t count = insertLines(field, &at, makeCells(field, codes, source), source);
+    if (count == 0) return deleted;
+
+    forgetStaleSource(field);
+    field.invalidateExtent();
+    field.changed = true;
+    const int32_t caret = start + count;
+    if (field.insideHtmlReader) {
+        field.selectionStart = field.selectionEnd = field.savedSelectionStart = field.savedSelectionEnd =
+            caret;
+        return true;
+    }
+    shiftImages(field, start, field.textLength() - lengthBefore);
+    if (field.hasFlag(TextField::kWordWrap)) rewrap(field, firstLine, at.line);
+    if (!field.insidePlainSetText) setSelection(field, caret, caret, kNoScroll);
+    return true;
+}
+
+bool insertBytes(TextField& field, std::string_view bytes, TextSource source) {
+    return insertText(field, bytesToCodes(bytes, field.movieVersion()), source);
+}
+
+bool deleteRange(TextField& field, int32_t from, int32_t to) {
+    const int32_t first = std::max(std::min(from, to), 0),
+                  end = std::min(std::max(from, to), field.textLength());
+    if (first >= end) return false;
+    deleteText(field, first, end);
+    forgetStaleSource(field);
+    setSelection(field, first, first, kNoScroll);
+    return true;
+}
