@@ -8,6 +8,7 @@
 #include "display/static_text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
 #include "raster/raster.h"
 
 namespace {
@@ -34,6 +35,12 @@ int32_t strokeReach(const Rect& edges, const Rect& shape, const Matrix& matrix, 
     const int32_t alongAxes = (std::max(std::abs(mapped.x), std::abs(mapped.y)) + 1) / 2;
     const int32_t unscaled = saturateToInt32(int64_t{scale} * half / kTwips);
     return std::max({lines & kScalingLines ? scaled : 0, alongAxes, unscaled});
+}
+
+// Advanced anti-aliasing moves glyphs to the pixels, and blurs them.
+bool mayHaveSoftGlyphs(const Character& character) {
+    const auto* text = character.as<StaticTextCharacter>();
+    return text && (text->renderingSettings || text->movie->antialiasMode == 1);
 }
 
 }  // namespace
@@ -83,6 +90,7 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
         toDevice.transformRect(shape, out);
     }
     if (character->kind == kEditTextKind) out->outset(scale);
+    if (mayHaveSoftGlyphs(*character)) out->outset(2 * scale);
     if (character->kind == kStaticTextKind) addSelectedGlyphBounds(*this, toDevice, out);
 }
 

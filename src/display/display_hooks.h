@@ -10,6 +10,7 @@ struct BitmapSurface;
 class DisplayObject;
 struct DrawContext;
 class Ork1Object;
+class OutlineDrawing;
 class Player;
 class Raster;
 class RenderPass;
@@ -54,6 +55,9 @@ struct DisplayHooks {
 
     // Draws a static text in fonts of the device. False: it is drawn with the movie's own glyphs.
     bool (*drawWithDeviceFonts)(DisplayObject& text, const DrawContext& context) = nullptr;
+    // The same for its glyphs alone, with advanced anti-aliasing. False: they are drawn from their outlines.
+    bool (*drawSmoothText)(DisplayObject& text, const DrawContext& context,
+                           OutlineDrawing* drawing) = nullptr;
 
     Notice createVideoDecoder = nullptr;
     Notice createPerspective = nullptr;  // for the root clip of a loaded movie

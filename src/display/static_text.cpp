@@ -98,6 +98,7 @@ bool StaticTextReader::next() {
 }
 
 void StaticTextReader::placeGlyph() {
+    origin = {x_, y_};
     matrix = glyphScale_;
     matrix.tx = x_;
     matrix.ty = y_;
@@ -172,6 +173,10 @@ bool drawStaticText(DisplayObject& object, const CharacterKindOps::DrawRequest& 
         return true;
     OutlineDrawing drawing(object, request.context, nullptr);
     drawGrounds(object, request.context.matrix, &drawing);
+    if (displayHooks.drawSmoothText && displayHooks.drawSmoothText(object, request.context, &drawing)) {
+        drawing.finish();
+        return true;
+    }
     StaticTextReader text(object, request.context.matrix);
     ShapeFill color;
     FillColorRecord* fills[2] = {};  // in turn: where neighbours overlap, one fill would leave a hole

@@ -27,6 +27,7 @@ class StaticTextReader {
 
     bool next();  // false at the end, also at that of damaged data
     bool damaged() const { return damaged_; }
+    const Matrix& textMatrix() const { return textMatrix_; }  // from where `origin` counts
 
     const FontCharacter* font = nullptr;  // null: unknown, or without glyphs that texts can use
     uint32_t color = 0xFF000000;
@@ -37,6 +38,7 @@ class StaticTextReader {
     int32_t indexInLine = -1;  // in its record
     bool startsLine = false;   // the first below the glyphs before it
     bool selected = false;
+    Point origin;   // twips
     Matrix matrix;  // from the font's units
 
   private:

@@ -39,9 +39,10 @@ struct GlyphEntry {
 
     // For the renderer
     const void* font = nullptr;
-    uint32_t fontHash = 0, charCode = 0;
+    uint32_t fontHash = 0, glyph = 0;
     float x = 0, y = 0;
     int32_t size = 0;
+    uint8_t gridFitType = 0;
     size_t style = 0;  // of GlyphList::styles
 };
 
@@ -52,9 +53,9 @@ struct GlyphList {
     GlyphRenderer* renderer = nullptr;  // without one nothing shows
 
     // For the renderer
-    const void* owner = nullptr;
+    int32_t movieVersion = 0;
     float angle = 0, scaleX = 0, scaleY = 0;
-    uint8_t mode = 0, gridFitType = 0;
+    uint8_t mode = 0;
     std::vector<GlyphStyle> styles;
 
     std::vector<GlyphEntry> glyphs;

@@ -20,7 +20,8 @@ extern const Ork1NativeClass bevelFilterClass, bitmapFilterClass, blurFilterClas
     gradientBevelFilterClass, gradientFilterClass;
 extern const Ork1NativeClass loadVarsClass, movieClipLoaderClass, securityClass, systemSettingsClass;
 extern const Ork1NativeClass styleSheetClass, textFieldClass, textFieldPropertiesClass,
-    textFieldSmoothingClass, textFormatClass, textFormatPropertiesClass;
+    textFieldSmoothingClass, textFormatClass, textFormatPropertiesClass, textRendererClass,
+    textRendererAliasClass;
 extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass, booleanClass, buttonClass,
     clipLooksClass, clipPlacesClass, clipTransformClass, colorClass, colorTransformClass, conversionClass,
     dateClass, drawingClass, emptyClipClass, keyClass, mathClass, mouseClass, movieClipClass, numberClass,
@@ -34,7 +35,7 @@ static constexpr const Ork1NativeClass* kClasses[] = {
     &soundClass,      &microphoneClass,     &clipAudioClass,
     &objectClass,     &bindingFlagsClass,   &bindingMethodsClass, &numberClass,        &booleanClass,
     &styleSheetClass, &textFieldClass, &textFieldPropertiesClass, &textFieldSmoothingClass,
-    &textFormatClass, &textFormatPropertiesClass,
+    &textFormatClass, &textFormatPropertiesClass, &textRendererClass, &textRendererAliasClass,
     &dateClass,       &stringClass,         &arrayClass,          &mathClass,          &textFunctionsClass,
     &loadVarsClass,   &movieClipLoaderClass, &securityClass,      &systemSettingsClass,
     &textCaseClass,   &conversionClass,     &timerClass,          &movieClipClass,     &emptyClipClass,

@@ -250,7 +250,7 @@ TEST(PerspectiveFill, SmoothsBetweenTexels) {
 struct BoxRenderer : GlyphRenderer {
     void renderGlyph(const GlyphList& list, GlyphEntry* glyph) override {
         ++calls;
-        if (glyph->charCode == 0) return;
+        if (glyph->glyph == 0) return;
         auto image = std::make_shared<GlyphImage>();
         image->width = 4, image->height = 2;
         image->hasColors = list.mode == 1;
@@ -274,7 +274,7 @@ GlyphEntry glyphAt(int x, int y, uint32_t color, uint32_t charCode = 'A') {
     GlyphEntry g;
     g.left = x, g.top = y, g.bottom = y + 2;
     g.color = color;
-    g.charCode = charCode;
+    g.glyph = charCode;
     return g;
 }
 

@@ -66,7 +66,8 @@ void MovieThread::reset() {
     frameRect.setEmpty();
     frameRate = 12;
     framePeriod = 1000.0 / 12;
-    antialiasMode = 999;
+    antialiasMode = kDefaultAntialiasMode;
+    antialiasTables.reset();
     antialiasMaxLevel = 4;
     securityContext = nullptr;
     clipLoader = nullptr;

@@ -11,6 +11,7 @@
 #include "player/movie/timeline_thread.h"
 
 class Ork1CodeCache;
+struct AntialiasTableList;
 class SecurityContext;
 class StringHashTable;
 struct z_stream_s;
@@ -120,8 +121,10 @@ class MovieThread : public TimelineThread {
     };
     std::vector<NamedFrame> scenes, frameLabels;
 
-    int32_t antialiasMode = 999;  // 0 off, 1 on, 999 default
+    static constexpr int32_t kDefaultAntialiasMode = 999;
+    int32_t antialiasMode = kDefaultAntialiasMode;  // else 0 off, 1 on
     int32_t antialiasMaxLevel = 4;
+    std::shared_ptr<AntialiasTableList> antialiasTables;  // that its scripts have set, or null
     std::unique_ptr<MovieAttachment> attachment;
     Member<Ork1CodeCache> codeCache;  // of its actions, or null
 

@@ -1,7 +1,6 @@
 #include "text/classic/embedded_font.h"
 
 #include <cstring>
-#include <unordered_map>
 
 #include "display/font_glyphs.h"
 #include "player/core/player.h"
@@ -9,6 +8,7 @@
 #include "player/movie/movie_thread.h"
 #include "player/movie/tag_reader.h"
 #include "player/movie/tags.h"
+#include "text/classic/font_state.h"
 #include "text/classic/text_field.h"
 
 namespace {
@@ -26,26 +26,22 @@ uint32_t codeSize(const FontCharacter& font) {
 }
 
 // It lies behind the glyphs' boxes, which differ in length: so it is read once.
-struct KerningTable : CharacterAttachment {
-    KerningTable(const FontCharacter& font, TagReader reader) {
-        Rect box;
-        for (int i = 0; i < font.glyphCount; ++i) {
-            reader.syncBytes();
-            reader.readRect(&box);
-        }
-        auto readCode = [&]() -> uint32_t {
-            return codeSize(font) == 2 ? reader.readU16() : reader.readU8();
-        };
-        for (uint32_t count = reader.readU16(); count > 0; --count) {
-            const uint32_t code = readCode(), next = readCode();
-            const int16_t adjustment = reader.readI16();
-            if (reader.truncated) break;
-            pairs[code << 16 | next] = adjustment;
-        }
+FontState::KerningTable readKerningTable(const FontCharacter& font, TagReader reader) {
+    FontState::KerningTable pairs;
+    Rect box;
+    for (int i = 0; i < font.glyphCount; ++i) {
+        reader.syncBytes();
+        reader.readRect(&box);
     }
-
-    std::unordered_map<uint32_t, int16_t> pairs;
-};
+    auto readCode = [&]() -> uint32_t { return codeSize(font) == 2 ? reader.readU16() : reader.readU8(); };
+    for (uint32_t count = reader.readU16(); count > 0; --count) {
+        const uint32_t code = readCode(), next = readCode();
+        const int16_t adjustment = reader.readI16();
+        if (reader.truncated) break;
+        pairs[code << 16 | next] = adjustment;
+    }
+    return pairs;
+}
 
 FontCharacter* findFontCharacter(MovieThread& own, const char* name, uint8_t style) {
     if (Character* exported = own.findExportedCharacter(name)) return exported->as<FontCharacter>();
@@ -95,12 +91,12 @@ int32_t EmbeddedFont::advance(uint16_t glyph) const {
 }
 
 int32_t EmbeddedFont::kerning(char16_t code, char16_t next) const {
-    if (!font_->attachment) {
+    auto& table = FontState::of(*font_).kerning;
+    if (!table) {
         const auto boxes = static_cast<uint32_t>(layout_ - font_->data) + kAdvancesAt + 2 * font_->glyphCount;
-        font_->attachment =
-            std::make_unique<KerningTable>(*font_, TagReader(font_->data, boxes, font_->dataLength));
+        table = readKerningTable(*font_, TagReader(font_->data, boxes, font_->dataLength));
     }
-    const auto& pairs = static_cast<KerningTable&>(*font_->attachment).pairs;
+    const FontState::KerningTable& pairs = *table;
     const auto found = pairs.find(uint32_t{code} << 16 | next);
     return found == pairs.end() ? 0 : found->second;
 }

@@ -98,7 +98,8 @@ class LineDrawing {
 
     void drawBullet(int32_t firstRunEnd) {
         const int version = field_.movieVersion();
-        const TextCell bullet{version < 6 ? u'\x95' : u'\u2022'};
+        const TextCell bullet{version < 6 ? u'\x95' : u'\u2022', line().cells[0].format,
+                              line().cells[0].paragraphFormat};
         const uint32_t color =
             version < 8 ? kBlack : formatAt(firstRunEnd < line().shownCount() ? firstRunEnd : 0).color;
         painter_.drawText({formatAt(0), {&bullet, 1}}, xAt(0) - scaleToDevice(field_, kBulletDistance),

@@ -21,15 +21,18 @@ class GlyphRun {
     const std::optional<EmbeddedFont> font;
     const int32_t height;
     const bool wholePixels;  // a font for small text: glyphs stand on pixels of the unscaled field
+    const bool fitted;       // to pixels of the surface; see aa/fitted_advance.h
 
     char16_t code = 0;
     uint16_t glyph = 0;
-    int32_t kerning = 0;  // in the font's units
-    int32_t advance = 0;  // with kerning and letter spacing
+    double advance = 0;  // with kerning, letter spacing and fitting
 
   private:
+    double fit(double twips, char16_t nextCode) const;
+
     TextCells cells_;
     const char16_t following_;
     const bool kerned_;
     const int32_t letterSpacing_;
+    const float fitScale_;
 };

@@ -4,6 +4,7 @@
 #include "fonts/static_device_text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
+#include "text/classic/aa/smooth_static_text.h"
 #include "text/classic/auto_size.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/editing_hooks.h"
@@ -83,6 +84,7 @@ void installClassicText() {
     displayHooks.forgetInlineObject = [](DisplayObject& object, DisplayObject& child) {
         forgetImageClip(*TextField::of(object), child);
     };
+    displayHooks.drawSmoothText = drawSmoothStaticText;
     displayHooks.textField = {.draw = draw, .bounds = bounds};
     displayHooks.drawWithDeviceFonts = drawWithDeviceFonts;
     installTextEditing();

@@ -8,6 +8,7 @@
 #include "player/core/player.h"
 #include "player/movie/shape_reader.h"
 #include "raster/raster.h"
+#include "text/classic/aa/glyph_draw_context.h"
 #include "text/classic/field_painter.h"
 #include "text/classic/glyph_run.h"
 #include "text/classic/line_geometry.h"
@@ -22,6 +23,13 @@ int32_t nearestMultiple(int32_t value, int32_t step) {
     return toLayoutUnits(std::floor(double(value) / step + 0.5) * step);
 }
 
+float tallestLine(TextField& field) {  // of those from the first that is shown
+    int32_t tallest = 0;
+    for (int32_t i = field.scroll; i < field.lineCount(); ++i)
+        tallest = std::max(tallest, computeLineMetrics(field, i).height);
+    return float(tallest);
+}
+
 class OutlinePainter final : public FieldPainter {
   public:
     OutlinePainter(TextField& field, const DrawContext& context)
@@ -29,7 +37,11 @@ class OutlinePainter final : public FieldPainter {
           toDevice_(context.matrix),
           raster_(*field.displayObject->targetRaster()),
           drawing_(*field.displayObject, context, nullptr),
-          clip_(field.bounds) {}
+          clip_(field.bounds),
+          smooth_(GlyphDrawContext::create(*field.displayObject, context, toDevice_)) {
+        if (smooth_ && tallestLine(field) * smooth_->scaleY() > GlyphDrawContext::kLargest * kTwips)
+            smooth_.reset();
+    }
 
     void drawBox() override {
         if (field_.hasFlag(TextField::kBackground)) fillRect(field_.bounds, field_.backgroundColor);
@@ -71,21 +83,38 @@ class OutlinePainter final : public FieldPainter {
 
     void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) override {
         GlyphRun glyphs(field_, run.format, run.cells, run.following);
-        Point pen{toLayoutUnits(std::round(x)), baseline};
-        if (glyphs.wholePixels) pen = {nearestMultiple(pen.x, kTwips), nearestMultiple(pen.y, kTwips)};
+        if (!smooth_) x = std::round(x);
+        if (glyphs.wholePixels) {
+            x = nearestMultiple(toLayoutUnits(x), kTwips);
+            baseline = nearestMultiple(baseline, kTwips);
+        }
         const int32_t overhang = 4 * glyphs.height;  // more than any glyph has
-        for (; sound_ && glyphs.next(); pen.x = toLayoutUnits(double(pen.x) + glyphs.advance)) {
-            if (pen.x - overhang <= clip_.xmax && pen.x + overhang >= clip_.xmin)
-                addGlyph(glyphs, pen, color);
+        for (; sound_ && glyphs.next(); x += glyphs.advance) {
+            if (x - overhang > clip_.xmax || x + overhang < clip_.xmin) continue;
+            const std::optional<double> moved =
+                !smooth_
+                    ? std::nullopt
+                    : smooth_->prepareGlyph({glyphs.font->character(), glyphs.glyph, glyphs.code,
+                                             glyphs.height, x, double(baseline), color, isFlushLeft(run)});
+            if (!moved) addGlyph(glyphs, {toLayoutUnits(std::round(x)), baseline}, color);
+            if (moved && glyphs.fitted) x += *moved;  // the others then need not move
         }
     }
 
     bool finish() override {
+        drawing_.setMatrix(toDevice_);
+        if (smooth_) smooth_->addGlyphFill(&drawing_, clip_);
         drawing_.finish();
         return sound_;
     }
 
   private:
+    // Other text would jitter as it changes, if its glyphs went to whole pixels.
+    bool isFlushLeft(const ShownRun& run) const {
+        return field_.autoSize < TextField::kSizeFromCenter &&
+               field_.paragraphFormats[run.cells[0].paragraphFormat].align == ParagraphFormat::kLeft;
+    }
+
     FillColorRecord* newFill(uint32_t color) {
         ShapeFill style;
         style.color = color;
@@ -134,6 +163,7 @@ class OutlinePainter final : public FieldPainter {
     const Raster& raster_;
     OutlineDrawing drawing_;
     Rect clip_;
+    std::unique_ptr<GlyphDrawContext> smooth_;  // null: all glyphs are drawn from their outlines
     std::optional<uint32_t> glyphColor_;
     FillColorRecord* glyphFills_[2] = {};
     bool sound_ = true;

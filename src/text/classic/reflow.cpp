@@ -6,6 +6,7 @@
 #include "display/draw_context.h"
 #include "player/core/player.h"
 #include "raster/raster.h"
+#include "text/classic/aa/fitted_advance.h"
 #include "text/classic/image_clips.h"
 #include "text/classic/inline_images.h"
 #include "text/classic/line_geometry.h"
@@ -72,13 +73,17 @@ void validateLayout(TextField& field) {
 
 void validateLayoutAt(TextField& field, const Matrix& toDevice) {
     const Matrix& old = field.deviceMatrix;
-    const bool rescaled = field.boundsChanged || (field.flags & kLayoutFlags) != field.laidOutFlags ||
+    const float fitScale = pixelFitScale(field, toDevice);
+    const bool refitted = fitScale != field.pixelFitScale;
+    const bool rescaled = refitted || field.boundsChanged ||
+                          (field.flags & kLayoutFlags) != field.laidOutFlags ||
                           toDevice.getA() != old.getA() || toDevice.getB() != old.getB() ||
                           toDevice.getC() != old.getC() || toDevice.getD() != old.getD();
     if (!rescaled && toDevice.tx == old.tx && toDevice.ty == old.ty) return;
     field.boundsChanged = false;
     if (rescaled) field.invalidateMetrics();
     field.deviceMatrix = toDevice;
+    field.pixelFitScale = fitScale;
     Matrix inverse;
     field.deviceMatrixInvertible = toDevice.invert(&inverse);
     if (field.deviceMatrixInvertible) field.inverseDeviceMatrix = inverse;
@@ -91,8 +96,9 @@ void validateLayoutAt(TextField& field, const Matrix& toDevice) {
     area.xmax = std::max(area.xmax, area.xmin);
     area.ymax = std::max(area.ymax, area.ymin);
     if (!field.hasFlag(TextField::kUseOutlines)) toDevice.transformRect(area, &area);
-    setTextRect(field, {toLayoutUnits(area.xmin), toLayoutUnits(area.xmax), toLayoutUnits(area.ymin),
-                        toLayoutUnits(area.ymax)});
+    area = {toLayoutUnits(area.xmin), toLayoutUnits(area.xmax), toLayoutUnits(area.ymin),
+            toLayoutUnits(area.ymax)};
+    if (!setTextRect(field, area) && refitted) relayoutFrom(field, 0);
 }
 
 bool setTextRect(TextField& field, const Rect& rect) {

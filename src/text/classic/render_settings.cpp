@@ -31,9 +31,8 @@ int32_t gridFitTypeOf(const TextRenderSettings& settings) {
 }
 
 int32_t antiAliasTypeOf(DisplayObject& object) {
-    constexpr int32_t kDefaultMode = 999;
     const MovieThread* movie = object.character->movie;
-    if (movie && movie->antialiasMode != kDefaultMode) return movie->antialiasMode;
+    if (movie && movie->antialiasMode != MovieThread::kDefaultAntialiasMode) return movie->antialiasMode;
     const int32_t type = ensureTextRenderSettings(object).antiAliasType;
     if (type != TextRenderSettings::kByVersion) return type;
     return getMovieVersion(movie) >= 8 ? TextRenderSettings::kAdvanced : TextRenderSettings::kNormal;

@@ -90,6 +90,7 @@ class TextField final : public GCFinalizable, public TextContent {
     Matrix deviceMatrix, inverseDeviceMatrix;
     bool deviceMatrixInvertible = true;
     uint32_t laidOutFlags = 0;  // kWordWrap and kUseOutlines as the lines have them
+    float pixelFitScale = 0;    // that the lines have; see aa/fitted_advance.h
     AutoSize autoSize = kFixedSize;
     bool autoSizeValid = false;
     int32_t cachedTextWidth = -1;  // -1: stale

@@ -15,11 +15,10 @@ const FontMetrics& ensureMetrics(TextField& field, TextFormatRecord& format) {
 ShownRun::ShownRun(TextField& field, const TextLine& line, int32_t from, int32_t to)
     : format(field.formats[line.cells[from].format]), cells(line.range(from, to)) {
     if (field.hasFlag(TextField::kPassword)) {
-        stars_.assign(cells.size(), {u'*'});
+        stars_.assign(cells.size(), {u'*', cells[0].format, cells[0].paragraphFormat});
         cells = stars_;
-    } else if (to < line.cellCount()) {
-        following = line.cells[to].code;
     }
+    if (to < line.cellCount()) following = stars_.empty() ? line.cells[to].code : u'*';
 }
 
 double measureText(TextField& field, const ShownRun& run) {

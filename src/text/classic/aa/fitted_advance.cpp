@@ -1,0 +1,34 @@
+#include "text/classic/aa/fitted_advance.h"
+
+#include <cmath>
+
+#include "raster/raster.h"
+#include "text/classic/aa/glyph_draw_context.h"
+#include "text/classic/aa/glyph_outline.h"
+#include "text/classic/render_settings.h"
+#include "text/classic/text_field.h"
+
+float pixelFitScale(const TextField& field, const Matrix& toDevice) {
+    if (!field.hasFlag(TextField::kUseOutlines) || !field.movie() ||
+        field.autoSize >= TextField::kSizeFromCenter)
+        return 0;
+    DisplayObject& object = *field.displayObject;
+    const Raster* raster = object.targetRaster();
+    if (!raster || !wantsAdvancedAntialiasing(object) ||
+        gridFitTypeOf(ensureTextRenderSettings(object)) != TextRenderSettings::kPixelFit)
+        return 0;
+    const std::optional<TextScale> scale = TextScale::of(toDevice, raster->scale());
+    return scale && scale->isLevel() ? scale->scaleX : 0;
+}
+
+FittedGlyph::FittedGlyph(const FontCharacter& font, uint16_t glyph, char16_t code, float pixelsPerEm) {
+    const std::optional<AlignmentZone> zone = zonesOfGlyph(font, glyph).x;
+    if (!zone || fitsOutline(font, code)) return;
+    stretch = zoneStretch(*zone, pixelsPerEm, false);
+    zoneStart = zone->start * pixelsPerEm * stretch;
+}
+
+double fittedAdvance(double advance, const FittedGlyph& glyph, const FittedGlyph& next) {
+    const double betweenZones = next.zoneStart - glyph.zoneStart;
+    return std::round(advance * glyph.stretch + betweenZones) - betweenZones;
+}

@@ -1,0 +1,73 @@
+#include "text/classic/aa/glyph_render_context.h"
+
+#include <cmath>
+#include <utility>
+
+#include "foundation/player_globals.h"
+#include "player/core/player.h"
+#include "text/classic/aa/distance_field.h"
+
+namespace {
+
+// As if the glyph stood in the pixel at the surface's corner: its picture is the same in any other.
+GlyphRenderParams paramsOf(const GlyphList& list, const GlyphStyle& style, const GlyphEntry& glyph) {
+    return {.x = glyph.x - std::floor(glyph.x),
+            .y = std::ceil(glyph.y) - glyph.y,
+            .size = float(glyph.size) / 4,
+            .scaleX = list.scaleX,
+            .scaleY = list.scaleY,
+            .angle = list.angle,
+            .lcd = list.mode,
+            .gridFit = GridFit{glyph.gridFitType},
+            .outsideCutoff = style.adjustedOutside,
+            .insideCutoff = style.adjustedInside,
+            .movieVersion = list.movieVersion};
+}
+
+}  // namespace
+
+std::shared_ptr<const DistanceShape> GlyphRenderContext::shapeOf(const FontCharacter& font, uint32_t fontHash,
+                                                                 uint32_t glyph) {
+    const std::lock_guard lock(mutex_);
+    if (auto known = shapes_.lookup({fontHash, glyph})) return known;
+    std::optional<GlyphOutline> outline = buildEmbeddedGlyphOutline(font, glyph);
+    if (!outline) return nullptr;
+    auto shape = std::make_shared<const DistanceShape>(std::move(*outline), zonesOfGlyph(font, glyph));
+    shapes_.insert({fontHash, glyph}, shape, shape->byteSize());
+    return shape;
+}
+
+GlyphPlacement GlyphRenderContext::place(const DistanceShape& shape, const GlyphList& list,
+                                         const GlyphStyle& style, GlyphEntry* glyph) {
+    const GlyphPlacement placement = placeGlyph(shape, paramsOf(list, style, *glyph));
+    glyph->left = truncToInt(std::floor(glyph->x)) + placement.originX;
+    glyph->right = glyph->left + placement.width;
+    glyph->bottom = truncToInt(std::ceil(glyph->y)) - placement.originY;
+    glyph->top = glyph->bottom - placement.height;
+    return placement;
+}
+
+void GlyphRenderContext::renderGlyph(const GlyphList& list, GlyphEntry* glyph) {
+    const ImageKey key{{glyph->fontHash, glyph->glyph}, paramsOf(list, list.styles[glyph->style], *glyph)};
+    const bool cached = list.angle == 0;  // turned text hardly comes twice alike
+    if (cached) {
+        const std::lock_guard lock(mutex_);
+        if ((glyph->image = images_.lookup(key))) return;
+    }
+    const auto shape =
+        shapeOf(*static_cast<const FontCharacter*>(glyph->font), glyph->fontHash, glyph->glyph);
+    if (!shape) return;
+    glyph->image =
+        std::make_shared<const GlyphImage>(::renderGlyph(*shape, key.params, placeGlyph(*shape, key.params)));
+    const std::lock_guard lock(mutex_);
+    if (cached && !images_.lookup(key)) images_.insert(key, glyph->image, glyph->image->pixels.size());
+}
+
+GlyphRenderContext& getGlyphRenderContext(Player& player) {
+    PlayerGlobals& globals = *player.globals;
+    if (!globals.glyphRenderContext) {
+        globals.glyphRenderContext = new GlyphRenderContext;
+        globals.onRelease([](PlayerGlobals& all) { delete std::exchange(all.glyphRenderContext, nullptr); });
+    }
+    return *globals.glyphRenderContext;
+}
