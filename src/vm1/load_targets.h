@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "player/core/movie_targets.h"
@@ -46,6 +47,9 @@ class ClipTarget : public MovieTarget {
     const LoadRequester asker_;
     const std::string path_;
 };
+
+// `checkPolicyFile`: not before the policy file of its site is there.
+void submitContentRequest(Player& player, std::unique_ptr<UrlRequest> request, bool checkPolicyFile);
 
 // A text that is handed over when all of it is there.
 class TextTarget : public LoadTarget {

@@ -11,6 +11,7 @@
 #include "text/classic/inline_images.h"
 #include "text/classic/line_geometry.h"
 #include "text/classic/text_field.h"
+#include "vm1/load_targets.h"
 #include "vm1/ork1_machine.h"
 
 namespace {
@@ -99,11 +100,11 @@ class ImageTarget final : public MovieTarget {
 };
 
 void requestContent(TextField& field, const TextImage& image) {
-    auto* request = new UrlRequest(&field.player);
+    auto request = std::make_unique<UrlRequest>(&field.player);
     request->url.assign(image.source.c_str());
     request->loadTarget = std::make_unique<ImageTarget>(field, *image.clip);
     request->securityContext = field.movie()->securityContext;
-    field.player.submitRequest(request);
+    submitContentRequest(field.player, std::move(request), image.checkPolicyFile);
 }
 
 void loadImage(TextField& field, TextImage& image) {

@@ -5,7 +5,6 @@
 #include "display/display_object.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
-#include "security/load_request.h"
 #include "vm1/load_targets.h"
 #include "vm1/native_call.h"
 #include "vm1/ork1_machine.h"
@@ -66,19 +65,6 @@ class ClipLoadRecord final : public ClipTarget {
     bool started_ = false;
 };
 
-// The load goes on whatever the policy file says: it counts when a script wants the pixels.
-class PolicyWait final : public LoadRequest {
-  public:
-    PolicyWait(Player& player, Request request)
-        : LoadRequest(player, *request->securityContext, request->url.text()), request_(std::move(request)) {
-        domainMode = kExactDomain;
-    }
-    void onResolved(bool) override { player.submitRequest(request_.release()); }
-
-  private:
-    Request request_;
-};
-
 // The full path of the clip or the name of the level that the value stands for. False: it stands for none.
 bool findPath(Ork1NativeCall& call, Ork1Atom value, CharBuffer* path) {
     Ork1Machine& machine = call.machine();
@@ -130,11 +116,7 @@ void loadClip(Ork1NativeCall& call, Ork1Object& loader) {
     request->loadTarget = std::make_unique<ClipLoadRecord>(call.player, request->target.text(), &loader);
     Ork1Atom checks;
     machine.getMemberByName(&loader, "checkPolicyFile", &checks);
-    if (machine.toBoolean(checks) && request->securityContext) {
-        checkLoadRequest(std::make_unique<PolicyWait>(call.player, std::move(request)));
-    } else {
-        call.player.submitRequest(request.release());
-    }
+    submitContentRequest(call.player, std::move(request), machine.toBoolean(checks));
     call.result = Ork1Atom::boolean(true);
 }
 
