@@ -160,6 +160,7 @@ class ActionRun {
         if (frame_.contextPushed || frame_.returned || frame_.listAborted || player_.abortScripts) return;
 
         context.scopeChain = nullptr;
+        context.tryBlocks = nullptr;  // a list that loses its clip ends inside them
         if (context.queue->head == &entry) context.queue->popFront();
         if (context.kind == Ork1ActionContext::kFrame) {
             if (machine_.unwindState == Ork1Machine::kThrowing) machine_.reportUncaughtException();

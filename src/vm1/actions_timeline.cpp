@@ -1,6 +1,7 @@
 #include <memory>
 
 #include "display/display_list.h"
+#include "foundation/numbers.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/movie_hooks.h"
@@ -75,10 +76,10 @@ void GotoFrame2(ActionFrame& frame) {
     TimelineThread* clip = popFrame(frame, &number);
     TagReader operands = operandsOf(frame);
     const uint8_t flags = operands.readU8();
-    if (flags & kHasSceneBias) number += operands.readU16();
+    const int64_t bias = flags & kHasSceneBias ? operands.readU16() : 0;
     if (operands.truncated) return frame.damaged();
     if (!clip) return;
-    clip->gotoFrame(number);
+    clip->gotoFrame(saturateToInt32(number + bias));
     if (flags & kPlay) clip->play();
 }
 

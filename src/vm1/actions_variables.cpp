@@ -1,4 +1,5 @@
 #include <memory>
+#include <optional>
 
 #include "display/display_list.h"
 #include "display/display_object.h"
@@ -37,11 +38,16 @@ void warnOfOtherCase(ActionFrame& frame, Lookup&& lookup) {
     if (found) warn(frame, kOtherCase);
 }
 
-// Who is refused here goes on to look elsewhere.
 bool mayUseTarget(const ActionFrame& frame) {
-    if (!frame.machine.mayAccess || !frame.target) return true;
+    Ork1Object* object = frame.target ? frame.target->scriptObject.get() : nullptr;
+    return !object || frame.machine.canAccessObject(object, 1);
+}
+
+// Asked without a message: a frame's code that is refused goes on to look elsewhere.
+bool isShutOutOfTarget(const ActionFrame& frame) {
+    if (!frame.machine.mayAccess || frame.inFunction()) return false;
     ScopedSecurityWarnings quiet(frame.player, false);
-    return !frame.target->scriptObject || frame.machine.canAccessObject(frame.target->scriptObject, 1);
+    return !mayUseTarget(frame);
 }
 
 // Even a clip that may not be used leads back to the one it stands in.
@@ -69,8 +75,10 @@ void GetVariable(ActionFrame& frame) {
     Ork1Machine& machine = frame.machine;
     const Ork1Atom name = frame.popName();
     Ork1Atom value;
-    if (!frame.inFunction() && !mayUseTarget(frame) &&
-        machine.isSameName(name.text(), machine.names.parent)) {
+    const bool shutOut = isShutOutOfTarget(frame);
+    std::optional<ScopedSecurityWarnings> quiet;
+    if (shutOut) quiet.emplace(frame.player, false);
+    if (shutOut && machine.isSameName(name.text(), machine.names.parent)) {
         value = parentOf(machine, *frame.target);
     } else if (!machine.getVariable(frame.target, name, &value, nullptr, Ork1Machine::kRestrictResolve) &&
                !frame.player.settingUpGlobals) {
@@ -85,12 +93,14 @@ void GetVariable(ActionFrame& frame) {
 
 void SetVariable(ActionFrame& frame) {
     const Ork1Atom value = frame.stack.pop(), name = frame.popName();
-    if (frame.inFunction() || mayUseTarget(frame)) {
+    if (!isShutOutOfTarget(frame)) {
         frame.machine.setVariable(frame.target, name, value);
     } else if (const int32_t property = frame.machine.clipPropertyIndexByName(name); property >= 0) {
         frame.machine.setClipMemberByName(frame.target, property, value);
     } else if (frame.machine.findVariableSeparator(name.text())) {
         frame.machine.setVariable(frame.target, name, value);  // the path's own target is tested there
+    } else {
+        mayUseTarget(frame);  // says why not
     }
 }
 
@@ -183,8 +193,9 @@ void Delete(ActionFrame& frame) {
     const Ork1Atom name = frame.popName();
     Ork1Atom owner = frame.stack.pop();
     Ork1Object* object = frame.machine.toObject(&owner);
+    const int32_t version = getMovieVersion(frame.target ? frame.target->movie : frame.player.rootMovie);
     const bool deleted = object ? deleteFrom(frame, object, name)
-                                : frame.version < 7 && frame.machine.deleteVariableByPath(frame.target, name);
+                                : version < 7 && frame.machine.deleteVariableByPath(frame.target, name);
     frame.stack.push(Ork1Atom::boolean(deleted));
 }
 

@@ -89,7 +89,7 @@ double angleIn180(double degrees) {
 
 const char* qualityText(const Player& player) {
     constexpr const char* kNames[] = {"LOW", "MEDIUM", "HIGH"};
-    return player.bestQuality ? "BEST" : kNames[std::clamp(player.quality, 0, 2)];
+    return player.quality >= 2 && player.bestQuality ? "BEST" : kNames[std::clamp(player.quality, 0, 2)];
 }
 
 }  // namespace
@@ -234,9 +234,9 @@ void setVisible(DisplayObject& object, bool visible, Player& player) {
     object.flags ^= DisplayObject::kVisible;
     object.flags |= DisplayObject::kRepaintCacheArea;
     if (!visible && player.focus.object && player.focus.object->isSelfOrDescendantOf(&object)) {
-        player.setStageFocus(nullptr, Player::kFocusByScript);
+        player.setStageFocus(nullptr, Player::kFocusByScript);  // its handlers may remove the object
     }
-    object.invalidate();
+    if (object.character) object.invalidate();
 }
 
 // One column of the matrix gets a new length or direction, the other stays.
@@ -336,8 +336,8 @@ void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Or
         default:
             break;
     }
-    const double number = toNumber(value, true);
-    if (!isNaN(number)) setClipProperty(object, uint32_t(property), number);
+    const double number = toNumber(value, true);  // may remove the clip
+    if (!isNaN(number)) setClipProperty(clip->displayObject, uint32_t(property), number);
 }
 
 void Ork1Machine::renameClip(TimelineThread* clip, Ork1Atom name) {
@@ -346,6 +346,7 @@ void Ork1Machine::renameClip(TimelineThread* clip, Ork1Atom name) {
         if (context->target == clip) context->target = nullptr;  // `this` is made anew
     }
     DisplayObject* const object = clip->displayObject;
+    if (!object) return;  // the script that gave the name has removed it
     object->name = name;
     if (onClipRenamed) onClipRenamed(*object);
 }

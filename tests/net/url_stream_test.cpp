@@ -178,6 +178,34 @@ TEST_F(Loading, MoviesOfTwoSitesAreClosedToEachOther) {
     EXPECT_EQ(trace, "end\nend\nend\n");
 }
 
+TEST_F(Loading, AClosedMovieAsTheTargetOfActionsOnlyMoves) {
+    serve("b/closed.zmv", movie(R"(
+        var secret = "child's";
+        Key.addListener({onKeyDown: function() { trace(secret + " " + _x); }});)"));
+    application.globals.config.errorReportingEnable = true;
+    const std::string lines = play(std::string(kLoader) + R"(
+        load("$b/closed.zmv");
+        then(function() { nextFrame(); });
+        next();
+#frame
+        %SetTarget(; "c1");
+        trace("read"); trace(secret); _x = 5;
+        trace("store"); secret = "changed";
+        trace("define"); var secret = "changed";
+        %SetTarget(; "");
+        trace("done");)");
+    auto isRefusedAloud = [&](const char* from, const char* to) {
+        return lines.find("[3 2]", lines.find(from)) < lines.find(to);
+    };
+    EXPECT_EQ(lines.find("child's"), lines.npos) << lines;
+    EXPECT_FALSE(isRefusedAloud("read\n", "store\n")) << lines;
+    EXPECT_TRUE(isRefusedAloud("store\n", "define\n")) << lines;
+    EXPECT_TRUE(isRefusedAloud("define\n", "done\n")) << lines;
+    trace.clear();
+    player->keyDown(KeyEvent());
+    EXPECT_TRUE(trace.ends_with("child's 5\n")) << trace;
+}
+
 TEST_F(Loading, AnImageOfAnotherSiteLendsNobodyItsRights) {
     serve("b/image.gif",
           std::string("GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35));
