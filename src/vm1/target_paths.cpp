@@ -29,6 +29,11 @@ std::string nameOf(const DisplayObject& clip) {
     return text ? text.get() : "";
 }
 
+// Of a child of the stage. Its depth would not do: scripts can change that.
+int32_t levelOf(const DisplayObject& root) {
+    return root.timeline->movie->levelNumber;
+}
+
 void appendLevelName(int32_t level, CharBuffer* out) {
     if (level == MovieThread::kGlobalLevel) return out->append("_global");
     out->append("_level");
@@ -329,7 +334,7 @@ class VariablePlace {
              object = object->parent) {
             names_.insert(names_.begin(), nameOf(*object));
         }
-        if (object && object->parent == stage) level_ = object->depth;
+        if (object && object->parent == stage) level_ = levelOf(*object);
     }
 
     Ork1Machine& machine_;
@@ -369,8 +374,8 @@ bool Ork1Machine::getTargetPath(TimelineThread* clip, char separator, CharBuffer
         if (toStage && object->hasFlag(DisplayObject::kLevelRoot)) break;
         clips[count++] = object;
     }
-    if (object && object->parent == stage && (object->depth || separator != '/')) {
-        appendLevelName(object->depth, out);
+    if (object && object->parent == stage && (levelOf(*object) || separator != '/')) {
+        appendLevelName(levelOf(*object), out);
     }
     if (count && separator == '.' && !*out->text()) out->append("_root");
     while (count) {

@@ -33,10 +33,21 @@ CharBuffer fileUrl(const char* path) {
     return url;
 }
 
+// Scripts can move a level to another depth, where it keeps its number. Levels that have come to the depth of
+// this one go back to their own.
+static void vacateDepth(DisplayList& list, int32_t level) {
+    for (;;) {
+        const DisplayObject* there = *list.findDepth(list.stageRoot, level);
+        if (!there || there->depth != level || there->timeline->movie->levelNumber == level) return;
+        list.swapDepths(list.stageRoot, level, list.stageRoot, there->timeline->movie->levelNumber);
+    }
+}
+
 MovieThread* Player::makeLevel(int32_t level) {
     MovieThread* movie = MovieThread::create(this);
     if (!movie) return nullptr;
     movie->levelNumber = level;
+    vacateDepth(displayList, level);
     showLevel(movie);
     return movie;
 }
@@ -127,7 +138,7 @@ void Player::closeLevel(int32_t level) {
     displayList.timelines.remove(movie);
     displayList.loadingMovies.remove(movie);
     // The clip stays a little longer when it has handlers for this; the collector takes the movie after it.
-    displayList.stageRoot->removeChildAtDepth(level);
+    if (movie->displayObject) displayList.stageRoot->removeChildAtDepth(movie->displayObject->depth);
 }
 
 void Player::stopMovieActivity(MovieThread* movie) {
