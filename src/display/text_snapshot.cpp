@@ -155,7 +155,7 @@ std::u16string TextSnapshot::getText(int32_t start, int32_t end, bool withLineEn
     if (withLineEnds) return collect(start, end, true, [](const StaticTextReader&) { return true; });
     if (text_.empty()) return {};
     const int32_t from = std::clamp(start, 0, charCount() - 1);
-    return text_.substr(from, std::max({start, end, 0}) - from + 1);
+    return text_.substr(from, size_t(std::max({start, end, 0}) - from) + 1);
 }
 
 std::u16string TextSnapshot::getSelectedText(bool withLineEnds) const {

@@ -39,7 +39,7 @@ void Ork1XmlNode::bind(Ork1Object* object, Ork1Kind kind) {
 
 Ork1Object* Ork1XmlNode::object() {
     if (scriptObject_) return scriptObject_;
-    if ((type == kDeclaration || type == kDocType) && machine().version() != 5) return nullptr;
+    if (isDeclaration() && machine().version() != 5) return nullptr;
     Ork1Object* made = machine().newObject();
     if (!made) return nullptr;
     machine().setPrototypeFromClass(made, machine().makeName("XMLNode"));
@@ -60,7 +60,7 @@ void Ork1XmlNode::refreshChildNodes() {
     if (!array) return;
     array->setLength(0);
     for (Ork1XmlNode* child = firstChild; child && !machine().isOutOfTime(); child = child->next) {
-        array->arrayPush(machine().objectAtom(child->object()));
+        array->arrayPush(machine().objectAtom(child->isDeclaration() ? nullptr : child->object()));
     }
 }
 
@@ -70,7 +70,7 @@ Ork1Object* Ork1XmlNode::attributes() {
 }
 
 void Ork1XmlNode::setAttributes(Ork1Object* from) {
-    Ork1Object* made = machine().newObject();
+    Ork1Object* made = machine().canAccessObject(from, 1) ? machine().newObject() : nullptr;
     if (!made) return;
     for (uint32_t i = 0; i < from->count; ++i) {
         const Ork1Property& record = from->records[i];
@@ -129,12 +129,9 @@ void Ork1XmlNode::removeChildren() {
 
 Ork1XmlNode* Ork1XmlNode::visible(Link start, Link onward) {
     const bool passesOver = machine().version() == 5;
-    auto isHidden = [](const Ork1XmlNode* node) {
-        return node->type == kDeclaration || node->type == kDocType;
-    };
-    if (passesOver && start == onward && isHidden(this)) return nullptr;
+    if (passesOver && start == onward && isDeclaration()) return nullptr;
     Ork1XmlNode* node = this->*start;
-    while (node && passesOver && isHidden(node)) node = node->*onward;
+    while (node && passesOver && node->isDeclaration()) node = node->*onward;
     return node;
 }
 
@@ -224,7 +221,7 @@ void Ork1XmlNode::writeStart(std::u16string* out) {
     const bool isNamed = name && name->length();
     if (isNamed) (*out += u'<') += name->chars();
     Ork1Object* const members = attributes_;
-    for (uint32_t i = members ? members->count : 0; i > 0; --i) {
+    for (uint32_t i = members ? members->count : 0; i > 0 && out->size() <= Ork1String::kMaxLength; --i) {
         if (i > members->count || members->records[i - 1].isEmpty()) continue;
         const Ork1Property& record = members->records[i - 1];
         out->append(u" ").append(record.name()->chars()) += u"=\"";

@@ -58,6 +58,7 @@ class Ork1XmlNode : public GCFinalizable {
     Member<Ork1Object> attributes_, scriptObject_;
 
   private:
+    bool isDeclaration() const { return type == kDeclaration || type == kDocType; }
     bool isInside(const Ork1XmlNode* other) const;
     void unlink();
     void refreshChildNodes();

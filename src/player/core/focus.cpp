@@ -19,11 +19,11 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason) {
     if (focus.rectShown) displayList.invalidateFocusRect(old);
     displayList.focusRect.setEmpty();
     focus.object = object;
-    focus.rectShown = object && reason == kFocusByKey && !isText(*object);
+    focus.rectShown = object && reason != kFocusByMouse && !isText(*object);
 
     if (old && isText(*old) && playerHooks.textFocus) playerHooks.textFocus(*old, false, reason);
     if (object && isText(*object) && playerHooks.textFocus) playerHooks.textFocus(*object, true, reason);
-    if (reason == kFocusByKey || displayList.keyButton.object) {
+    if (focus.rectShown || displayList.keyButton.object) {
         displayList.trackButton(focus.rectShown ? object : nullptr, false, true);
     }
     if (ork1Hooks.focusChanged) ork1Hooks.focusChanged(*this, old, object);

@@ -354,7 +354,7 @@ class Player : public GCRootRegion, public RasterClient {
     } drag;
     struct Focus {
         Member<DisplayObject> object;  // has the keyboard
-        bool rectShown = false;        // it got it by a key, so a rectangle marks it
+        bool rectShown = false;        // it got it by a key or a script, so a rectangle marks it
         bool inKeyEvent = false;
         bool changedInKeyEvent = false;  // by a script: Tab then moves nothing
         bool savedForPanel = false;

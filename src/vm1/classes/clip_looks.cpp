@@ -21,12 +21,6 @@ namespace {
 
 constexpr int64_t kTwips = 20;
 
-// From version 9 on, placement tags leave alone what a script has changed.
-void scriptChanged(DisplayObject& clip) {
-    if (clip.movieVersion() >= 9) clip.flags |= DisplayObject::kScriptControlled;
-    clip.invalidate();
-}
-
 void setMask(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     call.result = Ork1Atom::boolean(false);
@@ -138,14 +132,15 @@ const BitmapCache::State* stateWith(Ork1NativeCall& call, uint32_t uses) {
     return cache && (cache->state.uses & uses) ? &cache->state : nullptr;
 }
 
-// After all conversions: they may run scripts, and those may remove the clip.
+// After all conversions: they may run scripts, and those may remove the clip. Null: it is gone.
 template <class Change>
-void changeCache(Ork1NativeCall& call, Change change) {
+DisplayObject* changeCache(Ork1NativeCall& call, Change change) {
     DisplayObject* const clip = call.thisClip();
     BitmapCache* const cache = clip ? BitmapCache::ensure(*clip) : nullptr;
-    if (!cache) return;
+    if (!cache) return nullptr;
     change(*cache);
-    scriptChanged(*clip);
+    clip->invalidate();
+    return clip;
 }
 
 void getOpaqueBackground(Ork1NativeCall& call) {
@@ -155,10 +150,11 @@ void getOpaqueBackground(Ork1NativeCall& call) {
 
 void setOpaqueBackground(Ork1NativeCall& call) {
     const Ork1Atom value = call.argument(0);
-    changeCache(call, [&](BitmapCache& cache) {
+    DisplayObject* const clip = changeCache(call, [&](BitmapCache& cache) {
         cache.state.setUse(BitmapCache::kOpaqueBackground, value.isNumber());
         if (value.isNumber()) cache.state.background = call.machine().toInt32(value) | 0xFF000000;
     });
+    if (clip) scriptChanged(*clip);
 }
 
 void getScrollRect(Ork1NativeCall& call) {
@@ -172,7 +168,7 @@ void getScrollRect(Ork1NativeCall& call) {
 void setScrollRect(Ork1NativeCall& call) {
     Rect pixels;
     const bool isRectangle = readRectangleObject(call.machine(), call.argument(0), &pixels);
-    changeCache(call, [&](BitmapCache& cache) {
+    DisplayObject* const clip = changeCache(call, [&](BitmapCache& cache) {
         BitmapCache::State& state = cache.state;
         state.setUse(BitmapCache::kScrollRect, call.argument(0).isObject());
         if (!isRectangle) return;
@@ -181,12 +177,18 @@ void setScrollRect(Ork1NativeCall& call) {
         state.scrollWidth = saturateToInt32(pixels.width() * kTwips);
         state.scrollHeight = saturateToInt32(pixels.height() * kTwips);
     });
+    if (clip) scriptChanged(*clip);
 }
 
 // --- Buttons
 
-// `new Button()` makes a plain object; buttons come from movies.
-void makeButton(Ork1NativeCall&) {}
+constexpr uint32_t kButtonClass = 105;
+
+// The first button gives its class the accessor. `new Button()` makes an object that shows nothing.
+void makeButton(Ork1NativeCall& call) {
+    Ork1Object* const object = call.construct ? call.thisObject() : nullptr;
+    if (object) object->addNativeAccessors("tabIndex\0", kButtonClass, 1);
+}
 
 // The methods are those of clips, but serve buttons only; some need one of a movie from `version` on.
 template <void (*method)(Ork1NativeCall&), int version = 0>
@@ -234,6 +236,11 @@ constexpr Ork1NativeMethod kButtonMethods[] = {
 
 }  // namespace
 
+void scriptChanged(DisplayObject& clip) {
+    if (clip.movieVersion() >= 9) clip.flags |= DisplayObject::kScriptControlled;
+    clip.invalidate();
+}
+
 bool parseBlendMode(Ork1Machine& machine, Ork1Atom value, uint8_t* mode) {
     if (value.isUndefined() || value.isNull()) {
         *mode = kBlendNormal;
@@ -279,4 +286,4 @@ void setCacheAsBitmap(Ork1NativeCall& call) {
 extern const Ork1NativeClass clipLooksClass, stretchingClass, buttonClass;
 const Ork1NativeClass clipLooksClass{900, kClipMethods};
 const Ork1NativeClass stretchingClass{901, kStretchMethods};
-const Ork1NativeClass buttonClass{105, kButtonMethods};
+const Ork1NativeClass buttonClass{kButtonClass, kButtonMethods};

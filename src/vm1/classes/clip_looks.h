@@ -7,3 +7,6 @@ void getFilters(Ork1NativeCall& call);
 void setFilters(Ork1NativeCall& call);
 void getCacheAsBitmap(Ork1NativeCall& call);
 void setCacheAsBitmap(Ork1NativeCall& call);
+
+// Redraws the clip. From version 9 on, placement tags leave it alone from now on.
+void scriptChanged(DisplayObject& clip);

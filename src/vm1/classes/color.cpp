@@ -1,17 +1,27 @@
 #include "display/display_object.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
+#include "player/movie/timeline_thread.h"
+#include "security/context.h"
 #include "vm1/native_call.h"
 #include "vm1/ork1_machine.h"
 
 // Color: the colour transform of the clip that its member "target" names.
 namespace {
 
+// No movie may tint the player's own panels, or fade them away.
+bool isPlayersOwn(const DisplayObject& clip, const SecurityContext* caller) {
+    const Ork1Object* object = clip.timeline->scriptObject;
+    const SecurityContext* owner = object ? object->securityContext.get() : nullptr;
+    return owner && owner->isTrusted() && caller && caller != owner;
+}
+
 DisplayObject* target(Ork1NativeCall& call) {
     Ork1Object* object = call.thisValue.isObject() ? call.thisValue.plain().object() : nullptr;
     Ork1Property* record = object ? object->findPropertyByCString("target") : nullptr;
     const Ork1Atom value = record ? record->value.get().plain() : Ork1Atom::undefined();
-    return value.isUndefined() ? nullptr : call.clipNamedBy(value);
+    DisplayObject* const clip = value.isUndefined() ? nullptr : call.clipNamedBy(value);
+    return clip && !isPlayersOwn(*clip, call.player.securityContext) ? clip : nullptr;
 }
 
 void change(DisplayObject& clip, ColorTransform transform) {

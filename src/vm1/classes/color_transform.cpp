@@ -59,11 +59,12 @@ void get(Ork1NativeCall& call) {
     if (const ColorFactors* own = factorsOf(call.thisValue)) call.result = call.machine().number(own->*field);
 }
 
+// The conversion may run a script, and that another class's constructor on `this`.
 template <double ColorFactors::*field>
 void set(Ork1NativeCall& call) {
     if (!factorsOf(call.thisValue) || !call.argumentCount) return;
     const double value = call.machine().toNumber(call.arguments[0]);
-    factorsOf(call.thisValue)->*field = value;
+    if (ColorFactors* own = factorsOf(call.thisValue)) own->*field = value;
 }
 
 void getRgb(Ork1NativeCall& call) {
@@ -77,11 +78,12 @@ void getRgb(Ork1NativeCall& call) {
 void setRgb(Ork1NativeCall& call) {
     if (!factorsOf(call.thisValue) || !call.argumentCount) return;
     const int32_t rgb = call.machine().toInt32(call.arguments[0]);
-    ColorFactors& own = *factorsOf(call.thisValue);
-    own.redMultiplier = own.greenMultiplier = own.blueMultiplier = 0;
-    own.redOffset = rgb >> 16 & 0xFF;
-    own.greenOffset = rgb >> 8 & 0xFF;
-    own.blueOffset = rgb & 0xFF;
+    ColorFactors* const own = factorsOf(call.thisValue);
+    if (!own) return;
+    own->redMultiplier = own->greenMultiplier = own->blueMultiplier = 0;
+    own->redOffset = rgb >> 16 & 0xFF;
+    own->greenOffset = rgb >> 8 & 0xFF;
+    own->blueOffset = rgb & 0xFF;
 }
 
 using F = ColorFactors;

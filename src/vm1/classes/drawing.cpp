@@ -175,9 +175,9 @@ bool readStops(Ork1NativeCall& call, GradientPaint* paint) {
     Ork1Machine& machine = call.machine();
     Ork1Object* lists[3];  // colours, alphas, ratios
     for (uint32_t i = 0; i < 3; ++i) {
-        Ork1Atom value = call.arguments[i + 1];
-        lists[i] = machine.toObject(&value);
-        if (!lists[i]) return false;
+        const Ork1Atom value = call.arguments[i + 1].plain();
+        if (!value.isObject()) return false;
+        lists[i] = value.object();
     }
     const int32_t length = lists[0]->getLength();
     if (lists[1]->getLength() != length || lists[2]->getLength() != length) return false;

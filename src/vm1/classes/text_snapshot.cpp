@@ -11,11 +11,14 @@
 // TextSnapshot: the static texts of a clip. Calls with another number of arguments than theirs do nothing.
 namespace {
 
-TextSnapshot* snapshot(Ork1NativeCall& call, uint32_t fewest, uint32_t most) {
+using Snapshot = std::shared_ptr<TextSnapshot>;
+
+// Held for the call: converting an argument may run another class's constructor on `this`.
+Snapshot snapshot(Ork1NativeCall& call, uint32_t fewest, uint32_t most) {
     Ork1Object* object = call.thisValue.isObject() ? call.thisValue.plain().object() : nullptr;
     const bool isOne = object && object->kind == kTextSnapshotObject;
     if (!isOne || call.argumentCount < fewest || call.argumentCount > most) return nullptr;
-    return static_cast<TextSnapshot*>(object->ext->nativeData);
+    return *static_cast<Snapshot*>(object->ext->nativeData);
 }
 
 int32_t integer(Ork1NativeCall& call, uint32_t argument) {
@@ -38,44 +41,43 @@ void construct(Ork1NativeCall& call) {
     DisplayObject* const clip = call.clipNamedBy(call.arguments[0]);
     std::unique_ptr<TextSnapshot> made = clip ? TextSnapshot::build(*clip) : nullptr;
     if (!made) return;
-    object->setNativeData(made.release(),
-                          [](Ork1Object*, void* data) { delete static_cast<TextSnapshot*>(data); });
+    object->setNativeData(new Snapshot(std::move(made)),
+                          [](Ork1Object*, void* data) { delete static_cast<Snapshot*>(data); });
     object->kind = kTextSnapshotObject;
 }
 
 void getCount(Ork1NativeCall& call) {
-    if (const TextSnapshot* own = snapshot(call, 0, 0))
-        call.result = call.machine().integer(own->charCount());
+    if (const Snapshot own = snapshot(call, 0, 0)) call.result = call.machine().integer(own->charCount());
 }
 
 void setSelected(Ork1NativeCall& call) {
-    TextSnapshot* const own = snapshot(call, 3, 3);
+    const Snapshot own = snapshot(call, 3, 3);
     if (!own) return;
     const int32_t start = integer(call, 0), last = lastOfRange(call, 1);
     own->setSelected(start, last, call.machine().toBoolean(call.arguments[2]));
 }
 
 void getSelected(Ork1NativeCall& call) {
-    const TextSnapshot* own = snapshot(call, 2, 2);
+    const Snapshot own = snapshot(call, 2, 2);
     if (!own) return;
     const int32_t start = integer(call, 0), last = lastOfRange(call, 1);
     call.result = Ork1Atom::boolean(own->getSelected(start, last));
 }
 
 void getText(Ork1NativeCall& call) {
-    const TextSnapshot* own = snapshot(call, 2, 3);
+    const Snapshot own = snapshot(call, 2, 3);
     if (!own) return;
     const int32_t start = integer(call, 0), last = lastOfRange(call, 1);
     call.result = textOf(call, own->getText(start, last, call.machine().toBoolean(call.argument(2))));
 }
 
 void getSelectedText(Ork1NativeCall& call) {
-    const TextSnapshot* own = snapshot(call, 0, 1);
+    const Snapshot own = snapshot(call, 0, 1);
     if (own) call.result = textOf(call, own->getSelectedText(call.machine().toBoolean(call.argument(0))));
 }
 
 void hitTestTextNearPos(Ork1NativeCall& call) {
-    const TextSnapshot* own = snapshot(call, 2, 3);
+    const Snapshot own = snapshot(call, 2, 3);
     if (!own) return;
     Ork1Machine& machine = call.machine();
     const double x = machine.toNumber(call.arguments[0]), y = machine.toNumber(call.arguments[1]);
@@ -84,7 +86,7 @@ void hitTestTextNearPos(Ork1NativeCall& call) {
 }
 
 void findText(Ork1NativeCall& call) {
-    const TextSnapshot* own = snapshot(call, 3, 3);
+    const Snapshot own = snapshot(call, 3, 3);
     if (!own) return;
     const int32_t start = integer(call, 0);
     Ork1String* text = call.machine().toString(call.arguments[1]);
@@ -95,7 +97,7 @@ void findText(Ork1NativeCall& call) {
 
 void setSelectColor(Ork1NativeCall& call) {
     constexpr uint32_t kOpaque = 0xFF000000;
-    if (TextSnapshot* own = snapshot(call, 1, 1)) own->setSelectColor(uint32_t(integer(call, 0)) | kOpaque);
+    if (const Snapshot own = snapshot(call, 1, 1)) own->setSelectColor(uint32_t(integer(call, 0)) | kOpaque);
 }
 
 Ork1Object* infoObject(Ork1Machine& machine, const TextSnapshot::RunInfo& info) {
@@ -125,7 +127,7 @@ Ork1Object* infoObject(Ork1Machine& machine, const TextSnapshot::RunInfo& info) 
 }
 
 void getTextRunInfo(Ork1NativeCall& call) {
-    const TextSnapshot* own = snapshot(call, 2, 2);
+    const Snapshot own = snapshot(call, 2, 2);
     if (!own) return;
     const int32_t start = integer(call, 0), end = integer(call, 1);
     Ork1Object* list = call.machine().newArray();

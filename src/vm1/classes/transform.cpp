@@ -1,6 +1,7 @@
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/movie/timeline_thread.h"
+#include "vm1/classes/clip_looks.h"
 #include "vm1/classes/color_transform.h"
 #include "vm1/geometry_objects.h"
 #include "vm1/ork1_machine.h"
@@ -30,12 +31,6 @@ DisplayObject* clipBehind(Ork1Atom value) {
     Ork1Object* clip = handle ? handle->resolve() : nullptr;
     TimelineThread* timeline = clip ? clip->getDisplayObject() : nullptr;
     return timeline ? timeline->displayObject.get() : nullptr;
-}
-
-// From version 9 on, placement tags leave alone what a script has changed.
-void scriptChanged(DisplayObject& clip) {
-    if (clip.movieVersion() >= 9) clip.flags |= DisplayObject::kScriptControlled;
-    clip.invalidate();
 }
 
 void getMatrix(Ork1NativeCall& call) {
