@@ -314,11 +314,8 @@ void Ork1Machine::runActions(bool nested) {
     }
     if (!player.actionsEnabled || player.abortScripts) return;
     const int32_t depth = player.scriptDepth;
-    if (depth == 0) {
-        player.scriptStartTime = getMilliseconds();
-    } else if (!nested) {
-        return;
-    }
+    if (depth > 0 && !nested) return;
+    if (depth == 0 && !player.nativeDepth) player.scriptStartTime = getMilliseconds();
     player.setScriptDepth(depth + 1);
     if (script_thread::stackExhausted()) player.abortOnRecursionLimit();
     ++player.debugFrameDepth;

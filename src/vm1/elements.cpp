@@ -90,7 +90,7 @@ Ork1Property* Ork1Object::copyElement(int32_t from, int32_t to) {
 
 bool Ork1Object::arrayPop(Ork1Atom* out) {
     const int32_t length = getLength();
-    if (!length) return false;
+    if (!length || length == INT32_MIN) return false;
     const Ork1Atom name = player().ork1->indexName(length - 1);
     Ork1Property* record = findProperty(name);
     if (record) *out = record->value.get().plain();
@@ -114,11 +114,12 @@ void Ork1Object::shiftElements(int32_t by) {
         if (ext->changeList) {
             for (int32_t i = 0; i < std::min(-by, length); ++i) removeElement(i);
         }
-        for (int32_t i = 0; i < length + by && !machine.isOutOfTime(); ++i) copyElement(i - by, i);
-        if (kind == kArrayObject) setLength(std::max(length + by, 0), true);
+        const int32_t left = std::max(length, -by) + by;
+        for (int32_t i = 0; i < left && !machine.isOutOfTime(); ++i) copyElement(i - by, i);
+        if (kind == kArrayObject) setLength(left, true);
         return;
     }
-    for (int32_t i = length - 1; i >= 0 && !machine.isOutOfTime(); --i) copyElement(i, i + by);
+    for (int32_t i = std::max(length, 0) - 1; i >= 0 && !machine.isOutOfTime(); --i) copyElement(i, i + by);
     for (int32_t i = 0; i < by && !machine.isOutOfTime(); ++i) setElement(i, Ork1Atom::undefined());
     if (kind == kArrayObject) setLength(length + by, true);
 }

@@ -3,6 +3,7 @@
 
 #include "display/display_list.h"
 #include "foundation/byte_text.h"
+#include "foundation/clock.h"
 #include "memory/script_thread.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -177,6 +178,8 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     if (callee.thisObject && callee.thisObject->wrappedObject()) {
         record.thisValue = objectAtom(innermost(callee.thisObject));
     }
+    // Called by the player itself: the time limit holds for it and all the scripts that it calls together.
+    if (!player.scriptDepth && !player.nativeDepth) player.scriptStartTime = getMilliseconds();
     const bool counts = player.nativeDepth + 1 < player.maxScriptDepth;
     if (!counts) player.abortOnRecursionLimit();
     player.nativeDepth += counts;
@@ -441,8 +444,16 @@ Ork1Atom Ork1Machine::construct(Ork1Object* constructor, const Ork1Atom* argumen
     return callAndPop(call, arguments, count);
 }
 
+// For natives that call on behalf of a script: the function sees the clip that it would see in a call by the
+// script itself.
 Ork1Atom Ork1Machine::callWithStack(Ork1Object* function, Ork1Object* thisObject, uint32_t count) {
     Call call;
+    call.clip = thisObject ? thisObject->getDisplayObject() : nullptr;
+    if (const Ork1ActionContext* context = call.clip ? nullptr : player.displayList.currentContext.get()) {
+        call.clip = context->targetOverridden ? context->targetOverride
+                    : context->function       ? context->body.timeline
+                                              : context->target;
+    }
     call.function = function;
     call.thisObject = thisObject;
     call.argumentCount = count;

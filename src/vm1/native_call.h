@@ -40,4 +40,5 @@ struct Ork1NativeMethod {
 struct Ork1NativeClass {
     uint32_t number;
     std::span<const Ork1NativeMethod> methods;
+    void (*otherwise)(Ork1NativeCall& call) = nullptr;  // for numbers without a row; null: nothing happens
 };

@@ -73,10 +73,10 @@ DisplayObject* Ork1NativeCall::clipNamedBy(Ork1Atom value) {
 static void doNothing(Ork1NativeCall&) {}
 
 Ork1Object* Ork1Machine::createNativeFunction(uint32_t classNumber, uint32_t method, bool isConstructor) {
-    bool classExists = false;
+    void (*otherwise)(Ork1NativeCall&) = nullptr;
     for (const Ork1NativeClass* each : kClasses) {
         if (each->number != classNumber) continue;
-        classExists = true;
+        otherwise = each->otherwise ? each->otherwise : doNothing;
         for (const Ork1NativeMethod& row : each->methods) {
             if (row.method == method)
                 return makeNativeFunction(row.function, classNumber, method, isConstructor);
@@ -84,7 +84,7 @@ Ork1Object* Ork1Machine::createNativeFunction(uint32_t classNumber, uint32_t met
     }
     // Movies may ask for any number.
     if (player.installingClassLibrary) missingNatives.push_back({classNumber, method});
-    return classExists ? makeNativeFunction(doNothing, classNumber, method, isConstructor) : nullptr;
+    return otherwise ? makeNativeFunction(otherwise, classNumber, method, isConstructor) : nullptr;
 }
 
 Ork1Object* Ork1Machine::makeNativeFunction(void (*native)(Ork1NativeCall&), uint32_t classNumber,
@@ -167,7 +167,8 @@ void setNatives(Ork1NativeCall& call) {
     forEachName(names.get(), [&](const char* name) {
         const uint16_t attributes = takeVersionPrefix(&name);
         if (call.method == kAccessors) {
-            object->addNativeAccessorByName(name, classNumber, method, method + 1, attributes);
+            if (!object->addNativeAccessorByName(name, classNumber, method, method + 1, attributes))
+                object->setMemberByName(name, Ork1Atom::undefined(), attributes);
             method += 2;
         } else {
             Ork1Object* function = machine.createNativeFunction(classNumber, method++);
@@ -181,7 +182,7 @@ void setFlags(Ork1NativeCall& call) {
     if (call.argumentCount < 3) return;
     Ork1Machine& machine = call.machine();
     Ork1Object* object = machine.toObject(&call.arguments[0]);
-    if (!object) return;
+    if (!object || !machine.canAccessObject(object, 1)) return;
     const uint16_t set = uint16_t(machine.toInt32(call.arguments[2]));
     const uint16_t clear = call.argumentCount > 3 ? uint16_t(machine.toInt32(call.arguments[3])) : 0;
     if (!set && !clear) {

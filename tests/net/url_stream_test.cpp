@@ -160,6 +160,7 @@ TEST_F(Loading, MoviesOfTwoSitesAreClosedToEachOther) {
         function f() { return _root.secret; }
         trace([_root.secret, _global.shared, typeof _root.createEmptyMovieClip, _root.own._name]);
         _root.secret = "changed";
+        _global.ODSetPropFlags(_root, null, 0x4000);
         Key.addListener({onKeyDown: function() { trace("end"); }});)";
     serve("b/closed.zmv", movie(script));
     serve("b/open.zmv", movie("System.security.allowDomain('a.localhost');" + script));

@@ -4,6 +4,7 @@
 
 #include "foundation/player_globals.h"
 #include "odc/odc.h"
+#include "platform/headless/headless.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
@@ -122,10 +123,33 @@ TEST(NativeSide, EndlessChainsAndCallsEndTheScripts) {
 TEST(NativeSide, EveryEndlessLoopMeetsTheTimeLimit) {
     for (const char* script : {"%Jump(; -5);", "while (1 < 2) {}", "%Push(; true); %If(; -10);",
                                "for (;;) with (this) { continue; }", "for (;;) try { throw 1; } catch (e) {}",
-                               "function f() {} for (;;) f();", "[1, 2].sort(function() { for (;;) {} });"}) {
+                               "function f() {} for (;;) f();", "[1, 2].sort(function() { for (;;) {} });",
+                               "var a = []; a.length = 100000; a.sort(isNaN);"}) {
         const std::string source = std::string("trace(\"before\");\n") + script + "\ntrace(\"never\");\n";
         EXPECT_EQ(traceOf(source, [](Player& player) { player.scriptTimeout = -1; }), "before\n") << script;
     }
+}
+
+TEST(NativeSide, TheTimeLimitBeginsAndHoldsForANativeThatThePlayerCalls) {
+    installOrk1();
+    playerHooks.breakScript = [](Player&) { host::step(1); };
+    PlayerGlobals globals;
+    Player player(&globals);
+    const odc::Bytes movie =
+        odc::buildMovie("#movie 8\nvar list = []; list.length = 70000; function slow() { %DebuggerBreak(); }")
+            .bytes;
+    player.rootMovie->pushData(movie.data(), uint32_t(movie.size()));
+    player.rootMovie->loadComplete(true);
+    Ork1Atom list, slow;
+    ASSERT_TRUE(player.ork1->getMemberByName(player.rootMovie->scriptObject, "list", &list));
+    ASSERT_TRUE(player.ork1->getMemberByName(player.rootMovie->scriptObject, "slow", &slow));
+
+    host::step(20000);
+    player.ork1->callMethod(list.object(), "join");
+    EXPECT_FALSE(player.abortScripts);
+    player.ork1->callMethod(list.object(), "sort", &slow, 1);
+    EXPECT_TRUE(player.abortScripts);
+    playerHooks = {};
 }
 
 TEST(NativeSide, ReadsGeometryFromAnyObject) {

@@ -84,7 +84,8 @@ void unshift(Ork1NativeCall& call, Ork1Object* array) {
 
 void reverse(Ork1NativeCall& call, Ork1Object* array) {
     call.result = call.thisValue;
-    for (int32_t i = 0, j = array->getLength() - 1; i < j && !call.machine().isOutOfTime(); ++i, --j) {
+    const int32_t length = std::max(array->getLength(), 0);
+    for (int32_t i = 0, j = length - 1; i < j && !call.machine().isOutOfTime(); ++i, --j) {
         const Ork1Atom first = elementOf(array, i), last = elementOf(array, j);
         array->setElement(i, last);
         array->setElement(j, first);
@@ -232,11 +233,15 @@ class Sorter {
 
     double compare(Ork1Atom a, Ork1Atom b) {
         if (!comparator) return compareBuiltIn(a, b);
-        const Ork1Atom arguments[] = {a, b};
-        return machine_.toNumber(machine_.callObject(comparator, nullptr, arguments, 2));
+        if (machine_.isOutOfTime()) return 0;
+        machine_.operandStack.push(b);
+        machine_.operandStack.push(a);
+        return machine_.toNumber(machine_.callWithStack(comparator, nullptr, 2));
     }
 
+    // Elements that are equal or in order take n * n comparisons, so each of them counts for the time limit.
     double compareBuiltIn(Ork1Atom a, Ork1Atom b) {
+        if (machine_.isOutOfTime()) return 0;
         return byFields ? compareFields(a, b) : compareValues(a, b, flags);
     }
 
@@ -279,10 +284,10 @@ class Sorter {
     // Numbers that all differ come out the same whatever way they are sorted, so the fast one serves.
     bool sortByKeys() {
         if (comparator || byFields || !(flags & kNumeric)) return false;
-        std::vector<std::pair<double, uint32_t>> keys(count_);
+        std::vector<std::pair<double, uint32_t>> keys;
         for (uint32_t i = 0; i < count_; ++i) {
             if (!values_[i].isNumber() || isNaN(values_[i].number())) return false;
-            keys[i] = {values_[i].number(), i};
+            keys.emplace_back(values_[i].number(), i);
         }
         std::sort(keys.begin(), keys.end());
         for (uint32_t i = 1; i < count_; ++i) {
@@ -297,7 +302,7 @@ class Sorter {
     // The order of elements that compare equal follows from these very steps.
     void quickSort() {
         std::vector<std::pair<int64_t, int64_t>> ranges{{0, int64_t{count_} - 1}};
-        while (!ranges.empty() && !machine_.isOutOfTime()) {
+        while (!ranges.empty() && !machine_.player.abortScripts) {
             const auto [low, high] = ranges.back();
             ranges.pop_back();
             if (low >= high) continue;
@@ -314,21 +319,18 @@ class Sorter {
     int64_t partition(int64_t low, int64_t high) {
         const Ork1Atom pivot = at(low);
         int64_t i = low + 1, j = high;
-        for (;;) {
+        for (bool swapped = false;; swapped = true) {
             const int64_t oldI = i, oldJ = j;
             while (i < j && compare(pivot, at(i)) > 0) ++i;
             while (j > low && !(compare(pivot, at(j)) > 0)) --j;
             if (j <= i) break;
             std::swap(order_[i], order_[j]);
             // A function that contradicts itself would swap the same two for ever.
-            if (i == oldI && j == oldJ) ++i, --j;
-            if (player().abortScripts) break;
+            if (swapped && i == oldI && j == oldJ) ++i, --j;
         }
         std::swap(order_[low], order_[j]);
         return j;
     }
-
-    Player& player() const { return machine_.player; }
 
     Ork1Machine& machine_;
     Ork1NativeCall& call_;

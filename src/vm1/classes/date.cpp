@@ -266,6 +266,15 @@ void setTime(Ork1NativeCall& call) {
     call.result = call.machine().number(*time);
 }
 
+// What a method without a name does: a setter that sets nothing.
+void storeAgain(Ork1NativeCall& call) {
+    double* time = timeOf(call);
+    if (!time) return;
+    const double x = localTime(*time);
+    *time = clipTime(call.method < kUtc ? utcTime(x) : x);
+    call.result = call.machine().number(*time);
+}
+
 // clang-format off
 constexpr Ork1NativeMethod kMethods[] = {
     {0, get<year>},                       {kUtc + 0, get<year>},
@@ -297,4 +306,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 }  // namespace
 
 extern const Ork1NativeClass dateClass;
-const Ork1NativeClass dateClass{103, kMethods};
+const Ork1NativeClass dateClass{103, kMethods, storeAgain};

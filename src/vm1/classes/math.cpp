@@ -10,18 +10,23 @@
 // Math, isNaN and isFinite.
 namespace {
 
-double argument(Ork1NativeCall& call, uint32_t i) {
-    return i < call.argumentCount ? call.machine().toNumber(call.arguments[i]) : makeNaN();
-}
+// Every function converts the first two arguments, needed or not; a script sees that by its valueOf.
+struct Numbers {
+    explicit Numbers(Ork1NativeCall& call) {
+        if (call.argumentCount > 0) x = call.machine().toNumber(call.arguments[0]);
+        if (call.argumentCount > 1) y = call.machine().toNumber(call.arguments[1]);
+    }
+    double x = makeNaN(), y = makeNaN();
+};
 
 template <double (*function)(double)>
 void unary(Ork1NativeCall& call) {
-    call.result = call.machine().number(function(argument(call, 0)));
+    call.result = call.machine().number(function(Numbers(call).x));
 }
 
 template <double (*function)(double, double)>
 void binary(Ork1NativeCall& call) {
-    const double x = argument(call, 0), y = argument(call, 1);
+    const auto [x, y] = Numbers(call);
     call.result = call.machine().number(function(x, y));
 }
 
@@ -29,26 +34,31 @@ double absolute(double x) {
     return x < 0 ? -x : x;
 }
 
+double noFunction(double) {
+    return makeNaN();
+}
+
 template <bool greater>
 void extreme(Ork1NativeCall& call) {
     double result = greater ? -makeInfinity() : makeInfinity();
     if (call.argumentCount) {
-        const double x = argument(call, 0), y = argument(call, 1);
+        const auto [x, y] = Numbers(call);
         result = std::isunordered(x, y) ? makeNaN() : (greater ? x > y : x < y) ? x : y;
     }
     call.result = call.machine().number(result);
 }
 
 void random(Ork1NativeCall& call) {
+    const Numbers ignored(call);
     call.result = call.machine().number(randomNext(&call.player.globals->random) * 0x1p-31);
 }
 
 void isNotANumber(Ork1NativeCall& call) {
-    call.result = Ork1Atom::boolean(isNaN(argument(call, 0)));
+    call.result = Ork1Atom::boolean(isNaN(Numbers(call).x));
 }
 
 void isFiniteNumber(Ork1NativeCall& call) {
-    call.result = Ork1Atom::boolean(std::isfinite(argument(call, 0)));
+    call.result = Ork1Atom::boolean(std::isfinite(Numbers(call).x));
 }
 
 constexpr Ork1NativeMethod kMethods[] = {
@@ -62,4 +72,4 @@ constexpr Ork1NativeMethod kMethods[] = {
 }  // namespace
 
 extern const Ork1NativeClass mathClass;
-const Ork1NativeClass mathClass{200, kMethods};
+const Ork1NativeClass mathClass{200, kMethods, unary<noFunction>};

@@ -40,10 +40,11 @@ void numberValueOf(Ork1NativeCall& call) {
 }
 
 void numberToText(Ork1NativeCall& call) {
-    const double* value = valueOfNumber(call);
-    if (!value) return;
+    const double* stored = valueOfNumber(call);
+    if (!stored) return;
+    const double value = *stored;  // the radix may be a script that makes the object anew
     const int32_t radix = call.argumentCount ? truncToInt(call.machine().toNumber(call.arguments[0])) : 10;
-    call.result = numberText(call.machine(), *value, radix);
+    call.result = numberText(call.machine(), value, radix);
 }
 
 // --- Boolean

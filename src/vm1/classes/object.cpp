@@ -111,7 +111,8 @@ void callFunction(Ork1NativeCall& call, Ork1Object* function) {
     Ork1Object* object = receiver(call);
     if (object && !call.machine().canAccessObject(object, 1)) return;
     const uint32_t count = call.argumentCount ? call.argumentCount - 1 : 0;
-    call.result = call.machine().callObject(function, object, call.arguments + 1, count);
+    for (uint32_t i = count; i > 0; --i) call.machine().operandStack.push(call.arguments[i]);
+    call.result = call.machine().callWithStack(function, object, count);
 }
 
 void applyFunction(Ork1NativeCall& call, Ork1Object* function) {
