@@ -15,9 +15,31 @@ namespace {
 constexpr uint32_t kChanges = DisplayObject::kChanged | DisplayObject::kMoved | DisplayObject::kPixelsChanged;
 constexpr uint32_t kParentChanges = kChanges | DisplayObject::kRepaintCacheArea;
 
-// What the mask marks around itself does not reach what it masks.
+// What the mask marks around itself does not reach what it masks, or a background that grows with that.
 bool isInOtherPicture(const DisplayObject& masked, const DisplayObject& mask) {
-    return masked.isRenderedThroughCache() || masked.renderContext != mask.renderContext;
+    if (masked.isRenderedThroughCache() || masked.renderContext != mask.renderContext) return true;
+    for (const DisplayObject* above = masked.parent; above; above = above->parent) {
+        if (above->isRenderedThroughCache()) return !mask.isSelfOrDescendantOf(above);
+    }
+    return false;
+}
+
+bool holdsPicture(DisplayObject& root) {
+    for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
+        if (object->isRenderedThroughCache() || object->wasRenderedThroughCache()) return true;
+    }
+    return false;
+}
+
+// For a mask inside what it masks, which the walk reaches too late: whether its outlines may change where it
+// marks nothing. Something between the two has changed, or something in a mask with pictures.
+bool innerMaskChanges(const DisplayObject& masked) {
+    DisplayObject* const mask = masked.ext->maskLink;
+    if (!mask || masked.hasFlag(DisplayObject::kIsMask) || !mask->isSelfOrDescendantOf(&masked)) return false;
+    for (const DisplayObject* between = mask->parent; between != &masked; between = between->parent) {
+        if (between->flags & kChanges) return true;
+    }
+    return (mask->flags & (kChanges | DisplayObject::kDescendantChanged)) && holdsPicture(*mask);
 }
 
 }  // namespace
@@ -68,6 +90,10 @@ void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFl
     context.enter(*this);
     RenderContext* target = parent ? parent->cacheOwner() : renderContext;
     const bool cached = isRenderedThroughCache();
+    if (innerMaskChanges(*this)) {
+        flags |= kChanged;
+        if (cached) ext->bitmapCache->maskChanged = true;
+    }
     if (!cached && wasRenderedThroughCache()) {
         renderContext->addDirty(ext->bitmapCache->shownArea, true);
         setCacheState(nullptr);
@@ -130,7 +156,7 @@ bool DisplayObject::updatePicture(const DrawContext& parentContext, RenderContex
     return cache.hasSurface();
 }
 
-// For a mask that the walk finds changed. What is around the mask is being drawn anew already.
+// For a mask that the walk finds changed. What is around the mask has seen that coming.
 void DisplayObject::moveMasked() {
     if (!isSelfOrDescendantOf(ext->maskLink)) ext->maskLink->invalidate(kMoved);
 }

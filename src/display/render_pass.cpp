@@ -66,7 +66,10 @@ void RenderPass::render(DisplayObject& object, const DrawContext& parentContext,
     if (object.ext->maskLink) clip = addScriptMask(object, {}, clip);
     context.enter(object);
     if (cache) {
-        clip = cache->drawWithoutSurface(*this, &context.groups, clip);
+        BlendGroupStack background = context.groups;  // a member of its own in the group around it
+        if (!background.groups.empty() && background.groups.size() < BlendGroupStack::kMaxGroups)
+            background.groups.emplace_back().mode = kBlendNormal;
+        clip = cache->drawWithoutSurface(*this, &background, clip);
         cache->moveContent(&context.matrix);
     }
     Scale9Grid ownGrid;

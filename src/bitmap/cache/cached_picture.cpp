@@ -21,6 +21,14 @@ bool hasOwnContent(const DisplayObject& object) {
     return !object.isClip() || object.ext->graphics;
 }
 
+// For an object that has other colours, perhaps from one around it: as a mask it lets more or less through.
+void fadeMasked(const DisplayObject& object) {
+    const DisplayObject* masked =
+        object.hasFlag(DisplayObject::kIsMask) ? object.ext->maskLink.get() : nullptr;
+    if (masked && masked->isRenderedThroughCache() && !object.isSelfOrDescendantOf(masked))
+        masked->ext->bitmapCache->maskChanged = true;
+}
+
 }  // namespace
 
 void installBitmapCache() {
@@ -102,18 +110,19 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
                  (hadSurface ? (object.flags & kOwnChanges) && hasOwnContent(object) : changed);
     // The walk must come to what does not just move with the picture.
     if (changed && (layout_.masksOutside || look.mode == Cache3DState::kLayers)) stale = true;
-    if (context.colorTransform != colors_) filtersStale_ = true;
+    if (context.colorTransform != colors_) {
+        filtersStale_ = true;
+        fadeMasked(object);
+    }
     look_ = look;
     matrix_ = context.matrix;
     colors_ = context.colorTransform;
     drawnState = state;
-    const int32_t pixel = look.units.pixel;
-    setScale(pixel);
+    setScale(look.units.pixel);
     raster.qualityFlags = look.quality;
 
-    Point scrolled;
-    if (has(kScrollRect)) matrix_.deltaTransformPoint({state.scrollX, state.scrollY}, &scrolled);
-    scrolled = {scrolled.x / pixel * pixel, scrolled.y / pixel * pixel};
+    const Point scrolled =
+        has(kScrollRect) ? look.units.scrollOffsetOf(matrix_, {state.scrollX, state.scrollY}) : Point();
     const Point scrollStep{scrollOffset.x - scrolled.x, scrollOffset.y - scrolled.y};
     scrollOffset = scrolled;
 

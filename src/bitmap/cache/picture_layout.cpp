@@ -16,6 +16,37 @@ Matrix concat(Matrix first, Matrix next) {
     return first;
 }
 
+// How far an object will move once the scroll rectangles around it are updated: a picture is measured before
+// those in it.
+Point pendingScroll(const DisplayObject& object, const PictureLayout::Units& units) {
+    Point step;
+    for (const DisplayObject* above = object.parent; above && !above->has3DTransform();
+         above = above->parent) {
+        const BitmapCache* cache = above->ext->bitmapCache;
+        Point from, to;
+        if (above->wasRenderedThroughCache()) from = cache->scrollOffset;
+        if (above->isRenderedThroughCache() && (cache->state.uses & BitmapCache::kScrollRect)) {
+            DrawContext context;
+            above->concatenatedTransform(&context);
+            context.precede(above->matrix);
+            to = units.scrollOffsetOf(context.matrix, {cache->state.scrollX, cache->state.scrollY});
+        }
+        step = {step.x + from.x - to.x, step.y + from.y - to.y};
+    }
+    return step;
+}
+
+// What an object leaves open as a mask. Scroll rectangles in it do not cut its outlines.
+Rect outlineBounds(DisplayObject& object, const Matrix& around) {
+    Rect bounds;
+    if (object.has3DTransform() || object.player().stackExhausted()) return bounds;
+    const Matrix matrix = concat(object.matrix, around);
+    object.boundsThroughMatrix(matrix, &bounds);
+    for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
+        bounds.unionWith(outlineBounds(*child, matrix), &bounds);
+    return bounds;
+}
+
 // Measures one picture, with those in it.
 class BoundsPass {
   public:
@@ -106,14 +137,13 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Rect* b
     DrawContext aroundMask, aroundObject;
     object.maskTransform(mask, &aroundMask);
     object.concatenatedTransform(&aroundObject);
-    aroundMask.matrix.tx += around.tx - aroundObject.matrix.tx;
-    aroundMask.matrix.ty += around.ty - aroundObject.matrix.ty;
+    const Point maskStep = pendingScroll(mask, units_), objectStep = pendingScroll(object, units_);
+    aroundMask.matrix.tx += around.tx - aroundObject.matrix.tx + maskStep.x - objectStep.x;
+    aroundMask.matrix.ty += around.ty - aroundObject.matrix.ty + maskStep.y - objectStep.y;
     if (!mask.isSelfOrDescendantOf(&root_))
         surroundings.emplace_back().fromMatrix2DUnitZ(concat(mask.matrix, aroundMask.matrix));
     if (mask.isRenderedThroughCache()) return;  // its filters may reach further
-    Rect open;
-    mask.computeBounds(aroundMask.matrix, &open, false, false);
-    bounds->intersect(open, bounds);
+    bounds->intersect(outlineBounds(mask, aroundMask.matrix), bounds);
 }
 
 PictureLayout BoundsPass::computeCacheRects(DisplayObject& object, Matrix around, Point phase) {
@@ -167,6 +197,11 @@ Rect PictureLayout::Units::snapOutward(const Rect& r) const {
     if (r.isEmpty()) return r;
     auto up = [this](int64_t side) { return saturateToInt32(side + pixel - 1) & -pixel; };
     return {r.xmin & -pixel, up(r.xmax), r.ymin & -pixel, up(r.ymax)};
+}
+
+Point PictureLayout::Units::scrollOffsetOf(Matrix matrix, Point position) const {
+    matrix.deltaTransformPoint(position, &position);
+    return {position.x / pixel * pixel, position.y / pixel * pixel};
 }
 
 PictureLayout PictureLayout::of(DisplayObject& object, const Matrix& around, Point phase,

@@ -20,8 +20,13 @@ namespace {
 class LentTree {
   public:
     LentTree(DisplayObject& root, RenderContext& borrower) {
-        for (DisplayObject* object = &root; object; object = object->nextInTree(&root))
+        for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
             lend(*object, borrower);
+            // A mask around the tree has the tree's own outlines, and cannot be walked while that is away.
+            DisplayObject* const mask =
+                object->hasFlag(DisplayObject::kIsMask) ? nullptr : saved_.back().mask;
+            if (mask && mask != &root && root.isSelfOrDescendantOf(mask)) object->setMaskLink(nullptr);
+        }
     }
     ~LentTree() {
         for (const Saved& saved : saved_) takeBack(saved);
@@ -32,6 +37,7 @@ class LentTree {
         DisplayObject& object;
         uint32_t flags;
         Rect drawnBounds;
+        DisplayObject* mask;
         RenderContext* context;  // both counted
         BitmapCache* cache;
     };
@@ -44,7 +50,8 @@ class LentTree {
     void lend(DisplayObject& object, RenderContext& borrower) {
         forgetDrawing(object);
         BitmapCache* const cache = object.ext->bitmapCache;
-        saved_.push_back({object, object.flags, object.drawnBounds, object.renderContext, cache});
+        saved_.push_back(
+            {object, object.flags, object.drawnBounds, object.ext->maskLink, object.renderContext, cache});
         if (object.renderContext) object.renderContext->retain();
         object.setRenderContext(&borrower);
         object.flags &= ~DisplayObject::kDrawn;
@@ -57,6 +64,7 @@ class LentTree {
 
     static void takeBack(const Saved& saved) {
         DisplayObject& object = saved.object;
+        object.setMaskLink(saved.mask);
         forgetDrawing(object);
         object.flags = saved.flags & ~DisplayObject::kTransientCache;
         object.drawnBounds = saved.drawnBounds;

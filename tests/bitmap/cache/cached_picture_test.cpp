@@ -2,6 +2,7 @@
 
 #include "bitmap/cache/perspective_settings.h"
 #include "bitmap/data/pixel.h"
+#include "bitmap/install.h"
 #include "tests/display/picture_test.h"
 #include "vm1/ork1_machine.h"
 
@@ -29,6 +30,7 @@ class CacheTest : public PictureTest {
   protected:
     CacheTest() {
         installOrk1();
+        installBitmaps();
         installBitmapCache();
     }
 
@@ -182,6 +184,34 @@ function step4() { a.cacheAsBitmap = true; a._x = 20; a.setMask(a.attachMovie("B
     EXPECT_EQ(topRows(2), "........\nR.......\n");
     step();
     EXPECT_EQ(topRows(2), "..R.....\n?.......\n");
+}
+
+TEST_F(CacheTest, AClipIsDrawnIntoABitmapThoughItsMaskIsAroundIt) {
+    play(R"(
+m = createEmptyMovieClip("m", 1);
+m.attachMovie("Red", "a", 1).setMask(m);
+m.a.cacheAsBitmap = true;
+bitmap = new zindo.display.BitmapData(30, 10, false, 0);
+bitmap.draw(m.a);
+createEmptyMovieClip("shown", 2).attachBitmap(bitmap, 1);
+function step1() { m.a.setMask(null); shown._x = 40; }
+)");
+    EXPECT_EQ(topRows(2), "RRk.....\n........\n");
+    step();
+    EXPECT_EQ(topRows(2), "RR..RRk.\nRR......\n");
+}
+
+TEST_F(CacheTest, ABackgroundStaysInTheBlendGroupAroundIt) {
+    play(R"(
+attachMovie("Red", "below", 1);
+group = createEmptyMovieClip("group", 2);
+group.blendMode = "add";
+group.attachMovie("Blue", "covered", 1);
+a = group.createEmptyMovieClip("a", 2);
+a.scrollRect = new R(0, 0, 20, 10);
+a.opaqueBackground = 0;
+)");
+    EXPECT_EQ(topRows(1), "RR......\n");
 }
 
 TEST_F(CacheTest, APictureIsBlendedAndMaskedAsAWhole) {
@@ -381,8 +411,11 @@ function change(c) {
 for (var i = 0; i < 7; i++) add();
 function next() { for (var n = pick(3); n >= 0; n--) change(clips[pick(clips.length)]); }
 )";
-    const int movies = getenv("ZINDO_GC") ? 2 : 30;
-    for (int seed = 1; seed <= movies; ++seed) {
+    // These have masks that are scrolled, carried or faded by others, or that decide a background's size.
+    std::vector<int> seeds{185, 258, 281, 482, 624, 1258, 1830, 3002};
+    for (int seed = 1; seed <= 30; ++seed) seeds.push_back(seed);
+    if (getenv("ZINDO_GC")) seeds.resize(2);
+    for (int seed : seeds) {
         std::vector<std::vector<uint32_t>> wanted;
         for (bool fromNothing : {true, false}) {
             play("seed = " + std::to_string(seed * 7919) + ";" + script, 8 + seed % 2);
