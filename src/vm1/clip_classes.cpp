@@ -102,7 +102,7 @@ void Ork1Machine::applyInitObject(TimelineThread* clip) {
     // By name, because setters may change both objects.
     for (uint32_t left = pushMemberNames(from); left && !player.abortScripts; --left) {
         const Ork1Atom name = operandStack.pop();
-        Ork1Property* record = from->findRecordCaseSensitive(name);
+        Ork1Property* record = name.isNonEmptyName() ? from->findRecordCaseSensitive(name) : nullptr;
         if (!record) continue;
         if (const int32_t property = clipPropertyIndexByName(name); property >= 0) {
             setClipMemberByName(clip, property, record->value);

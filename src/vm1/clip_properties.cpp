@@ -318,6 +318,9 @@ void Ork1Machine::setClipProperty(DisplayObject* object, uint32_t index, double 
 void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Ork1Atom value) {
     DisplayObject* object = clip->displayObject;
     if (!object || property == kTarget || property == kDropTarget || property == kUrl) return;
+    // The player's own content is moved by nobody else.
+    const SecurityContext* its = clip->scriptObject ? clip->scriptObject->securityContext.get() : nullptr;
+    if (its && its->isTrusted() && player.securityContext && player.securityContext != its) return;
     switch (property) {
         case kName:
             return renameClip(clip, toName(value));

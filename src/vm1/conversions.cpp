@@ -266,5 +266,6 @@ Ork1Object* Ork1Machine::toObjectSlowly(Ork1Atom* value) {
         *value = wrapper;
     }
     if (value->isObject()) return value->object();
-    return value->isClip() ? value->clipHandle()->resolve() : nullptr;
+    const TimelineThread* clip = clipOf(*value);
+    return clip ? clip->scriptObject.get() : nullptr;
 }

@@ -2,6 +2,7 @@
 #include <memory>
 
 #include "display/display_list.h"
+#include "display/display_object.h"
 #include "foundation/byte_text.h"
 #include "foundation/clock.h"
 #include "memory/script_thread.h"
@@ -376,18 +377,16 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
         if (!(function.preloadFlags & flag) || next >= context.registerCount) return;
         context.registers[next++] = makeValue();
     };
-    auto clipMember = [&](Ork1Atom name) {
-        Ork1Atom value;
-        if (clip && clip->scriptObject) getMemberOrVariable(clip->scriptObject, name, &value);
-        return value;
+    auto referenceTo = [this](const DisplayObject* object) {
+        return objectAtom(object && object->timeline ? object->timeline->scriptObject.get() : nullptr);
     };
+    DisplayObject* const place = clip ? clip->displayObject.get() : nullptr;
     preload(Ork1Function::kPreloadThis, [&] { return thisValue; });
     preload(Ork1Function::kPreloadArguments, [&] { return argumentsOf(context); });
     preload(Ork1Function::kPreloadSuper, [&] { return super; });
-    preload(Ork1Function::kPreloadRoot, [&] { return clipMember(names.root); });
-    if (function.preloadFlags & Ork1Function::kPreloadParent) {
-        const Ork1Atom parent = clip ? clipMember(names.parent) : Ork1Atom::undefined();
-        if (!parent.isUndefined()) preload(Ork1Function::kPreloadParent, [&] { return parent; });
+    preload(Ork1Function::kPreloadRoot, [&] { return referenceTo(place ? rootClipOf(place) : nullptr); });
+    if (place && place->parent && place->parent->timeline) {
+        preload(Ork1Function::kPreloadParent, [&] { return referenceTo(place->parent); });
     }
     preload(Ork1Function::kPreloadGlobal, [&] { return objectAtom(getGlobalObject(true)); });
 }

@@ -109,10 +109,12 @@ Ork1Property* Ork1Object::findInheritedSetter(Ork1Atom name, Ork1PropertyHooks**
 
 // A new member that nobody has a say in needs nothing but its record.
 [[gnu::flatten]] Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putFlags) {
+    Ork1Machine& machine = *player().ork1;
     const Ork1String* text = plainNameOf(name);
     const bool isSimple = text && !mayHave(text) && !(putFlags & kObstaclesToStoring) &&
-                          kind != kArrayObject && !(flags & kOfClip) && !ext->hooks && !mayInheritSetters() &&
-                          player().ork1->needsNoAccessCheck(this);
+                          kind != kArrayObject && !ext->hooks && !mayInheritSetters() &&
+                          !(machine.onClipVariable && machine.hasVariables(*this)) &&
+                          machine.needsNoAccessCheck(this);
     return isSimple ? addRecord(text->key(), text->nameBits(), putFlags, value.plain())
                     : putMemberByAllRules(name, value, putFlags);
 }
@@ -194,8 +196,9 @@ Ork1Property* Ork1Object::runHooks(Ork1Atom name, Ork1Atom* value, Ork1Property*
     }
 
     const Ork1Property* const ownRecords = records;
-    ClipHandle* clip = getDisplayObject() ? clipHandle() : nullptr;
-    auto clipIsGone = [clip] { return clip && !clip->resolve(); };
+    auto clipIsGone = [this, wasClip = getDisplayObject() != nullptr] {
+        return wasClip && !getDisplayObject();
+    };
 
     if (own) {
         callWatcher(own, record, value, isNew);
@@ -209,7 +212,8 @@ Ork1Property* Ork1Object::runHooks(Ork1Atom name, Ork1Atom* value, Ork1Property*
         }
         if (clipIsGone()) return nullptr;
     }
-    const bool moved = !inherited && (records != ownRecords || record->key() != name.text()->key());
+    if (inherited) return findInheritedSetter(name, &hooks);
+    const bool moved = records != ownRecords || record->key() != name.text()->key();
     return moved ? findProperty(name) : record;
 }
 

@@ -35,7 +35,7 @@ bool Ork1Machine::getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* v
     DisplayObject* object = clip->displayObject;
     if (!object) return false;
     auto scriptObject = [this, value](DisplayObject* found) {
-        *value = found && found->timeline ? clipAtom(found->timeline) : Ork1Atom::undefined();
+        *value = found && found->timeline ? objectAtom(found->timeline->scriptObject) : Ork1Atom::undefined();
         return true;
     };
     const bool underscored = name.text()->chars()[0] == u'_';
@@ -125,6 +125,7 @@ bool Ork1Machine::getMemberByName(Ork1Object* object, const char* name, Ork1Atom
     return getMemberOrVariable(object, makeName(name), value, flags, holder);
 }
 
+// Scripts that run meanwhile can reach down the stack: what is popped again need not be a name any more.
 uint32_t Ork1Machine::pushMemberNames(Ork1Object* object) {
     uint32_t pushed = 0;
     for (uint32_t i = object->count; i > 0; --i) {

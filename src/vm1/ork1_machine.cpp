@@ -199,6 +199,7 @@ void installOrk1() {
     ork1Hooks.refreshEventFlags = refreshEventFlags;
     ork1Hooks.makeName = makeName;
     ork1Hooks.newClipObject = newClipObject;
+    ork1Hooks.clearClipObject = [](Ork1Object& object) { object.clearProperties(); };
     ork1Hooks.runQueuedCalls = runQueuedCalls;
     ork1Hooks.applyInitObject = applyInitObject;
     ork1Hooks.initClipClass = initClipClass;

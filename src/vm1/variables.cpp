@@ -37,8 +37,8 @@ class ScopeList {
   private:
     // What the clip's reference leads to: its own object while the clip is there.
     static Ork1Object* objectOf(Ork1Machine& machine, TimelineThread* clip) {
-        Ork1Atom reference = machine.clipAtom(clip);
-        return machine.toObject(&reference);
+        const Ork1Atom reference = machine.clipAtom(clip);
+        return reference.isClip() ? reference.clipHandle()->resolve() : nullptr;
     }
     void add(Ork1Object* object) { objects[count++] = object; }
 };

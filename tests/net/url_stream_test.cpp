@@ -207,6 +207,22 @@ TEST_F(Loading, AClosedMovieAsTheTargetOfActionsOnlyMoves) {
     EXPECT_TRUE(trace.ends_with("child's 5\n")) << trace;
 }
 
+TEST_F(Loading, NamesOfAnotherSiteAreNotGivenAway) {
+    serve("b/closed.zmv", movie("var secret = 1; createEmptyMovieClip('inner', 1);"));
+    serve("a/heard", "reply=1");
+    EXPECT_EQ(play(std::string(kLoader) + R"(
+        watch("reply", function() { trace("end"); });
+        loader.onLoadInit = function(clip) {
+            trace(typeof clip.inner);
+            %SetTarget2(clip);
+            %GetURL2("heard", "_level0"; 0x82);
+        };
+        load("$b/closed.zmv");)"),
+              "undefined\n");
+    ASSERT_EQ(requestsFor("a/heard").size(), 1u);
+    EXPECT_FALSE(has(requestsFor("a/heard")[0], "secret"));
+}
+
 TEST_F(Loading, AnImageOfAnotherSiteLendsNobodyItsRights) {
     serve("b/image.gif",
           std::string("GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35));

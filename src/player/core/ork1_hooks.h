@@ -42,6 +42,7 @@ struct Ork1Hooks {
     Ork1Atom (*makeName)(Player& player, const char* text, int movieVersion) = nullptr;
 
     Ork1Object* (*newClipObject)(TimelineThread& clip) = nullptr;
+    void (*clearClipObject)(Ork1Object& object) = nullptr;    // of a movie that is used again
     void (*applyInitObject)(TimelineThread& clip) = nullptr;  // the members of clip.pendingInitObject
     void (*initClipClass)(TimelineThread& clip) =
         nullptr;  // runs the constructor of the clip's registered class

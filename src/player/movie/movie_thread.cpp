@@ -6,6 +6,7 @@
 #include "display/display_object.h"
 #include "foundation/byte_text.h"
 #include "foundation/hash_table.h"
+#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_hooks.h"
 #include "player/movie/tags.h"
@@ -39,6 +40,7 @@ void MovieThread::reset() {
     if (movieHooks.timelineGone) movieHooks.timelineGone(*this);
     if (displayList && loading_) displayList->loadingMovies.remove(this);
     if (displayObject) displayObject->destroyChildren();
+    if (scriptObject && ork1Hooks.clearClipObject) ork1Hooks.clearClipObject(*scriptObject);
 
     player->holdMovieData(std::move(bytes));
     setFrames(nullptr, 0, 0, 0);
