@@ -64,7 +64,13 @@ AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Playe
     const bool isLocal = target.scheme == Url::local;
     // Another program might find a host where we see none, or another one.
     if (!isLocal && target.host.isEmpty()) return refuse(kForbiddenProtocol);
-    if (!target.isLocalFile() && !matchPrefixNoCase(target.text.text(), "file:")) return kAllowed;
+    if (!target.isLocalFile() && !matchPrefixNoCase(target.text.text(), "file:")) {
+        // The player loads none of these, but a browser does: "view-source:http:", "data:". A mail waits for
+        // the user.
+        const bool mayLeave =
+            sandbox != kLocalWithFile || kind != NavigationKind::kWindow || matchPrefixNoCase(url, "mailto:");
+        return mayLeave ? kAllowed : refuse(kNetworkRefused);
+    }
     if (sandbox == kLocalTrusted) return kAllowed;
     if (hasBlockedPort(target)) return refuse(kForbiddenPort);
 

@@ -12,6 +12,10 @@ std::string language();  // of the user: "en", "de", "zh-CN", "zh-TW" and so on
 // taken. What is no UTF-8 stays as it is.
 std::string normalizeUnicodeString(const std::string& text);
 
+// In the user's browser and in no other program, whatever the scheme. `form`: null, or URL-encoded fields
+// that the browser posts. False for a text without a scheme, and when there is no browser.
+bool openUrl(const char* url, const char* form);
+
 // Starts the program at that path with those arguments, without a shell, and leaves it to itself. Answers its
 // process id, or 0 when it cannot be run.
 int launch(const std::vector<std::string>& command);

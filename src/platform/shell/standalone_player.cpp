@@ -5,13 +5,16 @@
 
 #include "foundation/clock.h"
 #include "foundation/platform_path.h"
+#include "foundation/url_text.h"
 #include "foundation/utf.h"
 #include "platform/host/dialog.h"
+#include "platform/host/system.h"
 #include "platform/shell/application.h"
 #include "platform/shell/key_codes.h"
 #include "platform/shell/window_surface.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player_hooks.h"
+#include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_object.h"
 
@@ -308,4 +311,10 @@ CharBuffer StandalonePlayer::browseForPath(bool folder, const char* start) {
     dialog.folder = start;
     const std::vector<std::string> chosen = host::runFileDialog(window_, dialog);
     return CharBuffer::fromCString(chosen.empty() ? "" : chosen[0].c_str());
+}
+
+void StandalonePlayer::openUrlInBrowser(const UrlRequest& request) {
+    const std::unique_ptr<char[]> address(escapeNonAsciiCopy(request.url.text()));
+    const std::string form(request.postData.get(), request.postData.get() + request.postLength);
+    if (address) host::openUrl(address.get(), form.c_str());
 }

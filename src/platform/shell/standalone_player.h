@@ -50,6 +50,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void networkTick();  // from the application's timer, which also runs before a movie has its own
     bool showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) override;
     bool handleFSCommand(const char* command, const char* arguments) override;
+    void openUrlInBrowser(const UrlRequest& request) override;
 
   private:
     // Counts the handlers that are on the stack.

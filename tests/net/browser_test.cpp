@@ -1,0 +1,52 @@
+#include <sstream>
+
+#include "tests/net/network_test.h"
+
+namespace {
+
+using Browser = NetworkTest;
+using Lines = std::vector<std::string>;
+
+std::string visits(std::initializer_list<std::string> urls) {
+    std::string script;
+    for (const std::string& url : urls) script += "this.getURL('" + url + "', '_blank');";
+    return script + "setTimeout(next, 100);";
+}
+
+TEST_F(Browser, GetsWhatTheSandboxAllows) {
+    host::browsed();
+    const std::string script =
+        visits({"page\xC3\xA4.html", "$b/", "mailto:me@b.test", "file:///etc/hostname", "javascript:x()",
+                "view-source:$b/", "no scheme:x", "http://b.test:25/"});
+    serve("a/main.zmv", movie(script));
+    playUrl("$a/main.zmv");
+    EXPECT_EQ(host::browsed(), (Lines{withSites("$a/page%C3%A4.html"), withSites("$b/"), "mailto:me@b.test",
+                                      withSites("view-source:$b/")}));
+
+    playUrl(writeFile("visits.zmv", movie(script)));
+    EXPECT_EQ(host::browsed(), (Lines{"file://" + host::folder(host::Folder::Temporary) + "/page%C3%A4.html",
+                                      "mailto:me@b.test", "file:///etc/hostname"}));
+    host::shown();
+}
+
+TEST_F(Browser, PostsAFormFromAPageThatTheMovieCannotScript) {
+    host::browsed();
+    play(R"(
+        var v = new LoadVars();
+        v['a"b'] = "x y&<script>";
+        v.send("get", "_self", "GET");
+        v.send('post?"><i>', "_blank");
+        then(function() { setTimeout(next, 100); });)");
+    const Lines addresses = host::browsed();
+    ASSERT_EQ(addresses.size(), 2u);
+    EXPECT_EQ(addresses[0], withSites("$a/get?a%22b=x%20y%26%3Cscript%3E"));
+    std::ostringstream page;
+    page << std::ifstream(addresses[1].substr(std::string("file://").size())).rdbuf();
+    EXPECT_NE(page.str().find(withSites(R"(action="$a/post?&quot;&gt;&lt;i&gt;">
+<input type="hidden" name="a&quot;b" value="x y&amp;&lt;script&gt;">
+</form>)")),
+              std::string::npos)
+        << page.str();
+}
+
+}  // namespace
