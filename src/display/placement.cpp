@@ -94,7 +94,11 @@ void attachTimeline(DisplayObject& object, TimelineThread* timeline, MovieThread
     timeline->contentRoot = contentRoot;
     timeline->ensureScriptObject(movie, false);
     timeline->attachScriptObject(object.displayList(), scripted, steps);
-    if (timeline->scriptObject) timeline->scriptObject->setSecurityContext(movie->securityContext);
+    // An image has no scripts, and lends the rights of its site to none: what they put into it stays theirs.
+    SecurityContext* owner = movie->securityContext;
+    SecurityContext* const maker = object.player().currentGlobalContext();
+    if (owner && owner->dataOnly && maker) owner = maker;
+    if (timeline->scriptObject) timeline->scriptObject->setSecurityContext(owner);
 }
 
 void giveEmptyTimeline(DisplayObject& object, MovieThread* contentRoot) {

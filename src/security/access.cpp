@@ -28,7 +28,9 @@ bool SecurityContext::canAccessOther(SecurityContext* target) {
 
     if (&own == &other)
         return own.sandboxType != kLocalWithFile || !provisional || refuseLocal(*this, *target);
-    if ((version >= 1 && version <= 5 && target->version <= 5) || isTrusted()) return true;
+    // The classes made for an image have its loader's version, but the rights of its site.
+    const bool isOldMovie = target->version <= 5 && !(target->isClone && target->origin->dataOnly);
+    if ((version >= 1 && version <= 5 && isOldMovie) || isTrusted()) return true;
     if (target->isTrusted()) return refuse(SecurityManager::kInternalContent, *target);
     if (target->dataOnly || own.sandboxType == kLocalTrusted) return true;
 
@@ -56,6 +58,12 @@ bool SecurityContext::canAccessStageOwner() {
 bool SecurityContext::canAccessStageOwnerStrict() {
     const SecurityContext* owner = manager ? manager->player.securityContextOfRoot() : nullptr;
     return !(owner && owner->usesOrk2 && !usesOrk2) && canAccessStageOwner();
+}
+
+// Its address alone could hand what was read from the user's files to a movie that can talk to the network.
+bool SecurityContext::mayStart(const SecurityContext& loaded) const {
+    return sandboxType() != kLocalWithFile || loaded.sandboxType() != kLocalWithNetwork ||
+           refuse(SecurityManager::kNotAllowed, loaded);
 }
 
 AccessStatus SecurityContext::checkAccess(SecurityContext* target) {

@@ -67,6 +67,7 @@ class SecurityContext : public GCFinalizable {
         SecurityContext* target);  // always, among the first machine's movies up to version 8
     bool canAccessStageOwner();    // the same with the root movie
     bool canAccessStageOwnerStrict();
+    bool mayStart(const SecurityContext& loaded) const;  // a movie that it has asked for
     AccessStatus checkAccess(SecurityContext* target);  // to read pixels and samples: policy files count, too
 
     Member<DomainRecord> exactRecord;

@@ -142,11 +142,11 @@ void ObjectTextTarget::onEnd(bool success) {
     asker_.callOnData(*object_, success ? decodedText().c_str() : nullptr);
 }
 
-// --- Content whose pixels scripts may want
+// --- Content whose pixels or tags scripts may want
 
 namespace {
 
-// The load goes on whatever the policy file says: it counts when a script wants the pixels.
+// The load goes on whatever the policy file says: it counts when a script wants to read it.
 class PolicyWait final : public LoadRequest {
   public:
     PolicyWait(Player& player, std::unique_ptr<UrlRequest> request)

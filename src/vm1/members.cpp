@@ -127,6 +127,7 @@ bool Ork1Machine::getMemberByName(Ork1Object* object, const char* name, Ork1Atom
 
 // Scripts that run meanwhile can reach down the stack: what is popped again need not be a name any more.
 uint32_t Ork1Machine::pushMemberNames(Ork1Object* object) {
+    if (!canAccessObject(object, 1)) return 0;
     uint32_t pushed = 0;
     for (uint32_t i = object->count; i > 0; --i) {
         const Ork1Property& record = object->records[i - 1];

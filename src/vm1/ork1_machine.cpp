@@ -7,6 +7,7 @@
 #include <string>
 
 #include "display/display_hooks.h"
+#include "display/display_object.h"
 #include "foundation/byte_text.h"
 #include "foundation/char_buffer.h"
 #include "player/core/ork1_hooks.h"
@@ -120,10 +121,23 @@ Ork1Object* newClipObject(TimelineThread& clip) {
     return object;
 }
 
+// The empty clip was its loader's. A watcher or a text field left there would spy on a movie of another site.
+void takeClipFromLoader(MovieThread& movie) {
+    Ork1Object& object = *movie.scriptObject;
+    SecurityContext* const loader = object.securityContext;
+    object.setSecurityContext(movie.securityContext);
+    const ScopedSecurityWarnings quiet(*movie.player, false);
+    const ScopedSecurityTrace noPrompt(*movie.player, false);
+    if (!loader || movie.isRoot() || loader->canAccess(movie.securityContext)) return;
+    if (movie.displayObject) movie.displayObject->destroyChildren();
+    object.clearProperties();
+}
+
 void movieOpened(MovieThread& movie) {
     Ork1Machine& machine = *movie.player->ork1;
     Ork1Object* object = movie.scriptObject;
     ScopedSecurityContext rights(*movie.player, movie.securityContext);
+    takeClipFromLoader(movie);
     // Its loader has used the empty clip. An image has no classes of its own.
     if (object->protoObject && !movie.isRoot() && !movie.securityContext->dataOnly) {
         machine.setPrototypeFromClass(object, machine.names.movieClipClass);

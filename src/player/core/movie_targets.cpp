@@ -68,6 +68,7 @@ bool MovieTarget::onOpen() {
     if (!movie) return false;
     movie->url = movie->initialUrl = initialUrl;
     movie->loaderUrl = loader;
+    movie->securityContext = requester_;  // until its header has arrived
     movie->startsWithStep = !movie->isRoot();
     movie->setTotalBytes(-1);
     return true;

@@ -60,8 +60,10 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
     const char* url = request->url.text();
     const bool prints = matchPrefixNoCase(url, "Print:") || matchPrefixNoCase(url, "PrintAsBitmap:");
     SecurityContext* const context = request->securityContext;
-    // Commands are told by their URL alone, whatever their arguments look like; but they bring no data.
-    if ((prints || isCommandTarget(url)) && !(request->loadTarget && request->loadTarget->readsData)) {
+    // Commands are told by their URL alone, whatever their arguments look like; but they bring no data, and
+    // only the actions of scripts give them.
+    const bool mayCommand = !request->loadTarget || (request->fromScript && !request->loadTarget->readsData);
+    if (mayCommand && (prints || isCommandTarget(url))) {
         ScopedSecurityContext rights(*this, context);
         if (prints && playerHooks.printClip) playerHooks.printClip(*this, *request);
         if (matchPrefixNoCase(url, kCommand)) handleFSCommand(url, request->target.text());

@@ -72,6 +72,9 @@ void MovieThread::takeContent(const uint8_t* data, uint32_t count) {
     if (contentKind == kMovie) {
         streamData(data, count);
         onDataAvailable();
+    } else if (image_.size() + count > MovieBytes::kMaxSize / 4) {  // a server may never stop
+        failed_ = true;
+        image_ = {};
     } else if (contentKind != kNothing) {
         image_.insert(image_.end(), data, data + count);
     }
@@ -223,12 +226,15 @@ bool MovieThread::openMovie() {
     if (!readFileAttributes(TagReader(header.data, header.position, definitions_.end))) return false;
     SecurityManager& security = *player->securityManager;
     const auto sandbox = fileAttributes & kUseNetwork ? security.kNetworkSandbox : security.kFileSandbox;
-    securityContext = contentKind > kMovie ? security.contextForData(url, version)
-                                           : security.contextForMovie(url, version, usesOrk2(), sandbox);
-    if (!securityContext) {
+    SecurityContext* const own = contentKind > kMovie
+                                     ? security.contextForData(url, version)
+                                     : security.contextForMovie(url, version, usesOrk2(), sandbox);
+    // Until now it had its loader's rights.
+    if (!own || (securityContext && !securityContext->mayStart(*own))) {
         failed_ = true;
         return false;
     }
+    securityContext = own;
 
     opened_ = true;
     player->loadedMovies.push_back(this);
@@ -237,7 +243,6 @@ bool MovieThread::openMovie() {
     framePeriod = 1000 / frameRate;
     definitions_.position = header.position;
     setFrames(bytes, header.position, definitions_.end, std::max<uint16_t>(count, 1));
-    if (scriptObject) scriptObject->setSecurityContext(securityContext);
     if (scriptObject && ork1Hooks.movieOpened) ork1Hooks.movieOpened(*this);
     if (isRoot()) {
         player->windowMode = fileAttributes & kUseGpu ? 4 : fileAttributes & kDirectBlit ? 3 : 0;

@@ -156,6 +156,13 @@ bool setScrollOfVariable(Ork1Object& wrapper, Ork1Atom name, Ork1Atom value) {
 
 // --- What the machine tells
 
+bool mayShow(const TextField& field, Ork1Object& owner) {
+    const ScopedSecurityContext rights(field.player, rightsOfField(field));
+    const ScopedSecurityWarnings quiet(field.player, false);
+    const ScopedSecurityTrace noPrompt(field.player, false);
+    return field.player.ork1->canAccessObject(&owner, 1);
+}
+
 void onVariableChanged(Ork1Object& owner, Ork1Atom name, Ork1Atom value) {
     Player& player = owner.player();
     BoundText& bound = *player.boundText;
@@ -169,7 +176,7 @@ void onVariableChanged(Ork1Object& owner, Ork1Atom name, Ork1Atom value) {
     const Ork1Property* record = owner.findProperty(name);
     for (auto each = first; each != end; ++each) {
         TextField& field = *each->second;
-        if (!isBoundTo(field, path)) continue;
+        if (!isBoundTo(field, path) || !mayShow(field, owner)) continue;
         if (record) {
             keepValue(field, owner, name, value);
             value = field.variableValue;

@@ -1,12 +1,20 @@
 #include "text/classic/field_scope.h"
 
+#include "display/display_object.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/text_field.h"
+#include "vm1/ork1_object.h"
+
+SecurityContext* rightsOfField(const TextField& field) {
+    if (!field.movie()) return field.player.securityContext;
+    SecurityContext* const ofMovie = field.movie()->securityContext;
+    const TimelineThread* own = field.displayObject->timeline;
+    const bool inImage = ofMovie && ofMovie->dataOnly && own && own->scriptObject;
+    return inImage ? own->scriptObject->securityContext.get() : ofMovie;
+}
 
 FieldScope::FieldScope(TextField& field)
-    : player_(field.player),
-      rights_(player_, field.movie() ? field.movie()->securityContext.get() : player_.securityContext),
-      movieBefore_(player_.currentMovie) {
+    : player_(field.player), rights_(player_, rightsOfField(field)), movieBefore_(player_.currentMovie) {
     TimelineThread* around = field.movie() ? field.displayObject->scopeTimeline() : nullptr;
     if (!around || !player_.ork1 || player_.closing || around->movie->usesOrk2()) return;
     context_ = gcNew<Ork1ActionContext>(player_.gc, 0, &player_);

@@ -7,6 +7,9 @@ class Ork1ActionContext;
 class TextField;
 class TimelineThread;
 
+// Those of its movie. In an image, which anybody may fill, those of the script that has made the field.
+SecurityContext* rightsOfField(const TextField& field);
+
 // While it lives, the first script machine works as for code of a field's movie: with its rights, and by the
 // rules of its version.
 class FieldScope {

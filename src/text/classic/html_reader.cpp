@@ -15,6 +15,7 @@
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "text/classic/field_definition.h"
+#include "text/classic/field_scope.h"
 #include "text/classic/html_writer.h"
 #include "text/classic/reflow.h"
 #include "text/classic/script_text_format.h"
@@ -396,8 +397,7 @@ void startFromDefinition(TextField& field) {
 }  // namespace
 
 void readHtml(TextField& field, const char* text) {
-    const MovieThread* movie = field.movie();
-    ScopedSecurityContext rights(field.player, movie ? movie->securityContext.get() : field.player.securityContext);
+    ScopedSecurityContext rights(field.player, rightsOfField(field));
     startFromDefinition(field);
     field.insideHtmlReader = field.movieVersion() >= 8;
     HtmlReader(field).read(text);

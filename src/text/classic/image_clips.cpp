@@ -8,6 +8,7 @@
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
+#include "text/classic/field_scope.h"
 #include "text/classic/inline_images.h"
 #include "text/classic/line_geometry.h"
 #include "text/classic/text_field.h"
@@ -83,7 +84,7 @@ void createImageMask(TextField& field, TextImage& image) {
 class ImageTarget final : public MovieTarget {
   public:
     ImageTarget(TextField& field, DisplayObject& clip)
-        : MovieTarget(field.player, 0, field.movie()->securityContext), clip_(clip) {}
+        : MovieTarget(field.player, 0, rightsOfField(field)), clip_(clip) {}
 
     bool unload() override { return true; }
     void onEnd(bool success) override {
@@ -103,7 +104,7 @@ void requestContent(TextField& field, const TextImage& image) {
     auto request = std::make_unique<UrlRequest>(&field.player);
     request->url.assign(image.source.c_str());
     request->loadTarget = std::make_unique<ImageTarget>(field, *image.clip);
-    request->securityContext = field.movie()->securityContext;
+    request->securityContext = rightsOfField(field);
     submitContentRequest(field.player, std::move(request), image.checkPolicyFile);
 }
 

@@ -54,6 +54,6 @@ void activateLink(TextField& field, const TextLink& link) {
     request->url.assign(link.url.c_str());
     request->target.assign(link.target.empty() ? "_self" : link.target.c_str());
     request->clip = field.displayObject->scopeTimeline();
-    request->securityContext = field.movie()->securityContext;
+    request->securityContext = rightsOfField(field);
     field.player.submitRequest(request);
 }

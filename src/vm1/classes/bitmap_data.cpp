@@ -50,6 +50,7 @@ void construct(Ork1NativeCall& call) {
 
 void loadBitmap(Ork1NativeCall& call) {
     if (!call.thisObject() || !call.argumentCount || !call.clip) return;
+    if (call.clip->scriptObject && !call.machine().canAccessObject(call.clip->scriptObject, 1)) return;
     const std::unique_ptr<char[]> name(call.machine().toCString(call.arguments[0]));
     Character* character = name ? call.clip->findExportedCharacter(name.get()) : nullptr;
     if (auto* picture = character ? character->as<BitmapCharacter>() : nullptr)

@@ -4,7 +4,6 @@
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
-#include "security/load_request.h"
 #include "security/security_manager.h"
 #include "vm1/classes/sound.h"
 #include "vm1/load_targets.h"
@@ -60,18 +59,6 @@ class SoundTarget final : public LoadTarget {
     LoadedSound& sound_;
 };
 
-// The sound may be played whatever the policy file says; with it at hand its tags can be read, too.
-class PolicyCheck final : public LoadRequest {
-  public:
-    PolicyCheck(Player& player, std::unique_ptr<UrlRequest> request)
-        : LoadRequest(player, *request->securityContext, request->url.text()), request_(std::move(request)) {}
-
-    void onResolved(bool) override { player.submitRequest(request_.release()); }
-
-  private:
-    std::unique_ptr<UrlRequest> request_;
-};
-
 }  // namespace
 
 void loadSound(const SoundCall& sound) {
@@ -100,9 +87,5 @@ void loadSound(const SoundCall& sound) {
     request->url.assign(url.get());
     request->securityContext = caller;
     request->loadTarget = std::make_unique<SoundTarget>(player, *loaded);
-    if (caller && sound.state.checkPolicyFile) {
-        checkLoadRequest(std::make_unique<PolicyCheck>(player, std::move(request)));
-    } else {
-        player.submitRequest(request.release());
-    }
+    submitContentRequest(player, std::move(request), sound.state.checkPolicyFile);
 }

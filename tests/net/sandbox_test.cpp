@@ -1,0 +1,160 @@
+#include <utility>
+
+#include "player/core/ork1_hooks.h"
+#include "player/movie/movie_thread.h"
+#include "tests/net/network_test.h"
+
+// Hostile movies, and the side doors that they try.
+namespace {
+
+class Sandbox : public NetworkTest {
+  protected:
+    Sandbox() {
+        serve("b/image.gif", kImage);
+        serve("b/victim.zmv", movie("var secret = 'stolen';\n"
+                                    "onEnterFrame = function() { live = _global.live = 'stolen'; };\n"
+                                    "#tag 36 01 70 05 01 00 01 00 78 9C FB FF FF FF 7F 00 09 FA 03 FD\n"
+                                    "#tag 56 01 00 01 70 \"pixel\" 00"));
+    }
+
+    const std::string kImage{"GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35};
+
+    // `bound` makes a text field for a variable.
+    const std::string kTools = R"(
+        var depth = 0;
+        function bound(clip, variable) {
+            var field = clip.createTextField("f" + depth, depth++, 0, 0, 90, 90);
+            field.__proto__ = TextField.prototype;
+            field.variable = variable;
+            return field;
+        }
+        function load(place, url, started) {
+            then(function() {
+                loader = new MovieClipLoader();
+                loader.onLoadStart = started;
+                loader.onLoadInit = function() { next(); };
+                loader.loadClip(url, typeof place == "number" ? place : _root.createEmptyMovieClip(place, depth++));
+            });
+        }
+        function later(step) { then(function() { setTimeout(function() { step(); next(); }, 100); }); })";
+};
+
+TEST_F(Sandbox, TextFieldsShowNoVariablesOfAnotherSite) {
+    EXPECT_EQ(play(kTools + R"(
+        var own = "own";
+        load(1, "$b/victim.zmv"); load("image", "$b/image.gif");
+        later(function() {
+            fields = [bound(_root, "_level1.live"), bound(_root, "_global.live"),
+                      bound(image, "_level1.secret"), bound(image, "_level0.own")];
+        });
+        later(function() { for (var i = 0; i < 4; ++i) trace(fields[i].text); });)"),
+              "\n\n\nown\n");
+}
+
+TEST_F(Sandbox, ALoaderLeavesNoSpiesInTheClipOfAnotherSite) {
+    serve("a/friend.zmv", movie("var secret = 'shared';"));
+    EXPECT_EQ(play(kTools + R"(
+        function plant(clip) {
+            clip.watch("secret", function(name, old, value) { trace("watched " + value); return value; });
+            field = bound(clip, "secret");
+        }
+        function look() { trace("field " + field.text); }
+        load("victim", "$b/victim.zmv", plant); later(look);
+        load("friend", "friend.zmv", plant); later(look);)"),
+              "field undefined\nwatched shared\nfield shared\n");
+}
+
+TEST_F(Sandbox, NativesAskForTheRightsToAMovieTheyAreGiven) {
+    serve("a/report", "");
+    EXPECT_EQ(play(kTools + R"(
+        load("victim", "$b/victim.zmv");
+        later(function() { trace(new TextSnapshot(victim).getCount()); %Call(2); });
+        later(function() {});
+        next();
+#frame
+        %SetTarget2("victim");
+        trace(typeof _global.zindo.display.BitmapData.loadBitmap("pixel"));
+        %GetURL2("report", "_level9"; 130);
+        %SetTarget2("");
+#frame)"),
+              "undefined\nundefined\n");
+    EXPECT_EQ(requestsFor("a/report").at(0).find("secret"), std::string::npos);
+}
+
+TEST_F(Sandbox, AnOldMovieGetsNoRightsFromAnImage) {
+    serve("b/secret", "secret=stolen");
+    const odc::Bytes old = odc::buildMovie(withSites(R"(#movie 5 100x100 50
+        %GetURL2("$b/image.gif", "_level1"; 0);
+#frame +1 wait
+#frame
+        if (!_level1._width) gotoAndPlay("wait");
+#frame
+        trace("end");
+#frame +3
+        _level1.loadVariables("$b/secret");
+        stop();
+)"))
+                               .bytes;
+    serve("a/main.zmv", {old.begin(), old.end()});
+    EXPECT_EQ(playUrl("$a/main.zmv"), "");
+    // The player itself is the first to ask the image's clip for a member, as it does when Tab is pressed.
+    ork1Hooks.boolMember(*player->findLevel(1), "tabEnabled", false);
+    host::stepUntil([](void*) { return false; }, nullptr, 400);
+    EXPECT_TRUE(requestsFor("b/secret").empty());
+}
+
+TEST_F(Sandbox, WhatReadsFilesStartsNoMovieThatHasTheNetwork) {
+    writeFile("sender.zmv", movie("trace('sends ' + read);", 8, "#tag 69 01 00 00 00\n"));
+    for (const std::string target : {"createEmptyMovieClip('clip', 1)", "1", "0"}) {
+        const std::string load = "new MovieClipLoader().loadClip('sender.zmv?read=file', " + target + ");";
+        playUrl(writeFile("reader.zmv", movie(load + "next();")));
+        host::step(200);
+        EXPECT_EQ(trace, "end\n") << target;
+    }
+}
+
+TEST_F(Sandbox, ALoaderRunsNoCommands) {
+    EXPECT_EQ(play(R"(then(function() {
+        loader = new MovieClipLoader();
+        loader.onLoadError = function(clip, error) { trace(error); next(); };
+        loader.loadClip("FSCommand:showmenu", createEmptyMovieClip("clip", 1));
+    });)"),
+              "URLNotFound\n");
+    EXPECT_TRUE(player->showMenu);
+}
+
+TEST_F(Sandbox, LoadsOutliveNeitherTheirTargetsNorThePlayer) {
+    server.set("a.localhost/slow", TestServer::kSilence);
+    server.set("c.localhost/crossdomain.xml", TestServer::kSilence);
+    serve("a/importer.zmv",
+          movie("trace('ran');", 8, "#tag 71 \"$c/x\" 00 01 00 01 00 09 00 \"thing\" 00\n"));
+    const std::string script = kTools + R"(
+        function start(url) {
+            var clip = _root.createEmptyMovieClip("box", 99), field = bound(clip, null);
+            field.html = field.multiline = field.wordWrap = true;
+            field.htmlText = "<img src='" + url + "'>text";
+            clip.createEmptyMovieClip("movie", 50).loadMovie(url);
+            clip.createEmptyMovieClip("importer", 51).loadMovie("importer.zmv");
+            clip.loadVariables(url);
+            new Sound(clip).loadSound(url, true);
+            new XML().load("$c/x");
+        }
+        start("$b/image.gif"); box.removeMovieClip();
+        start("slow");
+        later(function() { box.removeMovieClip(); });
+        load("quitter", "$b/victim.zmv");
+        later(function() {
+            loader.onLoadProgress = function(clip) { clip.removeMovieClip(); };
+            loader.loadClip("$b/victim.zmv", quitter);
+            start("slow");
+        });
+        later(function() {});)";
+    EXPECT_EQ(play(script), "");
+    application.close(*std::exchange(player, nullptr));
+    host::step(100);
+    int left = 0;
+    application.globals.streams.forEach([&](RegisteredStream&) { ++left; });
+    EXPECT_EQ(left, 0);
+}
+
+}  // namespace
