@@ -315,7 +315,10 @@ void Ork1Machine::runActions(bool nested) {
     if (!player.actionsEnabled || player.abortScripts) return;
     const int32_t depth = player.scriptDepth;
     if (depth > 0 && !nested) return;
-    if (depth == 0 && !player.nativeDepth) player.scriptStartTime = getMilliseconds();
+    if (depth == 0 && !player.nativeDepth) {
+        player.scriptStartTime = getMilliseconds();
+        performedActions = 0;
+    }
     player.setScriptDepth(depth + 1);
     if (script_thread::stackExhausted()) player.abortOnRecursionLimit();
     ++player.debugFrameDepth;

@@ -107,8 +107,6 @@ void Add2(ActionFrame& frame) {
                 frame.player.abortScripts = true;
                 return;
             }
-            constexpr uint32_t kLong = 0xFFFF;
-            if (joined->length() > kLong) machine.actionTicks = 0xFFFF;  // the time limit is looked at next
             return frame.stack.push(Ork1Atom::string(joined));
         }
     }

@@ -27,6 +27,8 @@ constexpr auto kActions = [] {
 }();
 
 constexpr uint32_t kTicksPerPause = 1024;
+// An action without a shortcut may take any time: a filter over a large bitmap, the search in a huge text.
+constexpr uint32_t kActionsPerClockReading = 64;
 
 // Every so many actions and branches. Marking goes on when new pages are asked for, and code that lives on
 // freed blocks asks for none; until it ends every store pays for it.
@@ -47,6 +49,8 @@ bool perform(ActionFrame& frame, Instruction* instruction) {
     if (!instruction->knowsName) frame.lookupName = Ork1Atom::undefined();
     if (auto* action = kActions[record.code]) action(frame);
     if (++machine.actionTicks % kTicksPerPause == 0) takePause(machine);
+    if (++machine.performedActions % kActionsPerClockReading == 0 && !frame.player.installingClassLibrary)
+        frame.player.checkScriptTimeout();
 
     frame.position = frame.next;
     if (frame.contextPushed) {

@@ -255,6 +255,7 @@ class Ork1Machine final : public GCRootRegion {
     Ork1RegisterStack registerStack;
     enum Unwind { kNothing = 0, kThrowing = 1, kReturning = 2 } unwindState = kNothing;
     uint16_t actionTicks = 0;
+    uint32_t performedActions = 0;  // in this run, of those without a shortcut
 
     // Interned names that the machine itself looks for.
     struct Names {

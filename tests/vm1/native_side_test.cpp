@@ -152,6 +152,13 @@ TEST(NativeSide, TheTimeLimitBeginsAndHoldsForANativeThatThePlayerCalls) {
     playerHooks = {};
 }
 
+TEST(NativeSide, LoopsOverNativeWorkMeetTheTimeLimitSoon) {
+    const std::string trace =
+        traceOf("for (;;) trace([2, 1].sort().length);\n", [](Player& player) { player.scriptTimeout = -1; });
+    EXPECT_GT(trace.size(), 0u);
+    EXPECT_LT(trace.size(), 200u);
+}
+
 TEST(NativeSide, ReadsGeometryFromAnyObject) {
     installOrk1();
     PlayerGlobals globals;
