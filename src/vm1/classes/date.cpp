@@ -114,7 +114,8 @@ void construct(Ork1NativeCall& call) {
     constexpr int32_t kWholeFrom = 8;
     const Numbers numbers(call);
     Ork1Object* object = call.thisObject();
-    if (!object) return;
+    // The data of another class stays: a native that has run this script may be working on it.
+    if (!object || (object->ext->nativeData && object->kind != kDateObject)) return;
     double time;
     if (numbers.count == 0) {
         time = getTimeSince1970Ms();

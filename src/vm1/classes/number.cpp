@@ -24,7 +24,8 @@ void makeNumber(Ork1NativeCall& call) {
         return;
     }
     Ork1Object* object = call.thisObject();
-    if (!object) return;
+    // The data of another class stays: a native that has run this script may be working on it.
+    if (!object || (object->ext->nativeData && object->kind != kNumberObject)) return;
     object->setNativeData(new double(value),
                           [](Ork1Object*, void* data) { delete static_cast<double*>(data); });
     object->kind = kNumberObject;
