@@ -222,7 +222,7 @@ void DisplayList::buildContent(DisplayObject& object, const PlacementRecord& rec
                 BuildScope building(object);
                 showButtonState(&object, takeOverTracking(object));
             }
-            if (legacy) return;
+            if (legacy || !object.character) return;
             giveEmptyTimeline(object, contentRoot);
             break;
 
@@ -234,7 +234,7 @@ void DisplayList::buildContent(DisplayObject& object, const PlacementRecord& rec
             } else if (displayHooks.layoutTextField) {
                 displayHooks.layoutTextField(object);
             }
-            if (legacy) return;
+            if (legacy || !object.character) return;  // showing its variable may run a script
             break;
 
         case kVideoKind:

@@ -2,6 +2,7 @@
 #include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/tree_walk.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/timeline_thread.h"
@@ -166,9 +167,10 @@ void DisplayList::finishSeekRebuild() {
     initNewObjects(clip);
     seekRebuilding = false;  // timelines that were moved meanwhile follow now
     if (!seekRelayoutText || !displayHooks.layoutTextField) return;
-    for (DisplayObject* o = clip; o; o = o->nextInTree(clip)) {
-        if (o->character && o->character->kind == kEditTextKind) displayHooks.layoutTextField(*o);
-    }
+    const auto isField = [](const DisplayObject& o) {
+        return o.character && o.character->kind == kEditTextKind;
+    };
+    forEachThatStays(*clip, isField, displayHooks.layoutTextField);
 }
 
 static bool awaitsInit(const DisplayObject& object) {
@@ -178,19 +180,9 @@ static bool awaitsInit(const DisplayObject& object) {
 }
 
 void DisplayList::initNewObjects(DisplayObject* clip) {
-    // A list of them first: what runs for one may change the tree.
-    uint32_t count = 0;
-    for (DisplayObject* o = clip->nextInTree(clip); o; o = o->nextInTree(clip)) count += awaitsInit(*o);
-    if (!count) return;
-    auto** waiting = static_cast<DisplayObject**>(player->gc->calloc(count, sizeof clip, GC::record));
-    if (!waiting) return player->markBadContent();
-    DisplayObject** end = waiting;
-    for (DisplayObject* o = clip->nextInTree(clip); o; o = o->nextInTree(clip)) {
-        if (awaitsInit(*o)) GC::writeBarrier(end++, o);
-    }
-    for (DisplayObject** o = waiting; o != end; ++o) {
-        if (!(*o)->character || !(*o)->isSelfOrDescendantOf(clip) || !awaitsInit(**o)) continue;
-        initPlacedObject(*o);
-        if ((*o)->isClip() && displayHooks.objectAdded) displayHooks.objectAdded(**o);
-    }
+    const auto isNew = [=](const DisplayObject& o) { return &o != clip && awaitsInit(o); };
+    forEachThatStays(*clip, isNew, [this](DisplayObject& o) {
+        initPlacedObject(&o);
+        if (o.isClip() && displayHooks.objectAdded) displayHooks.objectAdded(o);
+    });
 }

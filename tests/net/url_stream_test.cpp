@@ -223,6 +223,26 @@ TEST_F(Loading, NamesOfAnotherSiteAreNotGivenAway) {
     EXPECT_FALSE(has(requestsFor("a/heard")[0], "secret"));
 }
 
+TEST_F(Loading, AFieldIsNotBoundToTheVariablesOfAnotherSite) {
+    const std::string spy = movie(R"(
+        createTextField("t", 1, 0, 0, 50, 20);
+        t.variable = "_level0:secret";
+        var before = t.text;
+        function onEnterFrame() {
+            trace([before, t.text]);
+            t.text = "forged";
+            delete onEnterFrame;
+        })");
+    serve("a/spy.zmv", spy);
+    serve("b/spy.zmv", spy);
+    const std::string script = std::string(kLoader) + R"(
+        var secret = "old", frames = 0;
+        load(url, function() { secret = "new"; });
+        then(function() { _root.onEnterFrame = function() { if (++frames == 3) { trace(secret); next(); } }; });)";
+    EXPECT_EQ(play("var url = '$a/spy.zmv';" + script), "old,new\nforged\n");
+    EXPECT_EQ(play("var url = '$b/spy.zmv';" + script), ",\nnew\n");
+}
+
 TEST_F(Loading, AnImageOfAnotherSiteLendsNobodyItsRights) {
     serve("b/image.gif",
           std::string("GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35));

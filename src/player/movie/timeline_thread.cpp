@@ -80,7 +80,7 @@ TimelineThread::Outcome TimelineThread::runRestOfFrame(bool silent) {
     const std::shared_ptr<MovieBytes> keep = bytes;
     // Sprites in sprites can multiply beyond all measure: the player notices, and then it must end at once.
     while (!player->badContent && !player->stackExhausted()) {
-        int code = frames_.readTagHeader(keep->size());
+        int code = frames_.readTagHeader(keep ? keep->size() : 0);  // an unloaded movie has no bytes
         if (code < 0) {
             reportDamage();
             return kDamaged;

@@ -6,6 +6,7 @@
 #include <optional>
 #include <unordered_map>
 
+#include "display/tree_walk.h"
 #include "foundation/byte_text.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -188,10 +189,14 @@ void onVariableChanged(Ork1Object& owner, Ork1Atom name, Ork1Atom value) {
 }
 
 void onClipRenamed(DisplayObject& clip) {
-    for (DisplayObject* object = &clip; object; object = object->nextInTree(&clip)) {
-        TextField* field = TextField::of(*object);
-        if (field && !field->boundVariablePath.empty()) setVariableName(*field, field->variableName);
-    }
+    const auto isBound = [](const DisplayObject& object) {
+        const TextField* field = TextField::of(object);
+        return field && !field->boundVariablePath.empty();
+    };
+    forEachThatStays(clip, isBound, [](DisplayObject& object) {
+        TextField& field = *TextField::of(object);
+        setVariableName(field, field.variableName);
+    });
 }
 
 // The machine is spared all this while no field is bound.

@@ -51,6 +51,11 @@ class LineDrawing {
     int32_t bottom() const { return baseline() + metrics_.descent; }
     double xAt(int32_t offset) const { return getCharX(field_, index_, offset) - field_.hscroll; }
 
+    // Only lines that do not wrap are sure to be cut off. A glyph may reach back a little.
+    bool isBeyondView(int32_t offset) const {
+        return !field_.hasFlag(TextField::kWordWrap) && xAt(offset) > field_.textRect.xmax + metrics_.ascent;
+    }
+
     void drawLine() {
         const int32_t count = line().shownCount();
         const bool hasBullet = field_.paragraphFormatOfLine(index_).bullet && field_.startsParagraph(index_);
@@ -58,6 +63,7 @@ class LineDrawing {
             to = endOfDrawnRun(from);
             drawRun(from, to);
             if (from == 0 && hasBullet) drawBullet(to);
+            if (to < count && isBeyondView(to)) break;
         }
         if (index_ == caret_.line) drawCaret();
     }

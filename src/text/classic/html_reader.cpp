@@ -17,6 +17,7 @@
 #include "text/classic/field_definition.h"
 #include "text/classic/field_scope.h"
 #include "text/classic/html_writer.h"
+#include "text/classic/image_clips.h"
 #include "text/classic/reflow.h"
 #include "text/classic/script_text_format.h"
 #include "text/classic/text_field.h"
@@ -91,7 +92,9 @@ class HtmlReader {
                                          .useCodePage = field_.player.useCodepage,
                                          .ignoreWhite = version_ == 6 || version_ == 7,
                                          .condenseWhite = field_.condenseWhite});
-        while (tokens.next(&token_) == XmlResult::token) {
+        // Each open element has a copy of the link and of the tab stops.
+        constexpr size_t kMostOpenBytes = 64 << 20;
+        while (openBytes_ < kMostOpenBytes && tokens.next(&token_) == XmlResult::token) {
             if (token_.kind == Token::kText) {
                 readText();
             } else {
@@ -107,6 +110,10 @@ class HtmlReader {
         TextFormatRecord format;
         ParagraphFormat paragraph;
         ScriptTextFormat::Display display = ScriptTextFormat::kBlock;
+
+        size_t bytes() const {
+            return sizeof *this + format.url.size() + paragraph.tabStops.size() * sizeof(int32_t);
+        }
     };
 
     void readText() {
@@ -157,8 +164,12 @@ class HtmlReader {
 
     // --- Open elements
 
-    void push(const std::string& name) { open_.push_back({name, format_, paragraph_}); }
+    void push(const std::string& name) {
+        open_.push_back({name, format_, paragraph_});
+        openBytes_ += open_.back().bytes();
+    }
     void pop() {
+        openBytes_ -= open_.back().bytes();
         format_ = std::move(open_.back().format);
         paragraph_ = std::move(open_.back().paragraph);
         open_.pop_back();
@@ -341,8 +352,12 @@ class HtmlReader {
 
     void readImage() {
         constexpr int32_t kTwoPoints = -40;
-        TextImage* image = version_ >= 7 && token_.attribute("src") ? newImage() : nullptr;
+        constexpr int32_t kMostImages = 10000;  // a field has no depths for more
+        const bool counts = version_ >= 7 && token_.attribute("src") && ++imageCount_ <= kMostImages;
+        TextImage* image = counts ? newImage() : nullptr;
         if (!image) return;
+        // With images every layout is one of the whole text: it waits for the end.
+        field_.insideHtmlReader = true;
         push(token_.text);
         format_.imageMarkup = imageMarkup(token_, *image);
         format_.size = kTwoPoints;
@@ -384,6 +399,8 @@ class HtmlReader {
     TextFormatRecord lineEndFormat_;     // for the line feed that ends the paragraph
     std::vector<HtmlFormatState> open_;  // the first stands for the text as a whole
     Token token_;
+    size_t openBytes_ = 0;  // of `open_`
+    int32_t imageCount_ = 0;
     bool styleApplied_ = false, inParagraph_ = false, atTextStart_ = true;
 };
 
@@ -401,5 +418,7 @@ void readHtml(TextField& field, const char* text) {
     startFromDefinition(field);
     field.insideHtmlReader = field.movieVersion() >= 8;
     HtmlReader(field).read(text);
-    if (std::exchange(field.insideHtmlReader, false) || field.images) relayoutFrom(field, 0);
+    if (!std::exchange(field.insideHtmlReader, false)) return;
+    loadImages(field);
+    relayoutFrom(field, 0);
 }

@@ -111,7 +111,7 @@ void requestContent(TextField& field, const TextImage& image) {
 void loadImage(TextField& field, TextImage& image) {
     MovieThread* movie = field.movie();
     Ork1Machine* machine = field.player.ork1;
-    if (image.requested || !movie || !machine || movie->usesOrk2()) return;
+    if (image.requested || image.removed || !movie || !machine || movie->usesOrk2()) return;
     image.requested = true;
     Character* character =
         image.loadByUrl ? movie->emptySpriteCharacter() : movie->findExportedCharacter(image.source.c_str());
@@ -121,6 +121,7 @@ void loadImage(TextField& field, TextImage& image) {
     DisplayObject* clip =
         scripted && depth < kMaskAbove ? place(*field.displayObject, character, depth, name) : nullptr;
     if (!clip || !clip->hasOwnTimeline() || !field.displayObject) return;
+    if (image.removed) return remove(clip);  // by a script that placing it has run
     image.clip = clip;
     image.id = clip->name;
     if (image.loadByUrl) return requestContent(field, image);

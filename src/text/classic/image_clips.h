@@ -9,7 +9,8 @@ class TextImage;
 // children of the field's object. Where they go is decided in inline_images.h.
 
 // Gives the new ones their clips, and with symbols of the movie their sizes; one stays without when that
-// fails. Constructors of the movie may run, and do anything to the field.
+// fails. Scripts may run, and do anything to the field: so it is no part of a layout, which drawing may ask
+// for.
 void loadImages(TextField& field);
 void fitLoadedImage(TextField& field, TextImage& image, int32_t width,
                     int32_t height);                                     // the content's pixels

@@ -108,7 +108,6 @@ void flowImages(TextField& field, int32_t line) {
 }
 
 void layoutImages(TextField& field) {
-    loadImages(field);
     int32_t last = field.lineCount() - 1;
     if (last > 0 && field.line(last).cells.empty()) --last;
     const int32_t lastStart = field.lineStart(last), below = heightOfLines(field, field.lineCount());
@@ -139,6 +138,7 @@ void removeImagesInRange(TextField& field, int32_t first, int32_t last) {
     for (Member<TextImage>* link = &field.images; TextImage* image = *link;) {
         if (image->anchor >= first && image->anchor < last) {
             *link = image->next;
+            image->removed = true;
             removeImageClips(*image);
         } else {
             if (image->anchor >= last) image->anchor -= last - first;

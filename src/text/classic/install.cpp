@@ -25,6 +25,7 @@ void create(DisplayObject& object) {
 void layOut(DisplayObject& object) {
     TextField* field = TextField::of(object);
     if (!field) return;
+    if (!object.parent) unbindVariable(*field);  // a button's hit area: no script may run in a hit test
     validateLayout(*field);
     updateFromVariable(*field);
 }

@@ -38,8 +38,8 @@ const std::vector<TextRun>& runsOf(TextField& field, const LineLayout& layout, T
     double x = layout.startX;
     for (int32_t from = 0, to; from < line.shownCount(); from = to) {
         to = endOfRun(field, line, from, line.shownCount());
-        runs.push_back({to - from, toLayoutUnits(behindRun(field, layout, line, from, to, x) - x)});
-        x += runs.back().width;
+        x += toLayoutUnits(behindRun(field, layout, line, from, to, x) - x);
+        runs.push_back({to, x - layout.startX});
     }
     return runs;
 }
@@ -174,18 +174,13 @@ LineLayout getLineLayout(const TextField& field, int32_t line) {
 double getCharX(TextField& field, int32_t index, int32_t offset, int32_t* lineEnd) {
     const LineLayout layout = getLineLayout(field, index);
     TextLine& line = field.line(index);
-    double end = layout.startX, x = end;
-    int32_t from = 0;
-    for (const TextRun& run : runsOf(field, layout, line)) {
-        const int32_t to = from + run.cellCount;
-        if (offset >= to) {
-            x = end + run.width;
-        } else if (offset > from) {
-            x = end + measureText(field, {field, line, from, offset});
-        }
-        end += run.width;
-        from = to;
-    }
+    const std::vector<TextRun>& runs = runsOf(field, layout, line);
+    const auto run = std::ranges::upper_bound(runs, offset, {}, &TextRun::endOffset);
+    const TextRun before = run == runs.begin() ? TextRun{0, 0} : run[-1];
+    const double end = layout.startX + (runs.empty() ? 0 : runs.back().endX);
+    double x = layout.startX + before.endX;
+    if (run != runs.end() && offset > before.endOffset)
+        x += measureText(field, {field, line, before.endOffset, offset});
     const double shift = std::max(alignmentShift(field, layout, index, offset, end), 0.0);
     if (lineEnd) *lineEnd = toLayoutUnits(end + shift);
     return x + shift;

@@ -7,7 +7,6 @@
 #include "player/core/player.h"
 #include "raster/raster.h"
 #include "text/classic/aa/fitted_advance.h"
-#include "text/classic/image_clips.h"
 #include "text/classic/inline_images.h"
 #include "text/classic/line_geometry.h"
 #include "text/classic/scrolling.h"
@@ -29,13 +28,32 @@ void splitAtHardBreak(TextField& field, int32_t index) {
     if (count < line.cellCount()) field.splitLine({index, count});
 }
 
+// Every break copies, and every join measures, all of a line. So very long ones shrink by halves and grow by
+// doubling, which keeps a layout from taking the square of the text's length.
+constexpr int32_t kVeryLong = 2048;
+
+void halveIfVeryLong(TextField& field, int32_t index) {
+    while (wraps(field, index) && field.lineLength(index) > kVeryLong)
+        field.splitLine({index, field.lineLength(index) / 2});
+}
+
+void takeFromNextLines(TextField& field, int32_t index) {
+    const TextLine& line = field.line(index);
+    const int32_t had = line.cellCount();
+    do {
+        field.joinLines(index);
+    } while (had > kVeryLong && line.cellCount() / 2 < had && !line.endsWithBreak() &&
+             index + 1 < field.lineCount());
+}
+
 // Makes one line as long as it may be, with cells of those that follow in its paragraph, and passes on what
 // is too much. `fit` answers how many of its cells may stay, and may say that it is full even with all of
 // them.
 template <class Fit>
 void fillLine(TextField& field, int32_t index, Fit fit) {
     const TextLine& line = field.line(index);
-    for (;; field.joinLines(index)) {
+    halveIfVeryLong(field, index);
+    for (;; takeFromNextLines(field, index)) {
         splitAtHardBreak(field, index);
         bool full = false;
         const int32_t count = wraps(field, index) ? fit(&full) : line.cellCount();
@@ -120,7 +138,6 @@ bool setTextRect(TextField& field, const Rect& rect) {
 }
 
 void relayoutFrom(TextField& field, int32_t first, int32_t keepTail) {
-    loadImages(field);
     field.invalidateExtent();
     const bool withImages = field.images;
     if (withImages) {

@@ -117,8 +117,9 @@ void ScriptTextFormat::applyToParagraphFormat(ParagraphFormat* paragraph) const 
 
 ScriptTextFormat getTextFormatOfRange(const TextField& field, int32_t begin, int32_t end) {
     std::optional<ScriptTextFormat> common;
+    const std::vector<TextCell> cells = field.copyCells(begin, end);
     for (const TextRange& run : field.formatRuns(begin, end)) {
-        const TextCell& cell = *field.cellAt(run.begin);
+        const TextCell& cell = cells[run.begin - std::max(begin, 0)];
         const ScriptTextFormat format = ScriptTextFormat::of(
             field.formats[cell.format], field.paragraphFormats[cell.paragraphFormat], field.movieVersion());
         if (common) {

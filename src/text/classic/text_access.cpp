@@ -6,7 +6,7 @@
 
 // From the nearer end: most text is added at the back.
 TextPosition TextContent::findLineOfChar(int32_t index) const {
-    if (lines_.empty()) return {};
+    if (lineCount() == 0) return {};
     const int32_t last = lineCount() - 1;
     if (index >= textLength_) {
         return line(last).endsWithBreak() ? TextPosition{last + 1, 0}
@@ -103,9 +103,11 @@ std::vector<TextRange> TextContent::formatRuns(int32_t begin, int32_t end) const
 }
 
 bool TextContent::isAllAscii() const {
-    return std::ranges::all_of(lines_, [](const auto& line) {
-        return std::ranges::all_of(line->cells, [](const TextCell& cell) { return cell.code < 128; });
-    });
+    for (int32_t i = 0; i < lineCount(); ++i) {
+        if (std::ranges::any_of(line(i).cells, [](const TextCell& cell) { return cell.code >= 128; }))
+            return false;
+    }
+    return true;
 }
 
 // --- Paragraphs

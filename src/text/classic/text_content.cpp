@@ -13,14 +13,21 @@ void trim(std::vector<TextCell>& cells) {
 
 }  // namespace
 
+void TextContent::moveGapTo(size_t index) {
+    for (; front_.size() > index; front_.pop_back()) back_.push_back(std::move(front_.back()));
+    for (; front_.size() < index; back_.pop_back()) front_.push_back(std::move(back_.back()));
+}
+
 void TextContent::insertLine(int32_t index) {
-    lines_.insert(lines_.begin() + std::clamp(index, 0, lineCount()), std::make_unique<TextLine>());
+    moveGapTo(std::clamp(index, 0, lineCount()));
+    front_.push_back(std::make_unique<TextLine>());
 }
 
 void TextContent::removeLines(int32_t first, int32_t last) {
     if (last < first) return;
     for (int32_t i = first; i <= last; ++i) textLength_ -= line(i).cellCount();
-    lines_.erase(lines_.begin() + first, lines_.begin() + last + 1);
+    moveGapTo(last + 1);
+    front_.resize(first);
 }
 
 void TextContent::insertCells(TextPosition at, TextCells cells, bool overwrite) {
@@ -64,8 +71,8 @@ void TextContent::joinLines(int32_t index) {
 // --- Formats
 
 void TextContent::markUsed(uint16_t TextCell::*index, std::vector<bool>& used) const {
-    for (const auto& line : lines_) {
-        for (const TextCell& cell : line->cells) used[cell.*index] = true;
+    for (int32_t i = 0; i < lineCount(); ++i) {
+        for (const TextCell& cell : line(i).cells) used[cell.*index] = true;
     }
     for (const TextCell& cell : linkStyleSavedCells) used[cell.*index] = true;
 }

@@ -32,9 +32,9 @@ class TextContent {
     TextContent() { insertLine(0); }
 
     int32_t textLength() const { return textLength_; }
-    int32_t lineCount() const { return static_cast<int32_t>(lines_.size()); }
-    TextLine& line(int32_t index) { return *lines_[index]; }
-    const TextLine& line(int32_t index) const { return *lines_[index]; }
+    int32_t lineCount() const { return static_cast<int32_t>(front_.size() + back_.size()); }
+    TextLine& line(int32_t index) { return lineAt(index); }
+    const TextLine& line(int32_t index) const { return lineAt(index); }
 
     // --- text_content.cpp: changes. Offsets are clamped; lines must exist
     void insertLine(int32_t index);  // an empty one; the index is clamped
@@ -80,6 +80,13 @@ class TextContent {
   private:
     void markUsed(uint16_t TextCell::*index, std::vector<bool>& used) const;
 
-    std::vector<std::unique_ptr<TextLine>> lines_;
+    TextLine& lineAt(size_t index) const {
+        return index < front_.size() ? *front_[index] : *back_[lineCount() - 1 - index];
+    }
+    void moveGapTo(size_t index);
+
+    // The lines before the place of the last change, and those behind it in reverse: a layout splits and
+    // joins line after line, and must not move all that follow each time.
+    std::vector<std::unique_ptr<TextLine>> front_, back_;
     int32_t textLength_ = 0;
 };

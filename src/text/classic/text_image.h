@@ -31,7 +31,8 @@ class TextImage final : public GCFinalizable {
     // --- Where it has come to stand
     bool requested = false;  // its clip has been made, or could not be
     bool loaded = false;
-    int32_t flowY = 0;  // of its top, from that of the first line; the field's layout units
+    bool removed = false;  // from the text
+    int32_t flowY = 0;     // of its top, from that of the first line; the field's layout units
     FlowState flowState = kDone;
     int32_t leftMarginPx = 0, rightMarginPx = 0;  // of its paragraph
     Member<DisplayObject> clip, mask;

@@ -87,12 +87,18 @@ int32_t insertLines(TextField& field, TextPosition* at, TextCells cells, TextSou
         const TextCells part = typed ? cutToFit(field, whole, overwritable) : whole;
         if (part.empty()) break;
 
+        // A whole line goes in before the one that is there, which then need not be copied.
+        const bool endsLine = isHardBreak(part.back().code), isWholeLine = endsLine && at->offset == 0;
+        if (isWholeLine) {
+            field.line(at->line).invalidate();
+            field.insertLine(at->line);
+        }
         field.insertCells(*at, part, overwrites);
         count += static_cast<int32_t>(part.size());
         at->offset += static_cast<int32_t>(part.size());
         cells = cells.subspan(part.size());
-        if (!isHardBreak(part.back().code)) break;
-        field.splitLine(*at);
+        if (!endsLine) break;
+        if (!isWholeLine) field.splitLine(*at);
         *at = {at->line + 1, 0};
     }
     return count;

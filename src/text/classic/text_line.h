@@ -24,8 +24,8 @@ struct LineMetrics {
 
 // Cells of one format that are measured together, or one tab.
 struct TextRun {
-    int32_t cellCount;
-    int32_t width;
+    int32_t endOffset;
+    double endX;  // from the line's start, so that a place can be searched for
 };
 
 // One line as it is shown. A hard break is the last cell of the line that it ends; a line without one goes on

@@ -20,8 +20,10 @@ void WordWrap::begin(int32_t line) {
 }
 
 int32_t WordWrap::guessEnd() const {
-    const int32_t count = averageWidth_ > 0 ? (right_ - left_) / averageWidth_ : 0;
-    return count <= 0 ? last_ : std::min(std::max(count - 1, 1), last_);
+    constexpr int32_t kMoreThanFit = 32;  // where there is no room for one average character
+    if (averageWidth_ <= 0) return last_;
+    const int32_t count = (right_ - left_) / averageWidth_;
+    return std::min(count <= 0 ? kMoreThanFit : std::max(count - 1, 1), last_);
 }
 
 int32_t WordWrap::breakAtOrBefore(int32_t offset) const {

@@ -1,5 +1,6 @@
 #include "vm1/classes/style_sheet.h"
 
+#include "display/tree_walk.h"
 #include "player/core/player.h"
 #include "text/classic/css_parser.h"
 #include "text/classic/set_text.h"
@@ -33,13 +34,15 @@ void construct(Ork1NativeCall& call) {
 
 void update(Ork1NativeCall& call) {
     if (!call.thisValue.isObject()) return;
-    DisplayObject* const stage = call.player.displayList.stageRoot;
-    for (DisplayObject* object = stage; object; object = object->nextInTree(stage)) {
-        TextField* field = TextField::of(*object);
-        if (!field || object->isOrk2Content() || styleSheetOf(*field) != call.thisValue.plain()) continue;
-        reapplyStyleSheet(*field);
-        showChange(*field);
-    }
+    const auto usesIt = [&](const DisplayObject& object) {
+        const TextField* field = TextField::of(object);
+        return field && !object.isOrk2Content() && styleSheetOf(*field) == call.thisValue.plain();
+    };
+    forEachThatStays(*call.player.displayList.stageRoot, usesIt, [](DisplayObject& object) {
+        TextField& field = *TextField::of(object);
+        reapplyStyleSheet(field);
+        showChange(field);
+    });
 }
 
 // An object with a member for each selector, and in these the declarations as texts.

@@ -2,6 +2,7 @@
 
 #include "tests/text/classic/field_test.h"
 #include "text/classic/auto_size.h"
+#include "text/classic/image_clips.h"
 #include "text/classic/line_geometry.h"
 #include "text/classic/scrolling.h"
 
@@ -23,6 +24,10 @@ class InlineImagesTest : public FieldTest {
         while (*link) link = &(*link)->next;
         *link = image;
         return *image;
+    }
+    void append(std::u16string_view text) {
+        loadImages(field());
+        FieldTest::append(text);
     }
     static Point placeOf(const TextImage& image) {
         return {image.clip->matrix.tx / 20, image.clip->matrix.ty / 20};
