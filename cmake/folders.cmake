@@ -12,10 +12,11 @@ function(zindo_add_folders)
   endforeach()
 endfunction()
 
-# zindo_library(NAME [LINKS LIB...]): a static library of all sources of this folder and those below it,
+# zindo_library(NAME [PLATFORM] [LINKS LIB...]): a static library of all sources of this folder and those below it,
 # but for folders that have a CMakeLists.txt of their own.
+# PLATFORM: a program chooses it, and any library may call it, so it is linked whole and ahead of them all.
 function(zindo_library name)
-  cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
+  cmake_parse_arguments(ARG "PLATFORM" "" "LINKS" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   file(GLOB_RECURSE lists ${CMAKE_CURRENT_SOURCE_DIR}/*/CMakeLists.txt)
   foreach(list ${lists})
@@ -23,7 +24,13 @@ function(zindo_library name)
     file(GLOB_RECURSE foreign ${folder}/*.cpp)
     list(REMOVE_ITEM sources ${foreign} "")
   endforeach()
-  add_library(${name} STATIC ${sources})
+  if(ARG_PLATFORM)
+    add_library(${name} OBJECT ${sources})
+  else()
+    add_library(${name} STATIC ${sources})
+    # The player's libraries call each other, and the linker follows one more such step with each repetition.
+    set_target_properties(${name} PROPERTIES LINK_INTERFACE_MULTIPLICITY 5)
+  endif()
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
   target_link_libraries(${name} PUBLIC ${ARG_LINKS})
 endfunction()
