@@ -3,7 +3,26 @@
 #include <algorithm>
 #include <system_error>
 
-WorkerThread::WorkerThread() : thread([this] { run(); }) {}
+namespace {
+
+// Where the system refuses, the thread runs where it did.
+void bindThisThread(const cpu_set_t& processors) {
+    sched_setaffinity(0, sizeof processors, &processors);
+}
+
+// The processors are dealt to the workers in turn, until there is none of either left.
+cpu_set_t homeOf(int worker, int workers, const cpu_set_t& all) {
+    const int turns = std::min(workers, CPU_COUNT(&all));
+    cpu_set_t home{};
+    for (int processor = 0, dealt = 0; processor < CPU_SETSIZE; ++processor)
+        if (CPU_ISSET(processor, &all) && dealt++ % turns == worker % turns) CPU_SET(processor, &home);
+    return home;
+}
+
+}  // namespace
+
+WorkerThread::WorkerThread(const cpu_set_t& home, const cpu_set_t& everywhere)
+    : home(home), everywhere(everywhere), thread([this] { run(); }) {}
 
 WorkerThread::~WorkerThread() {
     waitDone();
@@ -13,11 +32,14 @@ WorkerThread::~WorkerThread() {
 }
 
 void WorkerThread::run() {
+    bindThisThread(home);
     while (start.wait(-1) && !ending) {
         const Job taken = job.exchange(nullptr);
         if (!taken) continue;
+        bindThisThread(everywhere);
         taken(argument);
         done.signal();
+        bindThisThread(home);
     }
 }
 
@@ -42,9 +64,11 @@ void WorkerThread::waitDone() {
 
 WorkerPool::WorkerPool(int processors, bool disabled) {
     int count = disabled ? 0 : std::clamp(processors, 1, kMaxWorkers);
+    cpu_set_t all{};
+    sched_getaffinity(0, sizeof all, &all);
     try {
         while (int(workers.size()) < count) {
-            workers.push_back(std::make_unique<WorkerThread>());
+            workers.push_back(std::make_unique<WorkerThread>(homeOf(int(workers.size()), count, all), all));
         }
     } catch (const std::system_error&) {
         // The system gives no more threads: the pool works with those it has.
@@ -53,10 +77,15 @@ WorkerPool::WorkerPool(int processors, bool disabled) {
 
 int WorkerPool::dispatch(int wanted, WorkerThread** claimed, bool useAll) {
     std::lock_guard guard(lock);
-    size_t usable = workers.size() - (useAll || workers.empty() ? 0 : 1);
+    const int idle = int(std::ranges::count_if(workers, [](const auto& worker) { return !worker->busy; }));
+    wanted = std::min(wanted, useAll ? idle : idle - 1);
+    const int here = sched_getcpu();
+    bool leavesOneOut = !useAll;
     int count = 0;
-    for (size_t i = 0; i < usable && count < wanted; i++) {
-        if (workers[i]->busy) {
+    for (size_t i = 0; i < workers.size() && count < wanted; i++) {
+        if (workers[i]->busy) continue;
+        if (leavesOneOut && CPU_ISSET(here, &workers[i]->home)) {
+            leavesOneOut = false;
             continue;
         }
         if (claimed) {

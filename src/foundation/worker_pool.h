@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sched.h>
+
 #include <atomic>
 #include <functional>
 #include <memory>
@@ -13,11 +15,13 @@
 // itself. `WorkerPool::share` is all that most callers need. By hand: claim workers with `dispatch`, `post` a
 // job to each, then `waitDone` for each of them; a claimed worker stays busy until then.
 
+// Each worker sleeps bound to processors of its own and is free to move while it works. Left to itself the
+// system often wakes several on one processor, or on the caller's, where they take turns for milliseconds.
 class WorkerThread {
   public:
     using Job = void (*)(void* argument);
 
-    WorkerThread();
+    WorkerThread(const cpu_set_t& home, const cpu_set_t& everywhere);
     ~WorkerThread();
 
     void post(Job newJob, void* newArgument);
@@ -28,6 +32,7 @@ class WorkerThread {
     friend class WorkerPool;
     void run();
 
+    const cpu_set_t home, everywhere;
     PlatformEvent start, done;
     std::atomic<Job> job = nullptr;  // until the worker or recall() takes it
     void* argument = nullptr;
