@@ -30,7 +30,8 @@ using Quaternion = Vector4;
 Quaternion quaternionSlerp(const Quaternion& from, Quaternion to, float t);
 void quaternionToAxisAngle(const Quaternion& q, Vector4* axis, double* angle);
 
-struct Matrix4 {
+class Matrix4 {
+  public:
     float m[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};  // row by row
 
     bool operator==(const Matrix4&) const = default;
