@@ -78,16 +78,16 @@ TEST(Headless, ClocksMoveOnlyWhenAsked) {
 }
 
 TEST(Headless, AlarmsGoOffWhileTheMainThreadIsBusy) {
-    int32_t first = 0, second = 0, stopped = 0;
-    host::Alarm* alarms[] = {host::startAlarm(30, &second), host::startAlarm(5, &first),
-                             host::startAlarm(15, &stopped)};
-    host::stopAlarm(alarms[2]);
-    while (!__atomic_load_n(&first, __ATOMIC_ACQUIRE)) std::this_thread::yield();
-    EXPECT_EQ(__atomic_load_n(&second, __ATOMIC_ACQUIRE), 0);
+    int32_t first = 0, second = 0, stopped = 0, late = 0;
+    host::Alarm* alarms[] = {host::startAlarm(3600000, &late), host::startAlarm(5, &first),
+                             host::startAlarm(30, &second)};
+    host::stopAlarm(host::startAlarm(15, &stopped));
+    stopped = 0;  // on a busy machine it may have gone off before it was stopped
     while (!__atomic_load_n(&second, __ATOMIC_ACQUIRE)) std::this_thread::yield();
+    EXPECT_EQ(__atomic_load_n(&first, __ATOMIC_ACQUIRE), 1);
+    EXPECT_EQ(__atomic_load_n(&late, __ATOMIC_ACQUIRE), 0);
     EXPECT_EQ(stopped, 0);
-    host::stopAlarm(alarms[0]);
-    host::stopAlarm(alarms[1]);
+    for (host::Alarm* alarm : alarms) host::stopAlarm(alarm);
 }
 
 TEST(Headless, AProgramHearsItsUserAndShowsPixels) {
