@@ -12,11 +12,8 @@ function(zindo_add_folders)
   endforeach()
 endfunction()
 
-# zindo_library(NAME [PLATFORM] [LINKS LIB...]): a static library of all sources of this folder and those below it,
-# but for folders that have a CMakeLists.txt of their own.
-# PLATFORM: a program chooses it, and any library may call it, so it is linked whole and ahead of them all.
-function(zindo_library name)
-  cmake_parse_arguments(ARG "PLATFORM" "" "LINKS" ${ARGN})
+# The sources of this folder and those below it, but for folders that have a CMakeLists.txt of their own.
+function(zindo_folder_sources result)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   file(GLOB_RECURSE lists ${CMAKE_CURRENT_SOURCE_DIR}/*/CMakeLists.txt)
   foreach(list ${lists})
@@ -24,6 +21,14 @@ function(zindo_library name)
     file(GLOB_RECURSE foreign ${folder}/*.cpp)
     list(REMOVE_ITEM sources ${foreign} "")
   endforeach()
+  set(${result} ${sources} PARENT_SCOPE)
+endfunction()
+
+# zindo_library(NAME [PLATFORM] [LINKS LIB...]): a static library of this folder's sources.
+# PLATFORM: a program chooses it, and any library may call it, so it is linked whole and ahead of them all.
+function(zindo_library name)
+  cmake_parse_arguments(ARG "PLATFORM" "" "LINKS" ${ARGN})
+  zindo_folder_sources(sources)
   if(ARG_PLATFORM)
     add_library(${name} OBJECT ${sources})
   else()
@@ -54,7 +59,7 @@ function(zindo_test name)
   if(NOT ARG_MAIN)
     set(ARG_MAIN test_main)
   endif()
-  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  zindo_folder_sources(sources)
   add_executable(${name} ${sources})
   target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR})
   target_link_libraries(${name} PRIVATE ${ARG_LINKS} ${ARG_MAIN} GTest::gtest)

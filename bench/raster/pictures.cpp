@@ -5,8 +5,8 @@
 #include <cmath>
 #include <string>
 
-#include "raster/bitmap_fill.h"
-#include "raster/gradient_fill.h"
+#include "raster/fills/bitmap_fill.h"
+#include "raster/fills/gradient_fill.h"
 #include "raster/graphics_mesh.h"
 #include "tests/raster/canvas.h"
 

@@ -22,8 +22,8 @@
 #include <string>
 
 #include "foundation/worker_pool.h"
-#include "raster/bitmap_fill.h"
-#include "raster/gradient_fill.h"
+#include "raster/fills/bitmap_fill.h"
+#include "raster/fills/gradient_fill.h"
 #include "raster/line_stroker.h"
 #include "tests/raster/canvas.h"
 

@@ -13,7 +13,7 @@
 #include "player/movie/movie_thread.h"
 #include "text/classic/aa/distance_field.h"
 #include "text/classic/aa/distance_shape.h"
-#include "text/classic/reflow.h"
+#include "text/classic/lines/reflow.h"
 #include "text/classic/text_field.h"
 
 namespace {

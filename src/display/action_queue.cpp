@@ -4,9 +4,9 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
-#include "vm1/code_cache.h"
-#include "vm1/ork1_object.h"
-#include "vm1/ork1_scope.h"
+#include "vm1/object/code_cache.h"
+#include "vm1/object/ork1_object.h"
+#include "vm1/object/ork1_scope.h"
 
 ActionEntry::ActionEntry() = default;
 ActionEntry::~ActionEntry() = default;

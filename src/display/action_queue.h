@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "memory/member.h"
-#include "vm1/ork1_atom.h"
+#include "vm1/object/ork1_atom.h"
 
 // Code of the first script machine that waits to run, and the contexts it runs in.
 //

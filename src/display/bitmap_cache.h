@@ -2,9 +2,9 @@
 
 #include <memory>
 
-#include "display/render_context.h"
-#include "foundation/matrix.h"
-#include "foundation/point.h"
+#include "display/drawing/render_context.h"
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/point.h"
 
 struct BlendGroupStack;
 class DisplayObject;

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "foundation/matrix.h"
-#include "foundation/rect.h"
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/rect.h"
 
 enum CharacterKind : uint8_t;
 class DisplayObject;

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "display/character_kind.h"
-#include "foundation/rect.h"
+#include "foundation/geometry/rect.h"
 
 struct BitmapSurface;
 class DisplayObject;

@@ -3,10 +3,10 @@
 #include <cstdint>
 
 #include "display/action_queue.h"
-#include "display/render_context.h"
+#include "display/drawing/render_context.h"
 #include "display/safe_list.h"
-#include "foundation/matrix.h"
-#include "foundation/rect.h"
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/rect.h"
 #include "memory/member.h"
 #include "raster/color_transform.h"
 

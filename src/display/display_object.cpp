@@ -7,7 +7,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 // --- What others ask
 

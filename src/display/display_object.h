@@ -3,12 +3,12 @@
 #include <cstdint>
 #include <memory>
 
-#include "foundation/matrix.h"
-#include "foundation/rect.h"
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/rect.h"
 #include "memory/member.h"
-#include "raster/blend_groups.h"
 #include "raster/color_transform.h"
-#include "vm1/ork1_atom.h"
+#include "raster/scan/blend_groups.h"
+#include "vm1/object/ork1_atom.h"
 
 class BitmapCache;
 class BlendShader;

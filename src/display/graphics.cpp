@@ -4,7 +4,7 @@
 
 #include "display/character_kind.h"
 #include "display/display_object.h"
-#include "display/graphics_drawing.h"
+#include "display/drawing/graphics_drawing.h"
 #include "foundation/numbers.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"

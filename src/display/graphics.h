@@ -5,9 +5,9 @@
 #include <variant>
 #include <vector>
 
-#include "foundation/matrix.h"
-#include "foundation/rect.h"
-#include "raster/gradient.h"
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/rect.h"
+#include "raster/fills/gradient.h"
 #include "raster/graphics_mesh.h"
 
 struct BitmapSurface;

@@ -2,12 +2,12 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "display/scale9_grid.h"
-#include "foundation/quad_curve.h"
+#include "display/drawing/scale9_grid.h"
+#include "foundation/geometry/quad_curve.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "raster/fill_color_record.h"
-#include "raster/raster_edge.h"
+#include "raster/fills/fill_color_record.h"
+#include "raster/scan/raster_edge.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <functional>
 
-#include "display/draw_context.h"
-#include "foundation/point.h"
+#include "display/drawing/draw_context.h"
+#include "foundation/geometry/point.h"
 
 class DisplayList;
 class DisplayObject;

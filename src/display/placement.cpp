@@ -12,7 +12,7 @@
 #include "player/movie/movie_thread.h"
 #include "raster/bitmap_surface.h"
 #include "security/context.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 
 #include <cstdint>
 
-#include "foundation/matrix.h"
-#include "raster/blend_groups.h"
+#include "foundation/geometry/matrix.h"
 #include "raster/color_transform.h"
-#include "vm1/ork1_atom.h"
+#include "raster/scan/blend_groups.h"
+#include "vm1/object/ork1_atom.h"
 
 struct Character;
 class DisplayObjectFilterList;

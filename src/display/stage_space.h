@@ -1,7 +1,7 @@
 #pragma once
 
-#include "foundation/point.h"
-#include "foundation/rect.h"
+#include "foundation/geometry/point.h"
+#include "foundation/geometry/rect.h"
 
 class DisplayObject;
 

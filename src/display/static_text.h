@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "foundation/matrix.h"
-#include "foundation/rect.h"
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/rect.h"
 #include "player/movie/tag_reader.h"
 
 class DisplayObject;

@@ -6,9 +6,9 @@
 #include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "display/font_glyphs.h"
+#include "display/drawing/font_glyphs.h"
 #include "display/static_text.h"
-#include "foundation/letter_case.h"
+#include "foundation/strings/letter_case.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "foundation/matrix.h"
-#include "foundation/point.h"
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/point.h"
 
 class DisplayObject;
 class Player;

@@ -5,7 +5,7 @@
 #include <map>
 #include <string>
 
-#include "foundation/byte_text.h"
+#include "foundation/strings/byte_text.h"
 
 namespace {
 

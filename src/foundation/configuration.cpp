@@ -3,8 +3,8 @@
 #include <charconv>
 #include <string_view>
 
-#include "foundation/byte_text.h"
-#include "foundation/number_text.h"
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/number_text.h"
 
 namespace {
 

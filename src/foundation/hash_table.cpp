@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "foundation/byte_text.h"
+#include "foundation/strings/byte_text.h"
 
 namespace {
 

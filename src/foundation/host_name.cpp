@@ -8,8 +8,8 @@
 #include <cstring>
 #include <string_view>
 
-#include "foundation/byte_text.h"
-#include "foundation/char_buffer.h"
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/char_buffer.h"
 
 namespace {
 

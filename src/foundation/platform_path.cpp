@@ -1,6 +1,6 @@
 #include "foundation/platform_path.h"
 
-#include "foundation/utf.h"
+#include "foundation/strings/utf.h"
 
 void PlatformPath::setNative(const char* text) {
     setUtf8(text);

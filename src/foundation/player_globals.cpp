@@ -6,11 +6,11 @@
 #include <filesystem>
 #include <utility>
 
-#include "foundation/byte_text.h"
-#include "foundation/char_buffer.h"
 #include "foundation/clock.h"
 #include "foundation/file_data.h"
 #include "foundation/file_system.h"
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/char_buffer.h"
 #include "foundation/url.h"
 #include "foundation/worker_pool.h"
 #include "memory/region.h"

@@ -4,10 +4,10 @@
 #include <filesystem>
 #include <string>
 
-#include "foundation/byte_text.h"
 #include "foundation/host_name.h"
 #include "foundation/platform_path.h"
-#include "foundation/url_text.h"
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/url_text.h"
 
 namespace {
 

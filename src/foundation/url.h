@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "foundation/char_buffer.h"
+#include "foundation/strings/char_buffer.h"
 
 class PlatformPath;
 

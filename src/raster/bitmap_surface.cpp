@@ -5,10 +5,10 @@
 #include <utility>
 
 #include "memory/plain_heap.h"
-#include "raster/bilinear_weights.h"
-#include "raster/cover.h"
-#include "raster/destination.h"
+#include "raster/kernels/bilinear_weights.h"
 #include "raster/raster_target.h"
+#include "raster/scan/cover.h"
+#include "raster/scan/destination.h"
 
 namespace {
 

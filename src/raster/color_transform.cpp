@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-#include "raster/gradient.h"
+#include "raster/fills/gradient.h"
 
 namespace {
 

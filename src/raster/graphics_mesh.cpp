@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "foundation/geometry/quad_curve.h"
 #include "foundation/numbers.h"
-#include "foundation/quad_curve.h"
-#include "raster/bitmap_fill.h"
-#include "raster/perspective_fill.h"
+#include "raster/fills/bitmap_fill.h"
+#include "raster/fills/perspective_fill.h"
 #include "raster/raster.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <functional>
 #include <vector>
 
-#include "foundation/matrix.h"
+#include "foundation/geometry/matrix.h"
 #include "raster/line_stroker.h"
 
 class Raster;

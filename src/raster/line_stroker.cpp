@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "foundation/fixed_math.h"
+#include "foundation/geometry/fixed_math.h"
 #include "foundation/numbers.h"
 
 namespace {

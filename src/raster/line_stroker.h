@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "raster/edge_builder.h"
+#include "raster/scan/edge_builder.h"
 
 // The style of a line as movies store it.
 enum LineStyleFlag : uint16_t {

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <iterator>
 
-#include "foundation/matrix.h"
+#include "foundation/geometry/matrix.h"
 #include "foundation/numbers.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "foundation/numbers.h"
-#include "raster/perspective_fill.h"
+#include "raster/fills/perspective_fill.h"
 #include "raster/raster.h"
 
 namespace {

@@ -5,12 +5,12 @@
 #include <memory>
 #include <vector>
 
-#include "foundation/rect.h"
+#include "foundation/geometry/rect.h"
 #include "raster/bitmap_surface.h"
-#include "raster/fill_color_record.h"
+#include "raster/fills/fill_color_record.h"
+#include "raster/fills/texture_mapping.h"
 #include "raster/matrix4.h"
-#include "raster/raster_edge.h"
-#include "raster/texture_mapping.h"
+#include "raster/scan/raster_edge.h"
 
 class Raster;
 class RasterTarget;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "foundation/matrix.h"
-#include "raster/band_painter.h"
+#include "foundation/geometry/matrix.h"
+#include "raster/scan/band_painter.h"
 
 namespace {
 

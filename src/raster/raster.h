@@ -4,12 +4,12 @@
 #include <memory>
 #include <vector>
 
-#include "foundation/rect.h"
-#include "raster/edge_table.h"
-#include "raster/fill_color_record.h"
+#include "foundation/geometry/rect.h"
+#include "raster/fills/fill_color_record.h"
 #include "raster/raster_client.h"
-#include "raster/raster_edge.h"
 #include "raster/raster_target.h"
+#include "raster/scan/edge_table.h"
+#include "raster/scan/raster_edge.h"
 
 struct Matrix;
 class WorkerPool;

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "foundation/rect.h"
-#include "raster/gradient.h"
+#include "foundation/geometry/rect.h"
+#include "raster/fills/gradient.h"
 
 class EdgeRecordAllocator;
 class GCWorkHook;

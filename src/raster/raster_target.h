@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "foundation/rect.h"
+#include "foundation/geometry/rect.h"
 
 class QuadDrawer;
 struct BitmapSurface;

@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "foundation/byte_text.h"
 #include "foundation/host_name.h"
+#include "foundation/strings/byte_text.h"
 #include "security/load_request.h"
 #include "security/security_manager.h"
 

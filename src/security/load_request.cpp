@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "foundation/byte_text.h"
 #include "foundation/player_globals.h"
+#include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
 #include "security/policy_file_manager.h"
 #include "security/settings.h"

@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "foundation/char_buffer.h"
 #include "foundation/host_name.h"
+#include "foundation/strings/char_buffer.h"
 #include "memory/root_region.h"
 #include "security/context.h"
 

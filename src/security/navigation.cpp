@@ -4,8 +4,8 @@
 #include <cctype>
 #include <cstring>
 
-#include "foundation/byte_text.h"
 #include "foundation/host_name.h"
+#include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "security/security_manager.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "foundation/byte_text.h"
+#include "foundation/strings/byte_text.h"
 #include "net/io/http_header_block.h"
 #include "security/load_request.h"
 #include "security/policy_messages.h"

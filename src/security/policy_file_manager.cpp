@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "foundation/byte_text.h"
 #include "foundation/clock.h"
+#include "foundation/strings/byte_text.h"
 #include "security/navigation.h"
 #include "security/policy_messages.h"
 #include "security/security_manager.h"

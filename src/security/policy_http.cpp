@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "foundation/byte_text.h"
 #include "foundation/clock.h"
+#include "foundation/strings/byte_text.h"
 #include "player/core/url_request.h"
 #include "security/policy_file_manager.h"
 #include "security/policy_messages.h"

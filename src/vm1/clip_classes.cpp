@@ -4,7 +4,7 @@
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
-#include "vm1/ork1_hashtable.h"
+#include "vm1/object/ork1_hashtable.h"
 #include "vm1/ork1_machine.h"
 
 // The script side of clips that come to the stage: the class of their script object and its constructor.

@@ -4,9 +4,9 @@
 #include <memory>
 
 #include "display/display_object.h"
-#include "foundation/char_buffer.h"
-#include "foundation/fixed_math.h"
+#include "foundation/geometry/fixed_math.h"
 #include "foundation/numbers.h"
+#include "foundation/strings/char_buffer.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"

@@ -5,7 +5,7 @@
 #include "player/movie/tags.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
-#include "vm1/library.h"
+#include "vm1/builtins/library.h"
 #include "vm1/ork1_machine.h"
 
 Ork1Object* Ork1Machine::getGlobalObject(bool create) {

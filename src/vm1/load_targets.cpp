@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "display/display_object.h"
-#include "foundation/utf.h"
+#include "foundation/strings/utf.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "security/load_request.h"

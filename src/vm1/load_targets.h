@@ -5,7 +5,7 @@
 
 #include "player/core/movie_targets.h"
 #include "security/scoped_context.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 // Where the loads of the first machine's scripts go. Clips are named by their full path with "/" or by the
 // name of their level, and found when the load begins.

@@ -1,5 +1,5 @@
 #include "vm1/ork1_machine.h"
-#include "vm1/classes/selection.h"
+#include "vm1/builtins/text/selection.h"
 
 #include <cstring>
 
@@ -8,14 +8,14 @@
 
 #include "display/display_hooks.h"
 #include "display/display_object.h"
-#include "foundation/byte_text.h"
-#include "foundation/char_buffer.h"
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/char_buffer.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
-#include "vm1/intern_table.h"
-#include "vm1/ork1_hashtable.h"
+#include "vm1/object/intern_table.h"
+#include "vm1/object/ork1_hashtable.h"
 
 Ork1Machine::Ork1Machine(Player& player)
     : GCRootRegion(player.gc),

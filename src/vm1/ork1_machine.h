@@ -8,12 +8,12 @@
 #include "memory/root_region.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/action_stack.h"
-#include "vm1/ork1_atom.h"
-#include "vm1/ork1_function.h"
-#include "vm1/ork1_object.h"
-#include "vm1/ork1_string.h"
-#include "vm1/register_stack.h"
+#include "vm1/interp/action_stack.h"
+#include "vm1/interp/register_stack.h"
+#include "vm1/object/ork1_atom.h"
+#include "vm1/object/ork1_function.h"
+#include "vm1/object/ork1_object.h"
+#include "vm1/object/ork1_string.h"
 
 class ActionFrame;
 class CharBuffer;

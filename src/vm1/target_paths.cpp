@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "display/display_object.h"
-#include "foundation/byte_text.h"
-#include "foundation/char_buffer.h"
-#include "foundation/number_text.h"
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/char_buffer.h"
+#include "foundation/strings/number_text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"

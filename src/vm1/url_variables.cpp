@@ -1,9 +1,9 @@
 #include <cstring>
 #include <memory>
 
-#include "foundation/byte_text.h"
-#include "foundation/char_buffer.h"
-#include "foundation/url_text.h"
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/char_buffer.h"
+#include "foundation/strings/url_text.h"
 #include "player/core/player.h"
 #include "vm1/ork1_machine.h"
 

@@ -4,9 +4,9 @@
 #include "display/display_list.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_hashtable.h"
+#include "vm1/interp/plain_members.h"
+#include "vm1/object/ork1_hashtable.h"
 #include "vm1/ork1_machine.h"
-#include "vm1/plain_members.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Buttons: what they show, run and play while the mouse and the keyboard focus come and go.
 #include "player/movie/movie_hooks.h"
 #include "player/movie/sound_information.h"
-#include "tests/display/picture_test.h"
+#include "tests/display/drawing/picture_test.h"
 
 namespace {
 

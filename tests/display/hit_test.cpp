@@ -1,5 +1,5 @@
 // What lies under the mouse: by what is painted, not by rectangles.
-#include "tests/display/picture_test.h"
+#include "tests/display/drawing/picture_test.h"
 
 namespace {
 

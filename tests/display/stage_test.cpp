@@ -4,10 +4,10 @@
 #include <random>
 
 #include "display/display_list.h"
-#include "display/draw_context.h"
+#include "display/drawing/draw_context.h"
 #include "display/placement_record.h"
 #include "player/movie/character.h"
-#include "tests/display/picture_test.h"
+#include "tests/display/drawing/picture_test.h"
 
 namespace {
 

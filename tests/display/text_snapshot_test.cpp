@@ -2,7 +2,7 @@
 #include "display/text_snapshot.h"
 
 #include "display/static_text.h"
-#include "tests/display/picture_test.h"
+#include "tests/display/drawing/picture_test.h"
 
 namespace {
 

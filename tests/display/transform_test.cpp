@@ -1,6 +1,6 @@
 // The matrix of an object, what scripts see of it, and how large objects are.
 #include "display/video_decoder.h"
-#include "tests/display/picture_test.h"
+#include "tests/display/drawing/picture_test.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 
 #include <random>
 
-#include "foundation/char_buffer.h"
+#include "foundation/strings/char_buffer.h"
 
 namespace {
 

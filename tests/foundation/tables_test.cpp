@@ -7,11 +7,11 @@
 #include <string>
 
 #include "foundation/back_pointer_list.h"
-#include "foundation/byte_text.h"
 #include "foundation/hash_table.h"
 #include "foundation/name_table.h"
 #include "foundation/noise.h"
 #include "foundation/ptr_array.h"
+#include "foundation/strings/byte_text.h"
 
 TEST(HashTable, BehavesLikeAMap) {
     HashTable table(3);

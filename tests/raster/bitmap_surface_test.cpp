@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "raster/destination.h"
 #include "raster/raster_target.h"
+#include "raster/scan/destination.h"
 
 namespace {
 

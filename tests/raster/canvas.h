@@ -4,12 +4,12 @@
 #include <utility>
 #include <vector>
 
-#include "foundation/quad_curve.h"
+#include "foundation/geometry/quad_curve.h"
 #include "memory/edge_record_allocator.h"
 #include "raster/bitmap_surface.h"
-#include "raster/edge_builder.h"
 #include "raster/raster.h"
 #include "raster/raster_target.h"
+#include "raster/scan/edge_builder.h"
 
 // A raster with a target and an owner of its own, for tests and benchmarks. Shapes are given in pixels.
 class Canvas : public RasterClient {

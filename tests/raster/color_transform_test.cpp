@@ -5,7 +5,7 @@
 #include <random>
 #include <vector>
 
-#include "raster/gradient.h"
+#include "raster/fills/gradient.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "raster/bitmap_fill.h"
+#include "raster/fills/bitmap_fill.h"
 #include "tests/raster/canvas.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <random>
 
-#include "foundation/matrix.h"
+#include "foundation/geometry/matrix.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "foundation/matrix.h"
+#include "foundation/geometry/matrix.h"
 #include "tests/raster/canvas.h"
 
 TEST(Raster, ClipsAndScales) {

@@ -8,7 +8,7 @@
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/geometry_objects.h"
+#include "vm1/builtins/geometry_objects.h"
 #include "vm1/ork1_machine.h"
 
 // What native code asks of the first script machine.

@@ -8,7 +8,7 @@ namespace {
 
 constexpr Action kActions[] = {
 #define ACTION(code, name, operands) {Op::name, #name, operands},
-#include "vm1/actions.def"
+#include "vm1/interp/actions.def"
 };
 
 constexpr size_t kMaxLength = 0xFFFF;

@@ -8,13 +8,13 @@ namespace odc {
 
 enum class Op : uint8_t {
 #define ACTION(code, name, operands) name = code,
-#include "vm1/actions.def"
+#include "vm1/interp/actions.def"
 };
 
 struct Action {
     Op op;
     std::string_view name;
-    const char* operands;  // their form, see vm1/actions.def
+    const char* operands;  // their form, see vm1/interp/actions.def
 };
 
 const Action* findAction(std::string_view name);  // null when there is none

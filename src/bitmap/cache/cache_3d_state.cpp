@@ -2,7 +2,7 @@
 
 #include "bitmap/cache/perspective_settings.h"
 #include "display/display_object.h"
-#include "display/draw_context.h"
+#include "display/drawing/draw_context.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 

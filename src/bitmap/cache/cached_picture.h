@@ -6,8 +6,8 @@
 #include "bitmap/cache/picture_layout.h"
 #include "bitmap/filters/filter_list.h"
 #include "display/bitmap_cache.h"
-#include "display/draw_context.h"
-#include "display/render_pass.h"
+#include "display/drawing/draw_context.h"
+#include "display/drawing/render_pass.h"
 #include "raster/bitmap_surface.h"
 
 // The bitmap cache of a display object: decides in each update what of its picture still holds, and draws the

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "foundation/matrix.h"
-#include "foundation/point.h"
-#include "foundation/rect.h"
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/point.h"
+#include "foundation/geometry/rect.h"
 #include "raster/projected_quad.h"
 
 class DisplayObject;

@@ -7,10 +7,10 @@
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
 #include "display/display_object.h"
-#include "display/scale9_grid.h"
+#include "display/drawing/scale9_grid.h"
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
-#include "raster/bitmap_fill.h"
+#include "raster/fills/bitmap_fill.h"
 
 namespace {
 

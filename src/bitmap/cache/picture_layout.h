@@ -3,8 +3,8 @@
 #include <vector>
 
 #include "bitmap/filters/filter.h"
-#include "foundation/matrix.h"
-#include "foundation/rect.h"
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/rect.h"
 #include "raster/matrix4.h"
 
 class DisplayObject;

@@ -7,7 +7,7 @@
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "raster/destination.h"
+#include "raster/scan/destination.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "foundation/rect.h"
+#include "foundation/geometry/rect.h"
 #include "raster/bitmap_surface.h"
 #include "raster/raster_target.h"
 

@@ -7,7 +7,7 @@
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
 #include "display/display_object.h"
-#include "display/draw_context.h"
+#include "display/drawing/draw_context.h"
 #include "player/core/player.h"
 
 namespace {

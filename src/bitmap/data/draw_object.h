@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/rect.h"
+#include "foundation/geometry/rect.h"
 
 class DisplayObject;
 struct DrawContext;

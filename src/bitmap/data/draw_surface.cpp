@@ -2,13 +2,13 @@
 
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
-#include "display/draw_context.h"
-#include "display/fill_matrix.h"
-#include "display/render_pass.h"
+#include "display/drawing/draw_context.h"
+#include "display/drawing/fill_matrix.h"
+#include "display/drawing/render_pass.h"
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
-#include "raster/bitmap_fill.h"
 #include "raster/bitmap_surface.h"
+#include "raster/fills/bitmap_fill.h"
 
 void beginOffscreenPass(Player& player, Raster& raster, RasterTarget& target, const Rect& clip) {
     const Raster& stage = player.displayList.renderContext->raster;

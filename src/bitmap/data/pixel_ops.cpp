@@ -7,7 +7,7 @@
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_rows.h"
 #include "bitmap/data/transfer.h"
-#include "raster/span_kernels.h"
+#include "raster/kernels/span_kernels.h"
 
 namespace {
 

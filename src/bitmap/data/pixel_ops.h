@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "foundation/point.h"
-#include "foundation/rect.h"
+#include "foundation/geometry/point.h"
+#include "foundation/geometry/rect.h"
 #include "raster/raster_target.h"
 
 class WorkerPool;

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "foundation/point.h"
-#include "foundation/rect.h"
+#include "foundation/geometry/point.h"
+#include "foundation/geometry/rect.h"
 #include "raster/raster_target.h"
 
 // Operations that look for pixels. They compare stored words: the caller premultiplies colours.

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "bitmap/data/pixel.h"
-#include "foundation/point.h"
+#include "foundation/geometry/point.h"
 
 // The pixels that an operation reads while it writes a rectangle of a destination. They never change under
 // it: where it would read what it has written, it reads a copy.

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <functional>
 
-#include "foundation/rect.h"
+#include "foundation/geometry/rect.h"
 
 class WorkerPool;
 

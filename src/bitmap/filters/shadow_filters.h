@@ -3,7 +3,7 @@
 #include <array>
 
 #include "bitmap/filters/filter.h"
-#include "raster/gradient.h"
+#include "raster/fills/gradient.h"
 
 // Shadows, glows and bevels are one effect. The source's alpha is blurred and read at an offset; a bevel
 // reads it on both sides and takes the difference. That value, times the strength, chooses a colour, which is

@@ -5,9 +5,9 @@
 #include <optional>
 #include <utility>
 
-#include "foundation/byte_text.h"
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
+#include "foundation/strings/byte_text.h"
 #include "media/capture/sound_input.h"
 #include "media/capture/voice_encoder.h"
 #include "media/sound/decoder.h"

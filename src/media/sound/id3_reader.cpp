@@ -6,7 +6,7 @@
 #include <cstring>
 #include <utility>
 
-#include "foundation/utf.h"
+#include "foundation/strings/utf.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "foundation/byte_text.h"
+#include "foundation/strings/byte_text.h"
 
 HttpHeaderBlock::HttpHeaderBlock(const char* text, Mode mode) {
     constexpr const char* kLineEnds = "\r\n";

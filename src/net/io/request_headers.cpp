@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <string_view>
 
-#include "foundation/byte_text.h"
 #include "foundation/host_name.h"
+#include "foundation/strings/byte_text.h"
 #include "net/io/http_header_block.h"
 #include "player/core/url_request.h"
 #include "security/load_request.h"

@@ -4,12 +4,12 @@
 #include <cstring>
 #include <string_view>
 
-#include "foundation/byte_text.h"
 #include "foundation/clock.h"
 #include "foundation/file_system.h"
 #include "foundation/host_name.h"
 #include "foundation/player_globals.h"
-#include "foundation/utf.h"
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/utf.h"
 #include "net/io/request_headers.h"
 #include "platform/host/http.h"
 #include "player/core/movie_targets.h"

@@ -5,7 +5,7 @@
 #include <memory>
 #include <type_traits>
 
-#include "foundation/utf.h"
+#include "foundation/strings/utf.h"
 
 namespace {
 

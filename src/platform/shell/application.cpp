@@ -13,7 +13,7 @@
 #include "platform/shell/install.h"
 #include "platform/shell/standalone_player.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include <string_view>
 
-#include "foundation/byte_text.h"
-#include "foundation/number_text.h"
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/number_text.h"
 #include "platform/host/file.h"
 #include "platform/host/system.h"
 #include "platform/shell/application.h"

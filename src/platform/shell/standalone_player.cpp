@@ -5,8 +5,8 @@
 
 #include "foundation/clock.h"
 #include "foundation/platform_path.h"
-#include "foundation/url_text.h"
-#include "foundation/utf.h"
+#include "foundation/strings/url_text.h"
+#include "foundation/strings/utf.h"
 #include "platform/host/dialog.h"
 #include "platform/host/system.h"
 #include "platform/shell/application.h"
@@ -16,7 +16,7 @@
 #include "player/core/player_hooks.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <cstring>
 #include <string>
 
-#include "foundation/byte_text.h"
-#include "foundation/utf.h"
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/utf.h"
 #include "platform/host/system.h"
 
 namespace {

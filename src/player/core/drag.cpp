@@ -1,12 +1,12 @@
 #include <algorithm>
 
 #include "display/display_object.h"
-#include "foundation/matrix.h"
+#include "foundation/geometry/matrix.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 void Player::startDrag(TimelineThread* clip, bool lockCentre, bool constrain, int32_t left, int32_t top,
                        int32_t right, int32_t bottom) {

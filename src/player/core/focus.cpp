@@ -6,7 +6,7 @@
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/character.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 void Player::setStageFocus(DisplayObject* object, FocusReason reason) {
     if (focus.inKeyEvent && reason == kFocusByScript) focus.changedInKeyEvent = true;

@@ -4,7 +4,7 @@
 #include "player/core/player_hooks.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 void Player::sendKeyPress(const KeyEvent& event) {
     constexpr int kKeyShift = 9;  // above the conditions for the mouse

@@ -5,11 +5,11 @@
 
 #include "display/display_object.h"
 #include "display/placement_record.h"
-#include "foundation/byte_text.h"
 #include "foundation/file_system.h"
-#include "foundation/number_text.h"
 #include "foundation/platform_path.h"
 #include "foundation/player_globals.h"
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/number_text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
@@ -17,7 +17,7 @@
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "security/policy_messages.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 CharBuffer fileUrl(const char* path) {
     CharBuffer url = CharBuffer::fromCString("file://");

@@ -1,11 +1,11 @@
 #include "display/display_object.h"
-#include "foundation/matrix.h"
+#include "foundation/geometry/matrix.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 // Positions come in window pixels. The object under the pointer is found first; then the first machine's
 // clips and listeners hear of the event, the button under the pointer, the text field, and the second

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vm1/ork1_atom.h"
+#include "vm1/object/ork1_atom.h"
 
 class DisplayObject;
 class MovieThread;

@@ -9,7 +9,7 @@
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 // Script timers also fire on ticks between frames: their intervals are in milliseconds.
 static constexpr bool kTimersBetweenFrames = true;

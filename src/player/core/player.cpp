@@ -9,10 +9,10 @@
 #include "player/core/url_request.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
-#include "raster/raster_edge.h"
+#include "raster/scan/raster_edge.h"
 #include "security/policy_file_manager.h"
 #include "security/security_manager.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 PlayerHooks playerHooks;
 

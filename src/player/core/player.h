@@ -7,11 +7,11 @@
 #include <vector>
 
 #include "display/display_list.h"
-#include "foundation/char_buffer.h"
+#include "foundation/geometry/rect.h"
 #include "foundation/interval_timers.h"
 #include "foundation/key_event.h"
 #include "foundation/name_table.h"
-#include "foundation/rect.h"
+#include "foundation/strings/char_buffer.h"
 #include "foundation/url.h"
 #include "memory/edge_record_allocator.h"
 #include "memory/member.h"
@@ -19,7 +19,7 @@
 #include "player/core/deferred_job.h"
 #include "player/core/player_worker.h"
 #include "raster/raster_client.h"
-#include "vm1/ork1_atom.h"
+#include "vm1/object/ork1_atom.h"
 
 class AssetCache;
 class DebuggerSession;

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "foundation/point.h"
+#include "foundation/geometry/point.h"
 
 class DisplayObject;
 class MovieThread;

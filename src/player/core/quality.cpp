@@ -2,12 +2,12 @@
 #include <cmath>
 
 #include "display/display_object.h"
-#include "foundation/byte_text.h"
+#include "foundation/strings/byte_text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 namespace {
 

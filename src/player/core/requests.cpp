@@ -1,6 +1,6 @@
 #include "display/display_object.h"
-#include "foundation/byte_text.h"
 #include "foundation/player_globals.h"
+#include "foundation/strings/byte_text.h"
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"

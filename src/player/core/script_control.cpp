@@ -5,8 +5,8 @@
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
-#include "vm1/ork1_scope.h"
+#include "vm1/object/ork1_object.h"
+#include "vm1/object/ork1_scope.h"
 
 // --- Runs
 

@@ -3,13 +3,13 @@
 #include <cstdint>
 #include <memory>
 
-#include "foundation/char_buffer.h"
+#include "foundation/strings/char_buffer.h"
 #include "memory/member.h"
 #include "memory/root_region.h"
 #include "player/core/load_target.h"
 #include "player/movie/timeline_thread.h"
 #include "security/context.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 // Something a movie wants to have loaded, opened in a browser, or done: Player::submitRequest() takes it.
 class UrlRequest : public GCRootRegion {

@@ -6,7 +6,7 @@
 #include <span>
 #include <string>
 
-#include "foundation/rect.h"
+#include "foundation/geometry/rect.h"
 #include "raster/bitmap_surface.h"
 
 class MovieThread;

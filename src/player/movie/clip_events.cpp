@@ -4,8 +4,8 @@
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
-#include "vm1/ork1_scope.h"
+#include "vm1/object/ork1_object.h"
+#include "vm1/object/ork1_scope.h"
 
 bool TimelineThread::dispatchClipEvent(ClipEvent event, uint8_t keyCode, bool defer, ActionQueue* queue) {
     if (!displayList || !movie || movie->usesOrk2() || !ork1Hooks.runActions) return false;

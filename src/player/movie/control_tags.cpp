@@ -9,7 +9,7 @@
 #include "player/movie/placement_tags.h"
 #include "player/movie/sound_information.h"
 #include "player/movie/tags.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 namespace {
 

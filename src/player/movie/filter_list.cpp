@@ -2,7 +2,7 @@
 
 #include "player/movie/movie_hooks.h"
 #include "player/movie/tag_reader.h"
-#include "raster/blend_groups.h"
+#include "raster/scan/blend_groups.h"
 
 static void skipFilter(TagReader& reader) {
     // Types 4, 5 and 7 begin with counts; the sizes are those of what follows.

@@ -1,12 +1,12 @@
 #include "display/display_list.h"
-#include "foundation/byte_text.h"
+#include "foundation/strings/byte_text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
 #include "security/context.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 void MovieThread::importCharacters(const char* url, const std::vector<uint16_t>& ids) {
     // Movies that import from each other would wait for ever.

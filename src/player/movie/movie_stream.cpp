@@ -13,7 +13,7 @@
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
 #include "security/security_manager.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 static constexpr uint32_t kFileHeader = 8;
 

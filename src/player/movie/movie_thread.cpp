@@ -4,15 +4,15 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "foundation/byte_text.h"
 #include "foundation/hash_table.h"
+#include "foundation/strings/byte_text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_hooks.h"
 #include "player/movie/tags.h"
 #include "security/context.h"
-#include "vm1/code_cache.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/code_cache.h"
+#include "vm1/object/ork1_object.h"
 
 MovieThread::MovieThread(Player* player) : TimelineThread(player) {
     movie = this;

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "foundation/rect.h"
+#include "foundation/geometry/rect.h"
 #include "foundation/url.h"
 #include "player/movie/character_dictionary.h"
 #include "player/movie/movie_bytes.h"

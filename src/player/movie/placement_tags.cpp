@@ -6,7 +6,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 namespace {
 

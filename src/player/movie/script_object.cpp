@@ -2,7 +2,7 @@
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 static void makeScriptObject(TimelineThread& clip) {
     if (!clip.scriptObject && ork1Hooks.newClipObject) clip.scriptObject = ork1Hooks.newClipObject(clip);

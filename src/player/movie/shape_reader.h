@@ -3,10 +3,10 @@
 #include <cstdint>
 #include <vector>
 
-#include "foundation/matrix.h"
-#include "foundation/quad_curve.h"
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/quad_curve.h"
 #include "player/movie/tag_reader.h"
-#include "raster/gradient.h"
+#include "raster/fills/gradient.h"
 
 struct Character;
 

@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <cstring>
 
-#include "foundation/matrix.h"
-#include "foundation/rect.h"
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/rect.h"
 #include "raster/color_transform.h"
 
 // Reads tags, fields and bits of a movie.

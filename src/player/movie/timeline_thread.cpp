@@ -4,13 +4,13 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "foundation/byte_text.h"
+#include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
 #include "player/movie/control_tags.h"
 #include "player/movie/movie_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 TimelineThread::TimelineThread(Player* player) : player(player) {}
 

@@ -8,7 +8,7 @@
 #include "player/movie/clip_actions.h"
 #include "player/movie/movie_bytes.h"
 #include "player/movie/tag_reader.h"
-#include "vm1/ork1_atom.h"
+#include "vm1/object/ork1_atom.h"
 
 struct ActionEntry;
 class ActionQueue;

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string>
 
-#include "vm1/ork1_atom.h"
+#include "vm1/object/ork1_atom.h"
 
 class Player;
 class TextField;

@@ -3,7 +3,7 @@
 #include "display/display_object.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/text_field.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 SecurityContext* rightsOfField(const TextField& field) {
     if (!field.movie()) return field.player.securityContext;

@@ -10,7 +10,7 @@
 #include "player/movie/movie_thread.h"
 #include "text/classic/field_scope.h"
 #include "text/classic/inline_images.h"
-#include "text/classic/line_geometry.h"
+#include "text/classic/lines/line_geometry.h"
 #include "text/classic/text_field.h"
 #include "vm1/load_targets.h"
 #include "vm1/ork1_machine.h"

@@ -4,11 +4,11 @@
 
 #include "display/action_queue.h"
 #include "player/core/player.h"
-#include "text/classic/auto_size.h"
 #include "text/classic/image_clips.h"
-#include "text/classic/line_geometry.h"
-#include "text/classic/reflow.h"
-#include "text/classic/scrolling.h"
+#include "text/classic/lines/auto_size.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/reflow.h"
+#include "text/classic/lines/scrolling.h"
 #include "text/classic/text_field.h"
 
 namespace {

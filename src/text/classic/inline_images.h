@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "foundation/point.h"
+#include "foundation/geometry/point.h"
 
 class DisplayObject;
 class TextField;

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "foundation/byte_text.h"
 #include "foundation/numbers.h"
-#include "text/classic/reflow.h"
+#include "foundation/strings/byte_text.h"
+#include "text/classic/lines/reflow.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
 

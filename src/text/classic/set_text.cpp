@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <utility>
 
-#include "text/classic/html_reader.h"
-#include "text/classic/html_writer.h"
-#include "text/classic/link_styles.h"
-#include "text/classic/reflow.h"
-#include "text/classic/selection.h"
+#include "text/classic/editing/link_styles.h"
+#include "text/classic/editing/selection.h"
+#include "text/classic/html/html_reader.h"
+#include "text/classic/html/html_writer.h"
+#include "text/classic/lines/reflow.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_insertion.h"
 

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "foundation/utf.h"
+#include "foundation/strings/utf.h"
 
 namespace {
 

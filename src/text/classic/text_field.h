@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "display/display_object.h"
-#include "foundation/matrix.h"
-#include "foundation/rect.h"
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/rect.h"
 #include "memory/member.h"
 #include "text/classic/text_content.h"
 #include "text/classic/text_image.h"

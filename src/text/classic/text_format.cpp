@@ -1,6 +1,6 @@
 #include "text/classic/text_format.h"
 
-#include "foundation/byte_text.h"
+#include "foundation/strings/byte_text.h"
 
 namespace {
 

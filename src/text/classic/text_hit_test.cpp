@@ -6,8 +6,8 @@
 #include "player/movie/character.h"
 #include "raster/raster.h"
 #include "text/classic/inline_images.h"
-#include "text/classic/line_geometry.h"
-#include "text/classic/reflow.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/reflow.h"
 #include "text/classic/text_field.h"
 
 namespace {

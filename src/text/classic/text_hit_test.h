@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "foundation/point.h"
+#include "foundation/geometry/point.h"
 #include "text/classic/text_content.h"
 
 class TextField;

@@ -5,7 +5,7 @@
 
 #include "display/display_object.h"
 #include "memory/member.h"
-#include "vm1/ork1_atom.h"
+#include "vm1/object/ork1_atom.h"
 
 // A picture or clip that floats beside the lines of a field. A blank in the text stands for it. Collected.
 class TextImage final : public GCFinalizable {

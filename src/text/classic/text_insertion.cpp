@@ -5,11 +5,11 @@
 #include <string>
 #include <vector>
 
-#include "text/classic/embedded_font.h"
-#include "text/classic/reflow.h"
-#include "text/classic/restrict_set.h"
-#include "text/classic/scrolling.h"
-#include "text/classic/selection.h"
+#include "text/classic/drawing/embedded_font.h"
+#include "text/classic/editing/restrict_set.h"
+#include "text/classic/editing/selection.h"
+#include "text/classic/lines/reflow.h"
+#include "text/classic/lines/scrolling.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
 

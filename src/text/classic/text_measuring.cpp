@@ -1,7 +1,7 @@
 #include "text/classic/text_measuring.h"
 
-#include "text/classic/device_text_renderer.h"
-#include "text/classic/glyph_run.h"
+#include "text/classic/drawing/device_text_renderer.h"
+#include "text/classic/drawing/glyph_run.h"
 #include "text/classic/text_field.h"
 
 const FontMetrics& ensureMetrics(TextField& field, TextFormatRecord& format) {

@@ -3,7 +3,7 @@
 #include "bitmap/cache/perspective_settings.h"
 #include "bitmap/data/pixel.h"
 #include "bitmap/install.h"
-#include "tests/display/picture_test.h"
+#include "tests/display/drawing/picture_test.h"
 #include "vm1/ork1_machine.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include <fstream>
 
 #include "bitmap/install.h"
-#include "tests/display/picture_test.h"
+#include "tests/display/drawing/picture_test.h"
 #include "vm1/ork1_machine.h"
 
 // Bitmaps of scripts on the stage, and the stage's objects drawn into them.

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "foundation/platform_path.h"
-#include "foundation/utf.h"
+#include "foundation/strings/utf.h"
 #include "platform/headless/headless.h"
 #include "platform/shell/file_system.h"
 #include "platform/shell/key_codes.h"

@@ -15,7 +15,7 @@
 #include "platform/shell/window_surface.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "player/core/player_hooks.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 // A player without a window that notes what it asks of the platform.
 class TestPlayer : public Player {

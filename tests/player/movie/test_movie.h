@@ -10,7 +10,7 @@
 #include "odc/odc.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 // A player whose root movie has been given some bytes.
 class TestMovie {

@@ -5,9 +5,9 @@
 
 #include "display/display_hooks.h"
 #include "odc/writer.h"
-#include "tests/display/picture_test.h"
+#include "tests/display/drawing/picture_test.h"
 #include "text/classic/install.h"
-#include "text/classic/reflow.h"
+#include "text/classic/lines/reflow.h"
 #include "text/classic/text_field.h"
 #include "vm1/ork1_machine.h"
 

@@ -1,10 +1,10 @@
 #include "text/classic/inline_images.h"
 
 #include "tests/text/classic/field_test.h"
-#include "text/classic/auto_size.h"
 #include "text/classic/image_clips.h"
-#include "text/classic/line_geometry.h"
-#include "text/classic/scrolling.h"
+#include "text/classic/lines/auto_size.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/scrolling.h"
 
 namespace {
 

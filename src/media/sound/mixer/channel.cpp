@@ -6,7 +6,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 SoundOrigin::SoundOrigin(TimelineThread& timeline, Ork1Object* object)
     : GCRootRegion(timeline.player->gc), player(*timeline.player) {

@@ -8,7 +8,7 @@
 #include "memory/member.h"
 #include "memory/root_region.h"
 #include "player/movie/timeline_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 class Player;
 

@@ -8,7 +8,7 @@
 #include "media/sound/mixer/timeline_sound.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_object.h"
+#include "vm1/object/ork1_object.h"
 
 LoadedSound::LoadedSound(MovieThread& movie, const SoundListener& listener, bool isStream)
     : isStream(isStream), movieVersion_(movie.player->movieVersion()), builder_(movieVersion_) {

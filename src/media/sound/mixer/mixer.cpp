@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "foundation/byte_text.h"
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
+#include "foundation/strings/byte_text.h"
 #include "media/sound/mixer/media_state.h"
 #include "media/sound/mixer/timeline_sound.h"
 #include "platform/host/audio.h"

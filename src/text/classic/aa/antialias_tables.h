@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "raster/glyph_fill.h"
+#include "raster/fills/glyph_fill.h"
 
 struct FontCharacter;
 class MovieThread;

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "foundation/geometry/point.h"
 #include "foundation/numbers.h"
-#include "foundation/point.h"
 #include "text/classic/aa/distance_shape.h"
 #include "text/classic/aa/outline_fitting.h"
 

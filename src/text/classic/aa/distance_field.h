@@ -1,6 +1,6 @@
 #pragma once
 
-#include "raster/glyph_fill.h"
+#include "raster/fills/glyph_fill.h"
 #include "text/classic/aa/glyph_placement.h"
 
 // A glyph's picture: each sample's distance from the outline, positive inside, becomes its coverage between

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "display/display_object.h"
-#include "display/outline_drawing.h"
+#include "display/drawing/outline_drawing.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "raster/raster.h"

@@ -4,8 +4,8 @@
 #include <memory>
 #include <optional>
 
-#include "foundation/matrix.h"
-#include "raster/glyph_fill.h"
+#include "foundation/geometry/matrix.h"
+#include "raster/fills/glyph_fill.h"
 #include "text/classic/aa/glyph_placement.h"
 
 struct ColorTransform;

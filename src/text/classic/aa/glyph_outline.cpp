@@ -4,7 +4,7 @@
 #include <cmath>
 #include <span>
 
-#include "display/font_glyphs.h"
+#include "display/drawing/font_glyphs.h"
 #include "player/movie/character.h"
 #include "player/movie/shape_reader.h"
 #include "text/classic/font_state.h"

@@ -3,7 +3,7 @@
 #include <memory>
 #include <mutex>
 
-#include "raster/glyph_fill.h"
+#include "raster/fills/glyph_fill.h"
 #include "text/classic/aa/distance_shape.h"
 #include "text/classic/aa/glyph_cache.h"
 #include "text/classic/aa/glyph_placement.h"

@@ -1,8 +1,8 @@
 #include "text/classic/aa/smooth_static_text.h"
 
 #include "display/display_object.h"
-#include "display/font_glyphs.h"
-#include "display/outline_drawing.h"
+#include "display/drawing/font_glyphs.h"
+#include "display/drawing/outline_drawing.h"
 #include "display/static_text.h"
 #include "player/movie/character.h"
 #include "text/classic/aa/glyph_draw_context.h"

@@ -1,0 +1,129 @@
+#include <cmath>
+
+#include "display/character_kind.h"
+#include "display/display_hooks.h"
+#include "display/display_object.h"
+#include "display/drawing/outline_drawing.h"
+#include "display/drawing/render_pass.h"
+#include "display/video_decoder.h"
+#include "player/movie/character.h"
+#include "raster/fills/bitmap_fill.h"
+#include "raster/raster.h"
+
+// Objects that show pixels: a rectangle filled with a bitmap.
+
+namespace {
+
+using DrawRequest = CharacterKindOps::DrawRequest;
+constexpr int32_t kTwips = 20;
+
+bool hasPixels(const BitmapSurface* surface) {
+    return surface && surface->width > 0 && surface->height > 0;
+}
+
+// `pixelsToTwips` places the pixels in the object.
+void drawPicture(DisplayObject& object, const DrawRequest& request, const Matrix& toDevice,
+                 BitmapSurface* surface, const Matrix& pixelsToTwips, bool smooth) {
+    OutlineDrawing drawing(object, request.context, nullptr);
+    drawing.setMatrix(toDevice);
+    FillColorRecord* fill = drawing.newFill();
+    setBitmapFill(*fill, request.context.colorTransform, surface, pixelsToTwips, true, smooth);
+    drawing.setFills(fill, nullptr);
+    drawing.addRect(object.character->shapeBounds);
+    drawing.finish();
+}
+
+// --- Bitmaps
+
+bool showsPixelForPixel(const Matrix& m, int scale) {
+    constexpr double kTolerance = 10.0 / 65536;
+    const double whole = scale / double(kTwips);
+    return m.isPositiveScaleOnly() && std::fabs(m.getA() - whole) <= kTolerance &&
+           std::fabs(m.getD() - whole) <= kTolerance;
+}
+
+Matrix snapped(Matrix toDevice, ShownBitmap::Snapping snapping, int scale) {
+    if (snapping == ShownBitmap::kAlways ||
+        (snapping == ShownBitmap::kWhenUnscaled && showsPixelForPixel(toDevice, scale))) {
+        toDevice.tx = (toDevice.tx + scale / 2) & -scale;
+        toDevice.ty = (toDevice.ty + scale / 2) & -scale;
+    }
+    return toDevice;
+}
+
+bool drawPlacedBitmap(DisplayObject& object, const DrawRequest& request) {
+    const auto& character = *object.character->as<PlacedBitmapCharacter>();
+    ShownBitmap shown;
+    if (character.bitmap) {
+        shown.surface = const_cast<BitmapSurface*>(&character.bitmap->surface());
+    } else if (displayHooks.scriptBitmap) {
+        displayHooks.scriptBitmap(object, &shown);
+    }
+    if (!hasPixels(shown.surface)) return true;
+
+    const Matrix toDevice = snapped(request.context.matrix, shown.snapping, object.targetRaster()->scale());
+    Matrix pixelsToTwips;
+    pixelsToTwips.setScale(kTwips << 16, kTwips << 16);
+    drawPicture(object, request, toDevice, shown.surface, pixelsToTwips, shown.smooth);
+    return true;
+}
+
+// A script's bitmap that lies pixel on pixel, with nothing to change its look, needs no fill.
+bool drawBitmapDirect(DisplayObject& object, RenderPass& pass, DrawContext& context, FillColorRecord* clip) {
+    Raster& raster = pass.raster;
+    if (clip || context.colorTransform.flags || !context.groups.groups.empty() ||
+        raster.pixelFormat() == kPixels15 || raster.client->vectorOutput() || !displayHooks.blitScriptBitmap)
+        return false;
+    ShownBitmap shown;
+    displayHooks.scriptBitmap(object, &shown);
+    const int scale = raster.scale();
+    const Matrix toDevice = snapped(context.matrix, shown.snapping, scale);
+    if (!hasPixels(shown.surface) || !showsPixelForPixel(toDevice, scale) || toDevice.tx % scale ||
+        toDevice.ty % scale)
+        return false;
+    // A scale that is only nearly right adds up: the copy must stay where the object is known to be.
+    Point far;
+    toDevice.deltaTransformPoint({shown.surface->width * kTwips, shown.surface->height * kTwips}, &far);
+    return approxDistance(far, {shown.surface->width * scale, shown.surface->height * scale}) <= scale &&
+           displayHooks.blitScriptBitmap(object, raster, {toDevice.tx / scale, toDevice.ty / scale});
+}
+
+// --- Video
+
+// Brings the decoder to the frame that is to be seen: the nearest before the wanted one that has arrived.
+void decodeMovieFrame(const VideoCharacter& video, uint16_t ratio, VideoDecoder* decoder) {
+    if (video.frameCount == 0 || video.frames.empty()) return;
+    const uint16_t wanted = video.frame == VideoCharacter::kFrameFromRatio ? ratio : video.frame;
+    auto target = video.frames.upper_bound(wanted % video.frameCount);
+    if (target == video.frames.begin()) return;
+    --target;
+    if (decoder->decodedFrame == target->first) return;
+    auto start = target;
+    while (start != video.frames.begin() && !decoder->isKeyFrame(start->second.data, start->second.length)) {
+        const auto before = std::prev(start);
+        if (before->first == decoder->decodedFrame) break;
+        start = before;
+    }
+    for (auto frame = start; frame != std::next(target); ++frame) {
+        decoder->decode(frame->second.data, frame->second.length);
+    }
+    decoder->decodedFrame = target->first;
+}
+
+bool drawVideo(DisplayObject& object, const DrawRequest& request) {
+    const auto& video = *object.character->as<VideoCharacter>();
+    VideoDecoder* decoder = object.ext->videoDecoder.get();
+    if (!decoder) return true;
+    decodeMovieFrame(video, object.ext->ratio, decoder);
+    BitmapSurface* picture = decoder->picture();
+    if (!hasPixels(picture)) return true;
+    Matrix pixelsToTwips;
+    Matrix::mapRectToRect({0, picture->width, 0, picture->height}, video.shapeBounds, &pixelsToTwips, false);
+    drawPicture(object, request, request.context.matrix, picture, pixelsToTwips, video.flags & 1);
+    return true;
+}
+
+}  // namespace
+
+extern const CharacterKindOps placedBitmapOps = {.draw = drawPlacedBitmap, .render = drawBitmapDirect};
+extern const CharacterKindOps videoOps = {.draw = drawVideo};

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "foundation/geometry/matrix.h"
+#include "raster/color_transform.h"
+#include "raster/scan/blend_groups.h"
+
+class DisplayObject;
+
+// The drawing state that is handed down the display tree; each object works on a copy of its own.
+struct DrawContext {
+    Matrix matrix;  // from the object's parent, later from the object itself, to sub-pixels
+    ColorTransform colorTransform;
+    BlendGroupStack groups;  // around the object, outermost first
+
+    // --- transform.cpp
+    void enter(const DisplayObject& object);  // from its parent into the object
+    bool isFlat() const;                      // without extent in one direction
+    void precede(const Matrix& first);        // puts a transform in front of the matrix
+};

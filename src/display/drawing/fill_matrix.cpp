@@ -1,0 +1,81 @@
+#include "display/drawing/fill_matrix.h"
+
+#include <cmath>
+
+#include "foundation/geometry/matrix.h"
+#include "foundation/numbers.h"
+#include "raster/fills/bitmap_fill.h"
+#include "raster/fills/gradient_fill.h"
+#include "raster/raster.h"
+
+namespace {
+
+constexpr int32_t kOne = 1 << 16;
+
+// Gradients are placed with 8 fractional bits in the translation.
+void placeGradient(GradientFillData& data, const Raster& raster, const Matrix& toDevice) {
+    constexpr int64_t kFraction = 256;
+    auto refine = [](Matrix m) {
+        m.tx = saturateToInt32(m.tx * kFraction);
+        m.ty = saturateToInt32(m.ty * kFraction);
+        return m;
+    };
+    Matrix square = refine(data.matrix), device = refine(toDevice);
+    square.concat(device, &square);
+    raster.unscaleMatrix(square, &square);
+    square.invert(&data.inverse);
+    data.inverse.toFixed();
+}
+
+// From pixels to texels, with fractions in the translation too. A fill without extent shows the bitmap as it
+// is.
+Matrix invertInDoubles(const Matrix& texels, const Matrix& device, int scale) {
+    const double a = texels.getA() * device.getA() + texels.getB() * device.getC(),
+                 b = texels.getA() * device.getB() + texels.getB() * device.getD(),
+                 c = texels.getC() * device.getA() + texels.getD() * device.getC(),
+                 d = texels.getC() * device.getB() + texels.getD() * device.getD(),
+                 tx = texels.tx * device.getA() + texels.ty * device.getC() + device.tx,
+                 ty = texels.tx * device.getB() + texels.ty * device.getD() + device.ty;
+    const double determinant = a * d - b * c, factor = scale * double(kOne) / determinant;
+    const double inverse[6] = {d * factor,
+                               -b * factor,
+                               -c * factor,
+                               a * factor,
+                               (c * ty - d * tx) / determinant * kOne,
+                               (b * tx - a * ty) / determinant * kOne};
+    Matrix out;
+    int32_t* const fields[6] = {&out.a, &out.b, &out.c, &out.d, &out.tx, &out.ty};
+    for (int i = 0; i < 6; ++i) {
+        if (!(std::fabs(inverse[i]) <= INT32_MAX)) return Matrix();
+        *fields[i] = roundToInt(inverse[i]);
+    }
+    return out;
+}
+
+Matrix invertInFixedPoint(Matrix texels, Matrix device, const Raster& raster) {
+    texels.toFixed();
+    device.toFixed();
+    texels.concat(device, &texels);
+    raster.unscaleMatrix(texels, &texels);
+    const Point origin{texels.tx, texels.ty};
+    texels.tx = texels.ty = 0;
+    Matrix out;
+    if (!texels.invert(&out)) return out;
+    out.tx = saturateToInt32(-(int64_t{origin.x} * out.a + int64_t{origin.y} * out.c));
+    out.ty = saturateToInt32(-(int64_t{origin.x} * out.b + int64_t{origin.y} * out.d));
+    return out;
+}
+
+}  // namespace
+
+void placeFill(FillColorRecord& fill, const Matrix& toDevice) {
+    const Raster& raster = *fill.owner;
+    if (fill.kind == kGradientFill) {
+        placeGradient(fill.data<GradientFillData>(), raster, toDevice);
+    } else if (fill.kind == kBitmapFill || fill.kind == kShaderFill) {
+        auto& data = fill.data<MappedFillData>();
+        data.inverse = raster.client->version8RulesApply()
+                           ? invertInDoubles(data.matrix, toDevice, raster.scale())
+                           : invertInFixedPoint(data.matrix, toDevice, raster);
+    }
+}

@@ -1,0 +1,179 @@
+#include "display/bitmap_cache.h"
+#include "display/character_kind.h"
+#include "display/display_hooks.h"
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "display/drawing/draw_context.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+
+// From changes to the areas that must be painted again. Whatever changes an object marks it and the path to
+// it; the walk before each picture finds the marks.
+
+namespace {
+
+constexpr uint32_t kChanges = DisplayObject::kChanged | DisplayObject::kMoved | DisplayObject::kPixelsChanged;
+constexpr uint32_t kParentChanges = kChanges | DisplayObject::kRepaintCacheArea;
+
+// What the mask marks around itself does not reach what it masks, or a background that grows with that.
+bool isInOtherPicture(const DisplayObject& masked, const DisplayObject& mask) {
+    if (masked.isRenderedThroughCache() || masked.renderContext != mask.renderContext) return true;
+    for (const DisplayObject* above = masked.parent; above; above = above->parent) {
+        if (above->isRenderedThroughCache()) return !mask.isSelfOrDescendantOf(above);
+    }
+    return false;
+}
+
+bool holdsPicture(DisplayObject& root) {
+    for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
+        if (object->isRenderedThroughCache() || object->wasRenderedThroughCache()) return true;
+    }
+    return false;
+}
+
+// For a mask inside what it masks, which the walk reaches too late: whether its outlines may change where it
+// marks nothing. Something between the two has changed, or something in a mask with pictures.
+bool innerMaskChanges(const DisplayObject& masked) {
+    DisplayObject* const mask = masked.ext->maskLink;
+    if (!mask || masked.hasFlag(DisplayObject::kIsMask) || !mask->isSelfOrDescendantOf(&masked)) return false;
+    for (const DisplayObject* between = mask->parent; between != &masked; between = between->parent) {
+        if (between->flags & kChanges) return true;
+    }
+    return (mask->flags & (kChanges | DisplayObject::kDescendantChanged)) && holdsPicture(*mask);
+}
+
+}  // namespace
+
+void DisplayObject::invalidate(uint32_t changeFlags, uint8_t* textChanged) {
+    if (textChanged) *textChanged = 0;
+    if (ext->textField && displayHooks.textInvalidated)
+        displayHooks.textInvalidated(*this, changeFlags, textChanged);
+    if (renderContext) renderContext->contentStale = true;
+    player().displayList.treeChanged = true;
+    markAncestorsChanged();
+    flags |= changeFlags;
+}
+
+void DisplayObject::markAncestorsChanged() {
+    for (DisplayObject* object = this; object; object = object->parent) {
+        if (object != this) {
+            if (object->hasFlag(kDescendantChanged)) return;
+            object->flags |= kDescendantChanged;
+        }
+        // A picture that was made through the mask is made anew.
+        DisplayObject* masked = object->hasFlag(kIsMask) ? object->ext->maskLink.get() : nullptr;
+        if (!masked || !isInOtherPicture(*masked, *object)) continue;
+        if (masked->isRenderedThroughCache()) masked->ext->bitmapCache->maskChanged = true;
+        if (masked->hasFlag(kChanged)) continue;
+        masked->flags |= kChanged;
+        masked->markAncestorsChanged();
+    }
+}
+
+// Whether the object, as a mask, may have some.
+bool DisplayObject::hasOutlines(const DrawContext& context) const {
+    if (firstChild) return true;
+    return contentOf(*this).draw && !(isClip() && !ext->graphics) &&
+           !(context.isFlat() && movieVersion() >= 8);
+}
+
+void DisplayObject::invalidateMasked() {
+    for (DisplayObject* next = nextSibling; next && next->depth <= ext->clipDepth; next = next->nextSibling)
+        next->invalidate();
+}
+
+void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFlags) {
+    if (!(walkFlags & kParentChanges) && !(flags & (kChanges | kDescendantChanged))) return;
+    if (player().stackExhausted()) return;
+
+    DrawContext context = parentContext;
+    context.enter(*this);
+    RenderContext* target = parent ? parent->cacheOwner() : renderContext;
+    const bool cached = isRenderedThroughCache();
+    if (innerMaskChanges(*this)) {
+        flags |= kChanged;
+        if (cached) ext->bitmapCache->maskChanged = true;
+    }
+    if (!cached && wasRenderedThroughCache()) {
+        renderContext->addDirty(ext->bitmapCache->shownArea, true);
+        setCacheState(nullptr);
+        flags |= kChanged;
+    } else if (!cached && (flags & (kChanges | kDescendantChanged)) == kPixelsChanged && !walkFlags &&
+               markChangedPixels(context.matrix)) {
+        return;
+    }
+
+    if (ext->clipDepth || hasFlag(kIsMask)) walkFlags |= kWalkInMask;
+    if (hasFlag(kIsMask)) walkFlags &= ~kWalkHidden;  // what it covers stands elsewhere
+    if (hasFlag(kIsMask) && (walkFlags & kParentChanges) && isInOtherPicture(*ext->maskLink, *this))
+        moveMasked();
+    if (!hasFlag(kVisible) && !(walkFlags & kWalkInMask)) walkFlags |= kWalkHidden;
+    // An empty mask covers nothing.
+    if (ext->clipDepth && (!hasFlag(kDrawn) || !hasOutlines(context))) invalidateMasked();
+    const bool inPicture = cached && updatePicture(parentContext, *target, &context, &walkFlags);
+    const bool changed = (walkFlags & kParentChanges) || (flags & kChanges);
+    const bool goesOn = changed || hasFlag(kDescendantChanged);
+    if (changed) {
+        freeRenderCache();
+        if (hasFlag(kDrawn) && !inPicture) renderContext->addDirty(drawnBounds, true);
+        if (target != renderContext) setRenderContext(target);
+        boundsThroughMatrix(context.matrix, &drawnBounds);
+        if (!inPicture && !(walkFlags & kWalkHidden)) renderContext->addDirty(drawnBounds, true);
+        walkFlags |= flags & kParentChanges;
+        flags &= ~(kChanges | kDrawn);
+    }
+    flags &= ~(kDescendantChanged | kRepaintCacheArea);
+    for (DisplayObject* child = firstChild; child && goesOn; child = child->nextSibling) {
+        child->updateWalk(context, walkFlags);
+    }
+    if (cached) ext->bitmapCache->endUpdate(*this);
+}
+
+// The walk's step into an object with a cache. True: it has a surface, and what has changed around that is no
+// change for what is in it.
+bool DisplayObject::updatePicture(const DrawContext& parentContext, RenderContext& target,
+                                  DrawContext* context, uint32_t* walkFlags) {
+    BitmapCache& cache = *ext->bitmapCache;
+    const bool changed = (*walkFlags & kParentChanges) || (flags & kChanges);
+    const bool hadSurface = cache.hasSurface();
+    if (*walkFlags & kWalkInMask) {  // outlines neither move with a picture nor keep inside it
+        if (changed) freeRenderCacheTree();
+        for (DisplayObject* mask = this; mask; mask = mask->parent) {
+            if (mask->hasFlag(kIsMask)) mask->moveMasked();
+            if (mask->ext->clipDepth) mask->invalidateMasked();
+        }
+    }
+    const bool stale = cache.update(*this, parentContext, target, changed, !(*walkFlags & kWalkHidden));
+    cache.moveContent(&context->matrix);
+    if (cache.hasSurface()) {
+        *context = cache.contextInside();
+        if (!hadSurface && hasFlag(kDrawn)) renderContext->addDirty(drawnBounds, true);
+        if (&target != renderContext) setRenderContext(&target);
+        flags &= ~kParentChanges;
+        *walkFlags &= kWalkInMask;
+    }
+    if (stale) *walkFlags |= kChanged;
+    return cache.hasSurface();
+}
+
+// For a mask that the walk finds changed. What is around the mask has seen that coming.
+void DisplayObject::moveMasked() {
+    if (!isSelfOrDescendantOf(ext->maskLink)) ext->maskLink->invalidate(kMoved);
+}
+
+// For a bitmap of which only some pixels are new. False: the whole object must be painted.
+bool DisplayObject::markChangedPixels(const Matrix& toDevice) {
+    constexpr int32_t kTwips = 20;
+    Rect pixels;
+    if (!character || character->kind != kPlacedBitmapKind || !displayHooks.takeChangedPixels ||
+        !displayHooks.takeChangedPixels(*this, &pixels))
+        return false;
+    if (!pixels.isEmpty()) {
+        Rect area{pixels.xmin * kTwips, pixels.xmax * kTwips, pixels.ymin * kTwips, pixels.ymax * kTwips};
+        toDevice.transformRect(area, &area);
+        renderContext->addDirty(area, true);
+    }
+    boundsThroughMatrix(toDevice, &drawnBounds);
+    flags &= ~kPixelsChanged;
+    return true;
+}

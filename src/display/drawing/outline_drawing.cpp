@@ -1,0 +1,250 @@
+#include "display/drawing/outline_drawing.h"
+
+#include <algorithm>
+
+#include "display/display_object.h"
+#include "display/drawing/fill_matrix.h"
+#include "display/drawing/scale9_grid.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "player/movie/shape_reader.h"
+#include "raster/fills/bitmap_fill.h"
+#include "raster/fills/gradient_fill.h"
+#include "raster/raster.h"
+
+namespace {
+
+constexpr int32_t kTwips = 20;
+constexpr uint32_t kLastFill = 0xFFFF;
+constexpr uint16_t kLineScalingBits = 6, kOnlyAcross = 2, kOnlyDown = 4, kLineHasFill = 8;
+
+// In sub-pixels.
+int32_t lineWidth(const OutlineDrawing::Line& line, const Matrix& toDevice, int scale) {
+    Point mapped;
+    toDevice.deltaTransformPoint({line.width, line.width}, &mapped);
+    switch (line.flags & kLineScalingBits) {
+        case kOnlyAcross:
+            return std::max(mapped.x, 1);
+        case kOnlyDown:
+            return std::max(mapped.y, 1);
+        case kLineScalingBits:
+            return std::max(line.width * scale / kTwips, 1);
+        default:
+            return toDevice.transformDistance(line.width);
+    }
+}
+
+void setGradient(FillColorRecord* fill, const ShapeFill& style, const ColorTransform& transform) {
+    fill->setKind(kGradientFill);
+    auto& data = fill->data<GradientFillData>();
+    data.type = static_cast<GradientType>(style.code);
+    data.spreadInterpolation = style.spreadInterpolation;
+    data.focalRatio = style.focalRatio;
+    data.matrix = style.matrix;
+    data.record = style.gradient;
+    transform.applyToGradientStops(&data.record);
+    const auto& colors = data.record.colors;
+    const bool opaque = std::all_of(colors.begin(), colors.begin() + data.record.count,
+                                    [](uint32_t color) { return color >> 24 == 255; });
+    fill->blendMode = opaque ? kBlendOpaque : kBlendNormal;
+}
+
+void setBitmap(FillColorRecord* fill, const ShapeFill& style, const ColorTransform& transform,
+               const Character& shape) {
+    auto* bitmap = shape.movie ? shape.movie->dictionary.findAs<BitmapCharacter>(style.bitmapId) : nullptr;
+    // Fills read the pixels and make their half-size copies.
+    auto* surface = bitmap ? const_cast<BitmapSurface*>(&bitmap->surface()) : nullptr;
+    const bool usable = surface && surface->width > 0 && surface->height > 0;
+    setBitmapFill(*fill, transform, usable ? surface : nullptr, style.matrix,
+                  style.code & BitmapFillData::kClippedBit, !(style.code & BitmapFillData::kNoSmoothingBit));
+}
+
+}  // namespace
+
+OutlineDrawing::OutlineDrawing(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid,
+                               bool onlyBounds)
+    : object_(object),
+      colors_(context.colorTransform),
+      toDevice_(context.matrix),
+      grid_(grid),
+      raster_(*object.targetRaster()),
+      plain_(raster_.client, onlyBounds ? 1 : raster_.scale(), &object.renderEdges),
+      stretched_(raster_.client, raster_.scale(), &object.renderEdges),
+      firstFill_(object.fillRecords),
+      onlyBounds_(onlyBounds) {
+    if (onlyBounds)
+        plain_.area.boundsFlags = plain_.line.boundsFlags =
+            EdgeBuilder::kOnlyBounds | EdgeBuilder::kEveryFirst;
+    if (!grid) return;
+    // Both ways are measured, so that fills can be stretched from one to the other.
+    plain_.area.boundsFlags = plain_.line.boundsFlags = EdgeBuilder::kOnlyBounds | EdgeBuilder::kSampledFirst;
+    stretched_.area.boundsFlags = stretched_.line.boundsFlags = EdgeBuilder::kSampledSecond;
+}
+
+// --- Fills
+
+FillColorRecord* OutlineDrawing::newFill() {
+    auto* fill = new FillColorRecord(&raster_);
+    fill->setKind(kNoFill);
+    fill->blendMode = kBlendNormal;
+    fill->layerKey = std::min(fillCount_++, kLastFill);
+    fill->nextFill = object_.fillRecords;
+    object_.fillRecords = fill;
+    return fill;
+}
+
+FillColorRecord* OutlineDrawing::newFill(const ShapeFill& style) {
+    FillColorRecord* fill = newFill();
+    if (style.isGradient()) {
+        setGradient(fill, style, colors_);
+    } else if (style.isBitmap()) {
+        setBitmap(fill, style, colors_, *object_.character);
+    } else {
+        fill->setKind(kSolidFill);
+        const uint32_t c = style.color;
+        fill->setSolidColor(colors_, c >> 16 & 255, c >> 8 & 255, c & 255, c >> 24);
+    }
+    return fill;
+}
+
+FillColorRecord* OutlineDrawing::copyFill(const FillColorRecord& original) {
+    FillColorRecord* fill = newFill();
+    fill->copyPaint(original);
+    return fill;
+}
+
+void OutlineDrawing::setFills(FillColorRecord* left, FillColorRecord* right, FillRule rule) {
+    // One fill always lies to the left of its edges: masks count on their direction.
+    fillsLeft_ = left;
+    hasFill_ = left || right;
+    for (EdgeBuilder* area : {&plain_.area, &stretched_.area}) {
+        area->fill0 = left ? left : right;
+        area->fill1 = left ? right : nullptr;
+        area->rule = left && right ? kToggleBoth : rule;
+    }
+}
+
+// --- Lines
+
+void OutlineDrawing::setLine(const Line& line, FillColorRecord* fill) {
+    endLine();
+    hasLine_ = fill;
+    if (!fill) return;
+    const int32_t width = onlyBounds_ ? line.width : lineWidth(line, toDevice_, raster_.scale());
+    for (LineStroker* pen : {&plain_.line, &stretched_.line}) {
+        pen->styleFlags = line.flags & ~kLineHasFill;
+        pen->miterLimit = line.miterLimit;
+    }
+    plain_.width = grid_ ? toDevice_.transformDistance(line.width) : width;
+    plain_.line.setWidth(plain_.width, fill);
+    if (!grid_) return;
+    stretched_.width = grid_->mapDistance(line.width);
+    stretched_.line.setWidth(stretched_.width, fill);
+}
+
+void OutlineDrawing::endLine() {
+    if (!hasLine_) return;
+    plain_.line.finish();
+    if (grid_) stretched_.line.finish();
+}
+
+// --- Curves
+
+void OutlineDrawing::add(Pen& pen, const QuadCurve& curve, bool toLeft, bool withLine) {
+    if (withLine) pen.line.addSegment(curve);
+    if (!pen.area.fill0) return;
+    if (toLeft) return pen.area.addCurve(curve);
+    QuadCurve reversed = curve;
+    reversed.reverse();
+    pen.area.addCurve(reversed);
+}
+
+void OutlineDrawing::addCurve(const QuadCurve& curve, bool withLine) {
+    withLine = withLine && hasLine_;
+    auto mapped = [&](auto map) {
+        Point p[3] = {curve.start(), curve.control(), curve.end()};
+        for (Point& point : p) map(point);
+        QuadCurve out;
+        if (curve.isLine) {
+            out.setLine(p[0], p[2]);
+        } else {
+            out.set(p[0], p[1], p[2]);
+        }
+        return out;
+    };
+    add(plain_, mapped([&](Point& p) { toDevice_.transformPoint(p, &p); }), fillsLeft_, withLine);
+    if (grid_) add(stretched_, mapped([&](Point& p) { grid_->mapPoint(p, &p); }), fillsLeft_, withLine);
+}
+
+void OutlineDrawing::addRect(const Rect& rect) {
+    // The fill lies to the left here too.
+    for (int corner = 4; corner > 0; --corner) {
+        QuadCurve side;
+        side.setLine(rect.getCorner(corner & 3), rect.getCorner(corner - 1));
+        addCurve(side);
+    }
+}
+
+// --- Mass data of scripts
+
+MeshOutput OutlineDrawing::meshOutput() {
+    MeshOutput out;
+    out.matrix = toDevice_;
+    if (hasFill_) out.builder = &plain_.area;
+    if (hasLine_) out.stroker = &plain_.line;
+    out.width = plain_.width;
+    if (!grid_) return out;
+    out.grid = [this](FloatPoint p) {
+        grid_->mapPointFloat(p, &p);
+        return p;
+    };
+    if (hasFill_) out.gridBuilder = &stretched_.area;
+    if (hasLine_) out.gridStroker = &stretched_.line;
+    out.gridWidth = stretched_.width;
+    return out;
+}
+
+void OutlineDrawing::addPath(const GraphicsMesh& mesh, const GraphicsMesh::Path& path, Point from) {
+    Point pen, gridPen;
+    toDevice_.transformPoint(from, &pen);
+    if (grid_) grid_->mapPoint(from, &gridPen);
+    mesh.renderPath(path, meshOutput(), &pen, &gridPen);
+}
+
+void OutlineDrawing::addTriangles(const GraphicsMesh& mesh, const GraphicsMesh::Triangles& triangles) {
+    if (!hasFill_ && !hasLine_) return;
+    if (hasFill_) placeFill(*plain_.area.fill0, toDevice_);
+    FillList fills{&object_.fillRecords, &raster_, fillCount_};
+    mesh.renderTriangles(triangles, meshOutput(), &fills);
+    fillCount_ = fills.nextNumber;
+    if (hasLine_) plain_.line.fill0->layerKey = std::min(fillCount_++, kLastFill);  // in front of them all
+}
+
+// --- The end
+
+Rect OutlineDrawing::takeBounds() {
+    endLine();
+    Rect all;
+    while (object_.fillRecords != firstFill_) {
+        const std::unique_ptr<FillColorRecord> fill(object_.fillRecords);
+        object_.fillRecords = fill->nextFill;
+        all.unionWith(fill->clipBounds()[0], &all);
+    }
+    return all;
+}
+
+void OutlineDrawing::finish() {
+    endLine();
+    for (FillColorRecord* fill = object_.fillRecords; fill != firstFill_; fill = fill->nextFill) {
+        Matrix toDevice = toDevice_;
+        const bool sampled = fill->kind == kGradientFill || fill->kind == kBitmapFill;
+        if (grid_ && sampled && !fill->clipBounds()[0].isEmpty() && !fill->clipBounds()[1].isEmpty()) {
+            Matrix stretch;
+            Matrix::mapRectToRect(fill->clipBounds()[0], fill->clipBounds()[1], &stretch, toDevice.isFloat);
+            toDevice.concat(stretch, &toDevice);
+        }
+        placeFill(*fill, toDevice);
+        if (fill->procsChosen) fill->releaseCache();  // for another place
+    }
+}

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+
+#include "display/drawing/draw_context.h"
+#include "foundation/geometry/quad_curve.h"
+#include "raster/graphics_mesh.h"
+#include "raster/line_stroker.h"
+
+class DisplayObject;
+class Raster;
+struct Scale9Grid;
+struct ShapeFill;
+
+// Draws outlines into the render cache of a display object: areas between fills, and lines along them.
+//
+// Make the fills, then give the curves in the object's own space, each with the fills and the line that are
+// set at that time; finish() at the end. Fills lie one on top of the other in the order they are made. With a
+// grid the curves are stretched, and gradients and bitmaps with them.
+class OutlineDrawing {
+  public:
+    // With `onlyBounds` nothing is drawn: takeBounds() answers the area that it would cover.
+    OutlineDrawing(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid,
+                   bool onlyBounds = false);
+
+    FillColorRecord* newFill();  // paints nothing until its maker gives it a paint
+    FillColorRecord* newFill(const ShapeFill& style);
+    FillColorRecord* copyFill(const FillColorRecord& original);
+
+    // To the left and to the right of the curves as they run; null: none.
+    void setFills(FillColorRecord* left, FillColorRecord* right, FillRule rule = kToggleFirst);
+
+    struct Line {
+        int32_t width = 0;  // twips
+        uint16_t flags = 0;
+        uint16_t miterLimit = 0;  // 8.8
+    };
+    void setLine(const Line& line, FillColorRecord* fill);  // null: none
+    void endLine();                                         // the next curve begins another one
+
+    void setMatrix(const Matrix& toDevice) { toDevice_ = toDevice; }  // for the curves that follow
+    void addCurve(const QuadCurve& curve, bool withLine = true);
+    void addRect(const Rect& rect);
+    void addPath(const GraphicsMesh& mesh, const GraphicsMesh::Path& path, Point from);
+    // Each gets a fill of its own, like the one that is set.
+    void addTriangles(const GraphicsMesh& mesh, const GraphicsMesh::Triangles& triangles);
+    void finish();
+    Rect takeBounds();  // instead of finish()
+
+  private:
+    // The curves as they are, or through the grid.
+    struct Pen {
+        Pen(RasterClient* client, int scale, RasterEdge** edges)
+            : area(client, edges), line(client, scale, edges) {}
+        EdgeBuilder area;
+        LineStroker line;
+        int width = 0;  // of the line, in sub-pixels
+    };
+    MeshOutput meshOutput();
+    static void add(Pen& pen, const QuadCurve& curve, bool toLeft, bool withLine);
+
+    DisplayObject& object_;
+    const ColorTransform& colors_;
+    Matrix toDevice_;
+    const Scale9Grid* grid_;
+    Raster& raster_;
+    Pen plain_, stretched_;
+    FillColorRecord* const firstFill_;  // that the object had before
+    uint32_t fillCount_ = 0;
+    const bool onlyBounds_;
+    bool fillsLeft_ = true;
+    bool hasFill_ = false, hasLine_ = false;
+};

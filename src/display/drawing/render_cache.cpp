@@ -1,0 +1,44 @@
+#include "display/character_kind.h"
+#include "display/display_object.h"
+#include "display/drawing/draw_context.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "raster/raster.h"
+
+// What an object's last draw produced. It serves the pictures that follow, and the hit tests, until the
+// object changes.
+
+void DisplayObject::draw(const DrawContext& context, const Scale9Grid* grid, bool transient, bool clipOnly) {
+    Raster* raster = targetRaster();
+    if (!raster || !character) return;
+    const bool forOtherRaster = fillRecords && fillRecords->owner != raster;
+    if (forOtherRaster || (hasFlag(kTransientCache) && !transient)) freeRenderCache();
+    if (renderEdges || fillRecords) return;
+    if (character->movie && character->movie->status) return;
+
+    if (context.isFlat() && movieVersion() >= 8) return;
+    const CharacterKindOps& content = contentOf(*this);
+    if (!content.draw) return;
+    if (transient) flags |= kTransientCache;
+    if (!content.draw(*this, {context, grid, transient, clipOnly})) player().reportDamagedContent();
+}
+
+void DisplayObject::freeRenderCache() {
+    flags &= ~kTransientCache;
+    if (renderEdges) {
+        EdgeRecordAllocator& records = player().edgeRecords();
+        while (RasterEdge* edge = renderEdges) {
+            renderEdges = edge->next;
+            records.give(edge);
+        }
+    }
+    while (FillColorRecord* fill = fillRecords) {
+        fillRecords = fill->nextFill;
+        delete fill;
+    }
+}
+
+void DisplayObject::freeRenderCacheTree() {
+    for (DisplayObject* object = this; object; object = object->nextInTree(this)) object->freeRenderCache();
+}

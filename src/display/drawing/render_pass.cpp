@@ -1,0 +1,242 @@
+#include "display/drawing/render_pass.h"
+
+#include "display/bitmap_cache.h"
+#include "display/character_kind.h"
+#include "display/display_hooks.h"
+#include "display/display_object.h"
+#include "display/drawing/draw_context.h"
+#include "display/drawing/scale9_grid.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "raster/scan/edge_builder.h"
+
+RenderPass::RenderPass(Raster& raster) : raster(raster) {}
+
+RenderPass::~RenderPass() {
+    EdgeRecordAllocator& records = raster.client->edgeRecords();
+    for (RasterEdge* list : outlines_) {
+        while (RasterEdge* edge = list) {
+            list = edge->next;
+            records.give(edge);
+        }
+    }
+}
+
+FillColorRecord* RenderPass::newFill(FillKindNumber kind) {
+    fills_.push_back(std::make_unique<FillColorRecord>(&raster));
+    fills_.back()->setKind(kind);
+    return fills_.back().get();
+}
+
+// --- The tree
+
+namespace {
+
+// An object with a blend mode is put together first and blended as a whole, and so is all that is in it.
+void openGroup(const DisplayObject& object, DrawContext* context) {
+    const auto mode = static_cast<BlendMode>(object.ext->blendMode);
+    auto& groups = context->groups.groups;
+    if ((mode < kBlendLayer && groups.empty()) || groups.size() >= BlendGroupStack::kMaxGroups) return;
+    BlendGroup group;
+    group.mode = mode;
+    if (mode == kBlendShader && displayHooks.blendShader) group.shader = displayHooks.blendShader(object);
+    if (mode >= kBlendLayer && object.firstChild && context->colorTransform.flags) {
+        group.setColorTransform(context->colorTransform);
+        context->colorTransform.setIdentity();
+    }
+    groups.push_back(std::move(group));
+}
+
+}  // namespace
+
+void RenderPass::render(DisplayObject& object, const DrawContext& parentContext, FillColorRecord* clip,
+                        const Scale9Grid* inheritedGrid) {
+    if (object.parent && object.renderContext != object.parent->cacheOwner())
+        object.setRenderContext(object.parent->cacheOwner());
+    if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask) ||
+        object.player().badContent)
+        return;
+    BitmapCache* const cache = object.isRenderedThroughCache() ? object.ext->bitmapCache : nullptr;
+    DrawContext context = parentContext;
+    if (cache && cache->hasSurface()) {
+        context.colorTransform.setIdentity();  // the picture has its colours
+        openGroup(object, &context);
+        return cache->render(object, *this, &context.groups, clip);
+    }
+    if (object.ext->maskLink) clip = addScriptMask(object, {}, clip);
+    context.enter(object);
+    if (cache) {
+        BlendGroupStack background = context.groups;  // a member of its own in the group around it
+        if (!background.groups.empty() && background.groups.size() < BlendGroupStack::kMaxGroups)
+            background.groups.emplace_back().mode = kBlendNormal;
+        clip = cache->drawWithoutSurface(*this, &background, clip);
+        cache->moveContent(&context.matrix);
+    }
+    Scale9Grid ownGrid;
+    const Scale9Grid* grid = prepareScale9Grid(object, parentContext.matrix, &ownGrid, inheritedGrid);
+    openGroup(object, &context);
+    object.renderContent(*this, context, clip, grid);
+}
+
+void DisplayObject::renderContent(RenderPass& pass, DrawContext& context, FillColorRecord* clip,
+                                  const Scale9Grid* grid) {
+    BlendGroupStack* groups = context.groups.groups.empty() ? nullptr : &context.groups;
+    if (drawnBounds.intersects(pass.raster.clipSubpixels())) {
+        const CharacterKindOps& content = contentOf(*this);
+        if (!content.render || !content.render(*this, pass, context, clip)) {
+            draw(context, grid, false, false);
+            if (player().badContent) return;
+            pass.raster.addEdges(renderEdges, fillRecords, clip, groups);
+        }
+        flags |= kDrawn;
+    } else if (groups) {
+        pass.raster.advanceLayer(groups);  // the children form a group of their own
+    }
+    pass.renderChildren(*this, context, clip, grid);
+}
+
+void RenderPass::renderChildren(DisplayObject& object, const DrawContext& context, FillColorRecord* clip,
+                                const Scale9Grid* grid) {
+    Player& player = object.player();
+    for (DisplayObject* child = object.firstChild; child && !player.badContent;) {
+        if (player.stackExhausted()) return;
+        if (child->ext->clipDepth && !child->hasFlag(DisplayObject::kIsMask)) {
+            child = renderMasked(*child, context, clip);
+        } else {
+            render(*child, context, clip, grid);
+            child = child->nextSibling;
+        }
+    }
+}
+
+// --- Masks
+
+// Draws the siblings that the mask covers and answers the next one. An empty mask covers nothing.
+DisplayObject* RenderPass::renderMasked(DisplayObject& mask, const DrawContext& context,
+                                        FillColorRecord* clip) {
+    DisplayObject* next = mask.nextSibling;
+    if (mask.has3DTransform()) return next;
+    FillColorRecord* inside = addMask(mask, context, clip);
+    if (!mask.firstChild && !mask.fillRecords) {
+        mask.flags &= ~DisplayObject::kDrawn;
+        return next;
+    }
+    while (next && next->depth <= mask.ext->clipDepth && !mask.player().badContent) {
+        if (mask.player().stackExhausted()) return nullptr;
+        if (next->ext->clipDepth) {
+            next = renderMasked(*next, context, inside);
+        } else {
+            render(*next, context, inside);
+            next = next->nextSibling;
+        }
+    }
+    return next;
+}
+
+FillColorRecord* RenderPass::addMask(DisplayObject& mask, const DrawContext& parentContext,
+                                     FillColorRecord* outer) {
+    FillColorRecord* fill = newFill(kNoFill);
+    outlines_.push_back(nullptr);
+    collectOutlines(mask, parentContext, fill, mask.firstChild);
+    raster.addEdgeList(outlines_.back());
+    raster.addEdges(nullptr, fill, outer ? outer : FillColorRecord::clipChainEnd(), nullptr);
+    return fill;
+}
+
+FillColorRecord* RenderPass::addScriptMask(DisplayObject& masked, Point surfaceOffset,
+                                           FillColorRecord* outer) {
+    DisplayObject& mask = *masked.ext->maskLink;
+    // The outlines that it has may have been made for another surface.
+    if (mask.player().displayList.cacheFeaturesUsed) mask.freeRenderCacheTree();
+    DrawContext context;
+    masked.maskTransform(mask, &context);
+    context.matrix.tx -= surfaceOffset.x;
+    context.matrix.ty -= surfaceOffset.y;
+    return addMask(mask, context, outer);
+}
+
+// By the signed area. Scripts draw in either direction, and mirrored objects turn it round; overlapping parts
+// of a mask must not cancel each other.
+static bool runsBackward(const RasterEdge* edge) {
+    double area = 0;
+    for (; edge; edge = edge->next) {
+        if (!edge->fill1)
+            area += (double(edge->x0) + edge->x1) * (double(edge->y1) - edge->y0) * edge->direction;
+    }
+    return area < 0;
+}
+
+// The outlines are copies: the objects keep their own, which hit tests use and later pictures. `joined`:
+// those of several objects may overlap.
+void RenderPass::collectOutlines(DisplayObject& object, const DrawContext& parentContext,
+                                 FillColorRecord* fill, bool joined) {
+    if (object.has3DTransform() || object.player().stackExhausted()) return;
+    DrawContext context = parentContext;
+    context.enter(object);
+    if (!object.hasFlag(DisplayObject::kTransientCache)) object.freeRenderCache();
+    object.draw(context, nullptr, true, true);
+    object.flags |= DisplayObject::kDrawn;
+    EdgeRecordAllocator& records = raster.client->edgeRecords();
+    const int direction = joined && runsBackward(object.renderEdges) ? -1 : 1;
+    for (const RasterEdge* edge = object.renderEdges; edge; edge = edge->next) {
+        if (edge->fill1) continue;  // inside
+        void* record = records.take();
+        if (!record) break;
+        auto* copy = new (record) RasterEdge(*edge);
+        copy->fill0 = fill;
+        if (joined) copy->rule = kWinding;
+        copy->direction = static_cast<int8_t>(copy->direction * direction);
+        copy->next = outlines_.back();
+        outlines_.back() = copy;
+    }
+    for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
+        collectOutlines(*child, context, fill, joined);
+}
+
+// --- Shapes of the player's own
+
+RenderPass::Quad RenderPass::cornersOf(const Rect& rect) {
+    return {rect.getCorner(0), rect.getCorner(1), rect.getCorner(2), rect.getCorner(3)};
+}
+
+FillColorRecord* RenderPass::newSolidFill(uint32_t argb) {
+    FillColorRecord* fill = newFill(kSolidFill);
+    fill->setSolidColor(ColorTransform(), argb >> 16 & 255, argb >> 8 & 255, argb & 255, argb >> 24);
+    return fill;
+}
+
+RasterEdge* RenderPass::buildQuadEdges(std::span<const Quad> quads, FillColorRecord* fill) {
+    outlines_.push_back(nullptr);
+    EdgeBuilder builder(raster.client, &outlines_.back());
+    builder.fill0 = fill;
+    builder.rule = kWinding;
+    for (const Quad& quad : quads) {
+        for (int corner = 0; corner < 4; ++corner) {
+            QuadCurve side;
+            side.setLine(quad[corner], quad[(corner + 1) & 3]);
+            builder.addCurve(side);
+        }
+    }
+    return outlines_.back();
+}
+
+void RenderPass::addQuad(const Quad& quad, FillColorRecord* fill, FillColorRecord* clip,
+                         BlendGroupStack* groups) {
+    raster.addEdges(buildQuadEdges({&quad, 1}, fill), fill, clip, groups);
+}
+
+FillColorRecord* RenderPass::addQuadMask(const Quad& quad, FillColorRecord* outer) {
+    FillColorRecord* fill = newFill(kNoFill);
+    raster.addEdgeList(buildQuadEdges({&quad, 1}, fill));
+    raster.addEdges(nullptr, fill, outer ? outer : FillColorRecord::clipChainEnd(), nullptr);
+    return fill;
+}
+
+void RenderPass::addFrame(const Rect& r, int32_t width, uint32_t argb) {
+    const Quad sides[4] = {cornersOf({r.xmin, r.xmin + width, r.ymin, r.ymax}),
+                           cornersOf({r.xmax - width, r.xmax, r.ymin, r.ymax}),
+                           cornersOf({r.xmin, r.xmax, r.ymin, r.ymin + width}),
+                           cornersOf({r.xmin, r.xmax, r.ymax - width, r.ymax})};
+    FillColorRecord* fill = newSolidFill(argb);
+    raster.addEdges(buildQuadEdges(sides, fill), fill, nullptr, nullptr);
+}

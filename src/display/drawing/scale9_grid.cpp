@@ -1,0 +1,148 @@
+#include "display/drawing/scale9_grid.h"
+
+#include <cmath>
+
+#include "display/bitmap_cache.h"
+#include "display/button_areas.h"
+#include "display/display_object.h"
+#include "foundation/geometry/fixed_math.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+
+namespace {
+
+// One direction of the grid: the sides of the content and of the grid in it, before and after.
+struct Axis {
+    int32_t from[4], to[4];
+
+    // `scaled`: where the content's outer sides go. False when a border is missing.
+    bool build(int32_t low, int32_t high, int32_t gridLow, int32_t gridHigh, int32_t scaledLow,
+               int32_t scaledHigh) {
+        const int32_t before = gridLow - low, after = high - gridHigh;
+        if (before < 1 || after < 1) return false;
+        int32_t innerLow = scaledLow + before, innerHigh = scaledHigh - after;
+        if (innerHigh < innerLow + 1) {
+            // No room for both borders: they shrink in proportion.
+            const int32_t share = fixedDiv(scaledHigh - scaledLow, before + after + 1);
+            innerLow = scaledLow + fixedMul(before, share);
+            innerHigh = scaledHigh - fixedMul(after, share);
+        }
+        const int32_t source[4] = {low, gridLow, gridHigh, high},
+                      target[4] = {scaledLow, innerLow, innerHigh, scaledHigh};
+        for (int i = 0; i < 4; ++i) {
+            from[i] = source[i];
+            to[i] = target[i];
+        }
+        return true;
+    }
+};
+
+bool isText(const DisplayObject& object) {
+    const CharacterKind kind = object.character ? object.character->kind : kStageKind;
+    return kind == kStaticTextKind || kind == kEditTextKind || kind == kTextLineKind;
+}
+
+// Of what the object shows in its normal size, each child where it would be without its own transform.
+// What reacts to the mouse keeps its size in all its states.
+Rect unscaledBounds(DisplayObject& object) {
+    Rect all, bounds;
+    if (object.character && object.character->kind == kButtonKind && !object.isOrk2Content()) {
+        anyHitArea(object, [&](DisplayObject& area) {
+            if (isText(area)) return false;
+            area.computeBounds(Matrix(), &bounds, false, true);
+            all.unionWith(bounds, &all);
+            return false;
+        });
+        return all;
+    }
+    if (object.hasButtonHandlers()) {
+        object.computeBounds(Matrix(), &all, true, true);
+        return all;
+    }
+    auto add = [&](const DisplayObject& part) {
+        if (isText(part)) return;
+        part.getShownBounds(false, &bounds);
+        all.unionWith(bounds, &all);
+    };
+    add(object);
+    for (const DisplayObject* child = object.firstChild; child; child = child->nextSibling) add(*child);
+    return all;
+}
+
+bool build(Scale9Grid* out, DisplayObject& object, const Rect& grid) {
+    out->grid = grid;
+    if (grid.xmin + 1 > grid.xmax || grid.ymin + 1 > grid.ymax || !object.matrix.isPositiveScaleOnly())
+        return false;
+    const Rect content = unscaledBounds(object);
+    if (content.isEmpty()) return false;
+
+    Matrix scale = object.matrix;
+    scale.tx = scale.ty = 0;
+    Rect scaled;
+    scale.transformRect(content, &scaled);
+    Axis x, y;
+    if (!x.build(content.xmin, content.xmax, grid.xmin, grid.xmax, scaled.xmin, scaled.xmax) ||
+        !y.build(content.ymin, content.ymax, grid.ymin, grid.ymax, scaled.ymin, scaled.ymax))
+        return false;
+    for (int row = 0; row < 3; ++row) {
+        for (int column = 0; column < 3; ++column) {
+            Matrix& region = out->regions[3 * row + column];
+            Matrix::mapRectToRect({x.from[column], x.from[column + 1], y.from[row], y.from[row + 1]},
+                                  {x.to[column], x.to[column + 1], y.to[row], y.to[row + 1]}, &region,
+                                  object.matrix.isFloat);
+            region.tx = saturateToInt32(int64_t{region.tx} + object.matrix.tx);
+            region.ty = saturateToInt32(int64_t{region.ty} + object.matrix.ty);
+        }
+    }
+    return true;
+}
+
+}  // namespace
+
+const Matrix& Scale9Grid::regionOf(const Point& p) const {
+    const int row = p.y <= grid.ymin ? 0 : p.y >= grid.ymax ? 2 : 1;
+    const int column = p.x <= grid.xmin ? 0 : p.x < grid.xmax ? 1 : 2;
+    return regions[3 * row + column];
+}
+
+void Scale9Grid::mapPoint(const Point& in, Point* out) const {
+    Point p;
+    toGridObject.transformPoint(in, &p);
+    regionOf(p).transformPoint(p, &p);
+    toDevice.transformPoint(p, out);
+}
+
+void Scale9Grid::mapPointFloat(const FloatPoint& in, FloatPoint* out) const {
+    FloatPoint p;
+    toGridObject.transformPointFloat(in, &p);
+    regionOf({roundToInt(p.x), roundToInt(p.y)}).transformPointFloat(p, &p);
+    toDevice.transformPointFloat(p, out);
+}
+
+int32_t Scale9Grid::mapDistance(int32_t distance) const {
+    Matrix all = toGridObject, next = toDevice;
+    all.concat(next, &all);
+    return all.transformDistance(distance);
+}
+
+const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevice, Scale9Grid* out,
+                                    const Scale9Grid* inherited) {
+    const CharacterKind kind = object.character ? object.character->kind : kStageKind;
+    if (kind != kShapeKind && kind != kMorphShapeKind) inherited = nullptr;
+    const BitmapCache* cache = object.wasRenderedThroughCache() ? object.ext->bitmapCache : nullptr;
+    if (cache) inherited = nullptr;
+    if (object.ext->scale9Grid.isEmpty()) {
+        if (!inherited) return nullptr;
+        *out = *inherited;
+        Matrix own = object.matrix;
+        own.concat(out->toGridObject, &out->toGridObject);
+        return out;
+    }
+    Scale9Grid fresh;
+    fresh.toDevice = toDevice;
+    if (cache) cache->moveContent(&fresh.toDevice);
+    fresh.toGridObject.setIdentity(object.player().version8RulesApply());
+    if (!build(&fresh, object, object.ext->scale9Grid)) return inherited;
+    *out = fresh;
+    return out;
+}

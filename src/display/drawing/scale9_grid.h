@@ -1,0 +1,29 @@
+#pragma once
+
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/point.h"
+#include "foundation/geometry/rect.h"
+
+class DisplayObject;
+
+// How an object with a scale-9 grid is stretched: its corners keep their size, its sides grow in one
+// direction, its middle in both. Only the shapes directly in it take part.
+struct Scale9Grid {
+    Rect grid;            // in the space of the object that has it
+    Matrix toGridObject;  // from the object that is drawn
+    Matrix regions[9];    // row by row
+    Matrix toDevice;      // from the parent of the object that has the grid, to sub-pixels
+
+    void mapPoint(const Point& in, Point* out) const;
+    void mapPointFloat(const FloatPoint& in, FloatPoint* out) const;
+    int32_t mapDistance(int32_t distance) const;  // without the regions: lines keep their width
+
+  private:
+    const Matrix& regionOf(const Point& p) const;
+};
+
+// The grid to draw `object` with, or null: its own one, built in `out`, or the one around it. `toDevice` maps
+// from the object's parent to sub-pixels. A grid that leaves no border, or an object that is turned, is
+// stretched plainly.
+const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevice, Scale9Grid* out,
+                                    const Scale9Grid* inherited);

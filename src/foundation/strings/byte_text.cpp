@@ -1,0 +1,92 @@
+#include "foundation/strings/byte_text.h"
+
+#include <cstring>
+#include <new>
+
+namespace {
+
+// Text lengths reach this far; beyond it content is trying to use up memory.
+constexpr size_t longestText = 0x3FFFFFFF;
+
+}  // namespace
+
+char* allocString(size_t n) {
+    return n < longestText ? new (std::nothrow) char[n + 1]() : nullptr;
+}
+
+char* copyStringN(const char* s, size_t n) {
+    if (!s || n >= longestText) return nullptr;
+    char* copy = new (std::nothrow) char[n + 1];
+    if (!copy) return nullptr;
+    memcpy(copy, s, n);
+    copy[n] = 0;
+    return copy;
+}
+
+char* copyString(const char* s) {
+    return s ? copyStringN(s, strlen(s)) : nullptr;
+}
+
+char* concatStrings(const char* a, const char* b) {
+    if (!a || !b) return nullptr;
+    size_t first = strlen(a), second = strlen(b);
+    char* joined = allocString(first + second);
+    if (!joined) return nullptr;
+    memcpy(joined, a, first);
+    memcpy(joined + first, b, second);
+    return joined;
+}
+
+const char* findChar(const char* s, char c) {
+    return s ? strchr(s, c) : nullptr;
+}
+
+const char* findSubstring(const char* s, const char* part) {
+    return s && part ? strstr(s, part) : s;
+}
+
+const char* matchPrefixNoCase(const char* s, const char* prefix) {
+    if (!s || !prefix) return nullptr;
+    for (; *prefix; s++, prefix++) {
+        if (lowerAscii(*s) != lowerAscii(*prefix)) return nullptr;
+    }
+    return s;
+}
+
+const char16_t* matchPrefixNoCase16(const char16_t* s, const char* prefix) {
+    if (!s || !prefix) return nullptr;
+    for (; *prefix; s++, prefix++) {
+        if (*s > 127 || lowerAscii(char(*s)) != lowerAscii(*prefix)) return nullptr;
+    }
+    return s;
+}
+
+int compareNoCase(const char* a, const char* b) {
+    if (!a || !b) return 0;
+    while (*a && lowerAscii(*a) == lowerAscii(*b)) a++, b++;
+    return uint8_t(lowerAscii(*a)) - uint8_t(lowerAscii(*b));
+}
+
+bool equalsNoCase(const char* a, const char* b) {
+    return a && b && compareNoCase(a, b) == 0;
+}
+
+bool stringsEqual(const char* a, const char* b, bool caseSensitive) {
+    return caseSensitive ? a && b && strcmp(a, b) == 0 : equalsNoCase(a, b);
+}
+
+void lowercaseAscii(char* s) {
+    for (; s && *s; s++) *s = lowerAscii(*s);
+}
+
+bool isAscii(const char* s) {
+    if (!s) return false;
+    while (*s > 0) s++;
+    return *s == 0;
+}
+
+int hexDigitValue(int c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    c |= 32;
+    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}

@@ -1,0 +1,218 @@
+#include "foundation/strings/char_buffer.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <memory>
+#include <new>
+#include <utility>
+
+#include "foundation/numbers.h"
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/utf.h"
+
+namespace {
+
+constexpr uint32_t largestRoom = 0x3FFFFFFE;
+
+bool isLetterOrDigit(char c) {
+    return (c >= '0' && c <= '9') || (lowerAscii(c) >= 'a' && lowerAscii(c) <= 'z');
+}
+
+void appendEscape(CharBuffer* out, char c) {
+    const char escape[] = {'%', hexDigit(uint8_t(c) >> 4), hexDigit(c)};
+    out->appendN(escape, 3);
+}
+
+}  // namespace
+
+CharBuffer& CharBuffer::operator=(const CharBuffer& from) {
+    if (&from != this) assignN(from.bytes, from.size);
+    return *this;
+}
+
+CharBuffer& CharBuffer::operator=(CharBuffer&& from) noexcept {
+    CharBuffer taken(std::move(from));
+    swap(taken);
+    return *this;
+}
+
+void CharBuffer::swap(CharBuffer& b) noexcept {
+    std::swap(bytes, b.bytes);
+    std::swap(size, b.size);
+    std::swap(room, b.room);
+}
+
+void CharBuffer::clear() {
+    delete[] bytes;
+    bytes = nullptr;
+    size = room = 0;
+}
+
+char* CharBuffer::release() {
+    size = room = 0;
+    return std::exchange(bytes, nullptr);
+}
+
+bool CharBuffer::reserve(uint32_t capacity) {
+    if (bytes && capacity <= room) return true;
+    if (capacity > largestRoom) return false;
+    char* larger = new (std::nothrow) char[size_t(capacity) + 1];
+    if (!larger) return false;
+    if (size) memcpy(larger, bytes, size);
+    larger[size] = 0;
+    delete[] bytes;
+    bytes = larger;
+    room = capacity;
+    return true;
+}
+
+void CharBuffer::assign(const char* s) {
+    assignN(s, s ? uint32_t(strlen(s)) : 0);
+}
+
+void CharBuffer::assignN(const char* s, uint32_t n) {
+    CharBuffer copy;
+    if (s) copy.appendN(s, n);
+    swap(copy);
+}
+
+void CharBuffer::assignSubstring(const char* s, uint32_t first, uint32_t last) {
+    assignN(s + first, last >= first ? last - first + 1 : 0);
+}
+
+void CharBuffer::append(const char* s) {
+    if (s) appendN(s, uint32_t(strlen(s)));
+}
+
+void CharBuffer::appendN(const char* s, uint32_t n) {
+    if (n > largestRoom - size) return;
+    if (!bytes || n > room - size) {
+        // The text may be our own, so the old bytes live until it is copied.
+        CharBuffer larger;
+        uint32_t wanted = std::max(size + n, std::min(largestRoom, room + room / 2 + 15));
+        if (!larger.reserve(wanted) && !larger.reserve(size + n)) return;
+        if (size) memcpy(larger.bytes, bytes, size);
+        memcpy(larger.bytes + size, s, n);
+        larger.size = size + n;
+        larger.bytes[larger.size] = 0;
+        swap(larger);
+        return;
+    }
+    memmove(bytes + size, s, n);
+    size += n;
+    bytes[size] = 0;
+}
+
+void CharBuffer::appendInt(int32_t value, int radix) {
+    if (radix < 2 || radix > 36) return;
+    char digits[33];
+    char* end = radix == 10 ? std::to_chars(digits, digits + 33, value).ptr
+                            : std::to_chars(digits, digits + 33, uint32_t(value), radix).ptr;
+    appendN(digits, uint32_t(end - digits));
+}
+
+void CharBuffer::appendFormatV(const char* f, const FormatArgument* arguments, size_t count) {
+    const FormatArgument none{}, *end = arguments + count;
+    CharBuffer made;
+    while (const char* directive = strchr(f, '%')) {
+        made.appendN(f, uint32_t(directive - f));
+        f = directive + 1;
+        if (*f == 'l') f++;  // an argument knows its size
+        if (!*f) break;
+        if (*f == '%') {
+            made.appendChar('%');
+        } else {
+            made.appendArgument(*f, arguments < end ? *arguments++ : none);
+        }
+        f++;
+    }
+    made.append(f);
+    appendN(made.text(), made.size);
+}
+
+void CharBuffer::appendArgument(char directive, const FormatArgument& argument) {
+    char digits[24];
+    auto number = [&](auto value, int radix) {
+        appendN(digits, uint32_t(std::to_chars(digits, digits + sizeof digits, value, radix).ptr - digits));
+    };
+    bool isInteger =
+        argument.kind == FormatArgument::signedInteger || argument.kind == FormatArgument::unsignedInteger;
+    // Without the sign bits that widening put in front of a negative number.
+    uint64_t plain = uint64_t(argument.number) & (~uint64_t(0) >> (64 - 8 * argument.bytes));
+    switch (directive) {
+        case 's':
+            if (argument.kind == FormatArgument::text) append(argument.string);
+            break;
+        case '3':
+            if (argument.kind == FormatArgument::text && argument.string) {
+                appendN(argument.string, uint32_t(strnlen(argument.string, 3)));
+            }
+            break;
+        case 'd':
+        case 'i':
+            if (argument.kind == FormatArgument::signedInteger) number(argument.number, 10);
+            if (argument.kind == FormatArgument::unsignedInteger) number(plain, 10);
+            break;
+        case '2':
+            if (!isInteger) break;
+            if (argument.number >= 0 && argument.number < 10) appendChar('0');
+            number(argument.number, 10);
+            break;
+        case 'u':
+            if (isInteger) number(plain, 10);
+            break;
+        case 'x':
+            if (isInteger) number(plain, 16);
+            break;
+        case 'c':
+            if (isInteger) appendChar(char(argument.number));
+            break;
+        case 'p':
+            if (argument.kind == FormatArgument::none || argument.kind == FormatArgument::text) break;
+            appendN("0x", 2);
+            number(plain, 16);
+            break;
+    }
+}
+
+void CharBuffer::truncate(uint32_t n) {
+    if (n >= size) return;
+    size = n;
+    bytes[n] = 0;
+}
+
+bool CharBuffer::equals(const char* s) const {
+    return strcmp(text(), s ? s : "") == 0;
+}
+
+double CharBuffer::charCodeAt(int32_t i) const {
+    return i >= 0 && uint32_t(i) < size ? uint8_t(bytes[i]) : makeNaN();
+}
+
+void CharBuffer::appendUrlEncoded(const char* s, int movieVersion, bool spaceAsPlus, bool useCodePage) {
+    if (!s) return;
+    std::unique_ptr<char[]> converted;
+    if (movieVersion > 5 && useCodePage) converted.reset(convertFromUtf8(s, encodingSystemScript));
+    for (const char* c = converted ? converted.get() : s; *c; c++) {
+        if (isLetterOrDigit(*c)) {
+            appendChar(*c);
+        } else if (*c == ' ' && spaceAsPlus) {
+            appendChar('+');
+        } else {
+            appendEscape(this, *c);
+        }
+    }
+}
+
+void CharBuffer::escape() {
+    CharBuffer escaped;
+    for (const char* c = text(); *c; c++) {
+        if (*c < 0 || isLetterOrDigit(*c) || strchr(";,/?:@&=+$-_.!~*'()#", *c)) {
+            escaped.appendChar(*c);
+        } else {
+            appendEscape(&escaped, *c);
+        }
+    }
+    swap(escaped);
+}

@@ -1,0 +1,107 @@
+#include "foundation/strings/url_text.h"
+
+#include <bit>
+#include <cstring>
+#include <memory>
+
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/utf.h"
+
+namespace {
+
+// The byte of the escape at `s`, or -1. Never reads past the text's end.
+int escapedByte(const char* s) {
+    if (*s != '%') return -1;
+    int high = hexDigitValue(s[1]);
+    int low = high < 0 ? -1 : hexDigitValue(s[2]);
+    return low < 0 ? -1 : high << 4 | low;
+}
+
+// Length by the lead byte, the old forms of five and six bytes included.
+int longSequenceLength(uint8_t lead) {
+    int ones = std::countl_one(lead);
+    return ones >= 2 && ones <= 6 ? ones : 1;
+}
+
+// Does the escape of this byte stay as it is?
+bool isKept(int byte, const UrlDecodeOptions& options) {
+    if (byte == 0) return options.keepNul || options.movieVersion >= 9;
+    return options.keepSeparators && strchr("&+=%", byte);
+}
+
+// Decodes all escapes that follow each other: only together they are whole characters.
+const char* appendConvertedRun(const char* position, CharBuffer* out, const UrlDecodeOptions& options) {
+    CharBuffer run;
+    for (int byte; (byte = escapedByte(position)) > 0 && !isKept(byte, options); position += 3) {
+        run.appendChar(char(byte));
+    }
+    std::unique_ptr<char[]> converted(convertToUtf8(run.text(), encodingSystemScript));
+    out->append(converted ? converted.get() : run.text());
+    return position;
+}
+
+}  // namespace
+
+bool pathEscapesRoot(const char* path, bool stopAtQuery) {
+    int depth = 0, dots = 0, others = 0;  // characters of the current segment
+    for (bool ends = !path; !ends;) {
+        ends = !*path || (stopAtQuery && *path == '?');
+        int byte = escapedByte(path);
+        char c = byte >= 0 ? char(byte) : *path;
+        path += byte >= 0 ? 3 : 1;
+        if (!ends && c != '/' && c != '\\') {
+            (c == '.' ? dots : others)++;
+            continue;
+        }
+        if (others || dots > 2) {
+            depth++;
+        } else if (dots == 2 && --depth < 0) {
+            return true;
+        }
+        dots = others = 0;
+    }
+    return false;
+}
+
+char* escapeNonAsciiCopy(const char* s) {
+    if (!s) return nullptr;
+    size_t length = 0;
+    for (const char* c = s; *c; c++) length += *c < 0 ? 3 : 1;
+    char* copy = allocString(length);
+    if (!copy) return nullptr;
+    for (char* to = copy; *s; s++) {
+        if (*s < 0) {
+            *to++ = '%';
+            *to++ = hexDigit(uint8_t(*s) >> 4);
+            *to++ = hexDigit(*s);
+        } else {
+            *to++ = *s;
+        }
+    }
+    return copy;
+}
+
+const char* urlDecodeStep(const char* position, CharBuffer* out, const UrlDecodeOptions& options) {
+    if (!*position) return position;
+    if (*position == '+' && !options.keepSeparators) {
+        out->appendChar(' ');
+        return position + 1;
+    }
+    if (*position != '%') {
+        bool wholeSequence = options.movieVersion >= 6 && !options.useCodePage;
+        int length = wholeSequence ? longSequenceLength(uint8_t(*position)) : 1;
+        uint32_t there = uint32_t(strnlen(position, size_t(length)));
+        out->appendN(position, there);
+        return position + there;
+    }
+    if (!position[1] || !position[2]) return position + strlen(position);  // cut short: the rest is dropped
+    int byte = escapedByte(position);
+    if (byte < 0) return position + (hexDigitValue(position[1]) < 0 ? 2 : 3);
+    if (isKept(byte, options)) {
+        out->appendN(position, 3);
+        return position + 3;
+    }
+    if (byte && options.convertEscapes) return appendConvertedRun(position, out, options);
+    out->appendChar(char(byte));
+    return position + 3;
+}

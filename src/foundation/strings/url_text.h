@@ -1,0 +1,22 @@
+#pragma once
+
+#include "foundation/strings/char_buffer.h"
+
+// Escapes in URL texts.
+
+// True when ".." leads above the start of the path, also when written with escapes.
+bool pathEscapesRoot(const char* path, bool stopAtQuery);
+
+// A new text with every byte from 0x80 on as %XX (operator delete[]); null for null.
+char* escapeNonAsciiCopy(const char* s);
+
+struct UrlDecodeOptions {
+    int movieVersion = 0;
+    bool useCodePage = false;     // the text is in the system's code page, not in UTF-8
+    bool keepNul = false;         // "%00" stays as it is, as it always does from version 9 on
+    bool keepSeparators = false;  // so do the escapes of & + = %, and "+" is no space
+    bool convertEscapes = false;  // a run of escapes is in the system's code page: convert it to UTF-8
+};
+
+// Decodes one character or escape into the buffer; returns the position after it.
+const char* urlDecodeStep(const char* position, CharBuffer* out, const UrlDecodeOptions& options);

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "raster/fills/bitmap_fill.h"
+
+// Areas whose colours a shader program computes from each pixel's place.
+
+class ShaderProgram;
+
+struct ShaderFillData : MappedFillData {
+    std::unique_ptr<FillData> clone() const override { return std::make_unique<ShaderFillData>(*this); }
+
+    const ShaderProgram* shader =
+        nullptr;  // not owned; forgotten by releaseCache(), which leaves the area clear
+
+    // While procedures are chosen
+    int64_t offsetX = 0, offsetY = 0;  // of the place in the pixel, 16.16
+    std::shared_ptr<const ColorTransformLut> lut;
+};
+
+// The caller then computes the inverse matrix and chooses the fill's procedures.
+void setShaderFill(FillColorRecord& fill, const ColorTransform& transform, const Matrix& matrix,
+                   const ShaderProgram* shader);
+
+// Runs a shader over `count` pixels: the first is at (x, y), each further one at (stepX, stepY) from the
+// last. Null until there are shaders. Several threads call it at once.
+extern void (*fillWithShader)(const ShaderProgram& shader, float x, float y, float stepX, float stepY,
+                              int count, ColorQuad* colors);

@@ -1,0 +1,111 @@
+#include "raster/scan/active_edge.h"
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+
+#include "foundation/geometry/fixed_math.h"
+
+namespace {
+
+// 1 / n in 2^-24.
+constexpr auto reciprocals = [] {
+    std::array<int32_t, 2 * RasterEdge::kMaxCurveRows + 1> table{};
+    for (int32_t n = 1; n < int32_t(table.size()); ++n) table[n] = 0x1000000 / n;
+    return table;
+}();
+
+}  // namespace
+
+void CurveWalk::start(const FiledEdge& edge, bool exact) {
+    stepsLeft_ = 2 * (edge.y1 - edge.y0);
+    const int64_t r = reciprocals[stepsLeft_], r2 = (r * r + 0x800000) >> 24;
+    x_ = int64_t(edge.x0) << 16;
+    dx_ = 2 * (int64_t(edge.cx) - edge.x0) * r;
+    dy_ = int32_t(2 * (int64_t(edge.cy) - edge.y0) * r);
+    ddx_ = 2 * (int64_t(edge.x0) - 2 * int64_t(edge.cx) + edge.x1) * r2;
+    ddy_ = int32_t(2 * (int64_t(edge.y0) - 2 * int64_t(edge.cy) + edge.y1) * r2);
+    y_ = rowTop_ = 0;
+    exact_ = exact;
+}
+
+inline void CurveWalk::step() {
+    y_ += dy_ >> 8;
+    dy_ += ddy_;
+    x_ += dx_ >> 8;
+    dx_ += ddx_;
+    --stepsLeft_;
+}
+
+int64_t CurveWalk::nextRow() {
+    rowTop_ += 0x10000;
+    const int64_t lastX = x_;
+    const int32_t lastY = y_;
+    while (stepsLeft_ >= 0 && y_ < rowTop_) step();
+    if (!exact_ || y_ == lastY) return x_;
+    // Back along the chord to the row's border.
+    const int64_t back = ((rowTop_ - y_) * (x_ - lastX) + 0x8000) >> 16;
+    return x_ + fixedDiv(saturateToInt32(back), y_ - lastY);
+}
+
+void ActiveEdges::clear() {
+    count_ = 0;
+    incoming_.clear();
+    curves_.clear();
+    unusedCurves_.clear();
+    slanted_ = 0;
+}
+
+void ActiveEdges::add(const FiledEdge& edge, uint32_t fill0, uint32_t fill1, int32_t row, bool exact) {
+    ActiveEdge& e = incoming_.emplace_back();
+    e.x = int64_t(edge.x0) << 16;
+    e.dx = 0;
+    e.endRow = edge.y1;
+    e.fill0 = fill0;
+    e.fill1 = fill1;
+    e.curve = 0;
+    e.effect = edge.effect;
+    if (edge.straight) {
+        e.dx = (int64_t(edge.x1 - edge.x0) << 16) / (edge.y1 - edge.y0);
+        e.x += (row - edge.y0) * e.dx;
+    } else {
+        if (unusedCurves_.empty()) {
+            curves_.emplace_back();
+            e.curve = uint32_t(curves_.size());
+        } else {
+            e.curve = unusedCurves_.back();
+            unusedCurves_.pop_back();
+        }
+        CurveWalk& curve = curves_[e.curve - 1];
+        curve.start(edge, exact);
+        for (int32_t r = edge.y0; r < row; ++r) e.x = curve.nextRow();
+    }
+    slanted_ += !e.isUpright();
+}
+
+void ActiveEdges::sortIncoming() {  // which are nearly in order
+    ActiveEdge *const begin = incoming_.data(), *const end = begin + incoming_.size();
+    std::ptrdiff_t moves = 0;
+    for (ActiveEdge* e = begin; e != end; ++e) {
+        const ActiveEdge edge = *e;
+        ActiveEdge* place = e;
+        for (; place != begin && isLeft(edge, place[-1]); --place, ++moves) *place = place[-1];
+        *place = edge;
+        if (moves > 8 * (end - begin)) return std::sort(begin, end, isLeft);
+    }
+}
+
+int32_t ActiveEdges::firstEnd(int32_t limit) const {
+    for (size_t i = 0; i < count_; ++i) limit = std::min(limit, edges_[i].endRow);
+    for (const ActiveEdge& e : incoming_) limit = std::min(limit, e.endRow);
+    return limit;
+}
+
+void ActiveEdges::removeEnded(int32_t row) {
+    const auto end = std::remove_if(edges_.begin(), edges_.begin() + count_, [&](const ActiveEdge& e) {
+        if (e.endRow > row) return false;
+        drop(e);
+        return true;
+    });
+    count_ = end - edges_.begin();
+}

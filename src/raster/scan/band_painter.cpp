@@ -1,0 +1,250 @@
+#include "raster/scan/band_painter.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "memory/gc.h"
+#include "raster/scan/compositing.h"
+
+namespace {
+
+constexpr size_t kMaxLayersWithoutAntialiasing = 255;
+
+}  // namespace
+
+BandPainter::BandPainter(const Raster& raster) : raster(raster), waiting_(raster.table_), pixelRow_(*this) {}
+
+BandPainter::~BandPainter() = default;
+
+void BandPainter::begin(bool alone, GCWorkHook* workHook) {
+    hasBegun_ = true;
+    alone_ = alone;
+    workHook_ = workHook;
+    destination_ = chooseDestination(raster);
+    traits_ = raster.table_.traits();
+    windings_.resize(traits_.size());
+    fillsOn_.makeEmpty(uint32_t(traits_.size()));
+    if (raster.scale_ > 1) pixelRow_.beginPaint();
+}
+
+void BandPainter::end() {
+    hasBegun_ = false;
+    copies_.clear();
+}
+
+void BandPainter::paintBand(int32_t fromRow, int32_t toRow) {
+    toRow_ = toRow;
+    waiting_.begin(fromRow, toRow);
+    for (int32_t row = fromRow; row < toRow;) row = raster.scale_ == 1 ? paintRows(row) : paintPixelRows(row);
+    edges_.clear();
+}
+
+// Paints the pixel row that begins with `row`, and those after it that look the same: between two rows where
+// edges begin or end, upright edges only repeat themselves. Returns the row after them.
+int32_t BandPainter::paintPixelRows(int32_t row) {
+    const int32_t scale = raster.scale_;
+    const int32_t last = unchangedUntil(row) - scale;
+    pixelRow_.begin();
+    for (int32_t subRow = 0; subRow < scale; ++subRow, ++row) {
+        pixelRow_.beginSubRow(subRow);
+        scanRow(row);
+    }
+    pixelRow_.paint(row / scale - 1);
+    if (row > last) return row;
+    for (; row <= last; row += scale) pixelRow_.paintAgain(row / scale);
+    edges_.removeEnded(row);
+    return row;
+}
+
+// The same without antialiasing.
+int32_t BandPainter::paintRows(int32_t row) {
+    const int32_t end = unchangedUntil(row);
+    repeatingPixels_ = 0;
+    beginPixelRow(row);
+    scanRow(row++);
+    if (row >= end || repeatingPixels_ != raster.clipPx_.width() || raster.pixelFormat_ == kPixels15)
+        return row;
+    for (; row < end; ++row) copyLastRow(row);
+    edges_.removeEnded(row);
+    return row;
+}
+
+// The first row from `row` on in which an edge begins, ends or moves sideways.
+int32_t BandPainter::unchangedUntil(int32_t row) const {
+    return edges_.areUpright() ? std::min(edges_.firstEnd(toRow_), waiting_.nextRow()) : row;
+}
+
+void BandPainter::activateEdges(int32_t row) {
+    const EdgeTable& table = raster.table_;
+    while (waiting_.nextRow() <= row) {
+        const FiledEdge& edge = waiting_.take();
+        edges_.add(edge, table.placeOf(edge.fill0), table.placeOf(edge.fill1), row, raster.scale_ == 1);
+    }
+}
+
+// Walks along the row. Wherever an edge switches a fill that can be seen, the span up to there is over. This
+// is the innermost loop of painting: what it needs is copied to locals, and most rows of most movies show
+// single opaque colours, which are put down right here.
+void BandPainter::scanRow(int32_t row) {
+    activateEdges(row);
+
+    uint8_t* const traits = traits_.data();
+    int32_t* const windings = windings_.data();
+    int32_t cover = LayerStack::kNone;  // the highest fill that is on and hides all below
+    int32_t spanStart = 0;
+    PixelRow::Span* plainSpan = raster.scale_ > 1 ? pixelRow_.reserve(2 * edges_.size()) : nullptr;
+
+    auto switchOff = [&](int32_t fill) {
+        if (traits[fill] & kNear) {
+            fillsOn_.removeNear(fill);
+        } else {
+            fillsOn_.flipFar(fill);
+        }
+        traits[fill] &= ~(kOn | kNear | kWound);
+    };
+    auto toggle = [&](int32_t fill, int32_t x) __attribute__((always_inline)) {
+        const uint8_t trait = traits[fill];
+        if (fill < cover && !(trait & kNear)) {  // nobody sees the change
+            fillsOn_.flipFar(fill);
+            traits[fill] = (trait ^ kOn) & ~kWound;
+            return;
+        }
+        if (fill >= cover) {
+            const int32_t top = fillsOn_.highest();
+            if (top >= 0 && traits[top] & kPlain) {
+                if (plainSpan) {
+                    *plainSpan++ = {spanStart, x, uint32_t(top), 1};
+                } else {
+                    paintPlainSpan(spanStart, x, top);
+                }
+            } else if (top >= 0) {
+                pixelRow_.setEnd(plainSpan);
+                showSpan(spanStart, x);
+                if (plainSpan) ++plainSpan;
+            }
+            spanStart = x;
+        }
+        if (trait & kOn) {
+            switchOff(fill);
+            if (fill == cover) cover = fillsOn_.search([=](int32_t n) { return traits[n] & kCovers; });
+        } else {
+            const bool isNear = fillsOn_.insertNear(fill);
+            if (!isNear) fillsOn_.flipFar(fill);
+            traits[fill] = trait | (isNear ? kOn | kNear : kOn);
+            if (trait & kCovers) cover = fill;
+        }
+    };
+    auto wind = [&](int32_t fill, int32_t direction, int32_t x) {
+        const uint8_t trait = traits[fill];
+        const int32_t before = trait & kWound ? windings[fill] : (trait & kOn) != 0;
+        const int32_t sum = windings[fill] = before + direction;
+        if (before == 0 || sum == 0) toggle(fill, x);
+        if (sum) traits[fill] |= kWound;
+    };
+    edges_.walk(row, [&](const ActiveEdge& e) {
+        const int32_t fill = int32_t(e.fill0), x = e.column();
+        if (e.effect <= FiledEdge::kTogglesBoth) {
+            toggle(fill, x);
+            if (e.effect == FiledEdge::kTogglesBoth) toggle(int32_t(e.fill1), x);
+        } else {
+            wind(fill, e.effect == FiledEdge::kWindsUp ? 1 : -1, x);
+        }
+    });
+
+    while (fillsOn_.highest() >= 0) switchOff(fillsOn_.highest());  // outlines that were not closed
+    pixelRow_.setEnd(plainSpan);
+}
+
+// Without antialiasing.
+inline void BandPainter::paintPlainSpan(int32_t x0, int32_t x1, int32_t fill) {
+    x0 = std::max(x0, raster.clipPx_.xmin);
+    x1 = std::min(x1, raster.clipPx_.xmax);
+    if (x0 >= x1) return;
+    repeatingPixels_ += x1 - x0;
+    const ColorQuad color = plainColors()[fill];
+    if (raster.pixelFormat_ == kPixels15) {
+        std::fill_n(reinterpret_cast<uint16_t*>(destRow) + x0, x1 - x0, packPixel15(color));
+    } else {
+        fillPixels(reinterpret_cast<uint32_t*>(destRow) + x0, x1 - x0, packPixel32(color));
+    }
+}
+
+// Paints what is to be seen between two changes, or puts it down for its pixel row.
+void BandPainter::showSpan(int32_t x0, int32_t x1) {
+    gatherLayers();
+    if (raster.scale_ == 1) {
+        paintSpan(x0, x1);
+    } else {
+        pixelRow_.addSpan(x0, x1, layers_.data(), uint32_t(layers_.size()));
+    }
+}
+
+// Finds what can be seen now. When there are too many layers the lowest one takes the last place.
+void BandPainter::gatherLayers() {
+    const std::vector<ListedFill>& fills = raster.table_.fills();
+    const size_t limit = raster.scale_ == 1 ? kMaxLayersWithoutAntialiasing : size_t(raster.maxFillDepth_);
+    layers_.clear();
+    fillsOn_.search([&](int32_t n) {
+        if (!isVisible(fills[n])) return false;
+        if (layers_.size() == limit) layers_.pop_back();
+        layers_.push_back(uint32_t(n));
+        return fills[n].blendMode == kBlendOpaque;
+    });
+}
+
+bool BandPainter::isVisible(const ListedFill& fill) const {
+    if (fill.clip == ListedFill::kUnclipped) return true;
+    if (fill.kind == kNoFill) return false;
+    for (uint32_t clip = fill.clip; clip < ListedFill::kChainEnd; clip = raster.table_.fills()[clip].clip)
+        if (!(traits_[clip] & kOn)) return false;
+    return true;
+}
+
+void BandPainter::paintSpan(int32_t x0, int32_t x1) {
+    x0 = std::max(x0, raster.clipPx_.xmin);
+    x1 = std::min(x1, raster.clipPx_.xmax);
+    if (x0 >= x1 || layers_.empty()) return;
+    auto repeats = [&](uint32_t n) { return fills()[n].repeatsByRow; };
+    if (fills()[layers_.back()].blendMode == kBlendOpaque &&
+        std::all_of(layers_.begin(), layers_.end(), repeats))
+        repeatingPixels_ += x1 - x0;
+    FillColorRecord* layers[kMaxLayersWithoutAntialiasing];
+    for (size_t i = 0; i < layers_.size(); ++i) layers[i] = &fill(layers_[i]);
+    if (layers[0]->blendMode == kBlendOpaque) {
+        if (layers[0]->spanProc) layers[0]->spanProc(*layers[0], *this, x0, x1);
+    } else {
+        compositeLayers(*this, x0, x1, layers, int(layers_.size()));
+    }
+}
+
+void BandPainter::beginPixelRow(int32_t row) {
+    if (workHook_) workHook_->tick();
+    destY = row;
+    destRow = raster.target_->pixels() + ptrdiff_t(row) * raster.target_->rowBytes();
+    if (raster.target_->gpuTarget())
+        std::memset(destRow + raster.clipPx_.xmin * 4, 0, raster.clipPx_.width() * 4);
+}
+
+void BandPainter::copyLastRow(int32_t row) {
+    const uint8_t* last = destRow;
+    beginPixelRow(row);
+    const Rect& clip = raster.clipPx_;
+    std::memcpy(destRow + clip.xmin * 4, last + clip.xmin * 4, size_t(clip.width()) * 4);
+}
+
+const std::vector<ListedFill>& BandPainter::fills() const {
+    return raster.table_.fills();
+}
+
+const ColorQuad* BandPainter::plainColors() const {
+    return raster.table_.plainColors();
+}
+
+FillColorRecord& BandPainter::fill(uint32_t number) {
+    const ListedFill& listed = raster.table_.fills()[number];
+    const bool isConstant = listed.kind == kSolidFill && !listed.fill->blendStack;
+    if (alone_ || isConstant) return *listed.fill;
+    if (copies_.empty()) copies_.resize(traits_.size());
+    if (!copies_[number]) copies_[number] = listed.fill->copyForWorker();
+    return *copies_[number];
+}

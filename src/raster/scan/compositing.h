@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+
+#include "raster/color_transform.h"
+#include "raster/fills/fill_color_record.h"
+#include "raster/scan/destination.h"
+
+class BandPainter;
+
+// Puts visible layers together. "Over" is normal drawing: d = s + ((256 - alpha of s) * d >> 8) in every
+// lane.
+
+constexpr int kMaxFillDepth = 24;  // layers that antialiased painting keeps
+
+// Paints layers, the topmost first, over the background. x in pixels, x1 exclusive, any length.
+void compositeLayers(const BandPainter& painter, int x0, int x1, FillColorRecord* const* layers, int count);
+void compositeOverBackground(const BandPainter& painter, int x0, int x1, const ColorQuad* colors);
+// The same for one pixel, onto a colour.
+ColorQuad compositePixelLayers(const BandPainter& painter, int x, FillColorRecord* const* layers, int count,
+                               ColorQuad below);
+
+ColorQuad pixelColor(FillColorRecord& fill, const BandPainter& painter, int x);
+
+// For the colour runs of fills: puts `source`, the colours that the fill has made for the run (changed in
+// place), onto `colors` in the fill's blend mode, with the colour transforms of its groups.
+void compositeRun(FillColorRecord& fill, ColorQuad* source, ColorQuad* colors, int count);
+
+// Blends a run, or with `single` one colour, onto colours in a mode of BlendMode. One pixel by itself follows
+// its own rounding in alpha and erase mode.
+void blendSpan(const ColorQuad* source, bool single, ColorQuad* colors, int count, uint8_t mode,
+               const ShaderBlend& shader);
+void blendPixel(ColorQuad source, ColorQuad* color, uint8_t mode, const ShaderBlend& shader);
+
+// Runs a blend shader, whose program is there; null until there are shaders. Several threads call it at once.
+extern void (*blendWithShader)(const ShaderBlend& shader, const ColorQuad* source, bool single,
+                               ColorQuad* colors, int count);

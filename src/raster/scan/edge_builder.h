@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/geometry/matrix.h"
+#include "foundation/geometry/quad_curve.h"
+#include "raster/raster_client.h"
+#include "raster/scan/raster_edge.h"
+
+struct FillColorRecord;
+
+// Turns the lines and curves of an outline, in sub-pixels, into edges that a raster can scan: running
+// downwards, monotonic in y, and short enough to be stepped in integers.
+//
+// Set the fills and the rule, then add every curve. Instead of edges it can collect the bounds of the curves
+// in the fills' clipBounds().
+class EdgeBuilder {
+  public:
+    enum BoundsFlag : uint32_t {
+        kOnlyBounds = 1,     // make no edges
+        kSampledSecond = 2,  // into the second rectangle of bitmap and gradient fills
+        kSampledFirst = 4,   // into their first one
+        kEveryFirst = 8,     // into the first one of every fill; not together with kSampledFirst
+    };
+
+    EdgeBuilder(RasterClient* client, RasterEdge** edgeList);
+
+    void addCurve(const QuadCurve& curve);
+
+    FillColorRecord* fill0 = nullptr;  // must be set before edges are made
+    FillColorRecord* fill1 = nullptr;
+    FillRule rule = kToggleBoth;
+    uint16_t width = 0;  // stroke width, for centre lines
+    RasterEdge** edgeList;
+
+    uint32_t boundsFlags = 0;
+    bool hasBoundsMatrix = false;
+    Matrix boundsMatrix;  // maps the curves before their bounds are taken
+
+  private:
+    void addDirected(QuadCurve curve, int direction);
+    void halve(const QuadCurve& curve, int direction);
+    void split(const QuadCurve& first, const QuadCurve& second, int direction);
+    void addPiece(const QuadCurve& piece, int direction);
+    bool addOutsidePiece(const QuadCurve& piece, int direction);
+    void addEdge(const QuadCurve& piece, bool straight, int direction);
+    void collectBounds(const QuadCurve& piece);
+
+    EdgeRecordAllocator* records_;
+    int movieVersion_;
+    bool vectorOutput_;
+    int splitDepth_ = 0;
+};

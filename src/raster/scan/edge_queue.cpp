@@ -1,0 +1,66 @@
+#include "raster/scan/edge_queue.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace {
+
+constexpr int32_t kColumns = 1024, kColumnWidth = 8;
+constexpr size_t kFewEdges = 48;  // counting all the columns takes longer than comparing these
+
+// Keeps the order of entries with the same key. Keys are below `limit`, which is at most kColumns.
+template <class Entry, class Key>
+void sortByCounting(const std::vector<Entry>& from, std::vector<Entry>* to, int32_t limit, Key key) {
+    uint32_t next[kColumns];
+    std::fill_n(next, limit, 0);
+    for (const Entry& entry : from) ++next[key(entry)];
+    std::exclusive_scan(next, next + limit, next, 0u);
+    to->resize(from.size());
+    for (const Entry& entry : from) (*to)[next[key(entry)]++] = entry;
+}
+
+}  // namespace
+
+void EdgeQueue::begin(int32_t fromRow, int32_t toRow) {
+    fromRow_ = fromRow;
+    nextBlock_ = table_.blockOf(fromRow);
+    endBlock_ = table_.blockOf(toRow - 1) + 1;
+    entries_.clear();
+    for (int i = 0; i <= nextBlock_; ++i) gather(table_.block(i));
+    sortGathered(table_.firstRowOf(nextBlock_++));
+    if (next_ == last_) sortNextBlock();
+}
+
+void EdgeQueue::gather(const EdgeTable::Block& block) {
+    if (block.endRow <= fromRow_) return;
+    for (const FiledEdge& edge : block.edges) {
+        if (edge.y1 <= fromRow_) continue;
+        const int32_t x = edge.y0 < fromRow_ ? (edge.x0 + edge.x1) / 2 : edge.x0;
+        entries_.emplace_back() = {&edge, std::max(edge.y0, fromRow_),
+                                   std::clamp(x / kColumnWidth, 0, kColumns - 1)};
+    }
+}
+
+void EdgeQueue::sortNextBlock() {
+    for (; nextBlock_ < endBlock_ && next_ == last_; ++nextBlock_) {
+        if (table_.block(nextBlock_).edges.empty()) continue;
+        entries_.clear();
+        gather(table_.block(nextBlock_));
+        sortGathered(table_.firstRowOf(nextBlock_));
+    }
+}
+
+void EdgeQueue::sortGathered(int32_t firstRow) {
+    if (entries_.size() <= kFewEdges) {
+        std::sort(entries_.begin(), entries_.end(), [](const Entry& a, const Entry& b) {
+            return a.row != b.row ? a.row < b.row : a.column < b.column;
+        });
+    } else {
+        sortByCounting(entries_, &scratch_, kColumns, [](const Entry& e) { return e.column; });
+        sortByCounting(scratch_, &entries_, table_.blockRows(),
+                       [=](const Entry& e) { return e.row - firstRow; });
+    }
+    entries_.push_back({nullptr, kNoRow, 0});
+    next_ = entries_.data();
+    last_ = &entries_.back();
+}

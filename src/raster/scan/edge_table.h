@@ -1,0 +1,115 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <vector>
+
+#include "foundation/geometry/rect.h"
+#include "raster/fills/fill_color_record.h"
+#include "raster/scan/raster_edge.h"
+
+// What a pass has collected: edges by the block of rows in which they begin to matter, and the fills they
+// bound.
+//
+// Fills are numbered here, and painting works with the numbers: after prepare() a higher number lies nearer
+// to the viewer. Painting reads the records of those fills only whose edges are there. While bands are
+// painted the table is only read; sorting the edges of a block is left to whoever paints it (EdgeQueue).
+
+// A copy of what painting needs, so that it reads one piece of memory after the other.
+struct FiledEdge {
+    enum Effect : uint8_t { kToggles, kTogglesBoth, kWindsUp, kWindsDown };
+
+    int32_t x0, y0, cx, cy, x1, y1;
+    uint32_t fill0;       // see EdgeTable::placeOf
+    uint32_t fill1 : 29;  // only for kTogglesBoth
+    uint32_t effect : 2;
+    uint32_t straight : 1;
+};
+
+// A fill as painting needs it most: small, and in the order of the numbers.
+struct ListedFill {
+    FillColorRecord* fill;
+    ColorQuad color;  // of a solid fill
+    uint64_t layerKey;
+    uint32_t clip;  // number of the first clip fill, or one of the two below
+    uint8_t kind, blendMode;
+    bool repeatsByRow;  // over the same opaque colours it leaves the same in every row
+
+    static constexpr uint32_t kUnclipped = 0xFFFFFFFF, kChainEnd = 0xFFFFFFFE;
+};
+
+// What scanning asks of every fill it meets; kept apart for that reason.
+enum FillTrait : uint8_t {
+    kCovers = 1,  // whatever lies below it cannot be seen
+    kPlain = 2,   // the same, in one colour
+    kOn = 4,      // for the scan: it is on
+    kNear = 8,    // and where LayerStack keeps it
+    kWound = 16,  // and that its winding is counted; else that is 1
+};
+
+class EdgeTable {
+  public:
+    struct Block {
+        std::vector<FiledEdge> edges;  // as they came
+        int32_t endRow;                // the first row that none of them reaches
+    };
+
+    // Blocks are 1 << blockShift rows high.
+    void reset(int32_t topRow, int32_t rowCount, int blockShift);
+
+    void addEdge(const RasterEdge& edge);  // between the top row and the last one
+    void addFill(FillColorRecord& fill);   // again after each change of the record
+    void prepare();                        // before painting
+
+    // Roughly how many nanoseconds one thread needs for that many pixels, each `scale` rows high.
+    int64_t estimateWork(int64_t pixels, int scale) const;
+
+    int32_t blockRows() const { return 1 << blockShift_; }
+    int blockOf(int32_t row) const { return (std::max(row, topRow_) - topRow_) >> blockShift_; }
+    int32_t firstRowOf(int block) const { return topRow_ + (block << blockShift_); }
+    const Block& block(int index) const { return blocks_[index]; }
+
+    // The number of the fill that an edge names.
+    uint32_t placeOf(uint32_t named) const { return places_.empty() ? named : places_[named]; }
+    const std::vector<ListedFill>& fills() const { return *fills_; }
+    const std::vector<uint8_t>& traits() const { return traits_; }        // FillTrait bits by number
+    const ColorQuad* plainColors() const { return plainColors_.data(); }  // of the kPlain ones, by number
+
+  private:
+    uint32_t numberOf(FillColorRecord* fill) { return fill->pass_ == pass_ ? fill->number_ : list(fill); }
+    uint32_t list(FillColorRecord* fill);
+    void describe(uint32_t number);
+    void sortFills();
+
+    int32_t topRow_ = 0;
+    int blockShift_ = 0;
+    std::vector<Block> blocks_;  // the first blockCount_ of them; the others keep their memory
+    int blockCount_ = 0;
+    std::vector<ListedFill> listed_;  // as they came, which as a rule is their order
+    std::vector<ListedFill> sorted_;  // else
+    std::vector<uint32_t> places_;    // and where each has gone
+    const std::vector<ListedFill>* fills_ = &listed_;
+    std::vector<uint8_t> traits_;
+    std::vector<ColorQuad> plainColors_;
+    int64_t crossings_ = 0;    // of edges with rows
+    int32_t slantedBits_ = 0;  // 0: all edges are upright
+    uint32_t pass_ = 0;        // marks the fills that are listed here
+};
+
+[[gnu::always_inline]] inline void EdgeTable::addEdge(const RasterEdge& e) {
+    const FiledEdge::Effect effect = e.rule == kWinding
+                                         ? e.direction > 0 ? FiledEdge::kWindsUp : FiledEdge::kWindsDown
+                                     : e.rule == kToggleBoth && e.fill1 ? FiledEdge::kTogglesBoth
+                                                                        : FiledEdge::kToggles;
+    const uint32_t fill0 = numberOf(e.fill0),
+                   fill1 = effect == FiledEdge::kTogglesBoth ? numberOf(e.fill1) : 0;
+    const bool straight = e.straight || e.y1 - e.y0 > RasterEdge::kMaxCurveRows;
+    crossings_ += std::min(e.y1 - e.y0, firstRowOf(blockCount_) - topRow_);
+    slantedBits_ |= e.x0 ^ e.x1;
+    Block& block = blocks_[blockOf(e.y0)];
+    block.endRow = std::max(block.endRow, e.y1);
+    FiledEdge& filed = block.edges.emplace_back();
+    filed = {e.x0, e.y0, e.cx, e.cy, e.x1, e.y1, fill0, fill1, effect, straight};
+    // The threads that painted the last picture still hold this memory; claim it before it is needed.
+    __asm__("prefetchw 256(%0)" : : "r"(&filed));
+}

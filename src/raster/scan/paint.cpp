@@ -1,0 +1,117 @@
+// Painting what a raster has collected: in bands on several threads, and in turns with a graphics card.
+
+#include <algorithm>
+#include <utility>
+
+#include "foundation/worker_pool.h"
+#include "memory/gc.h"
+#include "raster/raster.h"
+#include "raster/scan/band_painter.h"
+
+Rect Raster::paintedArea() const {
+    const int32_t mask = -scale_;
+    return {std::max(bounds_.xmin & mask, clipSub_.xmin),
+            std::min((bounds_.xmax + scale_ - 1) & mask, clipSub_.xmax),
+            std::max(bounds_.ymin & mask, clipSub_.ymin),
+            std::min((bounds_.ymax + scale_ - 1) & mask, clipSub_.ymax)};
+}
+
+Rect Raster::paintedPixels() const {
+    Rect area = paintedArea();
+    scaleRectToPixels(&area);
+    return area;
+}
+
+// Sharing has a cost of its own, which two shares do not make up for.
+int Raster::countHelpers(const Rect& pixels) const {
+    if (!workers_) return 0;
+    const int64_t shares =
+        table_.estimateWork(int64_t(pixels.width()) * pixels.height(), scale_) / workPerThread;
+    return shares < 3 ? 0
+                      : workers_->dispatch(int(std::min<int64_t>(shares - 1, WorkerPool::kMaxWorkers)),
+                                           nullptr, false);
+}
+
+// Bands get lower and lower, so that all threads are done at about the same time although rows differ in
+// cost. Each begins with a block of the edge table.
+std::vector<int32_t> Raster::bandBorders(int threads) const {
+    const Rect area = paintedArea();
+    std::vector<int32_t> borders = {area.ymin};
+    const int endBlock = table_.blockOf(area.ymax - 1) + 1, shares = threads == 1 ? 1 : 2 * threads;
+    for (int block = table_.blockOf(area.ymin); block < endBlock;) {
+        block += (endBlock - block + shares - 1) / shares;
+        borders.push_back(std::min(table_.firstRowOf(block), area.ymax));
+    }
+    return borders;
+}
+
+void Raster::paintThreaded() {
+    if (isEmpty_) return;
+    target_->sync();
+    table_.prepare();
+    const bool startsTransparent = !destinationPainted && target_->gpuTarget();
+    if (startsTransparent) erasesTarget = false;
+
+    const Rect pixels = paintedPixels();
+    if (pixels.ymin >= pixels.ymax) return;
+    const int helpers = countHelpers(pixels);
+    while (int(painters_.size()) <= helpers) painters_.push_back(std::make_unique<BandPainter>(*this));
+
+    const std::vector<int32_t> borders = bandBorders(helpers + 1);
+    GCWorkHook* const hook = client->workHook();
+    auto paintBand = [&](int band, int thread) {
+        BandPainter& painter = *painters_[thread];
+        if (!painter.hasBegun()) painter.begin(helpers == 0, thread == 0 ? hook : nullptr);
+        painter.paintBand(borders[band], borders[band + 1]);
+    };
+    if (hook) hook->enter("[render]");
+    if (helpers) {
+        workers_->share(int(borders.size()) - 1, helpers, paintBand);
+    } else {
+        paintBand(0, 0);
+    }
+    if (hook) hook->leave();
+    for (const auto& painter : painters_) painter->end();
+}
+
+void Raster::resetAfterPaint() {
+    if (hasEdges_) destinationPainted = true;
+    reset();
+}
+
+void Raster::flush() {
+    if (gpuPass_ && flushesInGpuPass_ == 0) target_->fillRect(clipPx_, 0);
+    ++flushesInGpuPass_;
+    paintThreaded();
+    resetAfterPaint();
+}
+
+void Raster::paint() {
+    GpuRenderTarget* gpu = target_ ? target_->gpuTarget() : nullptr;
+    if (!gpu) return;
+    if (!isEmpty_) {
+        destinationPainted = false;
+        paintThreaded();
+        gpu->blitSoftwareRect(paintedPixels(), gpuDrawState);
+    }
+    resetAfterPaint();
+}
+
+void Raster::beginGpuPass() {
+    gpuPass_ = target_->gpuTarget();
+    if (!gpuPass_) return;
+    flushesInGpuPass_ = 0;
+    ++gpuPass_->disable3DCount;
+}
+
+void Raster::flushToGpuSurface() {
+    GpuRenderTarget* gpu = std::exchange(gpuPass_, nullptr);
+    if (!gpu) return;
+    if (flushesInGpuPass_ == 0) {
+        --gpu->disable3DCount;
+        return paint();
+    }
+    flush();
+    --gpu->disable3DCount;
+    gpu->blitSoftwareRect(clipPx_, gpuDrawState);
+}

@@ -1,0 +1,272 @@
+#include "raster/scan/pixel_row.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <utility>
+
+#include "raster/kernels/lanes.h"
+#include "raster/scan/band_painter.h"
+#include "raster/scan/compositing.h"
+
+void PixelRow::beginPaint() {
+    scale_ = painter_.raster.scale();
+    shift_ = scale_ >> 1;
+    const size_t width = painter_.raster.clipPixels().xmax + 2;
+    changes_.assign(width, ColorQuad{});
+    changed_.assign(width / 64 * 8 + 16, 0);
+}
+
+void PixelRow::begin() {
+    layers_.clear();
+    isPlain_ = true;
+}
+
+PixelRow::Span* PixelRow::reserve(size_t count) {
+    if (current_->memory.size() < count) current_->memory.resize(count * 2);
+    return current_->end = current_->memory.data();
+}
+
+void PixelRow::addSpan(int32_t x0, int32_t x1, const uint32_t* layers, uint32_t count) {
+    isPlain_ = false;
+    *current_->end++ = {x0, x1, count == 1 ? *layers : uint32_t(layers_.size()), count};
+    if (count > 1) layers_.insert(layers_.end(), layers, layers + count);
+}
+
+void PixelRow::paint(int32_t row) {
+    painter_.beginPixelRow(row);
+    const bool is15 = painter_.raster.pixelFormat() == kPixels15;
+    isCopyable_ = !is15;
+    if (isPlain_ && !is15) {
+        paintPlainRow();
+    } else {
+        paintRuns();
+    }
+}
+
+void PixelRow::paintAgain(int32_t row) {
+    if (isCopyable_) return painter_.copyLastRow(row);
+    paint(row);
+}
+
+void PixelRow::collectChanges() {
+    const Rect& clip = painter_.raster.clipSubpixels();
+    const ColorQuad* const colors = painter_.plainColors();
+    ColorQuad* const changes = changes_.data();
+    uint8_t* const changed = changed_.data();
+    const int shift = shift_, mask = scale_ - 1;
+
+    // From x on the samples of a row have another colour. A pixel that is cut by the change gets a part of
+    // it, and the next one the rest.
+    auto add = [=](int32_t x, __m128i change) {
+        const int pixel = x >> shift, skipped = x & mask;
+        const __m128i rest = _mm_mullo_epi16(change, _mm_set1_epi16(short(skipped)));
+        const __m128i part = _mm_sub_epi16(_mm_slli_epi16(change, shift), rest);
+        auto* at = reinterpret_cast<__m128i*>(changes + pixel);
+        _mm_storeu_si128(at, _mm_add_epi16(_mm_loadu_si128(at), _mm_unpacklo_epi64(part, rest)));
+        uint32_t bits;
+        std::memcpy(&bits, changed + (pixel >> 3), sizeof bits);
+        bits |= (skipped ? 3u : 1u) << (pixel & 7);
+        std::memcpy(changed + (pixel >> 3), &bits, sizeof bits);
+    };
+    const __m128i none = _mm_setzero_si128();
+    for (int s = 0; s < scale_; ++s) {
+        __m128i color = none;  // up to x
+        int32_t x = clip.xmin;
+        for (const Span* span = spans_[s].begin(); span != spans_[s].end; ++span) {
+            const int32_t x0 = std::max(span->x0, clip.xmin), x1 = std::min(span->x1, clip.xmax);
+            if (x0 >= x1) continue;
+            if (x < x0) {
+                add(x, _mm_sub_epi16(none, color));
+                color = none;
+            }
+            const __m128i next = loadLanes(colors[span->layers]);
+            add(x0, _mm_sub_epi16(next, color));
+            color = next;
+            x = x1;
+        }
+        add(x, _mm_sub_epi16(none, color));
+    }
+}
+
+void PixelRow::paintPlainRow() {
+    collectChanges();
+    const Rect& pixels = painter_.raster.clipPixels();
+    auto* const row = reinterpret_cast<uint32_t*>(painter_.destRow);
+    ColorQuad* const changes = changes_.data();
+    __m128i sum = _mm_setzero_si128();
+    int x = pixels.xmin;
+    for (size_t byte = x / 64 * 8; byte + 8 <= changed_.size(); byte += 8) {
+        uint64_t bits;
+        std::memcpy(&bits, &changed_[byte], sizeof bits);
+        if (!bits) continue;
+        std::memset(&changed_[byte], 0, sizeof bits);
+        for (; bits; bits &= bits - 1) {
+            const int next = int(byte * 8) + std::countr_zero(bits);
+            const ColorQuad color = shiftQuad(toQuad(sum), scale_);
+            if (next > x && color.alpha == 255) {
+                fillPixels(row + x, next - x, packPixel32(color));
+            } else {
+                paintColor(x, next, color);
+            }
+            sum = _mm_add_epi16(sum, loadLanes(changes[next]));
+            changes[next] = ColorQuad{};
+            x = next;
+        }
+    }
+    if (x < pixels.xmax) isCopyable_ = false;
+}
+
+void PixelRow::paintColor(int x0, int x1, ColorQuad color) {
+    if (x0 >= x1) return;
+    if (color.alpha != 255) isCopyable_ = false;
+    if (color.alpha == 0) return;
+    if (color.alpha == 255) {
+        fillPixels(reinterpret_cast<uint32_t*>(painter_.destRow) + x0, x1 - x0, packPixel32(color));
+    } else if (x1 - x0 == 1) {
+        storePixel(painter_, x0, color);
+    } else {
+        alignas(64) ColorQuad colors[kSpanPixels];
+        std::fill_n(colors, std::min(x1 - x0, kSpanPixels), color);
+        for (; x0 < x1; x0 += kSpanPixels)
+            compositeOverBackground(painter_, x0, std::min(x0 + kSpanPixels, x1), colors);
+    }
+}
+
+void PixelRow::paintRuns() {
+    const Rect& clip = painter_.raster.clipSubpixels();
+    const Span* next[kMaxSubRows];  // the span of each row that is not yet passed
+    for (int s = 0; s < scale_; ++s) next[s] = spans_[s].begin();
+
+    Run run;
+    for (run.x0 = clip.xmin; run.x0 < clip.xmax; run.x0 = run.x1) {
+        run.x1 = clip.xmax;
+        run.slotCount = 0;
+        bool isLast = true;
+        for (int s = 0; s < scale_; ++s) {
+            const Span*& i = next[s];
+            while (i != spans_[s].end && i->x1 <= run.x0) ++i;
+            if (i == spans_[s].end) continue;
+            isLast = false;
+            const Span& span = *i;
+            const bool hasBegun = span.x0 <= run.x0;
+            run.x1 = std::min(run.x1, hasBegun ? span.x1 : span.x0);
+            if (hasBegun && span.count)
+                run.slots[run.slotCount++] = {span.count == 1 ? &span.layers : &layers_[span.layers],
+                                              span.count};
+        }
+        if (run.slotCount < scale_) isCopyable_ = false;
+        if (isLast) break;
+        if (run.slotCount == 0) continue;
+        describe(&run);
+        if (!run.repeatsByRow) isCopyable_ = false;
+        paintRun(run);
+    }
+    finishPixel();
+}
+
+void PixelRow::describe(Run* run) const {
+    const std::vector<ListedFill>& fills = painter_.fills();
+    const Slot& first = run->slots[0];
+    run->allSolid = true;
+    run->differs = run->layered = run->needsBackground = false;
+    run->repeatsByRow = true;
+    for (int s = 0; s < run->slotCount; ++s) {
+        const Slot& slot = run->slots[s];
+        if (slot.count != first.count || !std::equal(slot.layers, slot.layers + slot.count, first.layers))
+            run->differs = true;
+        if (fills[slot.layers[slot.count - 1]].blendMode != kBlendOpaque) run->repeatsByRow = false;
+        for (uint32_t i = 0; i < slot.count; ++i) {
+            const ListedFill& fill = fills[slot.layers[i]];
+            if (fill.kind != kSolidFill) run->allSolid = false;
+            if (!fill.repeatsByRow) run->repeatsByRow = false;
+            if (fill.blendMode == kBlendOpaque) continue;
+            run->layered = true;
+            if (fill.kind == kLcdGlyphFill || fill.fill->blendStack) run->needsBackground = true;
+        }
+    }
+}
+
+void PixelRow::paintRun(const Run& run) {
+    int x0 = run.x0 >> shift_;
+    const int x1 = run.x1 >> shift_, skipped = run.x0 & (scale_ - 1), extra = run.x1 & (scale_ - 1);
+    if (x0 == x1) return addToPixel(x0, sumAt(run, x0), extra - skipped);
+    if (skipped) {
+        addToPixel(x0, sumAt(run, x0), scale_ - skipped);
+        ++x0;
+    }
+    if (x0 < x1) {
+        if (!run.differs && run.slotCount == scale_) {
+            paintCommonPixels(run, x0, x1);
+        } else {
+            paintMixedPixels(run, x0, x1);
+        }
+    }
+    if (extra) addToPixel(x1, sumAt(run, x1), extra);
+}
+
+void PixelRow::paintCommonPixels(const Run& run, int x0, int x1) {
+    const Slot& slot = run.slots[0];
+    if (!run.layered) {
+        FillColorRecord& fill = painter_.fill(slot.layers[0]);
+        if (fill.spanProc) fill.spanProc(fill, painter_, x0, x1);
+        return;
+    }
+    FillColorRecord* layers[kMaxFillDepth];
+    for (uint32_t i = 0; i < slot.count; ++i) layers[i] = &painter_.fill(slot.layers[i]);
+    compositeLayers(painter_, x0, x1, layers, int(slot.count));
+}
+
+void PixelRow::paintMixedPixels(const Run& run, int x0, int x1) {
+    const bool isConstant = run.allSolid && (run.repeatsByRow || !run.needsBackground);
+    alignas(64) ColorQuad colors[kSpanPixels];
+    for (int end; x0 < x1; x0 = end) {
+        end = std::min(x0 + kSpanPixels, x1);
+        for (int x = x0; x < end; ++x)
+            colors[x - x0] = x == x0 || !isConstant ? shiftQuad(sumAt(run, x), shift_) : colors[0];
+        if (run.slotCount == scale_ && !run.layered) {
+            painter_.storeSpan(x0, end, colors, true);
+        } else {
+            compositeOverBackground(painter_, x0, end, colors);
+        }
+    }
+}
+
+ColorQuad PixelRow::sumAt(const Run& run, int x) {
+    const ColorQuad first = slotColor(run, run.slots[0], x);
+    if (!run.differs) return scaleQuad(first, run.slotCount);
+    ColorQuad sum = first;
+    for (int s = 1; s < run.slotCount; ++s) sum = addQuads(sum, slotColor(run, run.slots[s], x));
+    return sum;
+}
+
+ColorQuad PixelRow::slotColor(const Run& run, const Slot& slot, int x) {
+    if (run.needsBackground) {
+        FillColorRecord* layers[kMaxFillDepth];
+        for (uint32_t i = 0; i < slot.count; ++i) layers[i] = &painter_.fill(slot.layers[i]);
+        ColorQuad color;
+        painter_.fetchBackground(x, x + 1, &color);
+        return compositePixelLayers(painter_, x, layers, int(slot.count), color);
+    }
+    ColorQuad color = layerColor(slot.layers[slot.count - 1], x);
+    if (!run.layered) color.alpha = 255;
+    for (uint32_t i = slot.count - 1; i-- > 0;)
+        color = shiftQuad(overQuad(layerColor(slot.layers[i], x), color), 0);
+    return color;
+}
+
+ColorQuad PixelRow::layerColor(uint32_t number, int x) {
+    const ListedFill& listed = painter_.fills()[number];
+    return listed.kind == kSolidFill ? listed.color : pixelColor(painter_.fill(number), painter_, x);
+}
+
+void PixelRow::addToPixel(int x, ColorQuad color, int weight) {
+    if (x != pixelX_) finishPixel();
+    pixelX_ = x;
+    pixelSum_ = addQuads(pixelSum_, scaleQuad(color, weight));
+}
+
+void PixelRow::finishPixel() {
+    if (pixelSum_.alpha) storePixel(painter_, pixelX_, shiftQuad(pixelSum_, scale_));
+    pixelSum_ = {};
+}

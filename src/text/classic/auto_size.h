@@ -1,8 +1,0 @@
-#pragma once
-
-#include "foundation/rect.h"
-
-class TextField;
-
-// The field's bounds. Those of a field that sizes itself are first put around its text.
-Rect& updateLayout(TextField& field);

@@ -1,0 +1,83 @@
+#include <cmath>
+
+#include "display/drawing/draw_context.h"
+#include "raster/raster.h"
+#include "text/classic/drawing/device_picture.h"
+#include "text/classic/drawing/device_text_renderer.h"
+#include "text/classic/drawing/field_painter.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/reflow.h"
+#include "text/classic/text_field.h"
+#include "text/classic/text_measuring.h"
+
+namespace {
+
+class DevicePainter final : public FieldPainter {
+  public:
+    // `shift` leads from where the field is laid out to where it is drawn.
+    DevicePainter(TextField& field, const DrawContext& context, Point shift)
+        : field_(field), context_(context), shift_(shift), picture_(*field.displayObject, area()) {}
+
+    void drawBox() override {
+        if (field_.hasFlag(TextField::kBackground)) picture_.fillRect(box(), field_.backgroundColor);
+        if (field_.hasFlag(TextField::kBorder)) picture_.drawFrame(box(), field_.borderColor);
+    }
+    void clip(const Rect& rect) override { picture_.clip(shifted(rect)); }
+    bool shows(int32_t top, int32_t bottom) const override {
+        return bottom + shift_.y >= picture_.area().ymin && top + shift_.y <= picture_.area().ymax;
+    }
+    void fillRect(const Rect& rect, uint32_t color) override { picture_.fillRect(shifted(rect), color); }
+    void drawLine(Point from, Point to, uint32_t color) override {
+        picture_.drawLine({from.x + shift_.x, from.y + shift_.y}, {to.x + shift_.x, to.y + shift_.y}, color);
+    }
+    void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) override {
+        drawDeviceText(field_, picture_, run.format, toLayoutUnits(std::round(x)) + shift_.x,
+                       baseline + shift_.y, run.cells, color);
+    }
+    bool finish() override {
+        picture_.finish(context_);
+        return true;
+    }
+
+  private:
+    Rect shifted(Rect rect) const {
+        rect.offset(shift_.x, shift_.y);
+        return rect;
+    }
+    Rect box() const {
+        Rect pixels;
+        field_.deviceMatrix.transformRect(field_.bounds, &pixels);
+        return shifted(pixels);
+    }
+    Rect area() const {
+        if (!(field_.flags & (TextField::kBorder | TextField::kBackground))) return shifted(field_.textRect);
+        Rect all = box();
+        all.outset(1);  // the border runs through the pixels at the box's corners
+        return all;
+    }
+
+    TextField& field_;
+    const DrawContext& context_;
+    const Point shift_;
+    DevicePicture picture_;
+};
+
+// But for rounding, which differs between the ways up and down the tree.
+bool isSameScale(const Matrix& a, const Matrix& b) {
+    constexpr double kTolerance = 1e-4;
+    return std::abs(a.getA() - b.getA()) < kTolerance && std::abs(a.getD() - b.getD()) < kTolerance &&
+           b.isPositiveScaleOnly();
+}
+
+}  // namespace
+
+std::unique_ptr<FieldPainter> newDevicePainter(TextField& field, const DrawContext& context) {
+    Matrix toPixels;
+    field.displayObject->targetRaster()->unscaleMatrix(context.matrix, &toPixels);
+    if (!toPixels.isPositiveScaleOnly()) return nullptr;
+    // A script may have it drawn into a bitmap at any size.
+    if (!isSameScale(toPixels, field.deviceMatrix)) validateLayoutAt(field, toPixels);
+    const Point shift{toLayoutUnits(double(toPixels.tx) - field.deviceMatrix.tx),
+                      toLayoutUnits(double(toPixels.ty) - field.deviceMatrix.ty)};
+    return std::make_unique<DevicePainter>(field, context, shift);
+}

@@ -1,0 +1,86 @@
+#include "text/classic/drawing/device_picture.h"
+
+#include <cstring>
+
+#include "display/display_object.h"
+#include "display/drawing/outline_drawing.h"
+#include "fonts/device_font.h"
+#include "platform/host/canvas.h"
+#include "raster/fills/bitmap_fill.h"
+#include "raster/raster.h"
+
+namespace {
+
+constexpr uint32_t kOpaque = 0xFF000000;
+
+host::Box boxOf(const Rect& rect) {
+    return {rect.xmin, rect.ymin, rect.width(), rect.height()};
+}
+
+}  // namespace
+
+DevicePicture::DevicePicture(DisplayObject& object, const Rect& area) : object_(object) {
+    const RasterTarget* target = object.targetRaster()->target();
+    if (!target) return;
+    Rect seen;
+    area.intersect({0, target->width(), 0, target->height()}, &seen);
+    if (seen.width() <= 0 || seen.height() <= 0) return;
+    pixels_ = std::make_shared<BitmapSurface>();
+    if (!pixels_->create(kSurface32, seen.width(), seen.height(), nullptr, false, true)) return;
+    pixels_->hasAlpha = true;
+    std::memset(pixels_->pixels, 0, size_t(pixels_->rowBytes) * pixels_->height);
+    canvas_ = host::openCanvas({reinterpret_cast<uint32_t*>(pixels_->pixels), pixels_->width, pixels_->height,
+                                pixels_->rowBytes, true});
+    if (!canvas_) return;
+    area_ = seen;
+    const double toPicture[6] = {1, 0, 0, 1, -double(seen.xmin), -double(seen.ymin)};
+    host::transform(canvas_, toPicture);
+}
+
+DevicePicture::~DevicePicture() {
+    host::closeCanvas(canvas_);
+}
+
+void DevicePicture::clip(const Rect& rect) {
+    if (canvas_) host::clip(canvas_, boxOf(rect));
+}
+
+void DevicePicture::fillRect(const Rect& rect, uint32_t color) {
+    if (canvas_) host::fillBox(canvas_, boxOf(rect), color | kOpaque);
+}
+
+void DevicePicture::drawLine(Point from, Point to, uint32_t color) {
+    if (canvas_) host::drawLine(canvas_, from.x, from.y, to.x, to.y, color | kOpaque);
+}
+
+void DevicePicture::drawFrame(const Rect& rect, uint32_t color) {
+    for (int corner = 0; corner < 4; ++corner)
+        drawLine(rect.getCorner(corner), rect.getCorner((corner + 1) & 3), color);
+}
+
+void DevicePicture::drawText(const DeviceFont& font, std::u16string_view text, Point baseline, uint32_t color,
+                             int32_t letterSpacing) {
+    if (!canvas_) return;
+    std::vector<host::PlacedGlyph> glyphs = font.layOut(text);
+    for (host::PlacedGlyph& glyph : glyphs) glyph.x += float(glyph.at) * float(letterSpacing);
+    host::drawGlyphs(canvas_, glyphs.data(), static_cast<int>(glyphs.size()), float(font.size),
+                     color | kOpaque, float(baseline.x), float(baseline.y));
+}
+
+void DevicePicture::finish(const DrawContext& context) {
+    if (!canvas_) return;
+    const int scale = object_.targetRaster()->scale();
+    Matrix toSubpixels;
+    toSubpixels.setScale(scale << 16, scale << 16);
+    toSubpixels.tx = area_.xmin * scale;
+    toSubpixels.ty = area_.ymin * scale;
+
+    OutlineDrawing drawing(object_, context, nullptr);
+    drawing.setMatrix(toSubpixels);
+    FillColorRecord* fill = drawing.newFill();
+    setBitmapFill(*fill, context.colorTransform, pixels_.get(), Matrix(), true, false);
+    fill->data<BitmapFillData>().ownedSurface = pixels_;
+    drawing.setFills(fill, nullptr);
+    drawing.addRect({0, area_.width(), 0, area_.height()});
+    drawing.finish();
+}

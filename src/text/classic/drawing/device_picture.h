@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+#include "foundation/geometry/rect.h"
+
+struct BitmapSurface;
+struct DeviceFont;
+class DisplayObject;
+struct DrawContext;
+namespace host {
+struct Canvas;
+}
+
+// What a display object draws with device fonts: a transparent picture that the platform paints text into,
+// and that then enters the object's render cache like any bitmap, pixel for pixel.
+//
+// Positions are pixels of the surface that the object is drawn into. Colours are 0xRRGGBB, always opaque; the
+// object's colour transform works on the finished picture.
+class DevicePicture {
+  public:
+    // Only as much of `area` as lies on the surface gets pixels.
+    DevicePicture(DisplayObject& object, const Rect& area);
+    ~DevicePicture();
+    DevicePicture(const DevicePicture&) = delete;
+    DevicePicture& operator=(const DevicePicture&) = delete;
+
+    const Rect& area() const { return area_; }  // that can be seen; empty: drawing does nothing
+
+    void clip(const Rect& rect);  // for all that follows
+    void fillRect(const Rect& rect, uint32_t color);
+    void drawLine(Point from, Point to, uint32_t color);  // one pixel wide, with both ends
+    void drawFrame(const Rect& rect, uint32_t color);     // lines through its corners
+    void drawText(const DeviceFont& font, std::u16string_view text, Point baseline, uint32_t color,
+                  int32_t letterSpacing = 0);
+
+    void finish(const DrawContext& context);
+
+  private:
+    DisplayObject& object_;
+    Rect area_;
+    std::shared_ptr<BitmapSurface> pixels_;
+    host::Canvas* canvas_ = nullptr;
+};

@@ -1,0 +1,58 @@
+#include "text/classic/drawing/device_text_renderer.h"
+
+#include <algorithm>
+
+#include "fonts/device_font.h"
+#include "foundation/numbers.h"
+#include "text/classic/drawing/device_picture.h"
+#include "text/classic/field_definition.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/text_bytes.h"
+#include "text/classic/text_field.h"
+
+namespace {
+
+DeviceFont fontOf(const TextField& field, TextFormatRecord& format) {
+    const int version = field.movieVersion();
+    if (format.platformFont == TextFormatRecord::kNoPlatformFont) {
+        format.platformFont =
+            static_cast<int32_t>(chooseDeviceFont({format.name(version), version, fontLanguageCode(field),
+                                                   bool(format.styleFlags & TextFormatRecord::kShiftJis)}));
+    }
+    const int32_t size = scaleToDevice(field, format.size < 0 ? -format.size : format.size / 10, true);
+    const bool bold = format.styleFlags & TextFormatRecord::kBold;
+    const bool italic = format.styleFlags & TextFormatRecord::kItalic;
+    return {static_cast<host::FontId>(format.platformFont), size == 0 && version > 7 ? 1 : size,
+            (bold ? host::kBold : 0) | (italic ? host::kItalic : 0)};
+}
+
+std::u16string unicodeOf(const TextField& field, const TextFormatRecord& format, TextCells cells) {
+    std::u16string codes = codesOf(cells);
+    const int version = field.movieVersion();
+    if (version >= kFirstWithUnicode || std::ranges::all_of(codes, [](char16_t code) { return code < 0x80; }))
+        return codes;
+    const bool shiftJis = format.styleFlags & TextFormatRecord::kShiftJis;
+    return bytesToCodes(bytesToUtf8(codesToBytes(codes, version), version, shiftJis), kFirstWithUnicode);
+}
+
+int32_t letterSpacingOf(const TextField& field, const TextFormatRecord& format) {
+    return field.movieVersion() > 7 ? scaleToDevice(field, format.letterSpacing, true) : 0;
+}
+
+}  // namespace
+
+FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format) {
+    const DeviceFont::Metrics metrics = fontOf(field, format).metrics(format.fontName, -format.size);
+    return {metrics.ascent, metrics.descent, metrics.halfHeight};
+}
+
+int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells) {
+    return saturateToInt32(fontOf(field, format).measure(unicodeOf(field, format, cells)) +
+                           letterSpacingOf(field, format) * static_cast<int64_t>(cells.size()));
+}
+
+void drawDeviceText(TextField& field, DevicePicture& picture, TextFormatRecord& format, int32_t x, int32_t y,
+                    TextCells cells, uint32_t argb) {
+    picture.drawText(fontOf(field, format), unicodeOf(field, format, cells), {x, y}, argb,
+                     letterSpacingOf(field, format));
+}

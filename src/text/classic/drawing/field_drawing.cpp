@@ -1,0 +1,150 @@
+#include "text/classic/drawing/field_drawing.h"
+
+#include <algorithm>
+
+#include "player/core/player.h"
+#include "text/classic/drawing/field_painter.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/reflow.h"
+#include "text/classic/lines/scrolling.h"
+#include "text/classic/text_field.h"
+#include "text/classic/text_measuring.h"
+
+namespace {
+
+constexpr uint32_t kBlack = 0xFF000000, kGrey = 0xFF555555, kWhite = 0xFFFFFFFF;
+constexpr int32_t kBulletDistance = 360;  // twips before the text
+
+// The lines of a field, one after the other, through a painter.
+class LineDrawing {
+  public:
+    LineDrawing(TextField& field, FieldPainter& painter)
+        : field_(field), painter_(painter), focused_(field.player.focus.object == field.displayObject) {
+        selection_ = {std::min(field.selectionStart, field.selectionEnd),
+                      std::max(field.selectionStart, field.selectionEnd)};
+        const bool caretShown = focused_ && field.caretOn && !field.hasFlag(TextField::kNoSelect);
+        if (!caretShown || selection_.begin != selection_.end) return;
+        if (field.overwriteMode) {
+            selection_.begin = selection_.end - 1;
+        } else if (field.isEditable()) {
+            caret_ = field.findLineOfChar(field.selectionEnd);
+        }
+    }
+
+    void drawVisibleLines() {
+        const Rect& area = field_.textRect;
+        start_ = field_.lineStart(field_.scroll);
+        top_ = area.ymin;
+        for (index_ = field_.scroll; index_ < field_.lineCount() && top_ <= area.ymax; ++index_) {
+            metrics_ = computeLineMetrics(field_, index_);
+            if (bottom() > area.ymax && index_ > field_.scroll) break;
+            if (painter_.shows(top_, bottom())) drawLine();
+            start_ += line().cellCount();
+            top_ = toLayoutUnits(top_ + metrics_.height);
+        }
+    }
+
+  private:
+    const TextLine& line() const { return field_.line(index_); }
+    TextFormatRecord& formatAt(int32_t offset) const { return field_.formats[line().cells[offset].format]; }
+    int32_t baseline() const { return top_ + metrics_.ascent; }
+    int32_t bottom() const { return baseline() + metrics_.descent; }
+    double xAt(int32_t offset) const { return getCharX(field_, index_, offset) - field_.hscroll; }
+
+    // Only lines that do not wrap are sure to be cut off. A glyph may reach back a little.
+    bool isBeyondView(int32_t offset) const {
+        return !field_.hasFlag(TextField::kWordWrap) && xAt(offset) > field_.textRect.xmax + metrics_.ascent;
+    }
+
+    void drawLine() {
+        const int32_t count = line().shownCount();
+        const bool hasBullet = field_.paragraphFormatOfLine(index_).bullet && field_.startsParagraph(index_);
+        for (int32_t from = 0, to; from < count; from = to) {
+            to = endOfDrawnRun(from);
+            drawRun(from, to);
+            if (from == 0 && hasBullet) drawBullet(to);
+            if (to < count && isBeyondView(to)) break;
+        }
+        if (index_ == caret_.line) drawCaret();
+    }
+
+    // It is all selected or not at all; and justification moves each word by itself.
+    int32_t endOfDrawnRun(int32_t from) const {
+        int32_t to = endOfRun(field_, line(), from, line().shownCount());
+        for (int32_t edge : {selection_.begin - start_, selection_.end - start_}) {
+            if (edge > from && selection_.begin != selection_.end) to = std::min(to, edge);
+        }
+        if (field_.movieVersion() < 8 ||
+            field_.paragraphFormatOfLine(index_).align != ParagraphFormat::kJustify)
+            return to;
+        while (from < to - 1 && line().cells[from].code != u' ') ++from;
+        return from + 1;
+    }
+
+    void drawRun(int32_t from, int32_t to) {
+        const ShownRun run(field_, line(), from, to);
+        const double x = xAt(from);
+        const bool selected = start_ + from >= selection_.begin && start_ + to <= selection_.end;
+        if (selected) {
+            const bool goesOn = selection_.end > start_ + line().cellCount();
+            Rect ground{toLayoutUnits(x), toLayoutUnits(xAt(to)), top_,
+                        goesOn ? top_ + metrics_.height : bottom()};
+            ground.intersect(field_.textRect, &ground);
+            if (!ground.isEmpty()) painter_.fillRect(ground, focused_ ? kBlack : kGrey);
+        }
+        if (!isTab(field_, line().cells[from]))
+            painter_.drawText(run, x, baseline(), selected ? kWhite : run.format.color);
+        if (run.format.styleFlags & TextFormatRecord::kUnderline) {
+            const int32_t y = baseline() + metrics_.descent / 2;
+            const int32_t left = toLayoutUnits(x),
+                          right = std::min(toLayoutUnits(xAt(to)), field_.textRect.xmax);
+            if (left <= right) painter_.drawLine({left, y}, {right, y}, run.format.color);
+        }
+    }
+
+    void drawBullet(int32_t firstRunEnd) {
+        const int version = field_.movieVersion();
+        const TextCell bullet{version < 6 ? u'\x95' : u'\u2022', line().cells[0].format,
+                              line().cells[0].paragraphFormat};
+        const uint32_t color =
+            version < 8 ? kBlack : formatAt(firstRunEnd < line().shownCount() ? firstRunEnd : 0).color;
+        painter_.drawText({formatAt(0), {&bullet, 1}}, xAt(0) - scaleToDevice(field_, kBulletDistance),
+                          baseline(), color);
+    }
+
+    void drawCaret() {
+        const int32_t count = line().shownCount();
+        const bool byText = field_.movieVersion() < 9 && count > 0;
+        const int32_t x =
+            std::clamp(toLayoutUnits(xAt(caret_.offset)), field_.textRect.xmin, field_.textRect.xmax);
+        painter_.drawLine({x, top_}, {x, bottom()},
+                          (byText ? formatAt(count - 1) : field_.defaultFormat).color);
+    }
+
+    TextField& field_;
+    FieldPainter& painter_;
+    const bool focused_;
+    TextRange selection_;
+    TextPosition caret_{-1, 0};  // in no line: it is not shown
+
+    // Of the line that is being drawn
+    int32_t index_ = 0, start_ = 0, top_ = 0;
+    LineMetrics metrics_;
+};
+
+}  // namespace
+
+bool drawTextField(TextField& field, const DrawContext& context) {
+    validateLayout(field);
+    const bool outlines = field.hasFlag(TextField::kUseOutlines);
+    const std::unique_ptr<FieldPainter> painter =
+        (outlines ? newOutlinePainter : newDevicePainter)(field, context);
+    if (!painter) return true;
+    setScroll(field, field.scroll);
+    field.changed = false;
+    painter->drawBox();
+    // Glyphs of a text that fits may reach into the gutter.
+    if (!outlines || getMaxHScroll(field) > 0) painter->clip(field.textRect);
+    LineDrawing(field, *painter).drawVisibleLines();
+    return painter->finish();
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "foundation/geometry/rect.h"
+
+struct DrawContext;
+class ShownRun;
+class TextField;
+
+// What the picture of a field is made of, in its layout units. Each call lies on top of those before it, and
+// all of it goes into the render cache of the field's object. Colours are 0xAARRGGBB.
+class FieldPainter {
+  public:
+    virtual ~FieldPainter() = default;
+
+    virtual void drawBox() = 0;               // background and border, as far as the field has them
+    virtual void clip(const Rect& rect) = 0;  // for all that follows
+    virtual bool shows(int32_t top, int32_t bottom) const = 0;  // false: nothing between them can be seen
+    virtual void fillRect(const Rect& rect, uint32_t color) = 0;
+    virtual void drawLine(Point from, Point to, uint32_t color) = 0;  // one pixel wide; level or upright
+    virtual void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) = 0;
+    virtual bool finish() = 0;  // false: a font's data are damaged
+};
+
+// For embedded fonts, from their outlines or with advanced anti-aliasing.
+std::unique_ptr<FieldPainter> newOutlinePainter(TextField& field, const DrawContext& context);
+// For the device's fonts, by the platform. Null: they cannot be turned or mirrored.
+std::unique_ptr<FieldPainter> newDevicePainter(TextField& field, const DrawContext& context);

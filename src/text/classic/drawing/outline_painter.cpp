@@ -1,0 +1,176 @@
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "display/drawing/font_glyphs.h"
+#include "display/drawing/outline_drawing.h"
+#include "display/drawing/shape_drawing.h"
+#include "player/core/player.h"
+#include "player/movie/shape_reader.h"
+#include "raster/raster.h"
+#include "text/classic/aa/glyph_draw_context.h"
+#include "text/classic/drawing/field_painter.h"
+#include "text/classic/drawing/glyph_run.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/text_field.h"
+#include "text/classic/text_measuring.h"
+
+namespace {
+
+constexpr int32_t kTwips = 20;
+
+int32_t nearestMultiple(int32_t value, int32_t step) {
+    return toLayoutUnits(std::floor(double(value) / step + 0.5) * step);
+}
+
+float tallestLine(TextField& field) {  // of those from the first that is shown
+    int32_t tallest = 0;
+    for (int32_t i = field.scroll; i < field.lineCount(); ++i)
+        tallest = std::max(tallest, computeLineMetrics(field, i).height);
+    return float(tallest);
+}
+
+class OutlinePainter final : public FieldPainter {
+  public:
+    OutlinePainter(TextField& field, const DrawContext& context)
+        : field_(field),
+          toDevice_(context.matrix),
+          raster_(*field.displayObject->targetRaster()),
+          drawing_(*field.displayObject, context, nullptr),
+          clip_(field.bounds),
+          smooth_(GlyphDrawContext::create(*field.displayObject, context, toDevice_)) {
+        if (smooth_ && tallestLine(field) * smooth_->scaleY() > GlyphDrawContext::kLargest * kTwips)
+            smooth_.reset();
+    }
+
+    void drawBox() override {
+        if (field_.hasFlag(TextField::kBackground)) fillRect(field_.bounds, field_.backgroundColor);
+        if (!field_.hasFlag(TextField::kBorder)) return;
+        beginLine(field_.borderColor);
+        drawing_.addRect(field_.bounds);
+        drawing_.setLine({}, nullptr);
+    }
+
+    void clip(const Rect& rect) override { clip_ = rect; }
+
+    bool shows(int32_t top, int32_t bottom) const override {
+        const RasterTarget* target = raster_.target();
+        if (!target) return true;
+        // Glyphs may reach beyond their line.
+        Rect band{clip_.xmin, clip_.xmax, top - (bottom - top), bottom + (bottom - top)};
+        toDevice_.transformRect(band, &band);
+        return band.ymax >= 0 && band.ymin <= target->height() * raster_.scale();
+    }
+
+    void fillRect(const Rect& rect, uint32_t color) override {
+        drawing_.setMatrix(toDevice_);
+        drawing_.setFills(newFill(color), nullptr);
+        drawing_.addRect(rect);
+        glyphColor_.reset();  // what follows lies on top
+    }
+
+    void drawLine(Point from, Point to, uint32_t color) override {
+        Rect span{from.x, to.x, from.y, to.y};
+        span = {std::max(span.xmin, clip_.xmin), std::min(span.xmax, clip_.xmax),
+                std::max(span.ymin, clip_.ymin), std::min(span.ymax, clip_.ymax)};
+        if (span.xmin > span.xmax || span.ymin > span.ymax) return;
+        QuadCurve line;
+        line.setLine({span.xmin, span.ymin}, {span.xmax, span.ymax});
+        beginLine(color);
+        drawing_.addCurve(line);
+        drawing_.setLine({}, nullptr);
+    }
+
+    void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) override {
+        GlyphRun glyphs(field_, run.format, run.cells, run.following);
+        if (!smooth_) x = std::round(x);
+        if (glyphs.wholePixels) {
+            x = nearestMultiple(toLayoutUnits(x), kTwips);
+            baseline = nearestMultiple(baseline, kTwips);
+        }
+        const int32_t overhang = 4 * glyphs.height;  // more than any glyph has
+        for (; sound_ && glyphs.next(); x += glyphs.advance) {
+            if (x - overhang > clip_.xmax || x + overhang < clip_.xmin) continue;
+            const std::optional<double> moved =
+                !smooth_
+                    ? std::nullopt
+                    : smooth_->prepareGlyph({glyphs.font->character(), glyphs.glyph, glyphs.code,
+                                             glyphs.height, x, double(baseline), color, isFlushLeft(run)});
+            if (!moved) addGlyph(glyphs, {toLayoutUnits(std::round(x)), baseline}, color);
+            if (moved && glyphs.fitted) x += *moved;  // the others then need not move
+        }
+    }
+
+    bool finish() override {
+        drawing_.setMatrix(toDevice_);
+        if (smooth_) smooth_->addGlyphFill(&drawing_, clip_);
+        drawing_.finish();
+        return sound_;
+    }
+
+  private:
+    // Other text would jitter as it changes, if its glyphs went to whole pixels.
+    bool isFlushLeft(const ShownRun& run) const {
+        return field_.autoSize < TextField::kSizeFromCenter &&
+               field_.paragraphFormats[run.cells[0].paragraphFormat].align == ParagraphFormat::kLeft;
+    }
+
+    FillColorRecord* newFill(uint32_t color) {
+        ShapeFill style;
+        style.color = color;
+        return drawing_.newFill(style);
+    }
+
+    void beginLine(uint32_t color) {
+        drawing_.setMatrix(toDevice_);
+        drawing_.setFills(nullptr, nullptr);
+        drawing_.setLine({}, newFill(color));
+    }
+
+    // Two in turn: where neighbours overlap, one fill would leave a hole.
+    FillColorRecord* nextGlyphFill(uint32_t color) {
+        if (glyphColor_ != color) {
+            glyphColor_ = color;
+            for (FillColorRecord*& fill : glyphFills_) fill = newFill(color);
+        }
+        std::swap(glyphFills_[0], glyphFills_[1]);
+        return glyphFills_[0];
+    }
+
+    void addGlyph(const GlyphRun& glyphs, Point pen, uint32_t color) {
+        const FontCharacter& font = glyphs.font->character();
+        GlyphShape shape;
+        sound_ = findGlyphShape(font, glyphs.glyph, &shape);
+        if (!sound_ || glyphs.height == 0) return;
+
+        const double scale = double(glyphs.height) / unitsPerEm(font);
+        Matrix matrix, next = toDevice_;
+        matrix.set(scale, 0, 0, scale, pen.x, pen.y, field_.player.version8RulesApply());
+        matrix.concat(next, &matrix);
+        if (glyphs.wholePixels) {
+            matrix.tx = nearestMultiple(matrix.tx, raster_.scale());
+            matrix.ty = nearestMultiple(matrix.ty, raster_.scale());
+        }
+        drawing_.setMatrix(matrix);
+        auto inFont = [scale](int32_t twips) { return toLayoutUnits(twips / scale); };
+        const Rect clip{inFont(clip_.xmin - pen.x), inFont(clip_.xmax - pen.x), inFont(clip_.ymin - pen.y),
+                        inFont(clip_.ymax - pen.y)};
+        sound_ = drawGlyph(shape, nextGlyphFill(color), &drawing_, &clip);
+    }
+
+    TextField& field_;
+    const Matrix toDevice_;
+    const Raster& raster_;
+    OutlineDrawing drawing_;
+    Rect clip_;
+    std::unique_ptr<GlyphDrawContext> smooth_;  // null: all glyphs are drawn from their outlines
+    std::optional<uint32_t> glyphColor_;
+    FillColorRecord* glyphFills_[2] = {};
+    bool sound_ = true;
+};
+
+}  // namespace
+
+std::unique_ptr<FieldPainter> newOutlinePainter(TextField& field, const DrawContext& context) {
+    return std::make_unique<OutlinePainter>(field, context);
+}

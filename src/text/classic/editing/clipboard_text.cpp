@@ -1,0 +1,41 @@
+#include "text/classic/editing/clipboard_text.h"
+
+#include <algorithm>
+
+#include "platform/host/clipboard.h"
+#include "platform/host/system.h"
+
+namespace {
+
+constexpr char kPlainText[] = "text/plain";
+
+// One for the program's life: what is copied outlasts the movie that it came from.
+struct CopiedText final : host::ClipboardSource {
+    std::string provide(const std::string&) override { return text; }
+    void lost() override {}
+
+    std::string text;
+};
+
+}  // namespace
+
+void setClipboardText(const std::string& text) {
+    static CopiedText* const copied = new CopiedText;
+    if (text.empty()) return;
+    copied->text = text;
+    host::offerClipboard({kPlainText}, copied);
+}
+
+bool clipboardHasText() {
+    return std::ranges::count(host::clipboardTypes(), kPlainText) > 0;
+}
+
+std::string getClipboardText() {
+    std::string data, text;
+    if (!host::readClipboard(kPlainText, &data)) return text;
+    for (const char* c = data.c_str(); *c; ++c) {
+        if (*c == '\r' && c[1] == '\n') continue;
+        text += *c == '\r' ? '\n' : *c;
+    }
+    return host::normalizeUnicodeString(text);
+}

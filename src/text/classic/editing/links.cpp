@@ -1,0 +1,59 @@
+#include "text/classic/editing/links.h"
+
+#include "foundation/strings/byte_text.h"
+#include "player/core/player.h"
+#include "player/core/url_request.h"
+#include "player/movie/movie_thread.h"
+#include "text/classic/field_scope.h"
+#include "text/classic/text_field.h"
+#include "text/classic/text_hit_test.h"
+#include "vm1/ork1_machine.h"
+
+namespace {
+
+void callLinkedFunction(TextField& field, const std::string& call) {
+    const FieldScope scope(field);
+    if (!scope.clip) return;
+    Ork1Machine& machine = *field.player.ork1;
+    const size_t comma = call.find(',');
+    Ork1Atom function, owner;
+    machine.getVariable(scope.clip, machine.makeName(call.substr(0, comma).c_str()), &function, &owner);
+    if (!function.isObject() || !function.object()->isFunction()) return;
+    const bool hasArgument = comma != call.npos;
+    const Ork1Atom argument = machine.text(hasArgument ? call.c_str() + comma + 1 : "");
+    machine.callObject(function.object(), machine.toObject(&owner), &argument, hasArgument);
+}
+
+}  // namespace
+
+int32_t linkedCharacterAt(TextField& field, Point point) {
+    const std::optional<TextPosition> at =
+        field.textRect.containsPoint(point) ? characterPositionAt(field, point) : std::nullopt;
+    if (!at) return -1;
+    const int32_t index = field.charIndexAt(at->line, at->offset);
+    const TextCell* cell = field.cellAt(index);
+    return cell && !field.formats[cell->format].url.empty() ? index : -1;
+}
+
+std::optional<TextLink> hitTestLink(TextField& field, Point point) {
+    const bool showsHtml = field.hasFlag(TextField::kHtml) || field.styleSheet;
+    if (!showsHtml || !field.textRect.containsPoint(point)) return {};
+    const TextImage* image = imageAtPoint(field, point);
+    if (image && !image->linkUrl.empty()) return TextLink{image->linkUrl, image->linkTarget, true};
+    const TextCell* cell = field.cellAt(linkedCharacterAt(field, point));
+    if (!cell) return {};
+    const TextFormatRecord& format = field.formats[cell->format];
+    return TextLink{format.url, format.target, image != nullptr};
+}
+
+void activateLink(TextField& field, const TextLink& link) {
+    if (!field.displayObject) return;
+    if (const char* call = matchPrefixNoCase(link.url.c_str(), "odfunction:"))
+        return callLinkedFunction(field, call);
+    auto* request = new UrlRequest(&field.player);
+    request->url.assign(link.url.c_str());
+    request->target.assign(link.target.empty() ? "_self" : link.target.c_str());
+    request->clip = field.displayObject->scopeTimeline();
+    request->securityContext = rightsOfField(field);
+    field.player.submitRequest(request);
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "foundation/geometry/point.h"
+
+class TextField;
+
+// The links of a field, in its text and on its images. Points are in its layout units.
+
+struct TextLink {
+    std::string url, target;
+    bool isImage = false;
+};
+
+int32_t linkedCharacterAt(TextField& field, Point point);  // its index; -1: none, or it has no link
+std::optional<TextLink> hitTestLink(TextField& field, Point point);
+
+// Opens the page. "odfunction:name,argument" calls a function of the field's clip instead.
+void activateLink(TextField& field, const TextLink& link);

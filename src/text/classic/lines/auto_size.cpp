@@ -1,0 +1,70 @@
+#include "text/classic/lines/auto_size.h"
+
+#include <algorithm>
+
+#include "text/classic/inline_images.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/reflow.h"
+#include "text/classic/text_field.h"
+#include "text/classic/text_measuring.h"
+
+namespace {
+
+int32_t widestMargins(const TextField& field) {
+    int32_t widest = 0;
+    for (int32_t line = 0; line < field.lineCount(); ++line) {
+        const LineLayout layout = getLineLayout(field, line);
+        widest = std::max(widest,
+                          std::max(layout.indentWidth + layout.leftMarginWidth, 0) + layout.rightMarginWidth);
+    }
+    return widest;
+}
+
+// In twips, with the gutter.
+Point sizeOfText(TextField& field) {
+    Rect text{0, getTextWidth(field), 0, getTextHeight(field)};
+    if (field.movieVersion() >= 8) text.xmax += widestMargins(field);
+    if (field.isEditable())
+        text.xmax += ensureMetrics(field, field.defaultFormat).halfHeight / 2;  // the caret
+    if (!field.hasFlag(TextField::kUseOutlines)) {
+        Matrix toTwips = field.inverseDeviceMatrix;
+        toTwips.tx = toTwips.ty = 0;
+        toTwips.transformRect(text, &text);
+    }
+    return {toLayoutUnits(text.width()) + 2 * TextField::kGutter,
+            toLayoutUnits(text.height()) + 2 * TextField::kGutter};
+}
+
+void setWidth(Rect* bounds, int32_t width, TextField::AutoSize anchor) {
+    if (anchor == TextField::kSizeFromLeft) {
+        bounds->xmax = bounds->xmin + width;
+    } else if (anchor == TextField::kSizeFromRight) {
+        bounds->xmin = bounds->xmax - width;
+    } else {
+        const int32_t center = (bounds->xmin + bounds->xmax) / 2;
+        bounds->xmin = center - width / 2;
+        bounds->xmax = center + width / 2;
+    }
+}
+
+}  // namespace
+
+Rect& updateLayout(TextField& field) {
+    if (field.autoSize == TextField::kFixedSize) return field.bounds;
+    validateLayout(field);
+    if (field.autoSizeValid) return field.bounds;
+
+    const Point size = sizeOfText(field);
+    Rect bounds{toLayoutUnits(field.bounds.xmin), toLayoutUnits(field.bounds.xmax),
+                toLayoutUnits(field.bounds.ymin), 0};
+    if (!field.hasFlag(TextField::kWordWrap)) setWidth(&bounds, size.x, field.autoSize);
+    bounds.ymax = bounds.ymin + size.y;
+    for (const TextImage* image = field.images; image; image = image->next)
+        bounds.ymax = std::max(bounds.ymax, imageBottom(field, *image));
+
+    if (bounds != field.bounds) field.boundsChanged = true;
+    field.bounds = bounds;
+    field.scroll = field.hscroll = 0;
+    field.autoSizeValid = true;
+    return field.bounds;
+}

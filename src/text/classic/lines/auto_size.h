@@ -1,0 +1,8 @@
+#pragma once
+
+#include "foundation/geometry/rect.h"
+
+class TextField;
+
+// The field's bounds. Those of a field that sizes itself are first put around its text.
+Rect& updateLayout(TextField& field);

@@ -1,0 +1,246 @@
+#include "text/classic/lines/line_geometry.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "text/classic/lines/scrolling.h"
+#include "text/classic/text_field.h"
+#include "text/classic/text_measuring.h"
+
+namespace {
+
+constexpr int32_t kTwips = 20;
+constexpr int32_t kBulletIndent = 720;
+
+double behindTab(TextField& field, const LineLayout& layout, const TextCell& tab, double x) {
+    const std::vector<int32_t>& stops = layout.paragraphFormat.tabStops;
+    for (int32_t stop : stops) {
+        const int32_t at = field.textRect.xmin + layout.leftMarginWidth +
+                           scaleToDevice(field, toLayoutUnits(double(stop) * kTwips));
+        if (at > x) return at;
+    }
+    const int32_t unit = 4 * ensureMetrics(field, field.formats[tab.format]).halfHeight;
+    if (!stops.empty() || unit <= 0) return x;
+    return (std::floor(x / unit) + 1) * unit;
+}
+
+double behindRun(TextField& field, const LineLayout& layout, const TextLine& line, int32_t from, int32_t to,
+                 double x) {
+    if (isTab(field, line.cells[from])) return behindTab(field, layout, line.cells[from], x);
+    return x + measureText(field, {field, line, from, to});
+}
+
+const std::vector<TextRun>& runsOf(TextField& field, const LineLayout& layout, TextLine& line) {
+    if (line.runWidths) return *line.runWidths;
+    std::vector<TextRun>& runs = line.runWidths.emplace();
+    double x = layout.startX;
+    for (int32_t from = 0, to; from < line.shownCount(); from = to) {
+        to = endOfRun(field, line, from, line.shownCount());
+        x += toLayoutUnits(behindRun(field, layout, line, from, to, x) - x);
+        runs.push_back({to, x - layout.startX});
+    }
+    return runs;
+}
+
+struct TrailingBlanks {
+    int32_t count = 0;
+    double width = 0;
+};
+
+TrailingBlanks trailingBlanks(TextField& field, const TextLine& line) {
+    TrailingBlanks blanks;
+    for (int32_t i = line.shownCount() - 1; i >= 0; --i) {
+        if (line.cells[i].code != u' ' && line.cells[i].code != u'\u00A0') break;
+        ++blanks.count;
+        blanks.width += measureText(field, {field, line, i, i + 1});
+    }
+    return blanks;
+}
+
+// How far the cell at `offset` is moved to the right in a line that would end at `end`.
+double alignmentShift(TextField& field, const LineLayout& layout, int32_t index, int32_t offset, double end) {
+    const int32_t align = layout.paragraphFormat.align;
+    const bool modern = field.movieVersion() >= 8;
+    if (align == ParagraphFormat::kLeft) return 0;
+    const TextLine& line = field.line(index);
+    const TrailingBlanks trailing = modern ? trailingBlanks(field, line) : TrailingBlanks();
+    const int32_t space = std::max(field.textRect.xmax - layout.startX - layout.rightMarginWidth, 0);
+    double room = space - std::trunc(end - trailing.width - layout.startX);
+    if (align == ParagraphFormat::kCenter) return std::floor(room / 2);
+    if (align == ParagraphFormat::kRight) return room - 1;
+
+    if (!modern || line.cells.empty() || line.endsWithBreak() || index == field.lineCount() - 1) return 0;
+    room += scaleToDevice(field, field.formats[line.cells.back().format].letterSpacing);
+    auto blanksBefore = [&](int32_t to) {
+        return std::ranges::count(line.range(0, to), u' ', &TextCell::code);
+    };
+    const int64_t gaps = blanksBefore(line.cellCount()) - trailing.count;
+    if (gaps < 1) return 0;
+    return std::trunc(room * std::min(blanksBefore(std::clamp(offset, 0, line.cellCount())), gaps) / gaps);
+}
+
+}  // namespace
+
+// --- Units
+
+int32_t toLayoutUnits(double x) {
+    constexpr double kFarthest = 1 << 26;
+    return truncToInt(std::clamp(x, -kFarthest, kFarthest));
+}
+
+int32_t scaleToDevice(const TextField& field, int32_t twips, bool vertical) {
+    if (field.hasFlag(TextField::kUseOutlines)) return toLayoutUnits(twips);
+    const double scale = vertical ? field.deviceMatrix.getD() : field.deviceMatrix.getA();
+    if (field.movieVersion() >= 8 && field.player.version8RulesApply())
+        return toLayoutUnits(std::nearbyint(float(scale) * float(twips)));
+    return toLayoutUnits(std::round(scale * 65536) * twips / 65536);
+}
+
+double toPixels(const TextField& field, int32_t length) {
+    const Matrix& back = field.inverseDeviceMatrix;
+    const bool scaled = !field.hasFlag(TextField::kUseOutlines) && field.deviceMatrixInvertible;
+    const double twips = scaled
+                             ? std::hypot(std::round(back.getA() * length), std::round(back.getB() * length))
+                             : std::abs(double(length));
+    return twips / kTwips;
+}
+
+// --- Down
+
+const LineMetrics& computeLineMetrics(TextField& field, int32_t index) {
+    TextLine& line = field.line(index);
+    if (line.metrics) return *line.metrics;
+    LineMetrics& metrics = line.metrics.emplace();
+    auto include = [&](TextFormatRecord& format) {
+        const FontMetrics& font = ensureMetrics(field, format);
+        metrics.ascent = std::max(metrics.ascent, font.ascent);
+        metrics.descent = std::max(metrics.descent, font.descent);
+    };
+    if (line.cells.empty()) include(field.defaultFormat);
+    int32_t previous = -1;
+    for (const TextCell& cell : line.cells) {
+        if (cell.format != previous) include(field.formats[cell.format]);
+        previous = cell.format;
+    }
+    metrics.leading = scaleToDevice(field, field.paragraphFormatOfLine(index).leading, true);
+    metrics.height = metrics.ascent + metrics.descent + metrics.leading;
+    if (field.movieVersion() >= 8) metrics.height = std::max(metrics.height, 0);
+    return metrics;
+}
+
+int32_t heightOfLines(TextField& field, int32_t count) {
+    double height = 0;
+    for (int32_t i = 0; i < std::min(count, field.lineCount()); ++i)
+        height += computeLineMetrics(field, i).height;
+    return toLayoutUnits(height);
+}
+
+int32_t countedLines(const TextField& field) {
+    const int32_t count = field.lineCount();
+    return count > 0 && !field.isEditable() && field.line(count - 1).cells.empty() ? count - 1 : count;
+}
+
+int32_t getTextHeight(TextField& field) {
+    const int32_t count = countedLines(field);
+    if (count == 0) return 0;
+    const bool uniform = field.formats.size() == 1 && field.paragraphFormats.size() == 1 &&
+                         computeLineMetrics(field, 0).height != 0;
+    const LineMetrics& last = computeLineMetrics(field, uniform ? 0 : count - 1);
+    const int32_t height = uniform ? toLayoutUnits(double(count) * last.height) : heightOfLines(field, count);
+    return field.movieVersion() >= 8 && count >= 2 ? height - last.leading : height;
+}
+
+// --- Across
+
+LineLayout getLineLayout(const TextField& field, int32_t line) {
+    const ParagraphFormat& paragraph = field.paragraphFormatOfLine(line);
+    int32_t left = paragraph.leftMargin, right = paragraph.rightMargin;
+    if (field.images && size_t(line) < field.imageMargins.size()) {
+        const TextField::ImageMargins& taken = field.imageMargins[line];
+        if (taken.left) left = std::max(left, taken.left);
+        if (taken.right) right = std::max(right, taken.right);
+    }
+    int32_t indent = scaleToDevice(field, paragraph.blockIndent);
+    if (field.startsParagraph(line)) indent += scaleToDevice(field, paragraph.indent);
+    if (paragraph.bullet) indent += scaleToDevice(field, kBulletIndent);
+    left = scaleToDevice(field, left);
+    const int32_t inset = field.movieVersion() >= 8 ? std::max(left + indent, 0) : left + indent;
+    return {paragraph, indent, left, scaleToDevice(field, right),
+            std::min(field.textRect.xmin + inset, field.textRect.xmax)};
+}
+
+double getCharX(TextField& field, int32_t index, int32_t offset, int32_t* lineEnd) {
+    const LineLayout layout = getLineLayout(field, index);
+    TextLine& line = field.line(index);
+    const std::vector<TextRun>& runs = runsOf(field, layout, line);
+    const auto run = std::ranges::upper_bound(runs, offset, {}, &TextRun::endOffset);
+    const TextRun before = run == runs.begin() ? TextRun{0, 0} : run[-1];
+    const double end = layout.startX + (runs.empty() ? 0 : runs.back().endX);
+    double x = layout.startX + before.endX;
+    if (run != runs.end() && offset > before.endOffset)
+        x += measureText(field, {field, line, before.endOffset, offset});
+    const double shift = std::max(alignmentShift(field, layout, index, offset, end), 0.0);
+    if (lineEnd) *lineEnd = toLayoutUnits(end + shift);
+    return x + shift;
+}
+
+double measureLine(TextField& field, int32_t index, int32_t from, int32_t to) {
+    const LineLayout layout = getLineLayout(field, index);
+    const TextLine& line = field.line(index);
+    to = std::min(to, line.shownCount());
+    double x = layout.startX;
+    for (int32_t end; from < to; from = end) {
+        end = endOfRun(field, line, from, to);
+        x = behindRun(field, layout, line, from, end, x);
+    }
+    return x;
+}
+
+double measureCells(TextField& field, int32_t line, int32_t from, int32_t to) {
+    return measureLine(field, line, from, to) - getLineLayout(field, line).startX;
+}
+
+int32_t getTextWidth(TextField& field) {
+    if (field.cachedTextWidth != -1) return field.cachedTextWidth;
+    int32_t widest = 0;
+    for (int32_t i = 0; i < field.lineCount(); ++i) {
+        int32_t end;
+        const double start = getCharX(field, i, 0, &end);
+        widest =
+            std::max(widest, toLayoutUnits(end - (field.movieVersion() >= 7 ? start : field.textRect.xmin)));
+    }
+    return field.cachedTextWidth = widest;
+}
+
+// --- For scripts
+
+std::optional<PixelLineMetrics> getLineMetrics(TextField& field, int32_t line) {
+    if (line < 0 || line >= field.lineCount()) return {};
+    const LineMetrics& metrics = computeLineMetrics(field, line);
+    int32_t end;
+    const int32_t x = toLayoutUnits(getCharX(field, line, 0, &end));
+    const bool negative = metrics.leading < 0 && field.movieVersion() >= 10;
+    // With device fonts x counts from the surface's edge; scripts want it in the field.
+    const int32_t origin = field.hasFlag(TextField::kUseOutlines) ? 0 : field.deviceMatrix.tx;
+    return PixelLineMetrics{
+        toPixels(field, x - origin),     toPixels(field, end - x),
+        toPixels(field, metrics.ascent), toPixels(field, metrics.descent),
+        toPixels(field, metrics.height), toPixels(field, metrics.leading) * (negative ? -1 : 1)};
+}
+
+std::optional<Rect> getCharBoundaries(TextField& field, int32_t index) {
+    if (!field.cellAt(index)) return {};
+    const auto [line, offset] = field.findLineOfChar(index);
+    if (line < field.scroll || line > field.scroll + getVisibleLineCount(field)) return {};
+    const LineMetrics& metrics = computeLineMetrics(field, line);
+    const int32_t top = field.textRect.ymin + heightOfLines(field, line);
+    Rect box{toLayoutUnits(getCharX(field, line, offset)), toLayoutUnits(getCharX(field, line, offset + 1)),
+             top, top + metrics.ascent + metrics.descent};
+    if (box.xmin == box.xmax) return {};
+    if (!field.hasFlag(TextField::kUseOutlines)) field.inverseDeviceMatrix.transformRect(box, &box);
+    if (field.movieVersion() >= 9 && field.movie() && field.displayObject->character->tagCode)
+        box.offset(TextField::kGutter, TextField::kGutter);
+    return box;
+}

@@ -1,0 +1,188 @@
+#include "text/classic/lines/reflow.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "display/drawing/draw_context.h"
+#include "player/core/player.h"
+#include "raster/raster.h"
+#include "text/classic/aa/fitted_advance.h"
+#include "text/classic/inline_images.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/scrolling.h"
+#include "text/classic/lines/word_wrap.h"
+#include "text/classic/text_field.h"
+
+namespace {
+
+constexpr uint32_t kLayoutFlags = TextField::kWordWrap | TextField::kUseOutlines;
+
+bool wraps(const TextField& field, int32_t line) {
+    return field.hasFlag(TextField::kWordWrap) && !field.line(line).cells.empty();
+}
+
+void splitAtHardBreak(TextField& field, int32_t index) {
+    const TextLine& line = field.line(index);
+    const int32_t count =
+        std::ranges::find_if(line.cells, isHardBreak, &TextCell::code) - line.cells.begin() + 1;
+    if (count < line.cellCount()) field.splitLine({index, count});
+}
+
+// Every break copies, and every join measures, all of a line. So very long ones shrink by halves and grow by
+// doubling, which keeps a layout from taking the square of the text's length.
+constexpr int32_t kVeryLong = 2048;
+
+void halveIfVeryLong(TextField& field, int32_t index) {
+    while (wraps(field, index) && field.lineLength(index) > kVeryLong)
+        field.splitLine({index, field.lineLength(index) / 2});
+}
+
+void takeFromNextLines(TextField& field, int32_t index) {
+    const TextLine& line = field.line(index);
+    const int32_t had = line.cellCount();
+    do {
+        field.joinLines(index);
+    } while (had > kVeryLong && line.cellCount() / 2 < had && !line.endsWithBreak() &&
+             index + 1 < field.lineCount());
+}
+
+// Makes one line as long as it may be, with cells of those that follow in its paragraph, and passes on what
+// is too much. `fit` answers how many of its cells may stay, and may say that it is full even with all of
+// them.
+template <class Fit>
+void fillLine(TextField& field, int32_t index, Fit fit) {
+    const TextLine& line = field.line(index);
+    halveIfVeryLong(field, index);
+    for (;; takeFromNextLines(field, index)) {
+        splitAtHardBreak(field, index);
+        bool full = false;
+        const int32_t count = wraps(field, index) ? fit(&full) : line.cellCount();
+        if (count < line.cellCount()) return field.splitLine({index, count});
+        const bool isLast = index == field.lineCount() - 1;
+        if (isLast && line.endsWithBreak()) field.insertLine(index + 1);  // for the caret
+        if (isLast || full || line.endsWithBreak()) return;
+    }
+}
+
+int32_t averageCharWidth(TextField& field, int32_t line) {
+    constexpr int32_t kSample = 100;
+    if (!wraps(field, line)) return 0;
+    int32_t count = field.line(line).cellCount();
+    if (field.movieVersion() >= 8) count = std::min(count, kSample);
+    return std::max(toLayoutUnits(std::round(measureCells(field, line, 0, count))) / count, 1);
+}
+
+Matrix matrixToDevice(const TextField& field) {
+    const DisplayObject& object = *field.displayObject;
+    DrawContext context;
+    object.concatenatedTransform(&context);
+    object.enterPicture(&context, nullptr);
+    const Raster* raster = object.targetRaster();
+    if (raster && raster->client && !field.hasFlag(TextField::kUseOutlines))
+        raster->unscaleMatrix(context.matrix, &context.matrix);
+    return context.matrix;
+}
+
+}  // namespace
+
+void validateLayout(TextField& field) {
+    if (field.displayObject) validateLayoutAt(field, matrixToDevice(field));
+}
+
+void validateLayoutAt(TextField& field, const Matrix& toDevice) {
+    const Matrix& old = field.deviceMatrix;
+    const float fitScale = pixelFitScale(field, toDevice);
+    const bool refitted = fitScale != field.pixelFitScale;
+    const bool rescaled = refitted || field.boundsChanged ||
+                          (field.flags & kLayoutFlags) != field.laidOutFlags ||
+                          toDevice.getA() != old.getA() || toDevice.getB() != old.getB() ||
+                          toDevice.getC() != old.getC() || toDevice.getD() != old.getD();
+    if (!rescaled && toDevice.tx == old.tx && toDevice.ty == old.ty) return;
+    field.boundsChanged = false;
+    if (rescaled) field.invalidateMetrics();
+    field.deviceMatrix = toDevice;
+    field.pixelFitScale = fitScale;
+    Matrix inverse;
+    field.deviceMatrixInvertible = toDevice.invert(&inverse);
+    if (field.deviceMatrixInvertible) field.inverseDeviceMatrix = inverse;
+
+    // A field too small for its gutter has an area without size.
+    const Rect& bounds = field.bounds;
+    Rect area{
+        toLayoutUnits(bounds.xmin) + TextField::kGutter, toLayoutUnits(bounds.xmax) - TextField::kGutter,
+        toLayoutUnits(bounds.ymin) + TextField::kGutter, toLayoutUnits(bounds.ymax) - TextField::kGutter};
+    area.xmax = std::max(area.xmax, area.xmin);
+    area.ymax = std::max(area.ymax, area.ymin);
+    if (!field.hasFlag(TextField::kUseOutlines)) toDevice.transformRect(area, &area);
+    area = {toLayoutUnits(area.xmin), toLayoutUnits(area.xmax), toLayoutUnits(area.ymin),
+            toLayoutUnits(area.ymax)};
+    if (!setTextRect(field, area) && refitted) relayoutFrom(field, 0);
+}
+
+bool setTextRect(TextField& field, const Rect& rect) {
+    const bool reshaped = rect.width() != field.textRect.width() ||
+                          rect.height() != field.textRect.height() ||
+                          (field.flags & kLayoutFlags) != field.laidOutFlags;
+    if (!reshaped && rect == field.textRect) return false;
+    field.textRect = rect;
+    field.laidOutFlags = field.flags & kLayoutFlags;
+    const bool anew = reshaped || field.movieVersion() < 8;
+    if (anew) {
+        field.invalidateMetrics();
+        relayoutFrom(field, 0);
+    }
+    setScroll(field, field.scroll);
+    setHScroll(field, field.hscroll);
+    placeImages(field);
+    return anew;
+}
+
+void relayoutFrom(TextField& field, int32_t first, int32_t keepTail) {
+    field.invalidateExtent();
+    const bool withImages = field.images;
+    if (withImages) {
+        first = keepTail = 0;
+        beginImageFlow(field);
+    }
+    if (first >= field.lineCount()) return;
+    const bool modern = field.movieVersion() >= 8;
+    WordWrap wrap(field, averageCharWidth(field, first));
+    for (int32_t i = first; i < field.lineCount(); ++i) {
+        const bool inTail = i > field.lineCount() - keepTail;
+        if (inTail && (!modern || field.startsParagraph(i))) break;
+        fillLine(field, i, [&](bool* full) { return modern ? wrap.fitV8(i) : wrap.fitV7(i, full); });
+        if (withImages && field.lineLength(i + 1) > 0) flowImages(field, i);
+    }
+    if (withImages) layoutImages(field);
+}
+
+void rewrapLine(TextField& field, int32_t line) {
+    field.invalidateExtent();
+    WordWrap wrap(field, 0);
+    for (; line < field.lineCount(); ++line) {
+        fillLine(field, line, [&](bool*) { return wrap.fitAfterEdit(line); });
+        if (field.line(line).endsWithBreak()) return;
+    }
+}
+
+void deleteText(TextField& field, int32_t start, int32_t end) {
+    start = std::max(start, 0);
+    end = std::min(end, field.textLength());
+    if (start >= end) return;
+    removeImagesInRange(field, start, end);
+    const TextPosition from = field.findLineOfChar(start), to = field.findLineOfChar(end);
+    if (from.line == to.line) {
+        field.removeCells(from, to.offset - from.offset);
+    } else {
+        field.removeCells(from, field.line(from.line).cellCount());
+        if (to.line < field.lineCount()) field.removeCells({to.line, 0}, to.offset);
+        field.removeLines(from.line + 1, to.line - 1);
+    }
+    if (field.movieVersion() >= 7) {
+        relayoutFrom(field, std::max(from.line - 1, 0));
+    } else {
+        if (from.line > 0) rewrapLine(field, from.line - 1);
+        rewrapLine(field, from.line);
+    }
+    field.changed = true;
+}

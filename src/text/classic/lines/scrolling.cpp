@@ -1,0 +1,123 @@
+#include "text/classic/lines/scrolling.h"
+
+#include <algorithm>
+
+#include "display/action_queue.h"
+#include "player/core/player.h"
+#include "player/movie/timeline_thread.h"
+#include "text/classic/inline_images.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/text_field.h"
+
+namespace {
+
+void move(TextField& field, int32_t TextField::*position, int32_t to) {
+    if (field.*position != to) field.changed = true;
+    field.*position = to;
+}
+
+// However much it scrolls, a field has at most one of them waiting.
+void queueScrollerEvent(TimelineThread& clip) {
+    constexpr int32_t kScrollerEvent = 20;
+    for (const ActionEntry* entry = clip.queuedActions; entry; entry = entry->nextOfTimeline) {
+        if (entry->event == kScrollerEvent) return;
+    }
+    DisplayList& list = clip.player->displayList;
+    list.queueActions(list.actionQueues[DisplayList::kMainQueue], nullptr, 0, &clip, kScrollerEvent, nullptr,
+                      nullptr, ActionEntry::kOpenEnd);
+}
+
+}  // namespace
+
+// --- By lines
+
+int32_t getMaxScroll(TextField& field) {
+    if (field.lineCount() < 2) return 0;
+    int64_t used = 0;
+    for (int32_t line = countedLines(field) - 1; line >= 0; --line) {
+        const LineMetrics& metrics = computeLineMetrics(field, line);
+        const int32_t leading = field.movieVersion() >= 8 ? std::max(metrics.leading, 0) : 0;
+        if (used + metrics.ascent + metrics.descent + leading > field.textRect.height())
+            return std::min(line + 1, field.lineCount() - 1);
+        used += metrics.height;
+    }
+    return 0;
+}
+
+void setScroll(TextField& field, int32_t line) {
+    move(field, &TextField::scroll, line <= 0 ? 0 : std::min(line, getMaxScroll(field)));
+}
+
+void scrollBy(TextField& field, int32_t delta) {
+    setScroll(field, saturateToInt32(int64_t{field.scroll} + delta));
+}
+
+int32_t getVisibleLineCount(TextField& field) {
+    int32_t line = field.scroll;
+    for (int64_t y = field.textRect.ymin; line < field.lineCount(); ++line) {
+        const LineMetrics& metrics = computeLineMetrics(field, line);
+        if (y + metrics.ascent + metrics.descent > field.textRect.ymax) break;
+        y += metrics.height;
+    }
+    return std::max(line - field.scroll, 1);
+}
+
+// --- Sideways
+
+int32_t hscrollStep(const TextField& field) {
+    return std::max(field.textRect.width() / 4, 16);
+}
+
+int32_t getMaxHScroll(TextField& field) {
+    if (field.hasFlag(TextField::kWordWrap)) return 0;
+    int32_t farthest = field.textRect.xmin;
+    for (int32_t line = 0; line < field.lineCount(); ++line) {
+        int32_t end;
+        getCharX(field, line, 0, &end);
+        farthest = std::max(farthest, end);
+    }
+    if (field.isEditable()) farthest += hscrollStep(field);  // the caret may pass the last character
+    return std::max(farthest - field.textRect.xmax, 0);
+}
+
+void setHScroll(TextField& field, int32_t x) {
+    const bool allowed = field.hasFlag(TextField::kHScrollAllowed) ||
+                         !(field.flags & (TextField::kWordWrap | TextField::kNoSelect));
+    move(field, &TextField::hscroll, !allowed || x <= 0 ? 0 : std::min(x, getMaxHScroll(field)));
+}
+
+void scrollToCaret(TextField& field) {
+    constexpr int32_t kCaretRoom = 4;
+    const auto [line, offset] = field.findLineOfChar(field.selectionEnd);
+    if (line >= field.lineCount()) return;
+    if (line < field.scroll) {
+        move(field, &TextField::scroll, line);
+    } else if (const int32_t shown = getVisibleLineCount(field); line >= field.scroll + shown) {
+        setScroll(field, line - shown + 1);
+    }
+    if (field.hasFlag(TextField::kWordWrap)) return;
+
+    const int32_t x = toLayoutUnits(getCharX(field, line, offset)) - field.hscroll;
+    const int32_t step = hscrollStep(field);
+    auto inSteps = [step](int32_t distance) { return (distance + step - 1) / step * step; };
+    const bool grows = field.autoSize != TextField::kFixedSize && field.movieVersion() >= 9;
+    const int32_t limit = field.textRect.xmax - (grows ? 0 : kCaretRoom);
+    if (field.defaultParagraphFormat.align != ParagraphFormat::kRight && x >= limit) {
+        setHScroll(field, field.hscroll + inSteps(x - limit));
+    } else {
+        setHScroll(field, field.hscroll - inSteps(std::max(field.textRect.xmin - x, 0)));
+    }
+}
+
+// --- Telling scripts
+
+bool checkScrollChanged(TextField& field) {
+    DisplayObject* object = field.displayObject;
+    if (!object || !object->hasOwnTimeline() || !object->timeline->scriptObject) return false;
+    const TextField::ScrollState now{field.scroll, getMaxScroll(field), field.hscroll, getMaxHScroll(field)};
+    if (now == field.reported) return false;
+    field.reported = now;
+    queueScrollerEvent(*object->timeline);
+    placeImages(field);
+    return true;
+}

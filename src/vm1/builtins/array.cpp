@@ -1,0 +1,404 @@
+#include <algorithm>
+#include <memory>
+#include <numeric>
+#include <vector>
+
+#include "foundation/numbers.h"
+#include "foundation/strings/char_buffer.h"
+#include "foundation/strings/utf.h"
+#include "player/core/player.h"
+#include "vm1/builtins/native_call.h"
+#include "vm1/ork1_machine.h"
+
+// Array. Its methods work on every object that has a length.
+namespace {
+
+// --- What the methods share
+
+Ork1Atom elementOf(Ork1Object* object, int32_t i) {
+    Ork1Atom value;
+    object->getElement(i, &value);
+    return value;
+}
+
+bool isGiven(Ork1NativeCall& call, uint32_t i) {
+    return !call.argument(i).isUndefined();
+}
+
+int32_t integerArgument(Ork1NativeCall& call, uint32_t i, int32_t otherwise) {
+    return isGiven(call, i) ? call.machine().toInt32(call.arguments[i]) : otherwise;
+}
+
+// A position from the start or, below 0, from the end.
+int32_t clampPosition(int32_t position, int32_t length) {
+    return position < 0 ? int32_t(std::max<int64_t>(int64_t{position} + length, 0))
+                        : std::min(position, length);
+}
+
+void appendElements(Ork1Machine& machine, Ork1Object* from, int32_t first, int32_t end, Ork1Object* to) {
+    for (int32_t i = first; i < end && !machine.isOutOfTime(); ++i) to->arrayPush(elementOf(from, i));
+}
+
+template <void (*method)(Ork1NativeCall& call, Ork1Object* array)>
+void onArray(Ork1NativeCall& call) {
+    if (call.thisValue.isObject()) method(call, call.thisValue.object());
+}
+
+// --- Making and changing
+
+void construct(Ork1NativeCall& call) {
+    Ork1Object* array = call.construct && call.thisValue.isObject() ? call.thisValue.object() : nullptr;
+    if (!call.construct) {
+        array = call.machine().newArray();
+        if (array) call.result = Ork1Atom::rawObject(array);
+    }
+    if (!array) return;
+    array->kind = kArrayObject;
+    if (call.argumentCount == 1 && call.arguments[0].isNumber()) {
+        array->setLength(call.machine().toInt32(call.arguments[0]), true);
+        return;
+    }
+    array->setLength(0, true);
+    for (uint32_t i = 0; i < call.argumentCount; ++i) array->arrayPush(call.arguments[i]);
+}
+
+void push(Ork1NativeCall& call, Ork1Object* array) {
+    for (uint32_t i = 0; i < call.argumentCount; ++i) array->arrayPush(call.arguments[i]);
+    call.result = call.machine().integer(array->getLength());
+}
+
+void pop(Ork1NativeCall& call, Ork1Object* array) {
+    array->arrayPop(&call.result);
+}
+
+void shift(Ork1NativeCall& call, Ork1Object* array) {
+    array->getElement(0, &call.result);
+    array->shiftElements(-1);
+}
+
+void unshift(Ork1NativeCall& call, Ork1Object* array) {
+    if (call.argumentCount) array->shiftElements(int32_t(call.argumentCount));
+    for (uint32_t i = 0; i < call.argumentCount; ++i) array->setElement(int32_t(i), call.arguments[i]);
+    call.result = call.machine().integer(array->getLength());
+}
+
+void reverse(Ork1NativeCall& call, Ork1Object* array) {
+    call.result = call.thisValue;
+    const int32_t length = std::max(array->getLength(), 0);
+    for (int32_t i = 0, j = length - 1; i < j && !call.machine().isOutOfTime(); ++i, --j) {
+        const Ork1Atom first = elementOf(array, i), last = elementOf(array, j);
+        array->setElement(i, last);
+        array->setElement(j, first);
+    }
+}
+
+// --- Parts and texts
+
+void concat(Ork1NativeCall& call, Ork1Object* array) {
+    Ork1Machine& machine = call.machine();
+    Ork1Object* joined = machine.newArray();
+    if (!joined) return;
+    call.result = Ork1Atom::rawObject(joined);
+    appendElements(machine, array, 0, array->getLength(), joined);
+    for (uint32_t i = 0; i < call.argumentCount; ++i) {
+        const Ork1Atom value = call.arguments[i].plain();
+        if (value.isObject() && value.object()->kind == kArrayObject) {
+            appendElements(machine, value.object(), 0, value.object()->getLength(), joined);
+        } else {
+            joined->arrayPush(value);
+        }
+    }
+}
+
+void slice(Ork1NativeCall& call, Ork1Object* array) {
+    const int32_t length = array->getLength();
+    const int32_t start = clampPosition(integerArgument(call, 0, 0), length);
+    const int32_t end = clampPosition(integerArgument(call, 1, length), length);
+    Ork1Object* part = call.machine().newArray();
+    if (!part) return;
+    call.result = Ork1Atom::rawObject(part);
+    appendElements(call.machine(), array, start, end, part);
+}
+
+void splice(Ork1NativeCall& call, Ork1Object* array) {
+    if (!isGiven(call, 0) || (call.argumentCount > 1 && !isGiven(call, 1))) return;
+    Ork1Machine& machine = call.machine();
+    const int32_t length = array->getLength();
+    const int32_t start = clampPosition(machine.toInt32(call.arguments[0]), length);
+    const int32_t count = integerArgument(call, 1, length - start);
+    if (count < 0) return;
+    const int32_t end = start + std::min(count, length - start);
+
+    Ork1Object *kept = machine.newArray(), *removed = machine.newArray();
+    if (!kept || !removed) return;
+    appendElements(machine, array, start, end, removed);
+    appendElements(machine, array, 0, start, kept);
+    for (uint32_t i = 2; i < call.argumentCount; ++i) kept->arrayPush(call.arguments[i]);
+    appendElements(machine, array, end, length, kept);
+    array->setLength(0);
+    appendElements(machine, kept, 0, kept->getLength(), array);
+    call.result = Ork1Atom::rawObject(removed);
+}
+
+void joinWith(Ork1NativeCall& call, Ork1Object* array, const char* separator) {
+    CharBuffer text, element;
+    for (int32_t i = 0; i < array->getLength() && !call.machine().isOutOfTime(); ++i) {
+        if (i) text.append(separator);
+        call.machine().assignText(elementOf(array, i), &element);
+        text.append(element.text());
+        if (text.length() > Ork1String::kMaxLength) call.player.abortScripts = true;
+    }
+    call.result = call.machine().text(text.text());
+}
+
+void join(Ork1NativeCall& call, Ork1Object* array) {
+    CharBuffer separator = CharBuffer::fromCString(",");
+    if (call.argumentCount) call.machine().assignText(call.arguments[0], &separator);
+    joinWith(call, array, separator.text());
+}
+
+void toString(Ork1NativeCall& call, Ork1Object* array) {
+    joinWith(call, array, ",");
+}
+
+// --- Sorting
+
+enum SortFlag : uint32_t {
+    kCaseInsensitive = 1,
+    kDescending = 2,
+    kUniqueSort = 4,
+    kReturnIndexedArray = 8,
+    kNumeric = 16
+};
+
+struct SortField {
+    Ork1Atom name;
+    uint32_t flags = 0;
+};
+
+// Sorts a snapshot of the elements, so a comparison function may change the array meanwhile.
+class Sorter {
+  public:
+    Sorter(Ork1NativeCall& call, Ork1Object* array)
+        : machine_(call.machine()),
+          call_(call),
+          array_(array),
+          count_(uint32_t(std::max(array->getLength(), 0))) {
+        constexpr uint32_t kMost = 1u << 26;
+        if (!count_ || count_ > kMost) {
+            count_ = 0;
+            return;
+        }
+        values_ = static_cast<Ork1Atom*>(call.player.gc->calloc(count_, sizeof(Ork1Atom), GC::record));
+        if (!values_) {
+            count_ = 0;
+            return;
+        }
+        order_.resize(count_);
+        std::iota(order_.begin(), order_.end(), 0u);
+        for (uint32_t i = 0; i < count_; ++i) {
+            Ork1Property* record = array->findElement(int32_t(i));
+            storeAtom(&values_[i], record ? record->value.get().plain() : Ork1Atom::undefined());
+        }
+    }
+    ~Sorter() { GC::free(values_); }
+
+    Ork1Object* comparator = nullptr;
+    uint32_t flags = 0;  // without kDescending but in fields
+    bool descending = false;
+    bool byFields = false;
+    SortField* fields = nullptr;  // collected; kept by the caller
+    uint32_t fieldCount = 0;
+
+    void run() {
+        if (!sortByKeys()) quickSort();
+        if (descending) std::reverse(order_.begin(), order_.end());
+        if ((flags & kUniqueSort) && hasEqualNeighbours()) {
+            call_.result = Ork1Atom::smallInteger(0);
+        } else if (flags & kReturnIndexedArray) {
+            Ork1Object* indices = machine_.newArray(count_);
+            if (!indices) return;
+            for (uint32_t index : order_) indices->arrayPush(machine_.integer(index));
+            call_.result = Ork1Atom::rawObject(indices);
+        } else {
+            for (uint32_t i = 0; i < count_; ++i) {
+                if (order_[i] != i) array_->setElement(int32_t(i), values_[order_[i]]);
+            }
+            call_.result = call_.thisValue;
+        }
+    }
+
+  private:
+    // --- Comparisons: above 0 when a comes after b
+
+    double compare(Ork1Atom a, Ork1Atom b) {
+        if (!comparator) return compareBuiltIn(a, b);
+        if (machine_.isOutOfTime()) return 0;
+        machine_.operandStack.push(b);
+        machine_.operandStack.push(a);
+        return machine_.toNumber(machine_.callWithStack(comparator, nullptr, 2));
+    }
+
+    // Elements that are equal or in order take n * n comparisons, so each of them counts for the time limit.
+    double compareBuiltIn(Ork1Atom a, Ork1Atom b) {
+        if (machine_.isOutOfTime()) return 0;
+        return byFields ? compareFields(a, b) : compareValues(a, b, flags);
+    }
+
+    double compareValues(Ork1Atom a, Ork1Atom b, uint32_t rules) {
+        const int sign = rules & kDescending ? -1 : 1;
+        if ((rules & kNumeric) && a.isNumber() && b.isNumber()) {
+            const double x = a.number(), y = b.number();
+            return x > y ? sign : x < y ? -sign : 0;
+        }
+        Ork1String *first = machine_.toString(a), *second = machine_.toString(b);
+        if (rules & kCaseInsensitive) {
+            first = first->toUpperCase();
+            second = second->toUpperCase();
+        }
+        return utf16Compare(first->chars(), second->chars()) * sign;
+    }
+
+    double compareFields(Ork1Atom a, Ork1Atom b) {
+        if (!a.isObject() || !b.isObject()) return compareValues(a, b, fieldCount ? fields[0].flags : flags);
+        for (uint32_t i = 0; i < fieldCount; ++i) {
+            Ork1Property* first = a.object()->findProperty(fields[i].name);
+            const Ork1Atom x = first ? first->value.get().plain() : Ork1Atom::undefined();
+            Ork1Property* second = b.object()->findProperty(fields[i].name);
+            const Ork1Atom y = second ? second->value.get().plain() : Ork1Atom::undefined();
+            const double result = first || second ? compareValues(x, y, fields[i].flags) : 0;
+            if (result != 0) return result;
+        }
+        return 0;
+    }
+
+    bool hasEqualNeighbours() {
+        for (uint32_t i = 1; i < count_; ++i) {
+            if (compareBuiltIn(values_[order_[i - 1]], values_[order_[i]]) == 0) return true;
+        }
+        return false;
+    }
+
+    // --- Sorting
+
+    // Numbers that all differ come out the same whatever way they are sorted, so the fast one serves.
+    bool sortByKeys() {
+        if (comparator || byFields || !(flags & kNumeric)) return false;
+        std::vector<std::pair<double, uint32_t>> keys;
+        for (uint32_t i = 0; i < count_; ++i) {
+            if (!values_[i].isNumber() || isNaN(values_[i].number())) return false;
+            keys.emplace_back(values_[i].number(), i);
+        }
+        std::sort(keys.begin(), keys.end());
+        for (uint32_t i = 1; i < count_; ++i) {
+            if (keys[i - 1].first == keys[i].first) return false;
+        }
+        for (uint32_t i = 0; i < count_; ++i) order_[i] = keys[i].second;
+        return true;
+    }
+
+    Ork1Atom at(int64_t i) const { return values_[order_[i]]; }
+
+    // The order of elements that compare equal follows from these very steps.
+    void quickSort() {
+        std::vector<std::pair<int64_t, int64_t>> ranges{{0, int64_t{count_} - 1}};
+        while (!ranges.empty() && !machine_.player.abortScripts) {
+            const auto [low, high] = ranges.back();
+            ranges.pop_back();
+            if (low >= high) continue;
+            if (high == low + 1) {
+                if (compare(at(low), at(high)) > 0) std::swap(order_[low], order_[high]);
+                continue;
+            }
+            const int64_t middle = partition(low, high);
+            ranges.push_back({middle + 1, high});
+            ranges.push_back({low, middle - 1});  // first
+        }
+    }
+
+    int64_t partition(int64_t low, int64_t high) {
+        const Ork1Atom pivot = at(low);
+        int64_t i = low + 1, j = high;
+        for (bool swapped = false;; swapped = true) {
+            const int64_t oldI = i, oldJ = j;
+            while (i < j && compare(pivot, at(i)) > 0) ++i;
+            while (j > low && !(compare(pivot, at(j)) > 0)) --j;
+            if (j <= i) break;
+            std::swap(order_[i], order_[j]);
+            // A function that contradicts itself would swap the same two for ever.
+            if (swapped && i == oldI && j == oldJ) ++i, --j;
+        }
+        std::swap(order_[low], order_[j]);
+        return j;
+    }
+
+    Ork1Machine& machine_;
+    Ork1NativeCall& call_;
+    Ork1Object* const array_;
+    uint32_t count_;
+    Ork1Atom* values_ = nullptr;  // collected
+    std::vector<uint32_t> order_;
+};
+
+void sort(Ork1NativeCall& call, Ork1Object* array) {
+    Sorter sorter(call, array);
+    uint32_t flags = 0;
+    if (call.argumentCount) {
+        const Ork1Atom how = call.arguments[0].plain();
+        if (how.isObject()) {
+            sorter.comparator = how.object();
+        } else if (how.isNumber()) {
+            flags = uint32_t(truncToInt(how.number()));
+        } else {
+            return;
+        }
+        const Ork1Atom more = call.argument(1).plain();
+        if (more.isNumber()) flags = uint32_t(truncToInt(more.number()));
+    }
+    sorter.descending = flags & kDescending;
+    sorter.flags = flags & ~kDescending;
+    sorter.run();
+}
+
+void sortOn(Ork1NativeCall& call, Ork1Object* array) {
+    if (!call.argumentCount) return;
+    Ork1Machine& machine = call.machine();
+    const Ork1Atom names = call.arguments[0].plain(), how = call.argument(1).plain();
+    const bool isList = names.isObject() && names.object()->kind == kArrayObject;
+    const uint32_t count =
+        isList ? uint32_t(std::clamp(names.object()->getLength(), 0, 1024)) : !names.isObject();
+
+    Sorter sorter(call, array);
+    sorter.byFields = true;
+    sorter.fieldCount = count;
+    auto* fields = static_cast<SortField*>(
+        count ? call.player.gc->calloc(count, sizeof(SortField), GC::record) : nullptr);
+    if (count && !fields) return;
+    GCKeep keep(fields);
+    sorter.fields = fields;
+    const bool flagsEach = isList && how.isObject() && how.object()->kind == kArrayObject &&
+                           how.object()->getLength() == int32_t(count);
+    const bool flagsForAll =
+        isList ? call.argumentCount > 1 && !how.isObject() : !names.isObject() && how.isNumber();
+    const uint32_t common = flagsForAll ? uint32_t(machine.toInt32(how)) : 0;
+    for (uint32_t i = 0; i < count; ++i) {
+        storeAtom(&fields[i].name, machine.toName(isList ? elementOf(names.object(), int32_t(i)) : names));
+        fields[i].flags = flagsEach ? uint32_t(machine.toInt32(elementOf(how.object(), int32_t(i))))
+                                    : common & ~kDescending;
+    }
+    sorter.descending = common & kDescending;
+    sorter.flags = (flagsEach && count ? fields[0].flags : common) & ~kDescending;
+    sorter.run();
+}
+
+constexpr Ork1NativeMethod kMethods[] = {
+    {0, construct},        {1, onArray<push>},     {2, onArray<pop>},   {3, onArray<concat>},
+    {4, onArray<shift>},   {5, onArray<unshift>},  {6, onArray<slice>}, {7, onArray<join>},
+    {8, onArray<splice>},  {9, onArray<toString>}, {10, onArray<sort>}, {11, onArray<reverse>},
+    {12, onArray<sortOn>},
+};
+
+}  // namespace
+
+extern const Ork1NativeClass arrayClass;
+const Ork1NativeClass arrayClass{252, kMethods};

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "vm1/builtins/native_call.h"
+
+// Accessors that clips, buttons and text fields share. They work on the display object of `this`.
+void getFilters(Ork1NativeCall& call);
+void setFilters(Ork1NativeCall& call);
+void getCacheAsBitmap(Ork1NativeCall& call);
+void setCacheAsBitmap(Ork1NativeCall& call);
+
+// Redraws the clip. From version 9 on, placement tags leave it alone from now on.
+void scriptChanged(DisplayObject& clip);

@@ -1,0 +1,261 @@
+#include "vm1/builtins/clip/movie_clip.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <memory>
+
+#include "bitmap/data/shown_bitmaps.h"
+#include "display/display_object.h"
+#include "display/placement_record.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/builtins/bitmap/bitmap_data.h"
+#include "vm1/builtins/native_call.h"
+#include "vm1/ork1_machine.h"
+
+// MovieClip: clips that scripts make and move between depths, the playhead and dragging.
+
+int32_t storedDepth(Ork1NativeCall& call, uint32_t argument) {
+    return int32_t(uint32_t(call.machine().toInt32(call.argument(argument))) + kFirstDepth);
+}
+
+DisplayObject* placeClip(Player& player, DisplayObject& parent, Character* character, Ork1Atom name,
+                         int32_t depth, Ork1Object* initObject) {
+    PlacementRecord record;
+    record.flags = PlacementRecord::kCharacter | PlacementRecord::kName | PlacementRecord::kByScript;
+    record.character = character;
+    record.depth = depth;
+    record.name = name.plain();
+    record.initObject = initObject;
+    record.matrix.setIdentity(player.version8RulesApply());
+    if (parent.ext->clipDepth) {  // what is put into a mask belongs to it
+        record.flags |= PlacementRecord::kClipDepth;
+        record.clipDepth = parent.ext->clipDepth;
+    }
+    parent.removeChildAtDepth(depth);
+    return player.displayList.placeCharacter(&parent, record);
+}
+
+void removeMovieClip(Ork1NativeCall& call) {
+    const int32_t endDepth = call.machine().version() < 9 ? 0x104000 : 0x7EFFFFF0;
+    DisplayObject* const clip = call.thisClip();
+    if (clip && clip->depth >= kFirstDepth && clip->depth < endDepth)
+        call.machine().removeClip(clip->timeline);
+}
+
+namespace {
+
+constexpr int32_t kLastDepth = 2130706428;  // the player has its own objects above
+
+Ork1Object* initObject(Ork1NativeCall& call, uint32_t argument) {
+    Ork1Atom value = call.argument(argument);
+    return argument < call.argumentCount ? call.machine().toObject(&value) : nullptr;
+}
+
+bool isName(Ork1Atom name) {
+    return name.type() == Ork1Atom::kName;
+}
+
+// --- New clips. Movies up to version 5 get no answer
+
+Ork1Atom newClip(Ork1NativeCall& call, DisplayObject* object) {
+    const bool answers = object && object->hasOwnTimeline() && call.machine().version() >= 6;
+    return answers ? call.machine().clipAtom(object->timeline) : Ork1Atom::undefined();
+}
+
+void attachMovie(Ork1NativeCall& call) {
+    if (call.argumentCount < 3) return;
+    Ork1Machine& machine = call.machine();
+    const std::unique_ptr<char[]> linkageName(machine.toCString(call.arguments[0]));
+    const Ork1Atom name = machine.toName(call.arguments[1]);
+    const int32_t depth = storedDepth(call, 2);
+    Ork1Object* const from = initObject(call, 3);
+    DisplayObject* const parent = call.thisClip();
+    if (!parent || !linkageName || !isName(name) || depth > kLastDepth) return;
+    if (depth < 0 && machine.version() >= 6) return;
+    Character* character = parent->timeline->findExportedCharacter(linkageName.get());
+    if (character) call.result = newClip(call, placeClip(call.player, *parent, character, name, depth, from));
+}
+
+void createEmptyMovieClip(Ork1NativeCall& call) {
+    if (call.argumentCount < 2) return;
+    const Ork1Atom name = call.machine().toName(call.arguments[0]);
+    const int32_t depth = storedDepth(call, 1);
+    DisplayObject* const parent = call.thisClip();
+    if (!parent || !isName(name)) return;
+    Character* character = parent->timeline->movie->emptySpriteCharacter();
+    if (character)
+        call.result = newClip(call, placeClip(call.player, *parent, character, name, depth, nullptr));
+}
+
+ShownBitmap::Snapping pixelSnapping(Ork1NativeCall& call, uint32_t argument) {
+    const std::unique_ptr<char[]> text(call.machine().toCString(call.argument(argument)));
+    if (text && !strcasecmp(text.get(), "never")) return ShownBitmap::kNever;
+    return text && !strcasecmp(text.get(), "always") ? ShownBitmap::kAlways : ShownBitmap::kWhenUnscaled;
+}
+
+void attachBitmap(Ork1NativeCall& call) {
+    const std::shared_ptr<BitmapData> bitmap = ork1BitmapDataOfAtom(call.argument(0));
+    if (!bitmap || call.argumentCount < 2) return;
+    const int32_t depth = storedDepth(call, 1);
+    const ShownBitmap::Snapping snapping = pixelSnapping(call, 2);
+    const bool smooth = call.machine().toBoolean(call.argument(3));
+    DisplayObject* const parent = call.thisClip();
+    if (!parent || !bitmap->isValid() || depth < 0) return;
+    std::unique_ptr<Character> character = AttachedBitmap::makeCharacter(parent->timeline->movie, *bitmap);
+    DisplayObject* object =
+        placeClip(call.player, *parent, character.get(), Ork1Atom::undefined(), depth, nullptr);
+    if (!object) return;
+    character.release();  // the object has it now
+    AttachedBitmap::attach(*object, bitmap, snapping, smooth);
+}
+
+void duplicateMovieClip(Ork1NativeCall& call) {
+    const Ork1Atom name = call.machine().toName(call.argument(0));
+    const int32_t depth = storedDepth(call, 1);
+    Ork1Object* const from = initObject(call, 2);
+    DisplayObject* const clip = call.thisClip();
+    if (!clip || !call.argumentCount || !isName(name)) return;
+    call.result = newClip(call, call.machine().duplicateClip(clip->timeline, name, depth, from));
+}
+
+// --- Depths
+
+void getNextHighestDepth(Ork1NativeCall& call) {
+    const DisplayObject* clip = call.thisClip();
+    if (!clip) return;
+    int32_t next = 0;
+    for (const DisplayObject* child = clip->firstChild; child; child = child->nextSibling) {
+        if (child->depth >= kFirstDepth && child->depth <= kLastDepth)
+            next = std::max(next, child->depth - kFirstDepth + 1);
+    }
+    call.result = call.machine().integer(next);
+}
+
+void getInstanceAtDepth(Ork1NativeCall& call) {
+    if (call.argument(0).isUndefined()) return;
+    const int32_t depth = storedDepth(call, 0);
+    DisplayObject* const clip = call.thisClip();
+    if (!clip || depth > kLastDepth) return;
+    DisplayObject* child = *call.player.displayList.findDepth(clip, depth);
+    if (!child || child->depth != depth || !child->hasOwnTimeline()) return;
+    const Ork1Atom value = call.machine().clipAtom(child->timeline);
+    Ork1Object* object = child->timeline->scriptObject;
+    if (object && call.machine().canAccessObject(object, 0)) call.result = value;
+}
+
+void swapDepths(Ork1NativeCall& call) {
+    if (!call.argumentCount) return;
+    const Ork1Atom target = call.arguments[0];
+    int32_t depth;
+    if (target.isNumber()) {
+        depth = storedDepth(call, 0);
+    } else {
+        const DisplayObject* other = call.clipNamedBy(target);
+        const DisplayObject* clip = call.clipNamedBy(call.thisValue);
+        if (!other || !clip || other->parent != clip->parent) return;
+        depth = other->depth;
+    }
+    const DisplayObject* clip = call.clipNamedBy(call.thisValue);
+    auto isFree = [](int32_t d) { return d >= 0 && d <= kLastDepth; };
+    if (!clip || !isFree(clip->depth) || !isFree(depth)) return;
+    call.player.displayList.swapDepths(clip->parent, clip->depth, clip->parent, depth);
+}
+
+// --- The playhead
+
+void play(Ork1NativeCall& call) {
+    if (const DisplayObject* clip = call.thisClip()) clip->timeline->play();
+}
+
+void stop(Ork1NativeCall& call) {
+    if (const DisplayObject* clip = call.thisClip()) clip->timeline->stop();
+}
+
+void nextFrame(Ork1NativeCall& call) {
+    if (const DisplayObject* clip = call.thisClip())
+        clip->timeline->gotoFrame(clip->timeline->currentFrame + 1);
+}
+
+void prevFrame(Ork1NativeCall& call) {
+    if (const DisplayObject* clip = call.thisClip())
+        clip->timeline->gotoFrame(clip->timeline->currentFrame - 1);
+}
+
+TimelineThread* gotoFrame(Ork1NativeCall& call) {
+    if (!call.argumentCount) return nullptr;
+    const std::unique_ptr<char[]> text(call.machine().toCString(call.arguments[0]));
+    DisplayObject* const clip = call.thisClip();
+    int32_t frame;
+    TimelineThread* timeline =
+        clip && text ? call.machine().resolveFrame(text.get(), clip->timeline, &frame) : nullptr;
+    if (timeline) timeline->gotoFrame(frame);
+    return timeline;
+}
+
+void gotoAndStop(Ork1NativeCall& call) {
+    gotoFrame(call);
+}
+
+void gotoAndPlay(Ork1NativeCall& call) {
+    if (TimelineThread* timeline = gotoFrame(call)) timeline->play();
+}
+
+// --- Dragging
+
+void startDrag(Ork1NativeCall& call) {
+    Ork1Machine& machine = call.machine();
+    const bool lockCentre = machine.toBoolean(call.argument(0));
+    const bool constrain = !call.argument(2).isUndefined();
+    int32_t sides[4] = {};  // left, top, right, bottom
+    for (uint32_t i = 0; constrain && i < 4; ++i) sides[i] = machine.toInt32(call.argument(i + 1));
+    if (const DisplayObject* clip = call.thisClip()) {
+        call.player.startDrag(clip->timeline, lockCentre, constrain, sides[0], sides[1], sides[2], sides[3]);
+    }
+}
+
+void stopDrag(Ork1NativeCall& call) {
+    call.player.stopDrag();
+}
+
+// Movies may call it; videos are attached to objects of their own.
+void attachVideo(Ork1NativeCall&) {}
+
+// --- What a clip was loaded from
+
+void getBytesTotal(Ork1NativeCall& call) {
+    const DisplayObject* clip = call.thisClip();
+    if (!clip) return;
+    const MovieThread& movie = *clip->timeline->movie;
+    const bool isImage = movie.contentKind > MovieThread::kMovie;
+    call.result = call.machine().integer(isImage ? movie.totalBytes : byteCountsOf(*clip->timeline).total);
+}
+
+void getBytesLoaded(Ork1NativeCall& call) {
+    if (const DisplayObject* clip = call.thisClip())
+        call.result = call.machine().integer(byteCountsOf(*clip->timeline).loaded);
+}
+
+void getVersion(Ork1NativeCall& call) {
+    const DisplayObject* clip = call.thisClip();
+    const MovieThread* movie = clip ? clip->timeline->movie.get() : nullptr;
+    const bool isMovie = movie && movie->contentKind == MovieThread::kMovie;
+    call.result = call.machine().integer(isMovie ? getMovieVersion(movie) : -1);
+}
+
+constexpr Ork1NativeMethod kMethods[] = {
+    {0, attachMovie},         {1, swapDepths},   {6, getBytesTotal}, {7, getBytesLoaded},
+    {9, attachVideo},         {12, play},        {13, stop},         {14, nextFrame},
+    {15, prevFrame},          {16, gotoAndPlay}, {17, gotoAndStop},  {18, duplicateMovieClip},
+    {19, removeMovieClip},    {20, startDrag},   {21, stopDrag},     {22, getNextHighestDepth},
+    {23, getInstanceAtDepth}, {24, getVersion},  {25, attachBitmap},
+};
+constexpr Ork1NativeMethod kEmptyClipMethods[] = {{0, createEmptyMovieClip}};
+
+}  // namespace
+
+extern const Ork1NativeClass movieClipClass, emptyClipClass;
+const Ork1NativeClass movieClipClass{900, kMethods};
+const Ork1NativeClass emptyClipClass{901, kEmptyClipMethods};

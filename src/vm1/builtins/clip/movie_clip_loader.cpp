@@ -1,0 +1,160 @@
+#include <algorithm>
+#include <initializer_list>
+#include <memory>
+
+#include "display/display_object.h"
+#include "player/core/url_request.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/builtins/native_call.h"
+#include "vm1/load_targets.h"
+#include "vm1/ork1_machine.h"
+
+// MovieClipLoader: loads like loadMovie, and tells its listeners how it goes.
+namespace {
+
+using Request = std::unique_ptr<UrlRequest>;
+constexpr uint16_t kFixed = kDontEnumerate | kDontDelete;
+
+class ClipLoadRecord final : public ClipTarget {
+  public:
+    ClipLoadRecord(Player& player, const char* path, Ork1Object* loader)
+        : ClipTarget(player, path), loader_(loader) {}
+
+    void onRefused(Refusal) override { tellError(asker_.findClip(path_)); }
+    void onContentLength(int64_t length) override {
+        ClipTarget::onContentLength(length);
+        if (statusCode >= 300) return;
+        started_ = true;
+        tell(movie, "onLoadStart");
+    }
+    bool onProgress(const uint8_t* data, uint32_t count) override {
+        ClipTarget::onProgress(data, count);
+        if (movie->hasFailed()) return true;
+        const ByteCounts counts = byteCountsOf(*movie);
+        tell(movie, "onLoadProgress", {machine().integer(counts.loaded), machine().integer(counts.total)});
+        return true;
+    }
+    void onEnd(bool success) override {
+        ClipTarget::onEnd(success);
+        if (movie->hasFailed()) return tellError(movie);
+        if (!movie->isRoot()) movie->clipLoader = loader_;
+        tell(movie, "onLoadComplete", {machine().integer(statusCode)});
+    }
+
+  private:
+    Ork1Machine& machine() const { return *player_.ork1; }
+
+    void tell(TimelineThread* clip, const char* event, std::initializer_list<Ork1Atom> more = {}) {
+        // A load into level 0 has ended the movie that the listeners belong to.
+        if (!clip || !clip->displayObject || (movie && movie->isRoot())) return;
+        {
+            LoadRequester::Scope scope(asker_);
+            Ork1Atom arguments[3] = {machine().clipAtom(clip)};
+            std::copy(more.begin(), more.end(), arguments + 1);
+            machine().broadcastMessage(loader_, machine().makeName(event), arguments,
+                                       1 + uint32_t(more.size()));
+        }
+        player_.runQueuedScripts();
+    }
+    void tellError(TimelineThread* clip) {
+        const Ork1Atom error = machine().text(started_ ? "LoadNeverCompleted" : "URLNotFound", 7);
+        tell(clip, "onLoadError", {error, machine().integer(statusCode)});
+    }
+
+    Member<Ork1Object> loader_;
+    bool started_ = false;
+};
+
+// The full path of the clip or the name of the level that the value stands for. False: it stands for none.
+bool findPath(Ork1NativeCall& call, Ork1Atom value, CharBuffer* path) {
+    Ork1Machine& machine = call.machine();
+    value = value.plain();
+    if (value.isNumber()) {
+        path->format("_level%d", machine.toInt32(value));
+        return call.player.levelNumber(path->text(), true) >= 0;
+    }
+    if (value.isText()) {
+        machine.assignText(value, path);
+        return machine.resolveLoadTarget(call.clip, path);
+    }
+    TimelineThread* clip = value.isClip() ? machine.clipOf(value) : nullptr;
+    path->clear();
+    return clip && machine.resolveLoadTarget(clip, path);
+}
+
+// Null: the caller may not change that place.
+Request makeRequest(Ork1NativeCall& call, Ork1Atom target) {
+    auto request = std::make_unique<UrlRequest>(&call.player);
+    SecurityContext* context = request->securityContext = call.player.currentGlobalContext();
+    request->flags = UrlRequest::kIntoPlayer;
+    if (!findPath(call, target, &request->target)) return nullptr;
+    const bool isLevel = call.player.levelNumber(request->target.text(), true) >= 0;
+    return isLevel && context && !context->canAccessStageOwnerStrict() ? nullptr : std::move(request);
+}
+
+void construct(Ork1NativeCall& call) {
+    Ork1Object* loader = call.construct ? call.thisObject() : nullptr;
+    Ork1Object* listeners = loader ? call.machine().newArray() : nullptr;
+    if (!listeners) return;
+    loader->kind = kMovieClipLoaderObject;
+    listeners->setElement(0, Ork1Atom::rawObject(loader));
+    loader->putMember(call.machine().names.listeners, Ork1Atom::rawObject(listeners), kFixed);
+    if (loader->securityContext && loader->securityContext->version >= 9) {
+        loader->setMemberByName("checkPolicyFile", Ork1Atom::boolean(false), kFixed);
+    }
+}
+
+void loadClip(Ork1NativeCall& call, Ork1Object& loader) {
+    Ork1Machine& machine = call.machine();
+    call.result = Ork1Atom::boolean(false);
+    if (call.argumentCount < 2 || !call.arguments[0].isText()) return;
+    CharBuffer url;
+    machine.assignText(call.arguments[0], &url);
+    Request request = machine.isLoadableUrl(url.text()) ? makeRequest(call, call.arguments[1]) : nullptr;
+    if (!request) return;
+    request->url = url;
+    request->loadTarget = std::make_unique<ClipLoadRecord>(call.player, request->target.text(), &loader);
+    Ork1Atom checks;
+    machine.getMemberByName(&loader, "checkPolicyFile", &checks);
+    submitContentRequest(call.player, std::move(request), machine.toBoolean(checks));
+    call.result = Ork1Atom::boolean(true);
+}
+
+void getProgress(Ork1NativeCall& call, Ork1Object&) {
+    Ork1Machine& machine = call.machine();
+    const Ork1Atom target = call.argument(0).plain();
+    if (!target.isClip() && !target.isText() && !target.isNumber()) return;
+    Ork1Object* progress = machine.newPlainObject();
+    if (!progress) return;
+    call.result = Ork1Atom::rawObject(progress);
+    CharBuffer path;
+    TimelineThread* clip = machine.clipOf(target);
+    if (!clip && findPath(call, target, &path))
+        clip = machine.findTargetOutward(call.player.rootMovie, path.text());
+    if (!clip || !clip->displayObject) return;
+    const ByteCounts counts = byteCountsOf(*clip);
+    progress->setNumberMemberByName("bytesLoaded", double(counts.loaded));
+    progress->setNumberMemberByName("bytesTotal", double(counts.total));
+}
+
+void unloadClip(Ork1NativeCall& call, Ork1Object&) {
+    Request request = makeRequest(call, call.argument(0));
+    call.result = Ork1Atom::boolean(request != nullptr);
+    if (!request) return;
+    request->loadTarget = std::make_unique<ClipTarget>(call.player, request->target.text());
+    call.player.submitRequest(request.release());
+}
+
+template <void (*method)(Ork1NativeCall&, Ork1Object&)>
+void onLoader(Ork1NativeCall& call) {
+    Ork1Object* loader = call.thisObject();
+    if (loader && loader->kind == kMovieClipLoaderObject) method(call, *loader);
+}
+
+constexpr Ork1NativeMethod kMethods[] = {
+    {0, construct}, {100, onLoader<loadClip>}, {101, onLoader<getProgress>}, {102, onLoader<unloadClip>}};
+
+}  // namespace
+
+extern const Ork1NativeClass movieClipLoaderClass;
+const Ork1NativeClass movieClipLoaderClass{112, kMethods};

@@ -1,0 +1,116 @@
+#include "display/display_object.h"
+#include "player/core/player.h"
+#include "player/movie/timeline_thread.h"
+#include "vm1/builtins/clip/clip_looks.h"
+#include "vm1/builtins/clip/color_transform.h"
+#include "vm1/builtins/geometry_objects.h"
+#include "vm1/ork1_machine.h"
+
+// Transform: a view of a clip's matrix, colours and bounds. It names the clip and keeps no copy; the accessor
+// "transform" of clips hands it out.
+namespace {
+
+void construct(Ork1NativeCall& call) {
+    TimelineThread* clip = call.construct && call.argumentCount == 1 && call.arguments[0].isClip()
+                               ? call.machine().clipOf(call.arguments[0])
+                               : nullptr;
+    Ork1Object* const object = clip && clip->displayObject ? call.thisObject() : nullptr;
+    if (!object) {
+        if (!call.argument(0).isClip() || call.argumentCount != 1) call.thisValue = Ork1Atom::undefined();
+        return;
+    }
+    object->ensureExtension().nativeObject = clip->scriptObject->clipHandle();
+    object->kind = kTransformObject;
+}
+
+// Null: the object is none, or its clip is gone.
+DisplayObject* clipBehind(Ork1Atom value) {
+    Ork1Object* object = value.isObject() ? value.plain().object() : nullptr;
+    if (!object || object->kind != kTransformObject) return nullptr;
+    auto* handle = static_cast<ClipHandle*>(object->ext->nativeObject.get());
+    Ork1Object* clip = handle ? handle->resolve() : nullptr;
+    TimelineThread* timeline = clip ? clip->getDisplayObject() : nullptr;
+    return timeline ? timeline->displayObject.get() : nullptr;
+}
+
+void getMatrix(Ork1NativeCall& call) {
+    if (const DisplayObject* clip = clipBehind(call.thisValue)) call.result = newMatrix(call, clip->matrix);
+}
+
+void setMatrix(Ork1NativeCall& call) {
+    Matrix matrix;
+    if (!call.argumentCount || !readMatrixObject(call.machine(), call.arguments[0], &matrix)) return;
+    DisplayObject* const clip = clipBehind(call.thisValue);
+    if (!clip) return;
+    clip->setMatrix(matrix);
+    scriptChanged(*clip);
+}
+
+void getConcatenatedMatrix(Ork1NativeCall& call) {
+    DisplayObject* const clip = clipBehind(call.thisValue);
+    if (!clip) return;
+    Matrix matrix;
+    clip->concatenatedMatrix(&matrix, false);
+    call.result = newMatrix(call, matrix);
+}
+
+void getColorTransform(Ork1NativeCall& call) {
+    const DisplayObject* clip = clipBehind(call.thisValue);
+    if (clip) call.result = newColorTransform(call, clip->ext->colorTransform);
+}
+
+void setColorTransform(Ork1NativeCall& call) {
+    DisplayObject* const clip = clipBehind(call.thisValue);
+    ColorTransform transform;
+    if (!clip || !readColorTransform(call.argument(0), &transform)) return;
+    clip->setColorTransform(transform);
+    scriptChanged(*clip);
+}
+
+void getConcatenatedColorTransform(Ork1NativeCall& call) {
+    DisplayObject* const clip = clipBehind(call.thisValue);
+    if (!clip) return;
+    ColorTransform transform;
+    clip->concatenatedColorTransform(&transform);
+    call.result = newColorTransform(call, transform);
+}
+
+void getPixelBounds(Ork1NativeCall& call) {
+    DisplayObject* const clip = clipBehind(call.thisValue);
+    if (!clip) return;
+    Rect bounds;
+    clip->pixelBounds(&bounds);
+    call.result = newRectangle(call, bounds.xmin, bounds.ymin, bounds.width(), bounds.height());
+}
+
+void readOnly(Ork1NativeCall&) {}
+
+// --- The clip's accessor
+
+void getTransform(Ork1NativeCall& call) {
+    if (!call.thisClip()) return;
+    Ork1Object* const constructor = findClass(call, "zindo.geom.Transform");
+    if (constructor) call.result = call.machine().construct(constructor, &call.thisValue, 1);
+}
+
+void setTransform(Ork1NativeCall& call) {
+    const DisplayObject* from = clipBehind(call.argument(0));
+    DisplayObject* const clip = call.thisClip();
+    if (!from || !clip) return;
+    clip->setMatrix(from->matrix);
+    clip->setColorTransform(from->ext->colorTransform);
+    scriptChanged(*clip);
+}
+
+constexpr Ork1NativeMethod kMethods[] = {
+    {0, construct},  {101, getMatrix},         {102, setMatrix},         {103, getConcatenatedMatrix},
+    {104, readOnly}, {105, getColorTransform}, {106, setColorTransform}, {107, getConcatenatedColorTransform},
+    {108, readOnly}, {109, getPixelBounds},    {110, readOnly},
+};
+constexpr Ork1NativeMethod kClipMethods[] = {{419, getTransform}, {420, setTransform}};
+
+}  // namespace
+
+extern const Ork1NativeClass transformClass, clipTransformClass;
+const Ork1NativeClass transformClass{1106, kMethods};
+const Ork1NativeClass clipTransformClass{900, kClipMethods};

@@ -1,0 +1,160 @@
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/utf.h"
+#include "net/io/request_headers.h"
+#include "player/core/url_request.h"
+#include "security/load_request.h"
+#include "vm1/builtins/native_call.h"
+#include "vm1/load_targets.h"
+#include "vm1/ork1_machine.h"
+
+// How LoadVars, XML and style sheets load and send. The methods work on any object.
+namespace {
+
+using Request = std::unique_ptr<UrlRequest>;
+
+std::string textOf(Ork1Machine& machine, Ork1Atom value) {
+    const std::unique_ptr<char[]> text(machine.toCString(value));
+    return text ? text.get() : "";
+}
+
+// Null: there is no such argument, or it may not be loaded.
+Request makeRequest(Ork1NativeCall& call) {
+    call.result = Ork1Atom::boolean(false);
+    if (!call.argumentCount) return nullptr;
+    const std::string url = textOf(call.machine(), call.arguments[0]);
+    if (!call.machine().isLoadableUrl(url.c_str())) return nullptr;
+    auto request = std::make_unique<UrlRequest>(&call.player);
+    request->url.assign(url.c_str());
+    request->fromScript = true;
+    request->securityContext = call.player.currentGlobalContext();
+    return request;
+}
+
+std::string headerText(Ork1Machine& machine, Ork1Object* object) {
+    constexpr int32_t kMostElements = 2048;  // an array may claim any length
+    Ork1Atom type, list;
+    const bool hasType = machine.getMemberByName(object, "contentType", &type) && type.isText();
+    const std::string contentType = hasType ? textOf(machine, type) : "";
+    std::vector<CustomHeader> headers;
+    if (machine.getMemberByName(object, "_customHeaders", &list) && list.plain().isObject()) {
+        Ork1Object* array = list.plain().object();
+        for (int32_t i = 0, count = std::min(array->getLength(), kMostElements); i + 1 < count; i += 2) {
+            Ork1Atom name, value;
+            if (array->getElement(i, &name) && array->getElement(i + 1, &value) && name.isText() &&
+                value.isText()) {
+                headers.emplace_back(textOf(machine, name), textOf(machine, value));
+            }
+        }
+    }
+    return buildVariablesRequest(contentType, headers);
+}
+
+// `this` as a text goes along, in the body or in the address. False: it cannot.
+bool addContent(Ork1NativeCall& call, UrlRequest& request) {
+    Ork1Machine& machine = call.machine();
+    const bool byGet =
+        call.argumentCount > 2 && equalsNoCase(textOf(machine, call.arguments[2]).c_str(), "GET");
+    std::string content = textOf(machine, call.thisValue);
+    if (machine.version() > 5 && call.player.useCodepage) {
+        const std::unique_ptr<char[]> converted(convertFromUtf8(content.c_str(), encodingSystemScript));
+        if (converted) content = converted.get();
+    }
+    if (byGet) {
+        request.flags |= UrlRequest::kGet;
+        request.url.appendFormat("?%s", content.c_str());
+        return true;
+    }
+    if (!call.thisValue.plain().isObject()) return false;
+    request.flags |= UrlRequest::kPost;
+    request.postData.reset(reinterpret_cast<uint8_t*>(copyString(content.c_str())));
+    request.postLength = request.postData ? uint32_t(content.size()) : 0;
+    request.headers.assign(headerText(machine, call.thisValue.plain().object()).c_str());
+    return true;
+}
+
+// For what is only sent.
+class UnreadTarget final : public LoadTarget {
+  public:
+    explicit UnreadTarget(Player& player) : LoadTarget(player.gc, NavigationKind::kData, false) {}
+    bool onProgress(const uint8_t*, uint32_t) override { return false; }
+    void onEnd(bool) override {}
+};
+
+class SendPermission final : public LoadRequest {
+  public:
+    SendPermission(Player& player, Request request)
+        : LoadRequest(player, *request->securityContext, request->url.text()), request_(std::move(request)) {
+        askForWhatIsSent(*this, *request_);
+    }
+    void onResolved(bool allowed) override {
+        if (allowed) {
+            player.submitRequest(request_.release());
+        } else if (request_->loadTarget) {
+            request_->loadTarget->onRefused(LoadTarget::kByPolicy);
+        }
+    }
+
+  private:
+    Request request_;
+};
+
+void submit(Ork1NativeCall& call, Request request) {
+    call.result = Ork1Atom::boolean(true);
+    if (request->securityContext && needsServersPermission(*request)) {
+        checkLoadRequest(std::make_unique<SendPermission>(call.player, std::move(request)));
+    } else {
+        call.player.submitRequest(request.release());
+    }
+}
+
+void loadInto(Ork1NativeCall& call, Request request, Ork1Atom target) {
+    target = target.plain();
+    request->flags |= UrlRequest::kIntoPlayer | UrlRequest::kVariables;
+    request->loadTarget =
+        std::make_unique<ObjectTextTarget>(call.player, target.isObject() ? target.object() : nullptr);
+    submit(call, std::move(request));
+}
+
+void load(Ork1NativeCall& call) {
+    if (Request request = makeRequest(call)) loadInto(call, std::move(request), call.thisValue);
+}
+
+void send(Ork1NativeCall& call) {
+    Request request = makeRequest(call);
+    if (!request || !addContent(call, *request)) return;
+    const Ork1Atom window = call.argument(1).plain();
+    if (window.isUndefined() || window.isNull()) {
+        request->flags |= UrlRequest::kIntoPlayer;
+        request->loadTarget = std::make_unique<UnreadTarget>(call.player);
+    } else {
+        call.machine().assignText(window, &request->target);
+    }
+    submit(call, std::move(request));
+}
+
+void sendAndLoad(Ork1NativeCall& call) {
+    call.result = Ork1Atom::boolean(false);
+    if (!call.argument(1).plain().isObject()) return;
+    Request request = makeRequest(call);
+    if (request && addContent(call, *request)) loadInto(call, std::move(request), call.arguments[1]);
+}
+
+void decode(Ork1NativeCall& call) {
+    if (!call.argumentCount) {
+        call.result = Ork1Atom::boolean(false);
+    } else if (Ork1Object* object = call.thisObject()) {
+        Ork1Machine& machine = call.machine();
+        machine.decodeVariables(object, textOf(machine, call.arguments[0]).c_str(), machine.version());
+    }
+}
+
+constexpr Ork1NativeMethod kMethods[] = {{0, load}, {1, send}, {2, sendAndLoad}, {3, decode}};
+
+}  // namespace
+
+extern const Ork1NativeClass loadVarsClass;
+const Ork1NativeClass loadVarsClass{301, kMethods};

@@ -1,0 +1,31 @@
+#include "display/display_object.h"
+#include "media/sound/mixer/media_state.h"
+#include "media/sound/mixer/timeline_sound.h"
+#include "player/core/player.h"
+#include "vm1/builtins/native_call.h"
+#include "vm1/ork1_machine.h"
+
+// MovieClip: live sound that plays in a clip.
+namespace {
+
+LiveAudioSource* sourceOf(Player& player, const Ork1Object& object) {
+    if (object.kind == kNetStreamObject) return static_cast<LiveAudioSource*>(object.ext->nativeData);
+    return player.media ? player.media->microphones.findByObject(&object) : nullptr;
+}
+
+// An object that is no source changes nothing; anything that is no object detaches.
+void attachAudio(Ork1NativeCall& call) {
+    const DisplayObject* const clip = call.argumentCount ? call.thisClip() : nullptr;
+    if (!clip) return;
+    const Ork1Atom value = call.arguments[0].plain();
+    LiveAudioSource* const source = value.isObject() ? sourceOf(call.player, *value.object()) : nullptr;
+    if (value.isObject() && !source) return;
+    TimelineSound::of(*clip->timeline).attachAudio(source, call.machine().version() > 7);
+}
+
+constexpr Ork1NativeMethod kMethods[] = {{8, attachAudio}};
+
+}  // namespace
+
+extern const Ork1NativeClass clipAudioClass;
+const Ork1NativeClass clipAudioClass{900, kMethods};

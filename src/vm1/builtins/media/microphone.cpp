@@ -1,0 +1,168 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <memory>
+
+#include "media/sound/mixer/media_state.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
+#include "vm1/builtins/native_call.h"
+#include "vm1/ork1_machine.h"
+
+// Microphone: the settings of a sound input. Clips hear it through attachAudio.
+namespace {
+
+constexpr uint32_t kMicrophoneClass = 2104;
+
+enum Setter {
+    kSetSilenceLevel,
+    kSetRate,
+    kSetGain,
+    kSetEcho,
+    kSetCodec,
+    kSetFramesPerPacket,
+    kSetEncodeQuality
+};
+enum Property {
+    kIndex = 100,
+    kActivityLevel,
+    kName,
+    kSilenceLevel,
+    kSilenceTimeout,
+    kRate,
+    kGain,
+    kEcho,
+    kMuted,
+    kCodec,  // from here on for version 10
+    kFramesPerPacket,
+    kEncodeQuality,
+};
+constexpr const char* kPropertyNames[] = {
+    "index", "activityLevel",      "name",  "silenceLevel", "silenceTimeout",  "rate",
+    "gain",  "useEchoSuppression", "muted", "codec",        "framesPerPacket", "encodeQuality"};
+
+MicrophoneList& listOf(Ork1NativeCall& call) {
+    return MediaState::of(call.player).microphones;
+}
+
+double numberArgument(Ork1NativeCall& call, uint32_t i) {
+    const double value = call.machine().toNumber(call.argument(i));
+    return std::isfinite(value) ? value : 0;
+}
+
+int32_t integerArgument(Ork1NativeCall& call, uint32_t i) {
+    return int32_t(std::clamp<double>(std::round(numberArgument(call, i)), INT32_MIN, INT32_MAX));
+}
+
+void set(Ork1NativeCall& call) {
+    Microphone* const microphone = listOf(call).findByObject(call.thisObject());
+    if (!microphone || !call.argumentCount) return;
+    MicrophoneDevice& device = microphone->device;
+    switch (call.method) {
+        case kSetSilenceLevel: {
+            const double level = numberArgument(call, 0);
+            return device.setSilenceLevel(level, call.argumentCount > 1 ? integerArgument(call, 1) : -1);
+        }
+        case kSetRate:
+            return device.setRate(integerArgument(call, 0));
+        case kSetGain:
+            return device.setGain(numberArgument(call, 0));
+        case kSetEcho:
+            return device.setUseEchoSuppression(call.machine().toBoolean(call.arguments[0]));
+        case kSetCodec:
+            if (const std::unique_ptr<char[]> name{call.machine().toCString(call.arguments[0])}) {
+                device.setCodec(name.get());
+            }
+            return;
+        case kSetFramesPerPacket:
+            return device.setFramesPerPacket(integerArgument(call, 0));
+        case kSetEncodeQuality:
+            return device.setEncodeQuality(integerArgument(call, 0));
+    }
+}
+
+Ork1Atom deviceName(Ork1NativeCall& call, size_t index) {
+    constexpr size_t kLongest = 254;
+    return call.machine().text(listOf(call).names()[index].substr(0, kLongest).c_str(), 6);
+}
+
+Ork1Atom propertyOf(Ork1NativeCall& call, const Microphone& microphone) {
+    Ork1Machine& machine = call.machine();
+    const MicrophoneDevice& device = microphone.device;
+    const MicrophoneDevice::Settings settings = device.settings();
+    switch (Property(call.method)) {
+        case kIndex:
+            return machine.integer(device.index);
+        case kActivityLevel:
+            return machine.integer(microphone.isMuted() ? -1 : device.activityLevel());
+        case kName:
+            return deviceName(call, size_t(device.index));
+        case kSilenceLevel:
+            return machine.number(settings.silenceLevel);
+        case kSilenceTimeout:
+            return machine.integer(settings.silenceTimeout);
+        case kRate:
+            return machine.integer(settings.rateKHz());
+        case kGain:
+            return machine.number(settings.gain);
+        case kEcho:
+            return machine.integer(settings.useEchoSuppression);
+        case kMuted:
+            return Ork1Atom::boolean(microphone.isMuted());
+        case kCodec:
+            return machine.text(settings.isSpeex() ? "speex" : "nellymoser");
+        case kFramesPerPacket:
+            return machine.integer(settings.framesPerPacket);
+        case kEncodeQuality:
+            return machine.integer(settings.encodeQuality);
+    }
+    return Ork1Atom::undefined();
+}
+
+void getProperty(Ork1NativeCall& call) {
+    if (const Microphone* microphone = listOf(call).findByObject(call.thisObject())) {
+        call.result = propertyOf(call, *microphone);
+    }
+}
+
+// They appear with the first microphone.
+void addProperties(Ork1Machine& machine, Ork1Object* prototype) {
+    if (!prototype || prototype->flags & Ork1Object::kHasNativeAccessors) return;
+    prototype->flags |= Ork1Object::kHasNativeAccessors;
+    const ScopedSecurityContext rights(machine.player, prototype->effectiveContext());
+    const uint32_t last = getMovieVersion(machine.player.rootMovie) >= 10 ? kEncodeQuality : kMuted;
+    for (uint32_t property = kIndex; property <= last; ++property) {
+        const Ork1Atom name = machine.makeName(kPropertyNames[property - kIndex]);
+        Ork1Object* const getter = machine.createNativeFunction(kMicrophoneClass, property);
+        if (getter) prototype->addProperty(name, Ork1Atom::rawObject(getter), Ork1Atom::null(), 0);
+    }
+}
+
+void get(Ork1NativeCall& call) {
+    const int index = call.argument(0).isUndefined() ? MicrophoneList::kDefault : integerArgument(call, 0);
+    const Microphone* const microphone = listOf(call).get(index);
+    call.result = microphone ? Ork1Atom::rawObject(&microphone->object()) : Ork1Atom::null();
+    if (microphone) addProperties(call.machine(), microphone->object().getProto());
+}
+
+void getNames(Ork1NativeCall& call) {
+    Ork1Object* const names = call.machine().newArray();
+    if (!names) return;
+    call.result = Ork1Atom::rawObject(names);
+    for (size_t i = 0; i < listOf(call).names().size(); ++i) names->arrayPush(deviceName(call, i));
+}
+
+constexpr auto kMethods = [] {
+    std::array<Ork1NativeMethod, 2 + kSetEncodeQuality + 1 + std::size(kPropertyNames)> methods = {
+        {{200, get}, {201, getNames}}};
+    auto* next = &methods[2];
+    for (uint32_t method = kSetSilenceLevel; method <= kSetEncodeQuality; ++method) *next++ = {method, set};
+    for (uint32_t method = kIndex; method <= kEncodeQuality; ++method) *next++ = {method, getProperty};
+    return methods;
+}();
+
+}  // namespace
+
+extern const Ork1NativeClass microphoneClass;
+const Ork1NativeClass microphoneClass{kMicrophoneClass, kMethods};

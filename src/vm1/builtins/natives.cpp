@@ -1,0 +1,269 @@
+#include "vm1/builtins/native_call.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <memory>
+
+#include "display/display_object.h"
+#include "foundation/numbers.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_machine.h"
+
+// How a class enters: its methods are a table `const Ork1NativeClass` in classes/<class>.cpp, named here
+// twice; library.od2 binds them to names with ODSetNative and its kin and adds what is written in script. A
+// method that the library names and no table has is noted in Ork1Machine::missingNatives, and every
+// script test then fails.
+extern const Ork1NativeClass bevelFilterClass, bitmapFilterClass, blurFilterClass, colorMatrixFilterClass,
+    convolutionFilterClass, displacementMapFilterClass, dropShadowFilterClass, glowFilterClass,
+    gradientBevelFilterClass, gradientFilterClass;
+extern const Ork1NativeClass loadVarsClass, movieClipLoaderClass, securityClass, systemSettingsClass;
+extern const Ork1NativeClass styleSheetClass, textFieldClass, textFieldPropertiesClass,
+    textFieldSmoothingClass, textFormatClass, textFormatPropertiesClass, textRendererClass,
+    textRendererAliasClass;
+extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass, booleanClass, buttonClass,
+    clipLooksClass, clipPlacesClass, clipTransformClass, colorClass, colorTransformClass, conversionClass,
+    dateClass, drawingClass, emptyClipClass, keyClass, mathClass, mouseClass, movieClipClass, numberClass,
+    objectClass, selectionClass, stageClass, stretchingClass, stringClass, textCaseClass, textFunctionsClass,
+    textSnapshotClass, timerClass, transformClass, xmlClass;
+extern const Ork1NativeClass bitmapBlocksClass, bitmapDataClass, bitmapPaintingClass;
+extern const Ork1NativeClass clipAudioClass, microphoneClass, soundClass;
+
+static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
+                                                      &bitmapBlocksClass,
+                                                      &bitmapPaintingClass,
+                                                      &soundClass,
+                                                      &microphoneClass,
+                                                      &clipAudioClass,
+                                                      &objectClass,
+                                                      &bindingFlagsClass,
+                                                      &bindingMethodsClass,
+                                                      &numberClass,
+                                                      &booleanClass,
+                                                      &styleSheetClass,
+                                                      &textFieldClass,
+                                                      &textFieldPropertiesClass,
+                                                      &textFieldSmoothingClass,
+                                                      &textFormatClass,
+                                                      &textFormatPropertiesClass,
+                                                      &textRendererClass,
+                                                      &textRendererAliasClass,
+                                                      &dateClass,
+                                                      &stringClass,
+                                                      &arrayClass,
+                                                      &mathClass,
+                                                      &textFunctionsClass,
+                                                      &loadVarsClass,
+                                                      &movieClipLoaderClass,
+                                                      &securityClass,
+                                                      &systemSettingsClass,
+                                                      &textCaseClass,
+                                                      &conversionClass,
+                                                      &timerClass,
+                                                      &movieClipClass,
+                                                      &emptyClipClass,
+                                                      &clipPlacesClass,
+                                                      &clipLooksClass,
+                                                      &stretchingClass,
+                                                      &clipTransformClass,
+                                                      &xmlClass,
+                                                      &selectionClass,
+                                                      &colorClass,
+                                                      &mouseClass,
+                                                      &keyClass,
+                                                      &buttonClass,
+                                                      &bevelFilterClass,
+                                                      &bitmapFilterClass,
+                                                      &blurFilterClass,
+                                                      &colorMatrixFilterClass,
+                                                      &convolutionFilterClass,
+                                                      &displacementMapFilterClass,
+                                                      &dropShadowFilterClass,
+                                                      &glowFilterClass,
+                                                      &gradientBevelFilterClass,
+                                                      &gradientFilterClass,
+                                                      &stageClass,
+                                                      &colorTransformClass,
+                                                      &transformClass,
+                                                      &drawingClass,
+                                                      &textSnapshotClass};
+
+Ork1Machine& Ork1NativeCall::machine() const {
+    return *player.ork1;
+}
+
+Ork1Object* Ork1NativeCall::thisObject() {
+    return machine().toObject(&thisValue);
+}
+
+DisplayObject* Ork1NativeCall::thisClip() {
+    TimelineThread* named = machine().clipOf(thisValue);
+    return named ? named->displayObject.get() : nullptr;
+}
+
+DisplayObject* Ork1NativeCall::clipNamedBy(Ork1Atom value) {
+    TimelineThread* named = machine().clipOf(value);
+    if (!named) {
+        const std::unique_ptr<char[]> path(machine().toCString(value));
+        named = path ? machine().findTarget(clip, path.get()) : nullptr;
+    }
+    return named ? named->displayObject.get() : nullptr;
+}
+
+// --- Native functions
+
+static void doNothing(Ork1NativeCall&) {}
+
+Ork1Object* Ork1Machine::createNativeFunction(uint32_t classNumber, uint32_t method, bool isConstructor) {
+    void (*otherwise)(Ork1NativeCall&) = nullptr;
+    for (const Ork1NativeClass* each : kClasses) {
+        if (each->number != classNumber) continue;
+        otherwise = each->otherwise ? each->otherwise : doNothing;
+        for (const Ork1NativeMethod& row : each->methods) {
+            if (row.method == method)
+                return makeNativeFunction(row.function, classNumber, method, isConstructor);
+        }
+    }
+    // Movies may ask for any number.
+    if (player.installingClassLibrary) missingNatives.push_back({classNumber, method});
+    return otherwise ? makeNativeFunction(otherwise, classNumber, method, isConstructor) : nullptr;
+}
+
+Ork1Object* Ork1Machine::makeNativeFunction(void (*native)(Ork1NativeCall&), uint32_t classNumber,
+                                            uint32_t method, bool isConstructor) {
+    constexpr uint16_t kFixed = kDontEnumerate | kDontDelete;
+    Ork1Object* function = newObject();
+    if (!function) return nullptr;
+    Ork1Extension& ext = function->ensureExtension();
+    ext.native = native;
+    ext.nativeKind = classNumber;
+    ext.nativeMethod = method;
+    if (Ork1Object* prototype = isConstructor ? newObject() : nullptr) {
+        setPrototypeFromClass(prototype, names.objectClass);
+        prototype->putMember(names.constructor, Ork1Atom::rawObject(function), kFixed);
+        function->putMember(names.prototype, Ork1Atom::rawObject(prototype), kFixed);
+    }
+    setPrototypeFromClass(function, names.functionClass, true);
+    return function;
+}
+
+// --- The natives that bind the others
+
+namespace {
+
+enum Binding { kMethods = 0, kAccessors = 1 };
+enum Maker { kFunction = 0, kConstructor = 1 };
+
+uint32_t toUnsigned(double value) {
+    if (std::isnan(value)) return 0x80000000;
+    return uint32_t(std::clamp(value, 0.0, 4294967295.0));
+}
+
+void makeNative(Ork1NativeCall& call) {
+    if (call.argumentCount != 2) return;
+    Ork1Machine& machine = call.machine();
+    const uint32_t classNumber = toUnsigned(machine.toNumber(call.arguments[0]));
+    const uint32_t method = toUnsigned(machine.toNumber(call.arguments[1]));
+    Ork1Object* function = machine.createNativeFunction(classNumber, method, call.method == kConstructor);
+    if (function) call.result = Ork1Atom::rawObject(function);
+}
+
+// A digit in front of a name says from which version on movies see the member.
+uint16_t takeVersionPrefix(const char** name) {
+    struct Prefix {
+        const char* text;
+        uint16_t attribute;
+    };
+    constexpr Prefix kPrefixes[] = {{"10", kHiddenFrom9}, {"1", 0},
+                                    {"6", kHiddenTo5},    {"7", kHiddenTo6},
+                                    {"8", kHiddenFrom7},  {"9", kHiddenFrom8}};
+    for (const Prefix& prefix : kPrefixes) {
+        const size_t length = std::strlen(prefix.text);
+        if (std::strncmp(*name, prefix.text, length)) continue;
+        *name += length;
+        return prefix.attribute;
+    }
+    return 0;
+}
+
+// Calls `each` for the parts of a text between commas, empty ones too.
+template <class Each>
+void forEachName(char* names, Each&& each) {
+    for (char* at = names; at;) {
+        char* comma = std::strchr(at, ',');
+        if (comma) *comma = 0;
+        each(at);
+        at = comma ? comma + 1 : nullptr;
+    }
+}
+
+void setNatives(Ork1NativeCall& call) {
+    if (call.argumentCount < 3) return;
+    Ork1Machine& machine = call.machine();
+    Ork1Object* object = machine.toObject(&call.arguments[0]);
+    if (!object) return;
+    const uint32_t classNumber = uint32_t(machine.toInt32(call.arguments[1]));
+    const std::unique_ptr<char[]> names(machine.toCString(call.arguments[2]));
+    uint32_t method = call.argumentCount > 3 ? uint32_t(machine.toInt32(call.arguments[3])) : 0;
+    if (!names) return;
+    forEachName(names.get(), [&](const char* name) {
+        const uint16_t attributes = takeVersionPrefix(&name);
+        if (call.method == kAccessors) {
+            if (!object->addNativeAccessorByName(name, classNumber, method, method + 1, attributes))
+                object->setMemberByName(name, Ork1Atom::undefined(), attributes);
+            method += 2;
+        } else {
+            Ork1Object* function = machine.createNativeFunction(classNumber, method++);
+            object->setMemberByName(name, function ? Ork1Atom::rawObject(function) : Ork1Atom::undefined(),
+                                    attributes);
+        }
+    });
+}
+
+void setFlags(Ork1NativeCall& call) {
+    if (call.argumentCount < 3) return;
+    Ork1Machine& machine = call.machine();
+    Ork1Object* object = machine.toObject(&call.arguments[0]);
+    if (!object || !machine.canAccessObject(object, 1)) return;
+    const uint16_t set = uint16_t(machine.toInt32(call.arguments[2]));
+    const uint16_t clear = call.argumentCount > 3 ? uint16_t(machine.toInt32(call.arguments[3])) : 0;
+    if (!set && !clear) {
+        object->setLength(0, true);
+        return;
+    }
+    auto change = [=](Ork1Property& record) {
+        record.setAttributes(uint16_t((record.attributes() & ~clear) | set));
+    };
+    if (call.arguments[1].isNull()) {
+        for (uint32_t i = 0; i < object->count; ++i) {
+            if (!object->records[i].isEmpty()) change(object->records[i]);
+        }
+        return;
+    }
+    const std::unique_ptr<char[]> names(machine.toCString(call.arguments[1]));
+    if (!names) return;
+    forEachName(names.get(), [&](const char* name) {
+        if (Ork1Property* record = object->findPropertyByCString(name)) change(*record);
+    });
+}
+
+constexpr Ork1NativeMethod kFlagMethods[] = {{0, setFlags}};
+constexpr Ork1NativeMethod kBindingMethods[] = {{kMethods, setNatives}, {kAccessors, setNatives}};
+
+}  // namespace
+
+const Ork1NativeClass bindingFlagsClass{1, kFlagMethods};
+const Ork1NativeClass bindingMethodsClass{4, kBindingMethods};
+
+void Ork1Machine::defineNativeMakers(Ork1Object* global) {
+    const struct {
+        const char* name;
+        uint32_t method;
+    } makers[] = {{"ODnative", kFunction}, {"ODconstructor", kConstructor}};
+    for (const auto& maker : makers) {
+        if (Ork1Object* function = makeNativeFunction(makeNative, 0, maker.method, false)) {
+            global->setMemberByName(maker.name, Ork1Atom::rawObject(function));
+        }
+    }
+}

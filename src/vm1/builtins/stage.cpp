@@ -1,0 +1,146 @@
+#include <iterator>
+#include <memory>
+
+#include "foundation/player_globals.h"
+#include "foundation/strings/byte_text.h"
+#include "player/core/player.h"
+#include "vm1/builtins/geometry_objects.h"
+#include "vm1/ork1_machine.h"
+
+// Stage: how the movie lies in its window.
+namespace {
+
+constexpr uint32_t kScaleModeMask = 15, kAlignmentMask = 0xF0;
+
+// `stageMode` without the old bits of the mask, with the new ones.
+void changeStageMode(Player& player, uint32_t mask, uint32_t bits) {
+    const uint32_t mode = (player.stageMode & ~mask) | bits;
+    if (mode == player.stageMode) return;
+    player.stageMode = mode;
+    player.recalcLayout();
+}
+
+// --- Scaling and alignment
+
+constexpr const char* kScaleModes[] = {"showAll", "noBorder", "exactFit", "noScale"};  // by number
+
+void getScaleMode(Ork1NativeCall& call) {
+    const uint32_t mode = call.player.stageMode & kScaleModeMask;
+    call.result = call.machine().text(mode < std::size(kScaleModes) ? kScaleModes[mode] : "");
+}
+
+void setScaleMode(Ork1NativeCall& call) {
+    if (!call.argumentCount) return;
+    const std::unique_ptr<char[]> text(call.machine().toCString(call.arguments[0]));
+    uint32_t mode = std::size(kScaleModes) - 1;
+    while (mode > 0 && !equalsNoCase(text.get(), kScaleModes[mode])) --mode;
+    changeStageMode(call.player, kScaleModeMask, mode);
+}
+
+constexpr struct {
+    char letter;
+    uint32_t flag;
+} kSides[] = {{'L', 16}, {'T', 64}, {'R', 32}, {'B', 128}};
+
+void getAlign(Ork1NativeCall& call) {
+    char text[std::size(kSides) + 1] = {};
+    char* end = text;
+    for (const auto& side : kSides) {
+        if (call.player.stageMode & side.flag) *end++ = side.letter;
+    }
+    call.result = call.machine().text(text);
+}
+
+void setAlign(Ork1NativeCall& call) {
+    if (!call.argumentCount) return;
+    const std::unique_ptr<char[]> text(call.machine().toCString(call.arguments[0]));
+    uint32_t flags = 0;
+    for (const char* c = text.get(); c && *c; ++c) {
+        const char letter = *c >= 'a' ? char(*c - 32) : *c;
+        for (const auto& side : kSides) {
+            if (letter == side.letter) flags |= side.flag;
+        }
+    }
+    changeStageMode(call.player, kAlignmentMask, flags);
+}
+
+void getWidth(Ork1NativeCall& call) {
+    call.result = call.machine().integer(call.player.stageWidth);
+}
+
+void getHeight(Ork1NativeCall& call) {
+    call.result = call.machine().integer(call.player.stageHeight);
+}
+
+void readOnly(Ork1NativeCall&) {}
+
+// --- The window around it
+
+void getShowMenu(Ork1NativeCall& call) {
+    call.result = Ork1Atom::boolean(call.player.showMenu);
+}
+
+void setShowMenu(Ork1NativeCall& call) {
+    if (!call.argumentCount) return;
+    const bool shows = call.machine().toBoolean(call.arguments[0]);
+    if (shows == call.player.showMenu) return;
+    call.player.showMenu = shows;
+    call.player.handleFSCommand("FSCommand:showmenu", shows ? "true" : "false");
+}
+
+void getDisplayState(Ork1NativeCall& call) {
+    call.result = call.machine().text(call.player.isFullScreen() ? "fullScreen" : "normal");
+}
+
+void setDisplayState(Ork1NativeCall& call) {
+    if (!call.argumentCount) return;
+    const std::unique_ptr<char[]> text(call.machine().toCString(call.arguments[0]));
+    Player& player = call.player;
+    if (equalsNoCase(text.get(), "normal")) {
+        player.handleFSCommand("FSCommand:fullscreen", "false");
+    } else if (equalsNoCase(text.get(), "fullScreen") && player.fullScreenAllowed &&
+               !player.globals->config.fullScreenDisable) {
+        player.handleFSCommand("FSCommand:fullscreen", "true");
+    }
+}
+
+void getSourceRect(Ork1NativeCall& call) {
+    const Rect& rect = call.player.fullScreenSourceRect;
+    call.result = Ork1Atom::null();
+    Ork1Object* object = rect.isEmpty() ? nullptr : call.machine().newPlainObject();
+    if (!object) return;
+    object->setNumberMemberByName("xMin", rect.xmin);
+    object->setNumberMemberByName("xMax", rect.xmax);
+    object->setNumberMemberByName("yMin", rect.ymin);
+    object->setNumberMemberByName("yMax", rect.ymax);
+    call.result = Ork1Atom::rawObject(object);
+}
+
+void setSourceRect(Ork1NativeCall& call) {
+    if (!call.argumentCount || call.player.isFullScreen()) return;
+    Rect rect;
+    readRectangleObject(call.machine(), call.arguments[0], &rect);
+    rect.normalize();
+    call.player.fullScreenSourceRect = rect;
+}
+
+void getScreenHeight(Ork1NativeCall& call) {
+    call.result = call.machine().integer(call.player.screenRect().height());
+}
+
+void getScreenWidth(Ork1NativeCall& call) {
+    call.result = call.machine().integer(call.player.screenRect().width());
+}
+
+constexpr Ork1NativeMethod kMethods[] = {
+    {1, getScaleMode},     {2, setScaleMode},    {3, getAlign},          {4, setAlign},
+    {5, getWidth},         {6, readOnly},        {7, getHeight},         {8, readOnly},
+    {9, getShowMenu},      {10, setShowMenu},    {11, getDisplayState},  {12, setDisplayState},
+    {100, getSourceRect},  {101, setSourceRect}, {102, getScreenHeight}, {103, readOnly},
+    {104, getScreenWidth}, {105, readOnly},
+};
+
+}  // namespace
+
+extern const Ork1NativeClass stageClass;
+const Ork1NativeClass stageClass{666, kMethods};

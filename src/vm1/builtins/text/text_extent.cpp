@@ -1,0 +1,90 @@
+#include <cmath>
+#include <string>
+
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/script_text_format.h"
+#include "text/classic/set_text.h"
+#include "text/classic/text_field.h"
+#include "vm1/builtins/native_call.h"
+#include "vm1/builtins/text/text_field_class.h"
+#include "vm1/builtins/text/text_format_class.h"
+#include "vm1/ork1_machine.h"
+
+// TextFormat.getTextExtent: the room that a text needs, found by setting it in a field that nobody sees.
+namespace {
+
+struct Extent {
+    double width = 0, height = 0, ascent = 0, descent = 0;  // pixels
+};
+
+bool isEmbedded(const MovieThread& movie, const TextFormatRecord& record, int version) {
+    const char* name = record.name(version).c_str();
+    const FontCharacter* font = movie.findFont(name, static_cast<uint8_t>(record.styleFlags), false);
+    return *name && (movie.findExport(name) || (font && font->glyphCount));
+}
+
+Extent measureInClip(Ork1Machine& machine, DisplayObject& clip, const ScriptTextFormat& format,
+                     const std::string& text, int32_t wrapWidth) {
+    constexpr int32_t kDepth = 0x104000, kHeight = 100;
+    TextField* field =
+        placeEmptyField(clip, machine.makeName("tempMetrics"), kDepth, wrapWidth ? wrapWidth : 1, kHeight);
+    if (!field) return {};
+    TextFormatRecord record;
+    format.applyToRecord(&record, machine.version());
+    field->setFlag(TextField::kUseOutlines, isEmbedded(*machine.player.rootMovie, record, machine.version()));
+    field->setFlag(TextField::kWordWrap, wrapWidth != 0);
+    setNewTextFormat(*field, format);
+    setText(*field, text, false);
+
+    const auto pixels = [&](int32_t length) {
+        return machine.version() >= 8 ? toPixels(*field, length) : toWholePixels(*field, {length, 0});
+    };
+    const LineMetrics line = computeLineMetrics(*field, 0);
+    const Extent extent{pixels(getTextWidth(*field)), pixels(getTextHeight(*field)), pixels(line.ascent),
+                        pixels(line.descent)};
+    clip.removeChildAtDepth(kDepth);
+    return extent;
+}
+
+// Older movies: in the device's fonts, and without wrapping.
+Extent measureAlone(Ork1Machine& machine, MovieThread& movie, const ScriptTextFormat& format,
+                    const std::string& text) {
+    TextFormatRecord record;
+    format.applyToRecord(&record, machine.version());
+    auto* field = gcNew<TextField>(machine.player.gc, 0, movie, record);
+    if (!field) return {};
+    setText(*field, text, false);
+    return {double(getTextWidth(*field)), double(getTextHeight(*field))};
+}
+
+}  // namespace
+
+void getTextExtent(Ork1NativeCall& call) {
+    constexpr double kGutters = 4;
+    Ork1Machine& machine = call.machine();
+    const ScriptTextFormat* format = textFormatOf(call.thisValue);
+    if (!format || call.argument(0).isUndefined() || call.argument(0).isNull()) return;
+    const std::string text = bytesOf(machine, call.arguments[0]);
+    const int32_t wrapWidth = machine.toInt32(call.argument(1));
+
+    Extent extent;
+    if (!text.empty() && machine.version() < 7) {
+        extent = measureAlone(machine, call.clip ? *call.clip->movie : *call.player.rootMovie, *format, text);
+    } else if (!text.empty() && call.clip && call.clip->displayObject) {
+        extent = measureInClip(machine, *call.clip->displayObject, *format, text, wrapWidth);
+    }
+
+    Ork1Object* const result = machine.newPlainObject();
+    if (!result) return;
+    call.result = machine.objectAtom(result);
+    result->setNumberMemberByName("width", extent.width);
+    result->setNumberMemberByName("height", extent.height);
+    if (machine.version() < 7) return;
+    const double fieldWidth = wrapWidth ? wrapWidth : extent.width + kGutters;
+    result->setNumberMemberByName("textFieldWidth", extent.width ? fieldWidth : 0);
+    result->setNumberMemberByName("textFieldHeight", extent.height ? extent.height + kGutters : 0);
+    result->setNumberMemberByName("ascent", extent.ascent);
+    result->setNumberMemberByName("descent", extent.descent);
+}

@@ -1,0 +1,366 @@
+#include <iterator>
+
+#include "display/display_list.h"
+#include "foundation/clock.h"
+#include "memory/script_thread.h"
+#include "player/core/ork1_hooks.h"
+#include "player/core/player.h"
+#include "player/core/player_hooks.h"
+#include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
+#include "vm1/interp/action_codes.h"
+#include "vm1/interp/action_frame.h"
+#include "vm1/interp/action_records.h"
+#include "vm1/interp/plain_members.h"
+#include "vm1/object/code_cache.h"
+
+namespace {
+
+constexpr int32_t kFirstBroadcastEvent = 19;  // text fields tell their listeners
+
+// One run of the loop, from its first context until that has ended.
+//
+// A context is either the call of a function, which runs one body, or it drains a queue of lists. A call from
+// an action pushes a context and suspends the caller's list, so scripts nest without native recursion.
+class ActionRun {
+  public:
+    explicit ActionRun(Ork1Machine& machine)
+        : machine_(machine),
+          player_(machine.player),
+          list_(player_.displayList),
+          frame_(machine),
+          entryContext_(list_.currentContext->previous),
+          outerMovie_(player_.currentMovie),
+          outerRights_(player_.securityContext),
+          outerCodeMovie_(player_.codeMovie),
+          outerSecondRights_(player_.secondarySecurityContext) {}
+
+    [[gnu::flatten]] void run() {
+        while (list_.currentContext != entryContext_ && !player_.abortScripts) {
+            Ork1ActionContext& context = *list_.currentContext;
+            frame_.context = &context;
+            frame_.returned = false;
+            if (context.function) {
+                runBody(context);
+            } else if (!player_.pushPendingActionContexts()) {
+                runNextList(context);
+            }
+        }
+        leaveList();
+    }
+
+    void abort() {
+        while (list_.currentContext != entryContext_) list_.popActionContext();
+    }
+
+  private:
+    // --- Contexts
+
+    void runBody(Ork1ActionContext& context) {
+        enterList(context, context.body);
+        if (!context.body.readOffset && isOutsideBlocks(context)) {
+            context.body.resumeAt = function(context).startFor(frame_.version);
+        }
+        enterRights(context.body);
+        if (context.body.code) runCode(context, context.body);
+        if (frame_.contextPushed || player_.abortScripts) return;
+        leaveResult(context);
+        machine_.endCall(context);
+    }
+
+    [[gnu::noinline]] void runNextList(Ork1ActionContext& context) {
+        leaveList();
+        ActionEntry* entry = context.queue->head;
+        if (entry) runList(context, *entry);
+        if (entry && (!frame_.returned || player_.abortScripts)) return;
+        leaveList();
+        leaveResult(context);
+        list_.popActionContext();
+    }
+
+    // What the caller of a context that has ended finds on the stack.
+    void leaveResult(Ork1ActionContext& context) {
+        const bool throws = machine_.unwindState != Ork1Machine::kNothing;
+        if (context.kind == Ork1ActionContext::kCall && !throws && !frame_.returned) {
+            machine_.operandStack.push(Ork1Atom::undefined());
+        }
+        if (context.kind == Ork1ActionContext::kConstruct && !throws && frame_.returned) {
+            machine_.operandStack.pop();
+        }
+        if (context.countsAsFrame) --player_.debugFrameDepth;
+        if (!context.previous && machine_.unwindState == Ork1Machine::kThrowing && player_.scriptDepth <= 1) {
+            leaveList();
+            machine_.reportUncaughtException();
+        }
+    }
+
+    // --- Lists
+
+    // Makes the list's movie the running one: its rules hold for names and texts.
+    void enterList(Ork1ActionContext& context, ActionEntry& entry) {
+        TimelineThread* clip = entry.timeline;
+        MovieThread* movie = clip ? clip->movie.get() : player_.rootMovie.get();
+        frame_.entry = &entry;
+        frame_.contextPushed = frame_.listAborted = false;
+        frame_.version = clip ? getMovieVersion(movie) : player_.movieVersion();
+        context.version = uint8_t(frame_.version);
+        context.legacyRules = frame_.version <= 4 && context.kind == Ork1ActionContext::kFrame;
+        player_.currentMovie = movie;
+        player_.codeMovie = context.function && entry.codeMovie ? entry.codeMovie.get() : ownerOf(entry);
+    }
+
+    void leaveList() {
+        player_.currentMovie = outerMovie_;
+        player_.codeMovie = outerCodeMovie_;
+        leaveRights();
+    }
+
+    // Seen from who began the run, whatever has run since.
+    void enterRights(const ActionEntry& entry) {
+        leaveRights();
+        enterSecurityContext(player_, entry.securityContext);
+    }
+
+    void leaveRights() {
+        player_.securityContext = outerRights_;
+        player_.secondarySecurityContext = outerSecondRights_;
+    }
+
+    [[gnu::noinline]] MovieThread* ownerOf(const ActionEntry& entry) const {
+        if (!entry.code || entry.fromClonedContext || player_.installingClassLibrary) return nullptr;
+        if (player_.currentMovie && player_.currentMovie->containsAddress(entry.code)) {
+            return player_.currentMovie;
+        }
+        for (MovieThread* loaded : player_.loadedMovies) {
+            if (loaded->containsAddress(entry.code)) return loaded;
+        }
+        return nullptr;
+    }
+
+    // The list stays in its queue while it waits for a call, and when it ends its whole context.
+    void runList(Ork1ActionContext& context, ActionEntry& entry) {
+        GCKeep keep(&entry);
+        TimelineThread* clip = entry.timeline;
+        enterList(context, entry);
+        if (clip && entry.event != -1) {
+            callHandler(*clip, entry.event);
+        } else if (clip && !entry.code && context.queue == list_.actionQueues[DisplayList::kConstructQueue]) {
+            machine_.initClipClass(clip);
+        } else if (entry.code) {
+            enterRights(entry);
+            prepareList(context, entry);
+            runCode(context, entry);
+            leaveRights();
+        }
+
+        if (frame_.returned && context.kind == Ork1ActionContext::kFrame) {
+            frame_.returned = false;
+            machine_.operandStack.pop();
+        }
+        if (frame_.contextPushed || frame_.returned || frame_.listAborted || player_.abortScripts) return;
+
+        context.scopeChain = nullptr;
+        context.tryBlocks = nullptr;  // a list that loses its clip ends inside them
+        if (context.queue->head == &entry) context.queue->popFront();
+        if (context.kind == Ork1ActionContext::kFrame) {
+            if (machine_.unwindState == Ork1Machine::kThrowing) machine_.reportUncaughtException();
+            context.releaseFrameState();
+        }
+    }
+
+    void callHandler(TimelineThread& clip, int32_t event) {
+        if (!clip.scriptObject) return;
+        const Ork1Atom name = player_.eventName(event);
+        if (event == kFirstBroadcastEvent || event == kFirstBroadcastEvent + 1) {
+            const Ork1Atom self = machine_.objectAtom(clip.scriptObject);
+            machine_.broadcastMessage(clip.scriptObject, name, &self, 1);
+            return;
+        }
+        Ork1Machine::Call call;
+        call.thisObject = clip.scriptObject;
+        call.name = name;
+        machine_.callFunctionAndRun(call);
+        machine_.operandStack.pop();
+    }
+
+    // What a function is given when it is called, a list of a queue gets here.
+    void prepareList(Ork1ActionContext& context, ActionEntry& entry) {
+        if (!entry.readOffset) {
+            context.targetOverridden = false;
+            context.targetOverride = nullptr;
+        }
+        if (!entry.decoded) entry.decoded = cacheOf(player_.codeMovie);
+        context.ensureActivation();
+        frame_.followTarget();
+        if (context.kind != Ork1ActionContext::kFrame || context.scopeChain) return;
+        Ork1ScopeNode* scope = machine_.scopeOfClip(entry.timeline);
+        context.scopeChain = context.activation ? Ork1ScopeNode::create(context.activation, scope) : scope;
+    }
+
+    Ork1CodeCache* cacheOf(MovieThread* owner) {
+        if (!owner) return gcNew<Ork1CodeCache>(player_.gc, 0);
+        if (!owner->codeCache) owner->codeCache = gcNew<Ork1CodeCache>(player_.gc, 0);
+        return owner->codeCache;
+    }
+
+    // --- Code
+
+    // Until the list ends or waits.
+    void runCode(Ork1ActionContext& context, ActionEntry& entry) {
+        frame_.data = entry.code;
+        frame_.position = entry.readOffset;
+        frame_.end = entry.lengthLimit;
+        frame_.registers = context.registerCount ? context.registers : localRegisters_;
+        frame_.registerCount = context.registerCount ? context.registerCount : std::size(localRegisters_);
+        frame_.obstaclesToReading = obstaclesToReading(frame_.version);
+
+        Ork1Instruction* at = std::exchange(entry.resumeAt, nullptr);
+        if (!at || machine_.unwindState) at = findInstruction(context, entry);
+        for (; at; at = findInstruction(context, entry)) {
+            frame_.followTarget();
+            frame_.locals = plainLocals(context);
+            interpret(frame_, at);
+            if (frame_.contextPushed || frame_.returned || frame_.listAborted) return;
+        }
+    }
+
+    // The activation of a function, when it is the first that is asked for a variable.
+    Ork1Object* plainLocals(const Ork1ActionContext& context) const {
+        const bool isFirst = context.scopeChain && context.scopeChain == context.activationScope;
+        return isFirst && machine_.needsNoAccessCheck(context.activation) ? context.activation.get()
+                                                                          : nullptr;
+    }
+
+    // Leaves the blocks that are over, enters a catch or finally block if one is due, and answers where the
+    // code goes on. Null: it ends.
+    [[gnu::noinline]] Ork1Instruction* findInstruction(Ork1ActionContext& context, ActionEntry& entry) {
+        if (player_.abortScripts || !entry.decoded) return nullptr;
+        if ((context.tryBlocks || machine_.unwindState) && !machine_.unwind(frame_)) return nullptr;
+        context.scopeChain = Ork1ScopeNode::popExpired(context.scopeChain, frame_.address());
+        ActionRecord record;
+        if (!record.read(frame_.data, frame_.position, frame_.end)) return frame_.damaged(), nullptr;
+        if (!record.code) return nullptr;
+
+        Ork1CodePlace place = currentPlace(context);
+        if (record.code == action_code::ConstantPool) place.pool = nullptr;  // the one before does not matter
+        Ork1Instruction* found = entry.decoded->instructionsAt(machine_, place);
+        if (context.function && !place.position && isOutsideBlocks(context) &&
+            context.constantPool == function(context).constantPool) {
+            function(context).setStart(found, frame_.version);
+        }
+        return found;
+    }
+
+    static bool isOutsideBlocks(const Ork1ActionContext& context) {
+        return !context.tryBlocks && !(context.scopeChain && context.scopeChain->rangeStart());
+    }
+
+    static Ork1Function& function(const Ork1ActionContext& context) {
+        return *static_cast<Ork1Function*>(context.function.get());
+    }
+
+    Ork1CodePlace currentPlace(const Ork1ActionContext& context) const {
+        Ork1CodePlace place{.data = frame_.data,
+                            .pool = context.constantPool,
+                            .end = frame_.end,
+                            .position = frame_.position,
+                            .blockEnd = frame_.end,
+                            .version = uint8_t(frame_.version),
+                            .registerCount = uint8_t(frame_.registerCount)};
+        auto stayIn = [&](const uint8_t* start, const uint8_t* end) {
+            auto positionOf = [&](const uint8_t* at) {
+                return uint32_t(std::clamp(at, frame_.data, frame_.data + frame_.end) - frame_.data);
+            };
+            place.blockStart = std::max(place.blockStart, positionOf(start));
+            place.blockEnd = std::min(place.blockEnd, positionOf(end));
+        };
+        if (const Ork1TryBlock* block = context.tryBlocks) {
+            block->inFinally ? stayIn(block->finallyStart, block->finallyEnd)
+                             : stayIn(block->tryStart, block->tryEnd);
+        }
+        if (const Ork1ScopeNode* scope = context.scopeChain; scope && scope->rangeStart()) {
+            stayIn(scope->rangeStart(), scope->rangeEnd());
+        }
+        return place;
+    }
+
+    Ork1Machine& machine_;
+    Player& player_;
+    DisplayList& list_;
+    ActionFrame frame_;
+    Ork1ActionContext* const entryContext_;  // that is current when the run has ended
+    // The pairs lie apart, or the compiler reads each in one piece, which waits for both of its stores.
+    MovieThread* const outerMovie_;
+    SecurityContext* const outerRights_;
+    MovieThread* const outerCodeMovie_;
+    SecurityContext* const outerSecondRights_;
+    Ork1Atom localRegisters_[4];  // of code without a register file
+};
+
+}  // namespace
+
+void Ork1Machine::runActions(bool nested) {
+    if (player.breakRequested && player.worker.isCurrentThread() &&
+        !(playerHooks.runsScriptsAtOnce && playerHooks.runsScriptsAtOnce(player))) {
+        const bool goesOn = player.suspendForDebugger();
+        player.breakRequested = false;
+        if (!goesOn) return;
+    }
+    DisplayList& list = player.displayList;
+    auto waits = [&list](DisplayList::Queue queue) { return !list.actionQueues[queue]->isEmpty(); };
+    if (!list.currentContext && !waits(DisplayList::kMainQueue) && !waits(DisplayList::kInitQueue) &&
+        !waits(DisplayList::kConstructQueue)) {
+        return;
+    }
+    if (!player.actionsEnabled || player.abortScripts) return;
+    const int32_t depth = player.scriptDepth;
+    if (depth > 0 && !nested) return;
+    if (depth == 0 && !player.nativeDepth) {
+        player.scriptStartTime = getMilliseconds();
+        performedActions = 0;
+    }
+    player.setScriptDepth(depth + 1);
+    if (script_thread::stackExhausted()) player.abortOnRecursionLimit();
+    ++player.debugFrameDepth;
+    if (!list.currentContext) {
+        auto* context =
+            gcNew<Ork1ActionContext>(player.gc, 0, &player, list.actionQueues[DisplayList::kMainQueue].get());
+        if (!context) return;
+        list.pushActionContext(context);
+    }
+
+    ActionRun run(*this);
+    run.run();
+
+    if (depth == 0) {
+        if (player.abortScripts) {
+            run.abort();
+            for (ActionQueue* queue : list.actionQueues) {
+                queue->clear();
+                queue->closed = true;
+            }
+            operandStack.clear();
+        }
+        if (!list.currentContext) registerStack.clear();
+        if (!nested) {
+            operandStack.clear();
+            thrownValues.clear();
+        }
+        if (ork1Hooks.updateBoundTextFields) ork1Hooks.updateBoundTextFields(player);
+        list.processDeferredRemovals();
+        player.freeDeferredMovieData();
+    }
+    player.scriptDepth = depth;
+    --player.debugFrameDepth;
+}
+
+// --- What actions ask of their frame
+
+void ActionFrame::damaged() {
+    player.reportDamagedContent();
+}
+
+void ActionFrame::setThis(TimelineThread* clip) {
+    context->activation->putMember(machine.names.thisName, machine.clipAtom(clip), kDontEnumerate);
+    context->target = clip;
+}

@@ -1,0 +1,119 @@
+#include <cstring>
+
+#include "display/display_list.h"
+#include "player/core/player.h"
+#include "vm1/interp/action_frame.h"
+
+namespace actions {
+
+void With(ActionFrame& frame) {
+    Ork1Atom value = frame.stack.pop();
+    if (frame.operandLength < 2) return frame.damaged();
+    const uint32_t length = frame.operands[0] | frame.operands[1] << 8;
+    if (length > frame.end - frame.next) {
+        frame.next = frame.end;
+        return frame.damaged();
+    }
+    Ork1Object* object = frame.machine.toObject(&value);
+    Ork1ScopeNode* chain = frame.context->scopeChain;
+    const uint8_t* const start = frame.data + frame.next;
+    Ork1ScopeNode* node =
+        object && chain ? Ork1ScopeNode::create(object, chain, start, start + length) : chain;
+    if (node == chain) {  // nothing to look into: the block does not run
+        frame.next += length;
+    } else {
+        frame.context->scopeChain = node;
+    }
+}
+
+void Try(ActionFrame& frame) {
+    enum Flag : uint8_t { kHasCatch = 1, kHasFinally = 2, kCatchInRegister = 4 };
+    constexpr uint32_t kFixedSize = 7;
+    const uint8_t* operands = frame.operands;
+    const char* name = reinterpret_cast<const char*>(operands + kFixedSize);
+    if (frame.operandLength <= kFixedSize) return frame.damaged();
+    const uint8_t flags = operands[0];
+    const auto size = [operands](int i) -> uint32_t { return operands[i] | operands[i + 1] << 8; };
+    const uint32_t trySize = size(1), catchSize = flags & kHasCatch ? size(3) : 0;
+    const uint32_t finallySize = flags & kHasFinally ? size(5) : 0;
+    if (trySize + catchSize + finallySize > frame.end - frame.next) return frame.damaged();
+    if (!(flags & kHasCatch) && !finallySize) return;
+    if (!(flags & kCatchInRegister) && !std::memchr(name, 0, frame.operandLength - kFixedSize)) {
+        return frame.damaged();
+    }
+
+    GC* gc = frame.player.gc;
+    auto* block = gcNew<Ork1TryBlock>(gc, 0);
+    if (!block) return;
+    block->tryStart = frame.data + frame.next;
+    block->tryEnd = block->tryStart + trySize;
+    if (flags & kHasCatch) {
+        block->catchStart = block->tryEnd;
+        block->catchEnd = block->tryEnd + catchSize;
+    }
+    if (finallySize) {
+        block->finallyStart = block->tryEnd + catchSize;
+        block->finallyEnd = block->finallyStart + finallySize;
+    }
+    block->stackDepth = frame.stack.count();
+    if (flags & kCatchInRegister) {
+        block->catchRegister = operands[kFixedSize];
+    } else {
+        block->catchName = frame.machine.makeName(name, frame.version);
+        if (GC::marking()) GC::markStoredInto(&block->catchName, block->catchName.text());
+    }
+    GC::writeBarrier(gc, block, &block->next, frame.context->tryBlocks);
+    GC::writeBarrier(gc, frame.context, &frame.context->tryBlocks, block);
+}
+
+void Throw(ActionFrame& frame) {
+    frame.machine.throwValue(frame.stack.pop());
+}
+
+// --- Classes
+
+void CastOp(ActionFrame& frame) {
+    const Ork1Atom value = frame.stack.pop(), constructor = frame.stack.pop();
+    frame.stack.push(frame.machine.instanceOf(value, constructor) ? value : Ork1Atom::null());
+}
+
+void Extends(ActionFrame& frame) {
+    Ork1Machine& machine = frame.machine;
+    Ork1Atom above = frame.stack.pop(), below = frame.stack.pop();
+    Ork1Object* superclass = machine.toObject(&above);
+    Ork1Object* subclass = machine.toObject(&below);
+    Ork1Object* prototype = machine.newObject();
+    if (!superclass || !subclass || !prototype) return;
+    if (Ork1Property* from = superclass->findProperty(machine.names.prototype)) {
+        prototype->setProto(from->value);
+    }
+    prototype->putMember(machine.names.hiddenConstructor, machine.objectAtom(superclass),
+                         kDontEnumerate | kHiddenTo5);
+    subclass->putMember(machine.names.prototype, Ork1Atom::rawObject(prototype),
+                        kDontEnumerate | kDontDelete);
+}
+
+void ImplementsOp(ActionFrame& frame) {
+    Ork1Machine& machine = frame.machine;
+    Ork1Atom value = frame.stack.pop();
+    const int32_t wanted = frame.machine.toInt32(frame.stack.pop());
+    auto prototypeOf = [&machine](Ork1Atom constructor) {
+        Ork1Object* object = machine.toObject(&constructor);
+        Ork1Property* record = object ? object->findProperty(machine.names.prototype) : nullptr;
+        return record ? record->value.get().plain() : Ork1Atom::undefined();
+    };
+    const Ork1Atom prototype = prototypeOf(value);
+    if (wanted <= 0 || !prototype.isObject()) return;
+
+    const uint32_t count = std::min(uint32_t(wanted), frame.stack.count());
+    auto* faces = static_cast<Ork1Atom*>(frame.player.gc->calloc(count, sizeof(Ork1Atom), GC::record));
+    if (!faces) return;
+    for (uint32_t i = 0; i < count; ++i) {
+        faces[i] = prototypeOf(frame.stack.pop());
+        if (GC::marking()) GC::markStoredInto(&faces[i], payload(faces[i].word()));
+    }
+    prototype.object()->setInterfaces(faces, count);
+    GC::free(faces);
+}
+
+}  // namespace actions

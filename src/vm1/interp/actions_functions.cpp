@@ -1,0 +1,163 @@
+#include <cstring>
+
+#include "display/display_list.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/interp/action_frame.h"
+
+namespace {
+
+// The length of the body, which follows the parameters; false: the record is cut off.
+bool readBodySize(const uint8_t* at, const uint8_t* end, bool hasRegisters, uint32_t* out) {
+    const ptrdiff_t fixedSize = hasRegisters ? 7 : 4;
+    if (end - at < fixedSize) return false;
+    uint32_t parameters = at[0] | at[1] << 8;
+    at += fixedSize - 2;
+    for (; parameters; --parameters) {
+        if (hasRegisters) ++at;
+        const void* nameEnd = at < end ? std::memchr(at, 0, size_t(end - at)) : nullptr;
+        if (!nameEnd) return false;
+        at = static_cast<const uint8_t*>(nameEnd) + 1;
+    }
+    if (end - at < 2) return false;
+    *out = at[0] | at[1] << 8;
+    return true;
+}
+
+void defineFunction(ActionFrame& frame, bool hasRegisters) {
+    const char* name = reinterpret_cast<const char*>(frame.operands);
+    const uint32_t nameLength = uint32_t(strnlen(name, frame.operandLength));
+    const uint8_t* const start = frame.operands + nameLength + 1;
+    uint32_t bodySize;
+    if (!readBodySize(start, frame.operands + frame.operandLength, hasRegisters, &bodySize)) {
+        return frame.damaged();
+    }
+    if (bodySize > frame.end - frame.next) {
+        frame.next = frame.end;
+        return frame.damaged();
+    }
+    frame.next += bodySize;
+
+    Ork1Machine& machine = frame.machine;
+    Ork1ActionContext& context = *frame.context;
+    Ork1Object* prototype = machine.newPlainObject();
+    Ork1Function* function = machine.newFunctionObject();
+    if (!prototype || !function) return;
+    machine.setPrototypeFromClass(function, machine.names.functionClass, true);
+    constexpr uint16_t kFixed = kDontEnumerate | kDontDelete;
+    const Ork1Atom value = Ork1Atom::rawObject(function);
+    prototype->putMember(machine.names.constructor, value, kFixed);
+    function->putMember(machine.names.prototype, Ork1Atom::rawObject(prototype), kFixed);
+
+    MovieThread* movie = frame.entry->codeMovie;
+    if (!movie && frame.entry->timeline) movie = frame.entry->timeline->movie;
+    const Ork1Function::Definition definition{
+        start,
+        frame.operandLength - nameLength - 1,
+        bodySize,
+        frame.entry->startFileOffset + uint32_t(start - frame.data),
+        hasRegisters,
+        movie,
+        context.constantPool,
+        context.scopeChain,
+        frame.entry->decoded,
+    };
+    if (context.activation) context.activation->flags |= Ork1Object::kHandedOut;  // with the scope
+    if (!function->define(definition)) return;
+
+    if (!nameLength) return frame.stack.push(value);
+    const Ork1Atom atom = machine.makeName(name, frame.version);
+    function->functionName = atom;
+    if (frame.version >= 6 && context.function && context.ownsQueue) {
+        if (context.activation) context.activation->putMember(atom, value, kDontDelete);
+    } else {
+        machine.setVariable(frame.target, atom, value);
+    }
+}
+
+[[gnu::always_inline]] inline uint32_t popCount(ActionFrame& frame) {
+    return uint32_t(std::max(frame.machine.toInt32(frame.stack.pop()), 0));
+}
+
+void makeCall(ActionFrame& frame, const Ork1Machine::Call& call) {
+    if (frame.machine.callFunction(call)) {
+        frame.contextPushed = true;
+        ++frame.player.debugFrameDepth;
+        frame.player.displayList.currentContext->countsAsFrame = true;
+    } else if (!frame.entry->code) {
+        frame.listAborted = true;
+    }
+}
+
+void callByName(ActionFrame& frame, bool construct) {
+    Ork1Machine::Call call;
+    call.name = frame.popName();
+    call.argumentCount = popCount(frame);
+    call.clip = frame.target;
+    call.construct = construct;
+    call.lookupFlags = Ork1Machine::kRestrictResolve;
+    makeCall(frame, call);
+}
+
+void callMethod(ActionFrame& frame, bool construct) {
+    Ork1Machine& machine = frame.machine;
+    const Ork1Atom name = frame.stack.pop();
+    Ork1Atom value = frame.stack.pop();
+    Ork1Object* object = machine.toObject(&value);
+    Ork1Machine::Call call;
+    call.argumentCount = popCount(frame);
+    if (!object) {
+        frame.stack.drop(call.argumentCount);
+        return frame.stack.push(Ork1Atom::undefined());
+    }
+    if (name.tag() == Ork1Atom::kName) {
+        call.name = name;
+    } else if (!machine.caseSensitive() || !name.isUndefined()) {
+        call.name = machine.toName(name);
+    }
+    call.thisObject = object;
+    call.clip = object->getDisplayObject();
+    if (!call.clip) call.clip = frame.target;
+    call.construct = construct;
+    call.lookupFlags = Ork1Machine::kRestrictResolve;
+    makeCall(frame, call);
+}
+
+}  // namespace
+
+namespace actions {
+
+void DefineFunction(ActionFrame& frame) {
+    defineFunction(frame, false);
+}
+
+void DefineFunction2(ActionFrame& frame) {
+    defineFunction(frame, true);
+}
+
+void CallFunction(ActionFrame& frame) {
+    callByName(frame, false);
+}
+
+void NewObject(ActionFrame& frame) {
+    callByName(frame, true);
+}
+
+void CallMethod(ActionFrame& frame) {
+    callMethod(frame, false);
+}
+
+void NewMethod(ActionFrame& frame) {
+    callMethod(frame, true);
+}
+
+// The returned value lies on the stack. Finally blocks around the action run before the function ends.
+void Return(ActionFrame& frame) {
+    if (frame.context->tryBlocks) {
+        frame.machine.unwindState = Ork1Machine::kReturning;
+    } else {
+        frame.returned = true;
+    }
+}
+
+}  // namespace actions

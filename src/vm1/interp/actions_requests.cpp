@@ -1,0 +1,167 @@
+#include <cstring>
+#include <memory>
+
+#include "display/display_object.h"
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/char_buffer.h"
+#include "player/core/player.h"
+#include "player/core/url_request.h"
+#include "player/movie/movie_thread.h"
+#include "player/movie/tag_reader.h"
+#include "security/context.h"
+#include "vm1/interp/action_frame.h"
+#include "vm1/load_targets.h"
+
+namespace {
+
+using Request = std::unique_ptr<UrlRequest>;
+
+Request makeRequest(ActionFrame& frame, const char* url, const char* target) {
+    auto request = std::make_unique<UrlRequest>(&frame.player);
+    request->url.assign(url);
+    request->target.assign(target);
+    request->clip = frame.target;
+    request->fromScript = true;
+    request->securityContext = frame.player.currentGlobalContext();
+    return request;
+}
+
+TimelineThread* clipAt(ActionFrame& frame, const char* path) {
+    return *path ? frame.machine.findTarget(frame.target, path) : frame.target;
+}
+
+// What is printed is a clip.
+void resolvePrintTarget(ActionFrame& frame, UrlRequest& request) {
+    const char* url = request.url.text();
+    if (!matchPrefixNoCase(url, "Print:") && !matchPrefixNoCase(url, "PrintAsBitmap:")) return;
+    TimelineThread* clip = clipAt(frame, request.target.text());
+    if (clip) frame.machine.getTargetPath(clip, '/', &request.target);
+}
+
+bool namesLevel(ActionFrame& frame, const CharBuffer& target) {
+    return frame.player.levelNumber(target.text(), true) >= 0;
+}
+
+void submit(ActionFrame& frame, Request request) {
+    SecurityContext* context = request->securityContext;
+    const bool toLevel = namesLevel(frame, request->target);
+    if (toLevel && context && !context->canAccessStageOwnerStrict()) return;
+    const char* path = request->target.text();
+    const bool toClip = request->flags & UrlRequest::kIntoPlayer;
+    if ((toLevel || toClip) && (request->flags & UrlRequest::kVariables)) {
+        request->loadTarget = std::make_unique<ClipVariablesTarget>(frame.player, path);
+    } else if (toClip) {
+        request->loadTarget = std::make_unique<ClipTarget>(frame.player, path);
+    }
+    frame.player.submitRequest(request.release());
+}
+
+// --- Movies that may read the files of this computer must not tell the network what they have read
+
+bool mayOnlyReadFiles(const ActionFrame& frame) {
+    const SecurityContext* context = frame.player.securityContext;
+    return context && context->sandboxType() == DomainRecord::kLocalWithFile;
+}
+
+// Takes away what an address could carry it in. False: nothing is left to ask for.
+bool dropQuery(CharBuffer* url) {
+    if (matchPrefixNoCase(url->text(), "print:")) return true;
+    const size_t path = std::strcspn(url->text(), "?#");
+    if (path == 0 && !url->isEmpty()) return false;
+    url->truncate(uint32_t(path));
+    return true;
+}
+
+// --- Loads into the player
+
+bool closesOff(const TimelineThread* clip) {
+    const DisplayObject* object = clip ? clip->displayObject.get() : nullptr;
+    if (!object || !object->hasFlag(DisplayObject::kLevelRoot)) return false;
+    const DisplayObject* parent = object->parent;
+    return getMovieVersion(clip->movie) >= 8 ||
+           (parent && parent->timeline && getMovieVersion(parent->timeline->movie) >= 8);
+}
+
+// The variables of the clip go along, in the address or behind it.
+void addVariables(ActionFrame& frame, UrlRequest& request, int method) {
+    TimelineThread* clip = frame.target;
+    if (!clip || !clip->scriptObject || mayOnlyReadFiles(frame)) return;
+    const int32_t version = getMovieVersion(clip->movie);
+    if (method == UrlRequest::kGet) {
+        const char* host = std::strstr(request.url.text(), "://");
+        if (host && !host[3 + std::strcspn(host + 3, "/?#")]) request.url.append("/");
+        frame.machine.appendUrlVariables(clip->scriptObject, version, true, &request.url);
+    } else if (method == UrlRequest::kPost) {
+        CharBuffer body;
+        frame.machine.appendUrlVariables(clip->scriptObject, version, false, &body);
+        request.postLength = body.length();
+        request.postData.reset(reinterpret_cast<uint8_t*>(body.release()));
+    }
+}
+
+bool isMail(const char* url) {
+    while (*url > 0 && *url <= ' ') ++url;
+    return matchPrefixNoCase(url, "mailto:");
+}
+
+}  // namespace
+
+bool Ork1Machine::isLoadableUrl(const char* url) {
+    constexpr int kRefusedScheme = 90;
+    if (!matchPrefixNoCase(url, "odfunction:")) return true;
+    player.logMessage(Player::kError, kRefusedScheme, url);
+    return false;
+}
+
+bool Ork1Machine::resolveLoadTarget(TimelineThread* base, CharBuffer* target) {
+    if (player.levelNumber(target->text(), true) >= 0) return true;
+    TimelineThread* clip = target->isEmpty() ? base : findTargetOutward(base, target->text());
+    // To a loaded movie that closes off what is around it, "/" means itself; to others, the level.
+    const bool toLevel = target->equals("/") && !closesOff(base);
+    if (!clip && !toLevel) return false;
+    const bool inHigherLevel = clip && clip == clip->movie && clip->movie->levelNumber > 0;
+    if (clip) getTargetPath(clip, '/', target);
+    if ((toLevel && !inHigherLevel) || target->equals("/")) target->assign("_level0");
+    return true;
+}
+
+namespace actions {
+
+void GetURL(ActionFrame& frame) {
+    TagReader operands(frame.operands, 0, frame.operandLength);
+    const char* url = operands.readString();
+    const char* target = operands.readString();
+    if (!url || !target) return frame.damaged();
+    Request request = makeRequest(frame, url, target);
+    resolvePrintTarget(frame, *request);
+    if (mayOnlyReadFiles(frame) && !dropQuery(&request->url)) return;
+    submit(frame, std::move(request));
+}
+
+void GetURL2(ActionFrame& frame) {
+    constexpr uint8_t kMethodBits = 0x3F;
+    std::unique_ptr<char[]> target(frame.machine.toCString(frame.stack.pop()));
+    std::unique_ptr<char[]> url(frame.machine.toCString(frame.stack.pop()));
+    if (!frame.operandLength) return frame.damaged();
+    const uint8_t flags = *frame.operands;
+    Request request = makeRequest(frame, url.get(), target.get());
+    request->flags = flags;
+    resolvePrintTarget(frame, *request);
+    if (flags & UrlRequest::kIntoPlayer) {
+        if (!frame.machine.resolveLoadTarget(frame.target, &request->target)) return;
+        if (namesLevel(frame, request->target)) request->flags &= ~UrlRequest::kIntoPlayer;
+    }
+    addVariables(frame, *request, flags & kMethodBits);
+    if (!(flags & UrlRequest::kIntoPlayer) && mayOnlyReadFiles(frame) && !dropQuery(&request->url)) return;
+    if (isMail(request->url.text())) {
+        request->postData.reset();
+        request->postLength = 0;
+    }
+    if ((flags & UrlRequest::kVariables) && !request->target.isEmpty()) {
+        const TimelineThread* clip = clipAt(frame, request->target.text());
+        if (clip && clip->scriptObject && !frame.machine.canAccessObject(clip->scriptObject, 1)) return;
+    }
+    submit(frame, std::move(request));
+}
+
+}  // namespace actions

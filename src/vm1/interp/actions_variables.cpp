@@ -1,0 +1,299 @@
+#include <memory>
+#include <optional>
+
+#include "display/display_list.h"
+#include "display/display_object.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
+#include "vm1/interp/action_frame.h"
+#include "vm1/object/ork1_hashtable.h"
+
+// What scripts are told of names that lead nowhere.
+enum : int {
+    kOtherCase = 1,
+    kMemberOfNothing = 10,
+    kNothingToEnumerate = 12,
+    kMemberMissing = 40,
+    kVariableMissing = 41
+};
+
+namespace {
+
+void warn(ActionFrame& frame, int message, Ork1Atom a = {}, Ork1Atom b = {}) {
+    std::unique_ptr<char[]> first(a.isText() ? a.text()->toUtf8Copy() : nullptr);
+    std::unique_ptr<char[]> second(b.isText() ? b.text()->toUtf8Copy() : nullptr);
+    frame.player.logMessage(Player::kWarning, message, first.get(), second.get());
+}
+
+// A name that only exists in other letters counts as missing, and the author hears of it.
+template <class Lookup>
+void warnOfOtherCase(ActionFrame& frame, Lookup&& lookup) {
+    MovieThread* movie = frame.player.currentMovie;
+    if (!movie || !movie->caseSensitive || frame.player.abortScripts) return;
+    movie->caseSensitive = false;
+    Ork1Atom ignored;
+    const bool found = lookup(&ignored);
+    movie->caseSensitive = true;
+    if (found) warn(frame, kOtherCase);
+}
+
+bool mayUseTarget(const ActionFrame& frame) {
+    Ork1Object* object = frame.target ? frame.target->scriptObject.get() : nullptr;
+    return !object || frame.machine.canAccessObject(object, 1);
+}
+
+// Asked without a message: a frame's code that is refused goes on to look elsewhere.
+bool isShutOutOfTarget(const ActionFrame& frame) {
+    if (!frame.machine.mayAccess || frame.inFunction()) return false;
+    ScopedSecurityWarnings quiet(frame.player, false);
+    return !mayUseTarget(frame);
+}
+
+// Even a clip that may not be used leads back to the one it stands in.
+Ork1Atom parentOf(Ork1Machine& machine, const TimelineThread& clip) {
+    const DisplayObject* parent = clip.displayObject ? clip.displayObject->parent.get() : nullptr;
+    return parent && parent->timeline ? machine.objectAtom(parent->timeline->scriptObject)
+                                      : Ork1Atom::undefined();
+}
+
+bool localsAreMembers(const ActionFrame& frame) {
+    return frame.inFunction() && frame.context->ownsQueue;
+}
+
+bool isStoredData(const Ork1Object& object) {
+    return object.kind == kSharedDataObject || object.ext->changeList;
+}
+
+}  // namespace
+
+namespace actions {
+
+// --- Variables
+
+void GetVariable(ActionFrame& frame) {
+    Ork1Machine& machine = frame.machine;
+    const Ork1Atom name = frame.popName();
+    Ork1Atom value;
+    const bool shutOut = isShutOutOfTarget(frame);
+    std::optional<ScopedSecurityWarnings> quiet;
+    if (shutOut) quiet.emplace(frame.player, false);
+    if (shutOut && machine.isSameName(name.text(), machine.names.parent)) {
+        value = parentOf(machine, *frame.target);
+    } else if (!machine.getVariable(frame.target, name, &value, nullptr, Ork1Machine::kRestrictResolve) &&
+               !frame.player.settingUpGlobals) {
+        warn(frame, kVariableMissing, name);
+        warnOfOtherCase(frame, [&](Ork1Atom* out) {
+            return machine.getVariable(frame.target, name, out, nullptr, Ork1Machine::kRestrictResolve);
+        });
+    }
+    frame.stack.push(value);
+    frame.lookupName = name;
+}
+
+void SetVariable(ActionFrame& frame) {
+    const Ork1Atom value = frame.stack.pop(), name = frame.popName();
+    if (!isShutOutOfTarget(frame)) {
+        frame.machine.setVariable(frame.target, name, value);
+    } else if (const int32_t property = frame.machine.clipPropertyIndexByName(name); property >= 0) {
+        frame.machine.setClipMemberByName(frame.target, property, value);
+    } else if (frame.machine.findVariableSeparator(name.text())) {
+        frame.machine.setVariable(frame.target, name, value);  // the path's own target is tested there
+    } else {
+        mayUseTarget(frame);  // says why not
+    }
+}
+
+void DefineLocal(ActionFrame& frame) {
+    const Ork1Atom value = frame.stack.pop(), name = frame.popName();
+    if (!localsAreMembers(frame)) {
+        if (mayUseTarget(frame)) frame.machine.setVariable(frame.target, name, value);
+    } else if (frame.context->activation) {
+        frame.context->activation->putMember(name, value, kDontDelete);
+    }
+}
+
+void DefineLocal2(ActionFrame& frame) {
+    const Ork1Atom name = frame.popName();
+    if (!localsAreMembers(frame)) {
+        Ork1Atom value;
+        if (mayUseTarget(frame) && !frame.machine.getVariable(frame.target, name, &value)) {
+            frame.machine.setVariable(frame.target, name, Ork1Atom::undefined());
+        }
+    } else if (Ork1Object* activation = frame.context->activation;
+               activation && !activation->findProperty(name)) {
+        activation->putMember(name, Ork1Atom::undefined(), kDontDelete);
+    }
+}
+
+// --- Members
+
+void GetMember(ActionFrame& frame) {
+    Ork1Machine& machine = frame.machine;
+    const Ork1Atom name = frame.popName();
+    Ork1Atom owner = frame.stack.pop(), value;
+    Ork1Object* object = machine.toObject(&owner);
+    if (!object) {
+        if (frame.target && frame.lookupName.tag() == Ork1Atom::kName) {
+            warn(frame, kMemberOfNothing, frame.lookupName, name);
+            frame.lookupName = name;
+        }
+    } else if (!machine.getMemberOrVariable(object, name, &value, Ork1Machine::kRestrictResolve)) {
+        value = Ork1Atom::undefined();
+        warnOfOtherCase(frame, [&](Ork1Atom* out) {
+            const bool found = machine.getMemberOrVariable(object, name, out, Ork1Machine::kRestrictResolve);
+            if (found) warn(frame, kMemberMissing, name);
+            return found;
+        });
+    }
+    frame.stack.push(value.plain());
+}
+
+void SetMember(ActionFrame& frame) {
+    Ork1Machine& machine = frame.machine;
+    const Ork1Atom value = frame.stack.pop(), name = frame.popName();
+    Ork1Atom owner = frame.stack.pop();
+    Ork1Object* object = machine.toObject(&owner);
+    if (!name.isNonEmptyName()) return;
+    if (!object) {
+        if (frame.target && frame.lookupName.tag() == Ork1Atom::kName) {
+            warn(frame, kMemberOfNothing, frame.lookupName, name);
+        }
+        return;
+    }
+    if (machine.setMemberOfWrapper && object->isWrapper() && machine.setMemberOfWrapper(*object, name, value))
+        return;
+    if (TimelineThread* clip = object->getDisplayObject()) {
+        if (const int32_t property = machine.clipPropertyIndexByName(name); property >= 0) {
+            return machine.setClipMemberByName(clip, property, value);
+        }
+    }
+    if (value.isObject() && value.object()->isFunction() && !value.object()->ext->native) {
+        value.object()->functionName = name;
+    }
+    if (machine.onStoredMemberSet && isStoredData(*object)) {
+        return machine.onStoredMemberSet(*object, name, value);
+    }
+    object->putMember(name, value);
+}
+
+namespace {
+
+bool deleteFrom(ActionFrame& frame, Ork1Object* object, Ork1Atom name) {
+    if (frame.machine.onStoredMemberDeleted && isStoredData(*object)) {
+        frame.machine.onStoredMemberDeleted(*object, name);
+        return true;
+    }
+    return object->deleteMember(name);
+}
+
+}  // namespace
+
+void Delete(ActionFrame& frame) {
+    const Ork1Atom name = frame.popName();
+    Ork1Atom owner = frame.stack.pop();
+    Ork1Object* object = frame.machine.toObject(&owner);
+    const int32_t version = getMovieVersion(frame.target ? frame.target->movie : frame.player.rootMovie);
+    const bool deleted = object ? deleteFrom(frame, object, name)
+                                : version < 7 && frame.machine.deleteVariableByPath(frame.target, name);
+    frame.stack.push(Ork1Atom::boolean(deleted));
+}
+
+void Delete2(ActionFrame& frame) {
+    const Ork1Atom name = frame.popName();
+    frame.stack.push(Ork1Atom::boolean(frame.machine.deleteVariableByPath(frame.target, name)));
+}
+
+// --- Enumeration: an end mark, then the names, the last one on top
+
+namespace {
+
+void pushChildNames(ActionFrame& frame, const TimelineThread& clip) {
+    if (!clip.displayObject) return;
+    for (DisplayObject* child = clip.displayObject->firstChild; child; child = child->nextSibling) {
+        if (child->name.get().tag() == Ork1Atom::kName) frame.stack.push(child->name);
+    }
+}
+
+void enumerate(ActionFrame& frame, Ork1Atom value) {
+    Ork1Machine& machine = frame.machine;
+    if (!value.isObject() && !value.isClip()) return;
+    if (value.isClip()) {
+        TimelineThread* clip = machine.clipOf(value);
+        if (!clip || !clip->scriptObject || !machine.canAccessObject(clip->scriptObject, 1)) return;
+        pushChildNames(frame, *clip);
+    }
+    Ork1Object* object = machine.toObject(&value);
+    auto* seen = gcNew<Ork1Hashtable<Ork1String>>(frame.player.gc, 0);
+    const bool caseSensitive = machine.caseSensitive();
+    for (uint32_t steps = 0; object && seen; object = object->getProto()) {
+        if (steps++ > Ork1Object::kMaxChain) return machine.reportEndlessChain();
+        for (uint32_t i = 0; i < object->count; ++i) {
+            const Ork1Property& record = object->records[i];
+            if (record.isEmpty() || (record.attributes() & kDontEnumerate)) continue;
+            Ork1String* name = record.name();
+            if (seen->find(name, caseSensitive)) continue;
+            frame.stack.push(Ork1Atom::name(name));
+            seen->put(name, name, caseSensitive);
+        }
+    }
+}
+
+}  // namespace
+
+void Enumerate(ActionFrame& frame) {
+    const Ork1Atom name = frame.popName();
+    frame.stack.push(Ork1Atom::undefined());
+    Ork1Atom value;
+    if (frame.machine.getVariable(frame.target, name, &value, nullptr, Ork1Machine::kRestrictResolve)) {
+        enumerate(frame, value);
+    } else if (!frame.player.settingUpGlobals) {
+        warn(frame, kNothingToEnumerate, name);
+    }
+}
+
+void Enumerate2(ActionFrame& frame) {
+    const Ork1Atom value = frame.stack.pop();
+    frame.stack.push(Ork1Atom::undefined());
+    enumerate(frame, value);
+}
+
+// --- Literals
+
+// The top of the stack becomes the first element or member.
+void InitArray(ActionFrame& frame) {
+    const int32_t count = frame.machine.toInt32(frame.stack.pop());
+    if (count < 0) return frame.stack.push(Ork1Atom::undefined());
+    const uint32_t there = std::min(uint32_t(count), frame.stack.count());
+    Ork1Object* array = frame.machine.newArray(there);
+    if (!array) return frame.stack.push(Ork1Atom::undefined());
+    for (uint32_t i = 0; i < there; ++i) {
+        array->putElement(int32_t(i), frame.stack.pop().plain());
+    }
+    if (there < uint32_t(count)) array->setLength(count);
+    frame.stack.push(Ork1Atom::rawObject(array));
+}
+
+void InitObject(ActionFrame& frame) {
+    const int32_t count = frame.machine.toInt32(frame.stack.pop());
+    if (count < 0) return frame.stack.push(Ork1Atom::undefined());
+    const uint32_t there = std::min(uint32_t(count), (frame.stack.count() + 1) / 2);
+    Ork1Object* object = frame.machine.newPlainObject(there);
+    if (!object) return frame.stack.push(Ork1Atom::undefined());
+    for (uint32_t i = 0; i < there; ++i) {
+        const Ork1Atom value = frame.stack.pop();
+        object->putMember(frame.popName(), value.plain());
+    }
+    frame.stack.push(Ork1Atom::rawObject(object));
+}
+
+// --- Trace
+
+void Trace(ActionFrame& frame) {
+    const Ork1Atom value = frame.stack.pop();
+    if (value.isUndefined()) return frame.player.trace("undefined");
+    std::unique_ptr<char[]> text(frame.machine.toCString(value));
+    if (text) frame.player.trace(text.get());
+}
+
+}  // namespace actions

@@ -1,0 +1,40 @@
+#include "player/core/player.h"
+#include "vm1/object/ork1_hashtable.h"
+#include "vm1/object/ork1_object.h"
+#include "vm1/ork1_machine.h"
+
+void Ork1Object::removeRecord(Ork1Property* record) {
+    if (index) index->remove(index->probe(records, record->key(), true));
+    record->clear();
+}
+
+bool Ork1Object::deleteMember(Ork1Atom name) {
+    Ork1Property* record = findProperty(name);
+    if (!record || (record->attributes() & kDontDelete)) return false;
+    Player& player = this->player();
+    Ork1Machine& machine = *player.ork1;
+    const bool heldObject = record->value.get().isObject();
+    const auto& info = name.text()->nameInfo(player);
+
+    removeRecord(record);
+
+    if (info.isSpecial && machine.isSameName(name.text(), machine.names.proto)) protoObject = nullptr;
+    if (info.event >= 0) eventFlags &= ~(1u << info.event);
+    if (heldObject && info.isSpecial && machine.isSameName(name.text(), machine.names.resolve)) {
+        flags &= ~kMayResolve;
+    }
+    if (machine.onClipVariable && machine.hasVariables(*this)) {
+        machine.onClipVariable(*this, name, Ork1Atom::undefined());
+    }
+    dropAccessors(name);
+    return true;
+}
+
+void Ork1Object::dropAccessors(Ork1Atom name) {
+    Ork1PropertyHooks* hooks = findHooks(name);
+    if (!hooks) return;
+    hooks->getter = hooks->setter = Ork1Atom::undefined();
+    if (!hooks->watchCallback.get().isUndefined()) return;
+    if (Ork1Property* record = findProperty(name)) record->setAttributes(record->attributes() & ~kHasHooks);
+    ext->hooks->remove(name.text(), player().ork1->caseSensitive());
+}

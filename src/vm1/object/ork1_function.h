@@ -1,0 +1,86 @@
+#pragma once
+
+#include <memory>
+
+#include "foundation/strings/char_buffer.h"
+#include "player/movie/movie_bytes.h"
+#include "vm1/object/code_cache.h"
+#include "vm1/object/ork1_object.h"
+#include "vm1/object/ork1_scope.h"
+
+class MovieThread;
+
+// A function of a script: where its definition lies, and the surroundings it was defined in.
+//
+// The definition is the record from the parameter count on; it stays in the movie's bytes, which the function
+// keeps, or in a copy that it owns.
+class Ork1Function final : public Ork1Object {
+  public:
+    explicit Ork1Function(Player& player);
+    ~Ork1Function() override;
+    bool isFunction() const override { return true; }
+
+    // What an action that defines a function hands over. The header has been found complete.
+    struct Definition {
+        const uint8_t* header;  // from the parameter count on; the body follows it
+        uint32_t headerSize, bodySize;
+        uint32_t position;  // of the header in the movie
+        bool hasRegisters;
+        MovieThread* movie;  // whose bytes these are, or null
+        Ork1ConstantPool* constantPool;
+        Ork1ScopeNode* scopeChain;
+        Ork1CodeCache* decoded;  // of the code around it
+    };
+    bool define(const Definition& definition);  // false: no memory
+
+    enum PreloadFlag : uint16_t {
+        kPreloadThis = 0x001,
+        kSuppressThis = 0x002,
+        kPreloadArguments = 0x004,
+        kSuppressArguments = 0x008,
+        kPreloadSuper = 0x010,
+        kSuppressSuper = 0x020,
+        kPreloadRoot = 0x040,
+        kPreloadParent = 0x080,
+        kPreloadGlobal = 0x100,
+        kPreloads = 0x1D5,  // all of them
+    };
+    const uint8_t* body() const { return code + headerSize; }
+
+    // The body's first instruction, once it has run outside all blocks under that version; else null.
+    Ork1Instruction* startFor(int32_t version) const { return version == startVersion_ ? start_ : nullptr; }
+    void setStart(Ork1Instruction* start, int32_t version) {
+        GC::writeBarrier(&start_, start);
+        startVersion_ = version;
+    }
+
+    // Read once from the definition, so that calls need not.
+    struct Parameter {
+        uint8_t registerNumber;  // 0: a member of the activation
+        Ork1Atom name;           // interned
+    };
+
+    const uint8_t* code = nullptr;
+    std::shared_ptr<MovieBytes> bytes;  // that `code` points into
+    std::unique_ptr<uint8_t[]> ownCode;
+    Member<Ork1ConstantPool> constantPool;
+    Member<Ork1ScopeNode> scopeChain;
+    Member<Ork1CodeCache> decoded;
+    Member<MovieThread> movie;  // that defined it, or null
+    uint32_t codePosition = 0;  // of the definition in the movie
+    uint32_t bodyPosition = 0;  // of the first action
+    uint32_t bodySize = 0;
+    uint32_t headerSize = 0;  // of the definition before the body
+    uint16_t preloadFlags = 0;
+    uint8_t registerCount = 0;
+    bool hasRegisters = false;  // made by the second form of definition
+    bool needsActivation = true;
+    uint32_t parameterCount = 0;
+    Parameter* parameters = nullptr;  // collected
+    CharBuffer parameterText;         // for the debugger
+    AtomMember1 ownerName = Ork1Atom::undefined();
+
+  private:
+    int32_t startVersion_ = 0;
+    Ork1Instruction* start_ = nullptr;  // collected
+};

@@ -1,0 +1,171 @@
+#include "vm1/object/ork1_object.h"
+
+#include <algorithm>
+
+#include "foundation/strings/byte_text.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/object/ork1_hashtable.h"
+#include "vm1/ork1_machine.h"
+
+Ork1Extension::~Ork1Extension() {
+    delete[] registeredName;
+    for (uint32_t i = 0; i < interfaceCount; ++i) {
+        if (interfaces[i].isObject()) interfaces[i].object()->decrementRef();
+    }
+}
+
+// --- Life
+
+Ork1Object::Ork1Object(Player& player, uint32_t wanted) : ext(player.ork1->defaultExtension) {
+    constexpr uint32_t kSmall = 4;
+    capacity = std::max(wanted, kSmall);
+    void* memory = capacity == kSmall ? player.gc->allocFixed<kSmall * sizeof(Ork1Property), GC::record>()
+                                      : player.gc->calloc(capacity, sizeof(Ork1Property), GC::record);
+    if (memory) {
+        GC::writeBarrier(player.gc, this, &records, static_cast<Ork1Property*>(memory));
+    } else {
+        capacity = 0;
+    }
+    if (capacity > kIndexedFrom) index = gcNew<Ork1PropertyTable>(player.gc, 0, capacity);
+    securityContext = player.securityContext;
+    securityOverride = player.secondarySecurityContext;
+}
+
+Ork1Object::~Ork1Object() {
+    if (ext->nativeHook) {
+        ext->nativeHook(this, ext->nativeData);
+        ext->nativeHook = nullptr;
+    }
+    if (ext->holdingHandle) ext->holdingHandle->forget();
+    if (ext->weakHandle) ext->weakHandle->forget();
+    for (uint32_t i = 0; i < count; ++i) records[i].value = Ork1Atom::undefined();
+    GC::free(records);
+    records = nullptr;
+    count = capacity = 0;
+}
+
+void Ork1Object::clearProperties() {
+    for (uint32_t i = 0; i < count; ++i) records[i].clear();
+    if (index) index->clear();
+    ownValue = Ork1Atom::undefined();
+    protoObject = nullptr;
+    if (ext != player().ork1->defaultExtension) {
+        setInterfaces(nullptr, 0);
+        ext->hooks = nullptr;
+    }
+    flags &= kOfClip;
+    eventFlags = 0;
+}
+
+Ork1ClipObject::Ork1ClipObject(Player& player, TimelineThread* timeline)
+    : Ork1Object(player), timeline(timeline) {
+    flags |= kOfClip;
+}
+
+Ork1ClipObject::~Ork1ClipObject() {
+    if (timeline && timeline->scriptObject == this) timeline->scriptObject = nullptr;
+    flags &= ~kOfClip;
+}
+
+// --- The extension block
+
+Ork1Extension& Ork1Object::ensureExtension() {
+    if (ext == player().ork1->defaultExtension) {
+        if (auto* own = gcNew<Ork1Extension>(GC::of(this), 0))
+            GC::writeBarrier(GC::of(this), this, &ext, own);
+    }
+    return *ext;
+}
+
+void Ork1Object::setAttachedName(Ork1Atom name) {
+    if (ext->attachedName.get() != name) ensureExtension().attachedName = name;
+}
+
+void Ork1Object::setRegisteredName(const char* linkageName) {
+    if (!linkageName && !ext->registeredName) return;
+    Ork1Extension& own = ensureExtension();
+    delete[] own.registeredName;
+    own.registeredName = copyString(linkageName);
+}
+
+void Ork1Object::setInterfaces(const Ork1Atom* atoms, uint32_t newCount) {
+    if (!newCount && !ext->interfaceCount) return;
+    Ork1Extension& own = ensureExtension();
+    auto* copy = static_cast<Ork1Atom*>(
+        newCount ? GC::of(this)->calloc(newCount, sizeof(Ork1Atom), GC::record) : nullptr);
+    for (uint32_t i = 0; copy && i < newCount; ++i) {
+        if (atoms[i].isObject()) atoms[i].object()->incrementRef();
+        copy[i] = atoms[i];
+    }
+    for (uint32_t i = 0; i < own.interfaceCount; ++i) {
+        if (own.interfaces[i].isObject()) own.interfaces[i].object()->decrementRef();
+    }
+    GC::free(own.interfaces);
+    GC::writeBarrier(GC::of(this), &own, &own.interfaces, copy);
+    own.interfaceCount = copy ? newCount : 0;
+}
+
+void Ork1Object::setNativeData(void* data, Ork1Extension::NativeHook hook) {
+    Ork1Extension& own = ensureExtension();
+    if (own.nativeHook) own.nativeHook(this, own.nativeData);  // a constructor that runs again
+    own.nativeData = data;
+    own.nativeHook = hook;
+}
+
+Ork1String* Ork1Object::nativeString() const {
+    return static_cast<Ork1String*>(ext->nativeObject.get());
+}
+
+Ork1Object* Ork1Object::resolveWrapped() const {
+    Ork1Atom wrapped = ownValue;
+    if (wrapped.isClip()) return wrapped.clipHandle()->resolve();
+    return wrapped.isObject() ? wrapped.object() : nullptr;
+}
+
+// --- Clip handles
+
+ClipHandle* Ork1Object::clipHandle() {
+    if (!ext->holdingHandle) ensureExtension().holdingHandle = gcNew<ClipHandle>(GC::of(this), 0, this, true);
+    return ext->holdingHandle;
+}
+
+ClipHandle* Ork1Object::weakClipHandle() {
+    if (!ext->weakHandle) ensureExtension().weakHandle = gcNew<ClipHandle>(GC::of(this), 0, this, false);
+    return ext->weakHandle;
+}
+
+ClipHandle::ClipHandle(Ork1Object* object, bool holds) : target_(GC::getWeakRef(object)) {
+    if (holds) GC::writeBarrier(GC::of(this), this, &held_, object);
+    if (TimelineThread* clip = object->getDisplayObject()) {
+        CharBuffer path;
+        object->player().ork1->getTargetPath(clip, '.', &path);
+        path_ = copyString(path.text());
+    }
+}
+
+ClipHandle::~ClipHandle() {
+    delete[] path_;
+}
+
+void ClipHandle::forget() {
+    held_ = nullptr;
+    target_ = nullptr;
+}
+
+Ork1Object* ClipHandle::resolve(bool skipCheck) {
+    Player& player = *GC::of(this)->player;
+    if (held_ && held_->getDisplayObject() && player.ork1->needsNoAccessCheck(held_)) return held_;
+    auto* target = target_ ? static_cast<Ork1Object*>(target_->get()) : nullptr;
+    // Another clip at the same place takes over, even while scripts still hold the old one's object.
+    if (path_ && !(target && target->getDisplayObject())) {
+        MovieThread* root = player.rootMovie;
+        Ork1Object* successor =
+            root && root->displayObject && root->scriptObject
+                ? player.ork1->resolveTargetPath(root->scriptObject, path_, Ork1Machine::kNoMembers)
+                : nullptr;
+        if (successor || !target) return successor;
+    }
+    if (target && !skipCheck && !player.ork1->canAccessObject(target, 0)) return nullptr;
+    return target;
+}

@@ -1,0 +1,269 @@
+#include "raster/scan/compositing.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "raster/kernels/span_kernels.h"
+#include "tests/raster/canvas.h"
+
+namespace {
+
+using Lane = std::pair<int, int>;  // of the source and of the destination
+
+// The blend modes in whole numbers, lane by lane.
+int divide255(int v) {
+    return (v + (v >> 8) + 1) >> 8;
+}
+
+int blendLane(int mode, int s, int d, int sa, int da) {
+    const int sOnly = divide255(s * (255 - da)), dOnly = divide255(d * (255 - sa));
+    const int lit = s + d - divide255((sa - s) * da + (2 * s - sa) * d + 255);
+    const int dimmed = divide255(s * (255 - da + 2 * d) + d * (255 - sa));
+    switch (mode) {
+        case kBlendMultiply:
+            return divide255(s * (d + 255 - da) + (255 - sa) * d);
+        case kBlendScreen:
+            return divide255((s + d) * 255 - s * d);
+        case kBlendLighten:
+            return std::max(s + dOnly, d + sOnly);
+        case kBlendDarken:
+            return std::min(s + dOnly, d + sOnly);
+        case kBlendDifference:
+            return divide255((s + d) * 255 - 2 * std::min(s * da, d * sa));
+        case kBlendAdd:
+            return std::min(s + d, 255);
+        case kBlendSubtract:
+            return std::max(d - s, 0);
+        case kBlendInvert:
+            return divide255((sa + d) * 255 - 2 * d * sa);
+        case kBlendAlpha:
+            return divide255(d * sa);
+        case kBlendErase:
+            return divide255(d * (255 - sa));
+        case kBlendOverlay:
+            return d <= da >> 1 ? dimmed : lit;
+        case kBlendHardlight:
+            return s <= sa >> 1 ? dimmed : lit;
+        default:
+            return s + (d * (256 - sa) >> 8);
+    }
+}
+
+ColorQuad blended(int mode, ColorQuad s, ColorQuad d) {
+    auto lane = [&](int sv, int dv) { return uint16_t(blendLane(mode, sv, dv, s.alpha, d.alpha)); };
+    ColorQuad r{lane(s.blue, d.blue), lane(s.green, d.green), lane(s.red, d.red), 0};
+    if (mode == kBlendAlpha || mode == kBlendErase || mode <= kBlendLayer) {
+        r.alpha = lane(s.alpha, d.alpha);
+    } else if (mode == kBlendAdd || mode == kBlendSubtract) {
+        r.alpha = uint16_t(std::min(s.alpha + d.alpha, 255));
+    } else {
+        r.alpha = uint16_t(divide255((255 - s.alpha) * d.alpha) + s.alpha);
+    }
+    return r;
+}
+
+std::vector<ColorQuad> randomColors(std::mt19937& random, size_t count) {
+    std::vector<ColorQuad> colors(count);
+    for (ColorQuad& c : colors) {
+        c.alpha = uint16_t(random() % 4 ? random() % 256 : random() % 2 * 255);
+        for (uint16_t* lane : {&c.blue, &c.green, &c.red}) *lane = uint16_t(random() % (c.alpha + 1));
+    }
+    return colors;
+}
+
+uint32_t pixelOf(ColorQuad c) {
+    return packPixel32(c);
+}
+
+}  // namespace
+
+TEST(Compositing, BlendModesInAllForms) {
+    std::mt19937 random(3);
+    const SpanKernels* forms[] = {&plainKernels, &sse2Kernels,
+                                  __builtin_cpu_supports("avx2") ? &avx2Kernels : &sse2Kernels};
+    for (int round = 0; round < 300; ++round) {
+        const size_t count = random() % 40;
+        const auto source = randomColors(random, count + 1), below = randomColors(random, count);
+        for (const SpanKernels* k : forms) {
+            for (int mode = kBlendNormal; mode <= kBlendHardlight; ++mode) {
+                if (mode == kBlendLayer) continue;
+                for (bool single : {false, true}) {
+                    auto colors = below;
+                    if (k->blend[mode]) {
+                        k->blend[mode](source.data(), single, colors.data(), int(count));
+                    } else if (single) {
+                        k->colorsOver(source.data(), 1, colors.data(), int(count));
+                    } else {
+                        k->over(source.data(), colors.data(), int(count));
+                    }
+                    for (size_t i = 0; i < count; ++i)
+                        ASSERT_EQ(pixelOf(colors[i]),
+                                  pixelOf(blended(mode, source[single ? 0 : i], below[i])))
+                            << "mode " << mode << " form " << k - &plainKernels;
+                }
+            }
+            std::vector<uint32_t> pixels(count);
+            std::vector<ColorQuad> back(count);
+            for (bool opaque : {false, true}) {
+                k->pack(below.data(), pixels.data(), int(count), opaque);
+                k->unpack(pixels.data(), back.data(), int(count), false);
+                for (size_t i = 0; i < count; ++i) {
+                    ASSERT_EQ(pixels[i], pixelOf(below[i]) | (opaque ? 0xFF000000 : 0));
+                    ASSERT_EQ(pixelOf(back[i]), pixels[i]);
+                }
+            }
+        }
+    }
+}
+
+TEST(Compositing, GradientsInAllForms) {
+    std::mt19937 random(5);
+    ColorQuad ramp[257];
+    for (uint16_t i = 0; i < 257; ++i) ramp[i] = {i, 0, 0, 0};
+    auto upTo = [&](float limit) { return limit * (float(random() % 2001) - 1000) / 1000; };
+    for (int round = 0; round < 2000; ++round) {
+        const int count = random() % (kSpanPixels + 1), spread = round % 3;
+        const int32_t reach = spread == kPadSpread ? 1 << 20 : 1 << 30;
+        const int32_t u = int32_t(upTo(reach)), step = int32_t(upTo(reach / kSpanPixels));
+        const float size = round % 50 ? 300 : 1e12f;
+        const RoundRun run{upTo(size * size), upTo(size), upTo(2), upTo(size), upTo(1), round % 2 == 0};
+        auto indexes = [&](const SpanKernels& kernels) {
+            std::vector<ColorQuad> colors(2 * count);
+            kernels.linearGradient[spread](ramp, u, step, colors.data(), count);
+            kernels.roundGradient[spread](ramp, run, colors.data() + count, count);
+            std::vector<int> result;
+            for (const ColorQuad& color : colors) result.push_back(color.blue);
+            return result;
+        };
+        ASSERT_EQ(indexes(sse2Kernels), indexes(plainKernels)) << round;
+        ASSERT_EQ(indexes(spanKernels()), indexes(plainKernels)) << round;
+    }
+}
+
+// A pixel by itself is blended as one of many, with three exceptions.
+TEST(Compositing, SinglePixels) {
+    std::mt19937 random(4);
+    for (int i = 0; i < 3000; ++i) {
+        const auto c = randomColors(random, 2);
+        for (int mode : {0, 1, 3, 4, 5, 6, 7, 8, 9, 10, 13, 14}) {
+            ColorQuad result = c[1];
+            blendPixel(c[0], &result, uint8_t(mode), {});
+            ASSERT_EQ(pixelOf(result), pixelOf(blended(mode, c[0], c[1]))) << mode;
+        }
+    }
+    auto after = [](ColorQuad source, uint8_t mode) {
+        ColorQuad c{255, 128, 0, 255};
+        blendPixel(source, &c, mode, {});
+        return pixelOf(c);
+    };
+    EXPECT_EQ(after({0, 0, 0, 128}, kBlendAlpha), 0x7F00407Fu);
+    EXPECT_EQ(after({0, 0, 0, 255}, kBlendAlpha), 0xFF0080FFu);
+    EXPECT_EQ(after({0, 0, 0, 0}, kBlendAlpha), 0u);
+    EXPECT_EQ(after({0, 0, 0, 255}, kBlendErase), 0u);
+    EXPECT_EQ(after({1, 2, 3, 4}, kBlendShader), 0x0000FFFFu);
+}
+
+// What a group of shapes looks like after it was put together, coloured and blended. All painted pixels are
+// equal, so one stands for the whole; the last column is half covered.
+TEST(Compositing, Groups) {
+    const ColorQuad backdrop{200, 150, 100, 255}, red{0, 0, 240, 255}, veil{59, 59, 59, 128};
+    const ColorQuad both = blended(kBlendNormal, veil, red);
+    ColorTransform halved;
+    halved.alphaMultiplier = 128;
+    halved.updateFlags();
+
+    for (int mode = kBlendLayer; mode <= kBlendHardlight; ++mode) {
+        for (bool transformed : {false, true}) {
+            Canvas c(4, 1, 4, kPixels32Alpha);
+            c.raster.setBackground(200, 150, 100);
+            BlendGroupStack group;
+            group.groups.push_back({.mode = BlendMode(mode)});
+            if (transformed) group.groups[0].setColorTransform(halved);
+            c.raster.advanceLayer(&group);
+            c.raster.erasesTarget = true;
+            for (uint32_t argb : {0xFFF00000u, 0x80777777u}) {
+                BlendGroupStack shape = group;
+                shape.groups.emplace_back();
+                c.addRect(0, 0, 3.5, 1, c.solid(argb), &shape);
+            }
+            c.raster.flush();
+
+            ColorQuad inner = both;
+            if (transformed)
+                for (uint16_t* lane : {&inner.blue, &inner.green, &inner.red, &inner.alpha}) *lane /= 2;
+            EXPECT_EQ(c.at(1, 0), pixelOf(blended(mode, inner, backdrop))) << mode << " " << transformed;
+            const int all = c.at(1, 0) >> 8 & 255, half = c.at(3, 0) >> 8 & 255;
+            if (mode != kBlendAlpha && mode != kBlendErase) {
+                EXPECT_NEAR(half, (all + 150) / 2, 2) << mode;
+            }
+        }
+    }
+}
+
+TEST(Compositing, EraseNeedsALayerOrPermission) {
+    for (bool inLayer : {false, true}) {
+        for (bool allowed : {false, true}) {
+            Canvas c(2, 1, 4, kPixels32Alpha);
+            c.surface.fillRect({0, 2, 0, 1}, 0xFF305070);
+            c.raster.destinationPainted = true;
+            c.raster.erasesTarget = allowed;
+            BlendGroupStack outer;
+            if (inLayer) {
+                outer.groups.push_back({.mode = kBlendLayer});
+                c.raster.advanceLayer(&outer);
+                BlendGroupStack shape = outer;
+                shape.groups.emplace_back();
+                c.addRect(0, 0, 2, 1, c.solid(0xFFFFFFFF), &shape);
+            }
+            BlendGroupStack eraser = outer;
+            eraser.groups.push_back({.mode = kBlendErase});
+            c.addRect(0, 0, 1, 1, c.solid(0xFF000000), &eraser);
+            c.raster.flush();
+            EXPECT_EQ(c.at(0, 0), inLayer || !allowed ? 0xFF305070 : 0u) << inLayer << allowed;
+            EXPECT_EQ(c.at(1, 0), inLayer ? 0xFFFFFFFF : 0xFF305070) << inLayer << allowed;
+        }
+    }
+}
+
+// A blend shader gets each run with its place; here it shows the place.
+TEST(Compositing, BlendShaders) {
+    blendWithShader = [](const ShaderBlend& shader, const ColorQuad* source, bool single, ColorQuad* colors,
+                         int count) {
+        for (int i = 0; i < count; ++i) {
+            colors[i].blue = uint16_t((shader.x + i) / 2);
+            colors[i].green = uint16_t(shader.y);
+            colors[i].red = source[single ? 0 : i].red;
+        }
+    };
+    Canvas c(300, 3, 4);
+    c.raster.setBackground(0, 0, 0);
+    BlendGroupStack groups;
+    groups.groups.push_back(
+        {.mode = kBlendShader, .shader = reinterpret_cast<const ShaderProgram*>(&groups)});
+    c.addRect(20, 1, 290, 2.5, c.solid(0xFF770000), &groups);
+    c.raster.flush();
+    blendWithShader = nullptr;
+    EXPECT_EQ(c.at(20, 1), 0xFF77010Au);
+    EXPECT_EQ(c.at(289, 1), 0xFF770190u);
+    EXPECT_EQ(c.at(250, 2), 0xFF3B013Eu);  // half covered
+    EXPECT_EQ(c.at(19, 1), 0xFF000000u);
+}
+
+TEST(Compositing, FifteenBitTargets) {
+    Canvas c(4, 2, 4, kPixels15);
+    auto at = [&](int x, int y) {
+        return reinterpret_cast<const uint16_t*>(c.surface.pixels() + y * c.surface.rowBytes())[x];
+    };
+    c.raster.setBackground(7, 128, 255);  // opaque colours are cut
+    c.raster.flush();
+    EXPECT_EQ(at(0, 0), 0x7E00);
+    c.begin(4);
+    c.addRect(0, 0, 3, 1, c.solid(0x80040404));  // and others dithered: 4 x 129 >> 8 over each channel's half
+    c.raster.flush();
+    // Below: blue 0, green 135, red 255. Over it: 2, 69, 129; the dither adds 7, 0, 5.
+    EXPECT_EQ(at(0, 0), 17 << 10 | 9 << 5 | 1);
+    EXPECT_EQ(at(1, 0), 16 << 10 | 8 << 5 | 0);
+    EXPECT_EQ(at(3, 0), 0x7E00);
+}

@@ -1,0 +1,132 @@
+#include "tests/text/classic/field_test.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/scrolling.h"
+
+namespace {
+
+constexpr uint32_t kWhite = 0xFFFFFF, kBlack = 0, kRed = 0xFF0000, kGrey = 0x555555;
+
+class DrawingTest : public FieldTest {
+  protected:
+    // A letter for the colour in the middle of each glyph of a line.
+    std::string glyphs(int line, int count = 12) {
+        const std::map<uint32_t, char> letters{{kWhite, '.'}, {kBlack, '#'}, {kRed, 'r'}, {kGrey, 'g'}};
+        std::string text;
+        for (int i = 0; i < count; ++i) {
+            const auto letter = letters.find(at(5 + 8 * i, 9 + 16 * line));
+            text += letter == letters.end() ? '?' : letter->second;
+        }
+        return text;
+    }
+    Rect inked() {  // pixels
+        Rect all;
+        for (int y = 0; y < 80; ++y) {
+            for (int x = 0; x < 120; ++x) {
+                if (at(x, y) != kWhite) all.includePoint({x, y});
+            }
+        }
+        return all;
+    }
+    void repaint() {
+        field().displayObject->invalidate();
+        paint();
+    }
+};
+
+TEST_F(DrawingTest, ShowsTheLinesThatFitInTheirColours) {
+    TextField& f = place({});
+    append(u"ab c\n");
+    f.defaultFormat.color = 0xFF000000 | kRed;
+    append(u"d\te\nfff\ngggg");
+    paint();
+    EXPECT_EQ(glyphs(0), "##.#........");
+    EXPECT_EQ(glyphs(1), "r...r.......");
+    EXPECT_EQ(inked(), (Rect{2, 37, 4, 45}));
+    setScroll(f, 1);
+    repaint();
+    EXPECT_EQ(glyphs(2), "rrrr........");
+    f.setFlag(TextField::kPassword, true);
+    f.invalidateMetrics();
+    repaint();
+    EXPECT_EQ(glyphs(0), "rrr.........");
+    EXPECT_EQ(player->displayList.objectUnderPoint({80, 50}), f.displayObject);
+    EXPECT_NE(player->displayList.objectUnderPoint({90, 50}), f.displayObject);
+}
+
+TEST_F(DrawingTest, TextIsCutOffAtItsAreaButTheBoxIsNot) {
+    TextField& f = place({.flags = TextField::kUseOutlines, .height = 12});
+    append(u"abcdefghijklmnop");
+    setHScroll(f, 60);
+    repaint();
+    EXPECT_EQ(inked(), (Rect{2, 81, 4, 9}));
+    EXPECT_EQ(at(4, 6), kBlack);
+    EXPECT_EQ(at(5, 6), kWhite);
+    f.flags |= TextField::kBackground | TextField::kBorder;
+    f.backgroundColor = 0xFF000000 | kRed;
+    repaint();
+    EXPECT_EQ(at(82, 6), kRed);
+    EXPECT_EQ(at(4, 6), kBlack);
+    EXPECT_NE(at(40, 0), kRed);
+}
+
+TEST_F(DrawingTest, SelectionCaretUnderlineAndBullet) {
+    TextField& f = place({.flags = TextField::kUseOutlines | TextField::kBorder});
+    append(u"ab cd");
+    f.selectionStart = 4;
+    f.selectionEnd = 1;
+    repaint();
+    EXPECT_EQ(glyphs(0, 6), "#.g.#.");
+    player->focus.object = f.displayObject;
+    repaint();
+    EXPECT_EQ(glyphs(0, 6), "#.#.#.");
+
+    f.selectionStart = f.selectionEnd = 3;
+    f.caretOn = true;
+    repaint();
+    EXPECT_NE(at(26, 16), kWhite);
+    f.overwriteMode = true;
+    repaint();
+    EXPECT_EQ(glyphs(0, 6), "#####.");
+    f.overwriteMode = false;
+    f.setFlag(TextField::kReadOnly, true);
+    repaint();
+    EXPECT_EQ(at(26, 16), kWhite);
+
+    f.defaultFormat.styleFlags |= TextFormatRecord::kUnderline;
+    append(u"e\n");
+    f.defaultParagraphFormat.bullet = true;
+    append(u"x");
+    paint();
+    EXPECT_NE(at(49, 16), kWhite);
+    EXPECT_EQ(at(40, 16), kWhite);
+    EXPECT_EQ(at(22, 25), kBlack);
+    EXPECT_EQ(at(40, 25), kBlack);
+    EXPECT_EQ(at(5, 25), kWhite);
+}
+
+TEST_F(DrawingTest, DeviceFontsAreLaidOutInPixelsAndCannotTurn) {
+    for (int version : {7, 8}) {
+        TextField& f = place({.version = version, .flags = TextField::kBorder});
+        append(u"HH");
+        paint();
+        EXPECT_EQ(f.textRect, (Rect{2, 82, 2, 50}));
+        EXPECT_EQ(scaleToDevice(f, 240), 12);
+        EXPECT_EQ(inked(), (Rect{0, 84, 0, 52}));
+
+        f.flags &= ~(TextField::kBorder | TextField::kBackground);
+        repaint();
+        Rect text = inked();
+        EXPECT_NEAR(text.xmax, 2 + getTextWidth(f), 2);
+        f.displayObject->matrix.tx = 400;
+        repaint();
+        text.offset(20, 0);
+        EXPECT_EQ(inked(), text);
+        EXPECT_EQ(getLineMetrics(f, 0)->x, 2);
+
+        f.displayObject->setTransformProperty(DisplayObject::kRotation, 10);
+        repaint();
+        EXPECT_TRUE(inked().isEmpty());
+    }
+}
+
+}  // namespace

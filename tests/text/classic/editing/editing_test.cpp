@@ -1,0 +1,303 @@
+#include "platform/headless/headless.h"
+#include "platform/host/clipboard.h"
+#include "tests/text/classic/field_test.h"
+#include "text/classic/editing/clipboard_text.h"
+#include "text/classic/editing/edit_commands.h"
+#include "text/classic/editing/restrict_set.h"
+#include "text/classic/editing/selection.h"
+#include "text/classic/html/html_writer.h"
+#include "text/classic/set_text.h"
+#include "text/classic/text_bytes.h"
+#include "text/classic/text_hit_test.h"
+
+namespace {
+
+using Key = KeyEvent;
+constexpr uint32_t kSingle = TextField::kUseOutlines, kLines = kSingle | TextField::kMultiline,
+                   kWrapped = kLines | TextField::kWordWrap;
+
+class Editing : public FieldTest {
+  protected:
+    // With the focus, and the caret at the start.
+    TextField& start(const std::string& text, uint32_t flags = kWrapped, int version = 8,
+                     std::string more = "") {
+        TextField& f = place({.version = version, .flags = flags, .more = more});
+        setText(f, text, true);
+        f.savedSelectionStart = f.savedSelectionEnd = 0;
+        player->setStageFocus(f.displayObject, Player::kFocusByScript);
+        return f;
+    }
+    void type(std::u32string_view characters) {
+        for (const char32_t c : characters) player->deliverKeyToFocus({.key = c});
+    }
+    void press(uint32_t key, bool shift = false, bool ctrl = false) {
+        player->deliverKeyToFocus(
+            {.key = key, .isSpecialKey = true, .shift = shift, .controlOrCommand = ctrl});
+    }
+    // The text with "[" at the anchor and "]" at the caret, or "|" for both.
+    std::string state() {
+        TextField& f = field();
+        std::u16string text = codesOf(f.copyCells(0, f.textLength()));
+        const int32_t anchor = f.selectionStart, caret = f.selectionEnd;
+        text.insert(caret, anchor == caret ? u"|" : u"]");
+        if (anchor != caret) text.insert(anchor + (anchor > caret), u"[");
+        return codesToBytes(text, 8);
+    }
+
+    // At the left edge of a character.
+    static Point spot(int column, int line = 0) { return {3 + 8 * column, 10 + 16 * line}; }
+    void down(Point p) { player->mouseDown(p.x, p.y); }
+    void up(Point p) { player->mouseUp(p.x, p.y); }
+    void click(Point p) {
+        down(p);
+        up(p);
+    }
+};
+
+TEST(RestrictSet, RangesExceptionsAndEscapes) {
+    const struct {
+        const char16_t *text, *allowed, *refused;
+    } cases[] = {
+        {u"a-z", u"amz", u"A-{"},       {u"^0-9", u"a^\uFFFF", u"059"}, {u"a-z^m", u"ln", u"m^"},
+        {u"\\-\\^\\\\", u"-^\\", u"a"}, {u"z-a", u"z", u"amy"},         {u"-9", u" 9", u":"},
+        {u"a-c-e", u"!e", u"f"},        {u"a-", u"a", u"-b"},           {u"", u"", u"a"},
+    };
+    for (const auto& c : cases) {
+        const RestrictSet set(c.text);
+        for (const char16_t* code = c.allowed; *code; ++code) EXPECT_TRUE(set.allows(*code)) << &c - cases;
+        for (const char16_t* code = c.refused; *code; ++code) EXPECT_FALSE(set.allows(*code)) << &c - cases;
+    }
+}
+
+TEST_F(Editing, TypingWrapsAndKeepsTheCaretInView) {
+    for (int version : {5, 7, 8, 10}) {
+        TextField& f = start("", kWrapped, version);
+        type(U"one two three");
+        press(Key::enter, true);
+        type(U"x");
+        press(Key::enter);
+        EXPECT_EQ(lines(), u"one two |three\n|x\n|") << version;
+        EXPECT_EQ(f.scroll, 1);
+        for (int i = 0; i < 8; ++i) press(Key::backspace);
+        EXPECT_EQ(lines(), u"one two ") << version;
+    }
+}
+
+TEST_F(Editing, TypingIsFilteredByFontRestrictAndLength) {
+    TextField& f = start("", kLines);
+    type(U"a\u00E4");  // the font has no such glyph
+    setRestrict(f, "a-c");
+    type(U"Bx");
+    press(Key::enter);
+    f.maxChars = 5;
+    type(U"cccc");
+    EXPECT_EQ(state(), "ab\ncc|");
+    press(Key::left);
+    press(Key::insert);
+    type(U"ab");
+    EXPECT_EQ(state(), "ab\nca|");
+
+    start("fixed", kSingle | TextField::kReadOnly);
+    type(U"a");
+    press(Key::del);
+    press(Key::right, true);
+    EXPECT_EQ(state(), "[f]ixed");
+}
+
+TEST_F(Editing, SurrogatePairsStayWhole) {
+    TextField& f = start("", 0);
+    f.maxChars = 5;
+    type(U"\U0001F600\U0001F601\U0001F602");
+    press(Key::left);
+    EXPECT_EQ(state(), "\U0001F600|\U0001F601");
+    press(Key::backspace);
+    EXPECT_EQ(state(), "|\U0001F601");
+    press(Key::del);
+    EXPECT_EQ(state(), "|");
+}
+
+TEST_F(Editing, Commands) {
+    const struct {
+        int anchor, caret, command;
+        const char* after;
+    } cases[] = {
+        {4, 1, kMoveLeft, "a|b cd\nef-gh\ni"},
+        {4, 1, kMoveRight, "ab c|d\nef-gh\ni"},
+        {0, 0, kMoveLeft + 1, "|ab cd\nef-gh\ni"},
+        {4, 4, kMoveDown + 1, "ab c[d\nef-g]h\ni"},
+        {10, 10, kMoveDown, "ab cd\nef-gh\ni|"},
+        {12, 12, kMoveUp, "ab cd\n|ef-gh\ni"},
+        {2, 2, kMoveUp, "|ab cd\nef-gh\ni"},
+        {2, 2, kWordRight, "ab cd\n|ef-gh\ni"},
+        {6, 6, kWordRight + 1, "ab cd\n[ef]-gh\ni"},
+        {9, 9, kWordLeft + 1, "ab cd\n]ef-[gh\ni"},
+        {7, 7, kLineStart, "ab cd\n|ef-gh\ni"},
+        {7, 7, kLineEnd + 1, "ab cd\ne[f-gh]\ni"},
+        {7, 7, kParagraphEnd, "ab cd\nef-gh|\ni"},
+        {7, 8, kParagraphStart + 1, "ab cd\n[ef]-gh\ni"},
+        {7, 8, kTextStart + 1, "[ab cd\nef]-gh\ni"},
+        {7, 7, kTextEnd, "ab cd\nef-gh\ni|"},
+        {7, 7, kSelectAll, "[ab cd\nef-gh\ni]"},
+        {5, 5, kDelete, "ab cd|ef-gh\ni"},
+        {7, 1, kBackspace, "a|f-gh\ni"},
+        {1, 1, kClear, "a|b cd\nef-gh\ni"},
+        {6, 6, kDeleteNextWord, "ab cd\n|-gh\ni"},
+        {6, 6, kDeletePreviousWord, "ab |ef-gh\ni"},
+        {1, 2, kTypeSpace, "a | cd\nef-gh\ni"},
+        {1, 1, 41, "a|b cd\nef-gh\ni"},
+    };
+    for (const auto& c : cases) {
+        TextField& f = start("ab cd\nef-gh\ni", kWrapped, 10);
+        setSelection(f, c.anchor, c.caret);
+        EXPECT_EQ(doEditCommand(f, c.command), c.command <= 40);
+        EXPECT_EQ(state(), c.after) << c.command;
+    }
+}
+
+TEST_F(Editing, PagesAndFarMovesOfOlderMovies) {
+    TextField& f = start("a\nb\nc\nd\ne\nf\ng\nh");
+    press(Key::pageDown);
+    EXPECT_EQ(std::pair(f.scroll, f.selectionEnd), std::pair(3, 6));
+    press(Key::pageDown, false, true);
+    EXPECT_EQ(std::pair(f.scroll, f.selectionEnd), std::pair(3, 11));
+    press(Key::end, false, true);
+    EXPECT_EQ(std::pair(f.scroll, f.selectionEnd), std::pair(5, 15));
+    press(Key::pageUp, true);
+    EXPECT_EQ(f.scroll, 2);
+    EXPECT_EQ(state(), "a\nb\nc\nd\ne]\nf\ng\nh[");
+}
+
+TEST_F(Editing, TheClipboardNeverGetsAPassword) {
+    host::offerClipboard({}, nullptr);
+    start("a\nb");
+    EXPECT_EQ(player->editMenuState(), kMaySelectAll);
+    press(Key::selectAllCommand);
+    press(Key::cutCommand);
+    EXPECT_EQ(state(), "|");
+    EXPECT_EQ(getClipboardText(), "a\nb");
+
+    for (int version : {9, 10}) {
+        setClipboardText("x\r\ny");
+        start("secret", kSingle | TextField::kPassword, version);
+        press(Key::selectAllCommand);
+        EXPECT_EQ(player->editMenuState(), kMaySelectAll | kMayClear | kMayPaste);
+        press(Key::copyCommand);
+        press(Key::cutCommand);
+        EXPECT_EQ(state(), "[secret]");
+        press(Key::pasteCommand);
+        EXPECT_EQ(state(), "xy|");
+    }
+}
+
+TEST_F(Editing, OldMoviesHoldBytesButTheClipboardUnicode) {
+    TextField& f = start("", 0, 5);
+    type(U"\u20AC");
+    ASSERT_EQ(f.textLength(), 1);
+    EXPECT_EQ(f.cellAt(0)->code, 0x80);
+    press(Key::selectAllCommand);
+    press(Key::copyCommand);
+    EXPECT_EQ(getClipboardText(), "\u20AC");
+}
+
+TEST_F(Editing, TypingGoesOnInTheFormatAtTheCaret) {
+    for (int version : {8, 9}) {
+        TextField& f = start("<font color='#FF0000'>a</font>b", kSingle | TextField::kHtml, version);
+        press(Key::right);
+        const std::string same = *getHtmlTextProperty(f);
+        setText(f, same, true);  // must not take the font away
+        type(U"x");
+        ASSERT_EQ(state(), "ax|b");
+        EXPECT_EQ(f.formats[f.cellAt(1)->format].color, version == 9 ? 0xFFFF0000 : 0xFF000000);
+    }
+}
+
+TEST_F(Editing, ClicksAndDragsSelect) {
+    start("one two three\nfour", kWrapped, 10);
+    down({spot(1).x + 4, spot(1).y});  // nearer to the next one
+    player->mouseMove(spot(2, 1).x, spot(2, 1).y);
+    up(spot(9, 2));
+    EXPECT_EQ(state(), "on[e two th]ree\nfour");
+    click(spot(9, 2));
+    EXPECT_EQ(state(), "one two three\nfour|");
+
+    const char* const byClicks[] = {"one t|wo three\nfour", "one [two] three\nfour", "[one two three]\nfour",
+                                    "[one two three]\nfour"};
+    for (const char* expected : byClicks) {
+        click(spot(5));
+        EXPECT_EQ(state(), expected);
+    }
+    player->contextClick(spot(1).x, spot(1).y);
+    EXPECT_EQ(state(), byClicks[3]);
+    host::step(600);
+    click(spot(5));
+    EXPECT_EQ(state(), byClicks[0]);
+}
+
+TEST_F(Editing, HoldingTheButtonOutsideScrollsALineAtATime) {
+    TextField& f = start("a\nb\nc\nd\ne\nf");
+    down(spot(0));
+    player->mouseMove(3, 70);
+    for (int expected : {1, 2}) {
+        host::step(100);
+        player->mouseTargetChanged();
+        player->mouseTargetChanged();
+        EXPECT_EQ(f.scroll, expected);
+    }
+    EXPECT_EQ(state(), "[a\nb\nc\nd\n]e\nf");
+    up({3, 70});
+    player->mouseWheel(1, 10, 10);
+    EXPECT_EQ(f.scroll, 1);
+}
+
+TEST_F(Editing, PointsOfScripts) {
+    TextField& f = start("ab\ncd");
+    const struct {
+        double x, y;
+        int32_t line, index;
+    } cases[] = {{0, 5, -1, -1}, {2, 5, 0, 0}, {9, 5, 0, 0}, {10, 5, 0, 1}, {10, 20, 1, 4}, {40, 45, 1, -1}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(getLineIndexAtPoint(f, c.x, c.y), c.line) << c.x;
+        EXPECT_EQ(getCharIndexAtPoint(f, c.x, c.y), c.index) << c.x;
+    }
+}
+
+TEST_F(Editing, LinksAreFollowedAlsoWhereNothingCanBeSelected) {
+    start("<a href='http://a.example/'>ab</a>c<a href='odfunction:go,x,y'>d</a>",
+          kSingle | TextField::kHtml | TextField::kNoSelect, 8,
+          "function go(text) { %GetURL2(\"FSCommand:go\", text + this; 0); }\n");
+    const auto followed = [&](Point from, Point to) {
+        down(from);
+        up(to);
+        player->processLoadRequests();
+        return player->taken();
+    };
+    EXPECT_EQ(followed(spot(0), spot(0)), "browser http://a.example/ ");
+    EXPECT_EQ(player->updateCursor(), Player::kPointingHand);
+    EXPECT_EQ(followed(spot(0), spot(1)), "");
+    EXPECT_EQ(followed(spot(2), spot(2)), "");
+    EXPECT_EQ(followed(spot(0, 1), spot(0, 1)), "");
+    EXPECT_EQ(followed(spot(3), spot(3)), "FSCommand:go(x,y_level0) ");
+}
+
+TEST_F(Editing, TheLinkUnderTheMouseTakesItsStyles) {
+    TextField& f =
+        start("x<a href='1'>a<font size='16' color='#000001'>b</font></a><a href='2'>c</a>", kSingle, 8,
+              "var s = new TextField.StyleSheet();\n"
+              "s.parseCSS(\"a:hover {color:#000002} a:active {color:#000003}\"); t.styleSheet = s;\n");
+    const auto colors = [&] {
+        std::string digits;
+        for (const TextCell& cell : f.copyCells(0, 4))
+            digits += char('0' + (f.formats[cell.format].color & 15));
+        return digits;
+    };
+    player->mouseMove(spot(1).x, spot(1).y);
+    EXPECT_EQ(colors(), "0220");
+    down(spot(1));
+    EXPECT_EQ(colors(), "0330");
+    up(spot(3));
+    EXPECT_EQ(colors(), "0012");
+    player->mouseMove(110, 70);
+    EXPECT_EQ(colors(), "0010");
+}
+
+}  // namespace

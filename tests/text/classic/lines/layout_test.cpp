@@ -1,0 +1,260 @@
+#include <random>
+
+#include "tests/text/classic/field_test.h"
+#include "text/classic/lines/auto_size.h"
+#include "text/classic/lines/line_breaks.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/scrolling.h"
+
+namespace {
+
+using LayoutTest = FieldTest;
+constexpr int32_t kLeft = TextField::kGutter;
+constexpr uint32_t kOneLine = TextField::kUseOutlines;
+
+TEST_F(LayoutTest, TheDefinitionGivesFlagsAndFormats) {
+    // Font, colour, 5 characters at most, centred, margins 1 and 2, indent -3, leading 4, variable and text.
+    const std::string body = " $font 2C 01 33 66 99 FF 05 00 02 01 00 02 00 FD FF 04 00 \"v\" 00 \"hi\" 00\n";
+    show("#movie 8\n" + fontTag({.fontFlags = FontCharacter::kBold}) + "#tag 37 $plain 00 87 28" + body +
+         "#tag 37 $html 00 07 22" + body + "#tag 37 $cut 00 06 20 33\n" +
+         "#place html - 2\n#place plain - 1\n#place cut - 3\n");
+    const TextField &plain = field(), &html = *TextField::of(*player->child(2)),
+                    &cut = *TextField::of(*player->child(3));
+    EXPECT_TRUE(plain.hasFlag(TextField::kBackground));
+    EXPECT_EQ(plain.maxChars, 5);
+    EXPECT_EQ(plain.variableName, "v");
+    EXPECT_EQ(plain.defaultFormat.fontName, "Box");
+    EXPECT_EQ(plain.defaultFormat.size, -300);
+    EXPECT_EQ(plain.defaultFormat.color, 0xFF336699);
+    EXPECT_EQ(plain.defaultFormat.styleFlags, TextFormatRecord::kBold);
+    ParagraphFormat expected{.align = 2, .leftMargin = 1, .rightMargin = 2, .indent = -3, .leading = 4};
+    EXPECT_EQ(plain.defaultParagraphFormat, expected);
+    expected.align = 0;
+    EXPECT_EQ(html.defaultParagraphFormat, expected);
+    EXPECT_EQ(html.defaultFormat.styleFlags, 0u);
+    EXPECT_EQ(cut.defaultFormat.fontName, "Times Roman");
+    EXPECT_EQ(cut.defaultFormat.size, -240);
+}
+
+TEST_F(LayoutTest, LinesBreakByTheRulesOfTheMovie) {
+    const struct {
+        int version;
+        uint8_t language;
+        const char16_t *text, *lines;
+    } cases[] = {
+        {8, 1, u"one two three ten", u"one two |three ten"},
+        {8, 1, u"1234567890   x", u"1234567890   |x"},
+        {8, 1, u"1234567890 \nx\n", u"1234567890 \n|x\n|"},
+        {8, 0, u"12 4567890 x", u"12 |4567890 x"},  // no break before a blank
+        {8, 1, u"12 4567890 x", u"12 4567890 |x"},
+        {8, 1, u"well well-known", u"well well-|known"},
+        {8, 1, u"a\rb\n\nc", u"a\r|b\n|\n|c"},
+        {9, 1, u"a abcdefghijklmnopqrstuvw", u"a |abcdefghij|klmnopqrst|uvw"},
+        {8, 1, u"一一一一一一一一一一、一", u"一一一一一一一一一|一、一"},
+        {8, 1, u"一一一一一一一一一「一", u"一一一一一一一一一|「一"},
+        {7, 1, u"one two three four", u"one two |three four"},
+        {7, 1, u"1234567890  x", u"1234567890 | x"},
+        {7, 1, u"abcdefghijklmnopqrstuvw\n", u"abcdefghij|klmnopqrst|uvw\n|"},
+        {5, 1, u"well well-known it\nis", u"well well-|known it\n|is"},
+    };
+    for (const auto& c : cases) {
+        place({.version = c.version, .language = c.language});
+        append(c.text);
+        EXPECT_EQ(lines(), c.lines) << &c - cases;
+    }
+}
+
+TEST(LineBreakTest, NumbersKeepTheirSigns) {
+    EXPECT_FALSE(isBreakOpportunity(u'\uFFE5', u'1'));
+    EXPECT_TRUE(isBreakOpportunity(u'\uFFE5', u'一'));
+    EXPECT_FALSE(isBreakOpportunity(u'1', u'\uFF05'));
+    EXPECT_TRUE(isBreakOpportunity(u'一', u'\uFF05'));
+}
+
+// Whatever is deleted from whatever text: nothing else is lost, and no line is too long.
+TEST_F(LayoutTest, DeletingKeepsTheRestInShape) {
+    std::minstd_rand random;
+    for (int round = 0; round < 60; ++round) {
+        const int version = 5 + round % 6, columns = 2 + round % 11;
+        TextField& f = place({.version = version, .width = 8 * columns + 5});
+        std::u16string text;
+        for (int i = 0; i < 120; ++i) text += u"abcdefghi  -\n"[random() % 13];
+        append(text);
+        while (!text.empty()) {
+            const int32_t start = random() % text.size(), count = 1 + random() % 25;
+            deleteText(f, start, start + count);
+            text.erase(start, count);
+            ASSERT_EQ(f.textOfRange(0, f.textLength()), text);
+            for (int32_t i = 0; i < f.lineCount(); ++i) {
+                const std::u16string line = f.lineText(i);
+                ASSERT_LE(int(line.find_last_not_of(u" \r\n") + 1), columns) << round;
+                ASSERT_GE(line.find_first_of(u"\r\n"), line.size() - 1) << round;
+            }
+            ASSERT_FALSE(f.line(f.lineCount() - 1).endsWithBreak());
+        }
+    }
+}
+
+TEST_F(LayoutTest, WordsMoveUpAndDownWithTheRoom) {
+    for (int version : {6, 7, 8}) {
+        TextField& f = place({.version = version, .width = 85});
+        append(u"one two three four five");
+        deleteText(f, 9, 13);
+        EXPECT_EQ(lines(), u"one two t |four five");
+        f.displayObject->setTransformProperty(DisplayObject::kWidth, 45);
+        validateLayout(f);
+        EXPECT_EQ(lines(), u"one |two t |four |five");
+        f.setFlag(TextField::kWordWrap, false);
+        validateLayout(f);
+        EXPECT_EQ(lines(), u"one two t four five");
+    }
+}
+
+TEST_F(LayoutTest, WhereCharactersStand) {
+    using P = ParagraphFormat;
+    const struct {
+        int version;
+        P paragraph;
+        const char16_t* text;
+        int32_t line, offset, x;
+    } cases[] = {
+        {8, {.leftMargin = 100, .indent = 60, .blockIndent = 7}, u"ab", 0, 1, 167 + kChar},
+        {8, {.leftMargin = 100, .indent = 60}, u"abcde fghij", 1, 0, 100},
+        {8, {.bullet = true}, u"a", 0, 0, 720},
+        {8, {.indent = -60}, u"a", 0, 0, 0},
+        {7, {.indent = -60}, u"a", 0, 0, -60},
+        {8, {.align = P::kCenter}, u"ab  ", 0, 0, 4 * kChar},
+        {7, {.align = P::kCenter}, u"ab  ", 0, 0, 3 * kChar},
+        {8, {.align = P::kRight, .rightMargin = 20}, u"ab\n", 0, 2, 10 * kChar - 21},
+        {8, {.align = P::kJustify}, u"a b cd efghi", 0, 2, 4 * kChar},
+        {8, {.align = P::kJustify}, u"a b cd efghi", 0, 6, 10 * kChar},
+        {8, {.align = P::kJustify}, u"a b\nc", 0, 2, 2 * kChar},
+        {8, {}, u"a\tb", 0, 2, 640 - kLeft},
+        {8, {}, u"\t\tb", 0, 2, 1280 - kLeft},
+        {8, {.tabStops = {5, 30}}, u"a\tb\tc", 0, 2, 600},
+        {8, {.tabStops = {5, 30}}, u"a\tb\tc", 0, 4, 600 + kChar},
+        {8, {}, u"aéb", 0, 3, 2 * kChar},  // the font lacks one
+    };
+    for (const auto& c : cases) {
+        place({.version = c.version}).defaultParagraphFormat = c.paragraph;
+        append(c.text);
+        EXPECT_EQ(getCharX(field(), c.line, c.offset) - kLeft, c.x) << &c - cases;
+    }
+}
+
+TEST_F(LayoutTest, KerningSpacingAndSmallFonts) {
+    const struct {
+        int version;
+        uint8_t fontFlags;
+        int32_t width;
+    } cases[] = {{8, 0, 3 * 163 - 40}, {7, 0, 3 * kChar}, {8, FontCharacter::kSmallText, 3 * 180 - 40}};
+    for (const auto& c : cases) {
+        TextField& f = place({.version = c.version, .fontFlags = c.fontFlags});
+        f.defaultFormat.styleFlags |= TextFormatRecord::kKerning;
+        f.defaultFormat.letterSpacing = 3;
+        append(u"AVA");
+        EXPECT_EQ(getTextWidth(f), c.width) << &c - cases;
+    }
+}
+
+TEST_F(LayoutTest, AFontWhoseTablesAreCutOffIsDamage) {
+    TextField& f = place({});
+    player->rootMovie->fonts[0]->dataLength -= 200;
+    append(u"abc");
+    EXPECT_EQ(getTextWidth(f), 0);
+    EXPECT_TRUE(player->badContent);
+}
+
+TEST_F(LayoutTest, HeightsAndWhatScriptsAsk) {
+    for (int version : {7, 9, 10}) {
+        TextField& f = place({.version = version});
+        f.defaultParagraphFormat.leading = -40;
+        append(u"a\nbc\nd\ne\nf");
+        EXPECT_EQ(getTextHeight(f), 5 * (kLine - 40) + (version >= 8 ? 40 : 0));
+        const PixelLineMetrics metrics = *getLineMetrics(f, 1);
+        EXPECT_EQ(metrics.leading, version >= 10 ? -2 : 2);
+        EXPECT_EQ(metrics.x, 2);
+        EXPECT_EQ(metrics.width, 16);
+        EXPECT_EQ(metrics.ascent, 12);
+        const int32_t at = version >= 9 ? 80 : 40;
+        EXPECT_EQ(getCharBoundaries(f, 3), (Rect{at + kChar, at + 2 * kChar, at + 280, at + 280 + kLine}));
+        EXPECT_FALSE(getCharBoundaries(f, 1));  // a break
+        EXPECT_FALSE(getCharBoundaries(f, 9));  // out of view
+    }
+}
+
+TEST_F(LayoutTest, ScrollsByLinesAndFollowsTheCaret) {
+    TextField& f = place({});
+    append(u"a\nb\nc\nd\ne\n");
+    EXPECT_EQ(getMaxScroll(f), 3);
+    EXPECT_EQ(getVisibleLineCount(f), 3);
+    f.selectionEnd = 6;
+    scrollToCaret(f);
+    EXPECT_EQ(f.scroll, 1);
+    f.setFlag(TextField::kReadOnly, true);
+    scrollBy(f, INT32_MAX);
+    EXPECT_EQ(f.scroll, 2);  // the empty line does not count any more
+    f.selectionEnd = 0;
+    scrollToCaret(f);
+    EXPECT_EQ(f.scroll, 0);
+    setHScroll(f, 50);
+    EXPECT_EQ(f.hscroll, 0);
+}
+
+TEST_F(LayoutTest, ScrollsSidewaysByQuarters) {
+    TextField& f = place({.flags = kOneLine});
+    append(u"abcdefghijklmnop");
+    EXPECT_EQ(getMaxHScroll(f), 6 * kChar + 400);
+    for (auto [caret, hscroll] : {std::pair{11, 400}, {14, 800}, {6, 800}, {4, 400}, {0, 0}}) {
+        f.selectionEnd = caret;
+        scrollToCaret(f);
+        EXPECT_EQ(f.hscroll, hscroll) << caret;
+    }
+    f.setFlag(TextField::kNoSelect, true);
+    setHScroll(f, 50);
+    EXPECT_EQ(f.hscroll, 0);
+}
+
+TEST_F(LayoutTest, ScriptsHearOnceOfManyScrolls) {
+    TextField& f = place({});
+    append(u"a\nb\nc\nd\ne");
+    setScroll(f, 1);
+    f.displayObject->invalidate();
+    auto waiting = [&] {
+        int count = 0;
+        for (ActionEntry* e = f.displayObject->timeline->queuedActions; e; e = e->nextOfTimeline) ++count;
+        return count;
+    };
+    EXPECT_EQ(waiting(), 1);
+    player->runQueuedScripts();
+    f.displayObject->invalidate();
+    EXPECT_EQ(waiting(), 0);
+    setScroll(f, 2);
+    f.displayObject->invalidate();
+    EXPECT_EQ(waiting(), 1);
+}
+
+TEST_F(LayoutTest, SizesItselfAroundItsText) {
+    constexpr uint32_t kFixed = kOneLine | TextField::kReadOnly;
+    const struct {
+        uint32_t flags;
+        TextField::AutoSize mode;
+        Rect bounds;
+    } cases[] = {
+        {kFixed, TextField::kSizeFromLeft, {0, 560, 0, 720}},
+        {kFixed, TextField::kSizeFromCenter, {560, 1120, 0, 720}},
+        {kFixed, TextField::kSizeFromRight, {1120, 1680, 0, 720}},
+        {kOneLine, TextField::kSizeFromLeft, {0, 640, 0, 720}},  // room for the caret
+        {kFixed | TextField::kWordWrap, TextField::kSizeFromCenter, {0, 1680, 0, 720}},
+    };
+    for (const auto& c : cases) {
+        place({.flags = c.flags}).setAutoSize(c.mode);
+        append(u"abc\nd");
+        paint();
+        Rect bounds;
+        field().displayObject->getCharacterBounds(true, &bounds);
+        EXPECT_EQ(bounds, c.bounds) << &c - cases;
+    }
+}
+
+}  // namespace
