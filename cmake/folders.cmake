@@ -33,11 +33,23 @@ function(zindo_library name)
     add_library(${name} OBJECT ${sources})
   else()
     add_library(${name} STATIC ${sources})
-    # The player's libraries call each other, and the linker follows one more such step with each repetition.
-    set_target_properties(${name} PROPERTIES LINK_INTERFACE_MULTIPLICITY 5)
   endif()
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
   target_link_libraries(${name} PUBLIC ${ARG_LINKS})
+endfunction()
+
+# The stage, its services and the scripts call each other, so they are one library, made of parts.
+add_library(engine STATIC)
+
+# zindo_engine_part(NAME [LINKS LIB...]): this folder's sources as a part of `engine`. LINKS names what lies below
+# the engine, never another part.
+function(zindo_engine_part name)
+  cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
+  zindo_folder_sources(sources)
+  add_library(${name} OBJECT ${sources})
+  target_link_libraries(${name} PRIVATE foundation ${ARG_LINKS})
+  target_sources(engine PRIVATE $<TARGET_OBJECTS:${name}>)
+  target_link_libraries(engine PUBLIC foundation ${ARG_LINKS})
 endfunction()
 
 # What every test program finds in its environment. For a run by hand under a sanitizer set these too.
