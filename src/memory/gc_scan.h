@@ -2,7 +2,8 @@
 
 #include "memory/gc.h"
 
-// How the collector reads memory that may hold addresses of blocks. Only its own sources and tests include this.
+// How the collector reads memory that may hold addresses of blocks. Only its own sources and tests include
+// this.
 
 #if defined(__clang__)
 #define GC_SPILLS_REGISTERS __attribute__((noinline, optnone))

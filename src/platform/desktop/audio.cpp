@@ -110,7 +110,8 @@ std::vector<Recorder> findRecorders() {
     }
     snd_device_name_free_hint(hints);
     snd_pcm_t* device = nullptr;
-    if (snd_pcm_open(&device, "default", SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK) == 0) snd_pcm_close(device);
+    if (snd_pcm_open(&device, "default", SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK) == 0)
+        snd_pcm_close(device);
     if (device || !found.empty()) found.insert(found.begin(), {"default", "Default"});
     return found;
 }

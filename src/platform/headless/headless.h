@@ -43,8 +43,9 @@ void savePng(const Pixels& pixels, const char* path);
 // real clock's time: only steps pull sound.
 std::vector<int16_t> heard();
 
-// The devices that can record; at first there are none. What is fed is recorded by whichever of them is open, at
-// whatever rate. `feedSound` returns when the recorder has come back for more, or false after some seconds.
+// The devices that can record; at first there are none. What is fed is recorded by whichever of them is open,
+// at whatever rate. `feedSound` returns when the recorder has come back for more, or false after some
+// seconds.
 void setAudioInputs(const std::vector<std::string>& names);
 bool feedSound(const std::vector<int16_t>& samples);
 int recordingRate();  // 0: none is open
