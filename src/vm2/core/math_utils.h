@@ -1,0 +1,26 @@
+#pragma once
+
+#include <bit>
+#include <cmath>
+#include <cstdint>
+
+#include "foundation/numbers.h"
+
+// The arithmetic of scripts where it is not that of the C++ library. Number text: number_text.h.
+
+namespace ork2::MathUtils {
+
+inline bool isNegZero(double x) {
+    return std::bit_cast<uint64_t>(x) == uint64_t{1} << 63;
+}
+
+// Toward zero; NaN gives 0, the infinities stay.
+inline double toInt(double x) {
+    const int32_t whole = truncToInt(x);
+    if (whole != INT32_MIN) return std::copysign(double(whole), x);
+    return x != x ? 0 : std::trunc(x);
+}
+
+double pow(double x, double y);
+
+}  // namespace ork2::MathUtils

@@ -1,0 +1,255 @@
+#include "vm2/core/string.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "foundation/strings/letter_case.h"
+#include "vm2/core/number_text.h"
+#include "vm2/core/unicode_utils.h"
+
+namespace ork2 {
+
+namespace {
+
+// The collector's fastest way needs a size that the compiler knows.
+template <uint32_t units>
+void* allocString(GC* gc) {
+    return gc->allocFixed<sizeof(String) + units * sizeof(char16_t), GC::countedObject>();
+}
+
+// What a text that grows is given: small ones double.
+uint64_t withRoomToSpare(uint64_t length) {
+    constexpr uint64_t kDoubleUpTo = 1 << 16;
+    const uint64_t wanted = length + (length < kDoubleUpTo ? length : length / 2);
+    return std::max(length, std::min<uint64_t>(wanted, String::kMaxLength));
+}
+
+// Texts of the first 255 codes keep their own rule: the micro sign has no capital there.
+char16_t upperLatin1(char16_t unit) {
+    const bool small = (unit >= 'a' && unit <= 'z') || (unit >= 0xE0 && unit != 0xF7);
+    return small ? unit ^ 0x20 : unit;
+}
+
+char16_t lowerLatin1(char16_t unit) {
+    const bool capital = (unit >= 'A' && unit <= 'Z') || (unit >= 0xC0 && unit <= 0xDE && unit != 0xD7);
+    return capital ? unit ^ 0x20 : unit;
+}
+
+template <char16_t (*mapLatin1)(char16_t), char16_t (*mapAny)(char16_t)>
+String* mapCase(String* source) {
+    constexpr char16_t kFirstBeyondLatin1Rule = 255;
+    const Text text = source->view();
+    size_t at = 0;
+    while (at < text.size() && text[at] < kFirstBeyondLatin1Rule && mapLatin1(text[at]) == text[at]) ++at;
+    if (at == text.size()) return source;
+
+    String* result = String::withLength(source->gc(), text.size());
+    char16_t* out = result->getBuffer();
+    text.copy(out, at);
+    for (; at < text.size() && text[at] < kFirstBeyondLatin1Rule; ++at) out[at] = mapLatin1(text[at]);
+    for (; at < text.size(); ++at) out[at] = text[at] < 0x80 ? mapLatin1(text[at]) : mapAny(text[at]);
+    return result->view() == text ? source : result;
+}
+
+}  // namespace
+
+StringChars* StringChars::create(GC* gc, uint64_t capacity) {
+    if (capacity > String::kMaxLength) throwOutOfMemory(gc);
+    void* block = gc->alloc(uint32_t(sizeof(StringChars) + capacity * sizeof(char16_t)), 0);
+    if (!block) throwOutOfMemory(gc);
+    const uint32_t usable = (GC::blockSize(block) - sizeof(StringChars)) / sizeof(char16_t);
+    return new (block) StringChars{0, std::min(usable, String::kMaxLength)};
+}
+
+// --- Making
+
+String* String::makeShort(GC* gc, uint32_t length) {
+    void* block = length <= 4   ? allocString<4>(gc)
+                  : length <= 8 ? allocString<8>(gc)
+                                : allocString<kMaxShort>(gc);
+    auto* string = ::new (block) String(length);
+    string->units_ = toWord(string + 1);
+    return string;
+}
+
+String* String::sharing(const char16_t* units, uint32_t length, GC* gc) {
+    auto* string = ::new (allocString<0>(gc)) String(length);
+    string->units_ = toWord(units);
+    if (GC::marking()) [[unlikely]]
+        gc->markStored(string, GC::findContainer(units));
+    return string;
+}
+
+String* String::withLength(GC* gc, uint64_t length) {
+    if (length <= kMaxShort) return makeShort(gc, uint32_t(length));
+    StringChars* block = StringChars::create(gc, length);
+    block->used = uint32_t(length);
+    return sharing(block->units(), block->used, gc);
+}
+
+String* String::fromChars(GC* gc, Text units) {
+    String* string = withLength(gc, units.size());
+    units.copy(string->getBuffer(), units.size());
+    return string;
+}
+
+String* String::fromUTF8(GC* gc, std::string_view bytes) {
+    String* string = withLength(gc, UnicodeUtils::utf8Length(bytes));
+    UnicodeUtils::utf8ToUtf16(bytes, string->getBuffer());
+    return string;
+}
+
+String* String::fromInt(GC* gc, int32_t value) {
+    return fromChars(gc, NumberText::ofInteger(value));
+}
+
+String* String::fromUint(GC* gc, uint32_t value) {
+    return fromChars(gc, NumberText::ofInteger(value));
+}
+
+String* String::fromDouble(GC* gc, double value) {
+    return fromChars(gc, NumberText(value));
+}
+
+String* String::concat(String* left, String* right) {
+    if (left->empty()) return right;
+    if (right->empty()) return left;
+    GC* gc = left->gc();
+    const Text head = left->view(), tail = right->view();
+    const uint64_t length = head.size() + tail.size();
+    if (length <= kMaxShort) {
+        String* string = makeShort(gc, uint32_t(length));
+        std::copy(tail.begin(), tail.end(), std::copy(head.begin(), head.end(), string->getBuffer()));
+        return string;
+    }
+
+    auto* block =
+        head.size() > kMaxShort ? static_cast<StringChars*>(GC::findContainer(head.data())) : nullptr;
+    const bool endIsFree = block && head.data() + head.size() == block->units() + block->used &&
+                           tail.size() <= block->capacity - block->used;
+    if (!endIsFree) {
+        block = StringChars::create(gc, head.size() >= tail.size() ? withRoomToSpare(length) : length);
+        block->used = uint32_t(head.copy(block->units(), head.size()));
+    }
+    block->used += uint32_t(tail.copy(block->units() + block->used, tail.size()));
+    return sharing(block->units() + block->used - length, uint32_t(length), gc);
+}
+
+String* String::substring(uint32_t start, uint32_t count) {
+    const Text part = view().substr(std::min(start, length()), count);
+    if (part.size() == length()) return this;
+    // Short parts are copied, so that a token does not keep a whole document alive.
+    return part.size() <= kMaxShort ? fromChars(gc(), part)
+                                    : sharing(part.data(), uint32_t(part.size()), gc());
+}
+
+// --- Reading
+
+std::string String::toUTF8() const {
+    std::string bytes(UnicodeUtils::utf16Length(view()), '\0');
+    UnicodeUtils::utf16ToUtf8(view(), bytes.data());
+    return bytes;
+}
+
+bool String::equalsLatin1(std::string_view ascii) const {
+    return std::ranges::equal(view(), ascii, [](char16_t unit, signed char byte) { return unit == byte; });
+}
+
+int32_t String::compare(const String* other) const {
+    const Text a = view(), b = other->view();
+    const auto [inA, inB] = std::ranges::mismatch(a, b);
+    if (inA != a.end() && inB != b.end()) return *inA - *inB;
+    return (a.size() > b.size()) - (a.size() < b.size());
+}
+
+bool String::isWhitespace() const {
+    return std::ranges::all_of(view(), isXMLSpace);
+}
+
+bool String::isWellFormed() {
+    if (wellFormed_) return true;
+    const Text text = view();
+    for (size_t at = 0; at < text.size(); ++at) {
+        if (!UnicodeUtils::isSurrogate(text[at])) continue;
+        if (!UnicodeUtils::isPairAt(text, at)) return false;
+        ++at;
+    }
+    wellFormed_ = true;
+    return true;
+}
+
+int32_t String::indexOf(Text wanted, int32_t start) const {
+    return int32_t(view().find(wanted, std::clamp<int32_t>(start, 0, length())));
+}
+
+int32_t String::lastIndexOf(Text wanted, int32_t start) const {
+    return start < 0 ? -1 : int32_t(view().rfind(wanted, start));
+}
+
+String* String::toUpperCase() {
+    return mapCase<upperLatin1, upperCaseOf>(this);
+}
+
+String* String::toLowerCase() {
+    return mapCase<lowerLatin1, lowerCaseOf>(this);
+}
+
+void String::markInterned() {
+    constexpr uint32_t kIntegerAtomLimit = 0x10000000;
+    interned_ = true;
+    const std::optional<uint32_t> index = toArrayIndex(view());
+    if (index && *index < kIntegerAtomLimit) indexPlusOne_ = *index + 1;
+}
+
+uint64_t String::size() const {
+    return sizeof(String) + uint64_t{length()} * sizeof(char16_t);
+}
+
+std::optional<uint32_t> toArrayIndex(Text text) {
+    constexpr size_t kMaxDigits = 10;
+    if (text.empty() || text.size() > kMaxDigits || (text[0] == '0' && text.size() > 1)) return {};
+    uint64_t index = 0;
+    for (const char16_t unit : text) {
+        if (unit < '0' || unit > '9') return {};
+        index = index * 10 + (unit - '0');
+    }
+    if (index >= UINT32_MAX) return {};
+    return uint32_t(index);
+}
+
+// --- StringBuilder
+
+StringBuilder& StringBuilder::append(std::string_view latin1) {
+    std::ranges::transform(latin1, extend(latin1.size()), [](unsigned char byte) { return byte; });
+    return *this;
+}
+
+StringBuilder& StringBuilder::appendCodePoint(uint32_t code) {
+    if (code <= 0xFFFF) return append(char16_t(code));
+    return append(UnicodeUtils::highSurrogateOf(code)).append(UnicodeUtils::lowSurrogateOf(code));
+}
+
+StringBuilder& StringBuilder::appendNumber(double value) {
+    return append(Text(NumberText(value)));
+}
+
+// The old block is left to the collector: what is being appended may lie in it.
+void StringBuilder::grow(uint64_t count) {
+    StringChars* block = StringChars::create(gc_, withRoomToSpare(length_ + count));
+    view().copy(block->units(), length_);
+    block_ = block;
+    units_ = block->units();
+    capacity_ = block->capacity;
+}
+
+String* StringBuilder::finish() {
+    if (block_) block_->used = length_;
+    String* string = block_ ? String::sharing(units_, length_, gc_) : String::fromChars(gc_, view());
+    block_ = nullptr;
+    units_ = local_;
+    length_ = 0;
+    capacity_ = kLocalUnits;
+    return string;
+}
+
+}  // namespace ork2
