@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cmath>
 #include <compare>
+#include <iterator>
 
 namespace ork2 {
 
