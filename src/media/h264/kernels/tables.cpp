@@ -3,13 +3,5 @@
 #include "media/video/common/kernels.h"
 
 const H264Kernels& h264Kernels() {
-    switch (kernelSet()) {
-        case KernelSet::Scalar:
-            return h264KernelsScalar;
-        case KernelSet::Sse2:
-            return h264KernelsSse2;
-        case KernelSet::Avx2:
-            return h264KernelsAvx2;
-    }
-    __builtin_unreachable();
+    return chosenKernels(h264KernelsScalar, h264KernelsSse2, h264KernelsAvx2);
 }
