@@ -15,10 +15,12 @@ class GCRefCounted;
 class GCRootRegion;
 class GCWeakRef;
 class ManagedObject;
-class OrkCore;
 class Player;
 class PointerMap;
 struct GCStress;
+namespace ork2 {
+class OrkCore;
+}
 
 // The memory that marking still has to scan.
 class MarkStack {
@@ -172,7 +174,7 @@ class GC {
     void text(const char* message);
 
     Player* const player;
-    OrkCore* core = nullptr;  // the second script machine, or null
+    ork2::OrkCore* core = nullptr;  // the second script machine, or null
     GCWorkHook* workHook = nullptr;
     void (*onReserveUsed)(Player*) = nullptr;  // the player stops the movie
     uint32_t startThreshold = 256;             // pages in use before marking starts

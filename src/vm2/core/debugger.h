@@ -1,0 +1,19 @@
+// What the machine tells a debugger, when the embedding has installed one in OrkCore::debugger.
+#pragma once
+
+namespace ork2 {
+
+class ConstantPool;
+class Exception;
+
+class Debugger {
+  public:
+    virtual void poolLoaded(ConstantPool* pool) = 0;
+    // Called before the jump, while the thrower's frames stand. True: do not report this exception again.
+    virtual bool filterException(Exception* exception, bool willBeCaught) = 0;
+
+  protected:
+    ~Debugger() = default;
+};
+
+}  // namespace ork2

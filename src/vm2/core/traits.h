@@ -1,0 +1,237 @@
+// A type: the instances of a class, a class object, a script's global object, an activation, a catch scope or a
+// function value. It binds names to slots and methods, and fixes the layout of an instance.
+//
+// The parser enters the names. Slot types, offsets, methods and the size exist only after resolveSignatures, which
+// the first user of a type calls. Types are shared by all toplevels, so they never point to an object.
+//
+// An instance is its C++ object (sizeofInstance bytes), then the slots, and among them the table of dynamic
+// properties.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "memory/member.h"
+#include "vm2/core/names.h"
+#include "vm2/core/tables.h"
+
+namespace ork2 {
+
+class ConstantPool;
+class MethodInfo;
+class OrkCore;
+class Toplevel;
+class Traits;
+struct NativeClass;
+
+// How a value of a type lies in a slot, an argument area or a result: as an atom (*, Object, void), as a number,
+// as 0 or 1, or as a pointer without tag. Only kNumber takes two words.
+enum class Rep : uint8_t { kAtom, kInt, kUint, kNumber, kBoolean, kString, kNamespace, kObject };
+
+constexpr uint32_t sizeOfRep(Rep rep) {
+    return rep == Rep::kNumber ? 8 : 4;
+}
+constexpr bool isPointerRep(Rep rep) {
+    return rep >= Rep::kString;
+}
+
+// What a name means in a type. An accessor takes two dispatch ids: the getter's, and the next for the setter.
+class Binding {
+  public:
+    enum Kind : uint32_t {
+        kNone = 0,
+        kMethod = 1,
+        kVariable = 2,
+        kConstant = 3,
+        kAmbiguous = 4,  // a namespace set reaches two different bindings
+        kGetter = 5,
+        kSetter = 6,
+        kGetterAndSetter = 7,
+    };
+
+    constexpr Binding() = default;
+    constexpr Binding(Kind kind, uint32_t index) : word_(index << 3 | kind) {}
+    static constexpr Binding fromWord(uint32_t word) {
+        return word == MultinameHashtable::kAmbiguous ? Binding(kAmbiguous, 0) : Binding(Kind(word & 7), word >> 3);
+    }
+
+    constexpr uint32_t word() const { return word_; }
+    constexpr Kind kind() const { return Kind(word_ & 7); }
+    constexpr uint32_t index() const { return word_ >> 3; }  // of the slot, or the dispatch id
+    constexpr uint32_t getterId() const { return index(); }
+    constexpr uint32_t setterId() const { return index() + 1; }
+
+    constexpr explicit operator bool() const { return word_; }
+    constexpr bool isAmbiguous() const { return kind() == kAmbiguous; }
+    constexpr bool isMethod() const { return kind() == kMethod; }
+    constexpr bool isSlot() const { return kind() == kVariable || kind() == kConstant; }
+    constexpr bool isAccessor() const { return kind() >= kGetter; }
+    constexpr bool hasGetter() const { return (word_ & kGetter) == kGetter; }
+    constexpr bool hasSetter() const { return (word_ & kSetter) == kSetter; }
+    constexpr bool operator==(const Binding&) const = default;
+
+  private:
+    uint32_t word_ = 0;
+};
+
+// The static types of the outer scopes that a type's methods see. The entries lie behind the record.
+class alignas(8) ScopeTypeChain {
+  public:
+    struct Entry {
+        Member<Traits> type;  // null: any
+        bool isWith;
+    };
+
+    // The entries of `outer` (may be null), `added` empty ones, and `expected` (0 or 1) beyond `size`.
+    static ScopeTypeChain* make(OrkCore& core, const ScopeTypeChain* outer, uint32_t added, uint32_t expected = 0);
+
+    Entry& operator[](uint32_t i) { return reinterpret_cast<Entry*>(this + 1)[i]; }
+    const Entry& operator[](uint32_t i) const { return reinterpret_cast<const Entry*>(this + 1)[i]; }
+    bool operator==(const ScopeTypeChain& other) const;
+
+    uint32_t size;
+    uint32_t fullSize;  // one more where the method must push its own class or instance next
+};
+
+// Where a definition's metadata lies in a pool's bytes: a count, then indexes for ConstantPool::metadata.
+struct MetadataPos {
+    explicit operator bool() const { return offset; }
+    ConstantPool* pool = nullptr;
+    uint32_t offset = 0;
+};
+
+class alignas(8) Traits {
+  public:
+    enum Flag : uint32_t {
+        kDynamic = 0x1,  // instances carry a Hashtable
+        kLinked = 0x2,
+        kFinal = 0x4,
+        kMachineType = 0x8,  // Object, void, int, uint, Boolean, Number: a slot holds no plain pointer
+        kInterface = 0x10,
+        kVerifierMark = 0x20,
+        kNumeric = 0x40,
+        kHasInterfaces = 0x80,
+        kNotComparedByIdentity = 0x100,
+        kDictionary = 0x400,        // property names stay atoms
+        kCustomConstruct = 0x800,   // `new` must go through the class object
+        kActivation = 0x1000,
+        // A subtype has a larger C++ object, which pushes this type's slots back: the offsets of slots() hold only
+        // for instances of exactly this type.
+        kSlotsMove = 0x2000,
+    };
+    struct SlotInfo {
+        Member<Traits> type;  // null: any
+        uint32_t offset;      // from the object's start
+        Rep rep;
+    };
+    static constexpr int32_t kNoHashtable = -1;
+
+    // An unlinked type without members of its own. Throws error 1000 for absurdly many supertypes.
+    static Traits* newTraits(OrkCore& core, Traits* base, uint32_t nameCount, uint32_t interfaceCount,
+                             uint32_t sizeofInstance);
+    // Vector.<T> under its own name: a subtype of `model`, and for its class object a sibling.
+    static Traits* newInstantiatedTraits(String* name, Namespace* ns, Traits* model);
+    static Traits* newInstantiatedClassTraits(String* name, Namespace* ns, Traits* model);
+    // The linked type of a catch scope: one variable.
+    static Traits* newCatchTraits(ConstantPool& pool, String* name, Namespace* ns, Traits* type);
+
+    bool is(Flag flag) const { return flags & flag; }
+    bool isDynamic() const { return is(kDynamic); }
+    bool isInterface() const { return is(kInterface); }
+    bool isLinked() const { return is(kLinked); }
+
+    // --- Names: this type's own, then along the bases
+
+    Binding findBinding(const String* name, const Namespace* ns) const;
+    Binding findBinding(const Multiname& name) const;  // none unless name.isBinding(); may be ambiguous
+
+    // --- Supertypes: all bases and interfaces, but not the type itself
+
+    bool findSupertype(const Traits* type) const { return *supertypeEntry(type); }
+    bool isSubtypeOf(const Traits* type) const { return this == type || findSupertype(type); }
+    void addSupertype(Traits* type);  // with all of its own; newTraits has made the room
+    template <class Visit>
+    void forEachSupertype(Visit visit) const {
+        for (uint32_t i = 0; i <= supertypeMask_; ++i) {
+            if (supertypes()[i]) visit(fromWord<Traits>(supertypes()[i]));
+        }
+    }
+
+    // --- Linking. It throws VerifyErrors, and the type stays unlinked then.
+
+    void resolveSignatures(Toplevel* toplevel) {
+        if (!isLinked()) link(toplevel);
+    }
+    std::span<const SlotInfo> slots() const { return {slots_, slotCount}; }
+    std::span<MethodInfo* const> methods() const { return {methods_, methodCount}; }  // by dispatch id; with holes
+    uint32_t extraSize() const { return totalSize - sizeofInstance; }
+
+    // Stores the start values of this type's own slots, where they are not zero. Due when the type's initializer is
+    // entered (MethodInfo::kSetsSlotDefaults), and for a type without one when the instance is made.
+    void applySlotDefaults(ScriptObject* instance) const;
+    // Releases what the slots and the dynamic table of a dying instance hold.
+    void destroyInstance(ScriptObject* instance) const;
+
+    // --- Texts and metadata
+
+    String* getQualifiedName();  // "a.b::Name"; a class object's type shows as its class
+    String* format() const;
+    MetadataPos getSlotMetadataPos(uint32_t slot) const;
+    MetadataPos getMethodMetadataPos(uint32_t dispId) const;
+
+    OrkCore* const core;
+    uint32_t flags = 0;
+    Rep rep = Rep::kObject;
+    uint32_t slotCount = 0, methodCount = 0;  // inherited ones included
+    uint32_t sizeofInstance;
+    uint32_t totalSize = 0;
+    int32_t hashtableOffset = kNoHashtable;
+    Member<Traits> base;
+    Member<Namespace> ns;
+    Member<String> name;  // of a class object's type: the class's with "$"; of a script's: "global"
+    Member<Namespace> protectedNs;
+    Member<Traits> itraits;  // of a class object's type: its instances'
+    Member<MethodInfo> init;
+    Member<ConstantPool> pool;
+    Member<ScopeTypeChain> scope;  // null until the code that makes the type's objects is verified
+    const NativeClass* nativeInfo = nullptr;  // of a class object's type
+    MetadataPos metadataPos;                  // of the definition of the class
+    MultinameHashtable bindings;              // Binding::word()
+    uint32_t firstEntry = 0, entryCount = 0;  // this type's part of ConstantPool::traitEntries
+
+  private:
+    friend class TraitsLinker;
+
+    struct SlotDefault {
+        uint32_t offset;
+        Rep rep;
+        AtomField value;
+    };
+
+    Traits(OrkCore& core, uint32_t supertypeCount, uint32_t tableSize, uint32_t sizeofInstance);
+
+    // An open-addressed set of words behind the record, never full.
+    uint32_t* supertypes() const { return reinterpret_cast<uint32_t*>(const_cast<Traits*>(this) + 1); }
+    uint32_t* supertypeEntry(const Traits* type) const {
+        const uint32_t word = toWord(type);
+        for (uint32_t i = word * 0x9E3779B1 >> 16;; ++i) {
+            uint32_t* entry = supertypes() + (i & supertypeMask_);
+            if (*entry == word || !*entry) return entry;
+        }
+    }
+    void link(Toplevel* toplevel);
+
+    SlotInfo* slots_ = nullptr;
+    MethodInfo** methods_ = nullptr;
+    SlotDefault* defaults_ = nullptr;
+    uint32_t defaultCount_ = 0;
+    bool hasCountedSlots_ = false;
+    uint32_t supertypeCount_, supertypeMask_;
+    Member<String> qualifiedName_;
+};
+
+inline Rep repOf(const Traits* type) {
+    return type ? type->rep : Rep::kAtom;
+}
+
+}  // namespace ork2
