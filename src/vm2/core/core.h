@@ -25,6 +25,7 @@
 
 namespace ork2 {
 
+class CallObserver;
 class CallStackNode;
 class ClassClosure;
 class ConstantPool;
@@ -191,6 +192,7 @@ class OrkCore : public GCRootRegion, public GCObserver {
 
     ConsoleOutput console;
     Debugger* debugger = nullptr;
+    CallObserver* hooks = nullptr;
     bool verbose = false;  // the parser and the verifier list what they read
     bool verifyEagerly = false;
     bool compileInitializers = false;

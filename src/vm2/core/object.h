@@ -1,0 +1,144 @@
+// The objects of scripts.
+//
+// An object is its C++ class, then the slots that its type lays out, then, when the type is dynamic, a table of
+// further properties. Names that the type binds never arrive at the virtual operations here: Toplevel deals
+// with those first. What is declared here is how a plain object behaves.
+//
+// In every `argv` the receiver comes first, and `argc` does not count it. A callee may overwrite `argv[0]`.
+#pragma once
+
+#include <cstdint>
+#include <new>
+#include <utility>
+
+#include "vm2/core/atom.h"
+#include "vm2/core/scriptable_object.h"
+#include "vm2/exec/env.h"
+
+namespace ork2 {
+
+class ScriptObject : public ScriptableObject {
+  public:
+    static constexpr uint32_t kDefaultCapacity = 8;
+
+    // Through newScriptObject only: the slots need room behind the C++ object.
+    ScriptObject(VTable* vtable, ScriptObject* delegate, uint32_t capacity = kDefaultCapacity);
+    ~ScriptObject() override;
+
+    Atom atom() const final { return Atom::fromObject(this); }
+    Traits* traits() const { return vtable->traits; }
+    Toplevel& toplevel() const { return *vtable->toplevel; }
+    OrkCore& core() const { return *traits()->core; }
+
+    Atom getSlotAtom(uint32_t index) const;
+    void setSlotAtom(uint32_t index, Atom value);  // which has the slot's type already
+
+    bool isDynamic() const { return traits()->hashtableOffset >= 0; }
+    Hashtable& getTable() const {  // of a dynamic object
+        return *fromWord<Hashtable>(toWord(this) + traits()->hashtableOffset);
+    }
+
+    // --- Properties by a name that is an interned string (for a dictionary: any object too)
+
+    virtual Atom getAtomProperty(Atom name);
+    virtual void setAtomProperty(Atom name, Atom value);
+    virtual bool deleteAtomProperty(Atom name);
+    virtual bool hasAtomProperty(Atom name);
+    virtual bool getAtomPropertyIsEnumerable(Atom name);
+    virtual void setAtomPropertyIsEnumerable(Atom name, bool enumerable);
+    // ReferenceError about `traits` when no object from `start` on has it.
+    Atom getAtomPropertyFromProtoChain(Atom name, const ScriptObject* start, Traits* traits) const;
+    // What the library has put on the prototypes from `start` on, for a name in a namespace that it does not know.
+    Atom getLibraryMethod(const Multiname& name, const ScriptObject* start, Traits* traits) const;
+    void defineHiddenProperty(Atom name, Atom value);  // one that `for in` leaves out
+
+    // --- By multiname
+
+    virtual Atom getMultinameProperty(const Multiname& name);
+    virtual void setMultinameProperty(const Multiname& name, Atom value);
+    virtual bool deleteMultinameProperty(const Multiname& name);
+    virtual bool hasMultinameProperty(const Multiname& name);
+    virtual Atom getDescendants(const Multiname& name);
+    virtual Atom callProperty(const Multiname& name, int32_t argc, Atom* argv);
+    virtual Atom constructProperty(const Multiname& name, int32_t argc, Atom* argv);
+
+    // --- By index
+
+    virtual Atom getUintProperty(uint32_t index);
+    virtual void setUintProperty(uint32_t index, Atom value);
+    virtual bool delUintProperty(uint32_t index);
+    virtual bool hasUintProperty(uint32_t index);
+
+    // --- Enumeration: index 0 starts, the answer 0 ends
+
+    virtual int32_t nextNameIndex(int32_t index);
+    virtual Atom nextName(int32_t index);
+    virtual Atom nextValue(int32_t index);
+
+    // --- As a value, a function or a class
+
+    virtual Atom defaultValue();
+    virtual String* toString();
+    virtual Atom call(int32_t argc, Atom* argv);
+    virtual Atom construct(int32_t argc, Atom* argv);
+    virtual Atom applyTypeArgs(int32_t argc, const Atom* types);  // no receiver in front of these
+    virtual bool isMethodClosure() const { return false; }
+    virtual MethodEnv* getMethodEnv() const { return nullptr; }
+
+    virtual String* format(OrkCore& core) const;  // for messages and listings
+    uint64_t size() const override;
+
+    VTable* vtable;  // never changes
+    Member<ScriptObject> delegate;
+
+  private:
+    Atom keyOf(Atom name) const;
+    bool isPlainName(const Multiname& name) const;
+    Atom toPrimitive(String* firstMethod, String* secondMethod);
+};
+
+// Zeroed memory for an object of the table's type, or Error 1000.
+void* allocateScriptObject(const VTable* vtable);
+
+// T is the C++ class of the table's type, and its constructor takes the table first.
+template <class T = ScriptObject, class... Arguments>
+T* newScriptObject(VTable* vtable, Arguments&&... arguments) {
+    return ::new (allocateScriptObject(vtable)) T(vtable, std::forward<Arguments>(arguments)...);
+}
+
+// A class, or a function that is no method. Its own table describes the static side.
+//
+// A native class derives from it to be called or constructed in a way of its own. Its constructor takes the
+// table; when it sets no prototype it gets a plain one.
+class ClassClosure : public ScriptObject {
+  public:
+    explicit ClassClosure(VTable* vtable, ScriptObject* delegate = nullptr) : ScriptObject(vtable, delegate) {}
+
+    VTable* ivtable() const { return vtable->ivtable; }  // null for an instance of a subclass of Class
+    Traits* instanceTraits() const { return ivtable()->traits; }
+
+    // `prototype` of a function is made when it is first asked for here: few are ever constructed.
+    ScriptObject* getPrototype();
+    void setPrototype(ScriptObject* object);
+    void createVanillaPrototype();
+
+    ScriptObject* newInstance();  // on which no constructor of a script has run
+    // Makes the C++ object for an instance of this class, or of a subclass that has no C++ class of its own.
+    // By default it is the [Native] instance type, constructed with these two arguments.
+    virtual ScriptObject* createInstance(VTable* ivtable, ScriptObject* prototype);
+    virtual bool wantsPrototype() const { return true; }  // Math has none
+
+    Atom call(int32_t argc, Atom* argv) override;  // of a class: coerces the one argument
+    Atom construct(int32_t argc, Atom* argv) override;
+    MethodEnv* getMethodEnv() const override { return vtable->constructorEntry; }
+    String* format(OrkCore& core) const override;
+    uint64_t size() const override;
+
+    Member<ScriptObject> prototype;
+
+  private:
+    friend class MethodEnv;
+    bool prototypeIsDue_ = false;
+};
+
+}  // namespace ork2

@@ -1,0 +1,204 @@
+// What binds code to one toplevel.
+//
+// Pools, types and methods are parsed once and shared by all security domains; they hold no objects. Each has
+// a counterpart here that belongs to one toplevel: PoolEnv to a pool, VTable to a type, MethodEnv to a method.
+// All are collected records without destructor.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "memory/member.h"
+#include "vm2/core/atom.h"
+#include "vm2/core/method.h"
+#include "vm2/core/names.h"
+#include "vm2/core/tables.h"
+#include "vm2/core/traits.h"
+#include "vm2/exec/call_stack.h"
+#include "vm2/exec/entry.h"
+
+namespace ork2 {
+
+class ArrayObject;
+class ClassClosure;
+class DomainEnv;
+class ScriptEnv;
+class ScriptObject;
+class Toplevel;
+class VTable;
+
+// Whose code a pool is. The player derives from it; the machine only hands it back.
+class CodeContext : public GCFinalizable {};
+
+class PoolEnv {
+  public:
+    static PoolEnv* make(ConstantPool& pool, DomainEnv* domainEnv, CodeContext* context);
+
+    // The first environment that was made for a method of the pool: the one that `callstatic` calls.
+    Member<MethodEnv>& methodEnv(uint32_t id) { return reinterpret_cast<Member<MethodEnv>*>(this + 1)[id]; }
+
+    Member<ConstantPool> pool;
+    Member<DomainEnv> domainEnv;
+    Member<CodeContext> codeContext;  // null for the class libraries
+    DefinitionTable<ScriptEnv> privateScripts;  // names that no other file can spell, to their ScriptEnv
+};
+
+// The scopes that a method was defined in, from the global object inward.
+class ScopeChain {
+  public:
+    // Takes the values of `outer` (which may be null), then as many of `inner` as `types` has room for.
+    static ScopeChain* make(OrkCore& core, ScopeTypeChain* types, const ScopeChain* outer,
+                            std::span<const Atom> inner, Namespace* defaultXmlNamespace);
+
+    uint32_t size() const { return types->size; }
+    Atom at(uint32_t index) const { return reinterpret_cast<const AtomField*>(this + 1)[index]; }
+    void set(uint32_t index, Atom scope) { reinterpret_cast<AtomField*>(this + 1)[index] = scope; }
+
+    Member<ScopeTypeChain> types;
+    Member<Namespace> defaultXmlNamespace;
+};
+
+// The methods of a type, by dispatch id. Every object points to one.
+class VTable {
+  public:
+    static VTable* make(Traits* traits, VTable* base, ScopeChain* scope, PoolEnv* poolEnv, Toplevel* toplevel);
+
+    // Links the type and makes the environments; needed once before the table is used.
+    void resolveSignatures() {
+        if (!resolved_) resolve();
+    }
+    MethodEnv* method(uint32_t dispId) const { return methods()[dispId]; }
+    uint64_t size() const;  // bytes, as the sampler reports them
+
+    Member<Traits> traits;
+    Member<Toplevel> toplevel;
+    Member<VTable> base;
+    Member<ScopeChain> scope;
+    Member<PoolEnv> poolEnv;
+    Member<MethodEnv> init;
+    Member<MethodEnv> constructorEntry;  // of a function object: what calling it runs
+    Member<VTable> ivtable;              // of a class or function object: the table of its instances
+    Member<ClassClosure> factory;  // of instances: the nearest class with a C++ type of its own, or null
+
+  private:
+    Member<MethodEnv>* methods() const {
+        return reinterpret_cast<Member<MethodEnv>*>(const_cast<VTable*>(this) + 1);
+    }
+    void resolve();
+    MethodEnv* makeMethodEnv(MethodInfo* method);
+
+    bool resolved_ = false;
+};
+
+// The scopes that a running method has pushed, outermost first.
+struct LocalScopes {
+    static constexpr uint32_t kNoWith = UINT32_MAX;
+
+    std::span<const Atom> values;
+    uint32_t withBase = kNoWith;  // index of the lowest one that `pushwith` pushed
+};
+
+// A method as it runs for one class, function or script, and the routines that its instructions call.
+// In every `argv` the receiver comes first, and `argc` does not count it. A callee may overwrite `argv[0]`.
+class MethodEnv {
+  public:
+    MethodEnv(MethodInfo* method, VTable* vtable);
+
+    Toplevel& toplevel() const { return *vtable->toplevel; }
+
+    // --- Calling (method_env.cpp)
+
+    // Checks the count, converts the arguments and boxes the result.
+    Atom coerceEnter(int32_t argc, const Atom* argv);
+    Atom coerceEnter(Atom receiver) { return coerceEnter(0, &receiver); }
+    void checkArgumentCount(int32_t argc) const;
+    void coerceArgsToNative(int32_t argc, const Atom* argv, Slot* args) const;
+
+    // Prepares the method unless that has been done, and makes `impl` its real entry.
+    void prepare();
+    static Result lazyEntry(MethodEnv* env, int32_t argc, Slot* args, uint32_t interfaceId);
+
+    // Tell the CallObservers; only called while OrkCore::hooks is set. The node is on the stack.
+    void debugEnter(CallStackNode& node);
+    void debugExit(CallStackNode& node);
+
+    // --- Finding names (lookup.cpp)
+
+    // The object that holds the name.
+    Atom findproperty(LocalScopes scopes, const Multiname& name, bool strict);
+    ScriptObject* finddef(const Multiname& name) const;  // the global object of the script that defines it
+    ScriptEnv* findScript(const Multiname& name) const;  // null when none does
+    bool hasScopeProperty(Atom scope, const Multiname& name) const;
+
+    // --- Properties (env_properties.cpp). No receiver here is null or undefined.
+
+    Atom getsuper(Atom object, const Multiname& name) const;
+    void setsuper(Atom object, const Multiname& name, Atom value) const;
+    Atom callsuper(const Multiname& name, int32_t argc, Atom* argv) const;
+
+    void initproperty(Atom object, const Multiname& name, Atom value, VTable* table) const;
+    bool delproperty(Atom object, const Multiname& name) const;
+    Atom getpropertylate_i(Atom object, int32_t index) const;
+    Atom getpropertylate_u(Atom object, uint32_t index) const;
+    void setpropertylate_i(Atom object, int32_t index, Atom value) const;
+    void setpropertylate_u(Atom object, uint32_t index, Atom value) const;
+    Atom getdescendants(Atom object, const Multiname& name) const;
+    bool in(Atom name, Atom object) const;
+
+    // Index 0 starts; the answer 0 ends.
+    int32_t hasnext(Atom object, int32_t index) const;
+    bool hasnext2(Atom& object, int32_t& index) const;  // goes on along the prototypes
+    Atom nextname(Atom object, int32_t index) const;
+    Atom nextvalue(Atom object, int32_t index) const;
+
+    // --- Types (env_properties.cpp)
+
+    void nullcheck(Atom value) const {
+        if (value.isNullOrUndefined()) [[unlikely]]
+            throwNullError(value);
+    }
+    [[noreturn]] void throwNullError(Atom value) const;
+    void checkfilter(Atom value) const;
+    Traits* toClassITraits(Atom classObject) const;
+    Namespace* internRtns(Atom ns) const;
+
+    // --- Making things (creation.cpp)
+
+    // `classInit` is the static initializer, whose declaring type is that of the class object.
+    ClassClosure* newclass(MethodInfo* classInit, ClassClosure* base, std::span<const Atom> scopes) const;
+    ClassClosure* newfunction(MethodInfo* function, std::span<const Atom> scopes) const;
+    ScriptObject* newcatch(Traits* scopeTraits) const;
+    ScriptObject* newactivation();
+    ScriptObject* op_newobject(std::span<const Atom> namesAndValues) const;
+    ArrayObject* createRest(int32_t argc, const Atom* argv) const;
+    ArrayObject* createArguments(int32_t argc, const Atom* argv);
+
+    // Receivers to the closures of this method that have been made for them, both held weakly.
+    WeakKeyHashtable& getMethodClosureTable();
+
+    Entry impl = lazyEntry;
+    OrkCore* const core;
+    Member<MethodInfo> method;
+    Member<VTable> vtable;
+    uint64_t invocationCount = 0;
+    Member<ScriptObject> closure;  // of a function the function object, of a script its global object
+
+  private:
+    Member<VTable> activation_;
+    Member<WeakKeyHashtable> closures_;
+};
+
+// The environment of a script's initializer.
+class ScriptEnv final : public MethodEnv {
+  public:
+    using MethodEnv::MethodEnv;
+
+    // The first call makes the global object and runs the initializer. When that fails the object stays.
+    ScriptObject* global() { return closure ? closure.get() : run(); }
+    ScriptObject* initGlobal();
+
+  private:
+    ScriptObject* run();
+};
+
+}  // namespace ork2

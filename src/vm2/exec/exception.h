@@ -1,0 +1,100 @@
+// Script errors, and how to catch them in C++.
+//
+// A throw jumps to the innermost ExceptionFrame with longjmp. No destructor runs on the way but those of
+// UnwindScopes, so whatever a script error can cross must own nothing else: wrap it, as in
+// `Unwound<std::string> text(s->toUTF8())`. Every path into scripts has a frame around it.
+#pragma once
+
+#include <csetjmp>
+#include <cstdint>
+#include <utility>
+
+#include "memory/unwind_scope.h"
+#include "vm2/core/atom.h"
+#include "vm2/core/core.h"
+
+namespace ork2 {
+
+class StackTrace;
+
+// A collected record.
+class Exception {
+  public:
+    static Exception* make(OrkCore& core, Atom thrown);
+
+    AtomField atom;
+    bool uncatchable = false;  // no handler of a script matches it
+    bool reported = false;     // the debugger has been told
+    Member<StackTrace> stackTrace;
+};
+
+// What a frame does with an error. It decides whether the debugger hears of a throw as of an uncaught one.
+enum class Catch : uint8_t {
+    kSwallow,   // ends it
+    kReport,    // ends it, and shows it to the user as uncaught
+    kCleanUp,   // tidies up and throws it again
+    kHandlers,  // asks the handlers of a method
+};
+
+// Use tryScript. Only compiled code, which has its own setjmp, arms a frame by hand.
+class ExceptionFrame {
+  public:
+    void beginTry(OrkCore& owner, Catch what) {
+        core = &owner;
+        kind = what;
+        prevFrame = owner.exceptionFrame;
+        savedCallStack = owner.callStack;
+        savedScopes = UnwindScope::top();
+        owner.exceptionFrame = this;
+    }
+    // A frame is left by exactly one of these two.
+    void endTry() { core->exceptionFrame = prevFrame; }
+    Exception* beginCatch();
+
+    [[noreturn]] void jumpTo(Exception* exception);
+
+    OrkCore* core;
+    ExceptionFrame* prevFrame;
+    CallStackNode* savedCallStack;
+    UnwindScope* savedScopes;
+    Catch kind;
+    jmp_buf jump;
+};
+
+// Null, or what was thrown. setjmp stands here and nowhere else, so callers keep ordinary locals.
+template <class Body>
+[[gnu::noinline]] Exception* tryScript(OrkCore& core, Catch kind, Body&& body) {
+    ExceptionFrame frame;
+    frame.beginTry(core, kind);
+    if (_setjmp(frame.jump) != 0) return frame.beginCatch();
+    body();
+    frame.endTry();
+    return nullptr;
+}
+
+// A local T that is destroyed even when a script error jumps over it.
+template <class T>
+class Unwound final : UnwindScope {
+  public:
+    template <class... Arguments>
+    explicit Unwound(Arguments&&... arguments) : value_(std::forward<Arguments>(arguments)...) {}
+
+    T& operator*() { return value_; }
+    T* operator->() { return &value_; }
+
+  private:
+    T value_;
+};
+
+// Runs `undo` at the end of the scope, however it ends. It must not run scripts.
+template <class Undo>
+class Finally final : UnwindScope {
+  public:
+    explicit Finally(Undo undo) : undo_(std::move(undo)) {}
+    ~Finally() override { undo_(); }
+
+  private:
+    Undo undo_;
+};
+
+}  // namespace ork2
