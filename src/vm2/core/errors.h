@@ -5,6 +5,8 @@
 #include <string_view>
 #include <variant>
 
+#include "memory/member.h"
+
 namespace ork2 {
 
 class MethodInfo;
@@ -20,7 +22,8 @@ enum class ErrorId : int32_t {
 
 std::string_view errorText(ErrorId id);  // empty for a number that is not in the list
 
-// What stands for a placeholder. A thrower passes the thing itself, and it becomes text when the message is made.
+// What stands for a placeholder. A thrower passes the thing itself, and it becomes text when the message is
+// made.
 class ErrorArg {
   public:
     ErrorArg() = default;
@@ -33,6 +36,8 @@ class ErrorArg {
     ErrorArg(const Traits* type) : value_(type) {}  // null is "*"
     ErrorArg(const Multiname& name) : value_(&name) {}
     ErrorArg(MethodInfo* method) : value_(method) {}
+    template <class T>
+    ErrorArg(const Member<T>& field) : ErrorArg(field.get()) {}
 
     String* toString(OrkCore& core) const;  // never null
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "memory/gc_object.h"
+#include "vm2/core/atom.h"
 
 namespace ork2 {
 
@@ -11,6 +12,7 @@ class ScriptableObject : public GCRefCounted {
   public:
     GC* gc() const { return GC::of(this); }
 
+    virtual Atom atom() const = 0;
     virtual uint64_t size() const = 0;  // bytes, as the sampler reports them
 };
 

@@ -58,7 +58,7 @@ class String final : public ScriptableObject {
 
     // --- Reading
 
-    Atom atom() const { return Atom::fromWord(toWord(this) | 2); }
+    Atom atom() const override { return Atom::fromWord(toWord(this) | 2); }
     uint32_t length() const { return length_; }
     bool empty() const { return length_ == 0; }
     const char16_t* getData() const { return fromWord<const char16_t>(units_); }
