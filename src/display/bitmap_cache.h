@@ -34,8 +34,7 @@ class PlaceInSpace {
 // scroll rectangle, or when the picture would be too large, there is no surface and they are drawn directly.
 //
 // Here stands what the display list knows of it. Whoever changes `state` or the filters invalidates the
-// object. The subsystem that makes the pictures derives from this class and sets `create`; while that is null
-// no object has a cache.
+// object. The subsystem that makes the pictures derives from this class.
 class BitmapCache : public RenderContext {
   public:
     enum Use : uint32_t {
@@ -54,8 +53,6 @@ class BitmapCache : public RenderContext {
         bool operator==(const State&) const = default;
         void setUse(Use use, bool on) { uses = on ? uses | use : uses & ~use; }
     };
-
-    static inline BitmapCache* (*create)(DisplayList* list, Player* player) = nullptr;  // without references
 
     // The object's own, made when it has none; null when none can be made.
     static BitmapCache* ensure(DisplayObject& object);

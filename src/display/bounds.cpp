@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr int32_t kTwips = 20;
-
 Matrix concat(Matrix first, Matrix next) {
     first.concat(next, &first);
     return first;
@@ -33,7 +31,7 @@ int32_t strokeReach(const Rect& edges, const Rect& shape, const Matrix& matrix, 
     Point mapped;
     matrix.deltaTransformPoint({width, width}, &mapped);
     const int32_t alongAxes = (std::max(std::abs(mapped.x), std::abs(mapped.y)) + 1) / 2;
-    const int32_t unscaled = saturateToInt32(int64_t{scale} * half / kTwips);
+    const int32_t unscaled = saturateToInt32(int64_t{scale} * half / kTwipsPerPixel);
     return std::max({lines & kScalingLines ? scaled : 0, alongAxes, unscaled});
 }
 

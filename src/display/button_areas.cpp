@@ -1,9 +1,9 @@
 #include "display/button_areas.h"
 
 #include "display/button_records.h"
-#include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -42,8 +42,8 @@ class StillObject {
         object->setRatio(record.ratio);
         if (record.flags & PlacementRecord::kClipDepth) object->setClipDepth(record.clipDepth);
         if (record.character->kind == kEditTextKind) {
-            if (displayHooks.createTextField) displayHooks.createTextField(*object);
-            if (displayHooks.layoutTextField) displayHooks.layoutTextField(*object);
+            text_calls::createField(*object);
+            text_calls::layOut(*object);
         }
         return object;
     }

@@ -5,9 +5,9 @@
 #include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/calls/sound.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
-#include "player/movie/movie_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/sound_information.h"
 #include "player/movie/tags.h"
@@ -179,7 +179,7 @@ void DisplayList::changeButtonRecords(DisplayObject& button, const ButtonCharact
 namespace {
 
 void playSound(DisplayObject& button, const ButtonCharacter& definition, int number) {
-    if (number < 0 || !button.timeline || !movieHooks.startSound) return;
+    if (number < 0 || !button.timeline) return;
     TagReader reader(definition.sounds, 0, definition.soundsLength);
     uint16_t id = 0;
     SoundInformation information;
@@ -190,7 +190,7 @@ void playSound(DisplayObject& button, const ButtonCharacter& definition, int num
     }
     if (!id || reader.truncated) return;
     auto* sound = definition.movie->dictionary.findAs<SoundCharacter>(id);
-    if (sound) movieHooks.startSound(*button.timeline, *sound, information);
+    if (sound) sound_calls::start(*button.timeline, *sound, information);
 }
 
 // Its code: one block after the other, each with the conditions under which it runs.

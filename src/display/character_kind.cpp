@@ -2,11 +2,11 @@
 
 #include <array>
 
-#include "display/display_hooks.h"
 #include "display/display_object.h"
 #include "player/movie/character.h"
 
-extern const CharacterKindOps shapeOps, morphShapeOps, staticTextOps, videoOps, placedBitmapOps, graphicsOps;
+extern const CharacterKindOps shapeOps, morphShapeOps, staticTextOps, textFieldOps, videoOps, placedBitmapOps,
+    graphicsOps;
 
 static constexpr CharacterKindOps drawsNothing = {};
 
@@ -18,7 +18,7 @@ static constexpr auto kinds = [] {
     table[kSpriteKind] = table[kLoadedMovieKind] = table[kStageKind] = &graphicsOps;
     table[kMorphShapeKind] = &morphShapeOps;
     table[kStaticTextKind] = &staticTextOps;
-    table[kEditTextKind] = &displayHooks.textField;
+    table[kEditTextKind] = &textFieldOps;
     table[kVideoKind] = &videoOps;
     table[kPlacedBitmapKind] = &placedBitmapOps;
     return table;

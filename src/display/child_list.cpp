@@ -4,6 +4,7 @@
 #include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/calls/bitmap.h"
 #include "player/core/player.h"
 #include "player/movie/timeline_thread.h"
 
@@ -188,7 +189,7 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
     if (child->nextSibling || !indexIsFresh || !appendToChildIndex(child)) flags |= kChildrenChanged;
 
     child->setRenderContext(cacheOwner());
-    if (child->has3DTransform() && displayHooks.movedInSpace) displayHooks.movedInSpace(*child);
+    if (child->has3DTransform()) bitmap_calls::movedInSpace(*child);
     child->invalidate();
     child->invalidateMasked();
     flags |= kDescendantChanged;

@@ -115,11 +115,11 @@ void DisplayList::pixelMatrix(Matrix* out) const {
 }
 
 void DisplayList::pixelScale(double* x, double* y) const {
-    constexpr double kTwips = 20, kTolerance = 0.0001;
+    constexpr double kTolerance = 0.0001;
     Matrix toPixels;
     pixelMatrix(&toPixels);
-    *x = toPixels.getA() * kTwips;
-    *y = toPixels.getD() * kTwips;
+    *x = toPixels.getA() * kTwipsPerPixel;
+    *y = toPixels.getD() * kTwipsPerPixel;
     auto isOne = [](double scale) { return std::abs(scale - 1) <= kTolerance; };
     if (renderContext->frozen && !(isOne(*x) && isOne(*y))) *x = *y = 1;
 }

@@ -5,6 +5,7 @@
 #include "display/action_queue.h"
 #include "display/drawing/render_context.h"
 #include "display/safe_list.h"
+#include "display/stage_mode.h"
 #include "foundation/geometry/matrix.h"
 #include "foundation/geometry/rect.h"
 #include "memory/member.h"
@@ -123,7 +124,7 @@ class DisplayList {
     void queueButtonCode(DisplayObject& button, uint16_t mask, uint16_t conditions);
 
     // --- stage_layout.cpp
-    void layoutStage(const Rect& frame, const Rect& window, int antialiasShift, uint32_t layoutWord);
+    void layoutStage(const Rect& frame, const Rect& window, int antialiasShift, StageMode mode);
     void layoutForPrint(DisplayObject* object, const Rect& frame, const Rect& page, int antialiasShift);
 
     // --- screen_update.cpp

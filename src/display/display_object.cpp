@@ -3,7 +3,7 @@
 #include "display/bitmap_cache.h"
 #include "display/display_hooks.h"
 #include "display/display_list.h"
-#include "player/core/ork1_hooks.h"
+#include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -145,7 +145,7 @@ void DisplayObject::dispose() {
     Player& owner = player();
     if (ext->maskLink) setMask(nullptr);
     if (ork2Object() && displayHooks.releaseOrk2Object) displayHooks.releaseOrk2Object(*this);
-    if (ext->textField && displayHooks.releaseTextField) displayHooks.releaseTextField(*this);
+    if (ext->textField) text_calls::releaseField(*this);
     owner.displayList.forgetTrackedObject(this);
     owner.destroyedTimeline = timeline;
     owner.forgetObject(this);

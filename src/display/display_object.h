@@ -5,6 +5,7 @@
 
 #include "foundation/geometry/matrix.h"
 #include "foundation/geometry/rect.h"
+#include "foundation/strings/byte_text.h"
 #include "memory/member.h"
 #include "raster/color_transform.h"
 #include "raster/scan/blend_groups.h"
@@ -40,7 +41,7 @@ struct DisplayObjectExtension {
     Member<GCFinalizable> textField;        // a TextField
     Member<GCRefCounted> dropTargetObject;  // objects of the second script machine
     Member<GCRefCounted> matrix3DObject;
-    std::unique_ptr<char[]> dropTargetPath;
+    OwnedText dropTargetPath;
     BitmapCache* bitmapCache = nullptr;      // counted
     std::shared_ptr<BitmapSurface> surface;  // pixels of embedded video
     std::shared_ptr<VideoDecoder> videoDecoder;
@@ -237,7 +238,7 @@ class DisplayObject : public GCFinalizable {
     void focusBounds(Rect* out);  // what a focus rectangle surrounds; twips of the stage
 
     // --- invalidation.cpp
-    void invalidate(uint32_t changeFlags = kChanged, uint8_t* textChanged = nullptr);
+    void invalidate(uint32_t changeFlags = kChanged);
     void invalidateMasked();  // the siblings that it covers: they show elsewhere too when it comes or goes
     void markAncestorsChanged();
     void updateWalk(const DrawContext& parentContext, uint32_t walkFlags);

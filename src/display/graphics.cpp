@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr int32_t kTwips = 20;
-
 // What a script may add: beyond it everything is ignored. Far more than could be drawn in time.
 constexpr size_t kMostCommands = 1 << 24, kMostMeshValues = 1 << 26;
 
@@ -155,7 +153,7 @@ void Graphics::drawPath(const int32_t* commands, uint32_t commandCount, const do
     *std::copy(commands, commands + commandCount, command) = GraphicsMesh::kMoveTo;
     float* coordinate = mesh_.appendCoordinates(dataCount + 2, &path.ranges.data);
     coordinate = std::transform(data, data + dataCount, coordinate,
-                                [](double pixels) { return static_cast<float>(pixels * kTwips); });
+                                [](double pixels) { return static_cast<float>(pixels * kTwipsPerPixel); });
     coordinate[0] = coordinate[1] = 0;
     mesh_.pathBounds(path.ranges, lineWidth_, miterLimit_, &edgeBounds_, &strokeBounds_);
     pen_ = {};
@@ -169,7 +167,7 @@ void Graphics::drawTriangles(const double* vertices, uint32_t vertexCount, const
     triangles.culling = culling;
     float* coordinates = mesh_.appendCoordinates(vertexCount, &triangles.vertices);
     std::transform(vertices, vertices + vertexCount, coordinates,
-                   [](double pixels) { return static_cast<float>(pixels * kTwips); });
+                   [](double pixels) { return static_cast<float>(pixels * kTwipsPerPixel); });
     std::copy_n(indices, indexCount, mesh_.appendIntegers(indexCount, &triangles.indices));
     std::transform(uvt, uvt + uvtCount, mesh_.appendUvt(uvtCount, &triangles.uvt),
                    [](double value) { return static_cast<float>(value); });
@@ -193,7 +191,7 @@ void Graphics::lineStyle(int32_t widthPixels, uint32_t rgb, double alphaPercent,
     constexpr uint16_t kMiterBit = 1 << 5, kScalingBits = 6;
     constexpr int32_t kWidest = 255, kLeastMiter = 256, kLargestMiter = 65535;
     LineStyle style;
-    style.width = std::clamp(widthPixels, 0, kWidest) * kTwips;
+    style.width = std::clamp(widthPixels, 0, kWidest) * kTwipsPerPixel;
     style.flags = flags;
     if (flags & kMiterBit)
         style.miterLimit = static_cast<uint16_t>(std::clamp(miterLimit, kLeastMiter, kLargestMiter));

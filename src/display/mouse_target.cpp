@@ -3,9 +3,9 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/hit_test.h"
+#include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/character.h"
 
 // Which of the objects at a point the mouse acts on. What is in an object comes before the object itself.
@@ -46,7 +46,7 @@ void HitTest::chooseText(DisplayObject& text, Found* found) {
     if (!found->covered) return;
     Point pixels = point_;
     list_.renderContext->raster.scalePointToPixels(&pixels);
-    const bool onLink = playerHooks.isOverLink && playerHooks.isOverLink(text, pixels);
+    const bool onLink = text_calls::isOverLink(text, pixels);
     // A picture in the text reacts by itself, unless it is just a part of a link.
     if (DisplayObject* picture = found->target) {
         const bool reacts = picture->hasButtonHandlers() || picture->character->kind == kButtonKind;
@@ -54,7 +54,7 @@ void HitTest::chooseText(DisplayObject& text, Found* found) {
     }
     found->takeTarget(text);
     // A label does not take the mouse from the button it is on.
-    const bool selectable = playerHooks.isSelectable && playerHooks.isSelectable(text);
+    const bool selectable = text_calls::isSelectable(text);
     found->targetYields = !onLink && !selectable && !text.ork2Object();
 }
 

@@ -5,6 +5,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "memory/page_heap.h"
+#include "player/calls/bitmap.h"
 #include "player/movie/timeline_thread.h"
 #include "raster/bitmap_surface.h"
 
@@ -117,8 +118,8 @@ void DisplayObject::setCacheState(BitmapCache* cache) {
 }
 
 BitmapCache* BitmapCache::ensure(DisplayObject& object) {
-    if (!object.ext->bitmapCache && create && object.displayList()) {
-        object.setCacheState(create(object.displayList(), &object.player()));
+    if (!object.ext->bitmapCache && object.displayList()) {
+        object.setCacheState(bitmap_calls::createCache(object.displayList(), &object.player()));
         object.displayList()->cacheFeaturesUsed = true;
     }
     return object.ext->bitmapCache;

@@ -6,6 +6,9 @@
 #include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/calls/bitmap.h"
+#include "player/calls/text.h"
+#include "player/core/messages.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -139,12 +142,12 @@ DisplayObject* DisplayList::placeCharacter(DisplayObject* parent, const Placemen
     if (link && *link && (*link)->depth == record.depth) {
         char depth[16];
         snprintf(depth, sizeof depth, "%d", record.depth);
-        player->logMessage(Player::kWarning, Player::kDepthTaken, depth);
+        player->logMessage(Player::kWarning, Message::kDepthTaken, depth);
         const Character* there = (*link)->character;
         if (there && there->movie && getMovieVersion(there->movie) >= 6) return nullptr;
     }
     if (!character) {
-        player->logMessage(Player::kWarning, Player::kNoCharacter);
+        player->logMessage(Player::kWarning, Message::kNoCharacter);
         player->markBadContent();
         return nullptr;
     }
@@ -227,12 +230,12 @@ void DisplayList::buildContent(DisplayObject& object, const PlacementRecord& rec
             break;
 
         case kEditTextKind:
-            if (displayHooks.createTextField) displayHooks.createTextField(object);
+            text_calls::createField(object);
             if (!legacy) giveEmptyTimeline(object, contentRoot);
             if (seekTarget) {
                 seekRelayoutText = true;
-            } else if (displayHooks.layoutTextField) {
-                displayHooks.layoutTextField(object);
+            } else {
+                text_calls::layOut(object);
             }
             if (legacy || !object.character) return;  // showing its variable may run a script
             break;
@@ -280,7 +283,7 @@ void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record
         timeline = movie;  // plays as it arrives
     } else {
         if (!sprite && !movie->hasEnded()) {
-            if (displayHooks.createPerspective) displayHooks.createPerspective(object);
+            bitmap_calls::createPerspective(object);
             return;
         }
         timeline = gcNew<TimelineThread>(player->gc, 0, player);
@@ -310,7 +313,7 @@ void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record
         if (object.character) notifyAdded(object);
     }
     if (object.timeline == timeline) runFirstFrame(object);
-    if (!sprite && object.character && displayHooks.createPerspective) displayHooks.createPerspective(object);
+    if (!sprite && object.character) bitmap_calls::createPerspective(object);
 }
 
 // The object stays what it is to its parent: name, place, looks and clip actions.

@@ -1,6 +1,7 @@
 #include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -40,8 +41,8 @@ void DisplayList::removeNow(Member<DisplayObject>* link) {
     child->nextSibling = nullptr;
     if (container) {
         container->flags |= DisplayObject::kChildrenChanged;
-        if (container->ext->textField && displayHooks.forgetInlineObject) {
-            displayHooks.forgetInlineObject(*container, *child);
+        if (container->ext->textField) {
+            text_calls::forgetInlineObject(*container, *child);
         }
     }
 

@@ -3,6 +3,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/tree_walk.h"
+#include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/timeline_thread.h"
@@ -166,11 +167,11 @@ void DisplayList::finishSeekRebuild() {
     }
     initNewObjects(clip);
     seekRebuilding = false;  // timelines that were moved meanwhile follow now
-    if (!seekRelayoutText || !displayHooks.layoutTextField) return;
+    if (!seekRelayoutText) return;
     const auto isField = [](const DisplayObject& o) {
         return o.character && o.character->kind == kEditTextKind;
     };
-    forEachThatStays(*clip, isField, displayHooks.layoutTextField);
+    forEachThatStays(*clip, isField, text_calls::layOut);
 }
 
 static bool awaitsInit(const DisplayObject& object) {

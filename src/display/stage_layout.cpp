@@ -10,10 +10,7 @@
 
 namespace {
 
-constexpr int32_t kTwips = 20;
-
-enum ScaleMode : uint32_t { kShowAll = 0, kNoBorder = 1, kExactFit = 2, kNoScale = 3, kScaleModeMask = 15 };
-enum Alignment : uint32_t { kLeft = 0x10, kRight = 0x20, kTop = 0x40, kBottom = 0x80, kOrigin = 0x100 };
+using enum StageMode::Alignment;
 
 Rect scaled(const Rect& r, int32_t factor) {
     return {saturateToInt32(int64_t{r.xmin} * factor), saturateToInt32(int64_t{r.xmax} * factor),
@@ -23,9 +20,9 @@ Rect scaled(const Rect& r, int32_t factor) {
 // The window in sub-pixels. One without a size counts as large as the frame.
 Rect windowInSubpixels(const Rect& frame, const Rect& window, int scale) {
     const bool usable = !window.isEmpty() && window.width() != 0 && window.height() != 0;
-    const Rect pixels =
-        usable ? window
-               : Rect{frame.xmin / kTwips, frame.xmax / kTwips, frame.ymin / kTwips, frame.ymax / kTwips};
+    const Rect pixels = usable ? window
+                               : Rect{frame.xmin / kTwipsPerPixel, frame.xmax / kTwipsPerPixel,
+                                      frame.ymin / kTwipsPerPixel, frame.ymax / kTwipsPerPixel};
     return scaled(pixels, scale);
 }
 
@@ -68,29 +65,34 @@ Anchor chooseAnchor(int32_t frameLow, int32_t frameHigh, int32_t windowLow, int3
 
 }  // namespace
 
-void DisplayList::layoutStage(const Rect& frame, const Rect& window, int antialiasShift, uint32_t layout) {
+void DisplayList::layoutStage(const Rect& frame, const Rect& window, int antialiasShift, StageMode mode) {
     const int scale = 1 << antialiasShift;
     if (layoutLocked && scale == raster->scale()) return;
     const bool floatForm = player && player->version8RulesApply();
     const Rect area = windowInSubpixels(frame, window, scale);
 
     Scales scales = fit(frame, area, floatForm);
-    switch (layout & kScaleModeMask) {
-        case kShowAll:
+    switch (mode.scale) {
+        case StageMode::kShowAll:
             scales.x = scales.y = std::min(scales.x, scales.y);
             break;
-        case kNoBorder:
+        case StageMode::kNoBorder:
             scales.x = scales.y = std::max(scales.x, scales.y);
             break;
-        case kNoScale:
-            scales.x = scales.y = floatForm ? float(scale) / kTwips : (scale << 16) / kTwips / 65536.0;
+        case StageMode::kExactFit:
+            break;
+        case StageMode::kNoScale:
+            scales.x = scales.y =
+                floatForm ? float(scale) / kTwipsPerPixel : (scale << 16) / kTwipsPerPixel / 65536.0;
             break;
     }
     Matrix matrix;
     setScale(&matrix, scales, floatForm);
 
-    const Anchor x = chooseAnchor(frame.xmin, frame.xmax, area.xmin, area.xmax, layout, kLeft, kRight);
-    const Anchor y = chooseAnchor(frame.ymin, frame.ymax, area.ymin, area.ymax, layout, kTop, kBottom);
+    const Anchor x =
+        chooseAnchor(frame.xmin, frame.xmax, area.xmin, area.xmax, mode.alignment, kLeft, kRight);
+    const Anchor y =
+        chooseAnchor(frame.ymin, frame.ymax, area.ymin, area.ymax, mode.alignment, kTop, kBottom);
     auto offset = [&](Anchor anchor, double factor, int32_t fixedFactor) {
         const int64_t moved = floatForm ? int64_t{truncToInt(float(anchor.inFrame) * float(factor))}
                                         : (int64_t{anchor.inFrame} * fixedFactor + 0x8000) >> 16;

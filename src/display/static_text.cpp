@@ -4,11 +4,11 @@
 #include <utility>
 
 #include "display/character_kind.h"
-#include "display/display_hooks.h"
 #include "display/display_object.h"
 #include "display/drawing/font_glyphs.h"
 #include "display/drawing/outline_drawing.h"
 #include "display/drawing/shape_drawing.h"
+#include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -169,11 +169,10 @@ void drawGrounds(DisplayObject& object, const Matrix& toDevice, OutlineDrawing* 
 }
 
 bool drawStaticText(DisplayObject& object, const CharacterKindOps::DrawRequest& request) {
-    if (displayHooks.drawWithDeviceFonts && displayHooks.drawWithDeviceFonts(object, request.context))
-        return true;
+    if (text_calls::drawWithDeviceFonts(object, request.context)) return true;
     OutlineDrawing drawing(object, request.context, nullptr);
     drawGrounds(object, request.context.matrix, &drawing);
-    if (displayHooks.drawSmoothText && displayHooks.drawSmoothText(object, request.context, &drawing)) {
+    if (text_calls::drawSmooth(object, request.context, &drawing)) {
         drawing.finish();
         return true;
     }

@@ -3,18 +3,16 @@
 #include <algorithm>
 #include <cmath>
 
-#include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/font_glyphs.h"
 #include "display/static_text.h"
 #include "foundation/strings/letter_case.h"
+#include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 
 namespace {
-
-constexpr int32_t kTwips = 20;
 
 bool isStaticText(const DisplayObject& object) {
     return object.character && object.character->kind == kStaticTextKind;
@@ -39,7 +37,7 @@ TextSelection& selectionOf(DisplayObject& object, int32_t length) {
 }
 
 FloatPoint toPixels(Point p) {
-    return {p.x / float(kTwips), p.y / float(kTwips)};
+    return {p.x / float(kTwipsPerPixel), p.y / float(kTwipsPerPixel)};
 }
 
 }  // namespace
@@ -78,8 +76,7 @@ std::unique_ptr<TextSnapshot> TextSnapshot::build(DisplayObject& clip) {
         if (isStaticText(*child)) {
             text = readText(*child);
             child->setTextSelection(nullptr);
-        } else if (!isEditText(*child) || clip.movieVersion() < 10 || !displayHooks.snapshotText ||
-                   !displayHooks.snapshotText(*child, &text)) {
+        } else if (!isEditText(*child) || clip.movieVersion() < 10 || !text_calls::snapshot(*child, &text)) {
             continue;
         }
         texts.push_back(
@@ -194,8 +191,9 @@ void TextSnapshot::setSelectColor(uint32_t argb) {
 
 int32_t TextSnapshot::hitTestTextNearPos(double x, double y, double maxDistance) const {
     constexpr double kFarthest = 32767;
-    const Point point{truncToInt(x * kTwips), truncToInt(y * kTwips)};
-    const double limit = std::fabs(maxDistance) >= kFarthest ? kFarthest : std::trunc(maxDistance * kTwips);
+    const Point point{truncToInt(x * kTwipsPerPixel), truncToInt(y * kTwipsPerPixel)};
+    const double limit =
+        std::fabs(maxDistance) >= kFarthest ? kFarthest : std::trunc(maxDistance * kTwipsPerPixel);
     int32_t nearest = -1, hit = -1;
     int64_t squaredDistance = INT64_MAX;
     forRange(0, charCount(), [&](DisplayObject& object, const Run& run, int32_t, int32_t) {
@@ -219,7 +217,7 @@ std::vector<TextSnapshot::RunInfo> TextSnapshot::getTextRunInfo(int32_t start, i
             RunInfo info{fontName(*text.font),
                          text.color,
                          text.indexInLine,
-                         text.height / double(kTwips),
+                         text.height / double(kTwipsPerPixel),
                          text.matrix,
                          {},
                          text.selected,

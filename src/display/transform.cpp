@@ -1,19 +1,19 @@
 #include <cmath>
 
 #include "display/bitmap_cache.h"
-#include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "foundation/geometry/fixed_math.h"
 #include "foundation/numbers.h"
+#include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "raster/raster.h"
 
 namespace {
 
-constexpr int32_t kOne = 1 << 16, kTwips = 20;
+constexpr int32_t kOne = 1 << 16;
 
 int32_t toFixed(double v) {  // toward zero
     return isNaN(v) ? 0 : truncToInt(v * kOne);
@@ -111,8 +111,7 @@ void DisplayObject::setTransformProperty(TransformProperty property, double valu
         case kHeight:
             if (character && character->kind == kEditTextKind) {
                 if (value >= 0) {
-                    if (displayHooks.resizeTextField)
-                        displayHooks.resizeTextField(*this, property == kWidth, value);
+                    text_calls::resize(*this, property == kWidth, value);
                     return;
                 }
                 break;
@@ -131,10 +130,10 @@ void DisplayObject::setSize(TransformProperty side, double value) {
     composeMatrix();
     boundsInParent(&unscaled, false, false);
     auto scale = [](double wanted, int32_t twips) {
-        return twips == 0 ? 0 : wanted / (twips / double(kTwips)) * 100;
+        return twips == 0 ? 0 : wanted / (twips / double(kTwipsPerPixel)) * 100;
     };
-    xScale = scale(side == kWidth ? value : now.width() / double(kTwips), unscaled.width());
-    yScale = scale(side == kHeight ? value : now.height() / double(kTwips), unscaled.height());
+    xScale = scale(side == kWidth ? value : now.width() / double(kTwipsPerPixel), unscaled.width());
+    yScale = scale(side == kHeight ? value : now.height() / double(kTwipsPerPixel), unscaled.height());
 }
 
 // --- From an object up to the stage
@@ -180,7 +179,7 @@ void DisplayObject::concatenatedTransform(DrawContext* out) const {
         const BitmapCache* cache = object->ext->bitmapCache;
         if (object->wasRenderedThroughCache()) cache->moveContent(&moved);
         if (object->has3DTransform()) {
-            const float scale = cache->raster.scale() / float(kTwips);
+            const float scale = cache->raster.scale() / float(kTwipsPerPixel);
             Matrix toPixels;
             toPixels.setScaleFloat(scale, scale);
             follow(toPixels);
@@ -213,12 +212,12 @@ void DisplayObject::concatenatedMatrix(Matrix* out, bool relativeToRoot) {
     const Raster* raster = targetRaster();
     const int scale = raster ? raster->scale() : 1;
     auto toTwips = [&](const Matrix& m) {
-        const double factor = kTwips / double(scale);
+        const double factor = kTwipsPerPixel / double(scale);
         Matrix twips;
         twips.set(m.getA() * factor, m.getB() * factor, m.getC() * factor, m.getD() * factor, 0, 0,
                   player().version8RulesApply());
-        twips.tx = saturateToInt32(int64_t{m.tx} * kTwips / scale);
-        twips.ty = saturateToInt32(int64_t{m.ty} * kTwips / scale);
+        twips.tx = saturateToInt32(int64_t{m.tx} * kTwipsPerPixel / scale);
+        twips.ty = saturateToInt32(int64_t{m.ty} * kTwipsPerPixel / scale);
         return twips;
     };
     *out = toTwips(matrixToWindow());

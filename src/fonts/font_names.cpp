@@ -5,6 +5,7 @@
 #include <map>
 #include <string>
 
+#include "foundation/geometry/point.h"
 #include "foundation/strings/byte_text.h"
 
 namespace {
@@ -91,7 +92,7 @@ int32_t adjustGenericLineHeight(std::string_view name, int32_t value, int32_t si
     for (int font = 0; font < 3; ++font) {
         if (!sameName(name, kGenericFonts[font].name)) continue;
         const auto* row = kLineHeights;
-        while (sizeTwips / 20 > row->upToPoints) ++row;
+        while (sizeTwips / kTwipsPerPixel > row->upToPoints) ++row;
         return static_cast<int32_t>(std::lround(row->factors[font] * value));
     }
     return value;

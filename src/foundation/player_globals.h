@@ -37,7 +37,7 @@ class PlayerGlobals {
 
     void init(FileSystem& files);
     void release();
-    // Has `release` call the hook once, the newest first: for what a later subsystem keeps in the slots
+    // Has `release` call the hook once, the newest first: for what a subsystem keeps in the slots
     // below.
     void onRelease(void (*hook)(PlayerGlobals& globals));
 
@@ -81,7 +81,7 @@ class PlayerGlobals {
     int32_t liveSettingsRequests = 0;
     uint32_t httpHeaderState = 0;  // of the last response; bit 0: headers are offered, bit 1: they are not
 
-    // Slots of later subsystems: null until the owner fills one and registers a hook to empty it.
+    // What subsystems share between players. Whoever fills a slot registers a hook to empty it.
     SoundMixer* soundMixer = nullptr;
     MicrophoneRegistry* microphones = nullptr;
     CameraRegistry* cameras = nullptr;

@@ -123,7 +123,7 @@ void Url::set(const char* newText, const Url* base) {
     }
 }
 
-bool Url::isLocalFile() const {
+bool Url::isLoadable() const {
     if (scheme != local) {
         return !host.isEmpty();
     }

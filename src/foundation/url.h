@@ -28,8 +28,8 @@ struct Url {
     void reset() { *this = Url(); }
 
     bool hasText() const { return !text.isEmpty(); }
-    // Despite its name: can it be loaded at all? True for the URL of a file, and for others with a host.
-    bool isLocalFile() const;
+    // True for the URL of a file, and for others with a host.
+    bool isLoadable() const;
     void escapedText(CharBuffer& out) const;  // bytes above 127 as %XX
     // "local" for local files, else the host, or unless `exact` its superdomain.
     void getDomain(CharBuffer& out, bool exact) const;

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr float kTwipsPerPixel = 20;
-
 // Outlines are cut off here on all four sides: wider than any target at the finest antialiasing.
 constexpr float kGuard = 130000;
 

@@ -1,3 +1,4 @@
+#include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
@@ -8,8 +9,8 @@
 
 using enum DomainRecord::SandboxType;
 
-bool SecurityContext::refuse(int reason, const SecurityContext& target) const {
-    if (manager) manager->reportViolation(SecurityManager::Violation(reason), url_, target.url_);
+bool SecurityContext::refuse(Message reason, const SecurityContext& target) const {
+    if (manager) manager->reportViolation(reason, url_, target.url_);
     return false;
 }
 
@@ -21,7 +22,7 @@ bool SecurityContext::canAccessOther(SecurityContext* target) {
     const DomainRecord& other = legacy ? *target->record_ : *target->exactRecord;
     // The user may want to trust the local one of the two.
     auto refuseLocal = [](SecurityContext& local, SecurityContext& second) {
-        local.refuse(SecurityManager::kNotAllowed, second);
+        local.refuse(Message::kMovieNotAllowed, second);
         if (local.manager) local.manager->offerLocalTrust(local, second);
         return false;
     };
@@ -31,7 +32,7 @@ bool SecurityContext::canAccessOther(SecurityContext* target) {
     // The classes made for an image have its loader's version, but the rights of its site.
     const bool isOldMovie = target->version <= 5 && !(target->isClone && target->origin->dataOnly);
     if ((version >= 1 && version <= 5 && isOldMovie) || isTrusted()) return true;
-    if (target->isTrusted()) return refuse(SecurityManager::kInternalContent, *target);
+    if (target->isTrusted()) return refuse(Message::kInternalContent, *target);
     if (target->dataOnly || own.sandboxType == kLocalTrusted) return true;
 
     // What has read the user's files must not meet what can talk to the network.
@@ -39,7 +40,7 @@ bool SecurityContext::canAccessOther(SecurityContext* target) {
     if (from == kLocalWithFile && to == kRemote) return refuseLocal(*this, *target);
     if ((from == kLocalWithNetwork && to == kLocalWithFile) ||
         (from == kLocalWithFile && to == kLocalWithNetwork)) {
-        return refuse(SecurityManager::kNotAllowed, *target);
+        return refuse(Message::kMovieNotAllowed, *target);
     }
     const bool allowed = target->version > 7 ? own.isAllowedBy(other, {&target->allowList})
                                              : own.isAllowedBy(other, {&target->allowList, &other.allowList});
@@ -63,7 +64,7 @@ bool SecurityContext::canAccessStageOwnerStrict() {
 // Its address alone could hand what was read from the user's files to a movie that can talk to the network.
 bool SecurityContext::mayStart(const SecurityContext& loaded) const {
     return sandboxType() != kLocalWithFile || loaded.sandboxType() != kLocalWithNetwork ||
-           refuse(SecurityManager::kNotAllowed, loaded);
+           refuse(Message::kMovieNotAllowed, loaded);
 }
 
 AccessStatus SecurityContext::checkAccess(SecurityContext* target) {

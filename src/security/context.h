@@ -6,6 +6,7 @@
 #include "memory/member.h"
 #include "security/domain_record.h"
 
+enum class Message : int;
 class Player;
 class SecurityManager;
 
@@ -89,7 +90,7 @@ class SecurityContext : public GCFinalizable {
 
     const SecurityContext& root() const;
     bool canAccessOther(SecurityContext* target);
-    bool refuse(int reason, const SecurityContext& target) const;
+    bool refuse(Message reason, const SecurityContext& target) const;
 
     const Url url_;
     Member<DomainRecord> record_;

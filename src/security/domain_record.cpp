@@ -4,6 +4,7 @@
 
 #include "foundation/host_name.h"
 #include "foundation/strings/byte_text.h"
+#include "player/core/messages.h"
 #include "security/load_request.h"
 #include "security/security_manager.h"
 
@@ -58,9 +59,8 @@ bool DomainRecord::isAllowedBy(const DomainRecord& target,
         }
     }
     if (manager) {
-        manager->reportViolation(
-            target.trusted ? SecurityManager::kInternalContent : SecurityManager::kNotAllowed, url,
-            target.url);
+        manager->reportViolation(target.trusted ? Message::kInternalContent : Message::kMovieNotAllowed, url,
+                                 target.url);
     }
     return false;
 }

@@ -5,6 +5,7 @@
 
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
+#include "player/core/messages.h"
 #include "player/core/player.h"
 #include "security/policy_file_manager.h"
 #include "security/settings.h"
@@ -69,7 +70,7 @@ LoadRequest::LoadRequest(Player& player, SecurityContext& context, const char* t
 void finishCheck(Request request, bool allowed) {
     Player& player = request->player;
     if (player.closing) return;
-    if (!allowed) player.reportSandboxViolation(request->targetText.text(), request->sourceText.text(), 0);
+    if (!allowed) player.reportSandboxViolation(request->targetText.text(), request->sourceText.text());
     request->onResolved(allowed);
 }
 
@@ -102,7 +103,6 @@ AccessStatus checkMediaAccess(Player& player, SecurityContext& context, const ch
 }
 
 bool checkLegacyDomainMatch(Request request) {
-    constexpr int kAskingUser = 49;
     Player& player = request->player;
     SecurityContext& context = request->context;
     DomainRecord& record = *context.domainRecord();
@@ -131,7 +131,8 @@ bool checkLegacyDomainMatch(Request request) {
         shownSource.insert(0, source, std::strcspn(source, ":") + 1);
         shownTarget.insert(0, "https:");
     }
-    player.logMessage(Player::kNotice, kAskingUser, request->targetText.text(), request->sourceText.text());
+    player.logMessage(Player::kNotice, Message::kAskingUser, request->targetText.text(),
+                      request->sourceText.text());
     record.queueRequest(std::move(request));
     if (settingsHooks.askLegacyDomainMatch) {
         settingsHooks.askLegacyDomainMatch(player, context, shownSource.c_str(), shownTarget.c_str());

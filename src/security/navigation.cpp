@@ -6,6 +6,7 @@
 
 #include "foundation/host_name.h"
 #include "foundation/strings/byte_text.h"
+#include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "security/security_manager.h"
@@ -13,9 +14,6 @@
 using enum DomainRecord::SandboxType;
 
 namespace {
-
-// Messages that say why.
-constexpr int kNoNetworkForFiles = 50, kNoFilesForSites = 51, kNetworkingOff = 54, kNoBrowserScripts = 95;
 
 bool hasMalformedScheme(const char* url) {
     const size_t end = std::strcspn(url, ";=#/ ?:");
@@ -47,24 +45,24 @@ AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Playe
                                 NavigationKind kind) {
     using enum AccessStatus;
     if (!url) return kNone;
-    auto refuse = [&](AccessStatus status, int reason = 0) {
+    auto refuse = [&](AccessStatus status, Message reason = Message::kNone) {
         player.reportSandboxViolation(url, context.urlRecord().text.text(), reason);
         return status;
     };
     const DomainRecord::SandboxType sandbox = context.sandboxType();
     if (!context.isTrusted() && player.allowNetworkingMode == Player::kNoNetworking) {
-        return refuse(kNetworkingDisabled, kNetworkingOff);
+        return refuse(kNetworkingDisabled, Message::kNetworkingOff);
     }
     if (hasMalformedScheme(url)) return refuse(kForbiddenProtocol);
     if (sandbox == kLocalWithFile && hasOtherNetworkScheme(url)) return refuse(kNetworkRefused);
     if (isCommandTarget(url) && kind != NavigationKind::kWindow)
-        return refuse(kBrowserScripting, kNoBrowserScripts);
+        return refuse(kBrowserScripting, Message::kNoBrowserScripts);
 
     const Url target = player.resolveMovieUrl(url);
     const bool isLocal = target.scheme == Url::local;
     // Another program might find a host where we see none, or another one.
     if (!isLocal && target.host.isEmpty()) return refuse(kForbiddenProtocol);
-    if (!target.isLocalFile() && !matchPrefixNoCase(target.text.text(), "file:")) {
+    if (!target.isLoadable() && !matchPrefixNoCase(target.text.text(), "file:")) {
         // The player loads none of these, but a browser does: "view-source:http:", "data:". A mail waits for
         // the user.
         const bool mayLeave =
@@ -78,10 +76,10 @@ AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Playe
         if (isLocal) return kAllowed;
         player.securityManager->askLocalTrust(context.url().text.text(), target.host.text(), false,
                                               context.version, 0);
-        return refuse(kNetworkRefused, kNoNetworkForFiles);
+        return refuse(kNetworkRefused, Message::kNoNetworkForFiles);
     }
     if (!isLocal) return kAllowed;
-    if (sandbox == kRemote) return refuse(kLocalTargetRefused, kNoFilesForSites);
+    if (sandbox == kRemote) return refuse(kLocalTargetRefused, Message::kNoFilesForSites);
     if (kind == NavigationKind::kMovie || kind == NavigationKind::kMedia) return kAllowed;
     return kind == NavigationKind::kOther ? kNone : refuse(kLocalTargetRefused);
 }

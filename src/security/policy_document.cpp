@@ -2,8 +2,8 @@
 #include <utility>
 
 #include "net/io/xml_tokenizer.h"
+#include "player/core/messages.h"
 #include "security/policy_file.h"
-#include "security/policy_messages.h"
 
 // The grammar is strict, so that no page or image that a stranger has put on a server passes for a policy.
 
@@ -82,7 +82,7 @@ bool readChildren(Reader& reader, PolicyFile& file) {
             if (!file.addGrant(isAccess ? PolicyFile::kAccess : PolicyFile::kHeaders, domain,
                                token.attribute("secure"), token.attribute("headers"),
                                token.attribute("to-ports"))) {
-                file.log(Player::kWarning, policy_messages::kGrantIgnored, token.text, domain ? *domain : "");
+                file.log(Player::kWarning, Message::kPolicyGrantIgnored, token.text, domain ? *domain : "");
             }
         } else if (token.text == openGrant) {
             openGrant.clear();

@@ -5,11 +5,10 @@
 
 #include "foundation/strings/byte_text.h"
 #include "net/io/http_header_block.h"
+#include "player/core/messages.h"
 #include "security/load_request.h"
-#include "security/policy_messages.h"
 
 using enum MetaPolicy::Value;
-using namespace policy_messages;
 
 namespace {
 
@@ -99,8 +98,9 @@ MetaPolicy& PolicyFile::metaPolicy() const {
     return port ? record.socketMetaPolicy : record.httpMetaPolicy;
 }
 
-void PolicyFile::log(Player::MessageKind kind, int number, const std::string& b, const std::string& c) const {
-    player.logPolicyFile(kind, number, finalUrl.c_str(), b.c_str(), c.c_str());
+void PolicyFile::log(Player::MessageKind kind, Message message, const std::string& b,
+                     const std::string& c) const {
+    player.logPolicyFile(kind, message, finalUrl.c_str(), b.c_str(), c.c_str());
 }
 
 // --- Grants
@@ -120,7 +120,7 @@ std::vector<PolicyFile::PortRange> PolicyFile::parsePortList(const std::string& 
         if (range.low >= lowest && range.low <= range.high && range.high <= 65535) {
             ranges.push_back(range);
         } else {
-            log(Player::kWarning, kInvalidPort, item);
+            log(Player::kWarning, Message::kPolicyInvalidPort, item);
         }
     }
     return ranges;
@@ -130,9 +130,10 @@ bool PolicyFile::addGrant(List list, const std::string* domain, const std::strin
                           const std::string* headers, const std::string* ports) {
     if (!domain) return false;
     const Scheme scheme = schemeKind();
-    if (secure && scheme == kSocket && !isFromThisMachine) log(Player::kWarning, kSecureOnSocket);
+    if (secure && scheme == kSocket && !isFromThisMachine)
+        log(Player::kWarning, Message::kPolicySecureOnSocket);
     if (secure && scheme != kSocket && scheme != kHttps) {
-        log(Player::kWarning, kSecureIgnored);
+        log(Player::kWarning, Message::kPolicySecureIgnored);
         secure = nullptr;
     }
     Grant grant{canonicalGrantDomain(*domain), scheme != kHttps, {}, {}};
@@ -166,19 +167,21 @@ bool PolicyFile::grantsAccess(List list, const Requester& requester, const std::
 // --- Meta-policies: which files of a host count at all
 
 void PolicyFile::applySiteControl(const std::string& name) {
-    if (!isMaster) return log(Player::kWarning, kSiteControlElsewhere);
+    if (!isMaster) return log(Player::kWarning, Message::kPolicySiteControlElsewhere);
     const MetaPolicy::Value value = metaPolicyNamed(name, true);
     const Scheme scheme = schemeKind();
     if (value == kByContentType && scheme != kHttp && scheme != kHttps)
-        return log(Player::kError, kRuleForHttp);
-    if (value == kByFtpFilename && scheme != kFtp) return log(Player::kError, kRuleForFtp);
+        return log(Player::kError, Message::kPolicyRuleForHttp);
+    if (value == kByFtpFilename && scheme != kFtp) return log(Player::kError, Message::kPolicyRuleForFtp);
     if (value == kUnset)
-        return log(Player::kError, name == kNotThisResponse ? kRuleForHeaders : kUnknownRule, name);
+        return log(Player::kError,
+                   name == kNotThisResponse ? Message::kPolicyRuleForHeaders : Message::kPolicyUnknownRule,
+                   name);
     MetaPolicy& policy = metaPolicy();
     if (policy.value == kUnset) {
         policy = {value, MetaPolicy::kFromMasterFile};
     } else if (policy.source == MetaPolicy::kFromHeader && policy.value != value) {
-        log(Player::kError, kRuleAgainstHeader, name, metaPolicyName(policy.value));
+        log(Player::kError, Message::kPolicyRuleAgainstHeader, name, metaPolicyName(policy.value));
     }
 }
 
@@ -191,19 +194,19 @@ bool PolicyFile::applyHeaderMetaPolicy(const std::string& text) {
         if (equalsNoCase(token.c_str(), kNotThisResponse)) {
             counts = false;
         } else if (value == kByFtpFilename) {
-            log(Player::kError, kFtpRuleInHeader);
+            log(Player::kError, Message::kPolicyFtpRuleInHeader);
         } else if (value != kUnset) {
             several |= strictest != kUnset && strictest != value;
             strictest = std::max(strictest, value);
         } else if (!token.empty()) {
-            log(Player::kError, kUnknownInHeader, text);
+            log(Player::kError, Message::kPolicyUnknownInHeader, text);
         }
     }
-    if (several) log(Player::kError, kSeveralInHeader, text);
+    if (several) log(Player::kError, Message::kPolicySeveralInHeader, text);
     if (strictest == kUnset) return counts;
     MetaPolicy& policy = metaPolicy();
     if (policy.value != kUnset && policy.value != strictest) {
-        log(Player::kError, kHeaderAgainstEarlier, text, metaPolicyName(policy.value));
+        log(Player::kError, Message::kPolicyHeaderAgainstEarlier, text, metaPolicyName(policy.value));
     }
     if (policy.source != MetaPolicy::kFromHeader || strictest > policy.value) {
         policy = {strictest, MetaPolicy::kFromHeader};
@@ -232,7 +235,8 @@ bool PolicyFile::judgeByMetaPolicy() {
     MetaPolicy& policy = metaPolicy();
     if (policy.value == kUnset) {
         policy = {hasPolicyType() ? kByContentType : kMasterOnly, MetaPolicy::kByDefault};
-        log(Player::kWarning, hasPolicyType() ? kDefaultByContentType : kDefaultMasterOnly);
+        log(Player::kWarning,
+            hasPolicyType() ? Message::kPolicyDefaultByContentType : Message::kPolicyDefaultMasterOnly);
     }
     const bool counts =
         policy.value == kAll || (policy.value == kByContentType && hasPolicyType()) ||
@@ -240,9 +244,9 @@ bool PolicyFile::judgeByMetaPolicy() {
         (policy.value == kByFtpFilename && equalsNoCase(&finalUrl[finalUrl.rfind('/')], "/crossdomain.xml"));
     if (counts) return true;
     if (!isMaster || policy.value != kNoFile || policy.source != MetaPolicy::kFromMasterFile) {
-        log(Player::kError, kNotPermitted, metaPolicyName(policy.value));
+        log(Player::kError, Message::kPolicyNotPermitted, metaPolicyName(policy.value));
     } else if (hasGrants()) {
-        log(Player::kError, kGrantsOfNoFile);
+        log(Player::kError, Message::kPolicyGrantsOfNoFile);
     }
     return false;
 }

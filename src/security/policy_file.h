@@ -53,7 +53,7 @@ class PolicyFile : public GCRootRegion {
     // `port` 0: none is asked for.
     bool grantsAccess(List list, const Requester& requester, const std::vector<std::string>& headers,
                       int32_t port) const;
-    void log(Player::MessageKind kind, int number, const std::string& b = "",
+    void log(Player::MessageKind kind, Message message, const std::string& b = "",
              const std::string& c = "") const;
 
     // --- policy_document.cpp

@@ -5,11 +5,9 @@
 
 #include "foundation/clock.h"
 #include "foundation/strings/byte_text.h"
+#include "player/core/messages.h"
 #include "security/navigation.h"
-#include "security/policy_messages.h"
 #include "security/security_manager.h"
-
-using namespace policy_messages;
 
 namespace {
 
@@ -34,8 +32,8 @@ PolicyFile::Requester requesterOf(const LoadRequest& request) {
     return {isLocal ? "*" : domainOfUrl(source, true), !isHttps(source)};
 }
 
-void log(const LoadRequest& request, Player::MessageKind kind, int number, const char* file = nullptr) {
-    request.player.logPolicyFile(kind, number, request.targetText.text(), request.sourceText.text(), file);
+void log(const LoadRequest& request, Player::MessageKind kind, Message message, const char* file = nullptr) {
+    request.player.logPolicyFile(kind, message, request.targetText.text(), request.sourceText.text(), file);
 }
 
 }  // namespace
@@ -118,8 +116,10 @@ void PolicyFileManager::checkWaiting(File file) {
 void PolicyFileManager::checkRequest(Request request) {
     constexpr int32_t kFailureKept = 9999;  // milliseconds
     const bool first = std::exchange(request->firstCheck, false);
-    if (first && !request->quiet && request->needsDataAccess) log(*request, Player::kInformation, kWantsData);
-    if (first && !request->quiet && request->sendsHeaders) log(*request, Player::kInformation, kWantsHeaders);
+    if (first && !request->quiet && request->needsDataAccess)
+        log(*request, Player::kInformation, Message::kPolicyWantsData);
+    if (first && !request->quiet && request->sendsHeaders)
+        log(*request, Player::kInformation, Message::kPolicyWantsHeaders);
     std::erase_if(policies_, [](const File& file) {
         return file->state == PolicyFile::kFailed &&
                ((getMilliseconds() - file->since) & 0x7FFFFFFF) > kFailureKept;
@@ -158,7 +158,8 @@ void PolicyFileManager::decide(Request request, DomainRecord& record, const UrlP
             needsAccess = false;
         if (file->grantsAccess(PolicyFile::kHeaders, requester, request->headers, 0)) needsHeaders = false;
         if (!needsAccess && !needsHeaders) {
-            if (!request->quiet) log(*request, Player::kInformation, kGranted, file->finalUrl.c_str());
+            if (!request->quiet)
+                log(*request, Player::kInformation, Message::kPolicyGranted, file->finalUrl.c_str());
             return finishCheck(std::move(request), true);
         }
         loadedFileRefused = true;
@@ -182,15 +183,16 @@ void PolicyFileManager::decide(Request request, DomainRecord& record, const UrlP
 
 void PolicyFileManager::refuse(Request request, const UrlParts& target, bool byLoadedFile) {
     if (isSocket(target) && request->targetAddress.kind == IpAddress::none) {
-        log(*request, Player::kError, kNoAddress);
+        log(*request, Player::kError, Message::kPolicyNoAddress);
     } else if (isSocket(target) && target.port > 1023 && requesterOf(*request).domain == target.host) {
-        log(*request, Player::kError, kOwnHostNeedsPolicy);
+        log(*request, Player::kError, Message::kPolicyOwnHostNeedsPolicy);
     } else if (byLoadedFile) {
-        log(*request, Player::kError, kNotGranted);
+        log(*request, Player::kError, Message::kPolicyNotGranted);
     } else {
         const CharBuffer targetText = request->targetText, sourceText = request->sourceText;
         if (checkLegacyDomainMatch(std::move(request))) return;
-        return player_.logPolicyFile(Player::kError, kNotGranted, targetText.text(), sourceText.text());
+        return player_.logPolicyFile(Player::kError, Message::kPolicyNotGranted, targetText.text(),
+                                     sourceText.text());
     }
     finishCheck(std::move(request), false);
 }

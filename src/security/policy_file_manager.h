@@ -54,7 +54,7 @@ class PolicyFileManager {
     File prepareSocketFiles(LoadRequest& request, DomainRecord& record, const std::string& host, bool first);
     void serviceSocketFile(const File& file);
     void socketConnected(PolicyFile& file, const IpAddress& address);
-    void socketPolicyDone(const File& file, const std::string* reply, int error);  // `error`: a message, or 0
+    void socketPolicyDone(const File& file, const std::string* reply, Message error);
 
     Player& player_;
     std::vector<File> policies_;              // newest first

@@ -3,14 +3,12 @@
 
 #include "foundation/clock.h"
 #include "foundation/strings/byte_text.h"
+#include "player/core/messages.h"
 #include "player/core/url_request.h"
 #include "security/policy_file_manager.h"
-#include "security/policy_messages.h"
 #include "security/security_manager.h"
 
 // Policy files that come by http, https and ftp.
-
-using namespace policy_messages;
 
 class PolicyFileManager::HttpLoad final : public LoadTarget {
   public:
@@ -47,7 +45,7 @@ void PolicyFileManager::startHttpLoad(const File& file) {
 
 PolicyFile::State PolicyFileManager::judgeResponse(PolicyFile& file, const LoadTarget& load,
                                                    const std::string& body) {
-    auto refuse = [&](int message, const std::string& detail = "") {
+    auto refuse = [&](Message message, const std::string& detail = "") {
         file.log(Player::kError, message, detail);
         return PolicyFile::kRefused;
     };
@@ -55,11 +53,11 @@ PolicyFile::State PolicyFileManager::judgeResponse(PolicyFile& file, const LoadT
     // What another host says is nothing about this one.
     if (!splitPolicyUrl(load.url.text.text(), final) ||
         !sameDomain(load.url.text.text(), file.url.c_str(), true)) {
-        return refuse(kOtherHost, load.url.text.text());
+        return refuse(Message::kPolicyOtherHost, load.url.text.text());
     }
     const std::string finalUrl = final.joined();
     if (!equalsNoCase(policyDirectoryOf(finalUrl).c_str(), policyDirectoryOf(file.url).c_str())) {
-        file.log(Player::kWarning, kOtherFolder, finalUrl);
+        file.log(Player::kWarning, Message::kPolicyOtherFolder, finalUrl);
     }
     file.finalUrl = finalUrl;
     file.isMaster = finalUrl == masterPolicyUrl(final);
@@ -72,11 +70,13 @@ PolicyFile::State PolicyFileManager::judgeResponse(PolicyFile& file, const LoadT
             if (url == file.url || url == finalUrl) return PolicyFile::kSuperseded;
         }
     }
-    if (declines) return refuse(kResponseDeclines);
+    if (declines) return refuse(Message::kPolicyResponseDeclines);
     if (hasHeaders && !file.hasAcceptableType()) {
-        return refuse(file.contentType.empty() ? kNoContentType : kWrongContentType, file.contentType);
+        return refuse(
+            file.contentType.empty() ? Message::kPolicyNoContentType : Message::kPolicyWrongContentType,
+            file.contentType);
     }
-    return file.parse(body.c_str()) ? PolicyFile::kAccepted : refuse(kInvalidDocument);
+    return file.parse(body.c_str()) ? PolicyFile::kAccepted : refuse(Message::kPolicyInvalidDocument);
 }
 
 void PolicyFileManager::onHttpPolicyLoaded(const File& file, const LoadTarget& load,
@@ -87,7 +87,8 @@ void PolicyFileManager::onHttpPolicyLoaded(const File& file, const LoadTarget& l
         file->state = judgeResponse(*file, load, *body);
     } else {
         if (!file->waitingRequests.empty())
-            file->log(file->fromLoadPolicyFile ? Player::kError : Player::kWarning, kLoadFailed);
+            file->log(file->fromLoadPolicyFile ? Player::kError : Player::kWarning,
+                      Message::kPolicyLoadFailed);
         file->state = PolicyFile::kFailed;
         file->since = getMilliseconds();
     }
@@ -109,7 +110,7 @@ void PolicyFileManager::onHttpPolicyLoaded(const File& file, const LoadTarget& l
 void PolicyFileManager::finishPolicyFile(const File& file) {
     if (file->state == PolicyFile::kAccepted && !file->judgeByMetaPolicy())
         file->state = PolicyFile::kRefused;
-    if (file->state == PolicyFile::kAccepted) file->log(Player::kInformation, kFileCounts);
+    if (file->state == PolicyFile::kAccepted) file->log(Player::kInformation, Message::kPolicyFileCounts);
     checkWaiting(file);
     for (const auto& waiting : std::exchange(file->dependentFiles, {})) {
         const File dependent = waiting.lock();

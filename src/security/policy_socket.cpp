@@ -4,20 +4,18 @@
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "net/io/socket_base.h"
+#include "player/core/messages.h"
 #include "security/policy_file_manager.h"
-#include "security/policy_messages.h"
 
 // Policy files that a server sends over a socket. They hold for the address that they came from, since a name
 // may lead to another machine the next time.
-
-using namespace policy_messages;
 
 class PolicyFileManager::SocketLoad final : public SocketBase {
   public:
     SocketLoad(PolicyFileManager& manager, const File& file)
         : SocketBase(manager.player_), manager_(manager), file_(file) {}
 
-    void end(const std::string* reply, int error) {
+    void end(const std::string* reply, Message error = Message::kNone) {
         const File file = std::exchange(file_, {}).lock();
         close(true);
         if (file) manager_.socketPolicyDone(file, reply, error);
@@ -27,21 +25,22 @@ class PolicyFileManager::SocketLoad final : public SocketBase {
     void onConnect(bool failed) override {
         static constexpr uint8_t kRequest[] = "<policy-file-request/>";  // with its 0
         const File file = file_.lock();
-        if (failed || !file) return end(nullptr, 0);
+        if (failed || !file) return end(nullptr);
         file->isFromThisMachine = address().isLoopback() || address().isLinkLocal() || isPeerThisMachine();
         manager_.socketConnected(*file, address());
-        if (file->state == PolicyFile::kSuperseded) return end(nullptr, 0);
+        if (file->state == PolicyFile::kSuperseded) return end(nullptr);
         send(kRequest);
     }
     void onData(std::span<const uint8_t> bytes) override {
         constexpr size_t kLongest = 20480;
         const bool first = reply_.empty();
         reply_.append(bytes.begin(), bytes.end());
-        if (reply_.size() > kLongest) return end(nullptr, kReplyTooLong);
-        if (first && !PolicyFile::looksLikePolicy(reply_.c_str())) return end(nullptr, kInvalidDocument);
-        if (reply_.find('\0') != reply_.npos) end(&reply_, 0);
+        if (reply_.size() > kLongest) return end(nullptr, Message::kPolicyReplyTooLong);
+        if (first && !PolicyFile::looksLikePolicy(reply_.c_str()))
+            return end(nullptr, Message::kPolicyInvalidDocument);
+        if (reply_.find('\0') != reply_.npos) end(&reply_);
     }
-    void onClose() override { end(nullptr, 0); }
+    void onClose() override { end(nullptr); }
 
     PolicyFileManager& manager_;
     std::weak_ptr<PolicyFile> file_;
@@ -90,7 +89,8 @@ PolicyFileManager::File PolicyFileManager::prepareSocketFiles(LoadRequest& reque
     const File file = addSocketFile(record, host, namedPort, address, true);
     if (record.socketMetaPolicy.value != MetaPolicy::kAll) {
         file->state = PolicyFile::kRefused;
-        file->log(Player::kError, kNotPermitted, metaPolicyName(record.socketMetaPolicy.value));
+        file->log(Player::kError, Message::kPolicyNotPermitted,
+                  metaPolicyName(record.socketMetaPolicy.value));
     }
     return master;
 }
@@ -109,7 +109,7 @@ void PolicyFileManager::serviceSocketFile(const File& file) {
                         file->port);
     } else if (file->state == PolicyFile::kLoading) {
         if (file->fromLoadPolicyFile || ((getMilliseconds() - file->since) & 0x7FFFFFFF) <= kPatience) return;
-        file->log(Player::kWarning, kTimedOut);
+        file->log(Player::kWarning, Message::kPolicyTimedOut);
         if (RegisteredStream* socket = player_.globals->streams.find(file->connection)) socket->abandon();
     } else if (file->state == PolicyFile::kArrived) {
         file->state = PolicyFile::kAccepted;
@@ -131,7 +131,7 @@ void PolicyFileManager::socketConnected(PolicyFile& file, const IpAddress& addre
     if (isKnown) file.state = PolicyFile::kSuperseded;
 }
 
-void PolicyFileManager::socketPolicyDone(const File& file, const std::string* reply, int error) {
+void PolicyFileManager::socketPolicyDone(const File& file, const std::string* reply, Message error) {
     file->connection = 0;
     if (file->state == PolicyFile::kSuperseded) return checkWaiting(file);
     const bool isValid = reply && file->parse(reply->c_str());
@@ -140,18 +140,19 @@ void PolicyFileManager::socketPolicyDone(const File& file, const std::string* re
 
     file->state = PolicyFile::kRefused;
     if (reply && file->isMaster && policy.value == MetaPolicy::kNoFile) {
-        if (file->hasGrants()) file->log(Player::kError, kGrantsOfNoFile);
+        if (file->hasGrants()) file->log(Player::kError, Message::kPolicyGrantsOfNoFile);
     } else if (isValid) {
         file->state = PolicyFile::kArrived;
-        return file->log(Player::kInformation, kFileCounts);
-    } else if (error == kReplyTooLong) {
-        file->log(Player::kError, kReplyTooLong);
-    } else if (reply || error) {
-        file->log(file->fromLoadPolicyFile ? Player::kError : Player::kWarning, kInvalidDocument);
+        return file->log(Player::kInformation, Message::kPolicyFileCounts);
+    } else if (error == Message::kPolicyReplyTooLong) {
+        file->log(Player::kError, Message::kPolicyReplyTooLong);
+    } else if (reply || error != Message::kNone) {
+        file->log(file->fromLoadPolicyFile ? Player::kError : Player::kWarning,
+                  Message::kPolicyInvalidDocument);
     } else {
         file->state = PolicyFile::kFailed;
         file->since = getMilliseconds();
-        if (file->fromLoadPolicyFile) file->log(Player::kError, kLoadFailed);
+        if (file->fromLoadPolicyFile) file->log(Player::kError, Message::kPolicyLoadFailed);
     }
     checkWaiting(file);
 }

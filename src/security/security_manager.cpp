@@ -5,6 +5,7 @@
 
 #include "foundation/host_name.h"
 #include "foundation/player_globals.h"
+#include "player/core/messages.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "security/load_request.h"
@@ -267,8 +268,8 @@ void SecurityManager::forgetMovies() {
     }
 }
 
-void SecurityManager::reportViolation(Violation reason, const Url& accessor, const Url& target) {
+void SecurityManager::reportViolation(Message reason, const Url& accessor, const Url& target) {
     if (!player.reportSandboxViolations) return;
-    player.logMessage(Player::kError, Player::kSandboxViolation);
+    player.logMessage(Player::kError, Message::kSandboxViolation);
     player.logMessage(Player::kError, reason, accessor.text.text(), target.text.text());
 }

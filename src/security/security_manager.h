@@ -16,7 +16,6 @@ class Player;
 class SecurityManager {
   public:
     enum Requested { kNoSandbox = 0, kFileSandbox = 1, kNetworkSandbox = 2 };  // by a local movie
-    enum Violation { kNotAllowed = 7, kInternalContent = 9 };                  // numbers of messages
 
     explicit SecurityManager(Player& player) : player(player) {}
     ~SecurityManager();
@@ -43,7 +42,7 @@ class SecurityManager {
     void unregisterContext(SecurityContext* context);
     void unregisterRecord(DomainRecord* record);
 
-    void reportViolation(Violation reason, const Url& accessor, const Url& target);
+    void reportViolation(Message reason, const Url& accessor, const Url& target);
 
     // --- local_trust.cpp: tells the user, once, that a local movie was stopped
     void offerLocalTrust(SecurityContext& local, SecurityContext& other);

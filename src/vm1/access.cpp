@@ -6,13 +6,13 @@
 
 // What the running code may do with objects of other movies, once there are movies of several domains.
 
-static bool mayAccessObject(Ork1Object& object, int kind) {
+static bool mayAccessObject(Ork1Object& object, Access kind) {
     Player& player = object.player();
     SecurityContext *const own = player.securityContext, *const its = object.securityContext;
     if (!own) return true;
     if (const TimelineThread* clip = object.getDisplayObject()) {
         // A movie may be named and placed, though its variables are closed.
-        if (kind == 0 && clip == clip->movie) return true;
+        if (kind == Access::kName && clip == clip->movie) return true;
         const Ork1ActionContext* code = player.displayList.currentContext;
         if (code && code->version < 6 && getMovieVersion(clip->movie) < 6) return true;
     }
@@ -56,6 +56,6 @@ bool Ork1Machine::findMethodAcrossDomains(Ork1Object* object, Ork1Atom name, Ork
         if (getMemberOrVariable(object, name, function, flags, holder)) return true;
         if (findBuiltInMethod(*this, *object, name, function)) return true;
     }
-    canAccessObject(object, 1);  // says why, if that is the reason
+    canAccessObject(object, Access::kUse);  // says why, if that is the reason
     return false;
 }

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr double kTwips = 20;
-
 // The numbers of the properties; their names are in names.cpp.
 enum Property {
     kX = 0,
@@ -102,9 +100,9 @@ double Ork1Machine::getClipPropertyNumber(DisplayObject* object, uint32_t index)
     Rect bounds;
     switch (index) {
         case kX:
-            return shownPosition(*object).x / kTwips;
+            return twipsToPixels(shownPosition(*object).x);
         case kY:
-            return shownPosition(*object).y / kTwips;
+            return twipsToPixels(shownPosition(*object).y);
         case kXScale: {
             const Matrix m = fixedMatrix(*object);
             return legacy ? legacyScale(m.a, m.b) : object->xScale;
@@ -119,18 +117,18 @@ double Ork1Machine::getClipPropertyNumber(DisplayObject* object, uint32_t index)
             return object->hasFlag(DisplayObject::kVisible);
         case kWidth:
             object->boundsInParent(&bounds, false, false);
-            return bounds.width() / kTwips;
+            return twipsToPixels(bounds.width());
         case kHeight:
             object->boundsInParent(&bounds, false, false);
-            return bounds.height() / kTwips;
+            return twipsToPixels(bounds.height());
         case kRotation: {
             const Matrix m = fixedMatrix(*object);
             return legacy ? fixedAtan2(m.b, m.a) / 65536.0 : angleIn180(object->rotation);
         }
         case kXMouse:
-            return mouseIn(*object, player).x / kTwips;
+            return twipsToPixels(mouseIn(*object, player).x);
         case kYMouse:
-            return mouseIn(*object, player).y / kTwips;
+            return twipsToPixels(mouseIn(*object, player).y);
         default:
             return index >= kCount && index <= 25 ? 0 : 1;
     }
@@ -206,7 +204,7 @@ bool Ork1Machine::getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom
 namespace {
 
 void moveTo(DisplayObject& object, double value, bool vertical) {
-    int32_t twips = isNaN(value) ? 0 : truncToInt(value * kTwips);
+    int32_t twips = isNaN(value) ? 0 : truncToInt(value * kTwipsPerPixel);
     if (isEditText(object)) {
         const Point shown = shownPosition(object);
         const int64_t corner =
@@ -333,7 +331,7 @@ void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Or
             player.invalidateFocusRect();
             return player.displayList.invalidateAll();
         case kQuality: {
-            std::unique_ptr<char[]> name(toCString(value));
+            OwnedText name = toCString(value);
             return player.setQuality(name.get());
         }
         default:

@@ -72,8 +72,7 @@ std::string TextTarget::decodedText() const {
         if (bytes_.starts_with(mark.bytes)) found = mark;
     }
     const size_t skipped = found.bytes.size();
-    const std::unique_ptr<char[]> text(
-        convertToUtf8(bytes_.c_str() + skipped, found.encoding, bytes_.size() - skipped));
+    const OwnedText text(convertToUtf8(bytes_.c_str() + skipped, found.encoding, bytes_.size() - skipped));
     return text ? text.get() : "";
 }
 

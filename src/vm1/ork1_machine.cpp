@@ -204,7 +204,7 @@ void installOrk1() {
         if (player.ork1) player.ork1->checkAccessFromNowOn(differ);
     };
     displayHooks.mayUseObject = [](Player& player, Ork1Object& object) {
-        return player.ork1->canAccessObject(&object, 1);
+        return player.ork1->canAccessObject(&object, Access::kUse);
     };
     ork1Hooks.broadcast = broadcast;
     ork1Hooks.movieOpened = movieOpened;

@@ -77,7 +77,7 @@ class Ork1Machine final : public GCRootRegion {
         const SecurityContext *own = object->securityContext, *running = player.securityContext;
         return own == running || (own && running && own->origin == running->origin);
     }
-    bool canAccessObject(Ork1Object* object, int kind) {
+    bool canAccessObject(Ork1Object* object, Access kind) {
         return needsNoAccessCheck(object) || mayAccess(*object, kind);
     }
     // Of such an object. Null also when an attribute may hide it.
@@ -101,7 +101,7 @@ class Ork1Machine final : public GCRootRegion {
 
     // --- conversions.cpp
     enum Hint { kNoHint = 0, kNumberHint = 1, kStringHint = 2 };
-    char* toCString(Ork1Atom value);  // new text (operator delete[]) in the movie's encoding
+    OwnedText toCString(Ork1Atom value);  // in the movie's encoding
     Ork1String* toString(Ork1Atom value);
     void assignText(Ork1Atom value, CharBuffer* out);
     double toNumber(Ork1Atom value, bool forProperty = false) {
@@ -270,7 +270,7 @@ class Ork1Machine final : public GCRootRegion {
     Member<Ork1Extension> defaultExtension;  // that objects without one of their own share
 
     // For the rights of movies: may the running code use the object? Null while all code is of one domain.
-    bool (*mayAccess)(Ork1Object& object, int kind) = nullptr;
+    bool (*mayAccess)(Ork1Object& object, Access kind) = nullptr;
     // For text fields that show variables: a member of a clip's object or of the global one was stored, or
     // deleted (undefined). Null while there are none.
     void (*onClipVariable)(Ork1Object& clip, Ork1Atom name, Ork1Atom value) = nullptr;

@@ -25,7 +25,7 @@ bool isLegacyCode(Player& player) {
 std::string nameOf(const DisplayObject& clip) {
     const Ork1Atom name = clip.name.get().plain();
     if (name.tag() != Ork1Atom::kName) return "?";
-    std::unique_ptr<char[]> text(name.text()->toCStringCopy());
+    OwnedText text = name.text()->toCStringCopy();
     return text ? text.get() : "";
 }
 
@@ -212,7 +212,7 @@ DisplayObject* Ork1Machine::childClip(DisplayObject* clip, Ork1Atom name) {
 Ork1Object* Ork1Machine::resolveTargetPath(Ork1Object* base, const char* path, uint32_t flags) {
     if (!base || !path || !*path) return nullptr;
     Ork1Object* object = PathWalk(*this, path, flags).run(base);
-    return object && canAccessObject(object, 0) ? object : nullptr;
+    return object && canAccessObject(object, Access::kName) ? object : nullptr;
 }
 
 TimelineThread* Ork1Machine::findTarget(TimelineThread* base, const char* path) {
@@ -394,7 +394,7 @@ TimelineThread* Ork1Machine::resolveFrame(const char* text, TimelineThread* base
     const char* label = text;
     TimelineThread* clip = base;
     if (!parseNumberString(text, &number, false)) clip = findTargetOrLevel(text, base, &label);
-    if (!clip || (clip->scriptObject && !canAccessObject(clip->scriptObject, 0))) return nullptr;
+    if (!clip || (clip->scriptObject && !canAccessObject(clip->scriptObject, Access::kName))) return nullptr;
 
     const char* digits = label + std::strspn(label, " \t\r\n");
     const bool negative = *digits == '-';

@@ -9,14 +9,14 @@
 
 // Behind a "?" or as the body of a request: "name=value&name=value". Names with a "$" in front stay here.
 void Ork1Machine::appendUrlVariables(Ork1Object* object, int32_t movieVersion, bool toUrl, CharBuffer* out) {
-    if (!canAccessObject(object, 1)) return;
+    if (!canAccessObject(object, Access::kUse)) return;
     char separator = toUrl ? (findChar(out->text(), '?') ? '&' : '?') : 0;
     for (uint32_t left = pushMemberNames(object); left && !player.abortScripts; --left) {
         const Ork1Atom name = operandStack.pop();
         if (!name.isNonEmptyName() || name.text()->chars()[0] == u'$') continue;
         Ork1Atom value;
         getMemberOrVariable(object, name, &value);
-        std::unique_ptr<char[]> nameText(toCString(name)), valueText(toCString(value));
+        OwnedText nameText(toCString(name)), valueText(toCString(value));
         if (separator) out->appendChar(separator);
         out->appendUrlEncoded(nameText.get(), movieVersion, true, player.useCodepage);
         out->appendChar('=');

@@ -51,7 +51,7 @@ struct VariableName {
         if (!separator) return;
         hasPath = true;
         const int32_t at = int32_t(separator - text->chars());
-        std::unique_ptr<char[]> bytes(text->substring(0, at)->toCStringCopy());
+        OwnedText bytes = text->substring(0, at)->toCStringCopy();
         if (bytes) path = bytes.get();
         name = machine.internString(text->substring(at + 1, -1));
     }
@@ -122,7 +122,7 @@ bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* val
         }
     }
     if (info.hasSeparator && !(context && context->legacyRules) && isClipPath(text)) {
-        std::unique_ptr<char[]> path(name.text()->toCStringCopy());
+        OwnedText path = name.text()->toCStringCopy();
         if (TimelineThread* clip = findTarget(base, path.get())) {
             if (thisValue) *thisValue = Ork1Atom::undefined();
             *value = clipAtom(clip);
@@ -148,7 +148,7 @@ void Ork1Machine::setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom valu
     const ScopeList scope(*this, base);
     for (uint32_t i = 0; i < scope.count; ++i) {
         Ork1Object* object = variable.find(*this, scope.objects[i]);
-        if (!object || !canAccessObject(object, 0)) continue;
+        if (!object || !canAccessObject(object, Access::kName)) continue;
 
         if (setMemberOfWrapper && object->isWrapper() && setMemberOfWrapper(*object, variable.name, value))
             return;

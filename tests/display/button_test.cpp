@@ -1,7 +1,7 @@
 // Buttons: what they show, run and play while the mouse and the keyboard focus come and go.
-#include "player/movie/movie_hooks.h"
 #include "player/movie/sound_information.h"
 #include "tests/display/drawing/picture_test.h"
+#include "tests/support/playing_sounds.h"
 
 namespace {
 
@@ -39,10 +39,6 @@ class ButtonTest : public PictureTest {
                     entry.code ? std::to_string(*entry.code) + " " : "event ";
             }
         };
-    }
-    void TearDown() override {
-        PictureTest::TearDown();
-        movieHooks = {};
     }
 
     // Places the buttons "a" at 0, 0 and "b" at 40, 0.
@@ -187,23 +183,22 @@ TEST_F(ButtonTest, KeysPressTheOneWithTheFocus) {
 
 // A button of the first kind knows only its release. Its area is a clip, which counts with its first frame.
 TEST_F(ButtonTest, FirstKindAndSounds) {
-    movieHooks.startSound = [](TimelineThread& timeline, SoundCharacter&, const SoundInformation& how) {
-        static_cast<TestPlayer&>(*timeline.player).log += "sound" + std::to_string(how.plays) + " ";
-    };
     show(std::string("#movie 4 80x60 12\n") + kBoxes + R"(#clip area2
 #place area - 1 10 0
 #frame
 #remove 1
 #end
-#tag 14 $beep 3C 00 00 00 00
+#tag 14 $beep 0C 02 00 00 00 80 80
 #tag 7 $old 07 $red 01 00 00 08 $area2 02 00 00 00 0D
 #tag 17 $old 00 00 $beep 04 07 00 00 00 $beep 00
 #place old - 1
 )");
     EXPECT_EQ(mouse("move", 5), "R? ");
-    EXPECT_EQ(mouse("move", 15), "R? sound7 ");
+    EXPECT_EQ(mouse("move", 15), "R? ");
+    EXPECT_EQ(playsOfSounds(globals), "7 ");
     EXPECT_EQ(mouse("down", 15), "R? ");
-    EXPECT_EQ(mouse("up", 15), "R? sound1 13 ");
+    EXPECT_EQ(mouse("up", 15), "R? 13 ");
+    EXPECT_EQ(playsOfSounds(globals), "7 1 ");
 }
 
 // Offsets, lengths and characters come from the movie and may be anything.

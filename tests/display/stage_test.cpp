@@ -13,11 +13,11 @@ namespace {
 
 // --- Layout
 
-constexpr uint32_t kShowAll = 0, kNoBorder = 1, kExactFit = 2, kNoScale = 3;
-constexpr uint32_t kLeft = 0x10, kRight = 0x20, kTop = 0x40, kBottom = 0x80;
+using enum StageMode::Scale;
+using enum StageMode::Alignment;
 
 struct Layout {
-    uint32_t mode;
+    StageMode mode;
     int32_t width, height;
     Rect stage;  // where the 80 by 60 pixels of the stage are, cut to the window
 };
@@ -44,21 +44,21 @@ TEST_P(StageLayout, placesTheStage) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Display, StageLayout,
-                         testing::Values(Layout{kShowAll, 80, 60, {0, 80, 0, 60}},                       //
-                                         Layout{kShowAll, 200, 60, {60, 140, 0, 60}},                    //
-                                         Layout{kShowAll | kLeft, 200, 120, {0, 160, 0, 120}},           //
-                                         Layout{kShowAll | kRight, 200, 120, {40, 200, 0, 120}},         //
-                                         Layout{kShowAll | kLeft | kRight, 200, 120, {0, 160, 0, 120}},  //
-                                         Layout{kShowAll | kTop, 160, 200, {0, 160, 0, 120}},            //
-                                         Layout{kShowAll | kBottom, 160, 200, {0, 160, 80, 200}},        //
-                                         Layout{kNoBorder, 160, 60, {0, 160, 0, 60}},                    //
-                                         Layout{kExactFit, 40, 120, {0, 40, 0, 120}},                    //
-                                         Layout{kNoScale, 200, 100, {60, 140, 20, 80}},                  //
-                                         Layout{kNoScale | kLeft | kTop, 200, 100, {0, 80, 0, 60}},      //
-                                         Layout{
-                                             kNoScale | kRight | kBottom, 200, 100, {120, 200, 40, 100}}),  //
-                         [](const auto& info) { return "n" + std::to_string(info.index); });
+INSTANTIATE_TEST_SUITE_P(
+    Display, StageLayout,
+    testing::Values(Layout{{kShowAll}, 80, 60, {0, 80, 0, 60}},                            //
+                    Layout{{kShowAll}, 200, 60, {60, 140, 0, 60}},                         //
+                    Layout{{kShowAll, kLeft}, 200, 120, {0, 160, 0, 120}},                 //
+                    Layout{{kShowAll, kRight}, 200, 120, {40, 200, 0, 120}},               //
+                    Layout{{kShowAll, kLeft | kRight}, 200, 120, {0, 160, 0, 120}},        //
+                    Layout{{kShowAll, kTop}, 160, 200, {0, 160, 0, 120}},                  //
+                    Layout{{kShowAll, kBottom}, 160, 200, {0, 160, 80, 200}},              //
+                    Layout{{kNoBorder}, 160, 60, {0, 160, 0, 60}},                         //
+                    Layout{{kExactFit}, 40, 120, {0, 40, 0, 120}},                         //
+                    Layout{{kNoScale}, 200, 100, {60, 140, 20, 80}},                       //
+                    Layout{{kNoScale, kLeft | kTop}, 200, 100, {0, 80, 0, 60}},            //
+                    Layout{{kNoScale, kRight | kBottom}, 200, 100, {120, 200, 40, 100}}),  //
+    [](const auto& info) { return "n" + std::to_string(info.index); });
 
 TEST_F(PictureTest, anUnchangedLayoutPaintsNothing) {
     show("#movie 8 80x60 12\n#box all 80 60 FF0000\n#place all - 1\n");

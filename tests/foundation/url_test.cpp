@@ -43,7 +43,7 @@ TEST(Url, PartsOfTexts) {
         EXPECT_STREQ(url.host.text(), c.host) << text;
         EXPECT_EQ(url.port, c.port) << text;
         EXPECT_STREQ(url.path.text(), c.path) << text;
-        EXPECT_EQ(url.isLocalFile(), c.usable) << text;
+        EXPECT_EQ(url.isLoadable(), c.usable) << text;
         CharBuffer domain;
         url.getDomain(domain, false);
         EXPECT_STREQ(domain.text(), c.domain) << text;

@@ -94,7 +94,7 @@ std::string traceOf(const std::string& script, void (*prepare)(Player&) = nullpt
 
 TEST(NativeSide, AClipThatMayNotBeUsedLeadsToItsParent) {
     auto closeClips = [](Player& player) {
-        player.ork1->mayAccess = [](Ork1Object& object, int) {
+        player.ork1->mayAccess = [](Ork1Object& object, Access) {
             TimelineThread* clip = object.getDisplayObject();
             return !clip || clip == clip->movie;
         };

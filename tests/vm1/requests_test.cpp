@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 
+#include "display/display_object.h"
 #include "foundation/player_globals.h"
 #include "odc/odc.h"
 #include "player/core/player.h"
@@ -42,6 +43,16 @@ std::string requestsOf(const std::string& script, int version) {
     movie->pushData(bytes.data(), uint32_t(bytes.size()));
     movie->loadComplete(true);
     player.processLoadRequests();
+    // There are no such files, but their movies have been opened.
+    DisplayObject* const stage = player.displayList.stageRoot;
+    for (DisplayObject* object = stage->firstChild; object; object = object->nextInTree(stage)) {
+        if (!object->hasOwnTimeline() || object->timeline != object->timeline->movie) continue;
+        const Url& url = object->timeline->movie->initialUrl;
+        if (!url.hasText()) continue;
+        CharBuffer path;
+        player.ork1->getTargetPath(object->timeline, '/', &path);
+        asked += std::string("load ") + url.text.text() + " > " + path.text();
+    }
     return asked;
 }
 
@@ -49,9 +60,6 @@ class Requests : public testing::Test {
   protected:
     Requests() {
         installOrk1();
-        playerHooks.load = [](Player&, std::unique_ptr<UrlRequest> request) {
-            asked += "load " + textOf(*request);
-        };
         playerHooks.printClip = [](Player&, const UrlRequest& request) {
             asked += "print " + textOf(request);
         };
@@ -69,7 +77,7 @@ TEST_F(Requests, SayWhereTheReplyGoes) {
         {R"(%GetURL2("a.html", "_self"; 0);)", "browser a.html > _self"},
         {R"(%GetURL2("b.zmv", "/other"; 64);)", "load b.zmv > /other"},
         {R"(%GetURL2("b.zmv", ""; 64);)", "load b.zmv > /clip"},
-        {R"(%GetURL2("b.zmv", "/"; 64);)", "load b.zmv > _level0"},
+        {R"(%GetURL2("b.zmv", "/"; 64);)", "load b.zmv > /"},
         {R"(%GetURL2("b.zmv", "_level3"; 64);)", "load b.zmv > _level3"},
         {R"(%GetURL2("b.zmv", "nowhere"; 64);)", ""},
         {R"(%GetURL2("Print:", "/other"; 0);)", "print Print: > /other"},
@@ -91,7 +99,7 @@ TEST_F(Requests, CarryTheVariablesOfTheClip) {
         {R"(%GetURL2("http://host", ""; 1);)", "browser http://host/?x=1&y=a+b > "},
         {R"(%GetURL2("a.html", ""; 2);)", "browser a.html >  : x=1&y=a+b"},
         {R"(%GetURL2(" mailto:me", ""; 2);)", "browser  mailto:me > "},
-        {R"(%GetURL2("v.txt", "/other"; 193);)", "load v.txt?x=1&y=a+b > /other"},
+        {R"(%GetURL2("b.zmv", "/other"; 65);)", "load b.zmv?x=1&y=a+b > /other"},
         {R"(%GetURL2("a.html", ""; 5);)", "browser a.html > "},  // no method has that number
     };
     for (const auto& c : cases) EXPECT_EQ(requestsOf(c.script, 8), c.expected) << c.script;

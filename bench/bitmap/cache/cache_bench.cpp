@@ -57,7 +57,6 @@ void measure(const char* name, const std::string& change) {
 
 int main() {
     runOnScriptThread([] {
-        installBitmapCache();
         measure("moving", "x=400");
         measure("fading", "alpha=0.2");
         measure("turning", "rotate=170");

@@ -8,15 +8,13 @@
 
 namespace {
 
-constexpr int32_t kTwips = 20;
-
 int32_t scaleOf(const DisplayObject& object) {
     return object.player().displayList.raster->scale();
 }
 
 // From sub-pixels of the stage to those of the window.
 Matrix rootScaledMatrix(const DisplayObject& object) {
-    const float twips = float(kTwips) / float(scaleOf(object));
+    const float twips = float(kTwipsPerPixel) / float(scaleOf(object));
     Matrix out, stage = object.player().displayList.stageMatrix;
     out.setScaleFloat(twips, twips);
     out.concat(stage, &out);
@@ -143,7 +141,7 @@ Cache3DState::View Cache3DState::viewOf(DisplayObject& object, Point corner) {
     const int32_t scale = scaleOf(object);
     Matrix screen = rootScaledMatrix(object);
     Matrix4 toStage;
-    toStage.fromMatrix2D(followedByInverse(flatMatrixToWindow(*top), screen), float(scale) / kTwips);
+    toStage.fromMatrix2D(followedByInverse(flatMatrixToWindow(*top), screen), float(scale) / kTwipsPerPixel);
     view.toEye.append(toStage);
 
     DisplayObject* const holder = findPerspectiveProjection(*top);
@@ -171,7 +169,7 @@ Rect Cache3DState::View::project(const Rect& twips) const {
 Matrix Cache3DState::contentMatrix(DisplayObject& object, Point corner) const {
     Matrix out;
     if (mode_ != kComposited) {
-        const float pixel = float(scaleOf(object)) / kTwips;
+        const float pixel = float(scaleOf(object)) / kTwipsPerPixel;
         out.setScaleFloat(pixel, pixel);
         return out;
     }

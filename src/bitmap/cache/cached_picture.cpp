@@ -6,11 +6,9 @@
 
 #include "bitmap/cache/perspective_settings.h"
 #include "bitmap/data/pixel_ops.h"
-#include "display/display_hooks.h"
 #include "display/display_object.h"
+#include "player/core/messages.h"
 #include "player/core/player.h"
-#include "player/movie/movie_hooks.h"
-#include "player/movie/tag_reader.h"
 
 namespace {
 
@@ -30,21 +28,6 @@ void fadeMasked(const DisplayObject& object) {
 }
 
 }  // namespace
-
-void installBitmapCache() {
-    BitmapCache::create = [](DisplayList* list, Player* player) -> BitmapCache* {
-        return new CachedPicture(list, player);
-    };
-    displayHooks.createPerspective = createRootPerspective;
-    displayHooks.movedInSpace = relativeMatrix3D;
-    movieHooks.readFilters = [](TagReader& reader) {
-        auto* filters = new DisplayObjectFilterList;
-        filters->read(reader);
-        reader.truncated = false;  // a short list is no damage
-        return filters;
-    };
-    movieHooks.freeFilters = [](DisplayObjectFilterList* filters) { delete filters; };
-}
 
 CachedPicture& CachedPicture::of(const DisplayObject& object) {
     return static_cast<CachedPicture&>(*object.ext->bitmapCache);
@@ -267,7 +250,7 @@ bool CachedPicture::isTooLarge(const DisplayObject& object) {
     }
     const bool inSpace = place && !isAllowed(picture);
     if ((inSpace || has(kFilters)) && !std::exchange(warned_, true)) {
-        player->logMessage(Player::kError, inSpace ? Player::kBitmapTooLarge : Player::kPictureTooLarge,
+        player->logMessage(Player::kError, inSpace ? Message::kBitmapTooLarge : Message::kPictureTooLarge,
                            std::to_string(filtered.width()).c_str(),
                            std::to_string(filtered.height()).c_str());
     }

@@ -105,5 +105,3 @@ class CachedPicture final : public BitmapCache {
     bool warned_ = false;
     bool redrawing_ = false;  // masks may lead back here
 };
-
-void installBitmapCache();

@@ -7,17 +7,18 @@
 #include "player/movie/movie_thread.h"
 
 namespace {
-constexpr int32_t kTwips = 20;
 constexpr double kDefaultDegrees = 55;
 }  // namespace
 
 PerspectiveSettings::PerspectiveSettings(const Rect& stage)
     : fieldOfView(kDefaultDegrees * std::numbers::pi / 180),
-      center{stage.width() / (2.0f * kTwips), stage.height() / (2.0f * kTwips)},
+      center{stage.width() / (2.0f * kTwipsPerPixel), stage.height() / (2.0f * kTwipsPerPixel)},
       stageSize{stage.width(), stage.height()} {}
 
 Perspective PerspectiveSettings::update(int32_t scale, FloatPoint eye, const Matrix& screen) const {
-    auto half = [scale](int64_t twips) { return float(std::max<int64_t>(twips * scale / (2 * kTwips), 1)); };
+    auto half = [scale](int64_t twips) {
+        return float(std::max<int64_t>(twips * scale / (2 * kTwipsPerPixel), 1));
+    };
     const float halfWidth = half(stageSize.x), halfHeight = half(stageSize.y);
     Perspective out;
     out.scale = float(scale);

@@ -214,8 +214,7 @@ PictureLayout PictureLayout::of(DisplayObject& object, const Matrix& around, Poi
 }
 
 Rect PictureLayout::filteredInTwips(const Units& units) const {
-    constexpr int64_t kTwips = 20;
-    auto twips = [&](int32_t side) { return saturateToInt32(side / units.pixel * kTwips); };
+    auto twips = [&](int32_t side) { return wholePixelsToTwips(side / units.pixel); };
     const Rect& r = filtered;
     return r.isEmpty() ? r : Rect{twips(r.xmin), twips(r.xmax), twips(r.ymin), twips(r.ymax)};
 }

@@ -10,12 +10,6 @@
 #include "display/drawing/draw_context.h"
 #include "player/core/player.h"
 
-namespace {
-
-constexpr int32_t kTwips = 20;
-
-}  // namespace
-
 // While a bitmap is drawn into itself, the renderer reads a copy of it.
 class BitmapData::ShownAsBefore {
   public:
@@ -33,7 +27,8 @@ class BitmapData::ShownAsBefore {
 void BitmapData::drawBitmap(BitmapData& source, const DrawContext& context, const Rect& clip,
                             bool smoothing) {
     Rect changed;
-    context.matrix.transformRect({0, source.width() * kTwips, 0, source.height() * kTwips}, &changed);
+    context.matrix.transformRect({0, source.width() * kTwipsPerPixel, 0, source.height() * kTwipsPerPixel},
+                                 &changed);
     player_.displayList.raster->scaleRectToPixels(&changed);
     changed.outset(1);
     changed.intersect(clip, &changed);
@@ -67,7 +62,7 @@ const RasterTarget* BitmapData::scaledCopy(int32_t copyWidth, int32_t copyHeight
     scaledCopy_ = target_ ? makeSurface(copyWidth, copyHeight, target_->pixelFormat()) : nullptr;
     if (!scaledCopy_) return nullptr;
     // A pixel too large, so that the last row and column are covered.
-    const double scale = player_.displayList.raster->scale() / double(kTwips);
+    const double scale = player_.displayList.raster->scale() / double(kTwipsPerPixel);
     DrawContext context;
     context.matrix.setScaleFloat(float(scale * (copyWidth + 1) / width()),
                                  float(scale * (copyHeight + 1) / height()));

@@ -5,10 +5,10 @@
 
 #include "bitmap/data/draw_surface.h"
 #include "display/bitmap_cache.h"
-#include "display/display_hooks.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/render_pass.h"
+#include "player/calls/bitmap.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
@@ -57,7 +57,7 @@ class LentTree {
         object.flags &= ~DisplayObject::kDrawn;
         if (!cache) return;
         cache->retain();
-        object.setCacheState(BitmapCache::create(cache->displayList, cache->player));
+        object.setCacheState(bitmap_calls::createCache(cache->displayList, cache->player));
         object.ext->bitmapCache->setFilters(cache->filters());
         object.ext->bitmapCache->state = cache->state;
     }

@@ -42,13 +42,13 @@ void drawSurfaceToTarget(Player& player, RasterTarget& target, BitmapSurface& su
     beginOffscreenPass(player, raster, target, clip);
     if (smoothing) raster.qualityFlags |= Raster::kSmoothBitmaps;
     RenderPass pass(raster);
-    constexpr int32_t kTwips = 20;
     Matrix pixelsToTwips;
-    pixelsToTwips.setScale(kTwips << 16, kTwips << 16);
+    pixelsToTwips.setScale(kTwipsPerPixel << 16, kTwipsPerPixel << 16);
     FillColorRecord* fill = pass.newFill(kBitmapFill);
     setBitmapFill(*fill, context.colorTransform, &surface, pixelsToTwips, true, smoothing);
     placeFill(*fill, context.matrix);
-    RenderPass::Quad corners = RenderPass::cornersOf({0, surface.width * kTwips, 0, surface.height * kTwips});
+    RenderPass::Quad corners =
+        RenderPass::cornersOf({0, surface.width * kTwipsPerPixel, 0, surface.height * kTwipsPerPixel});
     for (Point& corner : corners) context.matrix.transformPoint(corner, &corner);
     pass.addQuad(corners, fill, nullptr, context.groups.groups.empty() ? nullptr : &context.groups);
     raster.flush();

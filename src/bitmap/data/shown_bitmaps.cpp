@@ -12,11 +12,10 @@ static AttachedBitmap* attachedTo(const DisplayObject& object) {
 
 std::unique_ptr<Character> AttachedBitmap::makeCharacter(MovieThread* movie, const BitmapData& bitmap) {
     constexpr uint16_t kNoId = 0xFFFF;
-    constexpr int32_t kTwips = 20;
     auto character = std::make_unique<PlacedBitmapCharacter>(movie, kNoId);
     character->ownedByObject = true;
     character->shapeBounds =
-        character->edgeBounds = {0, bitmap.width() * kTwips, 0, bitmap.height() * kTwips};
+        character->edgeBounds = {0, bitmap.width() * kTwipsPerPixel, 0, bitmap.height() * kTwipsPerPixel};
     return character;
 }
 

@@ -3,8 +3,8 @@
 #include <memory>
 
 #include "bitmap/data/bitmap_data.h"
-#include "display/display_hooks.h"
 #include "display/graphics.h"
+#include "player/calls/bitmap.h"
 #include "player/movie/character.h"
 
 // The two ways in which a script's bitmap comes onto the stage. Either follows its pixels from then on.
@@ -17,7 +17,7 @@ class AttachedBitmap final : public CharacterAttachment {
     static void attach(DisplayObject& object, std::shared_ptr<BitmapData> bitmap,
                        ShownBitmap::Snapping snapping, bool smooth);
 
-    // For the display list's hooks
+    // As in player/calls/bitmap.h
     static void describe(const DisplayObject& object, ShownBitmap* out);
     static bool takeChangedPixels(DisplayObject& object, Rect* pixels);
     static bool blit(DisplayObject& object, Raster& raster, Point corner);

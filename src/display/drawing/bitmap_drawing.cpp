@@ -1,11 +1,11 @@
 #include <cmath>
 
 #include "display/character_kind.h"
-#include "display/display_hooks.h"
 #include "display/display_object.h"
 #include "display/drawing/outline_drawing.h"
 #include "display/drawing/render_pass.h"
 #include "display/video_decoder.h"
+#include "player/calls/bitmap.h"
 #include "player/movie/character.h"
 #include "raster/fills/bitmap_fill.h"
 #include "raster/raster.h"
@@ -15,7 +15,6 @@
 namespace {
 
 using DrawRequest = CharacterKindOps::DrawRequest;
-constexpr int32_t kTwips = 20;
 
 bool hasPixels(const BitmapSurface* surface) {
     return surface && surface->width > 0 && surface->height > 0;
@@ -37,7 +36,7 @@ void drawPicture(DisplayObject& object, const DrawRequest& request, const Matrix
 
 bool showsPixelForPixel(const Matrix& m, int scale) {
     constexpr double kTolerance = 10.0 / 65536;
-    const double whole = scale / double(kTwips);
+    const double whole = scale / double(kTwipsPerPixel);
     return m.isPositiveScaleOnly() && std::fabs(m.getA() - whole) <= kTolerance &&
            std::fabs(m.getD() - whole) <= kTolerance;
 }
@@ -56,14 +55,14 @@ bool drawPlacedBitmap(DisplayObject& object, const DrawRequest& request) {
     ShownBitmap shown;
     if (character.bitmap) {
         shown.surface = const_cast<BitmapSurface*>(&character.bitmap->surface());
-    } else if (displayHooks.scriptBitmap) {
-        displayHooks.scriptBitmap(object, &shown);
+    } else {
+        bitmap_calls::scriptBitmap(object, &shown);
     }
     if (!hasPixels(shown.surface)) return true;
 
     const Matrix toDevice = snapped(request.context.matrix, shown.snapping, object.targetRaster()->scale());
     Matrix pixelsToTwips;
-    pixelsToTwips.setScale(kTwips << 16, kTwips << 16);
+    pixelsToTwips.setScale(kTwipsPerPixel << 16, kTwipsPerPixel << 16);
     drawPicture(object, request, toDevice, shown.surface, pixelsToTwips, shown.smooth);
     return true;
 }
@@ -72,10 +71,10 @@ bool drawPlacedBitmap(DisplayObject& object, const DrawRequest& request) {
 bool drawBitmapDirect(DisplayObject& object, RenderPass& pass, DrawContext& context, FillColorRecord* clip) {
     Raster& raster = pass.raster;
     if (clip || context.colorTransform.flags || !context.groups.groups.empty() ||
-        raster.pixelFormat() == kPixels15 || raster.client->vectorOutput() || !displayHooks.blitScriptBitmap)
+        raster.pixelFormat() == kPixels15 || raster.client->vectorOutput())
         return false;
     ShownBitmap shown;
-    displayHooks.scriptBitmap(object, &shown);
+    bitmap_calls::scriptBitmap(object, &shown);
     const int scale = raster.scale();
     const Matrix toDevice = snapped(context.matrix, shown.snapping, scale);
     if (!hasPixels(shown.surface) || !showsPixelForPixel(toDevice, scale) || toDevice.tx % scale ||
@@ -83,9 +82,10 @@ bool drawBitmapDirect(DisplayObject& object, RenderPass& pass, DrawContext& cont
         return false;
     // A scale that is only nearly right adds up: the copy must stay where the object is known to be.
     Point far;
-    toDevice.deltaTransformPoint({shown.surface->width * kTwips, shown.surface->height * kTwips}, &far);
+    toDevice.deltaTransformPoint(
+        {shown.surface->width * kTwipsPerPixel, shown.surface->height * kTwipsPerPixel}, &far);
     return approxDistance(far, {shown.surface->width * scale, shown.surface->height * scale}) <= scale &&
-           displayHooks.blitScriptBitmap(object, raster, {toDevice.tx / scale, toDevice.ty / scale});
+           bitmap_calls::blitScriptBitmap(object, raster, {toDevice.tx / scale, toDevice.ty / scale});
 }
 
 // --- Video

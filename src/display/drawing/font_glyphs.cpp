@@ -3,6 +3,7 @@
 #include <cstring>
 #include <memory>
 
+#include "foundation/strings/byte_text.h"
 #include "foundation/strings/utf.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -15,7 +16,7 @@ namespace {
 char16_t decode(uint16_t code, bool wide, bool shiftJis) {
     if (code < 0x80 || (wide && !shiftJis)) return code;
     const char bytes[] = {static_cast<char>(code > 255 ? code >> 8 : code), static_cast<char>(code), 0};
-    const std::unique_ptr<char[]> text(
+    const OwnedText text(
         convertToUtf8(bytes, shiftJis ? encodingShiftJis : encodingSystemScript, code > 255 ? 2 : 1));
     char16_t unit = 0xFFFF, second;
     if (text) utf8CharToUtf16(text.get(), strlen(text.get()), &unit, &second);

@@ -1,9 +1,10 @@
 #include "display/bitmap_cache.h"
 #include "display/character_kind.h"
-#include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "player/calls/bitmap.h"
+#include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 
@@ -44,10 +45,8 @@ bool innerMaskChanges(const DisplayObject& masked) {
 
 }  // namespace
 
-void DisplayObject::invalidate(uint32_t changeFlags, uint8_t* textChanged) {
-    if (textChanged) *textChanged = 0;
-    if (ext->textField && displayHooks.textInvalidated)
-        displayHooks.textInvalidated(*this, changeFlags, textChanged);
+void DisplayObject::invalidate(uint32_t changeFlags) {
+    if (ext->textField) text_calls::invalidated(*this);
     if (renderContext) renderContext->contentStale = true;
     player().displayList.treeChanged = true;
     markAncestorsChanged();
@@ -163,13 +162,13 @@ void DisplayObject::moveMasked() {
 
 // For a bitmap of which only some pixels are new. False: the whole object must be painted.
 bool DisplayObject::markChangedPixels(const Matrix& toDevice) {
-    constexpr int32_t kTwips = 20;
     Rect pixels;
-    if (!character || character->kind != kPlacedBitmapKind || !displayHooks.takeChangedPixels ||
-        !displayHooks.takeChangedPixels(*this, &pixels))
+    if (!character || character->kind != kPlacedBitmapKind ||
+        !bitmap_calls::takeChangedPixels(*this, &pixels))
         return false;
     if (!pixels.isEmpty()) {
-        Rect area{pixels.xmin * kTwips, pixels.xmax * kTwips, pixels.ymin * kTwips, pixels.ymax * kTwips};
+        Rect area{pixels.xmin * kTwipsPerPixel, pixels.xmax * kTwipsPerPixel, pixels.ymin * kTwipsPerPixel,
+                  pixels.ymax * kTwipsPerPixel};
         toDevice.transformRect(area, &area);
         renderContext->addDirty(area, true);
     }

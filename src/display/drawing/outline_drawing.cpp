@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr int32_t kTwips = 20;
 constexpr uint32_t kLastFill = 0xFFFF;
 constexpr uint16_t kLineScalingBits = 6, kOnlyAcross = 2, kOnlyDown = 4, kLineHasFill = 8;
 
@@ -29,7 +28,7 @@ int32_t lineWidth(const OutlineDrawing::Line& line, const Matrix& toDevice, int 
         case kOnlyDown:
             return std::max(mapped.y, 1);
         case kLineScalingBits:
-            return std::max(line.width * scale / kTwips, 1);
+            return std::max(line.width * scale / kTwipsPerPixel, 1);
         default:
             return toDevice.transformDistance(line.width);
     }

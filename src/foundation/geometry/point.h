@@ -6,6 +6,15 @@
 
 #include "foundation/numbers.h"
 
+constexpr int32_t kTwipsPerPixel = 20;
+
+inline double twipsToPixels(double twips) {
+    return twips / kTwipsPerPixel;
+}
+inline int32_t wholePixelsToTwips(int64_t pixels) {  // saturated
+    return saturateToInt32(pixels * kTwipsPerPixel);
+}
+
 // A point or a vector, in twips unless a caller says pixels.
 struct Point {
     int32_t x = 0, y = 0;

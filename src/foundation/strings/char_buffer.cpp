@@ -192,7 +192,7 @@ double CharBuffer::charCodeAt(int32_t i) const {
 
 void CharBuffer::appendUrlEncoded(const char* s, int movieVersion, bool spaceAsPlus, bool useCodePage) {
     if (!s) return;
-    std::unique_ptr<char[]> converted;
+    OwnedText converted;
     if (movieVersion > 5 && useCodePage) converted.reset(convertFromUtf8(s, encodingSystemScript));
     for (const char* c = converted ? converted.get() : s; *c; c++) {
         if (isLetterOrDigit(*c)) {

@@ -254,7 +254,7 @@ char* convertToUtf8(const char* text, int encoding, size_t length) {
             return c >= 0x80 && c < 0xA0 ? windows1252[c - 0x80] : char16_t(c);
         });
     }
-    std::unique_ptr<char[]> ended(copyStringN(text, length));
+    OwnedText ended(copyStringN(text, length));
     return platformConvertToUtf8 && ended ? platformConvertToUtf8(ended.get(), encoding) : nullptr;
 }
 

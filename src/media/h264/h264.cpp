@@ -158,7 +158,6 @@ int32_t H264DecoderContext::picture(void* pointer, bool full) {
         static constexpr Display kDisplay[9] = {{0, 1, 0, 0}, {1, 0, 1, 0}, {2, 0, 0, 0},
                                                 {0, 0, 1, 0}, {0, 0, 0, 0}, {0, 0, 1, 1},
                                                 {0, 0, 0, 1}, {0, 1, 0, 1}, {0, 1, 1, 1}};
-        info.eight = 8;
         info.interlacedSequence = !currentPicture->sps->frameMbsOnly;
         if (currentPicture->picStruct < 9) {
             const Display& display = kDisplay[currentPicture->picStruct];
@@ -194,6 +193,9 @@ int32_t H264DecoderContext::planes(void* pointer, bool always) {
     }
     currentPicture->planesHandedOut = true;
     set.codedFields = currentPicture->codedAsFields;
+    const H264SeqParamSet& sps = *currentPicture->sps;
+    const H264DisplaySize size = h264DisplaySize(sps);
+    set.visible = {size.cropLeft, size.cropTop, size.width, size.height, sps.chromaFormatIdc == 2};
     return usable ? 0 : -1;
 }
 

@@ -3,13 +3,13 @@
 #include <cstddef>
 #include <cstdint>
 
-// The H.264 decoder as the media pipeline sees it. Create one, open it with control 0x10000 and configure it
-// with 0x10001. Feed NAL units, each behind a start code, to `decode` until all bytes are consumed, and null
-// data at the end until it returns 0. The current picture stays valid until the next `decode`, `reset` or any
-// control code that releases it. Planes taken with 0x10027 or 0x10028 stay as they are for longer: until as
-// many further pictures were taken as 0x10026 tells, or the decoder is reset or opened again. A tag (0x10008)
-// set before the start code of a picture's first slice comes out with that picture. All calls come from one
-// thread.
+// The H.264 decoder as the media pipeline sees it. Create one, open it with the control code H264Open and set
+// it up with H264Configure. Feed NAL units, each behind a start code, to `decode` until all bytes are
+// consumed, and null data at the end until it returns 0. The current picture stays valid until the next
+// `decode`, `reset` or any control code that releases it. Planes taken with H264DirectPlanes or H264AnyPlanes
+// stay as they are for longer: until as many further pictures were taken as H264PictureCount tells, or the
+// decoder is reset or opened again. A tag (H264SetTag) set before the start code of a picture's first slice
+// comes out with that picture. All calls come from one thread.
 
 struct H264DecoderContext;
 
@@ -24,23 +24,24 @@ struct H264DecoderInterface {
 H264DecoderInterface* createH264Decoder();
 void releaseH264Decoder(H264DecoderInterface*);
 
-// Where a picture's samples are (0x10027, 0x10028) or go to (0x10007).
+// The part of a picture's planes that is shown, in luma samples as they are coded.
+struct H264VisibleArea {
+    uint32_t left, top, width, height;
+    bool tallChroma;  // 4:2:2: the chroma planes have a row for each row of luma
+};
+
+// Where a picture's samples are (H264DirectPlanes, H264AnyPlanes) or go to (H264CopyPicture).
 struct H264PlaneSet {
-    uint32_t widthLimit, heightLimit;
-    uint32_t fourCc;  // "21VY" in memory order
-    uint32_t reserved4;
-    uint8_t* planes[3];  // Y, Cb, Cr
-    uint32_t reserved8;
-    int32_t strides[3];  // bytes from row to row
-    uint32_t reserved12[3];
-    uint32_t codedFields;  // the picture's first coded picture was a field
-    uint32_t reserved16;
+    uint32_t widthLimit, heightLimit;  // of a copy
+    uint8_t* planes[3];                // Y, Cb, Cr
+    int32_t strides[3];                // bytes from row to row
+    uint32_t codedFields;              // the picture's first coded picture was a field
+    H264VisibleArea visible;           // of planes that are handed out
 };
 
 struct H264FormatInfo {
     uint32_t width, height;  // as displayed: cropped and with square samples
     uint32_t aspectRatioIdc;
-    uint32_t zero, allOptions, one;
     uint32_t constraints;
     uint32_t aspectWidth, aspectHeight;
     uint32_t rateNumerator, rateDenominator;
@@ -52,21 +53,14 @@ struct H264FormatInfo {
 struct H264PictureInfo {
     uint32_t orderCount;
     uint32_t codingType[2];  // 1 I, 2 P, 3 B
-    uint32_t zero4[5];
-    uint32_t zero9[4];
-    uint32_t eight;
     uint32_t structure;
     uint32_t topFieldFirst;
-    uint32_t zero16[5];
     uint32_t repeatFirstField;
-    uint32_t zero22;
     uint32_t progressive;
-    uint32_t zero24[2];
     uint32_t interlacedSequence;
-    uint32_t zero27[3];
 };
 
-// User data of SEI messages that came with the current picture (0x101B2).
+// User data of SEI messages that came with the current picture (H264GetPayloads).
 struct H264SeiPayload {
     static constexpr unsigned kMaxLength = 256;
     uint8_t bytes[kMaxLength];
@@ -78,7 +72,8 @@ struct H264PayloadList {
     size_t count;
 };
 
-// 0x10087 writes the decoder's state to `bytes`, or with null only tells its size; 0x10088 continues from it.
+// H264SaveState writes the decoder's state to `bytes`, or with null only tells its size; H264RestoreState
+// continues from it.
 struct H264StateBuffer {
     uint8_t* bytes;
     size_t size;
@@ -90,7 +85,8 @@ enum H264Status : uint32_t {
     H264StatusPayloads = 0x1000,
     H264StatusSliceData = 0x4000,
     H264StatusUnit = 0x10000,
-    H264StatusPictureTaken = 0x300801,
+    H264StatusPictureReady = 0x100000,
+    H264StatusPictureTaken = 0x300801,  // with H264StatusPictureReady
     H264StatusDecoded = 0x400000,
     H264StatusDamaged = 0x1000000,
 };

@@ -63,9 +63,6 @@ void h264FillFormat(const H264SeqParamSet& sps, bool countsFields, H264FormatInf
         size.sarHeight ? uint32_t(uint64_t(size.width) * size.sarWidth / size.sarHeight) : size.width;
     info.height = size.height;
     info.aspectRatioIdc = idc;
-    info.zero = 0;
-    info.allOptions = 0x3FFFF;
-    info.one = 1;
     info.constraints = sps.constraintFlags << 4;
 
     info.aspectWidth = info.width;

@@ -12,10 +12,7 @@
 #include "foundation/strings/utf.h"
 #include "net/io/request_headers.h"
 #include "platform/host/http.h"
-#include "player/core/movie_targets.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
-#include "player/movie/movie_hooks.h"
 #include "security/load_request.h"
 #include "security/policy_file_manager.h"
 
@@ -136,7 +133,7 @@ bool UrlStream::deliver(const uint8_t* data, uint32_t count) {
 void UrlStream::readFile() {
     const char* url = target().url.text.text();
     const bool isOld = requester() && requester()->version < 6;
-    const std::unique_ptr<char[]> converted(isOld ? convertToUtf8(url, encodingSystemScript) : nullptr);
+    const OwnedText converted(isOld ? convertToUtf8(url, encodingSystemScript) : nullptr);
     PlayerGlobals& globals = *owner->globals;
     PlatformPath path;
     if (globals.config.localFileReadDisable || !Url::fileUrlToPath(converted ? converted.get() : url, path)) {
@@ -260,10 +257,4 @@ void UrlStream::acceptResponse() {
     const std::string length = target.headers.getValue("Content-Length");
     if (!length.empty() && !closed)
         target.onContentLength(std::max(std::strtoll(length.c_str(), nullptr, 10), 0LL));
-}
-
-void installNetwork() {
-    playerHooks.load = UrlStream::start;
-    playerHooks.servicePolicyFiles = [](Player& player) { player.policyFileManager->serviceAll(); };
-    movieHooks.loadImport = loadImport;
 }

@@ -56,6 +56,3 @@ class UrlStream final : public RegisteredStream {
     int redirects_ = 0;
     bool opening_ = false, waiting_ = false, responded_ = false;
 };
-
-// Lets the player load. Called once, by the program's entry and by tests.
-void installNetwork();

@@ -5,6 +5,7 @@
 #include <memory>
 #include <type_traits>
 
+#include "foundation/strings/byte_text.h"
 #include "foundation/strings/utf.h"
 
 namespace {
@@ -268,7 +269,7 @@ template <class Char>
 void XmlTokenizer<Char>::appendCharacter(uint32_t code, Text* out) const {
     const bool isUnicode = options_.movieVersion >= kUnicodeFrom;
     const char bytes[] = {char(code > 0xFF ? code >> 8 : code), char(code > 0xFF ? code : 0), 0};
-    std::unique_ptr<char[]> converted;
+    OwnedText converted;
     if (isUnicode && options_.useCodePage) converted.reset(convertToUtf8(bytes, encodingSystemScript));
     if constexpr (std::is_same_v<Char, char16_t>) {
         if (!converted) {

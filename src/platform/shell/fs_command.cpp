@@ -16,8 +16,6 @@ struct Command {
     void (*run)(StandalonePlayer& player, Application& application, const char* arguments);
 };
 
-constexpr uint32_t kScaleModeMask = 15, kNoScale = 3;
-
 constexpr Command kCommands[] = {
     {"quit", [](StandalonePlayer&, Application& application, const char*) { application.quit(); }},
     {"fullscreen",
@@ -28,7 +26,7 @@ constexpr Command kCommands[] = {
                        const char* on) { player.trapsAllKeys = parseBoolString(on); }},
     {"allowscale",
      [](StandalonePlayer& player, Application&, const char* on) {
-         player.stageMode = (player.stageMode & ~kScaleModeMask) | (parseBoolString(on) ? 0 : kNoScale);
+         player.stageMode.scale = parseBoolString(on) ? StageMode::kShowAll : StageMode::kNoScale;
          player.recalcLayout();
      }},
     {"showmenu",

@@ -5,6 +5,7 @@
 
 #include "foundation/clock.h"
 #include "foundation/platform_path.h"
+#include "foundation/strings/byte_text.h"
 #include "foundation/strings/url_text.h"
 #include "foundation/strings/utf.h"
 #include "platform/host/dialog.h"
@@ -13,7 +14,6 @@
 #include "platform/shell/key_codes.h"
 #include "platform/shell/window_surface.h"
 #include "player/core/ork1_hooks.h"
-#include "player/core/player_hooks.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -39,8 +39,8 @@ StandalonePlayer::~StandalonePlayer() {
 void StandalonePlayer::createWindow() {
     if (window_) return;
     const Rect& frame = rootMovie->frameRect;
-    width_ = frame.isEmpty() ? kDefaultWidth : std::clamp(frame.width() / 20, 1, kLargest);
-    height_ = frame.isEmpty() ? kDefaultHeight : std::clamp(frame.height() / 20, 1, kLargest);
+    width_ = frame.isEmpty() ? kDefaultWidth : std::clamp(frame.width() / kTwipsPerPixel, 1, kLargest);
+    height_ = frame.isEmpty() ? kDefaultHeight : std::clamp(frame.height() / kTwipsPerPixel, 1, kLargest);
     window_ = host::openWindow(this, title().c_str(), width_, height_);
     if (!window_) return;
     host::setSizeLimits(window_, kSmallest, kSmallest, kLargest, kLargest);
@@ -314,7 +314,7 @@ CharBuffer StandalonePlayer::browseForPath(bool folder, const char* start) {
 }
 
 void StandalonePlayer::openUrlInBrowser(const UrlRequest& request) {
-    const std::unique_ptr<char[]> address(escapeNonAsciiCopy(request.url.text()));
+    const OwnedText address(escapeNonAsciiCopy(request.url.text()));
     const std::string form(request.postData.get(), request.postData.get() + request.postLength);
     if (address) host::openUrl(address.get(), form.c_str());
 }

@@ -17,7 +17,7 @@ void Player::startDrag(TimelineThread* clip, bool lockCentre, bool constrain, in
     drag.suspended = false;
     drag.constraint.setEmpty();
     if (constrain) {
-        auto twips = [](int32_t pixels) { return saturateToInt32(int64_t{pixels} * 20); };
+        auto twips = [](int32_t pixels) { return wholePixelsToTwips(pixels); };
         drag.constraint = Rect{twips(left), twips(right), twips(top), twips(bottom)};
     }
     object->flags |= DisplayObject::kScriptControlled;

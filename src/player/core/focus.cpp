@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "display/display_object.h"
+#include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
@@ -21,8 +22,8 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason) {
     focus.object = object;
     focus.rectShown = object && reason != kFocusByMouse && !isText(*object);
 
-    if (old && isText(*old) && playerHooks.textFocus) playerHooks.textFocus(*old, false, reason);
-    if (object && isText(*object) && playerHooks.textFocus) playerHooks.textFocus(*object, true, reason);
+    if (old && isText(*old)) text_calls::focus(*old, false, reason);
+    if (object && isText(*object)) text_calls::focus(*object, true, reason);
     if (focus.rectShown || displayList.keyButton.object) {
         displayList.trackButton(focus.rectShown ? object : nullptr, false, true);
     }
@@ -85,7 +86,7 @@ struct TabStop {
 
 bool Player::isTabStop(DisplayObject& object) const {
     if (!object.character) return false;
-    const bool isInput = isText(object) && playerHooks.isInput && playerHooks.isInput(object);
+    const bool isInput = isText(object) && text_calls::isInput(object);
     const bool byNature = object.character->kind == kButtonKind || isInput || object.hasButtonHandlers();
     return object.boolMember("tabEnabled", byNature);
 }

@@ -1,5 +1,5 @@
 #include "display/display_object.h"
-#include "player/core/ork1_hooks.h"
+#include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/character.h"
@@ -58,23 +58,23 @@ void Player::keyUp(const KeyEvent& event) {
 
 bool Player::deliverKeyToFocus(const KeyEvent& event) {
     DisplayObject* field = focusedTextField();
-    if (!field || !acceptsInput() || !playerHooks.textKey) return false;
-    const bool used = playerHooks.textKey(*field, event);
+    if (!field || !acceptsInput()) return false;
+    const bool used = text_calls::key(*field, event);
     finishEvent();
     return used;
 }
 
 uint32_t Player::editMenuState() {
     DisplayObject* field = focusedTextField();
-    return field && playerHooks.editMenuState ? playerHooks.editMenuState(*field) : 0;
+    return field ? text_calls::editMenuState(*field) : 0;
 }
 
 void Player::blinkCaret() {
     DisplayObject* field = focusedTextField();
-    if (field && playerHooks.blinkCaret && !isHeld()) playerHooks.blinkCaret(*field, false);
+    if (field && !isHeld()) text_calls::blinkCaret(*field, false);
 }
 
 void Player::showCaret() {
     DisplayObject* field = focusedTextField();
-    if (field && playerHooks.blinkCaret) playerHooks.blinkCaret(*field, true);
+    if (field) text_calls::blinkCaret(*field, true);
 }

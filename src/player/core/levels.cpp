@@ -10,13 +10,12 @@
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/number_text.h"
-#include "player/core/ork1_hooks.h"
+#include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/core/url_request.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
-#include "security/policy_messages.h"
 #include "vm1/object/ork1_object.h"
 
 CharBuffer fileUrl(const char* path) {
@@ -186,10 +185,10 @@ void Player::gotoFrameAndRun(int32_t frame) {
 }
 
 void Player::rootMovieOpened() {
-    constexpr int32_t kTwips = 20;
     recalcLayout();
-    setWindowTitleAndSize(rootMovie->frameRect.width() / kTwips, rootMovie->frameRect.height() / kTwips);
+    setWindowTitleAndSize(rootMovie->frameRect.width() / kTwipsPerPixel,
+                          rootMovie->frameRect.height() / kTwipsPerPixel);
     setFrameRate();
-    logPolicyFile(kInformation, policy_messages::kRootMovie, url.text.text());
+    logPolicyFile(kInformation, Message::kPolicyRootMovie, url.text.text());
     loadPreloadMovies();
 }

@@ -1,5 +1,6 @@
 #include "display/display_object.h"
 #include "foundation/geometry/matrix.h"
+#include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
@@ -22,7 +23,7 @@ void Player::finishEvent() {
 
 void Player::setMousePosition(int32_t x, int32_t y) {
     mousePixels = {x, y};
-    mousePosition = {saturateToInt32(int64_t{x} * 20), saturateToInt32(int64_t{y} * 20)};
+    mousePosition = {wholePixelsToTwips(x), wholePixelsToTwips(y)};
 }
 
 DisplayObject* Player::findMouseTarget() {
@@ -40,14 +41,12 @@ void Player::broadcast(const char* object, const char* message) {
     if (ork1Hooks.broadcast) ork1Hooks.broadcast(*this, object, message, nullptr, 0);
 }
 
-void Player::sendTextMouse(int event) {
+void Player::sendTextMouse(text_calls::Mouse event) {
     DisplayObject* field = focusedTextField();
     // A text that cannot have the focus may still have links.
     if (DisplayObject* target = mouseTarget.get(); !field && target && isText(*target)) field = target;
-    if (field && playerHooks.textMouse) {
-        playerHooks.textMouse(*field, static_cast<PlayerHooks::TextMouse>(event), mousePixels);
-    }
-    if (playerHooks.showLinkUnderMouse) playerHooks.showLinkUnderMouse(*this);
+    if (field) text_calls::mouse(*field, event, mousePixels);
+    text_calls::showLinkUnderMouse(*this);
 }
 
 void Player::sendMouseEvent(int event, int32_t delta) {
@@ -64,7 +63,7 @@ void Player::mouseMove(int32_t x, int32_t y) {
     sendClipEvent(kMouseMoveEvent);
     broadcast("Mouse", "onMouseMove");  // may remove the object: it is looked up again
     displayList.trackButton(mouseTarget.get(), mouseIsDown, false);
-    sendTextMouse(PlayerHooks::kMove);
+    sendTextMouse(text_calls::Mouse::kMove);
     sendMouseEvent(PlayerHooks::kMouseMove);
     finishEvent();
 }
@@ -81,7 +80,7 @@ void Player::mouseDown(int32_t x, int32_t y) {
     // Only text fields get the focus in this way; everything else takes it from them.
     DisplayObject* target = mouseTarget.get();
     setStageFocus(target && isSelectableText(*target) ? target : nullptr, kFocusByMouse);
-    sendTextMouse(PlayerHooks::kPress);
+    sendTextMouse(text_calls::Mouse::kPress);
     sendMouseEvent(PlayerHooks::kMouseDown);
     finishEvent();
 }
@@ -94,7 +93,7 @@ void Player::mouseUp(int32_t x, int32_t y) {
     sendClipEvent(kMouseUpEvent);
     broadcast("Mouse", "onMouseUp");
     displayList.trackButton(mouseTarget.get(), false, false);
-    sendTextMouse(PlayerHooks::kRelease);
+    sendTextMouse(text_calls::Mouse::kRelease);
     sendMouseEvent(PlayerHooks::kMouseUp);
     finishEvent();
 }
@@ -103,8 +102,7 @@ void Player::mouseWheel(int32_t delta, int32_t x, int32_t y) {
     if (!acceptsInput()) return;
     setMousePosition(x, y);
     DisplayObject* target = findMouseTarget();
-    if (target && isText(*target) && playerHooks.textWheel) playerHooks.textWheel(*target, delta);
-    if (ork1Hooks.mouseWheel) ork1Hooks.mouseWheel(*this, delta);
+    if (target && isText(*target)) text_calls::wheel(*target, delta);
     sendMouseEvent(PlayerHooks::kMouseWheel, delta);
     finishEvent();
 }
@@ -125,12 +123,12 @@ void Player::contextClick(int32_t x, int32_t y) {
     DisplayObject* target = findMouseTarget();
     if (!target || !isSelectableText(*target)) return;
     setStageFocus(target, kFocusByMouse);
-    if (playerHooks.placeCaret) playerHooks.placeCaret(*target, mousePixels);
+    text_calls::placeCaret(*target, mousePixels);
 }
 
 void Player::mouseTargetChanged() {
     DisplayObject* field = mouseIsDown ? focusedTextField() : nullptr;
-    if (field && playerHooks.scrollSelection && !isHeld()) playerHooks.scrollSelection(*field);
+    if (field && !isHeld()) text_calls::scrollSelection(*field);
     if (!mouseInside || !acceptsInput()) return;
     if (displayList.trackButton(findMouseTarget(), mouseIsDown, false)) runActions(false);
     setCursor(updateCursor());
@@ -143,17 +141,16 @@ bool Player::isText(const DisplayObject& object) const {
 }
 
 bool Player::isSelectableText(DisplayObject& object) const {
-    return isText(object) && playerHooks.isSelectable && playerHooks.isSelectable(object);
+    return isText(object) && text_calls::isSelectable(object);
 }
 
 Player::Cursor Player::updateCursor() {
-    constexpr Cursor kChoices[] = {kNoChange, kArrow, kPointingHand, kOpenHand, kIBeam};
     if (mouseHidden) return kHiddenCursor;
-    if (cursorChoice > 0 && cursorChoice <= 4) return kChoices[cursorChoice];
+    if (cursorChoice != kNoChange) return cursorChoice;
     DisplayObject* target = mouseTarget.get();
     if (!target) return kArrow;
     if (isText(*target)) {
-        if (playerHooks.isOverLink && playerHooks.isOverLink(*target, mousePixels)) return kPointingHand;
+        if (text_calls::isOverLink(*target, mousePixels)) return kPointingHand;
         return isSelectableText(*target) ? kIBeam : kArrow;
     }
     const bool reacts = (target->character && target->character->kind == kButtonKind) ||

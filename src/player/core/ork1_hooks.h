@@ -24,12 +24,10 @@ struct Ork1Hooks {
 
     // Calls that were put off while a debugged script waited.
     void (*runQueuedCalls)(Player& player) = nullptr;
-    void (*updateBoundTextFields)(Player& player) = nullptr;  // to the values of their variables
 
     // Sends a message to the listeners of a global object: "Key", "Mouse", "Selection" or "Stage".
     void (*broadcast)(Player& player, const char* object, const char* message, const Ork1Atom* arguments,
                       int count) = nullptr;
-    void (*mouseWheel)(Player& player, int32_t delta) = nullptr;  // the same, to "Mouse" with what it needs
     // The focus has moved; either may be null. The objects and the listeners of "Selection" hear of it.
     void (*focusChanged)(Player& player, DisplayObject* from, DisplayObject* to) = nullptr;
     char* (*targetPath)(TimelineThread& clip) = nullptr;  // with "/"; a new text (operator delete[])

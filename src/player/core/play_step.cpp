@@ -5,10 +5,13 @@
 #include "display/display_object.h"
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
+#include "player/calls/sound.h"
+#include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
+#include "security/policy_file_manager.h"
 #include "vm1/object/ork1_object.h"
 
 // Script timers also fire on ticks between frames: their intervals are in milliseconds.
@@ -67,6 +70,17 @@ struct PlayStep {
         return true;
     }
 
+    template <void (*work)(Player&)>
+    static bool always(Player& player) {
+        work(player);
+        return true;
+    }
+
+    static bool policyFiles(Player& player) {
+        player.policyFileManager->serviceAll();
+        return true;
+    }
+
     static void refreshEventFlags(Player& player) {
         if (!player.eventFlagsDirty || !ork1Hooks.refreshEventFlags) return;
         player.eventFlagsDirty = false;
@@ -79,7 +93,7 @@ struct PlayStep {
         SafeList<TimelineThread>::Iterator all(player.displayList.timelines);
         while (TimelineThread* timeline = all.next()) {
             timeline->dispatchClipEvent(kEnterFrameEvent);
-            if (!playerHooks.followStreamSound || !playerHooks.followStreamSound(*timeline)) timeline->step();
+            if (!sound_calls::followStream(*timeline)) timeline->step();
             if (player.badContent) return false;
         }
         SafeList<MovieThread>::Iterator loading(player.displayList.loadingMovies);
@@ -100,7 +114,7 @@ struct PlayStep {
 
     static bool actions(Player& player) {
         player.runActions(false);
-        if (ork1Hooks.updateBoundTextFields) ork1Hooks.updateBoundTextFields(player);
+        text_calls::updateBoundFields(player);
         return true;
     }
 
@@ -142,7 +156,7 @@ struct PlayStep {
         return true;
     }
 
-    template <int record>
+    template <ProfileRecord record>
     static bool profile(Player& player) {
         if (playerHooks.profile) playerHooks.profile(player, record);
         return true;
@@ -156,23 +170,23 @@ const PlayStepLine playStepLines[] = {
     {"debugger", PlayStep::debugger},
     {"playing", PlayStep::isPlaying},
     {"pacing", PlayStep::isDue},
-    {"profile: step", PlayStep::profile<0x27>},
+    {"profile: step", PlayStep::profile<ProfileRecord::kFrameBegin>},
     {"streams", PlayStep::purgeStreams},
-    {"policy files", nullptr, &PlayerHooks::servicePolicyFiles},
+    {"policy files", PlayStep::policyFiles},
     {"sockets", nullptr, &PlayerHooks::serviceSockets},
     {"connections", nullptr, &PlayerHooks::serviceConnections},
     {"file references", nullptr, &PlayerHooks::serviceFileReferences},
     {"local connections", nullptr, &PlayerHooks::serviceLocalConnections},
     {"settings panel", nullptr, &PlayerHooks::processPanelResponse},
-    {"microphones", nullptr, &PlayerHooks::serviceMicrophones},
+    {"microphones", PlayStep::always<sound_calls::serviceMicrophones>},
     {"cameras", nullptr, &PlayerHooks::serviceCameras},
     {"pending sounds", nullptr, &PlayerHooks::startPendingSounds},
     {"timelines", PlayStep::timelines},
     {"enter frame", nullptr, &PlayerHooks::dispatchEnterFrame},
     {"interval timers", PlayStep::intervalTimers},
-    {"ended sounds", nullptr, &PlayerHooks::deliverSoundComplete},
+    {"ended sounds", PlayStep::always<sound_calls::deliverComplete>},
     {"deferred actions", PlayStep::deferredActions},
-    {"profile: actions", PlayStep::profile<0x29>},
+    {"profile: actions", PlayStep::profile<ProfileRecord::kPhaseBegin>},
     {"actions", PlayStep::actions},
     {"second machine", nullptr, &PlayerHooks::executeQueued},
     {"loaded movies", PlayStep::loadedMovies},
@@ -183,8 +197,8 @@ const PlayStepLine playStepLines[] = {
     {"collector", PlayStep::collect},
     {"window", PlayStep::window},
     {"quality", PlayStep::quality},
-    {"profile: end of actions", PlayStep::profile<0x2A>},
-    {"profile: end of step", PlayStep::profile<0x28>},
+    {"profile: end of actions", PlayStep::profile<ProfileRecord::kPhaseEnd>},
+    {"profile: end of step", PlayStep::profile<ProfileRecord::kFrameEnd>},
     {"frame paused", nullptr, &PlayerHooks::framePaused},
 };
 const int playStepLineCount = std::size(playStepLines);
@@ -206,12 +220,12 @@ void Player::runQueuedScripts() {
 
 void Player::pause() {
     paused = true;
-    if (playerHooks.pauseSounds) playerHooks.pauseSounds(*this, true);
+    sound_calls::pause(*this, true);
 }
 
 void Player::resume() {
     paused = false;
-    if (playerHooks.pauseSounds) playerHooks.pauseSounds(*this, false);
+    sound_calls::pause(*this, false);
     restartPacing();
 }
 

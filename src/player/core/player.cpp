@@ -4,6 +4,7 @@
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
+#include "player/calls/sound.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player_hooks.h"
 #include "player/core/url_request.h"
@@ -77,7 +78,7 @@ void Player::reset() {
     stopMovieActivity(rootMovie);
     rootMovie->reset();
     rootMovie->displayObject = nullptr;
-    if (playerHooks.resetMedia) playerHooks.resetMedia(*this);
+    sound_calls::reset(*this);
     timers.cancelAll();
     for (UrlRequest* request : requests_) delete request;
     requests_.clear();
@@ -105,12 +106,12 @@ void Player::reset() {
     securityContext = secondarySecurityContext = lastKeyContext = nullptr;
     trackedTarget = mouseTarget = HiddenRef<DisplayObject>();
     mouseHidden = inputBlocked = false;
-    cursorChoice = 0;
-    stageMode = 0;
+    cursorChoice = kNoChange;
+    stageMode = {};
     zoomRectangle.setEmpty();
     fullScreenSourceRect.setEmpty();
     showMenu = true;
-    windowMode = 0;
+    windowMode = WindowMode::kPlain;
     scriptDepth = nativeDepth = debugFrameDepth = 0;
     maxScriptDepth = 256;
     scriptTimeout = 15000;

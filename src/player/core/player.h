@@ -39,8 +39,12 @@ class SecurityManager;
 class SettingsManager;
 class TimelineThread;
 class UrlRequest;
+enum class Message : int;  // messages.h
+namespace text_calls {
+enum class Mouse;
+}
 
-// The records of later subsystems: declared and made by their owners, null until then.
+// What subsystems keep for a player. Each declares its record and makes it on first use.
 struct ApiState;      // second machine: broadcast lists, render listeners, invalidating contexts
 struct BoundText;     // text fields bound to variables
 struct MediaState;    // sounds that have ended, private sound levels, capture devices
@@ -55,14 +59,16 @@ struct TextKeyBinding {
     uint8_t action;
 };
 
+// How the root movie wants its pictures to reach the window.
+enum class WindowMode { kPlain = 0, kDirectBlit = 3, kGpu = 4 };
+
 CharBuffer fileUrl(const char* path);  // "file://" and the absolute path, escaped
 
 // One player: what shows and runs a movie with everything it loads.
 //
 // Plain memory, and a root region: collected objects that its fields name, those of the embedded display list
 // included, stay alive. Script thread only. Platform operations are virtual; the ones here do nothing
-// harmful, so a player runs without a window. What later subsystems do for it stands in player_hooks.h and
-// ork1_hooks.h.
+// harmful, so a player runs without a window. What the layers above do for it stands in player/calls/.
 class Player : public GCRootRegion, public RasterClient {
   private:
     // First, so that they go last: finalizers give edges back to the renderer's records.
@@ -201,16 +207,13 @@ class Player : public GCRootRegion, public RasterClient {
 
     // --- messages.cpp
     enum MessageKind { kInformation = 0, kWarning = 2, kError = 3, kNotice = 4 };
-    static constexpr int kSandboxViolation = 2, kDamagedContent = 28, kDepthTaken = 29, kNoCharacter = 30,
-                         kRecursionLimit = 43, kUncaughtException = 46, kBitmapTooLarge = 98,
-                         kPictureTooLarge = 99;
-    virtual void logMessage(MessageKind kind, int number, const char* a = nullptr, const char* b = nullptr,
-                            const char* c = nullptr);
-    void logPolicyFile(MessageKind kind, int number, const char* a, const char* b = nullptr,
+    virtual void logMessage(MessageKind kind, Message message, const char* a = nullptr,
+                            const char* b = nullptr, const char* c = nullptr);
+    void logPolicyFile(MessageKind kind, Message message, const char* a, const char* b = nullptr,
                        const char* c = nullptr);
     void reportDamagedContent();  // markBadContent() and its message
-    // What one movie may not do with another; `reason` is a message of its own, or 0.
-    void reportSandboxViolation(const char* target, const char* source, int reason);
+    // What one movie may not do with another; `reason` is a message of its own.
+    void reportSandboxViolation(const char* target, const char* source, Message reason = {});
     void trace(const char* text);
     int movieVersion() const override;  // of the movie whose code runs, else of the root movie
 
@@ -331,7 +334,7 @@ class Player : public GCRootRegion, public RasterClient {
     bool workerBusy = false;
     bool breakRequested = false;
     bool showScriptErrors = false;
-    int32_t debugFileMode = 2;  // 2: undecided, 1: for the second machine's movies, 0: for the first's
+    enum class DebugFiles { kForOrk1, kForOrk2, kUndecided } debugFileMode = DebugFiles::kUndecided;
     std::vector<std::unique_ptr<DeferredJob>> deferredJobs;  // in order
 
     // --- Input
@@ -341,9 +344,9 @@ class Player : public GCRootRegion, public RasterClient {
     bool mouseIsDown = false;
     bool mouseHidden = false;
     bool inputBlocked = false;
-    bool overwritesText = false;  // the Insert key has switched typing to that
-    bool inUserAction = false;    // a click or key is being handled: scripts may do what needs one
-    int32_t cursorChoice = 0;     // by a script; 0 automatic, 1 arrow, 2 button, 3 hand, 4 text
+    bool overwritesText = false;      // the Insert key has switched typing to that
+    bool inUserAction = false;        // a click or key is being handled: scripts may do what needs one
+    Cursor cursorChoice = kNoChange;  // by a script; kNoChange: by what is under the pointer
     HiddenRef<DisplayObject> trackedTarget;
     HiddenRef<DisplayObject> mouseTarget;  // the object under the pointer
     struct Drag {
@@ -364,7 +367,7 @@ class Player : public GCRootRegion, public RasterClient {
     Member<SecurityContext> lastKeyContext;  // of the object that had the focus
 
     // --- Stage
-    uint32_t stageMode = 0;                   // scale mode in bits 0 to 3, alignment above
+    StageMode stageMode;
     int32_t stageWidth = 0, stageHeight = 0;  // pixels
     Rect zoomRectangle;                       // twips: the part of the stage that is shown; empty: all
     Rect fullScreenSourceRect;
@@ -372,7 +375,7 @@ class Player : public GCRootRegion, public RasterClient {
     bool fullScreenAllowed = true;
     int32_t redrawRegionMode = 0;
     int32_t colorCorrection = 0;  // 0 to 2, for scripts; this platform has no support for it
-    int32_t windowMode = 0;       // 3: direct blit, 4: composited by the graphics card
+    WindowMode windowMode = WindowMode::kPlain;
     RasterTarget* presentationSurface = nullptr;
 
     int32_t soundBufferTime = 5;  // seconds of stream sound to wait for
@@ -383,7 +386,7 @@ class Player : public GCRootRegion, public RasterClient {
     bool automaticQuality = false;
     int32_t qualityTrend = 0;  // fast steps in a row; below 0: slow ones
 
-    // --- Later subsystems
+    // --- Records of subsystems
     ApiState* api = nullptr;
     std::shared_ptr<BoundText> boundText;
     MediaState* media = nullptr;
@@ -401,7 +404,7 @@ class Player : public GCRootRegion, public RasterClient {
     DisplayObject* findMouseTarget();
     void sendClipEvent(uint32_t clipEvent);
     void broadcast(const char* object, const char* message);
-    void sendTextMouse(int event);
+    void sendTextMouse(text_calls::Mouse event);
     void sendMouseEvent(int event, int32_t delta = 0);
     void sendKeyPress(const KeyEvent& event);
     bool isText(const DisplayObject& object) const;

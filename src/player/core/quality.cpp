@@ -11,9 +11,6 @@
 
 namespace {
 
-constexpr int32_t kTwips = 20;
-constexpr uint32_t kScaleModeMask = 15, kNoScale = 3;
-
 struct Quality {
     const char* name;
     uint8_t level;
@@ -75,8 +72,8 @@ void Player::recalcLayout() {
 
     const Rect window = windowRect();
     Rect frame = zoomRectangle.isEmpty() ? rootMovie->frameRect : zoomRectangle;
-    if (showsPartFullScreen()) frame = times(fullScreenSourceRect, kTwips);
-    if (frame.isEmpty()) frame = times(window, kTwips);
+    if (showsPartFullScreen()) frame = times(fullScreenSourceRect, kTwipsPerPixel);
+    if (frame.isEmpty()) frame = times(window, kTwipsPerPixel);
     if (!frame.isEmpty()) displayList.layoutStage(frame, window, quality, stageMode);
     notifyStageResize();
 }
@@ -89,9 +86,9 @@ bool Player::showsPartFullScreen() const {
 }
 
 void Player::notifyStageResize() {
-    const bool ownSize = (stageMode & kScaleModeMask) == kNoScale && !windowRect().isEmpty();
+    const bool ownSize = stageMode.scale == StageMode::kNoScale && !windowRect().isEmpty();
     const Rect size = ownSize ? windowRect() : rootMovie->frameRect;
-    const int32_t unit = ownSize ? 1 : kTwips;
+    const int32_t unit = ownSize ? 1 : kTwipsPerPixel;
     const int32_t width = size.width() / unit, height = size.height() / unit;
     if (width == stageWidth && height == stageHeight) return;
     stageWidth = width;
@@ -109,16 +106,16 @@ Point Player::stagePoint(Point pixels) const {
 }
 
 void Player::zoomRect(int32_t factor, const Point* centre) {
-    constexpr double kSmallest = 16 * kTwips, kLargest = 1 << 24;
+    constexpr double kSmallest = 16 * kTwipsPerPixel, kLargest = 1 << 24;
     const Rect frame = rootMovie->frameRect;
     if (closing || frame.isEmpty()) return;
     Rect shown = zoomRectangle.isEmpty() ? frame : zoomRectangle;
-    if ((stageMode & kScaleModeMask) == kNoScale && !windowRect().isEmpty()) {
+    if (stageMode.scale == StageMode::kNoScale && !windowRect().isEmpty()) {
         // What the window shows at 100 %.
         Point topLeft = stagePoint({0, 0}),
               bottomRight = stagePoint({windowRect().width(), windowRect().height()});
         shown = Rect{topLeft.x, bottomRight.x, topLeft.y, bottomRight.y};
-        stageMode &= ~kScaleModeMask;
+        stageMode.scale = StageMode::kShowAll;
     }
     Point middle{(shown.xmin + shown.xmax) / 2, (shown.ymin + shown.ymax) / 2};
     if (centre) middle = stagePoint(*centre);
@@ -133,14 +130,14 @@ void Player::zoomRect(int32_t factor, const Point* centre) {
 void Player::showAll() {
     if (closing) return;
     zoomRectangle.setEmpty();
-    if ((stageMode & kScaleModeMask) == kNoScale) stageMode &= ~kScaleModeMask;
+    if (stageMode.scale == StageMode::kNoScale) stageMode.scale = StageMode::kShowAll;
     recalcLayout();
 }
 
 void Player::showActualSize() {
     if (closing) return;
     zoomRectangle.setEmpty();
-    stageMode = (stageMode & ~kScaleModeMask) | kNoScale;
+    stageMode.scale = StageMode::kNoScale;
     recalcLayout();
 }
 

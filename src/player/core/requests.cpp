@@ -1,6 +1,7 @@
 #include "display/display_object.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
+#include "player/calls/load.h"
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
@@ -84,8 +85,8 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
         if (request->flags & UrlRequest::kIntoPlayer) return;
         request->url = resolveMovieUrl(url).text;
         openUrlInBrowser(*request);
-    } else if (playerHooks.load) {
-        playerHooks.load(*this, std::move(request));
+    } else {
+        load_calls::start(*this, std::move(request));
     }
 }
 

@@ -1,6 +1,7 @@
 #include "display/action_queue.h"
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
+#include "player/core/messages.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
@@ -56,18 +57,17 @@ void Player::setScriptDepth(int32_t depth) {
 }
 
 void Player::abortOnRecursionLimit() {
-    if (playerHooks.debuggerEvent) playerHooks.debuggerEvent(*this, 1);
-    logMessage(kError, kRecursionLimit);
+    if (playerHooks.debuggerEvent) playerHooks.debuggerEvent(*this, DebuggerEvent::kRecursionLimit);
+    logMessage(kError, Message::kRecursionLimit);
     abortScripts = true;
 }
 
 void Player::checkScriptTimeout() {
-    constexpr int kTooLong = 8;
     const int32_t configured = globals->config.scriptStuckTimeout;
     const int32_t limit = configured > 0 ? configured : scriptTimeout;
     if (((getMilliseconds() - scriptStartTime) & 0x7FFFFFFF) <= limit) return;
     if (worker.isRunning()) {
-        if (playerHooks.debuggerEvent) playerHooks.debuggerEvent(*this, kTooLong);
+        if (playerHooks.debuggerEvent) playerHooks.debuggerEvent(*this, DebuggerEvent::kScriptTooLong);
     } else if (askAbortScript()) {
         abortScripts = true;
     }

@@ -8,11 +8,11 @@
 // From the display list to what the user sees.
 
 void Player::updateWindow() {
-    if (playerHooks.profile) playerHooks.profile(*this, 0x4B);
+    if (playerHooks.profile) playerHooks.profile(*this, ProfileRecord::kRenderBegin);
     if (playerHooks.dispatchRender) playerHooks.dispatchRender(*this);
     paintAndPresent();
     updateRequested = false;
-    if (playerHooks.profile) playerHooks.profile(*this, 0x4C);
+    if (playerHooks.profile) playerHooks.profile(*this, ProfileRecord::kRenderEnd);
 }
 
 void Player::showRequestedUpdate() {

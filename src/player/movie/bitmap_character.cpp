@@ -1,8 +1,8 @@
 #include <algorithm>
 
+#include "player/calls/bitmap.h"
 #include "player/movie/character.h"
 #include "player/movie/lossless_bitmap.h"
-#include "player/movie/movie_hooks.h"
 #include "player/movie/tag_reader.h"
 #include "player/movie/tags.h"
 
@@ -36,8 +36,8 @@ BitmapCharacter::ImageData BitmapCharacter::imageData() const {
 void BitmapCharacter::decode(BitmapSurface* out) const {
     if (isLossless(tagCode)) {
         decodeLosslessBitmap(data, dataLength, tagCode == kTagLosslessBitmap2, out);
-    } else if (movieHooks.decodeImage) {
-        movieHooks.decodeImage(*this, out);
+    } else {
+        bitmap_calls::decodeImage(*this, out);
     }
 }
 
@@ -48,9 +48,8 @@ void BitmapCharacter::size(int32_t* width, int32_t* height) const {
         reader.readU8();
         *width = reader.readU16();
         *height = reader.readU16();
-    } else if (movieHooks.imageSize) {
-        const auto file = imageData().file;
-        movieHooks.imageSize(file.data(), uint32_t(file.size()), width, height);
+    } else {
+        bitmap_calls::imageSize(imageData().file, width, height);
     }
 }
 
@@ -60,7 +59,7 @@ PlacedBitmapCharacter* BitmapCharacter::image() {
         size(&width, &height);
         image_ = std::make_unique<PlacedBitmapCharacter>(movie, id);
         image_->bitmap = this;
-        image_->shapeBounds = image_->edgeBounds = {0, width * 20, 0, height * 20};
+        image_->shapeBounds = image_->edgeBounds = {0, width * kTwipsPerPixel, 0, height * kTwipsPerPixel};
     }
     return image_.get();
 }

@@ -31,7 +31,7 @@ enum CharacterKind : uint8_t {
     kStageKind = 98,        // the stage, and the root clip of a level
 };
 
-// What a later subsystem keeps with a character: a font's glyph cache, a sound's place in the mixer.
+// What a subsystem keeps with a character: a font's glyph cache, a sound's place in the mixer.
 struct CharacterAttachment {
     virtual ~CharacterAttachment() = default;
 };

@@ -2,9 +2,9 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/calls/sound.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
-#include "player/movie/movie_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/placement_tags.h"
 #include "player/movie/sound_information.h"
@@ -51,7 +51,7 @@ void startSound(TimelineThread& timeline, Character* character, TagReader& body)
     SoundInformation how;
     how.read(body);
     auto* sound = character ? character->as<SoundCharacter>() : nullptr;
-    if (sound && movieHooks.startSound) movieHooks.startSound(timeline, *sound, how);
+    if (sound) sound_calls::start(timeline, *sound, how);
 }
 
 void startSoundById(TimelineThread& timeline, int, TagReader& body) {
@@ -65,11 +65,11 @@ void startSoundByClass(TimelineThread& timeline, int, TagReader& body) {
 void soundStreamHead(TimelineThread& timeline, int, TagReader& body) {
     SoundStreamHead head;
     head.read(body);
-    if (movieHooks.streamHead) movieHooks.streamHead(timeline, head);
+    sound_calls::streamHead(timeline, head);
 }
 
 void soundStreamBlock(TimelineThread& timeline, int, TagReader& body) {
-    if (movieHooks.streamBlock) movieHooks.streamBlock(timeline, body.here(), body.remaining());
+    sound_calls::streamBlock(timeline, {body.here(), body.remaining()});
 }
 
 struct ControlTag {

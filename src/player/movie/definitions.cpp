@@ -231,7 +231,8 @@ void defineVideo(MovieThread& movie, int code, TagReader& body) {
     video->height = body.readU16();
     video->flags = body.readU8();
     video->codec = body.readU8();
-    video->shapeBounds = video->edgeBounds = {0, video->width * 20, 0, video->height * 20};
+    video->shapeBounds =
+        video->edgeBounds = {0, video->width * kTwipsPerPixel, 0, video->height * kTwipsPerPixel};
 }
 
 void addVideoFrame(MovieThread& movie, int, TagReader& body) {

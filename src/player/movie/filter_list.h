@@ -13,7 +13,6 @@ class MovieFilters {
     MovieFilters(const MovieFilters&) = delete;
     MovieFilters& operator=(const MovieFilters&) = delete;
 
-    // Null as long as no filters exist: the reader then just passes over the list.
     DisplayObjectFilterList* read(TagReader& reader);
 
   private:

@@ -2,8 +2,8 @@
 
 #include <utility>
 
+#include "player/calls/bitmap.h"
 #include "player/core/player.h"
-#include "player/movie/movie_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/movie_writer.h"
 #include "player/movie/tags.h"
@@ -12,12 +12,12 @@ void feedImageMovie(MovieThread& movie, const std::vector<uint8_t>& file) {
     constexpr uint32_t kFlags = 0x1006;  // image, matrix, character
     const auto fileSize = static_cast<uint32_t>(file.size());
     int32_t width = 0, height = 0;
-    if (movieHooks.imageSize) movieHooks.imageSize(file.data(), fileSize, &width, &height);
+    bitmap_calls::imageSize(file, &width, &height);
 
     MovieWriter head, tail;
     head.bytes = {'V', 'M', 'Z', static_cast<uint8_t>(movie.player->movieVersion())};
     head.put(0, 4);
-    head.rect(width * 20, height * 20);
+    head.rect(width * kTwipsPerPixel, height * kTwipsPerPixel);
     head.put(12 << 8, 2);
     head.put(1, 2);
     head.tag(kTagImageBitmap, 2 + fileSize);

@@ -1,8 +1,8 @@
 #include "display/display_list.h"
 #include "foundation/strings/byte_text.h"
+#include "player/core/movie_targets.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
-#include "player/movie/movie_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
 #include "security/context.h"
@@ -15,8 +15,7 @@ void MovieThread::importCharacters(const char* url, const std::vector<uint16_t>&
     }
     importUrl_ = url;
     importedIds_ = ids;
-    bool started = movieHooks.loadImport && movieHooks.loadImport(*this, url);
-    if (!started) finishImport(nullptr);
+    if (!loadImport(*this, url)) finishImport(nullptr);
 }
 
 // The classes of imported sprites are defined by init actions of the movie they come from.

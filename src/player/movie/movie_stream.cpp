@@ -245,7 +245,9 @@ bool MovieThread::openMovie() {
     setFrames(bytes, header.position, definitions_.end, std::max<uint16_t>(count, 1));
     if (scriptObject && ork1Hooks.movieOpened) ork1Hooks.movieOpened(*this);
     if (isRoot()) {
-        player->windowMode = fileAttributes & kUseGpu ? 4 : fileAttributes & kDirectBlit ? 3 : 0;
+        player->windowMode = fileAttributes & kUseGpu       ? WindowMode::kGpu
+                             : fileAttributes & kDirectBlit ? WindowMode::kDirectBlit
+                                                            : WindowMode::kPlain;
         player->rootMovieOpened();
     }
     return true;

@@ -6,6 +6,7 @@
 #include "display/display_object.h"
 #include "foundation/hash_table.h"
 #include "foundation/strings/byte_text.h"
+#include "player/calls/sound.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_hooks.h"
@@ -37,7 +38,7 @@ void MovieThread::EndInflate::operator()(z_stream_s* stream) const {
 void MovieThread::reset() {
     std::erase(player->loadedMovies, this);
     stop();
-    if (movieHooks.timelineGone) movieHooks.timelineGone(*this);
+    sound_calls::timelineGone(*this);
     if (displayList && loading_) displayList->loadingMovies.remove(this);
     if (displayObject) displayObject->destroyChildren();
     if (scriptObject && ork1Hooks.clearClipObject) ork1Hooks.clearClipObject(*scriptObject);
@@ -90,7 +91,7 @@ void MovieThread::lendTo(SecurityContext* loader) {
 
 void MovieThread::leaveStage() {
     stop();
-    if (movieHooks.timelineGone) movieHooks.timelineGone(*this);
+    sound_calls::timelineGone(*this);
     player->stopMovieActivity(this);
     if (displayList) displayList->forgetTimeline(this);
     // Scripts that hold it find what has taken its place.

@@ -16,7 +16,7 @@ class SecurityContext;
 class StringHashTable;
 struct z_stream_s;
 
-// What a later subsystem keeps with a movie: debug information, an MP3 file's state, its side of the second
+// What a subsystem keeps with a movie: debug information, an MP3 file's state, its side of the second
 // script machine.
 struct MovieAttachment {
     virtual ~MovieAttachment() = default;

@@ -2,6 +2,7 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/core/messages.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -78,7 +79,7 @@ void placeObject(TimelineThread& timeline, int code, TagReader& body) {
         list.modifyPlacedObject(timeline.displayObject, tag.record);
     } else if (tag.importFailed) {
         // Another movie is missing or has changed: this one plays on without its part.
-        timeline.player->logMessage(Player::kWarning, Player::kNoCharacter);
+        timeline.player->logMessage(Player::kWarning, Message::kNoCharacter);
     } else {
         list.placeCharacter(timeline.displayObject, tag.record);
     }

@@ -5,6 +5,8 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/strings/byte_text.h"
+#include "player/calls/sound.h"
+#include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/control_tags.h"
 #include "player/movie/movie_hooks.h"
@@ -40,7 +42,7 @@ void TimelineThread::dispose() {
     if (!running_ && movie != this) scriptObject = nullptr;
     ++moves_;
     stop();
-    if (movieHooks.timelineGone) movieHooks.timelineGone(*this);
+    sound_calls::timelineGone(*this);
     status = -1;
     displayObject = nullptr;
     if (displayList) displayList->forgetTimeline(this);
@@ -128,7 +130,7 @@ void TimelineThread::play() {
 
 void TimelineThread::stop() {
     state &= ~kPlaying;
-    if (movieHooks.stopStream) movieHooks.stopStream(*this);
+    sound_calls::stopStream(*this);
 }
 
 void TimelineThread::gotoFrame(int32_t frame) {
@@ -185,7 +187,7 @@ int TimelineThread::seekFrame(int32_t frame, bool silent) {
     }
 
     Running running(this);
-    if (movieHooks.beforeSeek) movieHooks.beforeSeek(*this);
+    text_calls::beforeSeek(*player);
     if (frame > currentFrame || !displayList) {
         if (frame < currentFrame) rewind();
         advanceTo(frame, silent);
@@ -197,7 +199,7 @@ int TimelineThread::seekFrame(int32_t frame, bool silent) {
         list->finishSeekRebuild();
         runDeferredSeeks(*list);
     }
-    if (movieHooks.afterSeek) movieHooks.afterSeek(*this);
+    text_calls::afterSeek(*player);
     return status;
 }
 

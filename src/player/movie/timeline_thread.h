@@ -19,7 +19,7 @@ class MovieThread;
 class Ork1Object;
 class Player;
 
-// What a later subsystem keeps with a timeline: its stream sound, a microphone it hears, a print reference.
+// What a subsystem keeps with a timeline: its stream sound, a microphone it hears, a print reference.
 struct TimelineAttachment {
     virtual ~TimelineAttachment() = default;
 };

@@ -51,7 +51,7 @@ std::string keyOf(const std::string& path) {
 }
 
 std::string fullPath(Player& player, TimelineThread* base, const char* variable) {
-    const std::unique_ptr<char[]> path(player.ork1->normalizeTargetPath(base, variable));
+    const OwnedText path(player.ork1->normalizeTargetPath(base, variable));
     return path ? path.get() : "";
 }
 
@@ -81,7 +81,7 @@ void unmark(TextField& field) {
 }
 
 void show(TextField& field, Ork1Atom value) {
-    const std::unique_ptr<char[]> text(field.player.ork1->toCString(value));
+    const OwnedText text = field.player.ork1->toCString(value);
     setText(field, text ? text.get() : "", true);
     if (field.displayObject) field.displayObject->invalidate();
 }
@@ -128,8 +128,9 @@ TextField* fieldOfWrapper(Ork1Object& wrapper) {
     Ork1Atom value = Ork1Atom::string(text);
     if (!text) player.ork1->toPrimitive(Ork1Atom::rawObject(&wrapper), &value, Ork1Machine::kNumberHint);
     TextField* field = fieldShowing(player, value);
-    if (!field || (field->displayObject->timeline && field->displayObject->timeline->scriptObject &&
-                   !player.ork1->canAccessObject(field->displayObject->timeline->scriptObject, 0)))
+    if (!field ||
+        (field->displayObject->timeline && field->displayObject->timeline->scriptObject &&
+         !player.ork1->canAccessObject(field->displayObject->timeline->scriptObject, Access::kName)))
         return nullptr;
     updateBoundTextField(*field);
     validateLayout(*field);
@@ -161,7 +162,7 @@ bool mayShow(const TextField& field, Ork1Object& owner) {
     const ScopedSecurityContext rights(field.player, rightsOfField(field));
     const ScopedSecurityWarnings quiet(field.player, false);
     const ScopedSecurityTrace noPrompt(field.player, false);
-    return field.player.ork1->canAccessObject(&owner, 1);
+    return field.player.ork1->canAccessObject(&owner, Access::kUse);
 }
 
 void onVariableChanged(Ork1Object& owner, Ork1Atom name, Ork1Atom value) {

@@ -17,7 +17,6 @@
 
 namespace {
 
-constexpr int32_t kTwips = 20;
 constexpr uint32_t kXProperty = 0, kYProperty = 1;
 constexpr int32_t kMaskAbove = 10000;  // depths
 
@@ -91,7 +90,8 @@ class ImageTarget final : public MovieTarget {
         MovieTarget::onEnd(success);
         TextField* field = clip_.parent ? TextField::of(*clip_.parent) : nullptr;
         if (!field || !movie->headerRead()) return;
-        onImageLoaded(*field, clip_, movie->frameRect.width() / kTwips, movie->frameRect.height() / kTwips);
+        onImageLoaded(*field, clip_, movie->frameRect.width() / kTwipsPerPixel,
+                      movie->frameRect.height() / kTwipsPerPixel);
     }
 
   private:
@@ -145,7 +145,8 @@ void loadImages(TextField& field) {
 void fitLoadedImage(TextField& field, TextImage& image, int32_t width, int32_t height) {
     Graphics& frame = Graphics::of(*image.clip);  // unseen; it gives the clip its size
     frame.clear();
-    outline(frame, toLayoutUnits(double(width) * kTwips), toLayoutUnits(double(height) * kTwips));
+    outline(frame, toLayoutUnits(double(width) * kTwipsPerPixel),
+            toLayoutUnits(double(height) * kTwipsPerPixel));
     createImageMask(field, image);
     if (width == 0 || height == 0) return;
     Ork1Machine& machine = *field.player.ork1;

@@ -13,11 +13,9 @@
 
 namespace {
 
-constexpr int32_t kTwips = 20;
-
 double pixelsPerUnit(const TextField& field) {
     constexpr int32_t kPixels = 100;
-    const int32_t units = scaleToDevice(field, kPixels * kTwips, true);
+    const int32_t units = scaleToDevice(field, kPixels * kTwipsPerPixel, true);
     return units ? double(kPixels) / units : 1;
 }
 
@@ -35,9 +33,9 @@ void startImage(TextField& field, TextImage& image, int32_t line) {
     if (image.height == 0) return;
     const ParagraphFormat& paragraph = field.paragraphFormatOfLine(line);
     if (image.align == TextImage::kLeft) {
-        image.leftMarginPx = paragraph.leftMargin / kTwips;
+        image.leftMarginPx = paragraph.leftMargin / kTwipsPerPixel;
     } else {
-        image.rightMarginPx = paragraph.rightMargin / kTwips;
+        image.rightMarginPx = paragraph.rightMargin / kTwipsPerPixel;
     }
 }
 
@@ -47,34 +45,36 @@ void makeRoom(TextField& field, const TextImage& image, int32_t line) {
     const bool left = image.align == TextImage::kLeft;
     const double pixels =
         image.width + 2.0 * image.hspace + (left ? image.leftMarginPx : image.rightMarginPx);
-    (left ? margins.left : margins.right) = toLayoutUnits(pixels * kTwips);
+    (left ? margins.left : margins.right) = toLayoutUnits(pixels * kTwipsPerPixel);
 }
 
 double imageX(const TextField& field, const TextImage& image) {
     const Rect& bounds = field.bounds;
     const bool fromBounds = field.movieVersion() >= 9;
     if (image.align == TextImage::kLeft)
-        return double(image.hspace) + image.leftMarginPx + (fromBounds ? 2 + bounds.xmin / kTwips : 0);
-    return double(bounds.width() / kTwips) - image.hspace - image.width - image.rightMarginPx +
-           (fromBounds ? bounds.xmin / kTwips : -4);
+        return double(image.hspace) + image.leftMarginPx +
+               (fromBounds ? 2 + bounds.xmin / kTwipsPerPixel : 0);
+    return double(bounds.width() / kTwipsPerPixel) - image.hspace - image.width - image.rightMarginPx +
+           (fromBounds ? bounds.xmin / kTwipsPerPixel : -4);
 }
 
 double imageY(const TextField& field, const TextImage& image, int32_t heightAbove) {
     const double scale = pixelsPerUnit(field);
     const double y = image.vspace + image.flowY * scale - std::trunc(heightAbove * scale);
     if (field.movieVersion() < 9) return y;
-    return y + (field.bounds.ymin ? field.bounds.ymin / kTwips : 2);
+    return y + (field.bounds.ymin ? field.bounds.ymin / kTwipsPerPixel : 2);
 }
 
 }  // namespace
 
 Point imageBox(const TextField& field, const TextImage& image) {
-    return {scaleToDevice(field, toLayoutUnits((image.width + 2.0 * image.hspace) * kTwips)),
-            scaleToDevice(field, toLayoutUnits((image.height + 2.0 * image.vspace) * kTwips), true)};
+    return {scaleToDevice(field, toLayoutUnits((image.width + 2.0 * image.hspace) * kTwipsPerPixel)),
+            scaleToDevice(field, toLayoutUnits((image.height + 2.0 * image.vspace) * kTwipsPerPixel), true)};
 }
 
 int32_t imageBottom(const TextField& field, const TextImage& image) {
-    return toLayoutUnits((pixelsPerUnit(field) * image.flowY + image.height + 2.0 * image.vspace) * kTwips);
+    return toLayoutUnits((pixelsPerUnit(field) * image.flowY + image.height + 2.0 * image.vspace) *
+                         kTwipsPerPixel);
 }
 
 // --- The flow of the text around them

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr int32_t kTwips = 20;
-
 constexpr struct {
     std::optional<bool> ScriptTextFormat::*property;
     uint32_t flag;
@@ -38,11 +36,11 @@ int32_t alignByName(const char* name) {
 }
 
 int32_t storedFontSize(int64_t twips) {
-    return -static_cast<int32_t>(std::clamp<int64_t>(twips, kTwips, 127 * kTwips));
+    return -static_cast<int32_t>(std::clamp<int64_t>(twips, kTwipsPerPixel, 127 * kTwipsPerPixel));
 }
 
 int32_t twipsOfPixels(int32_t pixels) {
-    return saturateToInt32(int64_t{pixels} * kTwips);
+    return saturateToInt32(int64_t{pixels} * kTwipsPerPixel);
 }
 
 ScriptTextFormat ScriptTextFormat::of(const TextFormatRecord& record, const ParagraphFormat& paragraph,
@@ -53,13 +51,13 @@ ScriptTextFormat ScriptTextFormat::of(const TextFormatRecord& record, const Para
     format.target = bytesToCodes(record.target, movieVersion);
     format.size = record.points();
     format.color = record.color & 0xFFFFFF;
-    format.letterSpacing = record.letterSpacing / double{kTwips};
+    format.letterSpacing = record.letterSpacing / double{kTwipsPerPixel};
     for (const auto& style : kStyles) format.*style.property = bool(record.styleFlags & style.flag);
 
     format.align = paragraph.align;
     format.bullet = paragraph.bullet;
     format.tabStops = paragraph.tabStops;
-    for (const auto& length : kLengths) format.*length.pixels = paragraph.*length.twips / kTwips;
+    for (const auto& length : kLengths) format.*length.pixels = paragraph.*length.twips / kTwipsPerPixel;
     return format;
 }
 
@@ -94,7 +92,7 @@ void ScriptTextFormat::applyToRecord(TextFormatRecord* record, int movieVersion)
         if (const std::optional<bool>& on = this->*style.property)
             record->styleFlags = *on ? record->styleFlags | style.flag : record->styleFlags & ~style.flag;
     }
-    if (letterSpacing) record->letterSpacing = roundToInt(*letterSpacing * kTwips);
+    if (letterSpacing) record->letterSpacing = roundToInt(*letterSpacing * kTwipsPerPixel);
     if (color) record->color = 0xFF000000 | *color;
     // Older movies cannot take a link away.
     const auto applies = [=](const auto& text) { return text && (!text->empty() || movieVersion >= 7); };

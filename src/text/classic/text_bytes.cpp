@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "foundation/strings/byte_text.h"
 #include "foundation/strings/utf.h"
 
 namespace {
@@ -12,7 +13,7 @@ TextEncoding oldEncoding() {
 }
 
 std::string take(char* text) {
-    const std::unique_ptr<char[]> owned(text);
+    const OwnedText owned(text);
     return text ? text : "";
 }
 

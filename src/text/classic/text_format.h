@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "foundation/geometry/point.h"
+
 // In the units that the field is laid out in.
 struct FontMetrics {
     int32_t ascent = 0, descent = 0;
@@ -47,7 +49,7 @@ struct TextFormatRecord {
 
     const std::string& name(int movieVersion) const { return movieVersion > 5 ? fontName : legacyFontName; }
     int32_t height() const { return size < 0 ? -size : size; }  // twips
-    int32_t points() const { return size < 0 ? -size / 20 : size / 10; }
+    int32_t points() const { return size < 0 ? -size / kTwipsPerPixel : size / 10; }
 
     bool operator==(const TextFormatRecord& other) const;
 };

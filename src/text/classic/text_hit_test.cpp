@@ -60,8 +60,8 @@ std::optional<Point> scriptPoint(TextField& field, double x, double y) {
     validateLayout(field);
     const bool isPlaced =
         field.movieVersion() >= 9 && field.displayObject && field.displayObject->character->data;
-    const int32_t right = scaleToDevice(field, truncToInt((x + (isPlaced ? 1 : -1)) * 20));
-    const int32_t down = scaleToDevice(field, truncToInt((y - (isPlaced ? 1 : 2)) * 20), true);
+    const int32_t right = scaleToDevice(field, truncToInt((x + (isPlaced ? 1 : -1)) * kTwipsPerPixel));
+    const int32_t down = scaleToDevice(field, truncToInt((y - (isPlaced ? 1 : 2)) * kTwipsPerPixel), true);
     const Point point{saturateToInt32(int64_t{field.textRect.xmin} + right),
                       saturateToInt32(int64_t{field.textRect.ymin} + down)};
     return field.textRect.containsPoint(point) ? std::optional(point) : std::nullopt;

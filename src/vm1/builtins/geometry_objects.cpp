@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr int32_t kTwips = 20;
-
 bool readMember(Ork1Machine& machine, Ork1Atom object, const char* name, double* out) {
     Ork1Property* record = object.isObject() ? object.object()->findPropertyByCString(name) : nullptr;
     if (!record) return false;
@@ -43,8 +41,8 @@ bool readMatrixObject(Ork1Machine& machine, Ork1Atom value, Matrix* out) {
         if (!readMember(machine, value, factor.name, &number)) return false;
         (out->*factor.set)(number);
     }
-    return readInteger(machine, value, "tx", &out->tx, kTwips) &&
-           readInteger(machine, value, "ty", &out->ty, kTwips);
+    return readInteger(machine, value, "tx", &out->tx, kTwipsPerPixel) &&
+           readInteger(machine, value, "ty", &out->ty, kTwipsPerPixel);
 }
 
 bool readPointObject(Ork1Machine& machine, Ork1Atom value, Point* out) {
@@ -74,12 +72,12 @@ Ork1Atom newRectangle(Ork1NativeCall& call, double x, double y, double width, do
 }
 
 Ork1Atom newRectangleOfTwips(Ork1NativeCall& call, const Rect& rect) {
-    return newRectangle(call, rect.xmin / kTwips, rect.ymin / kTwips, rect.width() / kTwips,
-                        rect.height() / kTwips);
+    return newRectangle(call, rect.xmin / kTwipsPerPixel, rect.ymin / kTwipsPerPixel,
+                        rect.width() / kTwipsPerPixel, rect.height() / kTwipsPerPixel);
 }
 
 Ork1Atom newMatrix(Ork1NativeCall& call, const Matrix& m) {
-    return newInstance(
-        call, "zindo.geom.Matrix",
-        {m.getA(), m.getB(), m.getC(), m.getD(), m.tx / double(kTwips), m.ty / double(kTwips)});
+    return newInstance(call, "zindo.geom.Matrix",
+                       {m.getA(), m.getB(), m.getC(), m.getD(), m.tx / double(kTwipsPerPixel),
+                        m.ty / double(kTwipsPerPixel)});
 }

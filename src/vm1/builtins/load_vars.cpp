@@ -17,7 +17,7 @@ namespace {
 using Request = std::unique_ptr<UrlRequest>;
 
 std::string textOf(Ork1Machine& machine, Ork1Atom value) {
-    const std::unique_ptr<char[]> text(machine.toCString(value));
+    const OwnedText text = machine.toCString(value);
     return text ? text.get() : "";
 }
 
@@ -60,7 +60,7 @@ bool addContent(Ork1NativeCall& call, UrlRequest& request) {
         call.argumentCount > 2 && equalsNoCase(textOf(machine, call.arguments[2]).c_str(), "GET");
     std::string content = textOf(machine, call.thisValue);
     if (machine.version() > 5 && call.player.useCodepage) {
-        const std::unique_ptr<char[]> converted(convertFromUtf8(content.c_str(), encodingSystemScript));
+        const OwnedText converted(convertFromUtf8(content.c_str(), encodingSystemScript));
         if (converted) content = converted.get();
     }
     if (byGet) {

@@ -105,7 +105,7 @@ DisplayObject* Ork1NativeCall::thisClip() {
 DisplayObject* Ork1NativeCall::clipNamedBy(Ork1Atom value) {
     TimelineThread* named = machine().clipOf(value);
     if (!named) {
-        const std::unique_ptr<char[]> path(machine().toCString(value));
+        const OwnedText path = machine().toCString(value);
         named = path ? machine().findTarget(clip, path.get()) : nullptr;
     }
     return named ? named->displayObject.get() : nullptr;
@@ -204,7 +204,7 @@ void setNatives(Ork1NativeCall& call) {
     Ork1Object* object = machine.toObject(&call.arguments[0]);
     if (!object) return;
     const uint32_t classNumber = uint32_t(machine.toInt32(call.arguments[1]));
-    const std::unique_ptr<char[]> names(machine.toCString(call.arguments[2]));
+    const OwnedText names = machine.toCString(call.arguments[2]);
     uint32_t method = call.argumentCount > 3 ? uint32_t(machine.toInt32(call.arguments[3])) : 0;
     if (!names) return;
     forEachName(names.get(), [&](const char* name) {
@@ -225,7 +225,7 @@ void setFlags(Ork1NativeCall& call) {
     if (call.argumentCount < 3) return;
     Ork1Machine& machine = call.machine();
     Ork1Object* object = machine.toObject(&call.arguments[0]);
-    if (!object || !machine.canAccessObject(object, 1)) return;
+    if (!object || !machine.canAccessObject(object, Access::kUse)) return;
     const uint16_t set = uint16_t(machine.toInt32(call.arguments[2]));
     const uint16_t clear = call.argumentCount > 3 ? uint16_t(machine.toInt32(call.arguments[3])) : 0;
     if (!set && !clear) {
@@ -241,7 +241,7 @@ void setFlags(Ork1NativeCall& call) {
         }
         return;
     }
-    const std::unique_ptr<char[]> names(machine.toCString(call.arguments[1]));
+    const OwnedText names = machine.toCString(call.arguments[1]);
     if (!names) return;
     forEachName(names.get(), [&](const char* name) {
         if (Ork1Property* record = object->findPropertyByCString(name)) change(*record);

@@ -10,8 +10,7 @@ namespace {
 
 Ork1Atom numberText(Ork1Machine& machine, double value, int32_t radix) {
     const bool decimal = radix < 2 || radix > 36 || radix == 10;
-    const std::unique_ptr<char[]> text(decimal ? numberToString(value)
-                                               : intToStringRadix(truncToInt(value), radix));
+    const OwnedText text(decimal ? numberToString(value) : intToStringRadix(truncToInt(value), radix));
     return machine.text(text.get());
 }
 

@@ -63,7 +63,7 @@ void toString(Ork1NativeCall& call, Ork1Object* object) {
 
 Ork1Property* ownMember(Ork1NativeCall& call, Ork1Object* object) {
     if (!call.argumentCount) return nullptr;
-    const std::unique_ptr<char[]> name(call.machine().toCString(call.arguments[0]));
+    const OwnedText name = call.machine().toCString(call.arguments[0]);
     return name ? object->findPropertyByCString(name.get()) : nullptr;
 }
 
@@ -93,7 +93,7 @@ void registerClass(Ork1NativeCall& call, Ork1Object*) {
     const Ork1Atom value = call.arguments[1];
     const bool removes = value.isUndefined() || value.isNull();
     if (!removes && !(value.isObject() && value.object()->isFunction())) return;
-    const std::unique_ptr<char[]> name(call.machine().toCString(call.arguments[0]));
+    const OwnedText name = call.machine().toCString(call.arguments[0]);
     if (!name) return;
     call.result =
         Ork1Atom::boolean(call.machine().registerClass(name.get(), removes ? nullptr : value.object()));
@@ -109,7 +109,7 @@ Ork1Object* receiver(Ork1NativeCall& call) {
 void callFunction(Ork1NativeCall& call, Ork1Object* function) {
     if (!function->isFunction()) return;
     Ork1Object* object = receiver(call);
-    if (object && !call.machine().canAccessObject(object, 1)) return;
+    if (object && !call.machine().canAccessObject(object, Access::kUse)) return;
     const uint32_t count = call.argumentCount ? call.argumentCount - 1 : 0;
     for (uint32_t i = count; i > 0; --i) call.machine().operandStack.push(call.arguments[i]);
     call.result = call.machine().callWithStack(function, object, count);
@@ -119,7 +119,7 @@ void applyFunction(Ork1NativeCall& call, Ork1Object* function) {
     if (!function->isFunction()) return;
     Ork1Machine& machine = call.machine();
     Ork1Object* object = receiver(call);
-    if (object && !machine.canAccessObject(object, 1)) return;
+    if (object && !machine.canAccessObject(object, Access::kUse)) return;
     Ork1Atom value = call.argument(1);
     Ork1Object* list = machine.toObject(&value);
     const int32_t count = list ? std::clamp(list->getLength(), 0, kMost) : 0;

@@ -10,11 +10,7 @@
 // Stage: how the movie lies in its window.
 namespace {
 
-constexpr uint32_t kScaleModeMask = 15, kAlignmentMask = 0xF0;
-
-// `stageMode` without the old bits of the mask, with the new ones.
-void changeStageMode(Player& player, uint32_t mask, uint32_t bits) {
-    const uint32_t mode = (player.stageMode & ~mask) | bits;
+void changeStageMode(Player& player, StageMode mode) {
     if (mode == player.stageMode) return;
     player.stageMode = mode;
     player.recalcLayout();
@@ -25,43 +21,43 @@ void changeStageMode(Player& player, uint32_t mask, uint32_t bits) {
 constexpr const char* kScaleModes[] = {"showAll", "noBorder", "exactFit", "noScale"};  // by number
 
 void getScaleMode(Ork1NativeCall& call) {
-    const uint32_t mode = call.player.stageMode & kScaleModeMask;
-    call.result = call.machine().text(mode < std::size(kScaleModes) ? kScaleModes[mode] : "");
+    call.result = call.machine().text(kScaleModes[call.player.stageMode.scale]);
 }
 
 void setScaleMode(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
-    const std::unique_ptr<char[]> text(call.machine().toCString(call.arguments[0]));
+    const OwnedText text = call.machine().toCString(call.arguments[0]);
     uint32_t mode = std::size(kScaleModes) - 1;
     while (mode > 0 && !equalsNoCase(text.get(), kScaleModes[mode])) --mode;
-    changeStageMode(call.player, kScaleModeMask, mode);
+    changeStageMode(call.player, {StageMode::Scale(mode), call.player.stageMode.alignment});
 }
 
 constexpr struct {
     char letter;
-    uint32_t flag;
-} kSides[] = {{'L', 16}, {'T', 64}, {'R', 32}, {'B', 128}};
+    StageMode::Alignment flag;
+} kSides[] = {
+    {'L', StageMode::kLeft}, {'T', StageMode::kTop}, {'R', StageMode::kRight}, {'B', StageMode::kBottom}};
 
 void getAlign(Ork1NativeCall& call) {
     char text[std::size(kSides) + 1] = {};
     char* end = text;
     for (const auto& side : kSides) {
-        if (call.player.stageMode & side.flag) *end++ = side.letter;
+        if (call.player.stageMode.alignment & side.flag) *end++ = side.letter;
     }
     call.result = call.machine().text(text);
 }
 
 void setAlign(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
-    const std::unique_ptr<char[]> text(call.machine().toCString(call.arguments[0]));
-    uint32_t flags = 0;
+    const OwnedText text = call.machine().toCString(call.arguments[0]);
+    uint8_t flags = 0;
     for (const char* c = text.get(); c && *c; ++c) {
         const char letter = *c >= 'a' ? char(*c - 32) : *c;
         for (const auto& side : kSides) {
             if (letter == side.letter) flags |= side.flag;
         }
     }
-    changeStageMode(call.player, kAlignmentMask, flags);
+    changeStageMode(call.player, {call.player.stageMode.scale, flags});
 }
 
 void getWidth(Ork1NativeCall& call) {
@@ -94,7 +90,7 @@ void getDisplayState(Ork1NativeCall& call) {
 
 void setDisplayState(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
-    const std::unique_ptr<char[]> text(call.machine().toCString(call.arguments[0]));
+    const OwnedText text = call.machine().toCString(call.arguments[0]);
     Player& player = call.player;
     if (equalsNoCase(text.get(), "normal")) {
         player.handleFSCommand("FSCommand:fullscreen", "false");

@@ -4,6 +4,7 @@
 
 #include "foundation/numbers.h"
 #include "player/core/deferred_job.h"
+#include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -107,7 +108,7 @@ void clearTimer(Ork1NativeCall& call) {
     const int32_t id = call.machine().toInt32(call.arguments[0]);
     if (call.player.timers.cancel(id, call.player.securityContext) ==
         IntervalTimerManager::Cancelled::refused) {
-        call.player.logMessage(Player::kError, Player::kSandboxViolation);
+        call.player.logMessage(Player::kError, Message::kSandboxViolation);
     }
 }
 

@@ -70,7 +70,7 @@ Ork1Object* Ork1XmlNode::attributes() {
 }
 
 void Ork1XmlNode::setAttributes(Ork1Object* from) {
-    Ork1Object* made = machine().canAccessObject(from, 1) ? machine().newObject() : nullptr;
+    Ork1Object* made = machine().canAccessObject(from, Access::kUse) ? machine().newObject() : nullptr;
     if (!made) return;
     for (uint32_t i = 0; i < from->count; ++i) {
         const Ork1Property& record = from->records[i];

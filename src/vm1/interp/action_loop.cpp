@@ -3,7 +3,7 @@
 #include "display/display_list.h"
 #include "foundation/clock.h"
 #include "memory/script_thread.h"
-#include "player/core/ork1_hooks.h"
+#include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
@@ -346,7 +346,7 @@ void Ork1Machine::runActions(bool nested) {
             operandStack.clear();
             thrownValues.clear();
         }
-        if (ork1Hooks.updateBoundTextFields) ork1Hooks.updateBoundTextFields(player);
+        text_calls::updateBoundFields(player);
         list.processDeferredRemovals();
         player.freeDeferredMovieData();
     }

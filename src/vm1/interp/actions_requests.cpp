@@ -4,6 +4,7 @@
 #include "display/display_object.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/char_buffer.h"
+#include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
@@ -107,9 +108,8 @@ bool isMail(const char* url) {
 }  // namespace
 
 bool Ork1Machine::isLoadableUrl(const char* url) {
-    constexpr int kRefusedScheme = 90;
     if (!matchPrefixNoCase(url, "odfunction:")) return true;
-    player.logMessage(Player::kError, kRefusedScheme, url);
+    player.logMessage(Player::kError, Message::kRefusedScheme, url);
     return false;
 }
 
@@ -140,8 +140,8 @@ void GetURL(ActionFrame& frame) {
 
 void GetURL2(ActionFrame& frame) {
     constexpr uint8_t kMethodBits = 0x3F;
-    std::unique_ptr<char[]> target(frame.machine.toCString(frame.stack.pop()));
-    std::unique_ptr<char[]> url(frame.machine.toCString(frame.stack.pop()));
+    OwnedText target = frame.machine.toCString(frame.stack.pop());
+    OwnedText url = frame.machine.toCString(frame.stack.pop());
     if (!frame.operandLength) return frame.damaged();
     const uint8_t flags = *frame.operands;
     Request request = makeRequest(frame, url.get(), target.get());
@@ -159,7 +159,8 @@ void GetURL2(ActionFrame& frame) {
     }
     if ((flags & UrlRequest::kVariables) && !request->target.isEmpty()) {
         const TimelineThread* clip = clipAt(frame, request->target.text());
-        if (clip && clip->scriptObject && !frame.machine.canAccessObject(clip->scriptObject, 1)) return;
+        if (clip && clip->scriptObject && !frame.machine.canAccessObject(clip->scriptObject, Access::kUse))
+            return;
     }
     submit(frame, std::move(request));
 }

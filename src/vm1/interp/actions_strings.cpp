@@ -12,11 +12,9 @@
 // as one character there. From version 6 on both kinds are the same and count characters of Unicode text.
 namespace {
 
-using ByteText = std::unique_ptr<char[]>;
-
-ByteText popText(ActionFrame& frame) {
-    ByteText text(frame.machine.toCString(frame.stack.pop()));
-    return text ? std::move(text) : ByteText(copyString(""));
+OwnedText popText(ActionFrame& frame) {
+    OwnedText text = frame.machine.toCString(frame.stack.pop());
+    return text ? std::move(text) : ownedCopy("");
 }
 
 void pushText(ActionFrame& frame, const char* text) {
@@ -75,7 +73,7 @@ void extract(ActionFrame& frame, bool doubleByte) {
         return frame.stack.push(Ork1Atom::string(text->substring(index, index + count)));
     }
     frame.stack.push(value);
-    const ByteText text = popText(frame);
+    const OwnedText text = popText(frame);
     const Characters characters{frame.version >= 6, doubleByte};
     clamp(characters.count(text.get()));
     const char* start = characters.skip(text.get(), index);
@@ -84,7 +82,7 @@ void extract(ActionFrame& frame, bool doubleByte) {
 }
 
 void pushCode(ActionFrame& frame, bool doubleByte) {
-    const ByteText text = popText(frame);
+    const OwnedText text = popText(frame);
     int32_t code = uint8_t(text[0]);
     if (frame.version >= 6) {
         char16_t first = 0, second;
@@ -112,7 +110,7 @@ void pushCharacter(ActionFrame& frame, bool doubleByte) {
 
 // The sign tells the order of the two texts on the stack.
 int compareTexts(ActionFrame& frame) {
-    const ByteText right = popText(frame), left = popText(frame);
+    const OwnedText right = popText(frame), left = popText(frame);
     return std::strcmp(left.get(), right.get());
 }
 
@@ -133,8 +131,8 @@ void StringGreater(ActionFrame& frame) {
 }
 
 void StringAdd(ActionFrame& frame) {
-    const ByteText right = popText(frame), left = popText(frame);
-    const ByteText joined(concatStrings(left.get(), right.get()));
+    const OwnedText right = popText(frame), left = popText(frame);
+    const OwnedText joined(concatStrings(left.get(), right.get()));
     pushText(frame, joined.get());
 }
 

@@ -12,7 +12,7 @@ namespace {
 
 // An empty path means the clip that the actions are for.
 TimelineThread* popClip(ActionFrame& frame) {
-    std::unique_ptr<char[]> path(frame.machine.toCString(frame.stack.pop()));
+    OwnedText path = frame.machine.toCString(frame.stack.pop());
     return path && *path.get() ? frame.machine.findTarget(frame.target, path.get()) : frame.target;
 }
 
@@ -44,7 +44,7 @@ void SetTarget(ActionFrame& frame) {
 }
 
 void SetTarget2(ActionFrame& frame) {
-    std::unique_ptr<char[]> path(frame.machine.toCString(frame.stack.pop()));
+    OwnedText path = frame.machine.toCString(frame.stack.pop());
     if (!path) return;
     TimelineThread* base = frame.entry->timeline;
     chooseTarget(frame, path.get(), base ? frame.machine.findTargetOutward(base, path.get()) : nullptr);

@@ -2,9 +2,9 @@
 
 #include "display/display_list.h"
 #include "foundation/numbers.h"
+#include "player/calls/sound.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
-#include "player/movie/movie_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
 #include "vm1/interp/action_frame.h"
@@ -18,7 +18,7 @@ TagReader operandsOf(const ActionFrame& frame) {
 
 // A frame number, a label, or one of both behind a clip's path; null: there is no such frame.
 TimelineThread* popFrame(ActionFrame& frame, int32_t* number) {
-    std::unique_ptr<char[]> text(frame.machine.toCString(frame.stack.pop()));
+    OwnedText text = frame.machine.toCString(frame.stack.pop());
     return text ? frame.machine.resolveFrame(text.get(), frame.target, number) : nullptr;
 }
 
@@ -151,7 +151,7 @@ void ToggleQuality(ActionFrame& frame) {
 }
 
 void StopSounds(ActionFrame& frame) {
-    if (movieHooks.stopAllSounds) movieHooks.stopAllSounds(frame.player);
+    sound_calls::stopAll(frame.player);
 }
 
 void DebuggerBreak(ActionFrame& frame) {

@@ -3,26 +3,18 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/interp/action_frame.h"
 #include "vm1/object/ork1_hashtable.h"
 
-// What scripts are told of names that lead nowhere.
-enum : int {
-    kOtherCase = 1,
-    kMemberOfNothing = 10,
-    kNothingToEnumerate = 12,
-    kMemberMissing = 40,
-    kVariableMissing = 41
-};
-
 namespace {
 
-void warn(ActionFrame& frame, int message, Ork1Atom a = {}, Ork1Atom b = {}) {
-    std::unique_ptr<char[]> first(a.isText() ? a.text()->toUtf8Copy() : nullptr);
-    std::unique_ptr<char[]> second(b.isText() ? b.text()->toUtf8Copy() : nullptr);
+void warn(ActionFrame& frame, Message message, Ork1Atom a = {}, Ork1Atom b = {}) {
+    OwnedText first(a.isText() ? a.text()->toUtf8Copy() : nullptr);
+    OwnedText second(b.isText() ? b.text()->toUtf8Copy() : nullptr);
     frame.player.logMessage(Player::kWarning, message, first.get(), second.get());
 }
 
@@ -35,12 +27,12 @@ void warnOfOtherCase(ActionFrame& frame, Lookup&& lookup) {
     Ork1Atom ignored;
     const bool found = lookup(&ignored);
     movie->caseSensitive = true;
-    if (found) warn(frame, kOtherCase);
+    if (found) warn(frame, Message::kOtherCase);
 }
 
 bool mayUseTarget(const ActionFrame& frame) {
     Ork1Object* object = frame.target ? frame.target->scriptObject.get() : nullptr;
-    return !object || frame.machine.canAccessObject(object, 1);
+    return !object || frame.machine.canAccessObject(object, Access::kUse);
 }
 
 // Asked without a message: a frame's code that is refused goes on to look elsewhere.
@@ -82,7 +74,7 @@ void GetVariable(ActionFrame& frame) {
         value = parentOf(machine, *frame.target);
     } else if (!machine.getVariable(frame.target, name, &value, nullptr, Ork1Machine::kRestrictResolve) &&
                !frame.player.settingUpGlobals) {
-        warn(frame, kVariableMissing, name);
+        warn(frame, Message::kVariableMissing, name);
         warnOfOtherCase(frame, [&](Ork1Atom* out) {
             return machine.getVariable(frame.target, name, out, nullptr, Ork1Machine::kRestrictResolve);
         });
@@ -135,14 +127,14 @@ void GetMember(ActionFrame& frame) {
     Ork1Object* object = machine.toObject(&owner);
     if (!object) {
         if (frame.target && frame.lookupName.tag() == Ork1Atom::kName) {
-            warn(frame, kMemberOfNothing, frame.lookupName, name);
+            warn(frame, Message::kMemberOfNothing, frame.lookupName, name);
             frame.lookupName = name;
         }
     } else if (!machine.getMemberOrVariable(object, name, &value, Ork1Machine::kRestrictResolve)) {
         value = Ork1Atom::undefined();
         warnOfOtherCase(frame, [&](Ork1Atom* out) {
             const bool found = machine.getMemberOrVariable(object, name, out, Ork1Machine::kRestrictResolve);
-            if (found) warn(frame, kMemberMissing, name);
+            if (found) warn(frame, Message::kMemberMissing, name);
             return found;
         });
     }
@@ -157,7 +149,7 @@ void SetMember(ActionFrame& frame) {
     if (!name.isNonEmptyName()) return;
     if (!object) {
         if (frame.target && frame.lookupName.tag() == Ork1Atom::kName) {
-            warn(frame, kMemberOfNothing, frame.lookupName, name);
+            warn(frame, Message::kMemberOfNothing, frame.lookupName, name);
         }
         return;
     }
@@ -220,7 +212,8 @@ void enumerate(ActionFrame& frame, Ork1Atom value) {
     if (!value.isObject() && !value.isClip()) return;
     if (value.isClip()) {
         TimelineThread* clip = machine.clipOf(value);
-        if (!clip || !clip->scriptObject || !machine.canAccessObject(clip->scriptObject, 1)) return;
+        if (!clip || !clip->scriptObject || !machine.canAccessObject(clip->scriptObject, Access::kUse))
+            return;
         pushChildNames(frame, *clip);
     }
     Ork1Object* object = machine.toObject(&value);
@@ -248,7 +241,7 @@ void Enumerate(ActionFrame& frame) {
     if (frame.machine.getVariable(frame.target, name, &value, nullptr, Ork1Machine::kRestrictResolve)) {
         enumerate(frame, value);
     } else if (!frame.player.settingUpGlobals) {
-        warn(frame, kNothingToEnumerate, name);
+        warn(frame, Message::kNothingToEnumerate, name);
     }
 }
 
@@ -292,7 +285,7 @@ void InitObject(ActionFrame& frame) {
 void Trace(ActionFrame& frame) {
     const Ork1Atom value = frame.stack.pop();
     if (value.isUndefined()) return frame.player.trace("undefined");
-    std::unique_ptr<char[]> text(frame.machine.toCString(value));
+    OwnedText text = frame.machine.toCString(value);
     if (text) frame.player.trace(text.get());
 }
 

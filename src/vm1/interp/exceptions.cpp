@@ -1,6 +1,7 @@
 #include <memory>
 
 #include "display/display_list.h"
+#include "player/core/messages.h"
 #include "player/core/player.h"
 #include "vm1/interp/action_frame.h"
 
@@ -114,6 +115,6 @@ void Ork1Machine::throwValue(Ork1Atom value) {
 void Ork1Machine::reportUncaughtException() {
     unwindState = kNothing;
     const Ork1Atom value = thrownValues.pop();
-    std::unique_ptr<char[]> text(toCString(value));
-    if (text) player.logMessage(Player::kError, Player::kUncaughtException, text.get());
+    OwnedText text = toCString(value);
+    if (text) player.logMessage(Player::kError, Message::kUncaughtException, text.get());
 }

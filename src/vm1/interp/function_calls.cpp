@@ -6,6 +6,7 @@
 #include "foundation/clock.h"
 #include "foundation/strings/byte_text.h"
 #include "memory/script_thread.h"
+#include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -25,12 +26,11 @@ struct Ork1Machine::Callee {
 namespace {
 
 [[gnu::cold, gnu::noinline]] void reportMissingFunction(Ork1Machine& machine, Ork1Atom name) {
-    constexpr int kFunctionNotFound = 11;
     Player& player = machine.player;
     if (player.installingClassLibrary || player.settingUpGlobals || player.eventHandlerIndex(name) >= 0)
         return;
-    std::unique_ptr<char[]> text(machine.toCString(name));
-    player.logMessage(Player::kError, kFunctionNotFound, text.get());
+    OwnedText text = machine.toCString(name);
+    player.logMessage(Player::kError, Message::kFunctionNotFound, text.get());
 }
 
 // The timeline of the first clip in a scope; "_global" is none.

@@ -60,28 +60,28 @@ bool parsePrefixedInteger(const char* text, double* out) {
 
 // --- Texts
 
-char* Ork1Machine::toCString(Ork1Atom value) {
+OwnedText Ork1Machine::toCString(Ork1Atom value) {
     value = value.plain();
     switch (value.type()) {
         case Ork1Atom::kInteger:
         case Ork1Atom::kDouble:
-            return numberToString(value.number());
+            return OwnedText(numberToString(value.number()));
         case Ork1Atom::kUndefined:
-            return copyString(caseSensitive() ? "undefined" : "");
+            return ownedCopy(caseSensitive() ? "undefined" : "");
         case Ork1Atom::kNull:
-            return copyString("null");
+            return ownedCopy("null");
         case Ork1Atom::kBoolean:
-            if (isLegacyCode(player)) return copyString(value.isTrue() ? "1" : "0");
-            return copyString(value.isTrue() ? "true" : "false");
+            if (isLegacyCode(player)) return ownedCopy(value.isTrue() ? "1" : "0");
+            return ownedCopy(value.isTrue() ? "true" : "false");
         case Ork1Atom::kString:
         case Ork1Atom::kName: {
-            char* text = value.text()->toCStringCopy();
-            return text ? text : copyString("");
+            OwnedText text = value.text()->toCStringCopy();
+            return text ? std::move(text) : ownedCopy("");
         }
         case Ork1Atom::kClip: {
             CharBuffer path;
             if (TimelineThread* clip = clipOf(value)) getTargetPath(clip, '.', &path);
-            return copyString(path.text());
+            return ownedCopy(path.text());
         }
         default:
             break;
@@ -92,7 +92,7 @@ char* Ork1Machine::toCString(Ork1Atom value) {
     }
     const Ork1Atom text = callMethod(object, names.toString);
     if (text.isText()) return toCString(text);
-    return copyString(object->isFunction() ? "[type Function]" : "[type Object]");
+    return ownedCopy(object->isFunction() ? "[type Function]" : "[type Object]");
 }
 
 Ork1String* Ork1Machine::toString(Ork1Atom value) {
@@ -107,12 +107,12 @@ Ork1String* Ork1Machine::toString(Ork1Atom value) {
         existing = value.object()->nativeString();
     }
     if (existing && existing->length() && existing->isLegacy() == (version < 6)) return existing;
-    std::unique_ptr<char[]> text(toCString(value));
+    OwnedText text = toCString(value);
     return Ork1String::fromCString(player, text.get(), version);
 }
 
 void Ork1Machine::assignText(Ork1Atom value, CharBuffer* out) {
-    std::unique_ptr<char[]> text(toCString(value));
+    OwnedText text = toCString(value);
     if (text) out->assign(text.get());
 }
 
@@ -130,7 +130,7 @@ Ork1Atom Ork1Machine::toName(Ork1Atom value) {
         default:
             break;
     }
-    std::unique_ptr<char[]> text(toCString(value));
+    OwnedText text = toCString(value);
     return makeName(text.get());
 }
 
@@ -155,7 +155,7 @@ double Ork1Machine::toNumberSlowly(Ork1Atom value, bool forProperty) {
         }
         case Ork1Atom::kString:
         case Ork1Atom::kName: {
-            std::unique_ptr<char[]> text(toCString(value));
+            OwnedText text = toCString(value);
             double number = none;
             if (!text) return none;
             const Ork1ActionContext* context = player.displayList.currentContext;

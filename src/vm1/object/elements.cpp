@@ -108,7 +108,7 @@ Ork1Property* Ork1Object::arrayPush(Ork1Atom value, uint16_t putFlags) {
 
 void Ork1Object::shiftElements(int32_t by) {
     const int32_t length = getLength();
-    if (!by || !length || int64_t{length} + by > INT32_MAX || !mayAccess(1)) return;
+    if (!by || !length || int64_t{length} + by > INT32_MAX || !mayAccess(Access::kUse)) return;
     Ork1Machine& machine = *player().ork1;
     if (by < 0) {
         if (ext->changeList) {

@@ -8,7 +8,7 @@
 
 // --- Own members
 
-bool Ork1Object::mayAccess(int kind) {
+bool Ork1Object::mayAccess(Access kind) {
     return player().ork1->canAccessObject(this, kind);
 }
 
@@ -56,7 +56,7 @@ Ork1Property* Ork1Object::findOwedArguments(Ork1String* name) {
 }
 
 Ork1Property* Ork1Object::findProperty(Ork1Atom name) {
-    return mayAccess(1) ? findRecord(name.text(), name.text()->recordHint) : nullptr;
+    return mayAccess(Access::kUse) ? findRecord(name.text(), name.text()->recordHint) : nullptr;
 }
 
 Ork1Property* Ork1Object::findPropertyByCString(const char* name) {
@@ -65,7 +65,7 @@ Ork1Property* Ork1Object::findPropertyByCString(const char* name) {
 
 Ork1Property* Ork1Object::findPropertyForBinding(const char* name) {
     Ork1String* text = player().ork1->makeName(name).text();
-    return mayAccess(1) ? searchRecords(text, text->recordHint, false) : nullptr;
+    return mayAccess(Access::kUse) ? searchRecords(text, text->recordHint, false) : nullptr;
 }
 
 Ork1Property* Ork1Object::findRecordCaseSensitive(Ork1Atom name) {

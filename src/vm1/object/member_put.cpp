@@ -121,7 +121,7 @@ Ork1Property* Ork1Object::findInheritedSetter(Ork1Atom name, Ork1PropertyHooks**
 
 [[gnu::noinline]] Ork1Property* Ork1Object::putMemberByAllRules(Ork1Atom name, Ork1Atom value,
                                                                 uint16_t putFlags) {
-    if (!name.isNonEmptyName() || !mayAccess(1)) return nullptr;
+    if (!name.isNonEmptyName() || !mayAccess(Access::kUse)) return nullptr;
     Player& player = this->player();
     Ork1Machine& machine = *player.ork1;
     Ork1String* text = name.text();

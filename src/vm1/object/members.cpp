@@ -89,7 +89,7 @@ bool Ork1Machine::getMemberOrVariable(Ork1Object* object, Ork1Atom name, Ork1Ato
     const bool asksForProto = isSameName(name.text(), names.proto);
     for (Ork1Object* at = start; at;) {
         TimelineThread* clip = at->getDisplayObject();
-        if (canAccessObject(at, 0)) {
+        if (canAccessObject(at, Access::kName)) {
             Ork1Property* record = at->findProperty(name);
             if (record && isVisibleTo(context, record->attributes())) {
                 if (holder && codeVersion > 6) *holder = before;
@@ -127,7 +127,7 @@ bool Ork1Machine::getMemberByName(Ork1Object* object, const char* name, Ork1Atom
 
 // Scripts that run meanwhile can reach down the stack: what is popped again need not be a name any more.
 uint32_t Ork1Machine::pushMemberNames(Ork1Object* object) {
-    if (!canAccessObject(object, 1)) return 0;
+    if (!canAccessObject(object, Access::kUse)) return 0;
     uint32_t pushed = 0;
     for (uint32_t i = object->count; i > 0; --i) {
         const Ork1Property& record = object->records[i - 1];

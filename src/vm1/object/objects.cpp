@@ -1,4 +1,5 @@
 #include "foundation/clock.h"
+#include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "vm1/ork1_machine.h"
@@ -58,8 +59,7 @@ bool Ork1Machine::isOutOfTime() {
 }
 
 void Ork1Machine::reportEndlessChain() {
-    constexpr int kEndlessChain = 3;
-    if (playerHooks.debuggerEvent) playerHooks.debuggerEvent(player, kEndlessChain);
-    player.logMessage(Player::kError, Player::kRecursionLimit);
+    if (playerHooks.debuggerEvent) playerHooks.debuggerEvent(player, DebuggerEvent::kEndlessPrototypeChain);
+    player.logMessage(Player::kError, Message::kRecursionLimit);
     player.abortScripts = true;
 }

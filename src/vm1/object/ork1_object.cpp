@@ -166,6 +166,6 @@ Ork1Object* ClipHandle::resolve(bool skipCheck) {
                 : nullptr;
         if (successor || !target) return successor;
     }
-    if (target && !skipCheck && !player.ork1->canAccessObject(target, 0)) return nullptr;
+    if (target && !skipCheck && !player.ork1->canAccessObject(target, Access::kName)) return nullptr;
     return target;
 }

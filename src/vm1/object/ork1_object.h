@@ -17,6 +17,12 @@ class Player;
 class Ork1PropertyHooks;
 class TimelineThread;
 
+// What code wants of an object that may belong to another movie.
+enum class Access {
+    kName,  // to hold it as a value, or as a step of a path: the root clip of any movie allows that
+    kUse,   // to read or change what is in it
+};
+
 // Which native class made an object.
 enum Ork1Kind : uint8_t {
     kPlainObject = 0,
@@ -302,7 +308,7 @@ class Ork1Object : public GCRefCounted {
     void deleteElement(int32_t index);
     void removeElement(int32_t index);
     void removeElements(int32_t from, int32_t to);
-    bool mayAccess(int kind);
+    bool mayAccess(Access kind);
 };
 
 bool isHiddenFrom(uint16_t attributes, int32_t movieVersion);

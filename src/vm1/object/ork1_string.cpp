@@ -188,15 +188,15 @@ const char* Ork1String::utf8() {
     return utf8_ ? utf8_ : "";
 }
 
-char* Ork1String::toUtf8Copy() {
-    return length_ ? copyString(utf8()) : nullptr;
+OwnedText Ork1String::toUtf8Copy() {
+    return OwnedText(length_ ? copyString(utf8()) : nullptr);
 }
 
-char* Ork1String::toCStringCopy() {
+OwnedText Ork1String::toCStringCopy() {
     if (!legacy_ || !length_) return toUtf8Copy();
-    auto* bytes = new (std::nothrow) char[size_t{length_} * 2 + 1];
+    OwnedText bytes(new (std::nothrow) char[size_t{length_} * 2 + 1]);
     if (!bytes) return nullptr;
-    char* to = bytes;
+    char* to = bytes.get();
     for (const char16_t* unit = chars(); *unit; ++unit) {
         if (*unit > 255) *to++ = char(*unit >> 8);
         *to++ = char(*unit);

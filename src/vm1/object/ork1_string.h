@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "foundation/strings/byte_text.h"
 #include "memory/member.h"
 #include "vm1/object/ork1_atom.h"
 
@@ -41,8 +42,8 @@ class Ork1String final : public GCFinalizable {
     }
     double charCodeAt(int32_t index);  // behind the end NaN, in a legacy text 0
     const char* utf8();                // kept with the string; never null
-    char* toUtf8Copy();                // new text (operator delete[]); null for an empty string
-    char* toCStringCopy();             // the same in the string's own encoding
+    OwnedText toUtf8Copy();            // null for an empty string
+    OwnedText toCStringCopy();         // the same in the string's own encoding
 
     // Three-way. An empty string comes after all others.
     static int32_t compare(Ork1String* a, Ork1String* b);

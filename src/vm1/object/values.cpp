@@ -21,7 +21,7 @@ Ork1Atom Ork1Machine::text(const char* text, int32_t movieVersion) {
 }
 
 Ork1Atom Ork1Machine::objectAtom(Ork1Object* object) {
-    if (!object || !canAccessObject(object, 0)) return Ork1Atom::undefined();
+    if (!object || !canAccessObject(object, Access::kName)) return Ork1Atom::undefined();
     if (TimelineThread* clip = object->getDisplayObject()) return clipAtom(clip);
     object->flags |= Ork1Object::kHandedOut;
     return Ork1Atom::rawObject(object);

@@ -2,7 +2,6 @@
 
 #include "bitmap/cache/perspective_settings.h"
 #include "bitmap/data/pixel.h"
-#include "bitmap/install.h"
 #include "tests/display/drawing/picture_test.h"
 #include "vm1/ork1_machine.h"
 
@@ -28,11 +27,7 @@ E 10 8 9.3 7.1
 
 class CacheTest : public PictureTest {
   protected:
-    CacheTest() {
-        installOrk1();
-        installBitmaps();
-        installBitmapCache();
-    }
+    CacheTest() { installOrk1(); }
 
     // Functions of the script named step1, step2 and so on are called by step().
     void play(const std::string& source, int version = 9) {

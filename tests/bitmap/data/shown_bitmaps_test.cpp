@@ -1,6 +1,5 @@
 #include <fstream>
 
-#include "bitmap/install.h"
 #include "tests/display/drawing/picture_test.h"
 #include "vm1/ork1_machine.h"
 
@@ -11,7 +10,6 @@ namespace {
 class ShownBitmaps : public PictureTest {
   protected:
     void SetUp() override {
-        installBitmaps();
         installOrk1();
         player.reset(new PicturePlayer(&globals));
     }

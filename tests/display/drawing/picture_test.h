@@ -50,7 +50,7 @@ class PictureTest : public testing::Test {
     }
 
     // The movie's picture at a frame (from 0), in a window of its own size unless another one is given.
-    void show(const std::string& source, int32_t width = 80, int32_t height = 60, uint32_t stageMode = 0) {
+    void show(const std::string& source, int32_t width = 80, int32_t height = 60, StageMode stageMode = {}) {
         player->resize(width, height);
         player->show(source);
         player->stageMode = stageMode;

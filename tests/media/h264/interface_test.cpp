@@ -5,6 +5,8 @@
 
 #include "media/h264/h264.h"
 #include "tests/media/h264/bit_writer.h"
+#include "tests/media/h264/md5.h"
+#include "tests/media/h264/stream_reader.h"
 
 namespace {
 
@@ -15,8 +17,8 @@ using Bytes = std::vector<uint8_t>;
 struct PcmStream {
     static constexpr uint32_t kWidth = 4, kHeight = 3, kCount = kWidth * kHeight;
 
-    uint32_t cropBottom = 0;
-    int aspectIdc = 0;  // 0 writes no VUI
+    uint32_t cropLeft = 0, cropTop = 0, cropBottom = 0;  // in pairs of samples
+    int aspectIdc = 0;                                   // 0 writes no VUI
     Bytes bytes;
 
     static uint8_t sample(uint32_t picture, uint32_t macroblock, int plane) {
@@ -37,8 +39,9 @@ struct PcmStream {
             .ue(kHeight - 1)
             .u(1, 1)
             .u(1, 1);
-        bits.u(1, cropBottom != 0);
-        if (cropBottom) bits.ue(0).ue(0).ue(0).ue(cropBottom);
+        const bool cropped = cropLeft || cropTop || cropBottom;
+        bits.u(1, cropped);
+        if (cropped) bits.ue(cropLeft).ue(0).ue(cropTop).ue(cropBottom);
         bits.u(1, aspectIdc != 0);
         if (aspectIdc) {
             bits.u(1, 1).u(8, uint32_t(aspectIdc)).u(1, 0).u(1, 0).u(1, 0);
@@ -82,11 +85,11 @@ class H264InterfaceTest : public testing::Test {
             position +=
                 size_t(decoder->decode(decoder, stream.data() + position, int32_t(stream.size() - position)));
             status = uint32_t(control(H264TakeStatus));
-            if (status & 0x100000) return true;
+            if (status & H264StatusPictureReady) return true;
         }
         if (!decoder->decode(decoder, nullptr, 0)) return false;
         status = uint32_t(control(H264TakeStatus));
-        return status & 0x100000;
+        return status & H264StatusPictureReady;
     }
 
     H264DecoderInterface* decoder;
@@ -163,6 +166,27 @@ TEST_F(H264InterfaceTest, CopiesPicturesWithSquareSamples) {
     EXPECT_EQ(luma[67], PcmStream::sample(1, 3, 0) - 1);
     EXPECT_EQ(luma[68], PcmStream::sample(1, 3, 0));  // the end of a row is not interpolated
     EXPECT_EQ(luma[69], 1);
+}
+
+TEST(H264VisibleArea, IsWhatTheCroppingLeavesWhateverTheShapeOfSamples) {
+    for (int aspectIdc : {0, 2}) {
+        PcmStream stream;
+        stream.cropLeft = 8;
+        stream.cropTop = 16;
+        stream.aspectIdc = aspectIdc;
+        stream.sequenceSet();
+        stream.pictureSet();
+        stream.picture(1);
+        Md5 lastThreeMacroblocks;
+        for (int plane = 0; plane < 3; plane++) {
+            const uint32_t side = plane ? 8 : 16;
+            for (uint32_t i = 0; i < side * 3 * side; i++) {
+                const uint8_t sample = PcmStream::sample(1, 9 + i / side % 3, plane);
+                lastThreeMacroblocks.add(&sample, 1);
+            }
+        }
+        EXPECT_EQ(decodeStream(stream.bytes).md5, lastThreeMacroblocks.hex()) << aspectIdc;
+    }
 }
 
 // As the player feeds: a tag, a start code and a unit at a time, so each unit ends with the next one's tag

@@ -5,7 +5,6 @@
 #include <iterator>
 #include <random>
 
-#include "media/h264/core/parameter_sets.h"
 #include "media/h264/h264.h"
 #include "tests/media/h264/md5.h"
 
@@ -59,27 +58,22 @@ class StreamReader {
 
     void collect() {
         uint32_t status = uint32_t(control(H264TakeStatus));
-        if (!(status & 0x100000)) return;
+        if (!(status & H264StatusPictureReady)) return;
         H264PlaneSet planes{};
         control(H264AnyPlanes, 0, &planes, sizeof planes);
-        H264FormatInfo* format = nullptr;
-        if (!planes.planes[0] || control(H264FullFormat, 0, &format) != 0) return;
-        const H264SeqParamSet* sps = nullptr;  // absent in streams without VUI, which are not cropped here
-        control(H264CopySequenceSet, 0, &sps);
-        bool tallChroma = sps && sps->chromaFormatIdc == 2;
-        uint32_t left = sps ? sps->cropLeft * 2 : 0;
-        uint32_t top = sps ? sps->cropTop * (tallChroma ? 1 : 2) * (2 - sps->frameMbsOnly) : 0;
+        if (!planes.planes[0]) return;
+        const auto [left, top, width, height, tallChroma] = planes.visible;
         result.frames++;
         result.damaged += (status & H264StatusDamaged) != 0;
         Md5 frame;
         for (int plane = 0; plane < 3; plane++) {
             uint32_t shiftX = plane > 0, shiftY = plane && !tallChroma;
-            for (uint32_t y = 0; y < format->height >> shiftY; y++) {
+            for (uint32_t y = 0; y < height >> shiftY; y++) {
                 const uint8_t* row = planes.planes[plane] +
                                      ptrdiff_t((top >> shiftY) + y) * planes.strides[plane] +
                                      (left >> shiftX);
-                sum.add(row, format->width >> shiftX);
-                frame.add(row, format->width >> shiftX);
+                sum.add(row, width >> shiftX);
+                frame.add(row, width >> shiftX);
             }
         }
         result.frameSums.push_back(frame.hex());

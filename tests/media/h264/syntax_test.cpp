@@ -66,7 +66,7 @@ TEST(H264ParameterSets, AcceptsWhatItKnowsAndRefusesTheRest) {
     } cases[] = {
         {"baseline", {}, true},
         {"id 32", {.id = 32}, false},
-        {"unknown constraints", {.reserved = 8}, false},
+        {"further constraints", {.reserved = 15}, true},
         {"frame_num of 17 bits", {.frameNumBits = 13}, false},
         {"17 references", {.references = 17}, false},
         {"broken VUI", {.chromaLocation = 6}, true},
@@ -89,8 +89,8 @@ TEST(H264ParameterSets, AcceptsWhatItKnowsAndRefusesTheRest) {
 TEST(H264ParameterSets, ARefusedSetEmptiesItsSlot) {
     H264SeqParamSets table;
     ASSERT_TRUE(h264ParseSeqParamSet(reader(writeSps({.id = 5})), table));
-    EXPECT_FALSE(h264ParseSeqParamSet(reader(writeSps({.reserved = 1, .id = 5})), table));
-    EXPECT_TRUE(table[5]);  // refused before its id was read
+    EXPECT_FALSE(h264ParseSeqParamSet(reader(writeSps({.id = 32 + 5})), table));
+    EXPECT_TRUE(table[5]);  // no slot has that id
     EXPECT_FALSE(h264ParseSeqParamSet(reader(writeSps({.id = 5, .frameNumBits = 13})), table));
     EXPECT_FALSE(table[5]);
 }

@@ -145,9 +145,9 @@ TEST_F(WindowTest, CommandsOfMovies) {
     StandalonePlayer* player = application.open(makeMovie("c.zmv", "#movie 8 10x10\n").c_str());
     ASSERT_TRUE(player);
     EXPECT_TRUE(player->handleFSCommand("fscommand:AllowScale", "false"));
-    EXPECT_EQ(player->stageMode, 3u);
+    EXPECT_EQ(player->stageMode.scale, StageMode::kNoScale);
     EXPECT_TRUE(player->handleFSCommand("FSCommand:allowscale", "yes"));
-    EXPECT_EQ(player->stageMode, 0u);
+    EXPECT_EQ(player->stageMode.scale, StageMode::kShowAll);
     EXPECT_TRUE(player->handleFSCommand("FSCommand:showmenu", "0") && !player->showMenu);
     EXPECT_TRUE(player->handleFSCommand("FSCommand:TRAPALLKEYS", "true") && player->trapsAllKeys);
     EXPECT_TRUE(player->handleFSCommand("FSCommand:fullscreen", "toggle") && player->isFullScreen());

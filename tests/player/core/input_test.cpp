@@ -1,5 +1,6 @@
 // Mouse, keys, focus and dragging.
 #include "tests/player/core/test_player.h"
+#include "text/classic/text_field.h"
 
 namespace {
 
@@ -21,10 +22,6 @@ class InputTest : public PlayerTest {
             heard += "focus " + std::to_string(from ? from->depth : 0) + ">" +
                      std::to_string(to ? to->depth : 0) + " ";
         };
-        playerHooks.isSelectable = playerHooks.isInput = [](DisplayObject&) { return true; };
-        playerHooks.textMouse = [](DisplayObject&, PlayerHooks::TextMouse event, Point) {
-            heard += "text" + std::to_string(event) + " ";
-        };
     }
     std::string take() { return std::exchange(heard, {}); }
 
@@ -41,10 +38,13 @@ TEST_F(InputTest, AClickGivesATextFieldTheKeyboard) {
     player->mouseMove(5, 5);
     EXPECT_EQ(take(), "onMouseMove ");
     player->mouseDown(15, 15);
-    EXPECT_EQ(take(), "onMouseDown focus 0>4 text0 ");
+    EXPECT_EQ(take(), "onMouseDown focus 0>4 ");
+    const TextField& field = *TextField::of(*player->child(4));
+    EXPECT_TRUE(field.mouseSelecting);
     player->mouseMove(150, 90);  // outside the field: it goes on selecting
     player->mouseUp(150, 90);
-    EXPECT_EQ(take(), "onMouseMove text1 onMouseUp text2 ");
+    EXPECT_EQ(take(), "onMouseMove onMouseUp ");
+    EXPECT_FALSE(field.mouseSelecting);
     EXPECT_EQ(player->focusedTextField(), player->child(4));
     player->mouseDown(150, 90);
     EXPECT_EQ(take(), "onMouseDown focus 4>0 ");

@@ -62,29 +62,23 @@ class PlayStepTest : public PlayerTest {
 
 TEST_F(PlayStepTest, DoesItsWorkInOrder) {
 #define HOOK(name) playerHooks.name = record<&PlayerHooks::name>
-    HOOK(servicePolicyFiles);
     HOOK(serviceSockets);
     HOOK(serviceConnections);
     HOOK(serviceFileReferences);
     HOOK(serviceLocalConnections);
     HOOK(processPanelResponse);
-    HOOK(serviceMicrophones);
     HOOK(serviceCameras);
-    HOOK(dispatchEnterFrame);
-    HOOK(deliverSoundComplete);
     HOOK(executeQueued);
     HOOK(flushSharedObjects);
     HOOK(endIdlePrintJob);
     HOOK(framePaused);
 #undef HOOK
-    playerHooks.profile = [](Player&, int r) { note(std::to_string(r).c_str()); };
-    playerHooks.followStreamSound = [](TimelineThread&) {
-        note("timeline");
-        return false;
+    playerHooks.profile = [](Player&, ProfileRecord r) { note(std::to_string(int(r)).c_str()); };
+    playerHooks.dispatchEnterFrame = [](Player& p) {
+        note(p.rootMovie->currentFrame == 1 ? "entered" : "too early");
     };
     playerHooks.dispatchRender = [](Player&) { note("render"); };
     ork1Hooks.runActions = [](Player&, bool) { note("actions"); };
-    ork1Hooks.updateBoundTextFields = [](Player&) { note("texts"); };
     ork1Hooks.movieLoaded = [](MovieThread&) { note("loaded"); };
     player->timers.add(std::make_unique<TimerNote>(), 1, false, nullptr);
     host::moveClock(1'000'000);
@@ -94,8 +88,8 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
 
     player->playFrame();
     EXPECT_EQ(steps,
-              "39 policy files sockets connections file references local connections settings panel "
-              "microphones cameras timeline enter frame timer ended sounds 41 actions texts second machine "
+              "39 sockets connections file references local connections settings panel "
+              "cameras entered timer 41 actions second machine "
               "loaded shared objects print job 75 render 76 42 40 frame paused");
     EXPECT_EQ(player->taken(), "FSCommand:x() ");
 }

@@ -1,6 +1,7 @@
 // Levels, limits, requests, messages and the debugger's waits.
 #include "foundation/clock.h"
 #include "platform/headless/state.h"
+#include "player/core/messages.h"
 #include "tests/player/core/test_player.h"
 
 namespace {
@@ -101,25 +102,26 @@ TEST_F(PlayerTest, SetUpCodeComesBeforeTheMainQueue) {
 }
 
 TEST_F(PlayerTest, RequestsGoWhereTheyBelong) {
-    playerHooks.load = [](Player& player, std::unique_ptr<UrlRequest> request) {
-        static_cast<TestPlayer&>(player).log += std::string("load ") + request->url.text() + " ";
-    };
-    auto submit = [&](const std::string& url, uint16_t flags) {
+    globals.config.localFileReadDisable = true;  // this player has no file system
+    auto submit = [&](const std::string& url, uint16_t flags, const char* target = "a") {
         auto* request = new UrlRequest(player.get());
         request->url.assign(url.c_str());
-        request->target.assign(flags & UrlRequest::kIntoPlayer ? "_level1" : "a");
+        request->target.assign(target);
         request->flags = flags;
         return player->submitRequest(request);
     };
     EXPECT_TRUE(submit("fscommand:quit", 0));
     EXPECT_TRUE(submit("http://x/", 0));
-    EXPECT_TRUE(submit("http://y/", UrlRequest::kIntoPlayer));
+    EXPECT_TRUE(submit("file:///y", UrlRequest::kIntoPlayer, "_level1"));
     EXPECT_TRUE(submit("JavaScript:alert(1)", 0));
-    EXPECT_TRUE(submit(std::string(8191, 'z'), UrlRequest::kIntoPlayer));
-    EXPECT_FALSE(submit(std::string(8192, 'z'), UrlRequest::kIntoPlayer));
+    EXPECT_TRUE(submit(std::string(8191, 'z'), UrlRequest::kIntoPlayer, "_level2"));
+    EXPECT_FALSE(submit(std::string(8192, 'z'), UrlRequest::kIntoPlayer, "_level3"));
     player->processLoadRequests();
-    EXPECT_EQ(player->taken(),
-              "fscommand:quit(a) browser http://x/ load http://y/ load " + std::string(8191, 'z') + " ");
+    EXPECT_EQ(player->taken(), "fscommand:quit(a) browser http://x/ ");
+    ASSERT_TRUE(player->findLevel(1));
+    EXPECT_STREQ(player->findLevel(1)->url.text.text(), "file:///y");
+    EXPECT_TRUE(player->findLevel(2));
+    EXPECT_FALSE(player->findLevel(3));
     player->processLoadRequests();
     EXPECT_EQ(player->taken(), "");
 }
@@ -130,9 +132,9 @@ TEST_F(PlayerTest, MessagesAreTextsNeverFormats) {
     globals.traceSink = [](void* to, const char* text) { *static_cast<std::string*>(to) += text; };
     globals.config.errorReportingEnable = true;
     globals.config.maxWarnings = 2;
-    player->logMessage(Player::kError, 98, "%s%n", "%1", nullptr);
-    player->logMessage(Player::kWarning, 12345, nullptr, nullptr, nullptr);
-    player->logMessage(Player::kError, 28, nullptr, nullptr, nullptr);
+    player->logMessage(Player::kError, Message::kBitmapTooLarge, "%s%n", "%1", nullptr);
+    player->logMessage(Player::kWarning, Message(12345), nullptr, nullptr, nullptr);
+    player->logMessage(Player::kError, Message::kDamagedContent, nullptr, nullptr, nullptr);
     player->trace("100%s\n%n");
     EXPECT_EQ(trace, "[3 98] A bitmap of %s%n by %1 pixels is too large.\n[2 12345] \n100%s\n%n\n");
 }

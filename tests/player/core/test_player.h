@@ -49,9 +49,9 @@ class TestPlayer : public Player {
         if (onEvents) onEvents(*this);
     }
     bool askAbortScript() override { return stopScripts; }
-    void logMessage(MessageKind kind, int number, const char* a, const char* b, const char* c) override {
-        log += "message " + std::to_string(number) + " ";
-        Player::logMessage(kind, number, a, b, c);
+    void logMessage(MessageKind kind, Message message, const char* a, const char* b, const char* c) override {
+        log += "message " + std::to_string(int(message)) + " ";
+        Player::logMessage(kind, message, a, b, c);
     }
 
     int32_t tick = 0;  // microseconds

@@ -3,7 +3,6 @@
 #include <zlib.h>
 
 #include "player/movie/lossless_bitmap.h"
-#include "player/movie/movie_hooks.h"
 #include "raster/bitmap_surface.h"
 #include "tests/player/movie/test_movie.h"
 
@@ -11,16 +10,6 @@ namespace {
 
 class Imports : public testing::Test {
   protected:
-    static inline std::string asked;
-    void SetUp() override {
-        asked.clear();
-        movieHooks.loadImport = [](MovieThread&, const char* url) {
-            asked += url;
-            return true;
-        };
-    }
-    void TearDown() override { movieHooks = {}; }
-
     static odc::Bytes importer() {
         // The tool places characters by name only.
         return odc::buildMovie(
@@ -40,7 +29,7 @@ class Imports : public testing::Test {
 TEST_F(Imports, FramesWaitForThem) {
     TestMovie t(importer());
     MovieThread& m = t.movie();
-    EXPECT_EQ(asked, "lib");
+    EXPECT_TRUE(m.isImporting());
     EXPECT_EQ(m.framesLoaded(), 1);
     m.step();
     EXPECT_EQ(m.currentFrame, 0);
@@ -72,7 +61,7 @@ TEST_F(Imports, MoviesThatImportFromEachOther) {
     other->importer = &t.movie();
     const odc::Bytes bytes = importer();
     other->pushData(bytes.data(), static_cast<uint32_t>(bytes.size()));
-    EXPECT_EQ(asked, "lib");
+    EXPECT_FALSE(other->isImporting());
     EXPECT_EQ(other->framesLoaded(), 3);
 }
 

@@ -9,6 +9,7 @@
 #include "player/movie/sound_information.h"
 #include "player/movie/tags.h"
 #include "tests/player/movie/test_movie.h"
+#include "tests/support/playing_sounds.h"
 
 namespace {
 
@@ -19,21 +20,6 @@ class ControlTags : public testing::Test {
   protected:
     void SetUp() override {
         heard.str("");
-        movieHooks.startSound = [](TimelineThread&, SoundCharacter& sound, const SoundInformation& how) {
-            heard << "sound " << sound.id << " sync " << int(how.syncFlags) << " in " << how.inPoint44
-                  << " out " << how.outPoint44 << " plays " << how.plays;
-            for (int i = 0; i < how.pointCount; ++i) {
-                const auto& p = how.points[i];
-                heard << " " << p.position44 << ":" << p.left << "," << p.right;
-            }
-            heard << "; ";
-        };
-        movieHooks.streamHead = [](TimelineThread&, const SoundStreamHead& head) {
-            heard << "head " << int(head.format) << " " << head.sampleCount << " " << head.latency << "; ";
-        };
-        movieHooks.streamBlock = [](TimelineThread&, const uint8_t* block, uint32_t length) {
-            heard << "block " << int(block[0]) << "/" << length << "; ";
-        };
         movieHooks.debugTag = [](MovieThread&, int code, TagReader& body) {
             heard << "debug " << code << " " << body.remaining() << "; ";
         };
@@ -50,13 +36,10 @@ TEST_F(ControlTags, ReachTheirUsers) {
     const struct {
         const char *tags, *expected;
     } kCases[] = {
-        {"#tag 15 01 00 00", "sound 1 sync 0 in 0 out 0 plays 1; "},
-        {"#tag 15 01 00 2F 01 00 00 00 02 00 00 00 03 00 01 09 00 00 00 00 80 00 40",
-         "sound 1 sync 2 in 1 out 2 plays 3 9:32768,16384; "},
-        {"#tag 69 08 00 00 00\n#tag 89 53 00 10", "sound 1 sync 1 in 0 out 0 plays 1; "},
+        {"#tag 15 01 00 00", "1 "},
+        {"#tag 15 01 00 04 03 00", "3 "},
+        {"#tag 69 08 00 00 00\n#tag 14 $s 0E 01 00 00 00 00 00\n#tag 89 53 00 10", "1 "},
         {"#tag 89 53 00 10", ""},  // only for movies of the second machine
-        {"#tag 18 0F 2F 80 04 05 00\n#tag 19 07 08", "head 47 1152 5; block 7/2; "},
-        {"#tag 45 0F 0E 00 02", "head 14 512 0; "},
         {"#tag 58 70 77 00\n#tag 64 00 00 70 77 00\n#tag 63 00 01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E "
          "0F\n#frame\n"
          "#tag 64 00 00 00",
@@ -66,10 +49,29 @@ TEST_F(ControlTags, ReachTheirUsers) {
         heard.str("");
         // File attributes count only as the very first tag.
         const std::string first = std::string(c.tags).starts_with("#tag 69") ? "" : kSound;
-        const std::string last = first.empty() ? kSound : "";
-        TestMovie t("#movie 8 10x10\n" + first + c.tags + "\n" + last);
-        EXPECT_EQ(heard.str(), c.expected) << c.tags;
+        TestMovie t("#movie 8 10x10\n" + first + c.tags + "\n");
+        EXPECT_EQ(heard.str() + playsOfSounds(t.globals), c.expected) << c.tags;
     }
+}
+
+TEST(SoundRecords, TellHowToStartASoundAndWhatAStreamHolds) {
+    const uint8_t start[] = {0x2F, 1, 0, 0, 0, 2, 0, 0, 0, 3, 0, 1, 9, 0, 0, 0, 0, 0x80, 0, 0x40};
+    TagReader reader(start, 0, sizeof start);
+    SoundInformation how;
+    how.read(reader);
+    EXPECT_EQ(std::tuple(how.syncFlags, how.inPoint44, how.outPoint44, how.plays, how.pointCount),
+              std::tuple(SoundInformation::kStop, 1u, 2u, 3, 1));
+    EXPECT_EQ(std::tuple(how.points[0].position44, how.points[0].left, how.points[0].right),
+              std::tuple(9u, 32768, 16384));
+
+    auto head = [](std::vector<uint8_t> bytes) {
+        TagReader body(bytes.data(), 0, uint32_t(bytes.size()));
+        SoundStreamHead read;
+        read.read(body);
+        return std::tuple<int, int, int>(read.format, read.sampleCount, read.latency);
+    };
+    EXPECT_EQ(head({0x0F, 0x2F, 0x80, 4, 5, 0}), std::tuple(47, 1152, 5));
+    EXPECT_EQ(head({0x0F, 0x0E, 0, 2}), std::tuple(14, 512, 0));
 }
 
 TEST_F(ControlTags, WholeMovie) {

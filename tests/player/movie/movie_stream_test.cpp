@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
-#include "player/movie/movie_hooks.h"
 #include "raster/bitmap_surface.h"
 #include "tests/player/movie/test_movie.h"
 
@@ -101,7 +100,7 @@ TEST(MovieStream, Header) {
     EXPECT_EQ(m.frameRate, 12);
     EXPECT_EQ(m.frameCount, 1);
     EXPECT_TRUE(m.usesOrk2());
-    EXPECT_EQ(t.player->windowMode, 4);
+    EXPECT_EQ(t.player->windowMode, WindowMode::kGpu);
     EXPECT_TRUE(m.securityContext->usesOrk2);
     EXPECT_FALSE(t.player->badContent);
 }
@@ -177,14 +176,10 @@ TEST(MovieStream, DamagedTags) {
 }
 
 TEST(MovieStream, ImagesBecomeMovies) {
-    movieHooks.imageSize = [](const uint8_t*, uint32_t, int32_t* width, int32_t* height) {
-        *width = 40;
-        *height = 30;
-        return true;
-    };
-    const odc::Bytes file = {0xFF, 0xD8, 1, 2, 3, 4, 5, 6, 7, 8, 9};
+    // Its frame header says 30 rows of 40.
+    const odc::Bytes file = {0xFF, 0xD8, 0xFF, 0xC0, 0, 11, 8, 0, 30, 0,  40, 1,    1,   0x11,
+                             0,    0xFF, 0xDA, 0,    8, 1,  1, 0, 0,  63, 0,  0xFF, 0xD9};
     TestMovie t(file, 4);
-    movieHooks.imageSize = nullptr;
     EXPECT_EQ(t.movie().contentKind, MovieThread::kJpeg);
     EXPECT_EQ(t.movie().frameRect, (Rect{0, 800, 0, 600}));
     EXPECT_EQ(t.children(), "1:1");

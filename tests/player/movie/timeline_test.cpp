@@ -3,7 +3,6 @@
 
 #include "display/display_list.h"
 #include "player/core/ork1_hooks.h"
-#include "player/movie/movie_hooks.h"
 #include "tests/player/movie/test_movie.h"
 
 namespace {
@@ -103,14 +102,13 @@ TEST_F(Timeline, Labels) {
     EXPECT_EQ(m.currentFrame, 0);
 }
 
-// Something that a tag starts moves the playhead: what is left of that frame then belongs to the way.
+// The constructor of a placed object moves the playhead: what is left of that frame then belongs to the way.
 TEST_F(Timeline, MovedWhileAFrameRuns) {
     TestMovie t(R"(#movie 8 10x10
 #box a 1 1 000000
-#tag 14 $sound 0E 01 00 00 00 00
 #frame
 #place a - 1
-#tag 15 02 00 00
+#text t 3 0 0 5 5
 #place a - 2
 #tag 12 0B 00
 #frame
@@ -119,17 +117,17 @@ TEST_F(Timeline, MovedWhileAFrameRuns) {
     const struct {
         int32_t to;
         const char* result;
-    } kCases[] = {{2, "2(1:1 2:1)12"}, {0, "0()"}, {1, "1(1:1 2:1)11"}};
+    } kCases[] = {{2, "2(1:1 2:1 3:2)12"}, {0, "0()"}, {1, "1(1:1 2:1 3:2)11"}};
     for (const auto& c : kCases) {
         t.movie().seekFrame(0);
         queued(t);
         static int32_t to;
         to = c.to;
-        movieHooks.startSound = [](TimelineThread& timeline, SoundCharacter&, const SoundInformation&) {
-            timeline.seekFrame(to);
+        ork1Hooks.initClipClass = [](TimelineThread& field) {
+            field.displayObject->parent->timeline->seekFrame(to);
         };
         t.movie().step();
-        movieHooks.startSound = nullptr;
+        ork1Hooks.initClipClass = nullptr;
         EXPECT_EQ(std::to_string(t.movie().currentFrame) + "(" + t.children() + ")" + queued(t), c.result);
     }
 }
@@ -138,19 +136,18 @@ TEST_F(Timeline, MovedWhileAFrameRuns) {
 TEST_F(Timeline, RemovedWhileAFrameRuns) {
     TestMovie t(R"(#movie 8 10x10
 #box a 1 1 000000
-#tag 14 $sound 0E 01 00 00 00 00
 #clip c
 #frame
-#tag 15 02 00 00
+#text t 3 0 0 5 5
 #place a - 1
 #end
 #place c - 5
 )");
-    movieHooks.startSound = [](TimelineThread& timeline, SoundCharacter&, const SoundInformation&) {
-        timeline.displayObject->parent->removeChildAtDepth(5);
+    ork1Hooks.initClipClass = [](TimelineThread& field) {
+        field.displayObject->parent->parent->removeChildAtDepth(5);
     };
     t.movie().displayObject->firstChild->timeline->step();
-    movieHooks.startSound = nullptr;
+    ork1Hooks.initClipClass = nullptr;
     EXPECT_EQ(t.children(), "");
 }
 

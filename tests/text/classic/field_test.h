@@ -3,10 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "display/display_hooks.h"
 #include "odc/writer.h"
 #include "tests/display/drawing/picture_test.h"
-#include "text/classic/install.h"
 #include "text/classic/lines/reflow.h"
 #include "text/classic/text_field.h"
 #include "vm1/ork1_machine.h"
@@ -29,12 +27,7 @@ class FieldTest : public PictureTest {
 
     void SetUp() override {
         installOrk1();
-        installClassicText();
         player.reset(new PicturePlayer(&globals));
-    }
-    void TearDown() override {
-        PictureTest::TearDown();
-        displayHooks = {};
     }
 
     static std::string hex(const odc::Writer& writer) {

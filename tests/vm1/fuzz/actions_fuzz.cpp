@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "bitmap/cache/cached_picture.h"
-#include "bitmap/install.h"
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/media_state.h"
 #include "memory/script_thread.h"
@@ -14,7 +13,6 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
-#include "text/classic/install.h"
 #include "vm1/ork1_machine.h"
 
 extern "C" size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t maxSize);
@@ -80,11 +78,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static const bool installed = [] {
         host::useRealClock(true);
         // All but the network: made-up addresses must lead nowhere.
-        installBitmapCache();
-        installBitmaps();
         installOrk1();
-        installClassicText();
-        installSound();
         return true;
     }();
     if (installed && size) runOnScriptThread([=] { playMovie(data, uint32_t(size)); });

@@ -242,7 +242,7 @@ const H264SeqParamSet* h264ParseSeqParamSet(H264BitReader bits, H264SeqParamSets
     auto sps = std::make_shared<H264SeqParamSet>();
     sps->profileIdc = bits.read(8);
     sps->constraintFlags = bits.read(4);
-    if (bits.read(4)) return nullptr;  // constraints that this decoder does not know
+    bits.read(4);  // further constraints, which only promise that a stream does without something
     sps->levelIdc = bits.read(8);
     sps->id = bits.ue();
     if (sps->id > 31) return nullptr;

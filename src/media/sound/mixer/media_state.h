@@ -20,6 +20,3 @@ struct MediaState {
 // The audio thread cannot look at clips, so each sound that plays has a copy of the transforms above it. This
 // renews them: after a script has set one, and once a frame, since clips come and go.
 void updateSoundTransforms(Player& player);
-
-// Fills in the hooks by which movies and players reach the mixer and the microphones.
-void installSound();

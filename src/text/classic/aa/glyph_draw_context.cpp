@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr double kTwips = 20;
 constexpr int32_t kLargestPicture = 1024;  // pixels a side
 
 bool isInMask(const DisplayObject* object) {
@@ -34,7 +33,7 @@ std::optional<TextScale> TextScale::of(const Matrix& m, int antialiasScale) {
     constexpr double kMostSkew = 0.01;
     const double area = m.getA() * m.getD() - m.getB() * m.getC();
     if (!(std::abs(m.getA() * m.getC() + m.getB() * m.getD()) < kMostSkew * area)) return {};
-    const double toPixels = kTwips / antialiasScale;
+    const double toPixels = double{kTwipsPerPixel} / antialiasScale;
     // Matrices know a twentieth only roughly, and an unscaled text should have scale 1.
     auto scale = [&](double x, double y) {
         return float(std::round(std::hypot(x, y) * toPixels * 2048) / 2048);
@@ -98,8 +97,8 @@ void GlyphDrawContext::position(const Glyph& glyph, GlyphEntry* entry) const {
 
 std::optional<double> GlyphDrawContext::prepareGlyph(const Glyph& glyph) {
     constexpr float kFarOutside = 1 << 20;
-    const auto pixelSize = float(glyph.height * list_->scaleY / kTwips);
-    if (!(pixelSize <= kLargest && glyph.height * list_->scaleX / kTwips <= 2 * kLargest)) return {};
+    const auto pixelSize = float(glyph.height * list_->scaleY / kTwipsPerPixel);
+    if (!(pixelSize <= kLargest && glyph.height * list_->scaleX / kTwipsPerPixel <= 2 * kLargest)) return {};
     GlyphEntry entry;
     entry.font = &glyph.font;
     entry.fontHash = fontDataHash(glyph.font);
@@ -122,7 +121,7 @@ std::optional<double> GlyphDrawContext::prepareGlyph(const Glyph& glyph) {
         return {};
     if (surface_.intersects({entry.left, entry.right, entry.top, entry.bottom}))
         glyphs_.addGlyph(entry, style);
-    return list_->scaleX > 0 ? placed.shiftX * kTwips / list_->scaleX : 0;
+    return list_->scaleX > 0 ? placed.shiftX * kTwipsPerPixel / list_->scaleX : 0;
 }
 
 void GlyphDrawContext::addGlyphFill(OutlineDrawing* drawing, const Rect& area) {

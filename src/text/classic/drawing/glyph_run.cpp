@@ -5,8 +5,6 @@
 #include "text/classic/aa/glyph_placement.h"
 #include "text/classic/text_field.h"
 
-static constexpr int32_t kTwips = 20;
-
 GlyphRun::GlyphRun(const TextField& field, const TextFormatRecord& format, TextCells cells,
                    char16_t following)
     : font(findEmbeddedFont(field, format)),
@@ -30,8 +28,9 @@ bool GlyphRun::next() {
     const char16_t nextCode = cells_.empty() ? following_ : cells_[0].code;
     const int32_t kerning = kerned_ ? font->kerning(code, nextCode) : 0;
     const int64_t step = int64_t{font->scale(font->advance(glyph) + kerning, height)} + letterSpacing_;
-    advance = fitted ? fit(double(step), nextCode)
-                     : double(wholePixels ? (step + kTwips - 1) / kTwips * kTwips : step);
+    advance =
+        fitted ? fit(double(step), nextCode)
+               : double(wholePixels ? (step + kTwipsPerPixel - 1) / kTwipsPerPixel * kTwipsPerPixel : step);
     return true;
 }
 
@@ -42,5 +41,5 @@ double GlyphRun::fit(double twips, char16_t nextCode) const {
     const FittedGlyph next = nextGlyph == EmbeddedFont::kNoGlyph
                                  ? FittedGlyph()
                                  : FittedGlyph(font->character(), nextGlyph, nextCode, pixelsPerEm);
-    return fittedAdvance(twips * fitScale_ / kTwips, self, next) * kTwips / fitScale_;
+    return fittedAdvance(twips * fitScale_ / kTwipsPerPixel, self, next) * kTwipsPerPixel / fitScale_;
 }

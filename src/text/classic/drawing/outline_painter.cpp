@@ -17,8 +17,6 @@
 
 namespace {
 
-constexpr int32_t kTwips = 20;
-
 int32_t nearestMultiple(int32_t value, int32_t step) {
     return toLayoutUnits(std::floor(double(value) / step + 0.5) * step);
 }
@@ -39,7 +37,7 @@ class OutlinePainter final : public FieldPainter {
           drawing_(*field.displayObject, context, nullptr),
           clip_(field.bounds),
           smooth_(GlyphDrawContext::create(*field.displayObject, context, toDevice_)) {
-        if (smooth_ && tallestLine(field) * smooth_->scaleY() > GlyphDrawContext::kLargest * kTwips)
+        if (smooth_ && tallestLine(field) * smooth_->scaleY() > GlyphDrawContext::kLargest * kTwipsPerPixel)
             smooth_.reset();
     }
 
@@ -85,8 +83,8 @@ class OutlinePainter final : public FieldPainter {
         GlyphRun glyphs(field_, run.format, run.cells, run.following);
         if (!smooth_) x = std::round(x);
         if (glyphs.wholePixels) {
-            x = nearestMultiple(toLayoutUnits(x), kTwips);
-            baseline = nearestMultiple(baseline, kTwips);
+            x = nearestMultiple(toLayoutUnits(x), kTwipsPerPixel);
+            baseline = nearestMultiple(baseline, kTwipsPerPixel);
         }
         const int32_t overhang = 4 * glyphs.height;  // more than any glyph has
         for (; sound_ && glyphs.next(); x += glyphs.advance) {

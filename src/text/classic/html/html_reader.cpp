@@ -342,7 +342,7 @@ class HtmlReader {
         double points;
         if (const std::string* spacing = token_.attribute("letterspacing");
             spacing && parseNumberString(spacing->c_str(), &points, false))
-            format_.letterSpacing = roundToInt(points * 20);
+            format_.letterSpacing = roundToInt(points * kTwipsPerPixel);
         const auto kerning = isTrue(token_.attribute("kerning")) ? 1 : integerAttribute(token_, "kerning");
         if (kerning) format_.styleFlags &= ~TextFormatRecord::kKerning;
         if (kerning.value_or(0)) format_.styleFlags |= TextFormatRecord::kKerning;

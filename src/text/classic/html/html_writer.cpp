@@ -94,7 +94,7 @@ class HtmlWriter {
                                                            {"BLOCKINDENT", paragraph.blockIndent}};
         std::string attributes, stops;
         for (const auto& [name, twips] : lengths)
-            if (twips) appendHtmlAttribute(name, std::to_string(twips / 20), &attributes);
+            if (twips) appendHtmlAttribute(name, std::to_string(twips / kTwipsPerPixel), &attributes);
         for (const int32_t stop : paragraph.tabStops)
             stops += (stops.empty() ? "" : ",") + std::to_string(stop);
         if (!stops.empty()) appendHtmlAttribute("TABSTOPS", stops, &attributes);
@@ -171,7 +171,7 @@ class HtmlWriter {
             appendHtmlAttribute("COLOR", text, &out);
         }
         if (!old || format.letterSpacing != old->letterSpacing) {
-            formatNumber(format.letterSpacing / 20.0, text);
+            formatNumber(twipsToPixels(format.letterSpacing), text);
             appendHtmlAttribute("LETTERSPACING", text, &out);
         }
         if (!old || ((format.styleFlags ^ old->styleFlags) & TextFormatRecord::kKerning))

@@ -11,14 +11,13 @@
 
 namespace {
 
-constexpr int32_t kTwips = 20;
 constexpr int32_t kBulletIndent = 720;
 
 double behindTab(TextField& field, const LineLayout& layout, const TextCell& tab, double x) {
     const std::vector<int32_t>& stops = layout.paragraphFormat.tabStops;
     for (int32_t stop : stops) {
         const int32_t at = field.textRect.xmin + layout.leftMarginWidth +
-                           scaleToDevice(field, toLayoutUnits(double(stop) * kTwips));
+                           scaleToDevice(field, toLayoutUnits(double(stop) * kTwipsPerPixel));
         if (at > x) return at;
     }
     const int32_t unit = 4 * ensureMetrics(field, field.formats[tab.format]).halfHeight;
@@ -104,7 +103,7 @@ double toPixels(const TextField& field, int32_t length) {
     const double twips = scaled
                              ? std::hypot(std::round(back.getA() * length), std::round(back.getB() * length))
                              : std::abs(double(length));
-    return twips / kTwips;
+    return twips / kTwipsPerPixel;
 }
 
 // --- Down

@@ -6,6 +6,7 @@
 #include "bitmap/data/pixel_ops.h"
 #include "bitmap/data/pixel_search.h"
 #include "bitmap/filters/filter.h"
+#include "foundation/strings/byte_text.h"
 #include "vm1/builtins/bitmap/bitmap_call.h"
 #include "vm1/builtins/bitmap/filters.h"
 #include "vm1/builtins/clip/color_transform.h"
@@ -118,7 +119,7 @@ void threshold(BitmapCall& c) {
     constexpr const char* kOperations[] = {"<", ">", "==", "!=", "<=", ">="};
     Block block;
     if (!block.read(c)) return;
-    const std::unique_ptr<char[]> name(c.machine.toCString(c[3]));
+    const OwnedText name = c.machine.toCString(c[3]);
     const auto operation = std::ranges::find_if(
         kOperations, [&](const char* each) { return name && !std::strcmp(each, name.get()); });
     ThresholdTest test;

@@ -3,6 +3,7 @@
 #include "bitmap/data/color_ops.h"
 #include "bitmap/data/pixel_ops.h"
 #include "bitmap/data/pixel_search.h"
+#include "foundation/strings/byte_text.h"
 #include "player/movie/character.h"
 #include "player/movie/timeline_thread.h"
 #include "vm1/builtins/bitmap/bitmap_call.h"
@@ -50,8 +51,9 @@ void construct(Ork1NativeCall& call) {
 
 void loadBitmap(Ork1NativeCall& call) {
     if (!call.thisObject() || !call.argumentCount || !call.clip) return;
-    if (call.clip->scriptObject && !call.machine().canAccessObject(call.clip->scriptObject, 1)) return;
-    const std::unique_ptr<char[]> name(call.machine().toCString(call.arguments[0]));
+    if (call.clip->scriptObject && !call.machine().canAccessObject(call.clip->scriptObject, Access::kUse))
+        return;
+    const OwnedText name = call.machine().toCString(call.arguments[0]);
     Character* character = name ? call.clip->findExportedCharacter(name.get()) : nullptr;
     if (auto* picture = character ? character->as<BitmapCharacter>() : nullptr)
         answerObject(call, BitmapData::fromBitmapCharacter(call.player, *picture), "prototype");

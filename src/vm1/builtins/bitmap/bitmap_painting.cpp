@@ -76,10 +76,10 @@ void perlinNoise(BitmapCall& c) {
 
 // From twips to twips, into from twips to the renderer's sub-pixels.
 void scaleToSubpixels(int scale, Matrix* m) {
-    constexpr int32_t kTwips = 20;
-    const double factor = scale / double(kTwips);
+    const double factor = scale / double(kTwipsPerPixel);
     m->set(m->getA() * factor, m->getB() * factor, m->getC() * factor, m->getD() * factor,
-           double(int64_t{m->tx} * scale / kTwips), double(int64_t{m->ty} * scale / kTwips), true);
+           double(int64_t{m->tx} * scale / kTwipsPerPixel), double(int64_t{m->ty} * scale / kTwipsPerPixel),
+           true);
 }
 
 void draw(BitmapCall& c) {
@@ -106,8 +106,7 @@ void draw(BitmapCall& c) {
     if (!c.self()) return;  // a path may lead through getters
     Player& player = c.call.player;
     if (const SecurityContext* closed = checkDrawAccess(player.securityContext, *object)) {
-        player.reportSandboxViolation(closed->url().text.text(), player.securityContext->url().text.text(),
-                                      0);
+        player.reportSandboxViolation(closed->url().text.text(), player.securityContext->url().text.text());
         return c.answer(kRefused);
     }
     c.self()->drawDisplayObject(*object, context, clip);

@@ -120,7 +120,7 @@ struct Mode {
         return m.text(displacementModeToString(mode));
     }
     static DisplacementMode convert(Ork1Machine& m, Ork1Atom value) {
-        const std::unique_ptr<char[]> name(m.toCString(value));
+        const OwnedText name = m.toCString(value);
         return displacementModeFromString(name ? name.get() : "");
     }
 };
@@ -197,7 +197,7 @@ constexpr Property<Filter> kType = {
         return call.machine().text(f.onTop ? "full" : f.inner ? "inner" : "outer");
     },
     [](Ork1Machine& m, Filter& f, Ork1Atom value) {
-        const std::unique_ptr<char[]> text(m.toCString(value));
+        const OwnedText text = m.toCString(value);
         const std::string_view type = text ? text.get() : "";
         f.inner = type == "inner";
         f.onTop = !f.inner && type != "outer";

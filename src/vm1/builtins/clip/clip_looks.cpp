@@ -19,8 +19,6 @@
 // MovieClip and Button: masks, tab order, blending, stretching, and what goes through the bitmap cache.
 namespace {
 
-constexpr int64_t kTwips = 20;
-
 void setMask(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     call.result = Ork1Atom::boolean(false);
@@ -114,7 +112,7 @@ void setScale9Grid(Ork1NativeCall& call) {
         grid.setEmpty();
     if (!grid.isEmpty()) {
         for (int32_t* side : {&grid.xmin, &grid.xmax, &grid.ymin, &grid.ymax}) {
-            *side = saturateToInt32(*side * kTwips);
+            *side = wholePixelsToTwips(*side);
         }
     }
     DisplayObject* const clip = call.thisClip();
@@ -159,8 +157,8 @@ void setOpaqueBackground(Ork1NativeCall& call) {
 
 void getScrollRect(Ork1NativeCall& call) {
     if (const auto* state = stateWith(call, BitmapCache::kScrollRect)) {
-        call.result = newRectangle(call, state->scrollX / kTwips, state->scrollY / kTwips,
-                                   state->scrollWidth / kTwips, state->scrollHeight / kTwips);
+        call.result = newRectangle(call, state->scrollX / kTwipsPerPixel, state->scrollY / kTwipsPerPixel,
+                                   state->scrollWidth / kTwipsPerPixel, state->scrollHeight / kTwipsPerPixel);
     }
 }
 
@@ -172,10 +170,10 @@ void setScrollRect(Ork1NativeCall& call) {
         BitmapCache::State& state = cache.state;
         state.setUse(BitmapCache::kScrollRect, call.argument(0).isObject());
         if (!isRectangle) return;
-        state.scrollX = saturateToInt32(pixels.xmin * kTwips);
-        state.scrollY = saturateToInt32(pixels.ymin * kTwips);
-        state.scrollWidth = saturateToInt32(pixels.width() * kTwips);
-        state.scrollHeight = saturateToInt32(pixels.height() * kTwips);
+        state.scrollX = wholePixelsToTwips(pixels.xmin);
+        state.scrollY = wholePixelsToTwips(pixels.ymin);
+        state.scrollWidth = wholePixelsToTwips(pixels.width());
+        state.scrollHeight = wholePixelsToTwips(pixels.height());
     });
     if (clip) scriptChanged(*clip);
 }
@@ -250,7 +248,7 @@ bool parseBlendMode(Ork1Machine& machine, Ork1Atom value, uint8_t* mode) {
         *mode = uint8_t(truncToInt(value.number()));
         return *mode >= kBlendNormal && *mode <= kBlendShader;
     }
-    const std::unique_ptr<char[]> text(value.isText() ? machine.toCString(value) : nullptr);
+    const OwnedText text(value.isText() ? machine.toCString(value) : nullptr);
     const auto found = std::find_if(std::begin(kBlendModes), std::end(kBlendModes),
                                     [&](const char* name) { return text && !std::strcmp(name, text.get()); });
     *mode = uint8_t(found - std::begin(kBlendModes));

@@ -13,10 +13,8 @@
 // MovieClip: points and rectangles between the clip, the stage and other clips, and what lies where.
 namespace {
 
-constexpr double kTwips = 20;
-
 Point toTwips(double x, double y) {
-    return {truncToInt(x * kTwips), truncToInt(y * kTwips)};
+    return {truncToInt(x * kTwipsPerPixel), truncToInt(y * kTwipsPerPixel)};
 }
 
 // --- Points
@@ -41,7 +39,8 @@ void mapPoint(Ork1NativeCall& call, void (*map)(const DisplayObject&, Point*)) {
     if (!object || !readPoint(*object, &point)) return;
     map(*clip, &point);
     // Straight into the members: what watches them hears nothing.
-    const Ork1Atom x = call.machine().number(point.x / kTwips), y = call.machine().number(point.y / kTwips);
+    const Ork1Atom x = call.machine().number(twipsToPixels(point.x)),
+                   y = call.machine().number(twipsToPixels(point.y));
     object->findPropertyByCString("x")->value = x;
     object->findPropertyByCString("y")->value = y;
 }
@@ -75,10 +74,10 @@ void answerBounds(Ork1NativeCall& call, bool withStrokes) {
     Ork1Object* object = call.machine().newPlainObject();
     if (!object) return;
     call.result = Ork1Atom::rawObject(object);
-    object->setNumberMemberByName("xMin", bounds.xmin / kTwips);
-    object->setNumberMemberByName("xMax", bounds.xmax / kTwips);
-    object->setNumberMemberByName("yMin", bounds.ymin / kTwips);
-    object->setNumberMemberByName("yMax", bounds.ymax / kTwips);
+    object->setNumberMemberByName("xMin", twipsToPixels(bounds.xmin));
+    object->setNumberMemberByName("xMax", twipsToPixels(bounds.xmax));
+    object->setNumberMemberByName("yMin", twipsToPixels(bounds.ymin));
+    object->setNumberMemberByName("yMax", twipsToPixels(bounds.ymax));
 }
 
 void getBounds(Ork1NativeCall& call) {

@@ -16,20 +16,18 @@
 // MovieClip: the methods that draw into a clip.
 namespace {
 
-constexpr double kTwips = 20;
-
 // --- Arguments. Conversions may run scripts, so they come first, and then the clip is looked up
 
 int32_t twips(Ork1NativeCall& call, uint32_t argument) {
     const double pixels = call.machine().toNumber(call.arguments[argument]);
-    return isNaN(pixels) ? 0 : truncToInt(pixels * kTwips);
+    return isNaN(pixels) ? 0 : truncToInt(pixels * kTwipsPerPixel);
 }
 
 // The place of the argument's text in the list, 0 for any other text.
 uint16_t choice(Ork1NativeCall& call, uint32_t argument,
                 std::initializer_list<std::pair<const char*, uint16_t>> list) {
     if (argument >= call.argumentCount) return 0;
-    const std::unique_ptr<char[]> text(call.machine().toCString(call.arguments[argument]));
+    const OwnedText text = call.machine().toCString(call.arguments[argument]);
     for (const auto& [word, value] : list) {
         if (text && !std::strcmp(text.get(), word)) return value;
     }
@@ -86,8 +84,8 @@ void beginBitmapFill(Ork1NativeCall& call) {
     BitmapPaint paint;
     Matrix m;  // in pixels
     if (!readMatrixObject(machine, call.argument(1), &m)) m = Matrix();
-    paint.matrix.set(m.getA() * kTwips, m.getB() * kTwips, m.getC() * kTwips, m.getD() * kTwips, m.tx, m.ty,
-                     m.isFloat);
+    paint.matrix.set(m.getA() * kTwipsPerPixel, m.getB() * kTwipsPerPixel, m.getC() * kTwipsPerPixel,
+                     m.getD() * kTwipsPerPixel, m.tx, m.ty, m.isFloat);
     paint.repeats = call.argumentCount < 3 || machine.toBoolean(call.arguments[2]);
     paint.smooth = machine.toBoolean(call.argument(3));
     DisplayObject* const clip = call.thisClip();
@@ -144,14 +142,14 @@ bool readNumbers(Ork1Machine& machine, Ork1Object& object, const char* const (&n
 // Either a matrix as in zindo.geom; or a box that the gradient fills, turned; or the nine-factor form, whose
 // unit is the pixel.
 bool readGradientMatrix(Ork1Machine& machine, Ork1Atom value, Matrix* out) {
-    constexpr double kScale = kTwips / kGradientSquare;
+    constexpr double kScale = double{kTwipsPerPixel} / kGradientSquare;
     if (readMatrixObject(machine, value, out)) return true;
     Ork1Object* const object = machine.toObject(&value);
     if (!object) return false;
     const bool floats = machine.player.version8RulesApply();
     Ork1Atom type;
     if (machine.getMemberByName(object, "matrixType", &type)) {
-        const std::unique_ptr<char[]> text(machine.toCString(type));
+        const OwnedText text = machine.toCString(type);
         double box[5];
         if (!text || std::strcmp(text.get(), "box") ||
             !readNumbers(machine, *object, {"x", "y", "w", "h", "r"}, box)) {
@@ -160,13 +158,13 @@ bool readGradientMatrix(Ork1Machine& machine, Ork1Atom value, Matrix* out) {
         const auto [x, y, w, h, r] = box;
         const double cos = std::cos(r), sin = std::sin(r);
         out->set(cos * w * kScale, sin * h * kScale, -sin * w * kScale, cos * h * kScale,
-                 (x + w / 2) * kTwips, (y + h / 2) * kTwips, floats);
+                 (x + w / 2) * kTwipsPerPixel, (y + h / 2) * kTwipsPerPixel, floats);
         return true;
     }
     double factors[6];
     if (!readNumbers(machine, *object, {"a", "b", "d", "e", "g", "h"}, factors)) return false;
     const auto [a, b, d, e, g, h] = factors;
-    out->set(a * kScale, b * kScale, d * kScale, e * kScale, g * kTwips, h * kTwips, floats);
+    out->set(a * kScale, b * kScale, d * kScale, e * kScale, g * kTwipsPerPixel, h * kTwipsPerPixel, floats);
     return true;
 }
 

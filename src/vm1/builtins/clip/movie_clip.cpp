@@ -68,7 +68,7 @@ Ork1Atom newClip(Ork1NativeCall& call, DisplayObject* object) {
 void attachMovie(Ork1NativeCall& call) {
     if (call.argumentCount < 3) return;
     Ork1Machine& machine = call.machine();
-    const std::unique_ptr<char[]> linkageName(machine.toCString(call.arguments[0]));
+    const OwnedText linkageName = machine.toCString(call.arguments[0]);
     const Ork1Atom name = machine.toName(call.arguments[1]);
     const int32_t depth = storedDepth(call, 2);
     Ork1Object* const from = initObject(call, 3);
@@ -91,7 +91,7 @@ void createEmptyMovieClip(Ork1NativeCall& call) {
 }
 
 ShownBitmap::Snapping pixelSnapping(Ork1NativeCall& call, uint32_t argument) {
-    const std::unique_ptr<char[]> text(call.machine().toCString(call.argument(argument)));
+    const OwnedText text = call.machine().toCString(call.argument(argument));
     if (text && !strcasecmp(text.get(), "never")) return ShownBitmap::kNever;
     return text && !strcasecmp(text.get(), "always") ? ShownBitmap::kAlways : ShownBitmap::kWhenUnscaled;
 }
@@ -143,7 +143,7 @@ void getInstanceAtDepth(Ork1NativeCall& call) {
     if (!child || child->depth != depth || !child->hasOwnTimeline()) return;
     const Ork1Atom value = call.machine().clipAtom(child->timeline);
     Ork1Object* object = child->timeline->scriptObject;
-    if (object && call.machine().canAccessObject(object, 0)) call.result = value;
+    if (object && call.machine().canAccessObject(object, Access::kName)) call.result = value;
 }
 
 void swapDepths(Ork1NativeCall& call) {
@@ -186,7 +186,7 @@ void prevFrame(Ork1NativeCall& call) {
 
 TimelineThread* gotoFrame(Ork1NativeCall& call) {
     if (!call.argumentCount) return nullptr;
-    const std::unique_ptr<char[]> text(call.machine().toCString(call.arguments[0]));
+    const OwnedText text = call.machine().toCString(call.arguments[0]);
     DisplayObject* const clip = call.thisClip();
     int32_t frame;
     TimelineThread* timeline =

@@ -71,7 +71,7 @@ void set(Ork1NativeCall& call) {
         case kSetEcho:
             return device.setUseEchoSuppression(call.machine().toBoolean(call.arguments[0]));
         case kSetCodec:
-            if (const std::unique_ptr<char[]> name{call.machine().toCString(call.arguments[0])}) {
+            if (const OwnedText name = call.machine().toCString(call.arguments[0])) {
                 device.setCodec(name.get());
             }
             return;

@@ -38,7 +38,7 @@ void construct(Ork1NativeCall& call) {
     auto* const state = object ? gcNew<Ork1SoundState>(call.player.gc, 0) : nullptr;
     if (!state) return;
     if (!call.argument(0).isUndefined() && !call.argument(0).isNull()) {
-        const std::unique_ptr<char[]> path(call.machine().toCString(call.arguments[0]));
+        const OwnedText path = call.machine().toCString(call.arguments[0]);
         if (path) state->target = path.get();
     }
     object->ensureExtension().nativeObject = state;
@@ -148,7 +148,7 @@ void setVolume(const SoundCall& sound) {
 void attachSound(const SoundCall& sound) {
     if (!sound.call.argumentCount) return;
     Ork1Machine& machine = sound.call.machine();
-    const std::unique_ptr<char[]> name(machine.toCString(sound.call.arguments[0]));
+    const OwnedText name = machine.toCString(sound.call.arguments[0]);
     if (const Character* found = name ? timelineOf(sound).findExportedCharacter(name.get()) : nullptr) {
         sound.state.soundId = found->id;
         sound.state.soundMovie = found->movie;
@@ -173,8 +173,8 @@ void start(const SoundCall& sound) {
 
 void stop(const SoundCall& sound) {
     Player& player = sound.call.player;
-    std::unique_ptr<char[]> name;
-    if (sound.call.argumentCount) name.reset(sound.call.machine().toCString(sound.call.arguments[0]));
+    OwnedText name;
+    if (sound.call.argumentCount) name = sound.call.machine().toCString(sound.call.arguments[0]);
     if (!mayControl(sound)) return;
     if (sound.state.loaded) sound.state.loaded->cancelPlay();
     SoundMixer& mixer = SoundMixer::of(*player.globals);

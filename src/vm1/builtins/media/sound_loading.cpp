@@ -65,7 +65,7 @@ void loadSound(const SoundCall& sound) {
     if (!sound.call.argumentCount) return;
     Player& player = sound.call.player;
     Ork1Machine& machine = sound.call.machine();
-    const std::unique_ptr<char[]> url(machine.toCString(sound.call.arguments[0]));
+    const OwnedText url = machine.toCString(sound.call.arguments[0]);
     const bool isStream = sound.call.argumentCount == 2 && machine.toBoolean(sound.call.arguments[1]);
     MovieThread* const level = url ? MovieThread::create(&player) : nullptr;
     const SoundListener listener{&sound.object, sound.state.position};

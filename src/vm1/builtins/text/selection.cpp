@@ -68,7 +68,7 @@ DisplayObject* takerOfFocus(DisplayObject* object) {
 
 bool mayUse(Ork1Machine& machine, const TextField& field) {
     const TimelineThread* clip = field.displayObject->timeline;
-    return !clip || !clip->scriptObject || machine.canAccessObject(clip->scriptObject, 1);
+    return !clip || !clip->scriptObject || machine.canAccessObject(clip->scriptObject, Access::kUse);
 }
 
 DisplayObject* objectNamedBy(Ork1NativeCall& call, Ork1Atom target) {

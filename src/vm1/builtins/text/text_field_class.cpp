@@ -22,7 +22,7 @@
 // TextField: its making and its methods. The properties are in text_field_properties.cpp.
 
 std::string bytesOf(Ork1Machine& machine, Ork1Atom value) {
-    const std::unique_ptr<char[]> text(machine.toCString(value));
+    const OwnedText text = machine.toCString(value);
     return text ? text.get() : "";
 }
 
@@ -40,7 +40,7 @@ void showChange(TextField& field) {
 int32_t toWholePixels(const TextField& field, Point distance) {
     if (!field.hasFlag(TextField::kUseOutlines) && field.deviceMatrixInvertible)
         field.inverseDeviceMatrix.deltaTransformPoint(distance, &distance);
-    return distance.length() / 20;
+    return distance.length() / kTwipsPerPixel;
 }
 
 // The fields that scripts make share one definition. Before version 7 it is the root movie's, whose version

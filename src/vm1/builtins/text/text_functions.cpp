@@ -15,9 +15,8 @@
 namespace {
 
 // The text of the first argument; null without one.
-std::unique_ptr<char[]> textArgument(Ork1NativeCall& call) {
-    return std::unique_ptr<char[]>(call.argumentCount ? call.machine().toCString(call.arguments[0])
-                                                      : nullptr);
+OwnedText textArgument(Ork1NativeCall& call) {
+    return OwnedText(call.argumentCount ? call.machine().toCString(call.arguments[0]) : nullptr);
 }
 
 bool usesCodePage(Ork1NativeCall& call) {
@@ -41,7 +40,7 @@ void unescape(Ork1NativeCall& call) {
     CharBuffer decoded;
     for (const char* at = text.get(); *at;) at = urlDecodeStep(at, &decoded, options);
     if (options.useCodePage) {
-        if (std::unique_ptr<char[]> utf8(convertToUtf8(decoded.text(), encodingSystemScript)); utf8) {
+        if (OwnedText utf8(convertToUtf8(decoded.text(), encodingSystemScript)); utf8) {
             decoded.assign(utf8.get());
         }
     }
@@ -114,7 +113,7 @@ void trace(Ork1NativeCall&) {}  // for a debugger only; movies trace by an actio
 
 template <char first, char last>
 void changeCase(Ork1NativeCall& call) {
-    const std::unique_ptr<char[]> text(call.machine().toCString(call.thisValue));
+    const OwnedText text = call.machine().toCString(call.thisValue);
     if (!text) return;
     const bool utf8 = call.machine().version() > 5;
     for (char* at = text.get(); *at;) {

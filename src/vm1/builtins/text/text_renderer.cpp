@@ -15,7 +15,7 @@
 namespace {
 
 std::string textOf(Ork1NativeCall& call, uint32_t argument) {
-    const std::unique_ptr<char[]> text(call.machine().toCString(call.argument(argument)));
+    const OwnedText text = call.machine().toCString(call.argument(argument));
     return text ? text.get() : "";
 }
 

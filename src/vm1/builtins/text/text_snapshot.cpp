@@ -39,7 +39,7 @@ void construct(Ork1NativeCall& call) {
     Ork1Object* const object = call.construct && call.argumentCount == 1 ? call.thisObject() : nullptr;
     if (!object || !call.arguments[0].isClip() || object->kind != kPlainObject) return;
     Ork1Object* const source = call.machine().toObject(&call.arguments[0]);
-    if (!source || !call.machine().canAccessObject(source, 1)) return;
+    if (!source || !call.machine().canAccessObject(source, Access::kUse)) return;
     DisplayObject* const clip = call.clipNamedBy(call.arguments[0]);
     std::unique_ptr<TextSnapshot> made = clip ? TextSnapshot::build(*clip) : nullptr;
     if (!made) return;

@@ -1,6 +1,5 @@
 #include "text/classic/drawing/static_device_text.h"
 
-#include "display/display_hooks.h"
 #include "tests/display/drawing/picture_test.h"
 
 namespace {
@@ -16,9 +15,6 @@ std::string movie(const std::string& glyph, const std::string& info, const std::
 
 class StaticDeviceText : public PictureTest {
   protected:
-    StaticDeviceText() { displayHooks.drawWithDeviceFonts = drawWithDeviceFonts; }
-    ~StaticDeviceText() override { displayHooks = {}; }
-
     Rect ink(uint32_t color) const {
         Rect found;
         for (int y = 0; y < 60; ++y)

@@ -1,9 +1,5 @@
-#include "text/classic/editing/editing_hooks.h"
-
-#include "player/core/ork1_hooks.h"
+#include "player/calls/text.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
-#include "player/movie/movie_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/editing/edit_commands.h"
@@ -30,12 +26,22 @@ void withField(DisplayObject& object, Work work) {
     field->player.updateRequested = true;
 }
 
-void textMouse(DisplayObject& object, PlayerHooks::TextMouse event, Point pixels) {
+}  // namespace
+
+void text_calls::mouse(DisplayObject& object, Mouse event, Point pixels) {
     constexpr void (*kHandlers[])(TextField&, Point) = {onMousePress, onMouseMove, onMouseRelease};
-    withField(object, [=](TextField& field) { kHandlers[event](field, pixels); });
+    withField(object, [=](TextField& field) { kHandlers[int(event)](field, pixels); });
 }
 
-void showLinkUnderMouse(Player& player) {
+void text_calls::scrollSelection(DisplayObject& object) {
+    withField(object, autoScrollSelection);
+}
+
+void text_calls::placeCaret(DisplayObject& object, Point pixels) {
+    withField(object, [=](TextField& field) { ::placeCaret(field, pixels); });
+}
+
+void text_calls::showLinkUnderMouse(Player& player) {
     DisplayObject* const root = player.displayList.stageRoot;
     for (DisplayObject* object = root; object; object = object->nextInTree(root)) {
         const TextField* styled = TextField::of(*object);
@@ -45,13 +51,13 @@ void showLinkUnderMouse(Player& player) {
     }
 }
 
-void textWheel(DisplayObject& object, int32_t delta) {
+void text_calls::wheel(DisplayObject& object, int32_t delta) {
     withField(object, [=](TextField& field) {
         if (field.mouseWheelEnabled) scrollBy(field, -delta);
     });
 }
 
-bool textKey(DisplayObject& object, const KeyEvent& event) {
+bool text_calls::key(DisplayObject& object, const KeyEvent& event) {
     bool used = false;
     withField(object, [&](TextField& field) {
         updateBoundTextField(field);
@@ -61,7 +67,7 @@ bool textKey(DisplayObject& object, const KeyEvent& event) {
 }
 
 // A click brings its own selection. Whoever comes by the Tab key can type over all that is there.
-void textFocus(DisplayObject& object, bool gained, int reason) {
+void text_calls::focus(DisplayObject& object, bool gained, Player::FocusReason reason) {
     withField(object, [=](TextField& field) {
         field.changed = true;
         field.caretOn = gained;
@@ -73,52 +79,37 @@ void textFocus(DisplayObject& object, bool gained, int reason) {
     });
 }
 
-void blinkCaret(DisplayObject& object, bool show) {
+void text_calls::blinkCaret(DisplayObject& object, bool show) {
     TextField* field = TextField::of(object);
     if (!field || !field->isEditable() || (show && field->caretOn)) return;
     field->caretOn = !field->caretOn;
     object.invalidate();
 }
 
-bool isSelectable(DisplayObject& object) {
+bool text_calls::isSelectable(DisplayObject& object) {
     const TextField* field = TextField::of(object);
     return field && !field->hasFlag(TextField::kNoSelect);
 }
 
-bool isInput(DisplayObject& object) {
+bool text_calls::isInput(DisplayObject& object) {
     const TextField* field = TextField::of(object);
     return field && !field->hasFlag(TextField::kReadOnly);
 }
 
-bool isOverLink(DisplayObject& object, Point pixels) {
+bool text_calls::isOverLink(DisplayObject& object, Point pixels) {
     TextField* field = TextField::of(object);
     return field && hitTestLink(*field, pointInField(*field, pixels));
 }
 
-uint32_t editMenuState(DisplayObject& object) {
+uint32_t text_calls::editMenuState(DisplayObject& object) {
     const TextField* field = TextField::of(object);
     return field ? getEditCommandState(*field) : 0;
 }
 
-}  // namespace
+void text_calls::beforeSeek(Player& player) {
+    saveTextFocus(player);
+}
 
-void installTextEditing() {
-    playerHooks.textMouse = textMouse;
-    playerHooks.scrollSelection = [](DisplayObject& object) { withField(object, autoScrollSelection); };
-    playerHooks.showLinkUnderMouse = showLinkUnderMouse;
-    playerHooks.textWheel = textWheel;
-    playerHooks.textKey = textKey;
-    playerHooks.textFocus = textFocus;
-    playerHooks.placeCaret = [](DisplayObject& object, Point pixels) {
-        withField(object, [=](TextField& field) { placeCaret(field, pixels); });
-    };
-    playerHooks.blinkCaret = blinkCaret;
-    playerHooks.isSelectable = isSelectable;
-    playerHooks.isInput = isInput;
-    playerHooks.isOverLink = isOverLink;
-    playerHooks.editMenuState = editMenuState;
-
-    ork1Hooks.updateBoundTextFields = updateBoundTextFields;
-    movieHooks.beforeSeek = [](TimelineThread& timeline) { saveTextFocus(*timeline.player); };
-    movieHooks.afterSeek = [](TimelineThread& timeline) { forgetSavedTextFocus(*timeline.player); };
+void text_calls::afterSeek(Player& player) {
+    forgetSavedTextFocus(player);
 }

@@ -1,0 +1,69 @@
+#include <utility>
+
+#include "foundation/player_globals.h"
+#include "media/sound/mixer/event_sound.h"
+#include "media/sound/mixer/media_state.h"
+#include "media/sound/mixer/mixer.h"
+#include "media/sound/mixer/timeline_sound.h"
+#include "player/calls/sound.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/ork1_machine.h"
+
+void sound_calls::start(TimelineThread& timeline, SoundCharacter& sound, const SoundInformation& how) {
+    startEventSound(timeline, sound, how, how.plays);
+}
+
+void sound_calls::streamHead(TimelineThread& timeline, const SoundStreamHead& head) {
+    TimelineSound::of(timeline).stream.takeHead(head);
+}
+
+void sound_calls::streamBlock(TimelineThread& timeline, std::span<const uint8_t> block) {
+    if (TimelineSound* sound = TimelineSound::find(timeline)) sound->stream.takeBlock(block);
+}
+
+void sound_calls::stopStream(TimelineThread& timeline) {
+    if (TimelineSound* sound = TimelineSound::find(timeline)) sound->stream.stop();
+}
+
+bool sound_calls::followStream(TimelineThread& timeline) {
+    return followStreamSound(timeline);
+}
+
+void sound_calls::serviceMicrophones(Player& player) {
+    if (player.media) player.media->microphones.serviceAll();
+}
+
+void sound_calls::stopAll(Player& player) {
+    if (SoundMixer* mixer = player.globals->soundMixer) mixer->stopAll(player.currentGlobalContext(), player);
+}
+
+void sound_calls::pause(Player& player, bool paused) {
+    if (SoundMixer* mixer = player.globals->soundMixer) mixer->suspend(player, paused);
+}
+
+void sound_calls::deliverComplete(Player& player) {
+    if (SoundMixer* mixer = player.globals->soundMixer) mixer->purgeStoppedChannels();
+    updateSoundTransforms(player);
+    // Sounds that handlers start wait for the next frame, however short they are.
+    for (size_t count = player.media ? player.media->completedSounds.size() : 0; count; --count) {
+        auto& queue = player.media->completedSounds;
+        Ork1Object* const object = queue.front()->soundObject;
+        queue.pop_front();
+        player.ork1->callHandler(object, "onSoundComplete");
+    }
+}
+
+void sound_calls::timelineGone(TimelineThread& timeline) {
+    timeline.attachment.reset();
+    timeline.player->displayList.soundStreamTimelines.remove(&timeline);
+    SoundMixer* const mixer = timeline.player->globals->soundMixer;
+    if (!mixer) return;
+    if (timeline.movie == &timeline) mixer->stopSoundsOfMovie(*timeline.movie);
+    mixer->detachOwner(timeline);
+}
+
+void sound_calls::reset(Player& player) {
+    if (SoundMixer* mixer = player.globals->soundMixer) mixer->stopAllChannels(player);
+    delete std::exchange(player.media, nullptr);
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+class Player;
+struct SoundCharacter;
+struct SoundInformation;
+struct SoundStreamHead;
+class TimelineThread;
+
+// What the stage asks of the mixer and the microphones; media/sound/mixer/calls.cpp answers.
+namespace sound_calls {
+
+// --- Timelines
+void start(TimelineThread& timeline, SoundCharacter& sound, const SoundInformation& how);
+void streamHead(TimelineThread& timeline, const SoundStreamHead& head);
+void streamBlock(TimelineThread& timeline, std::span<const uint8_t> block);
+void stopStream(TimelineThread& timeline);
+// Keeps the frames with the timeline's stream sound. False: the timeline takes an ordinary step.
+bool followStream(TimelineThread& timeline);
+void timelineGone(TimelineThread& timeline);  // from the stage; or a movie is emptied
+
+// --- The player
+void serviceMicrophones(Player& player);
+void deliverComplete(Player& player);  // tells scripts of the sounds that have ended
+void stopAll(Player& player);          // those that the running code may access
+void pause(Player& player, bool paused);
+void reset(Player& player);  // the old movie's sounds and microphones go, after its clips
+
+}  // namespace sound_calls

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "foundation/geometry/point.h"
+#include "player/core/player.h"
+
+class DisplayObject;
+struct DrawContext;
+class OutlineDrawing;
+
+// What the stage asks of classic text; text/classic/calls.cpp and editing/calls.cpp answer. A `field` is an
+// object that shows an editable text. Positions are in window pixels.
+namespace text_calls {
+
+// --- Life and size
+void createField(DisplayObject& field);
+void layOut(DisplayObject& field);        // shows its variable, which may run a script
+void releaseField(DisplayObject& field);  // the object goes away, and with it the field's variable
+void invalidated(DisplayObject& field);   // its object has changed
+void resize(DisplayObject& field, bool width, double pixels);
+void forgetInlineObject(DisplayObject& field, DisplayObject& child);  // of an HTML text
+// What a field gives to the snapshot of its clip's texts. False: nothing.
+bool snapshot(DisplayObject& field, std::u16string* out);
+void updateBoundFields(Player& player);  // to the values of their variables
+
+// --- Static texts
+// Draws one in fonts of the device. False: it is drawn with the movie's own glyphs.
+bool drawWithDeviceFonts(DisplayObject& text, const DrawContext& context);
+// The same for its glyphs alone, with advanced anti-aliasing. False: they are drawn from their outlines.
+bool drawSmooth(DisplayObject& text, const DrawContext& context, OutlineDrawing* drawing);
+
+// --- The user's work
+enum class Mouse { kPress, kMove, kRelease };
+void mouse(DisplayObject& field, Mouse event, Point pixels);
+void scrollSelection(DisplayObject& field);  // once a frame while the button is held
+void showLinkUnderMouse(Player& player);     // in all text fields, after each mouse event
+void wheel(DisplayObject& field, int32_t delta);
+bool key(DisplayObject& field, const KeyEvent& event);  // true: it used the key
+void focus(DisplayObject& field, bool gained, Player::FocusReason reason);
+void placeCaret(DisplayObject& field, Point pixels);
+void blinkCaret(DisplayObject& field, bool show);  // show: now, else the other way round
+bool isSelectable(DisplayObject& field);
+bool isInput(DisplayObject& field);  // else Tab passes it over
+bool isOverLink(DisplayObject& field, Point pixels);
+// Bits 1 to 5: cut, copy, paste, clear and select all are possible.
+uint32_t editMenuState(DisplayObject& field);
+
+// Around a seek: a field that is made anew gets the focus and the selection of the old one.
+void beforeSeek(Player& player);
+void afterSeek(Player& player);
+
+}  // namespace text_calls

@@ -1,0 +1,11 @@
+#pragma once
+
+// The messages of Player::logMessage. Their texts stand in messages.def.
+enum class Message : int {
+    kNone = 0,
+#define MESSAGE(number, name, text) k##name = number,
+#include "player/core/messages.def"
+#undef MESSAGE
+};
+
+const char* messageText(Message message);  // empty for a number that has none

@@ -1,0 +1,91 @@
+#include "display/character_kind.h"
+#include "player/calls/text.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "text/classic/aa/smooth_static_text.h"
+#include "text/classic/bound_variables.h"
+#include "text/classic/drawing/field_drawing.h"
+#include "text/classic/drawing/static_device_text.h"
+#include "text/classic/inline_images.h"
+#include "text/classic/lines/auto_size.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/reflow.h"
+#include "text/classic/lines/scrolling.h"
+#include "text/classic/text_field.h"
+
+namespace {
+
+bool draw(DisplayObject& object, const CharacterKindOps::DrawRequest& request) {
+    TextField* field = TextField::of(object);
+    return !field || drawTextField(*field, request.context);
+}
+
+void bounds(const DisplayObject& object, bool, Rect* out) {
+    TextField* field = TextField::of(object);
+    *out = field ? updateLayout(*field) : object.character->shapeBounds;
+}
+
+}  // namespace
+
+extern const CharacterKindOps textFieldOps = {.draw = draw, .bounds = bounds};
+
+void text_calls::createField(DisplayObject& object) {
+    object.setTextField(gcNew<TextField>(object.player().gc, 0, object));
+    if (TextField* field = TextField::of(object)) bindVariable(*field);
+}
+
+void text_calls::layOut(DisplayObject& object) {
+    TextField* field = TextField::of(object);
+    if (!field) return;
+    if (!object.parent) unbindVariable(*field);  // a button's hit area: no script may run in a hit test
+    validateLayout(*field);
+    updateFromVariable(*field);
+}
+
+// Scripts on the stack may still work with the field; the collector frees it.
+void text_calls::releaseField(DisplayObject& object) {
+    unbindVariable(*TextField::of(object));
+    TextField::of(object)->displayObject = nullptr;
+    object.setTextField(nullptr);
+}
+
+void text_calls::invalidated(DisplayObject& object) {
+    checkScrollChanged(*TextField::of(object));
+}
+
+void text_calls::resize(DisplayObject& object, bool width, double pixels) {
+    TextField* field = TextField::of(object);
+    if (!field) return;
+    Rect& bounds = updateLayout(*field);
+    int32_t& side = width ? bounds.xmax : bounds.ymax;
+    const int32_t wanted =
+        toLayoutUnits(width ? bounds.xmin : bounds.ymin) + toLayoutUnits(pixels * kTwipsPerPixel);
+    if (side == wanted) return;
+    side = wanted;
+    field->boundsChanged = true;
+    object.invalidate();
+}
+
+// Only what was a static text before the author's tool made a field of it.
+bool text_calls::snapshot(DisplayObject& object, std::u16string* out) {
+    const TextField* field = TextField::of(object);
+    if (!field || !field->hasFlag(TextField::kWasStatic)) return false;
+    *out = field->textOfRange(0, field->textLength(), u'\r');
+    return true;
+}
+
+void text_calls::forgetInlineObject(DisplayObject& object, DisplayObject& child) {
+    forgetImageClip(*TextField::of(object), child);
+}
+
+void text_calls::updateBoundFields(Player& player) {
+    updateBoundTextFields(player);
+}
+
+bool text_calls::drawWithDeviceFonts(DisplayObject& text, const DrawContext& context) {
+    return ::drawWithDeviceFonts(text, context);
+}
+
+bool text_calls::drawSmooth(DisplayObject& text, const DrawContext& context, OutlineDrawing* drawing) {
+    return drawSmoothStaticText(text, context, drawing);
+}

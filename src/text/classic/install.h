@@ -1,4 +1,0 @@
-#pragma once
-
-// Fills the hooks for text fields. Called once, by the program's entry and by tests.
-void installClassicText();
