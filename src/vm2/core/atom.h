@@ -1,8 +1,8 @@
 // A value of the second machine in one 32-bit word: three tag bits, and above them the value itself or the
 // address of a collected block.
 //
-// Every word below 4 is null, whatever its tag, so zeroed memory reads as null. Numbers that do not fit 29 bits
-// lie in a box; OrkCore makes those, and has all conversions.
+// Every word below 4 is null, whatever its tag, so zeroed memory reads as null. Numbers that do not fit 29
+// bits lie in a box; OrkCore makes those, and has all conversions.
 #pragma once
 
 #include <cstdint>
@@ -50,6 +50,9 @@ struct Atom {
     constexpr bool isInt() const { return tag() == kInt; }
     constexpr bool isDouble() const { return tag() == kDouble; }
     constexpr bool isNumber() const { return tag() >= kInt; }
+    constexpr bool isPointer() const {
+        return isDouble() || (tag() < kUndefined && !isNull());
+    }  // to a collected block
 
     // The caller knows the tag. Any null gives a null pointer.
     ScriptObject* object() const { return payload<ScriptObject>(w); }

@@ -1,8 +1,8 @@
 // The objects of scripts.
 //
-// An object is its C++ class, then the slots that its type lays out, then, when the type is dynamic, a table of
-// further properties. Names that the type binds never arrive at the virtual operations here: Toplevel deals
-// with those first. What is declared here is how a plain object behaves.
+// An object is its C++ class, then the slots that its type lays out, then, when the type is dynamic, a table
+// of further properties. Names that the type binds never arrive at the virtual operations here: Toplevel
+// deals with those first. What is declared here is how a plain object behaves.
 //
 // In every `argv` the receiver comes first, and `argc` does not count it. A callee may overwrite `argv[0]`.
 #pragma once
@@ -48,7 +48,8 @@ class ScriptObject : public ScriptableObject {
     virtual void setAtomPropertyIsEnumerable(Atom name, bool enumerable);
     // ReferenceError about `traits` when no object from `start` on has it.
     Atom getAtomPropertyFromProtoChain(Atom name, const ScriptObject* start, Traits* traits) const;
-    // What the library has put on the prototypes from `start` on, for a name in a namespace that it does not know.
+    // What the library has put on the prototypes from `start` on, for a name in a namespace that it does not
+    // know.
     Atom getLibraryMethod(const Multiname& name, const ScriptObject* start, Traits* traits) const;
     void defineHiddenProperty(Atom name, Atom value);  // one that `for in` leaves out
 
@@ -91,9 +92,11 @@ class ScriptObject : public ScriptableObject {
     VTable* vtable;  // never changes
     Member<ScriptObject> delegate;
 
+  protected:
+    bool isPlainName(const Multiname& name) const;  // could it name a dynamic property?
+
   private:
     Atom keyOf(Atom name) const;
-    bool isPlainName(const Multiname& name) const;
     Atom toPrimitive(String* firstMethod, String* secondMethod);
 };
 
@@ -112,7 +115,8 @@ T* newScriptObject(VTable* vtable, Arguments&&... arguments) {
 // table; when it sets no prototype it gets a plain one.
 class ClassClosure : public ScriptObject {
   public:
-    explicit ClassClosure(VTable* vtable, ScriptObject* delegate = nullptr) : ScriptObject(vtable, delegate) {}
+    explicit ClassClosure(VTable* vtable, ScriptObject* delegate = nullptr)
+        : ScriptObject(vtable, delegate) {}
 
     VTable* ivtable() const { return vtable->ivtable; }  // null for an instance of a subclass of Class
     Traits* instanceTraits() const { return ivtable()->traits; }

@@ -51,7 +51,8 @@ class PseudoFrame : public CallStackNode {
     OrkCore& core_;
 };
 
-// Hears of every call, as a debugger, a profiler or the sampler wants to. OrkCore::hooks is the first of a list.
+// Hears of every call, as a debugger, a profiler or the sampler wants to. OrkCore::hooks is the first of a
+// list.
 class CallObserver {
   public:
     void attach(OrkCore& core);
@@ -70,7 +71,7 @@ class CallObserver {
 // That of the innermost frame that has one: the class libraries have none. Null when no movie's code runs.
 CodeContext* currentCodeContext(const OrkCore& core);
 
-// That of the innermost method which is not native; null without one.
+// That of the innermost method that is neither native nor of the core library; the public one without any.
 Namespace* currentDefaultXmlNamespace(const OrkCore& core);
 
 // The innermost frames of the call stack, as they were at one moment.

@@ -1,8 +1,8 @@
 // What binds code to one toplevel.
 //
 // Pools, types and methods are parsed once and shared by all security domains; they hold no objects. Each has
-// a counterpart here that belongs to one toplevel: PoolEnv to a pool, VTable to a type, MethodEnv to a method.
-// All are collected records without destructor.
+// a counterpart here that belongs to one toplevel: PoolEnv to a pool, VTable to a type, MethodEnv to a
+// method. All are collected records without destructor.
 #pragma once
 
 #include <cstdint>
@@ -39,7 +39,7 @@ class PoolEnv {
 
     Member<ConstantPool> pool;
     Member<DomainEnv> domainEnv;
-    Member<CodeContext> codeContext;  // null for the class libraries
+    Member<CodeContext> codeContext;            // null for the class libraries
     DefinitionTable<ScriptEnv> privateScripts;  // names that no other file can spell, to their ScriptEnv
 };
 
@@ -52,6 +52,7 @@ class ScopeChain {
 
     uint32_t size() const { return types->size; }
     Atom at(uint32_t index) const { return reinterpret_cast<const AtomField*>(this + 1)[index]; }
+    Atom globalObject() const { return size() ? at(0) : Atom::null(); }
     void set(uint32_t index, Atom scope) { reinterpret_cast<AtomField*>(this + 1)[index] = scope; }
 
     Member<ScopeTypeChain> types;
@@ -61,7 +62,8 @@ class ScopeChain {
 // The methods of a type, by dispatch id. Every object points to one.
 class VTable {
   public:
-    static VTable* make(Traits* traits, VTable* base, ScopeChain* scope, PoolEnv* poolEnv, Toplevel* toplevel);
+    static VTable* make(Traits* traits, VTable* base, ScopeChain* scope, PoolEnv* poolEnv,
+                        Toplevel* toplevel);
 
     // Links the type and makes the environments; needed once before the table is used.
     void resolveSignatures() {

@@ -39,7 +39,8 @@ class Toplevel : public ScriptObject {
 
     // --- Errors
 
-    [[noreturn]] void throwError(CoreClass type, ErrorId id, ErrorArg a = {}, ErrorArg b = {}, ErrorArg c = {}) const;
+    [[noreturn]] void throwError(CoreClass type, ErrorId id, ErrorArg a = {}, ErrorArg b = {},
+                                 ErrorArg c = {}) const;
 #define THROWS(Name)                                                                                     \
     [[noreturn]] void throw##Name(ErrorId id, ErrorArg a = {}, ErrorArg b = {}, ErrorArg c = {}) const { \
         throwError(CoreClass::k##Name, id, a, b, c);                                                     \
@@ -69,6 +70,9 @@ class Toplevel : public ScriptObject {
                       Binding binding) const;
     Atom constructprop(const Multiname& name, int32_t argc, Atom* argv, VTable* table, Binding binding) const;
 
+    // Of XML, `x.name` is the child of that name although there is such a method.
+    bool childrenHideMethods(Atom receiver, const Multiname& name) const;
+
     // `receiver.name` for native code; the name is public and interned.
     Atom getPublicProperty(Atom receiver, String* name) const;
     void setPublicProperty(Atom receiver, String* name, Atom value) const;
@@ -96,6 +100,8 @@ class Toplevel : public ScriptObject {
 
   private:
     ClassClosure* classOfPrimitive(Atom value) const;
+    bool isClassOrFunction(Atom value) const;
+    Atom getPrimitiveMethod(Atom receiver, const Multiname& name) const;
 
     std::array<Member<ClassClosure>, kCoreClassCount> builtinClasses_;
 };

@@ -1,0 +1,67 @@
+#include "vm2/core/core.h"
+#include "vm2/core/native_library.h"
+#include "vm2/core/object.h"
+#include "vm2/exec/toplevel.h"
+
+namespace ork2 {
+
+ScriptObject* ClassClosure::getPrototype() {
+    if (prototypeIsDue_) {
+        createVanillaPrototype();
+        prototype->defineHiddenProperty(core().names.constructor->atom(), atom());
+    }
+    return prototype;
+}
+
+void ClassClosure::setPrototype(ScriptObject* object) {
+    prototype = object;
+    prototypeIsDue_ = false;
+}
+
+void ClassClosure::createVanillaPrototype() {
+    setPrototype(toplevel().newObject());
+}
+
+ScriptObject* ClassClosure::newInstance() {
+    if (!getPrototype()) prototype = toplevel().objectPrototype();
+    VTable* table = ivtable();
+    return (table->factory ? table->factory.get() : this)->createInstance(table, prototype);
+}
+
+ScriptObject* ClassClosure::createInstance(VTable* ivtable, ScriptObject* prototype) {
+    const NativeClass* native = traits()->nativeInfo;
+    return native ? native->createInstance(ivtable, prototype) : newScriptObject(ivtable, prototype);
+}
+
+Atom ClassClosure::construct(int32_t argc, Atom* argv) {
+    if (!ivtable()) return ScriptObject::construct(argc, argv);
+    const Atom instance = newInstance()->atom();
+    argv[0] = instance;
+    if (MethodEnv* function = vtable->constructorEntry) {
+        const Atom result = function->coerceEnter(argc, argv);
+        return result.isObject() || result.isNull() ? result : instance;
+    }
+    ivtable()->init->coerceEnter(argc, argv);
+    return instance;
+}
+
+Atom ClassClosure::call(int32_t argc, Atom* argv) {
+    if (MethodEnv* function = vtable->constructorEntry) {
+        if (argv[0].isNullOrUndefined()) argv[0] = vtable->scope->globalObject();
+        return function->coerceEnter(argc, argv);
+    }
+    if (!ivtable()) return ScriptObject::call(argc, argv);
+    if (argc != 1) toplevel().throwArgumentError(ErrorId::kCoercionArgumentCount, argc);
+    return toplevel().coerce(argv[1], instanceTraits());
+}
+
+String* ClassClosure::format(OrkCore& core) const {
+    return traits()->name ? traits()->format()
+                          : core.concatStrings({"CC{}@", core.toHexString(atom().word())});
+}
+
+uint64_t ClassClosure::size() const {
+    return ScriptObject::size() + vtable->size();
+}
+
+}  // namespace ork2

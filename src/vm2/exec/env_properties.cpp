@@ -1,0 +1,157 @@
+// The instructions on properties and types that need more than Toplevel has.
+
+#include "vm2/exec/env.h"
+#include "vm2/exec/toplevel.h"
+
+namespace ork2 {
+namespace {
+
+// Where the dynamic properties of a value begin.
+ScriptObject* firstHolder(const Toplevel& toplevel, Atom value) {
+    return value.isObject() ? value.object() : toplevel.toPrototype(value);
+}
+
+}  // namespace
+
+// --- The base class. Unlike other names, these are never looked for among dynamic properties.
+
+Atom MethodEnv::getsuper(Atom object, const Multiname& name) const {
+    VTable* base = vtable->base;
+    const Binding binding = toplevel().getBinding(base->traits, name);
+    if (!binding) toplevel().throwReferenceError(ErrorId::kPropertyNotFound, name, base->traits);
+    return toplevel().getproperty(object, name, base, binding);
+}
+
+void MethodEnv::setsuper(Atom object, const Multiname& name, Atom value) const {
+    VTable* base = vtable->base;
+    const Binding binding = toplevel().getBinding(base->traits, name);
+    if (!binding) toplevel().throwReferenceError(ErrorId::kCannotCreateProperty, name, base->traits);
+    toplevel().setproperty(object, name, value, base, binding);
+}
+
+Atom MethodEnv::callsuper(const Multiname& name, int32_t argc, Atom* argv) const {
+    VTable* base = vtable->base;
+    const Binding binding = toplevel().getBinding(base->traits, name);
+    if (!binding) toplevel().throwReferenceError(ErrorId::kMethodNotFound, name, base->traits);
+    return toplevel().callproperty(argv[0], name, argc, argv, base, binding);
+}
+
+// --- Properties
+
+void MethodEnv::initproperty(Atom object, const Multiname& name, Atom value, VTable* table) const {
+    Binding binding = toplevel().getBinding(table->traits, name);
+    if (binding.kind() == Binding::kConstant) {
+        // The constructor of a base class sets its own constants on the instances of subclasses too.
+        const bool isInitializer = vtable->init == this && table->traits->isSubtypeOf(vtable->traits) &&
+                                   binding.index() < vtable->traits->slotCount;
+        if (isInitializer) binding = Binding(Binding::kVariable, binding.index());
+    }
+    toplevel().setproperty(object, name, value, table, binding);
+}
+
+bool MethodEnv::delproperty(Atom object, const Multiname& name) const {
+    Traits* type = toplevel().toTraits(object);
+    if (!object.isObject()) toplevel().throwReferenceError(ErrorId::kCannotDelete, name, type);
+    const Binding binding = toplevel().getBinding(type, name);
+    if (binding && !(binding.isMethod() && toplevel().childrenHideMethods(object, name))) return false;
+    return object.object()->deleteMultinameProperty(name);
+}
+
+Atom MethodEnv::getpropertylate_i(Atom object, int32_t index) const {
+    if (index >= 0) return getpropertylate_u(object, uint32_t(index));
+    return toplevel().getPublicProperty(object, core->internInt(index));
+}
+
+Atom MethodEnv::getpropertylate_u(Atom object, uint32_t index) const {
+    if (object.isObject()) return object.object()->getUintProperty(index);
+    return toplevel().getPublicProperty(object, core->internUint(index));
+}
+
+void MethodEnv::setpropertylate_i(Atom object, int32_t index, Atom value) const {
+    if (index >= 0) return setpropertylate_u(object, uint32_t(index), value);
+    toplevel().setPublicProperty(object, core->internInt(index), value);
+}
+
+void MethodEnv::setpropertylate_u(Atom object, uint32_t index, Atom value) const {
+    if (object.isObject()) return object.object()->setUintProperty(index, value);
+    toplevel().setPublicProperty(object, core->internUint(index), value);
+}
+
+Atom MethodEnv::getdescendants(Atom object, const Multiname& name) const {
+    if (object.isObject()) return object.object()->getDescendants(name);
+    toplevel().throwTypeError(ErrorId::kDescendantsUnsupported, toplevel().toTraits(object));
+}
+
+bool MethodEnv::in(Atom name, Atom object) const {
+    Traits* type = toplevel().toTraits(object);
+    if (!(name.isObject() && OrkCore::isDictionary(object))) {
+        String* text = core->intern(name);
+        if (type->findBinding(text, core->publicNamespace)) return true;
+        name = text->atom();
+    }
+    for (ScriptObject* holder = firstHolder(toplevel(), object); holder; holder = holder->delegate) {
+        if (holder->hasAtomProperty(name)) return true;
+    }
+    return false;
+}
+
+// --- Enumeration
+
+int32_t MethodEnv::hasnext(Atom object, int32_t index) const {
+    if (index < 0 || object.isNullOrUndefined()) return 0;
+    if (object.isNamespace()) return object.ns()->nextNameIndex(index);
+    return firstHolder(toplevel(), object)->nextNameIndex(index);
+}
+
+bool MethodEnv::hasnext2(Atom& object, int32_t& index) const {
+    if (index < 0) return false;
+    index = hasnext(object, index);
+    if (index) return true;
+
+    ScriptObject* next = nullptr;
+    if (object.isNamespace()) {
+        next = toplevel().toPrototype(object);
+    } else if (!object.isNullOrUndefined()) {
+        next = firstHolder(toplevel(), object)->delegate;
+    }
+    while (next && !(index = next->nextNameIndex(0))) next = next->delegate;
+    object = Atom::fromObject(next);
+    return index;
+}
+
+Atom MethodEnv::nextname(Atom object, int32_t index) const {
+    if (index <= 0) return Atom::nullString();
+    if (object.isNamespace()) return object.ns()->nextName(index);
+    return firstHolder(toplevel(), object)->nextName(index);
+}
+
+Atom MethodEnv::nextvalue(Atom object, int32_t index) const {
+    if (index <= 0) return Atom::undefined();
+    if (object.isNamespace()) return object.ns()->nextValue(index);
+    return firstHolder(toplevel(), object)->nextValue(index);
+}
+
+// --- Types
+
+void MethodEnv::throwNullError(Atom value) const {
+    toplevel().throwNullError(value);
+}
+
+void MethodEnv::checkfilter(Atom value) const {
+    if (core->isXML(value) || core->isXMLList(value)) return;
+    toplevel().throwTypeError(ErrorId::kFilterUnsupported, toplevel().toTraits(value));
+}
+
+Traits* MethodEnv::toClassITraits(Atom classObject) const {
+    if (!classObject.isObject()) throwNullError(classObject);
+    Traits* instances = classObject.object()->traits()->itraits;
+    if (!instances) toplevel().throwTypeError(ErrorId::kOperatorNeedsClass);
+    return instances;
+}
+
+Namespace* MethodEnv::internRtns(Atom ns) const {
+    if (!ns.isNamespace()) toplevel().throwTypeError(ErrorId::kIllegalNamespace);
+    return core->internNamespace(ns.ns());
+}
+
+}  // namespace ork2

@@ -1,0 +1,69 @@
+// From a name to the object that holds it.
+
+#include "vm2/core/domain.h"
+#include "vm2/exec/env.h"
+#include "vm2/exec/toplevel.h"
+
+namespace ork2 {
+
+bool MethodEnv::hasScopeProperty(Atom scope, const Multiname& name) const {
+    if (toplevel().getBinding(toplevel().toTraits(scope), name)) return true;
+    ScriptObject* object = scope.isObject() ? scope.object() : toplevel().toPrototype(scope);
+    for (; object; object = object->delegate) {
+        if (object->hasMultinameProperty(name)) return true;
+    }
+    return false;
+}
+
+ScriptEnv* MethodEnv::findScript(const Multiname& name) const {
+    if (!name.isBinding()) return nullptr;
+    const PoolEnv& poolEnv = *vtable->poolEnv;
+    Found<ScriptEnv> found = poolEnv.domainEnv->getNamedScriptEnv(name);
+    if (!found) found = poolEnv.privateScripts.getMulti(name);
+    if (found.ambiguous) toplevel().throwReferenceError(ErrorId::kAmbiguousName, name);
+    return found.value;
+}
+
+ScriptObject* MethodEnv::finddef(const Multiname& name) const {
+    ScriptEnv* script = findScript(name);
+    if (!script) toplevel().throwReferenceError(ErrorId::kVariableUndefined, name);
+    return script->global();
+}
+
+Atom MethodEnv::findproperty(LocalScopes scopes, const Multiname& name, bool strict) {
+    const Toplevel& top = toplevel();
+    const ScopeChain& outer = *vtable->scope;
+    const ScopeTypeChain& types = *outer.types;
+
+    for (uint32_t i = uint32_t(scopes.values.size()); i-- > 0;) {
+        const Atom scope = scopes.values[i];
+        if (i >= scopes.withBase) {
+            if (hasScopeProperty(scope, name)) return scope;
+        } else if (i > 0 || outer.size() > 0) {  // else it is the global object, which comes last
+            // A method sees of its receiver only what its own class declares.
+            Traits* type =
+                i == 0 && types.fullSize > types.size ? types[types.size].type.get() : top.toTraits(scope);
+            if (top.getBinding(type, name)) return scope;
+        }
+    }
+    for (uint32_t i = outer.size(); i-- > 1;) {
+        const Atom scope = outer.at(i);
+        if (types[i].isWith ? hasScopeProperty(scope, name) : bool(top.getBinding(types[i].type, name)))
+            return scope;
+    }
+
+    const Atom global = outer.size() > 0        ? outer.at(0)
+                        : scopes.values.empty() ? Atom::null()
+                                                : scopes.values[0];
+    if (!name.isAttribute()) {
+        if (ScriptEnv* script = findScript(name)) return script->global()->atom();
+        for (ScriptObject* object = global.isObject() ? global.object() : nullptr; object;
+             object = object->delegate) {
+            if (object->hasMultinameProperty(name)) return global;
+        }
+    }
+    if (strict) top.throwReferenceError(ErrorId::kVariableUndefined, name);
+    return name.isAttribute() ? Atom::undefined() : global;
+}
+
+}  // namespace ork2

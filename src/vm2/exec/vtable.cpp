@@ -1,0 +1,94 @@
+// PoolEnv, ScopeChain and VTable.
+
+#include "vm2/core/core.h"
+#include "vm2/core/domain.h"
+#include "vm2/core/pool.h"
+#include "vm2/exec/env.h"
+#include "vm2/exec/toplevel.h"
+
+namespace ork2 {
+namespace {
+
+// A zeroed record with `count` fields behind it.
+template <class Record, class Field>
+Record* newRecord(OrkCore& core, uint32_t count) {
+    return ::new (core.allocRecord(sizeof(Record) + uint64_t{count} * sizeof(Field))) Record;
+}
+
+}  // namespace
+
+PoolEnv* PoolEnv::make(ConstantPool& pool, DomainEnv* domainEnv, CodeContext* context) {
+    auto* env = newRecord<PoolEnv, Member<MethodEnv>>(*pool.core, pool.methods.size());
+    env->pool = &pool;
+    env->domainEnv = domainEnv;
+    env->codeContext = context;
+    return env;
+}
+
+ScopeChain* ScopeChain::make(OrkCore& core, ScopeTypeChain* types, const ScopeChain* outer,
+                             std::span<const Atom> inner, Namespace* defaultXmlNamespace) {
+    auto* chain = newRecord<ScopeChain, AtomField>(core, types->size);
+    chain->types = types;
+    chain->defaultXmlNamespace = defaultXmlNamespace;
+    const uint32_t outerSize = outer ? outer->size() : 0;
+    const uint32_t count = std::min<uint32_t>(types->size, outerSize + uint32_t(inner.size()));
+    for (uint32_t i = 0; i < count; ++i) chain->set(i, i < outerSize ? outer->at(i) : inner[i - outerSize]);
+    return chain;
+}
+
+VTable* VTable::make(Traits* traits, VTable* base, ScopeChain* scope, PoolEnv* poolEnv, Toplevel* toplevel) {
+    auto* table = newRecord<VTable, Member<MethodEnv>>(*traits->core, traits->methodCount);
+    table->traits = traits;
+    table->base = base;
+    table->scope = scope;
+    table->poolEnv = poolEnv;
+    table->toplevel = toplevel;
+    if (base) table->factory = base->factory;
+    return table;
+}
+
+// When linking fails the table stays unresolved, and the next user meets the same error.
+void VTable::resolve() {
+    traits->resolveSignatures(toplevel);
+    if (traits->init && !init) init = makeMethodEnv(traits->init);
+
+    const std::span<MethodInfo* const> own = traits->methods();
+    const std::span<MethodInfo* const> inherited =
+        base ? base->traits->methods() : std::span<MethodInfo* const>();
+    for (uint32_t id = 0; id < own.size(); ++id) {
+        if (!own[id]) {
+            if (traits->pool && traits->pool->verbose) {
+                traits->core->console.format("WARNING: empty disp_id %d on %t\n", id, traits.get());
+            }
+        } else if (id < inherited.size() && inherited[id] == own[id]) {
+            methods()[id] = base->method(id);
+        } else {
+            methods()[id] = makeMethodEnv(own[id]);
+        }
+    }
+    if (base && base->traits->is(Traits::kDictionary)) traits->flags |= Traits::kDictionary;
+    resolved_ = true;
+}
+
+MethodEnv* VTable::makeMethodEnv(MethodInfo* method) {
+    auto* env = gcNew<MethodEnv>(traits->core->gc, 0, method, this);
+    if (method->id < 0 || method->pool != poolEnv->pool) return env;
+    Member<MethodEnv>& registered = poolEnv->methodEnv(uint32_t(method->id));
+    if (!registered) {
+        registered = env;
+    } else if (method->pool->verbose) {
+        traits->core->console.format("WARNING: tried to re-register global MethodEnv for %m\n", method);
+    }
+    return env;
+}
+
+uint64_t VTable::size() const {
+    uint64_t bytes = sizeof(VTable) + traits->bindings.capacity() * sizeof(MultinameHashtable::Entry) +
+                     traits->methodCount * sizeof(Member<MethodEnv>);
+    for (uint32_t id = 0; id < traits->methodCount; ++id) {
+        if (method(id) && method(id)->vtable == this) bytes += method(id)->method->size();
+    }
+    return base ? bytes + base->size() : bytes;
+}
+
+}  // namespace ork2
