@@ -12,10 +12,6 @@ Toplevel* OrkCore::createToplevel(VTable* vtable) {
     return newScriptObject<Toplevel>(vtable);
 }
 
-void throwOutOfMemory(GC* gc) {
-    gc->core->throwOutOfMemory();
-}
-
 Toplevel::Toplevel(VTable* vtable) : ScriptObject(vtable, nullptr) {}
 
 ScriptObject* Toplevel::newObject(uint32_t capacity) const {
