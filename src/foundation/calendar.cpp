@@ -6,40 +6,55 @@ int daysBeforeMonth(int32_t year, int month) {
     return kDays[isLeapYear(year)][month];
 }
 
+namespace {
+
+// The calendar repeats every 400 years. Counted from the first of March, a leap day is the last of its year.
+constexpr int64_t kDaysPerEra = 146097;
+constexpr int64_t kMarchOfYear0 = -719468;  // as a day counted from 1970
+
+int64_t floorDivide(int64_t a, int64_t b) {
+    return a / b - (a % b < 0);
+}
+
+struct CalendarDate {
+    int32_t year;
+    int month, date;
+};
+
+CalendarDate calendarDate(double ms) {
+    const int64_t day = int64_t(std::floor(ms / msPerDay)) - kMarchOfYear0;
+    const int64_t era = floorDivide(day, kDaysPerEra);
+    const auto dayOfEra = uint32_t(day - era * kDaysPerEra);
+    const uint32_t yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
+    const uint32_t dayOfYear = dayOfEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100);
+    const uint32_t monthsSinceMarch = (5 * dayOfYear + 2) / 153;  // five months have 153 days
+    const int month = int(monthsSinceMarch + 2) % 12;
+    return {int32_t(era * 400 + yearOfEra + (month < 2)), month,
+            int(dayOfYear - (153 * monthsSinceMarch + 2) / 5) + 1};
+}
+
+}  // namespace
+
 double dayFromYear(int32_t year) {
-    const double y = year;
-    return 365 * (y - 1970) + std::floor((y - 1969) / 4) - std::floor((y - 1901) / 100) +
-           std::floor((y - 1601) / 400);
+    const int64_t y = year;
+    return double(365 * (y - 1970) + floorDivide(y - 1969, 4) - floorDivide(y - 1901, 100) +
+                  floorDivide(y - 1601, 400));
 }
 
 int32_t yearFromTime(double ms) {
-    constexpr double kDaysPerYear = 365.2425;
-    const double day = std::floor(ms / msPerDay);
-    auto year = int32_t(std::floor(day / kDaysPerYear)) + 1970;  // right, or one beside it
-    while (dayFromYear(year) > day) --year;
-    while (dayFromYear(year + 1) <= day) ++year;
-    return year;
-}
-
-static int dayOfYear(double ms, int32_t year) {
-    return int(std::floor(ms / msPerDay) - dayFromYear(year));
+    return calendarDate(ms).year;
 }
 
 int monthFromTime(double ms) {
-    const int32_t year = yearFromTime(ms);
-    const int day = dayOfYear(ms, year);
-    int month = 0;
-    while (day >= daysBeforeMonth(year, month + 1)) ++month;
-    return month;
+    return calendarDate(ms).month;
 }
 
 int dateFromTime(double ms) {
-    const int32_t year = yearFromTime(ms);
-    return dayOfYear(ms, year) - daysBeforeMonth(year, monthFromTime(ms)) + 1;
+    return calendarDate(ms).date;
 }
 
 int weekdayFromTime(double ms) {
     constexpr int kFirst = 4;  // 1970 began on a Thursday
-    const int day = int(std::fmod(std::floor(ms / msPerDay) + kFirst, 7));
+    const int day = int((int64_t(std::floor(ms / msPerDay)) + kFirst) % 7);
     return day < 0 ? day + 7 : day;
 }

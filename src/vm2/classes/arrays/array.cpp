@@ -1,0 +1,208 @@
+#include "vm2/classes/arrays/array.h"
+
+#include "vm2/exec/toplevel.h"
+
+namespace ork2 {
+
+std::optional<uint32_t> indexOfName(Atom name) {
+    if (name.isInt() && name.intValue() >= 0) return name.intValue();
+    if (name.isString()) return toArrayIndex(name.string()->view());
+    return {};
+}
+
+ArrayObject* ArrayObject::make(const Toplevel& toplevel, std::span<const Atom> values) {
+    const ClassClosure* type = toplevel.builtinClass(CoreClass::kArray);
+    auto* array = newScriptObject<ArrayObject>(type->ivtable(), type->prototype.get());
+    if (!values.empty()) {
+        array->reserve(values.size());
+        array->spliceDense(0, 0, values);
+    }
+    return array;
+}
+
+ArrayObject* ArrayObject::from(OrkCore& core, Atom value) {
+    const bool isArray = value.isObject() && value.object()->traits()->isSubtypeOf(core.traits.array);
+    return isArray ? static_cast<ArrayObject*>(value.object()) : nullptr;
+}
+
+// --- The two parts
+
+Atom ArrayObject::sparseKey(uint32_t index) const {
+    return Atom::fitsInt(index) ? Atom::fromSmallInt(int32_t(index)) : core().internUint(index)->atom();
+}
+
+void ArrayObject::setBeyondDense(uint32_t index, Atom value) {
+    if (!isDynamic()) return ScriptObject::setAtomProperty(core().internUint(index)->atom(), value);
+    if (index != dense_.size()) {
+        getTable().add(sparseKey(index), value);
+        if (index >= length_ && index != UINT32_MAX) length_ = index + 1;
+        return;
+    }
+    dense_.push(value);
+    if (index == length_) {
+        ++length_;
+    } else if (getTable().count()) {
+        getTable().remove(sparseKey(index));
+        absorbSparseElements();
+    }
+}
+
+void ArrayObject::absorbSparseElements() {
+    Hashtable& table = getTable();
+    uint32_t taken = 0;
+    for (; const Hashtable::Pair* pair = table.find(sparseKey(dense_.size())); ++taken) {
+        dense_.push(pair->value);
+        table.remove(sparseKey(dense_.size() - 1));
+    }
+    if (taken == table.count()) table.destroy();  // it never held anything else
+}
+
+// By index or by key, whichever are fewer.
+void ArrayObject::dropSparseElements(uint32_t from) {
+    Hashtable& table = getTable();
+    if (!table.count() || from >= length_) return;
+    if (length_ - from < table.capacity()) {
+        for (uint32_t index = from; index < length_; ++index) table.remove(sparseKey(index));
+        return;
+    }
+    for (uint32_t pair = 1; pair <= table.capacity(); ++pair) {
+        const Atom key = table.keyAt(int32_t(pair));
+        if (indexOfName(key) >= from) table.remove(key);
+    }
+}
+
+void ArrayObject::setLength(uint32_t length) {
+    if (!isDynamic()) return;
+    dropSparseElements(std::max(length, dense_.size()));
+    if (length < dense_.size()) dense_.resize(length);
+    length_ = length;
+}
+
+// --- At the ends
+
+void ArrayObject::push(std::span<const Atom> values) {
+    if (values.size() > 1 && isDense() && isDynamic()) return spliceDense(length_, 0, values);
+    for (const Atom value : values) push(value);
+}
+
+Atom ArrayObject::pop() {
+    if (!length_) return Atom::undefined();
+    if (isDense()) {
+        --length_;
+        return dense_.pop();
+    }
+    const Atom last = _getUintProperty(length_ - 1);
+    setLength(length_ - 1);
+    return last;
+}
+
+Atom ArrayObject::shiftDense() {
+    if (!length_) return Atom::undefined();
+    --length_;
+    return dense_.shift();
+}
+
+void ArrayObject::spliceDense(uint32_t at, uint32_t deleteCount, std::span<const Atom> values) {
+    dense_.splice(at, deleteCount, values);
+    length_ = dense_.size();
+}
+
+// --- By index
+
+Atom ArrayObject::_getIntProperty(int32_t index) {
+    return index >= 0 ? _getUintProperty(index) : getAtomProperty(core().internInt(index)->atom());
+}
+
+void ArrayObject::_setIntProperty(int32_t index, Atom value) {
+    if (index >= 0) return _setUintProperty(index, value);
+    setAtomProperty(core().internInt(index)->atom(), value);
+}
+
+bool ArrayObject::delUintProperty(uint32_t index) {
+    if (index >= dense_.size()) return ScriptObject::delUintProperty(index);
+    for (uint32_t later = index + 1; later < dense_.size(); ++later)
+        getTable().add(sparseKey(later), dense_[later]);
+    dense_.resize(index);
+    return true;
+}
+
+bool ArrayObject::hasUintProperty(uint32_t index) {
+    return index < dense_.size() || ScriptObject::hasUintProperty(index);
+}
+
+// --- By name
+
+bool ArrayObject::namesDenseElement(Atom name) const {
+    return indexOfName(name).value_or(UINT32_MAX) < dense_.size();
+}
+
+Atom ArrayObject::getAtomProperty(Atom name) {
+    if (namesDenseElement(name)) return dense_[*indexOfName(name)];
+    if (name == core().names.length->atom() && isDynamic()) return core().uintToAtom(length_);
+    return ScriptObject::getAtomProperty(name);
+}
+
+void ArrayObject::setAtomProperty(Atom name, Atom value) {
+    if (const std::optional<uint32_t> index = indexOfName(name)) return _setUintProperty(*index, value);
+    if (name == core().names.length->atom() && isDynamic()) return setLength(core().toUint32(value));
+    ScriptObject::setAtomProperty(name, value);
+}
+
+bool ArrayObject::deleteAtomProperty(Atom name) {
+    return namesDenseElement(name) ? delUintProperty(*indexOfName(name))
+                                   : ScriptObject::deleteAtomProperty(name);
+}
+
+bool ArrayObject::hasAtomProperty(Atom name) {
+    return namesDenseElement(name) || ScriptObject::hasAtomProperty(name);
+}
+
+bool ArrayObject::getAtomPropertyIsEnumerable(Atom name) {
+    return namesDenseElement(name) || ScriptObject::getAtomPropertyIsEnumerable(name);
+}
+
+// --- Enumeration: the dense part, then the table
+
+int32_t ArrayObject::nextNameIndex(int32_t index) {
+    const auto count = int32_t(dense_.size());
+    if (index < count) return index + 1;
+    const int32_t next = ScriptObject::nextNameIndex(index - count);
+    return next ? next + count : 0;
+}
+
+Atom ArrayObject::nextName(int32_t index) {
+    if (uint32_t(index) - 1 < dense_.size()) return Atom::fromSmallInt(index - 1);
+    return ScriptObject::nextName(int32_t(index - dense_.size()));
+}
+
+Atom ArrayObject::nextValue(int32_t index) {
+    if (uint32_t(index) - 1 < dense_.size()) return dense_[index - 1];
+    return ScriptObject::nextValue(int32_t(index - dense_.size()));
+}
+
+String* ArrayObject::format(OrkCore& core) const {
+    return core.concatStrings({"[]@", core.toHexString(atom().word())});
+}
+
+uint64_t ArrayObject::size() const {
+    return ScriptObject::size() + dense().size_bytes();
+}
+
+// --- The class
+
+ArrayClass::ArrayClass(VTable* vtable) : ClassClosure(vtable) {
+    setPrototype(newScriptObject<ArrayObject>(ivtable(), toplevel().objectPrototype()));
+}
+
+uint32_t ArrayClass::getLengthProperty(ScriptObject* object) {
+    OrkCore& core = object->core();
+    if (object->traits() == core.traits.array) return static_cast<ArrayObject*>(object)->length();
+    return core.toUint32(object->toplevel().getPublicProperty(object->atom(), core.names.length));
+}
+
+void ArrayClass::setLengthProperty(ScriptObject* object, uint32_t length) {
+    OrkCore& core = object->core();
+    object->toplevel().setPublicProperty(object->atom(), core.names.length, core.uintToAtom(length));
+}
+
+}  // namespace ork2

@@ -1,0 +1,94 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "vm2/classes/arrays/elements.h"
+#include "vm2/core/object.h"
+
+namespace ork2 {
+
+// An Array: a dense part for the indexes from 0 up to the first hole, and behind it ordinary dynamic
+// properties. An append takes over those that follow it, and deleting inside the dense part spills the rest.
+//
+// An instance of a subclass that is not dynamic has no elements: its length stays 0, and storing one fails.
+class ArrayObject : public ScriptObject {
+  public:
+    ArrayObject(VTable* vtable, ScriptObject* delegate) : ScriptObject(vtable, delegate, 0) {}
+
+    static ArrayObject* make(const Toplevel& toplevel, std::span<const Atom> values = {});
+    static ArrayObject* from(OrkCore& core, Atom value);  // null for what is no Array
+
+    uint32_t length() const { return length_; }
+    void setLength(uint32_t length);
+
+    bool isDense() const { return dense_.size() == length_; }
+    // Valid until the array changes, so not beyond a call of a script.
+    std::span<const Atom> dense() const { return dense_.view(); }
+
+    // What the virtual operations do, for callers that know the type. A negative index is an ordinary name.
+    Atom _getUintProperty(uint32_t index) {
+        return index < dense_.size() ? dense_[index] : ScriptObject::getUintProperty(index);
+    }
+    void _setUintProperty(uint32_t index, Atom value) {
+        if (index >= dense_.size()) return setBeyondDense(index, value);
+        dense_.set(index, value);
+    }
+    Atom _getIntProperty(int32_t index);
+    void _setIntProperty(int32_t index, Atom value);
+
+    void push(Atom value) { setBeyondDense(length_, value); }
+    void push(std::span<const Atom> values);
+    Atom pop();
+
+    // These three are for an array that is dense and dynamic. `values` do not lie in it.
+    Atom shiftDense();
+    void spliceDense(uint32_t at, uint32_t deleteCount, std::span<const Atom> values);
+    void reverseDense() { dense_.reverse(); }
+    void reserve(uint64_t count) { dense_.reserve(count); }
+
+    Atom getAtomProperty(Atom name) override;
+    void setAtomProperty(Atom name, Atom value) override;
+    bool deleteAtomProperty(Atom name) override;
+    bool hasAtomProperty(Atom name) override;
+    bool getAtomPropertyIsEnumerable(Atom name) override;
+
+    Atom getUintProperty(uint32_t index) final { return _getUintProperty(index); }
+    void setUintProperty(uint32_t index, Atom value) final { _setUintProperty(index, value); }
+    bool delUintProperty(uint32_t index) final;
+    bool hasUintProperty(uint32_t index) final;
+
+    int32_t nextNameIndex(int32_t index) override;
+    Atom nextName(int32_t index) override;
+    Atom nextValue(int32_t index) override;
+
+    String* format(OrkCore& core) const override;
+    uint64_t size() const override;
+
+  private:
+    bool namesDenseElement(Atom name) const;
+    Atom sparseKey(uint32_t index) const;
+    void setBeyondDense(uint32_t index, Atom value);
+    void absorbSparseElements();
+    void dropSparseElements(uint32_t from);
+
+    AtomArray dense_;
+    uint32_t length_ = 0;  // never below the size of the dense part
+};
+
+class ArrayClass final : public ClassClosure {
+  public:
+    explicit ArrayClass(VTable* vtable);
+
+    Atom call(int32_t argc, Atom* argv) override { return construct(argc, argv); }
+
+    // The public property of any object, as a uint.
+    static uint32_t getLengthProperty(ScriptObject* object);
+    static void setLengthProperty(ScriptObject* object, uint32_t length);
+};
+
+// The index that a property's name spells: an integer that is not negative, or its text.
+std::optional<uint32_t> indexOfName(Atom name);
+
+}  // namespace ork2

@@ -1,0 +1,166 @@
+#include "vm2/classes/arrays/elements.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "vm2/core/string.h"
+
+namespace ork2 {
+
+namespace {
+
+template <class T>
+void move(T* to, const T* from, size_t count) {
+    if (count) std::memmove(to, from, count * sizeof(T));
+}
+
+template <class T>
+void zero(T* first, size_t count) {
+    if (count) std::memset(first, 0, count * sizeof(T));
+}
+
+// Calls visit(index) for the atoms that keep a count. Runs of numbers are passed over sixteen at a time.
+template <class Visit>
+void forEachCounted(std::span<const Atom> atoms, Visit visit) {
+    constexpr uint32_t kUncountedBit = Atom::kUndefined;
+    constexpr size_t kRun = 16;
+    static_assert(kCountedTags < 1 << kUncountedBit);
+    for (size_t start = 0; start < atoms.size(); start += kRun) {
+        const size_t end = std::min(start + kRun, atoms.size());
+        if (end - start == kRun) {
+            uint32_t common = kUncountedBit;
+            for (size_t i = 0; i < kRun; ++i) common &= atoms[start + i].word();
+            if (common) continue;
+        }
+        for (size_t i = start; i < end; ++i) {
+            if (!(atoms[i].word() & kUncountedBit) && !atoms[i].isNull()) visit(i);
+        }
+    }
+}
+
+uint64_t spareFor(uint64_t count) {
+    constexpr uint64_t kLeast = 3, kDoubleUpTo = 1 << 12;
+    return std::max(kLeast, count < kDoubleUpTo ? count : count / 2);
+}
+
+}  // namespace
+
+template <class T>
+void Elements<T>::splice(uint32_t at, uint32_t deleteCount, std::span<const T> values) {
+    if (values.size() > deleteCount) openGap(at + deleteCount, values.size() - deleteCount);
+    erase(at, deleteCount);
+    fill(at, values);
+    if (values.size() < deleteCount)
+        closeGap(at + uint32_t(values.size()), deleteCount - uint32_t(values.size()));
+}
+
+template <class T>
+void Elements<T>::resize(uint32_t count) {
+    if (count < count_) return splice(count, count_ - count, {});
+    // A length that creeps up is given room like appends; a leap gets what it asks for.
+    if (count > room_ && count - count_ < count_) growFor(count - count_);
+    reserve(count);
+    count_ = count;
+}
+
+template <class T>
+void Elements<T>::reserve(uint64_t count) {
+    if (count > room_) moveToNewBlock(0, count);
+}
+
+template <class T>
+void Elements<T>::reverse() {
+    std::reverse(first_, first_ + count_);
+}
+
+template <class T>
+void Elements<T>::clear() {
+    if constexpr (std::is_same_v<T, Atom>) forEachCounted(view(), [this](size_t i) { set(uint32_t(i), {}); });
+    GC::free(first_ - lead_);
+    first_ = nullptr;
+    count_ = room_ = lead_ = 0;
+}
+
+template <class T>
+void Elements<T>::growFor(uint64_t more) {
+    const uint64_t needed = count_ + more;
+    moveToNewBlock(0, std::max(needed, std::min<uint64_t>(needed + spareFor(count_), kMaxCount)));
+}
+
+// Atoms take their counts along.
+template <class T>
+void Elements<T>::moveToNewBlock(uint64_t lead, uint64_t room) {
+    constexpr uint32_t kFlags = std::is_same_v<T, Atom> ? GC::record : GC::zeroed;
+    GC* gc = GC::of(this);
+    T* block = lead + room <= kMaxCount
+                   ? static_cast<T*>(gc->alloc(uint32_t((lead + room) * sizeof(T)), kFlags))
+                   : nullptr;
+    if (!block) throwOutOfMemory(gc);
+    move(block + lead, first_, count_);
+    T* old = first_ - lead_;
+    GC::writeBarrier(&first_, block + lead);
+    lead_ = uint32_t(lead);
+    room_ = GC::blockSize(block) / sizeof(T) - lead_;
+    GC::free(old);
+}
+
+// The gap holds zeros. Whichever side is shorter moves.
+template <class T>
+void Elements<T>::closeGap(uint32_t at, uint32_t count) {
+    const uint32_t behind = count_ - at - count;
+    if (at < behind) {
+        move(first_ + count, first_, at);
+        zero(first_, std::min(at, count));
+        first_ += count, lead_ += count, room_ -= count;
+    } else {
+        move(first_ + at, first_ + at + count, behind);
+        zero(first_ + count_ - std::min(behind, count), std::min(behind, count));
+    }
+    if (!(count_ -= count)) rewind();
+}
+
+template <class T>
+void Elements<T>::openGap(uint32_t at, uint64_t count) {
+    const uint32_t behind = count_ - at;
+    if (at == 0 && behind > 0 && count > lead_) {
+        moveToNewBlock(count + spareFor(count_) / 2, uint64_t{count_} + std::min(room_ - count_, count_));
+    }
+    if (at < behind && count <= lead_) {
+        first_ -= count, lead_ -= uint32_t(count), room_ += uint32_t(count);
+        move(first_, first_ + count, at);
+    } else {
+        if (count > room_ - count_) growFor(count);
+        move(first_ + at + count, first_ + at, behind);
+    }
+    if (behind) zero(first_ + at, count);
+    count_ += uint32_t(count);
+}
+
+template <class T>
+void Elements<T>::erase(uint32_t at, uint32_t count) {
+    if constexpr (std::is_same_v<T, Atom>) {
+        forEachCounted(view().subspan(at, count), [&](size_t i) { set(at + uint32_t(i), {}); });
+    }
+    zero(first_ + at, count);
+}
+
+// Over zeros.
+template <class T>
+void Elements<T>::fill(uint32_t at, std::span<const T> values) {
+    if (values.empty()) return;
+    if constexpr (std::is_same_v<T, Atom>) {
+        if (GC::marking() && GC::isMarked(first_ - lead_)) {
+            for (const Atom value : values) set(at++, value);
+            return;
+        }
+        forEachCounted(values, [&](size_t i) { payload<GCRefCounted>(values[i].word())->incrementRef(); });
+    }
+    move(first_ + at, values.data(), values.size());
+}
+
+template class Elements<Atom>;
+template class Elements<int32_t>;
+template class Elements<uint32_t>;
+template class Elements<double>;
+
+}  // namespace ork2

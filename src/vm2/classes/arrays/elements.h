@@ -1,0 +1,90 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <type_traits>
+
+#include "vm2/core/atom.h"
+
+namespace ork2 {
+
+// The elements of an Array, a Vector or a list: atoms, or numbers without boxes. It lies inside a collected
+// object and is valid when zeroed.
+//
+// They stand in a collected block with room at both ends, so a queue costs the same at either. The block is
+// zero outside them. Growing frees the old block: a span is valid until the next change, and so not beyond a
+// call of a script. Where there is no memory Error 1000 is thrown and nothing has changed.
+template <class T>
+class Elements {
+  public:
+    static constexpr uint32_t kMaxCount = 0x3FFFFFFF / sizeof(T);
+
+    Elements() = default;
+    ~Elements() { clear(); }
+    Elements(const Elements&) = delete;
+    Elements& operator=(const Elements&) = delete;
+
+    uint32_t size() const { return count_; }
+    bool empty() const { return !count_; }
+    std::span<const T> view() const { return {first_, count_}; }
+    std::span<T> numbers() requires std::is_arithmetic_v<T> { return {first_, count_}; }
+
+    // No index is checked.
+    T operator[](uint32_t index) const { return first_[index]; }
+    void set(uint32_t index, T value) { reinterpret_cast<Field&>(first_[index]) = value; }
+
+    void push(T value) {
+        if (count_ == room_) [[unlikely]]
+            growFor(1);
+        set(count_++, value);
+    }
+    T pop() {  // of one that is not empty
+        const T value = first_[count_ - 1];
+        set(count_ - 1, T{});
+        if (!--count_) rewind();
+        return value;
+    }
+    T shift() {  // likewise
+        const T value = first_[0];
+        set(0, T{});
+        ++first_, ++lead_, --room_;
+        if (!--count_) rewind();
+        return value;
+    }
+
+    // `values` are not these elements themselves.
+    void append(std::span<const T> values) { splice(count_, 0, values); }
+    void splice(uint32_t at, uint32_t deleteCount, std::span<const T> values);
+    void removeAt(uint32_t index) { splice(index, 1, {}); }
+    void insertAt(uint32_t index, T value) { splice(index, 0, {&value, 1}); }
+
+    void resize(uint32_t count);  // new elements are zero; an atom that is zero reads as null
+    void reserve(uint64_t count);
+    void reverse();
+    void clear();  // also frees the block
+
+  private:
+    using Field = std::conditional_t<std::is_same_v<T, Atom>, AtomField, T>;
+
+    // Keeps `first_` inside the block, which nothing else points to.
+    void rewind() {
+        first_ -= lead_;
+        room_ += lead_;
+        lead_ = 0;
+    }
+    void growFor(uint64_t more);
+    void moveToNewBlock(uint64_t lead, uint64_t room);
+    void closeGap(uint32_t at, uint32_t count);
+    void openGap(uint32_t at, uint64_t count);
+    void erase(uint32_t at, uint32_t count);
+    void fill(uint32_t at, std::span<const T> values);
+
+    T* first_ = nullptr;
+    uint32_t count_ = 0;
+    uint32_t room_ = 0;  // from `first_` to the block's end
+    uint32_t lead_ = 0;  // from the block's start to `first_`
+};
+
+using AtomArray = Elements<Atom>;
+
+}  // namespace ork2

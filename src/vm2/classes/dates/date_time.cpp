@@ -1,0 +1,130 @@
+#include "vm2/classes/dates/date_time.h"
+
+#include "foundation/calendar.h"
+#include "foundation/clock.h"
+#include "vm2/core/math_utils.h"
+
+namespace ork2 {
+
+using MathUtils::toInt;
+
+namespace {
+
+constexpr double kMsPerSecond = 1000;
+constexpr double kFarthestTime = 8.64e15;
+
+double standardOffset() {
+    static const double offset = tzOffsetForTime(getTimeSince1970Ms());
+    return offset;
+}
+
+double toUtc(double time, DateTime::Zone zone) {
+    if (zone == DateTime::Zone::kUtc || !std::isfinite(time)) return time;
+    const double standard = time - standardOffset();
+    return standard - dstOffsetForTime(standard);
+}
+
+double dayOf(double time) {
+    return std::floor(time / msPerDay);
+}
+
+double timeWithinDay(double time) {
+    return time - dayOf(time) * msPerDay;
+}
+
+double fieldOf(double time, DateTime::Field field) {
+    const auto part = [time](double unit, int count) { return int(timeWithinDay(time)) / int(unit) % count; };
+    switch (field) {
+        case DateTime::kYear:
+            return yearFromTime(time);
+        case DateTime::kMonth:
+            return monthFromTime(time);
+        case DateTime::kDate:
+            return dateFromTime(time);
+        case DateTime::kHours:
+            return part(msPerHour, 24);
+        case DateTime::kMinutes:
+            return part(msPerMinute, 60);
+        case DateTime::kSeconds:
+            return part(kMsPerSecond, 60);
+        default:
+            return part(1, 1000);
+    }
+}
+
+// Fields from `first` to `last` that are NaN become those of `time`.
+void fillIn(DateTime::Fields& fields, DateTime::Field first, DateTime::Field last, double time) {
+    for (int field = first; field <= last; ++field) {
+        if (isNaN(fields[field])) fields[field] = fieldOf(time, DateTime::Field(field));
+    }
+}
+
+double wholeOrNaN(double value) {
+    return std::isfinite(value) ? toInt(value) : makeNaN();
+}
+
+double makeTime(const DateTime::Fields& fields) {
+    return wholeOrNaN(fields[DateTime::kHours]) * msPerHour +
+           wholeOrNaN(fields[DateTime::kMinutes]) * msPerMinute +
+           wholeOrNaN(fields[DateTime::kSeconds]) * kMsPerSecond +
+           wholeOrNaN(fields[DateTime::kMilliseconds]);
+}
+
+double makeDay(const DateTime::Fields& fields) {
+    const double months = wholeOrNaN(fields[DateTime::kMonth]), moreYears = std::floor(months / 12);
+    const int32_t year = truncToInt(wholeOrNaN(fields[DateTime::kYear]) + moreYears);
+    const double month = months - moreYears * 12;
+    if (year == INT32_MIN || !(month >= 0 && month < 12)) return makeNaN();
+    return dayFromYear(year) + daysBeforeMonth(year, int(month)) + wholeOrNaN(fields[DateTime::kDate]) - 1;
+}
+
+double makeDate(double day, double time) {
+    return wholeOrNaN(day) * msPerDay + wholeOrNaN(time);
+}
+
+}  // namespace
+
+DateTime::DateTime(double time) {
+    if (std::fabs(time) <= kFarthestTime) time_ = toInt(time) + 0.0;  // never -0
+}
+
+DateTime DateTime::now() {
+    return DateTime(getTimeSince1970Ms());
+}
+
+double DateTime::compose(Fields fields, Zone zone) {
+    if (fields[kYear] < 100) fields[kYear] += 1900;
+    return toUtc(makeDate(makeDay(fields), makeTime(fields)), zone);
+}
+
+double DateTime::in(Zone zone) const {
+    return zone == Zone::kUtc || !isValid() ? time_ : time_ + standardOffset() + dstOffsetForTime(time_);
+}
+
+double DateTime::get(Field field, Zone zone) const {
+    return isValid() ? fieldOf(in(zone), field) : time_;
+}
+
+double DateTime::weekday(Zone zone) const {
+    return isValid() ? weekdayFromTime(in(zone)) : time_;
+}
+
+double DateTime::getTimezoneOffset() const {
+    return (time_ - in(Zone::kLocal)) / msPerMinute;
+}
+
+void DateTime::setDatePart(Fields fields, Zone zone) {
+    if (!isValid() && isNaN(fields[kYear])) return;
+    const double time = isValid() ? in(zone) : 0;
+    fillIn(fields, kYear, kDate, time);
+    *this = DateTime(toUtc(makeDate(makeDay(fields), timeWithinDay(time)), zone));
+}
+
+void DateTime::setTimePart(Fields fields, Zone zone) {
+    if (!isValid()) return;
+    const double time = in(zone);
+    fillIn(fields, kHours, kMilliseconds, time);
+    *this = DateTime(toUtc(makeDate(dayOf(time), makeTime(fields)), zone));
+}
+
+}  // namespace ork2
