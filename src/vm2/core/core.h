@@ -1,13 +1,15 @@
 // The second script machine: one for each player, used by the script thread only.
 //
-// The core holds what all toplevels share (interned names, the builtin types, the core library's code) and the
-// state of the running script. Its operations are those that need no toplevel: conversions (conversions.cpp,
-// comparisons.cpp), interning (core.cpp), throwing and the texts of errors (errors.cpp).
+// The core holds what all toplevels share (interned names, the builtin types, the core library's code) and
+// the state of the running script. Its operations are those that need no toplevel: conversions
+// (conversions.cpp, comparisons.cpp), interning (core.cpp), throwing and the texts of errors (errors.cpp).
 //
 // Whatever takes an Atom that may be an object can run a script, and so can throw. A throw jumps: see
-// exec/exception.h. The core is a root of the collector, its subclasses' fields included, and is made with `new`.
+// exec/exception.h. The core is a root of the collector, its subclasses' fields included, and is made with
+// `new`.
 #pragma once
 
+#include <atomic>
 #include <cmath>
 #include <cstdint>
 #include <initializer_list>
@@ -70,11 +72,10 @@ class OrkCore : public GCRootRegion, public GCObserver {
 
     // --- What an embedding may replace
 
-    virtual void setStackLimit();  // called when the outermost exception frame is armed
     virtual uint32_t toplevelSize() const;
     virtual Toplevel* createToplevel(VTable* vtable);
-    virtual void interrupt(MethodEnv* env);      // `interrupted` was set; throws to end the script
-    virtual void stackOverflow(MethodEnv* env);  // throws
+    virtual void interrupt(MethodEnv* env);      // for kInterruptDue; throws to end the script
+    virtual ClassClosure* stackOverflowClass(Toplevel& toplevel);
     void presweep() override;
 
     // --- Numbers as atoms
@@ -109,8 +110,8 @@ class OrkCore : public GCRootRegion, public GCObserver {
 
     // --- Types and comparisons
 
-    Traits* traitsOf(Atom a) const;                  // int for an integer atom, Number for any box
-    bool istype(Atom a, const Traits* type) const;   // null, the any type, takes everything
+    Traits* traitsOf(Atom a) const;                    // int for an integer atom, Number for any box
+    bool istype(Atom a, const Traits* type) const;     // null, the any type, takes everything
     bool isExactly(Atom a, const Traits* type) const;  // an object of that very class
     bool isXML(Atom a) const { return isExactly(a, traits.xml); }
     bool isXMLList(Atom a) const { return isExactly(a, traits.xmlList); }
@@ -124,11 +125,11 @@ class OrkCore : public GCRootRegion, public GCObserver {
 
     // --- Strings
 
-    String* newString(std::string_view utf8);
-    String* newString(std::u16string_view text);
-    String* intToString(int32_t i);
-    String* uintToString(uint32_t u);
-    String* doubleToString(double d);
+    String* newString(std::string_view utf8) { return String::fromUTF8(gc, utf8); }
+    String* newString(std::u16string_view text) { return String::fromChars(gc, text); }
+    String* intToString(int32_t i) { return String::fromInt(gc, i); }
+    String* uintToString(uint32_t u) { return String::fromUint(gc, u); }
+    String* doubleToString(double d) { return String::fromDouble(gc, d); }
     String* toHexString(uint32_t u);
     String* concatStrings(String* left, String* right);  // null reads as "null"
     String* concatStrings(std::initializer_list<ErrorArg> pieces);
@@ -154,8 +155,10 @@ class OrkCore : public GCRootRegion, public GCObserver {
     [[noreturn]] void throwErrorV(ClassClosure* errorClass, ErrorId id, ErrorArg a = {}, ErrorArg b = {},
                                   ErrorArg c = {});
     [[noreturn]] void throwErrorMessage(ClassClosure* errorClass, ErrorId id, String* message);
-    [[noreturn]] void throwVerifyError(Toplevel* toplevelOrNull, ErrorId id, ErrorArg a = {}, ErrorArg b = {});
+    [[noreturn]] void throwVerifyError(Toplevel* toplevelOrNull, ErrorId id, ErrorArg a = {},
+                                       ErrorArg b = {});
     [[noreturn]] void throwOutOfMemory();  // as an Error of the running code's toplevel
+    [[noreturn]] void stackOverflow(MethodEnv* env);
     [[noreturn]] void throwAtom(Atom value);
     [[noreturn]] void throwException(Exception* exception);
     // The first handler of the method that protects the offset and takes the value, or null.
@@ -175,7 +178,12 @@ class OrkCore : public GCRootRegion, public GCObserver {
     CallStackNode* callStack = nullptr;
     ExceptionFrame* exceptionFrame = nullptr;
     Exception* thrownException = nullptr;
-    uintptr_t stackLimit = 0;  // the lowest address that code may use
+    uintptr_t stackLimit;  // the lowest address that code may use
+
+    // Set by timer threads. Code tests it at entries and backward branches, and then calls `attend`.
+    enum Attention : uint32_t { kInterruptDue = 1, kSampleDue = 2 };
+    std::atomic<uint32_t> attention = 0;
+    void attend(MethodEnv* env);  // the core library is never interrupted
 
     // --- Shared by all code
 
@@ -199,7 +207,12 @@ class OrkCore : public GCRootRegion, public GCObserver {
     bool passAllExceptionsToDebugger = false;
 
   private:
+    friend class KobParser;
+
+    void text(const char* message) override;
     void makeConstants();
+    void initBuiltinTraits(ConstantPool& pool);
+    void initBuiltinClassTraits(ConstantPool& pool);
     String* internFresh(String* s);
     double otherToNumber(Atom a);
     String* otherToString(Atom a);

@@ -2,6 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+
+#include "vm2/core/names.h"
 
 namespace ork2 {
 
@@ -36,6 +39,26 @@ enum class ConstantKind : uint8_t {
     kMultinameLateAttribute = 0x1C,
     kTypeName = 0x1D,
 };
+
+constexpr std::optional<Namespace::Kind> namespaceKindOf(ConstantKind kind) {
+    switch (kind) {
+        case ConstantKind::kNamespace:
+        case ConstantKind::kPackageNamespace:
+            return Namespace::Kind::kPublic;
+        case ConstantKind::kProtectedNamespace:
+            return Namespace::Kind::kProtected;
+        case ConstantKind::kInternalNamespace:
+            return Namespace::Kind::kInternal;
+        case ConstantKind::kPrivateNamespace:
+            return Namespace::Kind::kPrivate;
+        case ConstantKind::kExplicitNamespace:
+            return Namespace::Kind::kExplicit;
+        case ConstantKind::kStaticProtectedNamespace:
+            return Namespace::Kind::kStaticProtected;
+        default:
+            return std::nullopt;
+    }
+}
 
 // The low four bits of a trait's kind byte, and the high ones.
 enum class TraitKind : uint8_t { kSlot = 0, kMethod = 1, kGetter = 2, kSetter = 3, kClass = 4, kConst = 6 };

@@ -1,7 +1,7 @@
 // How code names a property: an interned string, in a namespace or in one of a set of namespaces.
 //
-// Namespaces of names are interned (OrkCore::internNamespace) or private, so they compare by address. Only E4X
-// makes others, and compares them by URI and kind.
+// Namespaces of names are interned (OrkCore::internNamespace) or private, so they compare by address. Only
+// E4X makes others, and compares them by URI and kind.
 #pragma once
 
 #include <cstdint>
@@ -33,7 +33,9 @@ class Namespace final : public ScriptableObject {
 
     bool isPrivate() const { return prefix().isNull(); }  // equal to nothing but itself
     bool hasPrefix() const;                               // an interned one that is not empty
-    bool hasUriAndKindOf(const Namespace& other) const { return uri() == other.uri() && kind_ == other.kind_; }
+    bool hasUriAndKindOf(const Namespace& other) const {
+        return uri() == other.uri() && kind_ == other.kind_;
+    }
     bool equals(const Namespace& other) const;
 
     // for-in visits "uri" and "prefix".
@@ -50,7 +52,7 @@ class Namespace final : public ScriptableObject {
 // Not changed once it is filled. The namespaces lie behind the record.
 class alignas(8) NamespaceSet {
   public:
-    static NamespaceSet* make(GC* gc, uint32_t count);  // null without memory
+    static NamespaceSet* make(OrkCore& core, uint32_t count);
     void set(uint32_t index, Namespace* ns);
 
     std::span<Namespace* const> namespaces() const {
@@ -96,7 +98,9 @@ class Multiname {
     bool isAnyName() const { return !name && !hasRuntimeName(); }
     bool isAnyNamespace() const { return !(flags & (kRuntimeNamespace | kNamespaceSet)) && !ns_; }
     // Can it name a member of a type: complete, and neither attribute nor wildcard?
-    bool isBinding() const { return !(flags & (kAttribute | kRuntimeNamespace | kRuntimeName)) && name && ns_; }
+    bool isBinding() const {
+        return !(flags & (kAttribute | kRuntimeNamespace | kRuntimeName)) && name && ns_;
+    }
 
     // Those of the set, or the single one; none for "any namespace".
     std::span<Namespace* const> namespaces() const {
@@ -131,7 +135,8 @@ class Multiname {
     bool matches(const Multiname* other) const;
 
     String* format(OrkCore& core, Format format = Format::kFull) const;
-    // "uri::text", or the text alone in the public namespace and, with `hideNonPublic`, in those of other kinds.
+    // "uri::text", or the text alone in the public namespace and, with `hideNonPublic`, in those of other
+    // kinds.
     static String* formatQName(OrkCore& core, const Namespace* ns, String* text, bool attribute = false,
                                bool hideNonPublic = true);
 

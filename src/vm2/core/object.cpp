@@ -46,19 +46,7 @@ Atom ScriptObject::getSlotAtom(uint32_t index) const {
 
 void ScriptObject::setSlotAtom(uint32_t index, Atom value) {
     const Traits::SlotInfo& slot = traits()->slots()[index];
-    if (slot.rep == Rep::kAtom) {
-        *slotAt<AtomField>(this, slot.offset) = value;
-    } else if (isPointerRep(slot.rep)) {
-        Slot* word = slotAt<Slot>(this, slot.offset);
-        auto* target = payload<GCRefCounted>(value.word());
-        if (*word) fromWord<GCRefCounted>(*word)->decrementRef();
-        *word = toWord(target);
-        if (!target) return;
-        target->incrementRef();
-        if (GC::marking()) GC::markStoredInto(word, target);
-    } else {
-        OrkCore::atomToNative(slot.rep, value, slotAt<void>(this, slot.offset));
-    }
+    storeInSlot(slot.rep, value, slotAt<void>(this, slot.offset));
 }
 
 // --- By name

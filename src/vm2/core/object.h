@@ -33,7 +33,7 @@ class ScriptObject : public ScriptableObject {
     Atom getSlotAtom(uint32_t index) const;
     void setSlotAtom(uint32_t index, Atom value);  // which has the slot's type already
 
-    bool isDynamic() const { return traits()->hashtableOffset >= 0; }
+    bool isDynamic() const { return traits()->isDynamic(); }
     Hashtable& getTable() const {  // of a dynamic object
         return *fromWord<Hashtable>(toWord(this) + traits()->hashtableOffset);
     }

@@ -20,6 +20,9 @@ class Domain;
 // A member of a type as the parser has read it, until the type is linked.
 struct TraitEntry {
     bool isSlot() const { return kind == TraitKind::kSlot || kind == TraitKind::kConst || kind == TraitKind::kClass; }
+    bool isPartOf(Binding binding) const {  // of a method, getter or setter
+        return kind == TraitKind::kMethod ? binding.isMethod() : kind == TraitKind::kGetter ? binding.hasGetter() : binding.hasSetter();
+    }
 
     TraitKind kind;
     bool overrides;
@@ -55,7 +58,7 @@ class ConstantPool final : public GCFinalizable {
     Traits* getTraitsOrThrow(uint32_t multinameIndex, Toplevel* toplevel, Void voidType = Void::kRefused);
     Traits* getNamedTraits(const Multiname& name, Toplevel* toplevel) const;  // or null; may throw 1008
     Traits* getTraits(const String* name, const Namespace* ns) const;
-    // Vector.<parameter>, made once for each core; null for any other factory.
+    // Null for any other factory than Vector.
     Traits* resolveParameterizedType(Traits* factory, Traits* parameter);
 
     Found<MethodInfo> getNamedScript(const Multiname& name) const;  // the initializer of the defining script

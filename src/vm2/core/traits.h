@@ -23,6 +23,7 @@ class OrkCore;
 class Toplevel;
 class Traits;
 struct NativeClass;
+struct TraitEntry;
 
 // How a value of a type lies in a slot, an argument area or a result: as an atom (*, Object, void), as a number,
 // as 0 or 1, or as a pointer without tag. Only kNumber takes two words.
@@ -34,6 +35,9 @@ constexpr uint32_t sizeOfRep(Rep rep) {
 constexpr bool isPointerRep(Rep rep) {
     return rep >= Rep::kString;
 }
+
+// Into a slot of an object, with counts and barrier. The value has the slot's type already.
+void storeInSlot(Rep rep, Atom value, void* place);
 
 // What a name means in a type. An accessor takes two dispatch ids: the getter's, and the next for the setter.
 class Binding {
@@ -125,12 +129,15 @@ class alignas(8) Traits {
         Rep rep;
     };
     static constexpr int32_t kNoHashtable = -1;
+    // Linking recurses through them, and each type repeats those of its base.
+    static constexpr uint32_t kMaxSupertypes = 4096;
 
     // An unlinked type without members of its own. Throws error 1000 for absurdly many supertypes.
     static Traits* newTraits(OrkCore& core, Traits* base, uint32_t nameCount, uint32_t interfaceCount,
                              uint32_t sizeofInstance);
-    // Vector.<T> under its own name: a subtype of `model`, and for its class object a sibling.
-    static Traits* newInstantiatedTraits(String* name, Namespace* ns, Traits* model);
+    // Vector.<element>, made once; null is the any type.
+    static Traits* vectorOf(OrkCore& core, Traits* element);
+    // The type of such a vector's class object: a sibling of `model`.
     static Traits* newInstantiatedClassTraits(String* name, Namespace* ns, Traits* model);
     // The linked type of a catch scope: one variable.
     static Traits* newCatchTraits(ConstantPool& pool, String* name, Namespace* ns, Traits* type);
@@ -150,6 +157,7 @@ class alignas(8) Traits {
     bool findSupertype(const Traits* type) const { return *supertypeEntry(type); }
     bool isSubtypeOf(const Traits* type) const { return this == type || findSupertype(type); }
     void addSupertype(Traits* type);  // with all of its own; newTraits has made the room
+    uint32_t supertypeCount() const { return supertypeCount_; }
     template <class Visit>
     void forEachSupertype(Visit visit) const {
         for (uint32_t i = 0; i <= supertypeMask_; ++i) {
@@ -174,6 +182,7 @@ class alignas(8) Traits {
 
     // --- Texts and metadata
 
+    std::span<const TraitEntry> entries() const;  // the members that the type declares itself, in the file's order
     String* getQualifiedName();  // "a.b::Name"; a class object's type shows as its class
     String* format() const;
     MetadataPos getSlotMetadataPos(uint32_t slot) const;
@@ -208,7 +217,7 @@ class alignas(8) Traits {
         AtomField value;
     };
 
-    Traits(OrkCore& core, uint32_t supertypeCount, uint32_t tableSize, uint32_t sizeofInstance);
+    Traits(OrkCore& core, uint32_t tableSize, uint32_t sizeofInstance);
 
     // An open-addressed set of words behind the record, never full.
     uint32_t* supertypes() const { return reinterpret_cast<uint32_t*>(const_cast<Traits*>(this) + 1); }
@@ -226,8 +235,9 @@ class alignas(8) Traits {
     SlotDefault* defaults_ = nullptr;
     uint32_t defaultCount_ = 0;
     bool hasCountedSlots_ = false;
-    uint32_t supertypeCount_, supertypeMask_;
+    uint32_t supertypeCount_ = 0, supertypeMask_;
     Member<String> qualifiedName_;
+    Member<Traits> vector_;
 };
 
 inline Rep repOf(const Traits* type) {

@@ -36,12 +36,22 @@ enum class Catch : uint8_t {
     kHandlers,  // asks the handlers of a method
 };
 
+// A running method with handlers, which a throw asks when a debugger wants to know beforehand.
+class ProtectedCode {
+  public:
+    virtual bool catches(Exception* exception) const = 0;
+
+  protected:
+    ~ProtectedCode() = default;
+};
+
 // Use tryScript. Only compiled code, which has its own setjmp, arms a frame by hand.
 class ExceptionFrame {
   public:
     void beginTry(OrkCore& owner, Catch what) {
         core = &owner;
         kind = what;
+        protectedCode = nullptr;
         prevFrame = owner.exceptionFrame;
         savedCallStack = owner.callStack;
         savedScopes = UnwindScope::top();
@@ -58,6 +68,7 @@ class ExceptionFrame {
     CallStackNode* savedCallStack;
     UnwindScope* savedScopes;
     Catch kind;
+    const ProtectedCode* protectedCode;  // set by the owner of a frame of kind kHandlers
     jmp_buf jump;
 };
 

@@ -1,0 +1,161 @@
+#include "vm2/core/core.h"
+
+#include <new>
+
+#include "memory/page_heap.h"
+#include "memory/script_thread.h"
+#include "vm2/core/domain.h"
+#include "vm2/core/kob_parser.h"
+#include "vm2/core/native_library.h"
+#include "vm2/core/number_text.h"
+#include "vm2/core/pool.h"
+#include "vm2/core/unicode_utils.h"
+#include "vm2/exec/env.h"
+
+namespace ork2 {
+namespace {
+
+constexpr struct {
+    String* ConstantStrings::*field;
+    std::string_view text;
+} kConstantStrings[] = {
+    {&ConstantStrings::empty, ""},
+    {&ConstantStrings::asterisk, "*"},
+    {&ConstantStrings::undefined, "undefined"},
+    {&ConstantStrings::null, "null"},
+    {&ConstantStrings::trueText, "true"},
+    {&ConstantStrings::falseText, "false"},
+    {&ConstantStrings::constructor, "constructor"},
+    {&ConstantStrings::toString, "toString"},
+    {&ConstantStrings::toLocaleString, "toLocaleString"},
+    {&ConstantStrings::valueOf, "valueOf"},
+    {&ConstantStrings::length, "length"},
+    {&ConstantStrings::callee, "callee"},
+    {&ConstantStrings::uri, "uri"},
+    {&ConstantStrings::prefix, "prefix"},
+    {&ConstantStrings::global, "global"},
+    {&ConstantStrings::object, "object"},
+    {&ConstantStrings::function, "function"},
+    {&ConstantStrings::xml, "xml"},
+    {&ConstantStrings::boolean, "boolean"},
+    {&ConstantStrings::number, "number"},
+    {&ConstantStrings::string, "string"},
+};
+
+// Calls `use` with the text in UTF-16, which for the usual short name needs no String.
+template <class Use>
+String* withUnits(GC* gc, std::string_view utf8, Use use) {
+    constexpr size_t kShort = 256;
+    if (utf8.size() > kShort) return use(String::fromUTF8(gc, utf8)->view());
+    char16_t units[kShort];
+    UnicodeUtils::utf8ToUtf16(utf8, units);
+    return use(Text(units, UnicodeUtils::utf8Length(utf8)));
+}
+
+size_t bytesOfPages(const void* block) {
+    const PageHeap& heap = PageHeap::instance();
+    return size_t{heap.blockSize(block)} * heap.pageSize;
+}
+
+}  // namespace
+
+void* OrkCore::operator new(size_t size) {
+    PageHeap& heap = PageHeap::instance();
+    void* block = heap.allocPages(uint32_t((size + heap.pageSize - 1) / heap.pageSize), true, true);
+    if (!block) throw std::bad_alloc();
+    return block;
+}
+
+void OrkCore::operator delete(void* p) {
+    PageHeap::instance().freePages(p);
+}
+
+OrkCore::OrkCore(GC* gc)
+    : GCRootRegion(gc, this, bytesOfPages(this)),
+      GCObserver(gc),
+      gc(gc),
+      stackLimit(script_thread::stackLimit()),
+      console(*this) {
+    gc->core = this;
+    makeConstants();
+}
+
+OrkCore::~OrkCore() {
+    gc->core = nullptr;
+}
+
+void OrkCore::makeConstants() {
+    for (const auto& [field, text] : kConstantStrings) names.*field = internStringUTF8(text);
+    for (char16_t unit = 0; unit < kCachedChars; ++unit) charStrings[unit] = internChars({&unit, 1});
+    nan = boxDouble(makeNaN());
+    publicNamespace = internNamespace(newNamespace(names.empty));
+}
+
+void OrkCore::initBuiltinPool() {
+    builtinDomain = gcNew<Domain>(gc, 0, nullptr);
+    builtinPool = parseLibrary(*this, nullptr, builtinDomain, kCoreLibrary);
+    for (MethodInfo* method : builtinPool->methods) method->flags |= MethodInfo::kBuiltin;
+}
+
+void OrkCore::presweep() {
+    strings_.prune();
+    namespaces_.prune();
+}
+
+void OrkCore::text(const char* message) {
+    console.write(message);
+}
+
+void OrkCore::attend(MethodEnv* env) {
+    if (!(attention & kInterruptDue) || env->method->is(MethodInfo::kBuiltin)) return;
+    attention &= ~kInterruptDue;
+    interrupt(env);
+}
+
+void* OrkCore::allocRecord(uint64_t size) {
+    void* block = size < INT32_MAX ? gc->alloc(uint32_t(size), GC::record) : nullptr;
+    if (!block) throwOutOfMemory();
+    return block;
+}
+
+String* OrkCore::internFresh(String* s) {
+    const uint32_t hash = StringTable::hash(s->view());
+    if (String* known = strings_.find(s->view(), hash)) return known;
+    strings_.insert(s, hash);
+    return s;
+}
+
+String* OrkCore::internChars(std::u16string_view text) {
+    const uint32_t hash = StringTable::hash(text);
+    if (String* known = strings_.find(text, hash)) return known;
+    String* s = String::fromChars(gc, text);
+    if (!s->isInterned()) strings_.insert(s, hash);
+    return s;
+}
+
+String* OrkCore::internStringUTF8(std::string_view utf8) {
+    return withUnits(gc, utf8, [&](Text text) { return internChars(text); });
+}
+
+String* OrkCore::findInternedStringUTF8(std::string_view utf8) const {
+    return withUnits(gc, utf8, [&](Text text) { return strings_.find(text, StringTable::hash(text)); });
+}
+
+String* OrkCore::internInt(int32_t i) {
+    return internChars(NumberText::ofInteger(i));
+}
+
+String* OrkCore::internUint(uint32_t u) {
+    return internChars(NumberText::ofInteger(u));
+}
+
+Namespace* OrkCore::newNamespace(String* uri, Namespace::Kind kind) {
+    uri = internString(uri);
+    return gcNew<Namespace>(gc, 0, uri->empty() ? uri->atom() : Atom::undefined(), uri, kind);
+}
+
+Namespace* OrkCore::internNamespace(Namespace* ns) {
+    return ns->isPrivate() ? ns : namespaces_.intern(ns);
+}
+
+}  // namespace ork2

@@ -1,0 +1,252 @@
+#include "vm2/core/tables.h"
+
+#include <algorithm>
+#include <bit>
+#include <cassert>
+#include <cstring>
+
+#include "vm2/core/core.h"
+#include "vm2/core/object.h"
+
+namespace ork2 {
+namespace {
+
+// Zeroed memory from the collector that owns the table.
+void* allocateFor(const void* table, uint32_t count, uint32_t size) {
+    GC* gc = GC::of(GC::findContainer(table));
+    void* block = gc->calloc(count, size, GC::record);
+    if (!block) throwOutOfMemory(gc);
+    return block;
+}
+
+// A weakly held atom is its target's GCWeakRef under the tag of a box: the collector traces it, and nothing is
+// counted.
+Atom weakForm(Atom a) {
+    assert(!a.isDouble());
+    if (a.isNull() || a.tag() > Atom::kNamespace) return a;
+    return {toWord(GC::getWeakRef(payload<ScriptableObject>(a.w))) | Atom::kDouble};
+}
+
+bool isDead(Atom stored) {
+    return stored.isDouble() && !payload<GCWeakRef>(stored.w)->get();
+}
+
+Atom strongForm(Atom stored) {
+    if (!stored.isDouble()) return stored;
+    const auto* target = static_cast<ScriptableObject*>(payload<GCWeakRef>(stored.w)->get());
+    return target ? target->atom() : Atom::undefined();
+}
+
+}  // namespace
+
+void Hashtable::initialize(uint32_t capacity, Keys keys) {
+    mask_ = std::bit_ceil(std::max(capacity, 2u)) - 1;
+    markBit_ = keys == Keys::kPropertyNames ? kDontEnumerate : 0;
+}
+
+void Hashtable::destroy() {
+    if (!pairs_) return;
+    for (Pair& pair : allPairs()) pair.~Pair();
+    GC::free(pairs());
+    pairs_ = count_ = 0;
+    hasRemoved_ = false;
+    mask_ = std::min(mask_, kDefaultCapacity - 1);
+}
+
+void Hashtable::add(Atom key, Atom value) {
+    if (!pairs_) rebuild(std::max(capacity(), 2u));
+    Pair* pair = probe(key);
+    if (pair->key.get().w) {  // never a reason to grow, which would disturb a running for-in
+        pair->value = value;
+        return;
+    }
+    if (isFull()) {
+        rebuild(grownCapacity());
+        pair = probe(key);
+    }
+    pair->key.start(key);
+    pair->value.start(value);
+    ++count_;
+}
+
+// Removed pairs are cleared out before the table doubles. A large table that would be full again at once doubles
+// all the same, or each removal would cost a rebuild.
+uint32_t Hashtable::grownCapacity() const {
+    constexpr uint32_t kLarge = 1024;
+    if (!hasRemoved_) return capacity() * 2;
+    if (capacity() < kLarge) return capacity();
+    const auto live = uint32_t(std::ranges::count_if(allPairs(), isLive));
+    return live > capacity() / 4 * 3 ? capacity() * 2 : capacity();
+}
+
+void Hashtable::rebuild(uint32_t capacity) {
+    void* block = allocateFor(this, capacity, sizeof(Pair));
+    const std::span<Pair> old = allPairs();
+    pairs_ = toWord(block);
+    mask_ = capacity - 1;
+    count_ = 0;
+    hasRemoved_ = false;
+    for (const Pair& pair : old) {
+        if (!isLive(pair)) continue;
+        std::memcpy(static_cast<void*>(probe(keyOf(pair))), &pair, sizeof pair);  // the counts move along
+        ++count_;
+    }
+    if (GC::marking()) GC::markStoredInto(&pairs_, block);
+    GC::free(old.data());
+}
+
+Atom Hashtable::remove(Atom key) {
+    Pair* pair = find(key);
+    if (!pair) return Atom::undefined();
+    const Atom value = pair->value;
+    removePair(*pair);
+    return value;
+}
+
+void Hashtable::removePair(Pair& pair) {
+    pair.key = pair.value = Atom::undefined();
+    hasRemoved_ = true;
+}
+
+bool Hashtable::getAtomPropertyIsEnumerable(Atom key) const {
+    const Pair* pair = find(key);
+    return pair && pair->key.get() == key;
+}
+
+void Hashtable::setAtomPropertyIsEnumerable(Atom key, bool enumerable) {
+    Pair* pair = markBit_ ? find(key) : nullptr;
+    if (!pair) return;
+    // Past the barrier, which would take a marked integer for a box. A marked string is still counted as one.
+    const uint32_t word = enumerable ? key.w : key.w | kDontEnumerate;
+    std::memcpy(static_cast<void*>(&pair->key), &word, sizeof word);
+}
+
+int32_t Hashtable::nextIndex(int32_t index) const {
+    const std::span<const Pair> all = allPairs();
+    for (size_t i = uint32_t(index); i < all.size(); ++i) {
+        if (isLive(all[i]) && !(all[i].key.get().w & markBit_)) return int32_t(i + 1);
+    }
+    return 0;
+}
+
+const Hashtable::Pair* Hashtable::pairAt(int32_t index) const {
+    return uint32_t(index) - 1 < allPairs().size() ? pairs() + index - 1 : nullptr;
+}
+
+Atom Hashtable::keyAt(int32_t index) const {
+    const Pair* pair = pairAt(index);
+    return pair && isLive(*pair) ? keyOf(*pair) : Atom::nullString();
+}
+
+Atom Hashtable::valueAt(int32_t index) const {
+    const Pair* pair = pairAt(index);
+    return !pair ? Atom::undefined() : isLive(*pair) ? pair->value.get() : Atom::nullString();
+}
+
+Atom WeakKeyHashtable::getKey(Atom key) {
+    return weakForm(key);
+}
+
+void WeakKeyHashtable::add(Atom key, Atom value) {
+    key = getKey(key);
+    if (isFull() && !find(key)) prune();
+    Hashtable::add(key, value);
+}
+
+int32_t WeakKeyHashtable::nextIndex(int32_t index) const {
+    do {
+        index = Hashtable::nextIndex(index);
+    } while (index && isDead(Hashtable::keyAt(index)));
+    return index;
+}
+
+Atom WeakKeyHashtable::keyAt(int32_t index) const {
+    return strongForm(Hashtable::keyAt(index));
+}
+
+void WeakKeyHashtable::prune() {
+    for (Pair& pair : allPairs()) {
+        if (isDead(pair.key)) removePair(pair);
+    }
+}
+
+Atom WeakValueHashtable::get(Atom key) {
+    const Atom stored = Hashtable::get(key);
+    if (isDead(stored)) remove(key);
+    return strongForm(stored);
+}
+
+void WeakValueHashtable::add(Atom key, Atom value) {
+    value = weakForm(value);
+    if (isFull() && !find(key)) prune();
+    Hashtable::add(key, value);
+}
+
+void WeakValueHashtable::prune() {
+    for (Pair& pair : allPairs()) {
+        if (isDead(pair.value)) removePair(pair);
+    }
+}
+
+// Visits the entries of a name until `stop` says so, and answers that entry or the empty one behind them. Only the
+// name is hashed, so one walk serves a whole namespace set.
+template <class Stop>
+MultinameHashtable::Entry* MultinameHashtable::probe(const String* name, Stop stop) const {
+    const uint32_t word = toWord(name);
+    for (uint32_t i = uint32_t(word * 0x9E3779B97F4A7C15 >> 32), step = 1;; i += step++) {
+        Entry* entry = entries_ + (i & (capacity_ - 1));
+        if (!entry->nameWord || (entry->nameWord == word && stop(*entry))) return entry;
+    }
+}
+
+void MultinameHashtable::reserve(uint32_t count) {
+    if (count * uint64_t{3} <= capacity_ * uint64_t{2}) return;  // at most two thirds full
+    const uint32_t capacity = std::bit_ceil(count + count / 2 + 1);
+    auto* block = static_cast<Entry*>(allocateFor(this, capacity, sizeof(Entry)));
+    const std::span<Entry> old(entries_, capacity_);
+    entries_ = block;
+    capacity_ = capacity;
+    for (const Entry& entry : old) {
+        if (entry.nameWord) *probe(entry.name(), [](const Entry&) { return false; }) = entry;
+    }
+    GC::writeBarrier(&entries_, block);
+    GC::free(old.data());
+}
+
+void MultinameHashtable::add(String* name, Namespace* ns, uint32_t value) {
+    reserve(size_ + 1);
+    Entry* entry = probe(name, [&](const Entry& e) { return e.ns() == ns; });
+    if (!entry->nameWord) {
+        // Never given back: that leaves the two to a full collection, as all interned names are.
+        name->incrementRef();
+        ns->incrementRef();
+        ++size_;
+    }
+    *entry = {toWord(name), toWord(ns), value};
+    if (GC::marking()) {
+        GC::markStoredInto(entry, name);
+        GC::markStoredInto(entry, ns);
+        if (GC::isGCPointer(fromWord(value))) GC::markStoredInto(entry, fromWord(value));
+    }
+}
+
+uint32_t MultinameHashtable::get(const String* name, const Namespace* ns) const {
+    return size_ ? probe(name, [&](const Entry& e) { return e.ns() == ns; })->value : 0;
+}
+
+uint32_t MultinameHashtable::getMulti(const Multiname& name) const {
+    if (!size_) return 0;
+    uint32_t found = 0;
+    probe(name.name, [&](const Entry& entry) {
+        if (!name.containsNamespace(entry.ns())) return false;
+        found = found && found != entry.value ? kAmbiguous : entry.value;
+        return found == kAmbiguous;
+    });
+    return found;
+}
+
+uint32_t MultinameHashtable::getName(const String* name) const {
+    return size_ ? probe(name, [](const Entry&) { return true; })->value : 0;
+}
+
+}  // namespace ork2

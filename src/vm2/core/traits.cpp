@@ -1,0 +1,177 @@
+#include "vm2/core/traits.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "vm2/core/core.h"
+#include "vm2/core/object.h"
+#include "vm2/core/pool.h"
+
+namespace ork2 {
+namespace {
+
+// The metadata of the nearest definition that has some.
+template <class IsWanted>
+MetadataPos findMetadata(const Traits* type, IsWanted isWanted) {
+    for (; type; type = type->base) {
+        for (const TraitEntry& entry : type->entries()) {
+            if (entry.metadataPos && isWanted(entry)) return {type->pool, entry.metadataPos};
+        }
+    }
+    return {};
+}
+
+Traits* instantiate(String* name, Namespace* ns, const Traits* model, Traits* base) {
+    Traits* type = Traits::newTraits(*model->core, base, 0, 0, model->sizeofInstance);
+    type->flags |= model->flags & Traits::kDynamic;
+    type->pool = model->pool;
+    type->ns = ns;
+    type->name = name;
+    return type;
+}
+
+}  // namespace
+
+void storeInSlot(Rep rep, Atom value, void* place) {
+    if (rep == Rep::kAtom) {
+        *static_cast<AtomField*>(place) = value;
+    } else if (isPointerRep(rep)) {
+        Slot& word = *static_cast<Slot*>(place);
+        auto* target = payload<GCRefCounted>(value.word());
+        if (word) fromWord<GCRefCounted>(word)->decrementRef();
+        word = toWord(target);
+        if (!target) return;
+        target->incrementRef();
+        if (GC::marking()) GC::markStoredInto(place, target);
+    } else {
+        OrkCore::atomToNative(rep, value, place);
+    }
+}
+
+ScopeTypeChain* ScopeTypeChain::make(OrkCore& core, const ScopeTypeChain* outer, uint32_t added, uint32_t expected) {
+    const uint32_t inherited = outer ? outer->size : 0;
+    const uint64_t fullSize = uint64_t{inherited} + added + expected;
+    auto* chain = new (core.allocRecord(sizeof(ScopeTypeChain) + fullSize * sizeof(Entry))) ScopeTypeChain;
+    chain->size = inherited + added;
+    chain->fullSize = uint32_t(fullSize);
+    for (uint32_t i = 0; i < inherited; ++i) (*chain)[i] = (*outer)[i];
+    return chain;
+}
+
+bool ScopeTypeChain::operator==(const ScopeTypeChain& other) const {
+    auto same = [](const Entry& a, const Entry& b) { return a.type == b.type && a.isWith == b.isWith; };
+    return size == other.size && fullSize == other.fullSize &&
+           std::equal(&(*this)[0], &(*this)[fullSize], &other[0], same);
+}
+
+Traits::Traits(OrkCore& core, uint32_t tableSize, uint32_t sizeofInstance)
+    : core(&core), sizeofInstance(sizeofInstance), supertypeMask_(tableSize - 1) {}
+
+Traits* Traits::newTraits(OrkCore& core, Traits* base, uint32_t nameCount, uint32_t interfaceCount,
+                          uint32_t sizeofInstance) {
+    const uint32_t supertypeCount = interfaceCount + (base ? base->supertypeCount_ + 1 : 0);
+    if (supertypeCount > kMaxSupertypes) core.throwOutOfMemory();
+    const uint32_t tableSize = std::bit_ceil(supertypeCount * 2 + 1);
+    auto* type = new (core.allocRecord(sizeof(Traits) + tableSize * sizeof(uint32_t))) Traits(core, tableSize, sizeofInstance);
+    type->bindings.reserve(nameCount);
+    if (!base) return type;
+
+    type->base = base;
+    type->addSupertype(base);
+    type->slotCount = base->slotCount;
+    type->methodCount = base->methodCount;
+    if (sizeofInstance != base->sizeofInstance) {
+        for (Traits* moved = base; moved && moved->slotCount; moved = moved->base) moved->flags |= kSlotsMove;
+    }
+    return type;
+}
+
+Traits* Traits::vectorOf(OrkCore& core, Traits* element) {
+    const BuiltinTraits& builtin = core.traits;
+    if (!element) return builtin.objectVector;
+    if (element == builtin.intType) return builtin.intVector;
+    if (element == builtin.uintType) return builtin.uintVector;
+    if (element == builtin.number) return builtin.doubleVector;
+    // Kept with the element's type, not by name: classes of two domains may have the same one.
+    if (!element->vector_) {
+        String* name = core.internString(core.concatStrings({"Vector.<", element->getQualifiedName(), ">"}));
+        element->vector_ = instantiate(name, builtin.vector->ns, builtin.objectVector, builtin.objectVector);
+    }
+    return element->vector_;
+}
+
+Traits* Traits::newInstantiatedClassTraits(String* name, Namespace* ns, Traits* model) {
+    return instantiate(name, ns, model, model->base);
+}
+
+void Traits::addSupertype(Traits* type) {
+    auto add = [this](Traits* supertype) {
+        uint32_t* entry = supertypeEntry(supertype);
+        if (*entry) return;
+        *entry = toWord(supertype);
+        ++supertypeCount_;
+        if (GC::marking()) GC::markStoredInto(entry, supertype);
+        if (supertype->isInterface()) flags |= kHasInterfaces;
+    };
+    add(type);
+    type->forEachSupertype(add);
+}
+
+Binding Traits::findBinding(const String* name, const Namespace* ns) const {
+    for (const Traits* type = this; type; type = type->base) {
+        if (const uint32_t word = type->bindings.get(name, ns)) return Binding::fromWord(word);
+    }
+    return {};
+}
+
+Binding Traits::findBinding(const Multiname& name) const {
+    if (!name.isBinding()) return {};
+    for (const Traits* type = this; type; type = type->base) {
+        if (const uint32_t word = type->bindings.getMulti(name)) return Binding::fromWord(word);
+    }
+    return {};
+}
+
+std::span<const TraitEntry> Traits::entries() const {
+    return entryCount ? std::span(pool->traitEntries).subspan(firstEntry, entryCount) : std::span<TraitEntry>();
+}
+
+void Traits::applySlotDefaults(ScriptObject* instance) const {
+    char* const start = reinterpret_cast<char*>(instance) + instance->traits()->sizeofInstance - sizeofInstance;
+    for (const SlotDefault& slot : std::span(defaults_, defaultCount_)) {
+        storeInSlot(slot.rep, slot.value, start + slot.offset);
+    }
+}
+
+void Traits::destroyInstance(ScriptObject* instance) const {
+    char* const start = reinterpret_cast<char*>(instance);
+    if (hasCountedSlots_) {
+        for (const SlotInfo& slot : slots()) {
+            if (slot.rep == Rep::kAtom || isPointerRep(slot.rep)) storeInSlot(slot.rep, Atom::null(), start + slot.offset);
+        }
+    }
+    if (hashtableOffset != kNoHashtable) reinterpret_cast<Hashtable*>(start + hashtableOffset)->destroy();
+}
+
+String* Traits::getQualifiedName() {
+    if (!qualifiedName_) {
+        String* text = Multiname(ns, name, true).format(*core);
+        qualifiedName_ = text->view().ends_with('$') ? text->substring(0, text->length() - 1) : text;
+    }
+    return qualifiedName_;
+}
+
+String* Traits::format() const {
+    if (!name) return core->concatStrings({"Traits@", core->toHexString(toWord(this))});
+    return Multiname::formatQName(*core, ns, name);
+}
+
+MetadataPos Traits::getSlotMetadataPos(uint32_t slot) const {
+    return findMetadata(this, [&](const TraitEntry& entry) { return entry.isSlot() && entry.place == slot; });
+}
+
+MetadataPos Traits::getMethodMetadataPos(uint32_t dispId) const {
+    return findMetadata(this, [&](const TraitEntry& entry) { return !entry.isSlot() && entry.place == dispId; });
+}
+
+}  // namespace ork2
