@@ -112,6 +112,14 @@ void OrkCore::attend(MethodEnv* env) {
     interrupt(env);
 }
 
+void OrkCore::interruptNative() {
+    const CallStackNode* node = callStack;
+    while (node && !node->env) node = node->next;
+    if (!node) return;
+    attention &= ~kInterruptDue;
+    interrupt(node->env);
+}
+
 void* OrkCore::allocRecord(uint64_t size) {
     void* block = size < INT32_MAX ? gc->alloc(uint32_t(size), GC::record) : nullptr;
     if (!block) throwOutOfMemory();

@@ -74,7 +74,7 @@ class OrkCore : public GCRootRegion, public GCObserver {
 
     virtual uint32_t toplevelSize() const;
     virtual Toplevel* createToplevel(VTable* vtable);
-    virtual void interrupt(MethodEnv* env);      // for kInterruptDue; throws to end the script
+    virtual void interrupt(MethodEnv* env);  // for kInterruptDue; throws to end the script
     virtual ClassClosure* stackOverflowClass(Toplevel& toplevel);
     void presweep() override;
 
@@ -184,6 +184,11 @@ class OrkCore : public GCRootRegion, public GCObserver {
     enum Attention : uint32_t { kInterruptDue = 1, kSampleDue = 2 };
     std::atomic<uint32_t> attention = 0;
     void attend(MethodEnv* env);  // the core library is never interrupted
+    // For natives whose work a script can make endless.
+    void checkInterrupt() {
+        if (attention.load(std::memory_order_relaxed) & kInterruptDue) [[unlikely]]
+            interruptNative();
+    }
 
     // --- Shared by all code
 
@@ -211,6 +216,7 @@ class OrkCore : public GCRootRegion, public GCObserver {
 
     void text(const char* message) override;
     void makeConstants();
+    void interruptNative();
     void initBuiltinTraits(ConstantPool& pool);
     void initBuiltinClassTraits(ConstantPool& pool);
     String* internFresh(String* s);

@@ -58,12 +58,12 @@ class PrintWriter {
     PrintWriter& writeHexWord(uint32_t value) { return writeHex(value, 8); }
 
     // Null is "*" for types and "null" for the others.
-    PrintWriter& writeTraits(Traits* traits);
-    PrintWriter& writeTraitsName(Traits* traits);  // "class uri.name" for the type of a class object
+    PrintWriter& writeTraits(const Traits* traits);
+    PrintWriter& writeTraitsName(const Traits* traits);  // "class uri.name" for the type of a class object
     PrintWriter& writeObject(MethodInfo* method);
-    PrintWriter& writeScriptObject(ScriptObject* object);
+    PrintWriter& writeScriptObject(const ScriptObject* object);
     PrintWriter& writeMultiname(const Multiname* name);
-    PrintWriter& writeNamespace(Namespace* ns);
+    PrintWriter& writeNamespace(const Namespace* ns);
 
     // Replaces %1, %2 and %3; any other character behind a % goes with it.
     PrintWriter& formatMessage(std::string_view pattern, const String* first, const String* second,

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "foundation/noise.h"
+#include "vm2/core/object.h"
+
+namespace ork2 {
+
+// Only a home for functions: it can be neither called nor constructed.
+class MathClass final : public ClassClosure {
+  public:
+    explicit MathClass(VTable* vtable);
+
+    Atom call(int32_t argc, Atom* argv) override;
+    Atom construct(int32_t argc, Atom* argv) override;
+    bool wantsPrototype() const override { return false; }
+
+    RandomState random;
+};
+
+}  // namespace ork2

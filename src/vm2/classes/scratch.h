@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <type_traits>
+
+#include "memory/gc.h"
+#include "memory/unwind_scope.h"
+
+namespace ork2 {
+
+// Zeroed working room of a native, for the stack only. The collector sees the atoms and pointers in it,
+// without barriers or counts, and a script error may jump over it. Empty when there is no memory.
+template <class T>
+class Scratch final : UnwindScope, public std::span<T> {
+  public:
+    Scratch(GC* gc, uint32_t count) : std::span<T>(allocate(gc, count)) {}
+    ~Scratch() override { GC::free(this->data()); }
+
+  private:
+    static std::span<T> allocate(GC* gc, uint32_t count) {
+        void* block =
+            count ? gc->calloc(count, sizeof(T), std::is_arithmetic_v<T> ? GC::zeroed : GC::record) : nullptr;
+        return {static_cast<T*>(block), block ? count : 0};
+    }
+};
+
+}  // namespace ork2

@@ -1,0 +1,196 @@
+#include "vm2/classes/text/pattern.h"
+
+#define PCRE2_CODE_UNIT_WIDTH 16
+#include <pcre2.h>
+
+#include <algorithm>
+#include <string>
+
+#include "vm2/core/core.h"
+#include "vm2/core/unicode_utils.h"
+
+namespace ork2 {
+
+namespace {
+
+// What the library works with. There is one script thread, and no search runs inside another.
+class Workspace {
+  public:
+    static Workspace& get() {
+        static Workspace workspace;
+        return workspace;
+    }
+
+    // False when there is no memory.
+    bool makeRoomFor(uint32_t groups) {
+        constexpr uint32_t kUsualGroups = 32;
+        if (results && groups <= room_) return true;
+        dropResults();
+        room_ = std::max(groups, kUsualGroups);
+        results = pcre2_match_data_create(room_, nullptr);
+        return results;
+    }
+
+    void dropResults() {
+        pcre2_match_data_free(results);
+        results = nullptr;
+    }
+
+    pcre2_compile_context* const compiling = pcre2_compile_context_create(nullptr);
+    pcre2_match_context* const matching = pcre2_match_context_create(nullptr);
+    pcre2_match_data* results = nullptr;
+
+  private:
+    static constexpr uint32_t kHeapLimitKiB = 256 << 10;
+    static constexpr size_t kStackStart = 32 << 10, kStackLimit = 4 << 20;
+
+    Workspace() {
+        pcre2_set_newline(compiling, PCRE2_NEWLINE_LF);
+        pcre2_set_heap_limit(matching, kHeapLimitKiB);
+        pcre2_jit_stack_assign(matching, nullptr, stack_);
+    }
+    ~Workspace() {
+        dropResults();
+        pcre2_match_context_free(matching);
+        pcre2_compile_context_free(compiling);
+        pcre2_jit_stack_free(stack_);
+    }
+
+    pcre2_jit_stack* const stack_ = pcre2_jit_stack_create(kStackStart, kStackLimit, nullptr);
+    uint32_t room_ = 0;
+};
+
+Text wellFormed(String* text) {
+    constexpr char16_t kReplacement = 0xFFFD;
+    if (text->isWellFormed()) return text->view();
+    String* copy = String::fromChars(text->gc(), text->view());
+    for (uint32_t at = 0; at < copy->length(); ++at) {
+        if (UnicodeUtils::isPairAt(copy->view(), at)) {
+            ++at;
+        } else if (UnicodeUtils::isSurrogate(copy->getCharAt(at))) {
+            copy->getBuffer()[at] = kReplacement;
+        }
+    }
+    return copy->view();
+}
+
+bool splitsPair(Text units, size_t at) {
+    return at < units.size() && UnicodeUtils::isLowSurrogate(units[at]);
+}
+
+uint32_t libraryOptions(uint8_t options) {
+    return PCRE2_UTF | PCRE2_NEVER_BACKSLASH_C | PCRE2_USE_OFFSET_LIMIT |
+           (options & Pattern::kIgnoreCase ? PCRE2_CASELESS : 0) |
+           (options & Pattern::kMultiline ? PCRE2_MULTILINE : 0) |
+           (options & Pattern::kDotAll ? PCRE2_DOTALL : 0) |
+           (options & Pattern::kExtended ? PCRE2_EXTENDED : 0);
+}
+
+// Scripts write two things that the library refuses: an escaped letter without a meaning, which is that
+// letter, and a hyphen behind a class as in [\w-.], which is a hyphen.
+pcre2_code* compileLeniently(std::u16string source, uint32_t options) {
+    constexpr int kMostMends = 256;
+    pcre2_compile_context* context = Workspace::get().compiling;
+    uint32_t extra = 0;
+    for (int mends = 0; mends < kMostMends; ++mends) {
+        pcre2_set_compile_extra_options(context, extra);
+        int error = 0;
+        size_t at = 0;
+        pcre2_code* code =
+            pcre2_compile(PCRE2_SPTR(source.data()), source.size(), options, &error, &at, context);
+        if (code) return code;
+        if (error == PCRE2_ERROR_UNKNOWN_ESCAPE && !extra) {
+            extra = PCRE2_EXTRA_BAD_ESCAPE_IS_LITERAL;
+            continue;
+        }
+        const auto isHyphen = [&](size_t i) { return i < source.size() && source[i] == '-'; };
+        if (error != PCRE2_ERROR_CLASS_INVALID_RANGE || !(isHyphen(at) || isHyphen(--at))) break;
+        source.insert(at, 1, '\\');
+    }
+    return nullptr;
+}
+
+template <class T>
+T patternInfo(const pcre2_code* code, uint32_t what) {
+    T value{};
+    pcre2_pattern_info(code, what, &value);
+    return value;
+}
+
+}  // namespace
+
+Subject::Subject(String* original) : text(original), units(wellFormed(original)) {}
+
+uint32_t Subject::nextCharacter(uint32_t at) const {
+    return at + 1 + splitsPair(units, at + 1);
+}
+
+Pattern::Pattern(String* text, uint8_t optionBits) : source(text), options(optionBits) {
+    constexpr uint32_t kSearchesBeforeMachineCode = 10;
+    const Text units = wellFormed(text);
+    code_ = compileLeniently(std::u16string(units), libraryOptions(options));
+    if (!code_) return;
+
+    const auto contains = [units](Text part) { return units.find(part) != Text::npos; };
+    groupCount_ = 1 + patternInfo<uint32_t>(code_, PCRE2_INFO_CAPTURECOUNT);
+    if (contains(u"(?P<")) namedGroupCount_ = patternInfo<uint32_t>(code_, PCRE2_INFO_NAMECOUNT);
+    dependsOnStart_ = contains(u"\\G");
+    // Machine code leaves other values in groups that such constructs have abandoned.
+    constexpr Text kAtomic[] = {u"*+", u"++", u"?+", u"(?>"};
+    if (std::ranges::none_of(kAtomic, contains)) searchesUntilMachineCode_ = kSearchesBeforeMachineCode;
+}
+
+Pattern::~Pattern() {
+    pcre2_code_free(code_);
+}
+
+Pattern::NamedGroup Pattern::namedGroup(uint32_t index) const {
+    const auto* entry = patternInfo<const char16_t*>(code_, PCRE2_INFO_NAMETABLE) +
+                        index * patternInfo<uint32_t>(code_, PCRE2_INFO_NAMEENTRYSIZE);
+    return {entry + 1, entry[0]};
+}
+
+void Pattern::considerMachineCode(size_t subjectLength) {
+    constexpr size_t kLongSubject = 1000;
+    if (!searchesUntilMachineCode_ || (--searchesUntilMachineCode_ && subjectLength < kLongSubject)) return;
+    searchesUntilMachineCode_ = 0;
+    size_t codeSize = 0;  // stays 0 for a pattern that forbids it
+    if (pcre2_jit_compile(code_, PCRE2_JIT_COMPLETE) == 0)
+        codeSize = patternInfo<size_t>(code_, PCRE2_INFO_JITSIZE);
+    hasMachineCode_ = codeSize != 0;
+}
+
+int Pattern::search(Text units, size_t from, size_t lastStart) {
+    Workspace& workspace = Workspace::get();
+    if (!workspace.makeRoomFor(groupCount_)) throwOutOfMemory(GC::of(this));
+    pcre2_set_offset_limit(workspace.matching, lastStart);
+    const auto run = [&](auto match, uint32_t flags) {
+        return match(code_, PCRE2_SPTR(units.data()), units.size(), from, flags, workspace.results,
+                     workspace.matching);
+    };
+    const int found = hasMachineCode_ ? run(pcre2_jit_match, 0) : PCRE2_ERROR_JIT_STACKLIMIT;
+    return found != PCRE2_ERROR_JIT_STACKLIMIT ? found : run(pcre2_match, PCRE2_NO_UTF_CHECK | PCRE2_NO_JIT);
+}
+
+// The library's limit of steps counts anew for each starting position, so a hopeless pattern over a long text
+// would run for hours. The positions are tried in blocks that double.
+Match Pattern::find(OrkCore& core, const Subject& subject, uint32_t from) {
+    constexpr size_t kFirstBlock = 256;
+    const Text units = subject.units;
+    if (!code_ || from > units.size() || splitsPair(units, from)) return {};
+    considerMachineCode(units.size());
+
+    for (size_t block = dependsOnStart_ ? units.size() : kFirstBlock;; block *= 2) {
+        core.checkInterrupt();
+        size_t lastStart = std::min(units.size(), from + block);
+        lastStart += splitsPair(units, lastStart + 1);
+        const int groups = search(units, from, lastStart);
+        if (groups > 0)
+            return Match({pcre2_get_ovector_pointer(Workspace::get().results), size_t(groups) * 2});
+        if (groups == PCRE2_ERROR_HEAPLIMIT) Workspace::get().dropResults();  // they hold that heap
+        if (groups != PCRE2_ERROR_NOMATCH || lastStart == units.size()) return {};
+        from = uint32_t(lastStart + 1);
+    }
+}
+
+}  // namespace ork2
