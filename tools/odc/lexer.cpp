@@ -1,5 +1,6 @@
 #include "odc/lexer.h"
 
+#include <algorithm>
 #include <charconv>
 
 namespace odc {
@@ -11,6 +12,13 @@ constexpr std::string_view kSigns[] = {
     "*=",   "/=",  "%=",  "&=",  "|=",  "^=",  "<<", ">>", "{",  "}",  "(",  ")",  "[",  "]",  ";",  ",",
     "<",    ">",   "+",   "-",   "*",   "/",   "%",  "&",  "|",  "^",  "!",  "~",  "?",  ":",  "=",  "."};
 
+constexpr std::string_view kOd3Signs[] = {"...", "&&=", "||=", "..", ".<", "::", "@"};
+
+// A value may begin behind these words, and behind every sign but the ones that follow them here.
+constexpr std::string_view kWordsBeforeValues[] = {"return", "throw", "case", "typeof", "void",
+                                                   "delete", "in",    "do",   "else"};
+constexpr std::string_view kSignsEndingValues[] = {")", "]", "}", "++", "--", "*"};
+
 bool isDigit(char c) {
     return c >= '0' && c <= '9';
 }
@@ -20,19 +28,134 @@ bool isNameStart(char c) {
 
 class Lexer {
   public:
-    Lexer(std::string_view source, int line, bool byteStrings, std::vector<Expectation>* expected)
-        : rest_(source), line_(line), byteStrings_(byteStrings), expected_(expected) {}
+    Lexer(std::string_view source, Language language, int line, bool byteStrings,
+          std::vector<Expectation>* expected)
+        : rest_(source), od3_(language == Language::kOd3), line_(line), byteStrings_(byteStrings),
+          expected_(expected) {}
 
     std::vector<Token> run() {
-        std::vector<Token> tokens;
-        do {
-            skipBlanks();
-            tokens.push_back(next());
-        } while (tokens.back().kind != Token::End);
-        return tokens;
+        do read();
+        while (tokens_.back().kind != Token::End);
+        return std::move(tokens_);
     }
 
   private:
+    void read() {
+        skipBlanks();
+        if (od3_ && rest_.starts_with('/') && valueMayBegin()) return regExp();
+        if (od3_ && rest_.starts_with('<') && valueMayBegin()) return xml();
+        tokens_.push_back(next());
+    }
+
+    void add(Token::Kind kind, std::string_view text) { tokens_.push_back({kind, std::string(text), 0, line_}); }
+
+    bool valueMayBegin() const {
+        if (tokens_.empty()) return true;
+        const Token& last = tokens_.back();
+        if (last.kind == Token::Name) return std::ranges::count(kWordsBeforeValues, last.text) != 0;
+        if (last.kind == Token::Sign) return std::ranges::count(kSignsEndingValues, last.text) == 0;
+        return last.kind == Token::XmlValue;
+    }
+
+    std::string_view word() {
+        size_t n = 0;
+        while (n < rest_.size() && (isNameStart(rest_[n]) || isDigit(rest_[n]))) n++;
+        return take(n);
+    }
+
+    void regExp() {
+        bool inClass = false;
+        size_t end = 1;
+        for (; end < rest_.size() && rest_[end] != '\n' && (inClass || rest_[end] != '/'); end++) {
+            if (rest_[end] == '[' || rest_[end] == ']') inClass = rest_[end] == '[';
+            if (rest_[end] == '\\') end++;
+        }
+        if (end >= rest_.size() || rest_[end] != '/') throw Error(line_, "this regular expression has no end");
+        add(Token::RegExp, take(end + 1).substr(1, end - 1));
+        add(Token::String, word());
+    }
+
+    // --- XML literals. Only their extent is found here; the player parses them.
+
+    void xml() {
+        const bool isList = rest_.starts_with("<>");
+        add(Token::Xml, isList ? "XMLList" : "XML");
+        if (isList) take(2);
+        int depth = isList;
+        do {
+            if (isList && depth == 1 && rest_.starts_with("</>")) {
+                take(3);
+                break;
+            }
+            depth += xmlItem();
+        } while (depth > 0);
+        add(Token::XmlEnd, "");
+    }
+
+    // Returns by how much the item changes the count of open elements.
+    int xmlItem() {
+        constexpr std::pair<std::string_view, std::string_view> kVerbatim[] = {
+            {"<!--", "-->"}, {"<![CDATA[", "]]>"}, {"<?", "?>"}};
+        for (const auto& [open, close] : kVerbatim) {
+            if (!rest_.starts_with(open)) continue;
+            xmlText(xmlFind(close, open.size()) + close.size());
+            return 0;
+        }
+        if (rest_.starts_with('<')) return xmlTag();
+        if (rest_.starts_with('{')) {
+            xmlValue("esc_xelem");
+        } else {
+            xmlText(std::min(xmlFind("<", 0), rest_.find('{')));
+        }
+        return 0;
+    }
+
+    int xmlTag() {
+        const bool closes = rest_.starts_with("</");
+        char last = 0;  // blanks do not count
+        while (!rest_.starts_with('>')) {
+            xmlFind(">", 0);
+            const char c = rest_[0];
+            if (c == '{' && last == '=') {
+                add(Token::String, "\"");
+                xmlValue("esc_xattr");
+                add(Token::String, "\"");
+            } else if (c == '{') {
+                xmlValue("convert_s");
+            } else {
+                xmlText(c == '"' || c == '\'' ? xmlFind({&c, 1}, 1) + 1 : 1);
+            }
+            if (c > ' ') last = c;
+        }
+        xmlText(1);
+        return closes ? -1 : last == '/' ? 0 : 1;
+    }
+
+    size_t xmlFind(std::string_view end, size_t from) const {
+        const size_t at = rest_.find(end, from);
+        if (at == rest_.npos) throw Error(line_, "this XML has no end");
+        return at;
+    }
+
+    void xmlText(size_t length) {
+        const std::string_view text = take(length);
+        if (tokens_.back().kind != Token::String) add(Token::String, "");
+        tokens_.back().text += text;
+        line_ += int(std::ranges::count(text, '\n'));
+    }
+
+    void xmlValue(std::string_view conversion) {
+        take(1);
+        add(Token::XmlValue, conversion);
+        for (int open = 1; open > 0;) {
+            read();
+            if (tokens_.back().kind == Token::End) throw Error(line_, "this XML has no end");
+            open += tokens_.back().is("{") - tokens_.back().is("}");
+        }
+    }
+
+    // --- what both languages have
+
     void skipBlanks() {
         while (!rest_.empty()) {
             if (rest_.starts_with("//")) {
@@ -65,11 +188,9 @@ class Lexer {
         if (rest_.empty()) return {Token::End, "the end", 0, line_};
         if (isDigit(rest_[0]) || (rest_[0] == '.' && rest_.size() > 1 && isDigit(rest_[1]))) return number();
         if (rest_[0] == '"' || rest_[0] == '\'') return {Token::String, quoted(), 0, line_};
-        if (isNameStart(rest_[0])) {
-            size_t n = 1;
-            while (n < rest_.size() && (isNameStart(rest_[n]) || isDigit(rest_[n]))) n++;
-            return {Token::Name, std::string(take(n)), 0, line_};
-        }
+        if (isNameStart(rest_[0])) return {Token::Name, std::string(word()), 0, line_};
+        for (std::string_view sign : kOd3Signs)
+            if (od3_ && rest_.starts_with(sign)) return {Token::Sign, std::string(take(sign.size())), 0, line_};
         for (std::string_view sign : kSigns)
             if (rest_.starts_with(sign)) return {Token::Sign, std::string(take(sign.size())), 0, line_};
         throw Error(line_, "unknown character '" + std::string(1, rest_[0]) + "'");
@@ -85,6 +206,7 @@ class Lexer {
             value = double(digits);
         } else {
             end = std::from_chars(rest_.data(), rest_.data() + rest_.size(), value).ptr;
+            value = std::strtod(std::string(rest_.data(), end).c_str(), nullptr);  // also beyond the range
         }
         Token token{Token::Number, std::string(take(size_t(end - rest_.data()))), value, line_};
         if (!rest_.empty() && isNameStart(rest_[0])) throw Error(line_, "a name right behind a number");
@@ -107,14 +229,14 @@ class Lexer {
     }
 
     void escape(std::string* value) {
-        constexpr std::string_view kLetters = "ntrbf\\\"'", kValues = "\n\t\r\b\f\\\"'";
+        constexpr std::string_view kLetters = "ntrbfv\\\"'", kValues = "\n\t\r\b\f\v\\\"'";
         const char c = take(1)[0];
         const size_t simple = kLetters.find(c);
         if (simple != kLetters.npos) {
             *value += kValues[simple];
         } else if (c == 'x' || c == 'u') {
             uint32_t code = hexDigits(c == 'x' ? 2 : 4);
-            if (code >= 0xD800 && code < 0xDC00 && rest_.starts_with("\\u")) {  // first half of a pair
+            if (code >= 0xD800 && code < 0xDC00 && lowSurrogateFollows()) {
                 take(2);
                 code = 0x10000 + ((code - 0xD800) << 10) + ((hexDigits(4) - 0xDC00) & 0x3FF);
             }
@@ -123,9 +245,15 @@ class Lexer {
             } else {
                 appendUtf8(code, value);
             }
+        } else if (od3_) {
+            *value += c == '0' ? '\0' : c;
         } else {
             throw Error(line_, std::string("unknown escape \\") + c);
         }
+    }
+
+    bool lowSurrogateFollows() const {
+        return rest_.size() > 3 && (rest_.starts_with("\\uD") || rest_.starts_with("\\ud")) && (rest_[3] | 0x20) >= 'c';
     }
 
     uint32_t hexDigits(size_t count) {
@@ -157,16 +285,18 @@ class Lexer {
     }
 
     std::string_view rest_;
+    const bool od3_;
     int line_;
     bool byteStrings_;
     std::vector<Expectation>* expected_;
+    std::vector<Token> tokens_;
 };
 
 }  // namespace
 
-std::vector<Token> readTokens(std::string_view source, int firstLine, bool byteStrings,
+std::vector<Token> readTokens(std::string_view source, Language language, int firstLine, bool byteStrings,
                               std::vector<Expectation>* expected) {
-    return Lexer(source, firstLine, byteStrings, expected).run();
+    return Lexer(source, language, firstLine, byteStrings, expected).run();
 }
 
 }  // namespace odc

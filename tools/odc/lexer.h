@@ -5,7 +5,10 @@
 namespace odc {
 
 struct Token {
-    enum Kind { Name, Number, String, Sign, End };
+    // The text of a RegExp is its pattern; a String with its flags follows. An XML literal is Xml (text: "XML" or
+    // "XMLList"), its pieces and XmlEnd. A piece is a String, or XmlValue, the tokens of an expression and "}"; the
+    // text of XmlValue names the opcode that turns the value into XML.
+    enum Kind { Name, Number, String, Sign, RegExp, Xml, XmlValue, XmlEnd, End };
 
     Kind kind;
     std::string text;  // of a String: its value
@@ -19,7 +22,7 @@ struct Token {
 // Cuts a script into tokens; the last one is End. Lines are counted from `firstLine`. "\xNN" is one byte when
 // `byteStrings` is set (movies below version 6), else a character in UTF-8. The expected trace lines found in
 // comments are added to `expected`.
-std::vector<Token> readTokens(std::string_view source, int firstLine, bool byteStrings,
+std::vector<Token> readTokens(std::string_view source, Language language, int firstLine, bool byteStrings,
                               std::vector<Expectation>* expected);
 
 }  // namespace odc

@@ -17,7 +17,10 @@ struct Error : std::runtime_error {
     Error(int line, const std::string& text)
         : std::runtime_error(std::to_string(line) + ": " + text), line(line) {}
     int line;
+    std::string file;  // empty: the source that the caller gave
 };
+
+enum class Language { kOd2, kOd3 };  // for the first script machine, for the second
 
 // A trace line that the movie must write, from a comment "//= TEXT" or "//~ TEXT".
 struct Expectation {

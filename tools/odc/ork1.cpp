@@ -497,6 +497,7 @@ class Compiler {
     // The names lie on the stack above an undefined end mark.
     void forIn(const Node& n) {
         const Node& target = *n.kids[0];
+        if (target.kind != Kind::Var && target.kind != Kind::Name) fail("for-in needs a variable");
         const std::string& variable = target.kind == Kind::Var ? target.names[0] : target.text;
         const int r = registerOf(variable), current = function_.scratch[0];
         value(*n.kids[1]);
@@ -597,12 +598,12 @@ class Compiler {
     }
 
     void tryCatch(const Node& n) {
-        const Node *caught = n.kids[1].get(), *finally = n.kids[2].get();
-        const int r = caught ? registerOf(n.text) : -1;
+        const Node *caught = n.kids.size() > 2 ? n.kids[2].get() : nullptr, *finally = n.kids[1].get();
+        const int r = caught ? registerOf(caught->text) : -1;
         Writer operands;
         operands.u8((caught ? 1 : 0) | (finally ? 2 : 0) | (r >= 0 ? 4 : 0));
         for (int i = 0; i < 3; i++) operands.u16(0);
-        r >= 0 ? operands.u8(uint32_t(r)) : operands.text(n.text);
+        r >= 0 ? operands.u8(uint32_t(r)) : operands.text(caught ? caught->text : "");
         code_.record(Op::Try, operands.bytes);
         size_t start = code_.here();
         const size_t lengths = start - operands.bytes.size() + 1;
@@ -612,7 +613,7 @@ class Compiler {
             const size_t over = code_.jump(Op::Jump);
             code_.setLength(lengths, start, "this try block");
             start = code_.here();
-            statement(*caught);
+            statement(*caught->kids[0]);
             code_.setLength(lengths + 2, start, "this catch block");
             code_.land(over);
         } else {
@@ -663,7 +664,7 @@ class Compiler {
         std::vector<std::string> locals = n.names, used;
         visitBody(n, [&](const Node& inner) {
             if (inner.kind == Kind::Var) locals.insert(locals.end(), inner.names.begin(), inner.names.end());
-            if (inner.kind == Kind::Try && inner.kids[1]) locals.push_back(inner.text);
+            if (inner.kind == Kind::Catch) locals.push_back(inner.text);
             if (inner.kind == Kind::Name) used.push_back(inner.text);
         });
         int next = 1, flags = 0;

@@ -21,6 +21,22 @@ void Writer::u32(uint32_t v) {
     u16(v >> 16);
 }
 
+void Writer::s24(int32_t v) {
+    u16(uint32_t(v));
+    u8(uint32_t(v >> 16));
+}
+
+void Writer::u30(uint32_t v) {
+    for (; v >= 0x80; v >>= 7) u8(v | 0x80);
+    u8(v);
+}
+
+void Writer::f64(double v) {
+    const uint64_t raw = std::bit_cast<uint64_t>(v);
+    u32(uint32_t(raw));
+    u32(uint32_t(raw >> 32));
+}
+
 void Writer::f32(double v) {
     u32(std::bit_cast<uint32_t>(float(v)));
 }

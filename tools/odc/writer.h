@@ -15,7 +15,10 @@ class Writer {
     void u8(uint32_t v);
     void u16(uint32_t v);  // low byte first, like all that follow
     void u32(uint32_t v);
+    void s24(int32_t v);
+    void u30(uint32_t v);  // seven bits a byte; also for all 32
     void f32(double v);
+    void f64(double v);
     void f64HighFirst(double v);    // two 32-bit halves, the high one first
     void fixed16(double v);         // 16.16
     void fixed8(double v);          // 8.8
