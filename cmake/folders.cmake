@@ -52,6 +52,35 @@ function(zindo_engine_part name)
   target_link_libraries(engine PUBLIC foundation ${ARG_LINKS})
 endfunction()
 
+# zindo_od3_library(TARGET SYMBOL ROOT FOLDER): the .od3 files below ROOT/FOLDER as the ork2::NativeLibrary SYMBOL, a
+# part of TARGET (tools/odc/README.md, "Libraries"). Another target that includes their X.natives.h headers depends on
+# TARGET_natives.
+function(zindo_od3_library target symbol root folder)
+  set(generated ${PROJECT_BINARY_DIR}/generated)
+  set(src ${PROJECT_SOURCE_DIR}/src)
+  file(GLOB_RECURSE files CONFIGURE_DEPENDS RELATIVE ${root} ${root}/${folder}/*.od3)
+  list(TRANSFORM files PREPEND ${root}/ OUTPUT_VARIABLE inputs)
+  if(NOT symbol STREQUAL "kCoreLibrary")
+    file(GLOB_RECURSE core CONFIGURE_DEPENDS ${src}/vm2/classes/*.od3)
+    list(APPEND inputs ${core})
+    list(TRANSFORM core REPLACE "^${root}/" "")
+    list(PREPEND core --core)
+  endif()
+  list(TRANSFORM files REPLACE "[.]od3$" ".natives.h" OUTPUT_VARIABLE outputs)
+  list(TRANSFORM files REPLACE "[^/]+$" "natives.cpp" OUTPUT_VARIABLE tables)
+  list(REMOVE_DUPLICATES tables)
+  list(APPEND outputs ${tables} ${symbol}.cpp)
+  list(TRANSFORM outputs PREPEND ${generated}/)
+  add_custom_command(
+    OUTPUT ${outputs}
+    COMMAND odc library ${root} -o ${generated} ${symbol} ${files} ${core}
+    DEPENDS odc ${inputs} COMMENT "Compiling the OD3 files of ${folder}" VERBATIM)
+  add_custom_target(${target}_natives DEPENDS ${outputs})
+  add_dependencies(${target} ${target}_natives)
+  target_sources(${target} PRIVATE ${outputs})
+  target_include_directories(${target} PUBLIC ${generated})
+endfunction()
+
 # What every test program finds in its environment. For a run by hand under a sanitizer set these too.
 # The last two keep programs with windows away from the desktop's settings and accessibility services.
 set(ZINDO_TEST_ENVIRONMENT

@@ -1,62 +1,101 @@
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 
-#include "odc/odc.h"
+#include "odc/library.h"
+#include "odc/source.h"
 
 namespace {
 
+using Path = std::filesystem::path;
+using Arguments = std::vector<std::string>;
+
 constexpr char kUsage[] =
     "odc movie SOURCE -o MOVIE     the movie of a source, and beside it the further files it describes\n"
-    "odc ork1 SOURCE -o FILE.cpp   the movie as the C array ork1Library of ork1LibrarySize bytes\n";
+    "odc kob SOURCE -o FILE        the KOB file of an OD3 source without a movie\n"
+    "odc ork1 SOURCE -o FILE.cpp   the movie as the C array ork1Library of ork1LibrarySize bytes\n"
+    "odc library ROOT -o FOLDER SYMBOL FILE... [--core FILE...]\n"
+    "                              a class library of the second machine as C++ files\n";
 
-void write(const std::filesystem::path& path, const void* data, size_t size) {
+template <class Content>
+void write(const Path& path, const Content& content) {
     std::ofstream out(path, std::ios::binary);
-    out.write(static_cast<const char*>(data), std::streamsize(size));
+    out.write(reinterpret_cast<const char*>(content.data()), std::streamsize(content.size()));
     out.close();
     if (!out) throw std::runtime_error("cannot write " + path.string());
 }
 
-std::string libraryText(const odc::Bytes& bytes) {
+std::string read(const Path& source) {
+    const auto text = odc::readFile("", source);
+    if (!text) throw std::runtime_error("cannot read it");
+    return *text;
+}
+
+odc::Movie movieOf(const Path& source) {
+    return odc::buildMovie(read(source), source.parent_path(), odc::languageOf(source.string()),
+                           source.filename());
+}
+
+void writeMovie(const Path& source, const Path& target) {
+    const odc::Movie movie = movieOf(source);
+    write(target, movie.bytes);
+    for (const odc::File& file : movie.files) write(target.parent_path() / file.name, file.bytes);
+}
+
+void writeKob(const Path& source, const Path& target) {
+    const odc::Bytecode code = odc::buildBytecode(read(source), source.parent_path(), source.filename());
+    if (code.files.size() != 1) throw std::runtime_error("it does not describe exactly one KOB file");
+    write(target, code.files[0]);
+}
+
+void writeOrk1Library(const Path& source, const Path& target) {
+    const odc::Bytes bytes = movieOf(source).bytes;
     const std::string size = std::to_string(bytes.size());
-    std::string text =
-        "extern const unsigned char ork1Library[" + size + "];\nextern const unsigned ork1LibrarySize;\n" +
-        "const unsigned ork1LibrarySize = " + size + ";\nconst unsigned char ork1Library[" + size + "] = {";
-    for (size_t i = 0; i < bytes.size(); i++) {
-        if (i % 24 == 0) text += '\n';
-        text += std::to_string(bytes[i]) + ',';
+    write(target, "extern const unsigned char ork1Library[" + size +
+                      "];\nextern const unsigned ork1LibrarySize;\n" +
+                      "const unsigned ork1LibrarySize = " + size + ";\nconst unsigned char ork1Library[" +
+                      size + "] = {" + odc::byteList(bytes) + "};\n");
+}
+
+// A file that would stay the same is left alone, so that nothing is compiled again for it.
+void writeLibrary(const Path& root, const Path& folder, const Arguments& rest) {
+    const auto core = std::ranges::find(rest, "--core");
+    const odc::LibrarySources sources{
+        rest[0], root, {rest.begin() + 1, core}, {core + (core != rest.end()), rest.end()}};
+    for (const auto& [name, text] : odc::buildLibrary(sources)) {
+        std::filesystem::create_directories((folder / name).parent_path());
+        if (odc::readFile(folder, name) != text) write(folder / name, text);
     }
-    return text + "\n};\n";
+}
+
+bool run(const std::string& command, const Path& source, const Path& target, const Arguments& rest) {
+    if (command == "library" && rest.size() > 1 && rest[0] != "--core") {
+        writeLibrary(source, target, rest);
+        return true;
+    }
+    const auto writer = command == "movie"  ? writeMovie
+                        : command == "kob"  ? writeKob
+                        : command == "ork1" ? writeOrk1Library
+                                            : nullptr;
+    if (!writer || !rest.empty()) return false;
+    writer(source, target);
+    return true;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
-    const std::string command = argc == 5 && std::string(argv[3]) == "-o" ? argv[1] : "";
-    if (command != "movie" && command != "ork1") {
+    try {
+        if (argc >= 5 && std::string(argv[3]) == "-o" &&
+            run(argv[1], argv[2], argv[4], {argv + 5, argv + argc}))
+            return 0;
         std::fputs(kUsage, stderr);
         return 2;
-    }
-    const std::filesystem::path source = argv[2], target = argv[4];
-    try {
-        std::ifstream in(source, std::ios::binary);
-        if (!in) throw std::runtime_error("cannot read it");
-        const std::string text(std::istreambuf_iterator<char>(in), {});
-        const odc::Movie movie = odc::buildMovie(text, source.parent_path().string());
-        if (command == "ork1") {
-            const std::string array = libraryText(movie.bytes);
-            write(target, array.data(), array.size());
-            return 0;
-        }
-        write(target, movie.bytes.data(), movie.bytes.size());
-        for (const odc::File& file : movie.files)
-            write(target.parent_path() / file.name, file.bytes.data(), file.bytes.size());
     } catch (const odc::Error& error) {
-        std::fprintf(stderr, "%s:%s\n", source.c_str(), error.what());
-        return 1;
+        std::fprintf(stderr, "%s:%s\n", error.file.empty() ? argv[2] : error.file.c_str(), error.what());
     } catch (const std::exception& error) {
-        std::fprintf(stderr, "%s: %s\n", source.c_str(), error.what());
-        return 1;
+        std::fprintf(stderr, "%s: %s\n", argv[2], error.what());
     }
+    return 1;
 }

@@ -1,16 +1,14 @@
 #include <algorithm>
 #include <charconv>
-#include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <map>
 #include <utility>
 
 #include "odc/drawing.h"
+#include "odc/kob/movie_scripts.h"
 #include "odc/lexer.h"
 #include "odc/ork1.h"
-#include "odc/parser.h"
 #include "odc/placement.h"
+#include "odc/source.h"
 #include "odc/tags.h"
 
 namespace odc {
@@ -35,31 +33,8 @@ constexpr uint32_t kKeyPress = 0x20000;
 
 constexpr int kButtonRelease = 0x8;
 
-// The source by lines, shared by the builders of nested movies.
-struct Source {
-    explicit Source(std::string_view text) : lines(split(text, '\n')) {}
-
-    std::vector<std::string> lines;
-    size_t next = 0;
-
-    int number() const { return int(next); }  // of the line taken last, from 1
-    bool atEnd() const { return next == lines.size(); }
-    bool nextIs(std::string_view directive) const { return !atEnd() && lines[next].starts_with(directive); }
-};
-
-// Script lines of one action list. Lines between them that were no script count as empty, so that errors and
-// expectations name the right line.
-struct ScriptText {
-    int firstLine = 0, nextLine = 0;
-    std::string text;
-
-    void add(int line, const std::string& content) {
-        if (text.empty()) firstLine = nextLine = line;
-        text.append(size_t(line - nextLine), '\n');
-        text += content + '\n';
-        nextLine = line + 1;
-    }
-};
+constexpr int kFirstOd3Version = 9;
+constexpr uint32_t kSecondMachine = 0x8;  // among the file attributes
 
 struct Timeline {
     // What the tool knows of the object at a depth.
@@ -72,18 +47,33 @@ struct Timeline {
     size_t frame = 0;
     ScriptText script;  // of the current frame
     std::map<int, Slot> slots;
+    int character = 0;  // 0: the main timeline
 
     Writer& tags() { return frames[frame]; }
 };
 
 class Builder {
   public:
-    Builder(Source* source, const std::string& folder, Movie* results)
-        : source_(*source), folder_(folder), results_(*results) {}
+    // What the movies of one source share.
+    struct Job {
+        Source source;
+        const std::string &folder, &name;
+        Movie results = {};
+    };
+
+    // `fileName` is empty for the first movie.
+    Builder(Job* job, Language language, const std::string& fileName)
+        : job_(*job),
+          source_(job->source),
+          results_(job->results),
+          language_(language),
+          version_(language == Language::kOd3 ? kFirstOd3Version : 8),
+          scripts_(job->name, fileName) {}
 
     // Reads up to the end of the source, or of the block that began in line `start`.
     Bytes build(int start) {
         readTimeline(&main_, start);
+        if (language_ == Language::kOd3) addBytecode();
         return finish();
     }
 
@@ -92,6 +82,7 @@ class Builder {
   private:
     struct Character {
         int id, kind;
+        size_t frame;  // of the main timeline, where it is defined
     };
 
     // --- blocks and lines
@@ -125,12 +116,27 @@ class Builder {
 
     void directive(std::string_view line) {
         static constexpr std::pair<std::string_view, void (Builder::*)(Words*)> kDirectives[] = {
-            {"movie", &Builder::movie},   {"frame", &Builder::frame}, {"clip", &Builder::clip},
-            {"init", &Builder::init},     {"place", &Builder::place}, {"tag", &Builder::rawTag},
-            {"steps", &Builder::steps},   {"log", &Builder::log},     {"box", &Builder::box},
-            {"text", &Builder::text},     {"shape", &Builder::shape}, {"morph", &Builder::morph},
-            {"button", &Builder::button}, {"move", &Builder::move},   {"remove", &Builder::remove},
-            {"at", &Builder::at},         {"file", &Builder::file}};
+            {"movie", &Builder::movie},
+            {"frame", &Builder::frame},
+            {"clip", &Builder::clip},
+            {"init", &Builder::init},
+            {"place", &Builder::place},
+            {"tag", &Builder::rawTag},
+            {"steps", &Builder::steps},
+            {"log", &Builder::log},
+            {"box", &Builder::box},
+            {"text", &Builder::text},
+            {"shape", &Builder::shape},
+            {"morph", &Builder::morph},
+            {"button", &Builder::button},
+            {"move", &Builder::move},
+            {"remove", &Builder::remove},
+            {"at", &Builder::at},
+            {"file", &Builder::file},
+            {"class", &Builder::linkClass},
+            {"script", &Builder::startScript},
+            {"source", &Builder::sourceFile},
+            {"debug", &Builder::debug}};
         Words words(line.substr(1), source_.number());
         const std::string name = words.word("a directive");
         const auto found = std::find_if(std::begin(kDirectives), std::end(kDirectives),
@@ -142,28 +148,61 @@ class Builder {
     }
 
     // The lines of a block that holds only script.
-    Bytes scriptBlock(int start) {
+    ScriptText scriptLines(int start) {
         ScriptText script;
         while (!blockEnds(start)) {
             const std::string& line = source_.lines[source_.next++];
             if (line.starts_with('#')) throw Error(source_.number(), "this block holds only script");
             script.add(source_.number(), line);
         }
-        return compile(script);
+        return script;
     }
 
-    Bytes compile(const ScriptText& script) {
-        const NodePtr node =
-            parseScript(readTokens(script.text, script.firstLine, version_ < 6, &results_.expected));
-        return node->kids.empty() ? Bytes() : compileActions(*node, version_);
+    Bytes scriptBlock(int start) {
+        const NodePtr script = parse(scriptLines(start));
+        if (language_ == Language::kOd3 && !script->kids.empty())
+            throw Error(start, "in OD3 this block holds no script");
+        return compile(*script);
+    }
+
+    NodePtr parse(const ScriptText& script) {
+        return script.parse(language_, version_ < 6, &results_.expected);
+    }
+
+    Bytes compile(const Node& script) const {
+        return script.kids.empty() ? Bytes() : compileActions(script, version_);
     }
 
     // --- the file
 
     void endFrame() {
-        const Bytes actions = compile(timeline_->script);
+        NodePtr script = parse(std::exchange(timeline_->script, {}));
+        if (language_ == Language::kOd3)
+            return scripts_.addFrame(timeline_->character, timeline_->frame, std::move(script));
+        const Bytes actions = compile(*script);
         if (!actions.empty()) timeline_->tags().tag(tag::DoAction, actions);
-        timeline_->script = {};
+    }
+
+    // The code stands first; a character is linked to its class in the frame that defines it.
+    void addBytecode() {
+        Writer attributes, code, first;
+        attributes.u32(attributes_ | kSecondMachine);
+        first.tag(tag::FileAttributes, attributes.bytes);
+        code.u32(0);  // flags: it runs at once
+        code.text("");
+        code.append(scripts_.compile());
+        first.tag(tag::Bytecode2, code.bytes);
+        first.append(main_.frames[0].bytes);
+        main_.frames[0] = std::move(first);
+        for (const auto& [id, className] : scripts_.links()) {
+            Writer link;
+            link.u16(1);
+            link.u16(uint32_t(id));
+            link.text(className);
+            const auto found =
+                std::ranges::find(characters_, id, [](const auto& entry) { return entry.second.id; });
+            main_.frames[id == 0 ? 0 : found->second.frame].tag(tag::SymbolClasses, link.bytes);
+        }
     }
 
     static Bytes joinFrames(const Timeline& timeline) {
@@ -195,7 +234,7 @@ class Builder {
     Writer* definitions() { return &main_.tags(); }
 
     int define(const std::string& name, int kind, const Words& line) {
-        if (!characters_.emplace(name, Character{nextId_, kind}).second)
+        if (!characters_.emplace(name, Character{nextId_, kind, main_.frame}).second)
             line.fail("there is already a character " + name);
         return nextId_++;
     }
@@ -213,12 +252,16 @@ class Builder {
 
     // --- directives
 
-    // #movie VERSION [WIDTHxHEIGHT] [RATE]
+    // #movie VERSION [WIDTHxHEIGHT] [RATE] [od2|od3] [attributes=BITS]
     void movie(Words* line) {
         std::vector<Expectation> none;
-        const bool hasScript = readTokens(timeline_->script.text, 1, false, &none).size() > 1;
+        const bool hasScript = readTokens(timeline_->script.text, language_, 1, false, &none).size() > 1;
         if (started_ || hasScript) line->fail("#movie stands before everything else");
         version_ = line->whole("a version", 0, 255);
+        if (line->flag("od2") || version_ < kFirstOd3Version) language_ = Language::kOd2;
+        if (line->flag("od3")) language_ = Language::kOd3;
+        if (language_ == Language::kOd3)
+            attributes_ = uint32_t(line->wholeOption("attributes", 0, 255).value_or(0));
         auto word = line->optionalWord();
         if (word && word->find('x') != std::string::npos) {
             const auto sides = split(*word, 'x');
@@ -253,6 +296,8 @@ class Builder {
         const std::string name = line->word("a name");
         const int id = define(name, kindOf(tag::Sprite), *line);
         Timeline timeline;
+        timeline.character = id;
+        scripts_.nameClip(id, name);
         readTimeline(&timeline, line->line());
         Writer body;
         body.u16(uint32_t(id));
@@ -286,7 +331,7 @@ class Builder {
             if (word[0] == '"') {
                 for (char c : rest.substr(0, rest.size() - 1)) body.u8(uint8_t(c));
             } else if (word[0] == '@') {
-                body.append(readFile(rest, *line));
+                body.append(fileBytes(rest, *line));
             } else if (word[0] == '$') {
                 const bool isNew = kind >= 0 && !characters_.contains(rest);
                 body.u16(uint32_t(isNew ? define(rest, kind, *line) : character(rest, *line).id));
@@ -306,10 +351,10 @@ class Builder {
         return -1;
     }
 
-    Bytes readFile(const std::string& name, const Words& line) const {
-        std::ifstream in(std::filesystem::path(folder_) / name, std::ios::binary);
-        if (!in) line.fail("cannot read " + name);
-        return Bytes(std::istreambuf_iterator<char>(in), {});
+    Bytes fileBytes(const std::string& name, const Words& line) const {
+        const auto content = readFile(job_.folder, name);
+        if (!content) line.fail("cannot read " + name);
+        return Bytes(content->begin(), content->end());
     }
 
     // #box NAME WIDTH HEIGHT COLOUR
@@ -421,6 +466,7 @@ class Builder {
     void put(const PlaceRecord& place) {
         place.write(&timeline_->tags());
         timeline_->slots[place.depth].look = place.look;
+        if (place.flags & kName) scripts_.addInstance(timeline_->character, place.name);
     }
 
     // #place NAME INSTANCE DEPTH [X Y] [OPTIONS], then any number of #on blocks
@@ -513,6 +559,37 @@ class Builder {
         timeline_->tags().tag(tag::Remove2, body.bytes);
     }
 
+    // --- OD3
+
+    void requireOd3(const Words& line) const {
+        if (language_ != Language::kOd3) line.fail("this directive is for movies in OD3");
+    }
+
+    // #class NAME CLASS
+    void linkClass(Words* line) {
+        requireOd3(*line);
+        const std::string name = line->word("a character or .");
+        scripts_.link(name == "." ? 0 : character(name, *line).id, line->word("a class"), line->line());
+    }
+
+    // #script ... #end
+    void startScript(Words* line) {
+        requireOd3(*line);
+        scripts_.addStart(parse(scriptLines(line->line())));
+    }
+
+    // #source FILE
+    void sourceFile(Words* line) {
+        requireOd3(*line);
+        scripts_.addFile(kob::SourceFile::read(job_.folder, line->word("a file")));
+    }
+
+    // #debug
+    void debug(Words* line) {
+        requireOd3(*line);
+        scripts_.debug = true;
+    }
+
     // --- how to run the movie
 
     // #steps COUNT
@@ -544,29 +621,33 @@ class Builder {
     // #file NAME ... #end
     void file(Words* line) {
         const std::string name = line->word("a file name");
-        Bytes bytes = Builder(&source_, folder_, &results_).build(line->line());
+        Bytes bytes = Builder(&job_, language_, name).build(line->line());
         results_.files.push_back({name, std::move(bytes)});
     }
 
+    Job& job_;
     Source& source_;
-    const std::string& folder_;
     Movie& results_;
 
-    int version_ = 8, width_ = 550, height_ = 400;
+    Language language_;
+    int version_, width_ = 550, height_ = 400;
     double frameRate_ = 12;
     bool started_ = false;
     Timeline main_;
     Timeline* timeline_ = &main_;
     std::map<std::string, Character> characters_;
     int nextId_ = 1;
+    uint32_t attributes_ = 0;
+    kob::MovieScripts scripts_;
 };
 
 }  // namespace
 
-Movie buildMovie(std::string_view text, const std::string& folder) {
-    Source source(text);
-    Movie movie;
-    Builder builder(&source, folder, &movie);
+Movie buildMovie(std::string_view text, const std::string& folder, Language language,
+                 const std::string& name) {
+    Builder::Job job{Source(text), folder, name};
+    Movie& movie = job.results;
+    Builder builder(&job, language, "");
     movie.bytes = builder.build(0);
     if (movie.steps == 0) movie.steps = int(builder.frameCount()) + 1;
     std::stable_sort(movie.expected.begin(), movie.expected.end(),

@@ -56,7 +56,19 @@ struct Movie {
     bool log = false;  // player messages count as trace lines, written "[kind number] text"
 };
 
-// Throws Error. Files that the source names are looked for in `folder`.
-Movie buildMovie(std::string_view source, const std::string& folder = ".");
+// OD3 code that needs no player: the entry script of each KOB file is run in turn, all in one domain.
+struct Bytecode {
+    std::vector<Bytes> files;
+    std::vector<Expectation> expected;
+};
+
+// Both throw Error. Files that the source names are looked for in `folder`; `name` is what "#debug" calls the
+// source.
+Movie buildMovie(std::string_view source, const std::string& folder = ".", Language language = Language::kOd2,
+                 const std::string& name = "test.od3");
+Bytecode buildBytecode(std::string_view source, const std::string& folder = ".",
+                       const std::string& name = "test.od3");
+
+Language languageOf(std::string_view fileName);
 
 }  // namespace odc

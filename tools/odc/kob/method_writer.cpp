@@ -2,6 +2,7 @@
 #include "odc/kob/method_writer.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace odc::kob {
 namespace {
@@ -152,7 +153,8 @@ void MethodWriter::pushFunction(const Node& node, const Attributes& attributes) 
 }
 
 // `opening` writes what comes before the parameters can be seen.
-uint32_t MethodWriter::function(const Node& node, const Attributes& attributes, const std::function<void()>& opening) {
+uint32_t MethodWriter::function(const Node& node, const Attributes& attributes,
+                                const std::function<void()>& opening) {
     captured_ = capturedNames(node);
     sign(node);
     const bool isAbstract = attributes.isNative || (scope_.owner && scope_.owner->isInterface());
@@ -185,7 +187,8 @@ void MethodWriter::sign(const Node& function) {
     signature_.result = program_.nameOf(result_);
     for (size_t i = 0; i < function.names.size(); i++) {
         const bool isRest = function.hasRest && i + 1 == function.names.size();
-        const Type type = isRest ? program_.coreType("Array") : program_.typeOf(function.types[i].get(), scope_);
+        const Type type =
+            isRest ? program_.coreType("Array") : program_.typeOf(function.types[i].get(), scope_);
         parameters_.emplace_back(newRegister(type, false), function.names[i]);
         if (isRest) {
             signature_.flags |= Signature::kRest;
@@ -193,9 +196,11 @@ void MethodWriter::sign(const Node& function) {
         }
         signature_.parameters.push_back(program_.nameOf(type));
         if (!function.immediates[i] && signature_.defaults.empty()) continue;
-        const auto given = function.immediates[i] ? program_.constantOf(*function.immediates[i], scope_) : std::nullopt;
+        const auto given =
+            function.immediates[i] ? program_.constantOf(*function.immediates[i], scope_) : std::nullopt;
         const auto stored = given ? program_.store(*given, type) : std::nullopt;
-        if (!stored) throw Error(function.line, function.names[i] + " needs a constant of its type as default");
+        if (!stored)
+            throw Error(function.line, function.names[i] + " needs a constant of its type as default");
         signature_.defaults.push_back(*stored);
     }
 }
@@ -211,7 +216,8 @@ void MethodWriter::declareVariables(const Node& code) {
 
 // A captured one gets its slot when the activation is made.
 void MethodWriter::declareVariable(const std::string& name, const Type& type) {
-    if (!variables_.contains(name)) variables_[name] = {type, captured_.contains(name) ? 0 : newRegister(type)};
+    if (!variables_.contains(name))
+        variables_[name] = {type, captured_.contains(name) ? 0 : newRegister(type)};
 }
 
 void MethodWriter::enterReceiver() {
@@ -302,7 +308,8 @@ uint32_t MethodWriter::newRegister(const Type& type, bool needsStart) {
 }
 
 uint32_t MethodWriter::takeTemporary(const Type& type) {
-    const auto free = std::ranges::find_if(registers_, [&](const Register& r) { return r.isFree && r.type == type; });
+    const auto free =
+        std::ranges::find_if(registers_, [&](const Register& r) { return r.isFree && r.type == type; });
     if (free == registers_.end()) return newRegister(type);
     free->isFree = false;
     return uint32_t(free - registers_.begin());

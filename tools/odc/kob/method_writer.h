@@ -1,13 +1,16 @@
 // Writes one method: its signature and its code.
 //
-// The verifier walks code once and wants equal types wherever paths meet. So every register keeps one type from the
-// method's entry to its end: each store converts, and a register that is not "*" gets a first value at the entry.
-// Statements leave the stack empty. Scope objects also live in registers, since a handler starts without scopes.
+// The verifier walks code once and wants equal types wherever paths meet. So every register keeps one type
+// from the method's entry to its end: each store converts, and a register that is not "*" gets a first value
+// at the entry. Statements leave the stack empty. Scope objects also live in registers, since a handler
+// starts without scopes.
 //
-// Two kinds of type are in play. What the functions that write a value answer is *certain*: the verifier sees the same,
-// and a conversion can be left out. What `expectedType` answers follows from declarations; it only chooses among
-// instructions that convert by themselves.
+// Two kinds of type are in play. What the functions that write a value answer is *certain*: the verifier sees
+// the same, and a conversion can be left out. What `expectedType` answers follows from declarations; it only
+// chooses among instructions that convert by themselves.
 #pragma once
+
+#include <utility>
 
 #include "odc/kob/assembler.h"
 #include "odc/kob/program.h"
@@ -55,8 +58,9 @@ class MethodWriter {
         Kind kind;
         std::string name = {};      // the label, or the caught value
         Label end = {}, next = {};  // of break and continue; `end` of a finally is its block
-        Variable variable = {};     // the caught value; the object of a with; what a finally will return or throw
-        uint32_t selector = 0;      // the register that tells a finally how to go on
+        Variable variable =
+            {};                 // the caught value; the object of a with; what a finally will return or throw
+        uint32_t selector = 0;  // the register that tells a finally how to go on
         std::vector<Exit> exits = {};
         bool labelsLoop = false;
 
@@ -88,7 +92,8 @@ class MethodWriter {
     MethodWriter(Program* program, const Scope& scope, const MethodWriter* outer = nullptr);
 
     // --- method_writer.cpp
-    uint32_t function(const Node& function, const Attributes& attributes, const std::function<void()>& opening);
+    uint32_t function(const Node& function, const Attributes& attributes,
+                      const std::function<void()>& opening);
     void sign(const Node& function);
     void declareVariables(const Node& function);
     void declareVariable(const std::string& name, const Type& type);
@@ -205,7 +210,7 @@ class MethodWriter {
     std::map<std::string, Variable> variables_;
     Names captured_;
     std::vector<std::pair<uint32_t, std::string>> parameters_;  // as they arrive: register, name
-    std::vector<uint32_t> entryScopes_;                         // the registers of the receiver and the activation
+    std::vector<uint32_t> entryScopes_;  // the registers of the receiver and the activation
     uint32_t activation_ = 0;
     bool variablesAreVisible_ = false;
     bool isRaw_ = false;

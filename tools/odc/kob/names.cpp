@@ -9,16 +9,18 @@ namespace odc::kob {
 namespace {
 
 constexpr std::string_view kPlayerPackages[] = {
-    "zindo.accessibility", "zindo.desktop", "zindo.display", "zindo.errors",      "zindo.events",   "zindo.external",
-    "zindo.filters",       "zindo.geom",    "zindo.media",   "zindo.net",         "zindo.printing", "zindo.system",
-    "zindo.text",          "zindo.ui",      "zindo.utils",   "zindo.text.engine", "zindo.xml"};
+    "zindo.accessibility", "zindo.desktop", "zindo.display", "zindo.errors", "zindo.events",
+    "zindo.external",      "zindo.filters", "zindo.geom",    "zindo.media",  "zindo.net",
+    "zindo.printing",      "zindo.system",  "zindo.text",    "zindo.ui",     "zindo.utils",
+    "zindo.text.engine",   "zindo.xml"};
 
 // The namespaces that the two libraries define.
-constexpr std::pair<std::string_view, std::string_view> kLibraryNamespaces[] = {{"core", ork2::kCoreNamespaceUri},
-                                                                                {"proxy", "zindo.utils.proxy"}};
+constexpr std::pair<std::string_view, std::string_view> kLibraryNamespaces[] = {
+    {"core", ork2::kCoreNamespaceUri}, {"proxy", "zindo.utils.proxy"}};
 
 // In the order of Type::Kind.
-constexpr std::string_view kBuiltinTypes[] = {"*", "int", "uint", "Number", "Boolean", "String", "Object", "void"};
+constexpr std::string_view kBuiltinTypes[] = {"*",       "int",    "uint",   "Number",
+                                              "Boolean", "String", "Object", "void"};
 
 // "a.b.C" is {"a.b", "C"}.
 std::pair<std::string, std::string> splitName(const std::string& dotted) {
@@ -78,7 +80,8 @@ const Definition* Program::findMember(const Class& owner, const std::string& nam
     for (const Class* c = &owner; c; c = c->base.known) {
         for (const Definition* member : c->members) {
             if (member->name != name || member->attributes().isStatic != isStatic) continue;
-            if (std::ranges::count(scope.open, member->ns) || (scope.owner && member->ns == c->protectedNamespace))
+            if (std::ranges::count(scope.open, member->ns) ||
+                (scope.owner && member->ns == c->protectedNamespace))
                 return member;
         }
     }
@@ -96,8 +99,9 @@ const Definition* Program::find(const std::string& name, const Scope& scope) {
     const Class* root = scope.owner;
     while (root->base.known) root = root->base.known;
     const Definition* const global = findGlobal(name, scope);
-    const bool mayBeHidden = global && root->base.kind == Type::kNamed &&
-                             (global->kind == Definition::kVariable || global->kind >= Definition::kFunctionValue);
+    const bool mayBeHidden =
+        global && root->base.kind == Type::kNamed &&
+        (global->kind == Definition::kVariable || global->kind >= Definition::kFunctionValue);
     return mayBeHidden ? nullptr : global;
 }
 
@@ -115,7 +119,7 @@ std::optional<std::string> Program::packageOf(const Node& expression, const Scop
 std::optional<uint32_t> Program::namespaceOf(const std::string& name, const Scope& scope) {
     if (name == "*") return 0;
     if (name == "public") return pool.package("");
-    if (name == "internal") return pool.nameSpace(ConstantKind::kInternal, scope.unit->package());
+    if (name == "internal") return internalNamespace(*scope.unit);
     if (name == "private") return scope.owner ? scope.owner->privateNamespace : scope.unit->fileNamespace;
     if (name == "protected" && scope.owner) return scope.owner->protectedNamespace;
     if (const Definition* const found = find(name, scope); found && found->kind == Definition::kNamespace)
@@ -125,11 +129,20 @@ std::optional<uint32_t> Program::namespaceOf(const std::string& name, const Scop
     return {};
 }
 
+// A movie could name the internal namespace of any package, so a library has a private one in their place.
+uint32_t Program::internalNamespace(const Unit& unit) {
+    if (options.kind < Options::kLibrary) return pool.nameSpace(ConstantKind::kInternal, unit.package());
+    if (libraryNamespace_ == 0) libraryNamespace_ = pool.newPrivateNamespace("");
+    return libraryNamespace_;
+}
+
 uint32_t Program::namespaceValue(const Definition& definition) {
-    if (!definition.node->names.empty()) return pool.nameSpace(ConstantKind::kNamespace, definition.node->names[0]);
+    if (!definition.node->names.empty())
+        return pool.nameSpace(ConstantKind::kNamespace, definition.node->names[0]);
     const Scope& scope = *definition.scope;
-    return pool.nameSpace(ConstantKind::kInternal,
-                          (scope.owner ? scope.owner->qualifiedName() : scope.unit->package()) + ":" + definition.name);
+    return pool.nameSpace(
+        ConstantKind::kInternal,
+        (scope.owner ? scope.owner->qualifiedName() : scope.unit->package()) + ":" + definition.name);
 }
 
 void Program::use(const Node& directive, Scope* scope) {
@@ -150,7 +163,8 @@ Type Program::typeOf(const Node* type, const Scope& scope) {
     const auto [package, name] = splitName(type->text);
     if (!package.empty()) {
         for (auto [at, end] = globals_.equal_range(name); at != end; ++at)
-            if (at->second->defined && at->second->ns == pool.package(package)) return typeOf(*at->second->defined);
+            if (at->second->defined && at->second->ns == pool.package(package))
+                return typeOf(*at->second->defined);
         return {Type::kNamed, pool.qname(pool.package(package), name), name};
     }
     if (std::ranges::count(kBuiltinTypes, name)) return coreType(name);

@@ -1,10 +1,12 @@
-// Collects the definitions: first all names, then their namespaces, then bases and types, since each step may look
-// at what any file declares in the step before.
+// Collects the definitions: first all names, then their namespaces, then bases and types, since each step may
+// look at what any file declares in the step before.
 #include "odc/kob/program.h"
 
 #include <algorithm>
 
 #include "odc/kob/tree.h"
+#include "odc/parser.h"
+#include "odc/source.h"
 #include "vm2/core/core_classes.h"
 
 namespace odc::kob {
@@ -13,7 +15,8 @@ namespace {
 using Kind = NodeKind;
 
 Definition::Kind functionKind(const Node& declaration, const Scope& scope) {
-    if (!declaration.text.empty()) return declaration.text == "get" ? Definition::kGetter : Definition::kSetter;
+    if (!declaration.text.empty())
+        return declaration.text == "get" ? Definition::kGetter : Definition::kSetter;
     const bool isLoose = !scope.owner && !scope.unit->isPackage() && declaration.attributes.access.empty() &&
                          !declaration.attributes.isNative;
     return isLoose ? Definition::kFunctionValue : Definition::kMethod;
@@ -22,7 +25,8 @@ Definition::Kind functionKind(const Node& declaration, const Scope& scope) {
 void refuseDuplicates(const std::vector<Definition*>& definitions) {
     std::map<std::tuple<std::string, uint32_t, bool>, Definition::Kind> seen;
     for (const Definition* d : definitions) {
-        const auto [before, isNew] = seen.emplace(std::tuple(d->name, d->ns, d->attributes().isStatic), d->kind);
+        const auto [before, isNew] =
+            seen.emplace(std::tuple(d->name, d->ns, d->attributes().isStatic), d->kind);
         const bool isPair = std::min(before->second, d->kind) == Definition::kGetter &&
                             std::max(before->second, d->kind) == Definition::kSetter;
         if (isNew || isPair) continue;
@@ -39,6 +43,17 @@ void inFile(const SourceFile& file, const std::function<void()>& work) {
         if (error.file.empty() && !file.isMainText) error.file = file.name;
         throw;
     }
+}
+
+SourceFile SourceFile::read(const std::string& folder, const std::string& name) {
+    SourceFile file{name, nullptr};
+    const auto text = readFile(folder, name);
+    if (!text) throw std::runtime_error("cannot read " + name);
+    std::vector<Expectation> ignored;
+    inFile(file, [&] {
+        file.tree = Parser::parse(readTokens(*text, Language::kOd3, 1, false, &ignored), Language::kOd3);
+    });
+    return file;
 }
 
 std::string Class::qualifiedName() const {
@@ -64,7 +79,8 @@ Program::Program(std::vector<SourceFile> sources, Options how) : options(how), f
     for (Class* defined : classes) {
         Scope& scope = defined->scope;
         scope.open = {defined->privateNamespace, defined->protectedNamespace};
-        for (const Class* c = defined; c; c = c->base.known) scope.open.push_back(c->staticProtectedNamespace);
+        for (const Class* c = defined; c; c = c->base.known)
+            scope.open.push_back(c->staticProtectedNamespace);
         std::ranges::copy(defined->definition->scope->open, std::back_inserter(scope.open));
         for (const NodePtr& statement : defined->node().kids)
             if (statement->kind == Kind::Use) inFile(*scope.unit->file, [&] { use(*statement, &scope); });
@@ -77,7 +93,8 @@ Program::Program(std::vector<SourceFile> sources, Options how) : options(how), f
 void Program::addFile(const SourceFile& source) {
     const uint32_t fileNamespace = pool.newPrivateNamespace("");
     const auto nextScript = [this] {
-        return options.kind == Options::kCoreLibrary && !scripts.empty() ? &scripts[0] : &scripts.emplace_back();
+        return options.kind == Options::kCoreLibrary && !scripts.empty() ? &scripts[0]
+                                                                         : &scripts.emplace_back();
     };
     Script* const shared = source.isMainText ? nullptr : nextScript();
     for (const NodePtr& statement : source.tree->kids)
@@ -87,14 +104,15 @@ void Program::addFile(const SourceFile& source) {
 }
 
 void Program::addUnit(const SourceFile& source, Node* block, uint32_t fileNamespace, Script* script) {
-    Unit& unit = units_.emplace_back(&source, block, fileNamespace);
-    Scope& scope = scopes_.emplace_back(&unit);
-    scope.open = {fileNamespace, pool.nameSpace(ConstantKind::kInternal, unit.package()), pool.package(""),
+    Unit& unit = units_.emplace_back(Unit{&source, block, fileNamespace});
+    Scope& scope = scopes_.emplace_back(Scope{&unit, nullptr, {}});
+    scope.open = {fileNamespace, internalNamespace(unit), pool.package(""),
                   pool.nameSpace(ConstantKind::kNamespace, ork2::kCoreNamespaceUri)};
     if (!unit.package().empty()) unit.imports.push_back(unit.package() + ".*");
     script->parts.push_back(&scope);
 
-    for (NodePtr& declaration : liftVariables(block, Constants::kStay)) block->kids.push_back(std::move(declaration));
+    for (NodePtr& declaration : liftVariables(block, Constants::kStay))
+        block->kids.push_back(std::move(declaration));
     const size_t first = script->definitions.size();
     for (const NodePtr& statement : block->kids) declare(*statement, scope, &script->definitions);
     visitBelow(*block, [&](const Node& node) {
@@ -108,8 +126,9 @@ void Program::addUnit(const SourceFile& source, Node* block, uint32_t fileNamesp
 }
 
 void Program::declare(Node& statement, const Scope& scope, std::vector<Definition*>* into) {
-    const auto add = [&](Definition::Kind kind, const std::string& name, const Node* type, const Node* value) {
-        into->push_back(&definitions_.emplace_back(kind, name, &statement, &scope, type, value));
+    const auto add = [&](Definition::Kind kind, const std::string& name, const Node* type,
+                         const Node* value) {
+        into->push_back(&definitions_.emplace_back(Definition{kind, name, &statement, &scope, type, value}));
     };
     if (statement.kind == Kind::Var) {
         for (size_t i = 0; i < statement.names.size(); i++) {
@@ -129,13 +148,14 @@ void Program::declare(Node& statement, const Scope& scope, std::vector<Definitio
 }
 
 void Program::declareClass(Definition* definition) {
-    Class& defined = declaredClasses_.emplace_back(definition);
+    Class& defined = declaredClasses_.emplace_back(Class{definition});
     definition->defined = &defined;
     defined.scope = *definition->scope;
     defined.scope.owner = &defined;
     defined.privateNamespace = pool.newPrivateNamespace(defined.qualifiedName());
     defined.protectedNamespace = pool.nameSpace(ConstantKind::kProtected, defined.qualifiedName());
-    defined.staticProtectedNamespace = pool.nameSpace(ConstantKind::kStaticProtected, defined.qualifiedName());
+    defined.staticProtectedNamespace =
+        pool.nameSpace(ConstantKind::kStaticProtected, defined.qualifiedName());
     defined.scope.open.push_back(defined.privateNamespace);
 
     for (const NodePtr& statement : defined.node().kids) {
@@ -180,13 +200,15 @@ void Program::resolveBases(Class* defined) {
     } else if (!defined->isInterface() && !isRoot) {
         defined->base = coreType("Object");
     }
-    for (const NodePtr& type : defined->node().types) defined->interfaces.push_back(typeOf(type.get(), around));
+    for (const NodePtr& type : defined->node().types)
+        defined->interfaces.push_back(typeOf(type.get(), around));
 }
 
 void Program::resolveTypes(Definition* definition) {
-    definition->type = definition->kind == Definition::kSetter      ? Type{Type::kVoid}
-                       : definition->kind == Definition::kNamespace ? coreType("Namespace")
-                                                                    : typeOf(definition->typeNode, *definition->scope);
+    definition->type = definition->kind == Definition::kSetter ? Type{Type::kVoid}
+                       : definition->kind == Definition::kNamespace
+                           ? coreType("Namespace")
+                           : typeOf(definition->typeNode, *definition->scope);
     if (definition->kind < Definition::kFunctionValue) return;
     const Node& function = *definition->value;
     for (size_t i = 0; i < function.names.size() - function.hasRest; i++)
@@ -195,17 +217,18 @@ void Program::resolveTypes(Definition* definition) {
 
 void Program::orderClasses() {
     if (options.kind == Options::kCoreLibrary) {
-        for (const auto& [package, name] : kCoreClassNames) {
+        for (const CoreClassName& wanted : kCoreClassNames) {
             const auto found = std::ranges::find_if(declaredClasses_, [&](const Class& c) {
-                return c.definition->name == name && c.scope.unit->package() == package;
+                return c.definition->name == wanted.name && c.scope.unit->package() == wanted.package;
             });
             if (found == declaredClasses_.end())
-                throw std::runtime_error("the core library lacks the class " + std::string(name));
+                throw std::runtime_error("the core library lacks the class " + std::string(wanted.name));
             found->index = uint32_t(classes.size());
             classes.push_back(&*found);
         }
     }
-    for (Class& defined : declaredClasses_) inFile(*defined.scope.unit->file, [&] { appendClass(&defined, {}); });
+    for (Class& defined : declaredClasses_)
+        inFile(*defined.scope.unit->file, [&] { appendClass(&defined, {}); });
 }
 
 // The parser of the machine resolves bases and interfaces at once, so they go first.

@@ -1,8 +1,8 @@
 // What the OD3 sources of one KOB file define, and what a name means at some place in them.
 //
-// The tool knows these sources only. A name that they do not define goes into the file with the namespaces that are
-// open at its place, and the machine resolves it. What is known here serves to order the classes, to work out
-// constants and to choose tighter code; it never refuses a program for its types.
+// The tool knows these sources only. A name that they do not define goes into the file with the namespaces
+// that are open at its place, and the machine resolves it. What is known here serves to order the classes, to
+// work out constants and to choose tighter code; it never refuses a program for its types.
 #pragma once
 
 #include <deque>
@@ -19,7 +19,7 @@ struct Type {
     enum Kind { kAny, kInt, kUint, kNumber, kBoolean, kString, kObject, kVoid, kNamed };
 
     Kind kind = kAny;
-    uint32_t name = 0;  // its multiname; that of a type up to kVoid may be left out
+    uint32_t name = 0;      // its multiname; that of a type up to kVoid may be left out
     std::string text = {};  // of kNamed: its name without the package
     const Class* known = nullptr;
     std::shared_ptr<const Type> element = {};  // of a Vector
@@ -27,7 +27,9 @@ struct Type {
     bool isWhole() const { return kind == kInt || kind == kUint; }
     bool isNumeric() const { return isWhole() || kind == kNumber; }
     bool isPrimitive() const { return kind >= kInt && kind <= kString; }
-    bool operator==(const Type& other) const { return kind == other.kind && (kind != kNamed || name == other.name); }
+    bool operator==(const Type& other) const {
+        return kind == other.kind && (kind != kNamed || name == other.name);
+    }
 };
 
 struct Constant {
@@ -39,10 +41,12 @@ struct Constant {
 };
 
 struct SourceFile {
+    static SourceFile read(const std::string& folder, const std::string& name);
+
     std::string name;
     NodePtr tree;
-    // The text of a test or movie may hold many packages; each is a script of its own, as if it had its own file.
-    // The classes outside them are public.
+    // The text of a test or movie may hold many packages; each is a script of its own, as if it had its own
+    // file. The classes outside them are public.
     bool isMainText = false;
 };
 
@@ -134,13 +138,15 @@ class Program {
     // The namespaces in which a name that stands alone is looked for.
     Namespaces namespacesFor(const std::string& name, const Scope& scope);
     const Definition* findGlobal(const std::string& name, const Scope& scope);
-    const Definition* findMember(const Class& owner, const std::string& name, bool isStatic, const Scope& scope) const;
+    const Definition* findMember(const Class& owner, const std::string& name, bool isStatic,
+                                 const Scope& scope) const;
     // A member of the class around, else a global.
     const Definition* find(const std::string& name, const Scope& scope);
     // The package that an expression spells, a.b, when it is imported or defined here.
     std::optional<std::string> packageOf(const Node& expression, const Scope& scope) const;
     // "public" and the like, "*", or a namespace that is defined by a constant.
     std::optional<uint32_t> namespaceOf(const std::string& name, const Scope& scope);
+    uint32_t internalNamespace(const Unit& unit);
     uint32_t namespaceValue(const Definition& definition);
     void use(const Node& directive, Scope* scope);
 
@@ -158,7 +164,8 @@ class Program {
     // Of a slot. Nothing when it takes code.
     std::optional<StoredValue> startValue(const Definition& definition);
 
-    // The variable or constant that this expression gives its first value, if it is a slot of a class or script.
+    // The variable or constant that this expression gives its first value, if it is a slot of a class or
+    // script.
     const Definition* slotStartedBy(const Node& value) const;
 
   private:
@@ -175,6 +182,7 @@ class Program {
 
     const Definition* namedConstant(const Node& expression, const Scope& scope);
 
+    uint32_t libraryNamespace_ = 0;
     std::deque<Unit> units_;
     std::deque<Scope> scopes_;
     std::deque<Definition> definitions_;
