@@ -33,6 +33,7 @@ class ClassClosure;
 class ConstantPool;
 class Debugger;
 class Domain;
+class DynamicProfiler;
 class Exception;
 class ExceptionFrame;
 class MethodEnv;
@@ -205,6 +206,7 @@ class OrkCore : public GCRootRegion, public GCObserver {
 
     ConsoleOutput console;
     Debugger* debugger = nullptr;
+    DynamicProfiler* dynamicProfiler = nullptr;
     CallObserver* hooks = nullptr;
     bool verbose = false;  // the parser and the verifier list what they read
     bool verifyEagerly = false;

@@ -3,6 +3,7 @@
 
 namespace ork2 {
 
+class CallStackNode;
 class ConstantPool;
 class Exception;
 
@@ -11,6 +12,9 @@ class Debugger {
     virtual void poolLoaded(ConstantPool* pool) = 0;
     // Called before the jump, while the thrower's frames stand. True: do not report this exception again.
     virtual bool filterException(Exception* exception, bool willBeCaught) = 0;
+    // The innermost method has come to the line that its node names, or to a `bkpt` instruction.
+    virtual void debugLine(CallStackNode&) {}
+    virtual void breakpoint() {}
 
   protected:
     ~Debugger() = default;

@@ -14,6 +14,9 @@ class E4XObject : public ScriptObject {
     // The two below are asked of XML only.
     virtual bool holdsSameNode(const E4XObject&) const { return false; }  // ===
     virtual bool hasSimpleContent() const { return false; }
+
+    virtual String* toXMLString() { return toString(); }  // of XML and XMLList
+    virtual Multiname multiname() const { return {}; }    // what a QName stands for as a property's name
 };
 
 }  // namespace ork2

@@ -21,6 +21,14 @@ inline double toInt(double x) {
     return x != x ? 0 : std::trunc(x);
 }
 
+// NaN when either is; of two that are equal, the second.
+inline double min(double a, double b) {
+    return b > a || a != a ? a : b;
+}
+inline double max(double a, double b) {
+    return a > b || a != a ? a : b;
+}
+
 double pow(double x, double y);
 
 }  // namespace ork2::MathUtils

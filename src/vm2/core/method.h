@@ -1,7 +1,8 @@
-// A method as its file describes it: signature, flags, and the entry through which it is called. A MethodEnv binds
-// it to a place where it runs; the MethodInfo is shared by all toplevels and never points to an object.
+// A method as its file describes it: signature, flags, and the entry through which it is called. A MethodEnv
+// binds it to a place where it runs; the MethodInfo is shared by all toplevels and never points to an object.
 //
-// Types and defaults exist only after resolveSignature. `impl` is firstCallEntry until verify has replaced it.
+// Types and defaults exist only after resolveSignature. `impl` is firstCallEntry until verify has replaced
+// it.
 #pragma once
 
 #include <cstdint>
@@ -13,6 +14,8 @@
 namespace ork2 {
 
 class MethodEnv;
+struct QuickCode;
+struct Site;
 
 struct ExceptionHandler {
     uint32_t from, to, target;   // offsets in the code; `to` is the first one outside
@@ -60,7 +63,15 @@ class MethodInfo : public GCFinalizable {
         kCompiled = 0x80000000,
     };
     // What the name is made from when somebody asks for it.
-    enum class Naming : uint8_t { kFunction, kInstanceInit, kClassInit, kScriptInit, kMethod, kGetter, kSetter };
+    enum class Naming : uint8_t {
+        kFunction,
+        kInstanceInit,
+        kClassInit,
+        kScriptInit,
+        kMethod,
+        kGetter,
+        kSetter
+    };
     struct Param {
         Member<Traits> type;  // null: any
         AtomField defaultValue;
@@ -69,8 +80,8 @@ class MethodInfo : public GCFinalizable {
 
     ~MethodInfo() override;
 
-    virtual void verify(Toplevel* toplevel) = 0;  // prepares the first run, and sets `impl`
-    virtual uint64_t size() const;                // for memory statistics
+    virtual void verify(Toplevel* toplevel) = 0;   // prepares the first run, and sets `impl`
+    virtual uint64_t size() const;                 // for memory statistics
     virtual bool isFake() const { return false; }  // a label of the sampler, left out of stack traces
 
     static Result firstCallEntry(MethodEnv* env, int32_t argc, Slot* args, uint32_t interfaceId);
@@ -99,12 +110,14 @@ class MethodInfo : public GCFinalizable {
 
     // --- Texts
 
-    void setNaming(Naming naming, uint32_t poolIndex = 0);  // of a string for kFunction, else of the trait's name
+    void setNaming(Naming naming,
+                   uint32_t poolIndex = 0);  // of a string for kFunction, else of the trait's name
     String* name();
     String* format();                         // "Name/method()"
     String* getStackTraceLine(String* file);  // with a file it ends in ":", before the line number
 
     Entry impl = firstCallEntry;
+    QuickCode* quickCode = nullptr;  // of an interpreted method, once it is verified
     uint32_t flags = 0;
     int32_t paramCount = 0;  // without the receiver
     int32_t optionalCount = 0;
@@ -117,6 +130,7 @@ class MethodInfo : public GCFinalizable {
     Member<Traits> activationTraits;
     Member<Traits> returnType;
     Member<ExceptionHandlerTable> exceptions;
+    Site* sites = nullptr;  // of its code
 
   protected:
     explicit MethodInfo(ConstantPool* pool);
@@ -132,8 +146,8 @@ class MethodInfo : public GCFinalizable {
     Naming naming_ = Naming::kFunction;
 };
 
-// The head of a method body. Positions are offsets in the pool's bytes, and the parser has found the code and the
-// handlers' records to lie inside.
+// The head of a method body. Positions are offsets in the pool's bytes, and the parser has found the code and
+// the handlers' records to lie inside.
 struct MethodBody {
     uint32_t maxStack, localCount, initScopeDepth, maxScopeDepth;
     uint32_t codePos, codeLength;  // the count of exception handlers follows the code

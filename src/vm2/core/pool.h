@@ -1,7 +1,9 @@
-// Everything that one KOB file defines. The parser (kob_parser.h) fills it; afterwards the lists do not change.
+// Everything that one KOB file defines. The parser (kob_parser.h) fills it; afterwards the lists do not
+// change.
 //
-// The pool owns a copy of the file's bytes, and positions are offsets in it. Entry 0 of each list of constants
-// is unused, and a list's size is the bound for its indexes: whoever takes an index from code tests it.
+// The pool owns a copy of the file's bytes, and positions are offsets in it. Entry 0 of each list of
+// constants is unused, and a list's size is the bound for its indexes: whoever takes an index from code tests
+// it.
 #pragma once
 
 #include <cstdint>
@@ -19,9 +21,13 @@ class Domain;
 
 // A member of a type as the parser has read it, until the type is linked.
 struct TraitEntry {
-    bool isSlot() const { return kind == TraitKind::kSlot || kind == TraitKind::kConst || kind == TraitKind::kClass; }
+    bool isSlot() const {
+        return kind == TraitKind::kSlot || kind == TraitKind::kConst || kind == TraitKind::kClass;
+    }
     bool isPartOf(Binding binding) const {  // of a method, getter or setter
-        return kind == TraitKind::kMethod ? binding.isMethod() : kind == TraitKind::kGetter ? binding.hasGetter() : binding.hasSetter();
+        return kind == TraitKind::kMethod   ? binding.isMethod()
+               : kind == TraitKind::kGetter ? binding.hasGetter()
+                                            : binding.hasSetter();
     }
 
     TraitKind kind;
@@ -89,7 +95,7 @@ class ConstantPool final : public GCFinalizable {
     std::vector<Multiname> multinames;  // they point into the three lists above
 
     CollectedList<Member<MethodInfo>> methods;
-    std::vector<uint32_t> metadata;  // positions of: name, count, pairs of key and value
+    std::vector<uint32_t> metadata;                // positions of: name, count, pairs of key and value
     CollectedList<Member<Traits>> instanceTraits;  // by class index
     CollectedList<Member<MethodInfo>> classInits;  // by class index; the declaring type is the class object's
     CollectedList<Member<MethodInfo>> scripts;     // their initializers
@@ -97,6 +103,7 @@ class ConstantPool final : public GCFinalizable {
 
     DefinitionTable<Traits> namedTraits;
     DefinitionTable<MethodInfo> privateScripts;
+    std::vector<MethodInfo*> boundScripts;  // by multiname: where the verifier has found it, or null
 
   private:
     Traits* resolveTypeName(uint32_t multinameIndex, Toplevel* toplevel, Void voidType, int depth);

@@ -99,6 +99,7 @@ class String final : public ScriptableObject {
 
   private:
     friend class StringBuilder;
+    friend struct Layout;
 
     explicit String(uint32_t length) : length_(length) {}
     static String* makeShort(GC* gc, uint32_t length);

@@ -39,6 +39,8 @@ class PoolEnv {
 
     Member<ConstantPool> pool;
     Member<DomainEnv> domainEnv;
+    Member<uint32_t>
+        definitions;  // by multiname: the global object of ConstantPool::boundScripts, once it is known
     Member<CodeContext> codeContext;            // null for the class libraries
     DefinitionTable<ScriptEnv> privateScripts;  // names that no other file can spell, to their ScriptEnv
 };

@@ -20,6 +20,8 @@ Record* newRecord(OrkCore& core, uint32_t count) {
 PoolEnv* PoolEnv::make(ConstantPool& pool, DomainEnv* domainEnv, CodeContext* context) {
     auto* env = newRecord<PoolEnv, Member<MethodEnv>>(*pool.core, pool.methods.size());
     env->pool = &pool;
+    env->definitions =
+        static_cast<uint32_t*>(pool.core->allocRecord((pool.multinames.size() + 1) * sizeof(uint32_t)));
     env->domainEnv = domainEnv;
     env->codeContext = context;
     return env;

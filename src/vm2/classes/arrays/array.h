@@ -67,6 +67,8 @@ class ArrayObject : public ScriptObject {
     uint64_t size() const override;
 
   private:
+    friend struct Layout;
+
     bool namesDenseElement(Atom name) const;
     Atom sparseKey(uint32_t index) const;
     void setBeyondDense(uint32_t index, Atom value);

@@ -64,6 +64,8 @@ class Elements {
     void clear();  // also frees the block
 
   private:
+    friend struct Layout;
+
     using Field = std::conditional_t<std::is_same_v<T, Atom>, AtomField, T>;
 
     // Keeps `first_` inside the block, which nothing else points to.

@@ -1,0 +1,39 @@
+// Where the machine's time goes, by opcode: each mark charges the time since the one before to that one's
+// opcode. Work that is no instruction has the reserved opcodes of opcodes.def. The core has a profiler only
+// while the configuration asks for one; nothing is compiled then.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "vm2/core/opcodes.h"
+
+namespace ork2 {
+
+class PrintWriter;
+
+class DynamicProfiler {
+  public:
+    void mark(Op op);
+    void mark(Op op, uint64_t microseconds);
+
+    // Lists the opcodes by falling time, and forgets those that it lists.
+    void report(PrintWriter& out);
+
+  private:
+    struct Tally {
+        uint32_t count = 0;
+        uint64_t time = 0;
+    };
+
+    uint64_t timeOf(Op op) const { return tallies_[static_cast<uint8_t>(op)].time; }
+    void reportShares(PrintWriter& out, uint64_t total) const;
+    void reportOpcodes(PrintWriter& out, uint64_t total);
+
+    std::array<Tally, kOpcodeCount> tallies_;
+    uint32_t totalCount_ = 0;
+    Op last_{};  // no opcode, so the time before the first mark is in no report
+    uint64_t lastTime_ = 0;
+};
+
+}  // namespace ork2

@@ -1,0 +1,123 @@
+// Entering and leaving an interpreted method, and catching what it throws.
+#include "vm2/exec/interp/interpreter.h"
+
+#include <alloca.h>
+
+#include <algorithm>
+
+#include "vm2/classes/arrays/array.h"
+#include "vm2/core/pool.h"
+#include "vm2/exec/interp/quick_code.h"
+#include "vm2/exec/late/operators.h"
+#include "vm2/exec/late/scratch.h"
+#include "vm2/exec/protected_run.h"
+
+namespace ork2 {
+
+namespace {
+
+void fillOptionalParameters(MethodEnv* env, int32_t argc, Value* registers) {
+    const MethodInfo& method = *env->method;
+    for (int32_t i = argc + 1; i <= method.paramCount; ++i) {
+        registers[i] = late::coerce(env, Value::of(method.defaultValue(i)), method.paramType(i));
+    }
+}
+
+void announceEntry(InterpretedFrame& frame) {
+    OrkCore& core = *frame.env->core;
+    if (core.hooks) [[unlikely]]
+        frame.env->debugEnter(frame);
+    if (core.attention.load(std::memory_order_relaxed)) [[unlikely]]
+        core.attend(frame.env);
+}
+
+Value executeWithHandlers(InterpretedFrame& frame, const QuickCode& code) {
+    const QuickInstruction* start = code.begin();
+    Value result;
+    runProtected(
+        *frame.env, [&] { result = execute(frame, start); }, [&] { return frame.codeOffset(); },
+        [&](size_t handler, Atom thrown) {
+            frame.registers[code.stackBase] = Value::of(thrown);
+            start = code.handler(handler);
+        });
+    return result;
+}
+
+[[gnu::noinline]] Value enterFully(InterpretedFrame& frame, int32_t argc, Value* args) {
+    MethodEnv& env = *frame.env;
+    MethodInfo& method = *env.method;
+    OrkCore& core = *env.core;
+    const QuickCode& code = *method.quickCode;
+    if (method.pool->verbose) core.console.format("interp %m\n", &method);
+
+    frame.defaultXmlNamespace = env.vtable->scope->defaultXmlNamespace;
+    if (method.is(MethodInfo::kNeedRest) || method.is(MethodInfo::kNeedArguments)) {
+        const Atom* argv = late::toAtoms(core, args, argc + 1);
+        frame.registers[method.paramCount + 1] = Value::of(
+            method.is(MethodInfo::kNeedRest) ? env.createRest(argc, argv) : env.createArguments(argc, argv));
+    }
+    if (method.is(MethodInfo::kSetsSlotDefaults))
+        method.declaringTraits->applySlotDefaults(frame.registers[0].object());
+    announceEntry(frame);
+
+    const Value result = method.exceptions ? executeWithHandlers(frame, code) : execute(frame, code.begin());
+    if (method.pool->verbose) core.console.format("exit %m\n", &method);
+    return result;
+}
+
+}  // namespace
+
+uint32_t InterpretedFrame::codeOffset() const {
+    return env->method->quickCode->offsetOf(running);
+}
+
+Value interpret(MethodEnv* env, int32_t argc, Value* args) {
+    const MethodInfo& method = *env->method;
+    const QuickCode& code = *method.quickCode;
+    OrkCore& core = *env->core;
+    const size_t frameSize = code.registerCount * sizeof(Value);
+    if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - frameSize < core.stackLimit) [[unlikely]]
+        core.stackOverflow(env);
+
+    auto* registers = static_cast<Value*>(alloca(frameSize));
+    const auto given = static_cast<uint32_t>(std::min(argc, method.paramCount));
+    for (uint32_t i = 0; i < code.localCount; ++i) registers[i] = i <= given ? args[i] : Value::undefined();
+    if (argc < method.paramCount) fillOptionalParameters(env, argc, registers);
+
+    InterpretedFrame frame;
+    frame.env = env;
+    frame.next = core.callStack;
+    frame.file = nullptr;
+    frame.line = 0;
+    frame.registers = registers;
+    frame.running = code.begin();
+    core.callStack = &frame;
+    ++env->invocationCount;
+
+    Value result;
+    if (code.isPlain) [[likely]] {
+        announceEntry(frame);
+        result = execute(frame, code.begin());
+    } else {
+        result = enterFully(frame, argc, args);
+    }
+    if (core.hooks) [[unlikely]]
+        env->debugExit(frame);
+    core.callStack = frame.next;
+    return result;
+}
+
+Result interpretArgumentArea(MethodEnv* env, int32_t argc, Slot* args, uint32_t) {
+    const MethodInfo& method = *env->method;
+    Scratch<Value> values(*env->core, argc + 1);
+    for (int32_t i = 0; i <= argc; ++i) {
+        const Rep rep = i <= method.paramCount ? method.paramRep(i) : Rep::kAtom;
+        values.set(i, late::load(rep, args));
+        args += sizeOfRep(rep) / sizeof(Slot);
+    }
+    const Value result = interpret(env, argc, values.data());
+    if (method.returnRep == Rep::kNumber) return {0, result.asDouble()};
+    return {late::toWord(*env->core, method.returnRep, result), 0};
+}
+
+}  // namespace ork2

@@ -1,0 +1,36 @@
+// Runs QuickCode. A call of a method is a call of a C++ function, whose frame holds the method's registers.
+#pragma once
+
+#include <cstdint>
+
+#include "vm2/exec/call_stack.h"
+#include "vm2/exec/entry.h"
+#include "vm2/exec/value.h"
+
+namespace ork2 {
+
+struct QuickInstruction;
+
+// The node of a method that has QuickCode.
+struct InterpretedFrame : CallStackNode {
+    uint32_t codeOffset() const;  // of the running instruction, in the file's code
+
+    Value* registers;
+    const QuickInstruction* running;  // set before whatever can throw or call
+};
+
+// The count fits, and the arguments behind the receiver have the types of the parameters. The row is used up.
+Value interpret(MethodEnv* env, int32_t argc, Value* args);
+
+// The Entry of an interpreted method.
+Result interpretArgumentArea(MethodEnv* env, int32_t argc, Slot* args, uint32_t interfaceId);
+
+// --- Between the interpreter's own files
+
+// Runs from the instruction on until the method returns (loop.cpp).
+Value execute(InterpretedFrame& frame, const QuickInstruction* start);
+
+// Lists and counts the instruction that a Trace stands before (trace.cpp).
+void traceInstruction(const InterpretedFrame& frame);
+
+}  // namespace ork2

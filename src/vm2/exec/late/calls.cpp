@@ -1,0 +1,213 @@
+#include "vm2/exec/late/calls.h"
+
+#include <algorithm>
+
+#include "vm2/classes/arrays/array.h"
+#include "vm2/classes/objects/function.h"
+#include "vm2/core/pool.h"
+#include "vm2/exec/late/operations.h"
+#include "vm2/exec/late/properties.h"
+#include "vm2/exec/late/scratch.h"
+
+namespace ork2::late {
+
+namespace {
+
+Value callFunction(MethodEnv* env, Value function, int32_t argc, Value* args) {
+    OrkCore& core = *env->core;
+    if (function.isObject()) {
+        const VTable& table = *function.object()->vtable;
+        if (table.constructorEntry) {
+            if (args[0].isNullOrUndefined()) args[0] = Value::of(table.scope->globalObject());
+            return callChecked(table.constructorEntry, argc, args);
+        }
+        if (table.traits == core.traits.methodClosure) {
+            const auto& closure = *static_cast<MethodClosure*>(function.object());
+            args[0] = Value::of(closure.savedThis.get());
+            return callChecked(closure.env, argc, args);
+        }
+    }
+    return Value::of(env->toplevel().op_call(function.toAtom(core), argc, toAtoms(core, args, argc + 1)));
+}
+
+// The receiver moves up to the arguments, over the parts of the name.
+Atom* closeUp(MethodEnv* env, Value* operands, const Site& site) {
+    Value* args = operands + namePartCount(site);
+    args[0] = operands[0];
+    return toAtoms(*env->core, args, site.count + 1);
+}
+
+Value callByName(MethodEnv* env, Value* operands, const Site& site, bool passReceiver) {
+    const Multiname name = completeName(env, site, operands + 1);
+    Atom* argv = closeUp(env, operands, site);
+    const Atom object = argv[0];
+    if (!passReceiver) argv[0] = Atom::null();
+    const Toplevel& toplevel = env->toplevel();
+    return Value::of(toplevel.callproperty(object, name, static_cast<int32_t>(site.count), argv,
+                                           toplevel.toVTable(object)));
+}
+
+Value callOnObject(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
+    const ScriptObject& object = *args[0].object();
+    const auto argc = static_cast<int32_t>(site.count);
+    if (object.traits() != site.type) bindSite(env, object, site, Use::kCall);
+    if (site.access == Site::Access::kMethod)
+        return callChecked(object.vtable->method(site.offset), argc, args);
+    if (site.access == Site::Access::kSlot) {
+        if (!passReceiver) args[0] = Value::null();
+        return callFunction(env, load(site.rep, placeIn(&object, site.offset)), argc, args);
+    }
+    if (site.access == Site::Access::kTable) {
+        const Hashtable::Pair* pair = findDynamicProperty(object, site);
+        if (pair && pair->value.get().isObject())
+            return callFunction(env, Value::plain(pair->value), argc, args);
+    }
+    Atom* argv = toAtoms(*env->core, args, site.count + 1);
+    if (!passReceiver) argv[0] = Atom::null();
+    return Value::of(
+        env->toplevel().callproperty(object.atom(), site.name, argc, argv, object.vtable, site.binding));
+}
+
+// The methods of strings are called often enough through untyped variables to be remembered too.
+Value callOnString(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
+    const VTable& table = *vtableOf(env, args[0], Rep::kString);
+    if (table.traits != site.type) {
+        site.binding = env->toplevel().getBinding(table.traits, site.name);
+        site.type = table.traits;
+        site.access = Site::Access::kGeneral;
+    }
+    if (!site.binding.isMethod()) return callByName(env, args, site, passReceiver);
+    return callChecked(table.method(site.binding.index()), static_cast<int32_t>(site.count), args);
+}
+
+Value callProperty(MethodEnv* env, Value* operands, Site& site, bool passReceiver) {
+    if (site.name.isRuntime()) return callByName(env, operands, site, passReceiver);
+    if (operands[0].isObject()) return callOnObject(env, operands, site, passReceiver);
+    return operands[0].isString() ? callOnString(env, operands, site, passReceiver)
+                                  : callByName(env, operands, site, passReceiver);
+}
+
+bool haveSameSignature(const MethodInfo& a, const MethodInfo& b) {
+    if (a.paramCount != b.paramCount || a.optionalCount != b.optionalCount || a.returnType != b.returnType)
+        return false;
+    for (int32_t i = 1; i <= a.paramCount; ++i) {
+        if (a.paramType(i) != b.paramType(i)) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+// No argument is wider than its Value, so the argument area grows where the row lay.
+Value callThroughSlots(MethodEnv* callee, int32_t argc, Value* args) {
+    MethodInfo& method = *callee->method;
+    method.resolveSignature(&callee->toplevel());
+    auto* const area = reinterpret_cast<Slot*>(args);
+    Slot* next = area;
+    for (int32_t i = 0; i <= argc; ++i) {
+        const Rep rep = i <= method.paramCount ? method.paramRep(i) : Rep::kAtom;
+        const Value value = args[i];
+        if (rep == Rep::kNumber) {
+            std::memcpy(next, &value, sizeof value);
+            next += 2;
+        } else {
+            *next++ = toWord(*callee->core, rep, value);
+        }
+    }
+    const Result result = callee->impl(callee, argc, area, 0);
+    return method.returnRep == Rep::kNumber ? Value::loaded(result.d)
+                                            : fromWord(method.returnRep, static_cast<uint32_t>(result.i));
+}
+
+Value callChecked(MethodEnv* callee, int32_t argc, Value* args) {
+    MethodInfo& method = *callee->method;
+    method.resolveSignature(&callee->toplevel());
+    if (!method.acceptsCount(argc)) callee->checkArgumentCount(argc);
+    const int32_t declared = std::min(argc, method.paramCount);
+    for (int32_t i = 0; i <= declared; ++i) args[i] = coerce(callee, args[i], method.paramType(i));
+    return enter(callee, argc, args);
+}
+
+// --- Finding the callee
+
+VTable* vtableOf(MethodEnv* env, Value receiver, Rep rep) {
+    const Toplevel& toplevel = env->toplevel();
+    if (rep == Rep::kInt) return toplevel.builtinClass(CoreClass::kInt)->ivtable();
+    if (rep == Rep::kUint) return toplevel.builtinClass(CoreClass::kUint)->ivtable();
+    return toplevel.toVTable(receiver.isNumber() ? Atom::fromSmallInt(0) : receiver.atom());
+}
+
+// Linking has checked the class that names the interface, but a subclass may hide the name behind something
+// else.
+void bindInterfaceSite(MethodEnv* env, ScriptObject* receiver, Site* site) {
+    Traits* type = receiver->traits();
+    const Binding found = type->findBinding(site->name), wanted = site->binding;
+    const bool isOfKind = wanted.isMethod()    ? found.isMethod()
+                          : wanted.hasGetter() ? found.hasGetter()
+                                               : found.hasSetter();
+    const uint32_t id = wanted.hasSetter() ? found.setterId() : found.index();
+    MethodInfo* method = isOfKind ? type->methods()[id] : nullptr;
+    if (method) method->resolveSignature(&env->toplevel());
+    if (!method || !haveSameSignature(*method, *site->method)) {
+        env->toplevel().throwVerifyError(ErrorId::kIllegalOverride, site->name, type);
+    }
+    site->type = type;
+    site->offset = id;
+}
+
+MethodEnv* staticCallee(MethodEnv* env, uint32_t methodIndex) {
+    if (MethodEnv* callee = env->vtable->poolEnv->methodEnv(methodIndex)) return callee;
+    env->toplevel().throwVerifyError(ErrorId::kUnboundFunction, env->method->pool->methods[methodIndex].get(),
+                                     env->method.get());
+}
+
+ScriptObject* createExtraArguments(MethodEnv* env, int32_t argc, const Slot* args) {
+    const MethodInfo& method = *env->method;
+    if (method.is(MethodInfo::kNeedRest)) {
+        const auto* extra = reinterpret_cast<const Atom*>(args + method.nativeArgSize / sizeof(Slot));
+        return ArrayObject::make(env->toplevel(),
+                                 {extra, static_cast<size_t>(std::max(argc - method.paramCount, 0))});
+    }
+    Scratch<Atom> argv(*env->core, argc + 1);
+    method.boxArgs(argc, args, argv.data());
+    return env->createArguments(argc, argv.data());
+}
+
+// --- The routines of operations.def
+
+Value call(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    return callFunction(env, operands[0], static_cast<int32_t>(site->count), operands + 1);
+}
+
+Value callProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    return callProperty(env, operands, *site, true);
+}
+
+Value callPropertyUnbound(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    return callProperty(env, operands, *site, false);
+}
+
+Value callSuper(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    const Multiname name = completeName(env, *site, operands + 1);
+    return Value::of(env->callsuper(name, static_cast<int32_t>(site->count), closeUp(env, operands, *site)));
+}
+
+Value construct(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    Atom* argv = toAtoms(*env->core, operands, site->count + 1);
+    return Value::of(env->toplevel().op_construct(argv[0], static_cast<int32_t>(site->count), argv));
+}
+
+Value constructProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    const Multiname name = completeName(env, *site, operands + 1);
+    Atom* argv = closeUp(env, operands, *site);
+    const Toplevel& toplevel = env->toplevel();
+    return Value::of(
+        toplevel.constructprop(name, static_cast<int32_t>(site->count), argv, toplevel.toVTable(argv[0])));
+}
+
+Value applyType(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    const Atom* atoms = toAtoms(*env->core, operands, site->count + 1);
+    return Value::of(env->toplevel().op_applytype(atoms[0], static_cast<int32_t>(site->count), atoms + 1));
+}
+
+}  // namespace ork2::late

@@ -1,0 +1,32 @@
+// Calls whose arguments are Values. In `args` the receiver comes first, and `argc` does not count it. The row
+// is used up by the call.
+#pragma once
+
+#include "vm2/exec/interp/interpreter.h"
+#include "vm2/exec/late/operators.h"
+#include "vm2/exec/late/site.h"
+
+namespace ork2::late {
+
+Value callThroughSlots(MethodEnv* callee, int32_t argc, Value* args);
+
+// The count fits, and the arguments have the types of the parameters.
+inline Value enter(MethodEnv* callee, int32_t argc, Value* args) {
+    return callee->method->quickCode ? interpret(callee, argc, args) : callThroughSlots(callee, argc, args);
+}
+
+Value callChecked(MethodEnv* callee, int32_t argc, Value* args);
+
+// --- Finding the callee of an EarlyCall
+
+// For a receiver that is not null. `rep` is that of its static type.
+VTable* vtableOf(MethodEnv* env, Value receiver, Rep rep);
+// Makes the site hold for the receiver's type: `offset` becomes the dispatch id.
+void bindInterfaceSite(MethodEnv* env, ScriptObject* receiver, Site* site);
+MethodEnv* staticCallee(MethodEnv* env, uint32_t methodIndex);
+
+// --- For a callee that comes from an argument area: its rest array or arguments object
+
+ScriptObject* createExtraArguments(MethodEnv* env, int32_t argc, const Slot* args);
+
+}  // namespace ork2::late

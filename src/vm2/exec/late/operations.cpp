@@ -1,0 +1,166 @@
+// The routines of operations.def for scopes, new objects, types, iteration and XML.
+#include "vm2/exec/late/operations.h"
+
+#include "vm2/classes/arrays/array.h"
+#include "vm2/core/debugger.h"
+#include "vm2/core/xml_escaping.h"
+#include "vm2/exec/late/properties.h"
+#include "vm2/exec/late/scratch.h"
+
+namespace ork2::late {
+
+namespace {
+
+// The running method's scope stack as atoms.
+class ScopeAtoms : public Scratch<Atom> {
+  public:
+    ScopeAtoms(MethodEnv* env, const Value* scopes, const Site& site) : Scratch(*env->core, site.scopeDepth) {
+        for (uint32_t i = 0; i < site.scopeDepth; ++i) set(i, scopes[i].toAtom(*env->core));
+    }
+};
+
+Value find(MethodEnv* env, const Value* operands, const Value* scopes, const Site& site, bool strict) {
+    const Multiname name = completeName(env, site, operands);
+    return Value::of(env->findproperty({ScopeAtoms(env, scopes, site).items(), site.withBase}, name, strict));
+}
+
+bool isOfType(MethodEnv* env, Value value, const Traits* type) {
+    if (value.isObject())
+        return value.object()->traits()->isSubtypeOf(type) || type == env->core->traits.object;
+    return env->core->istype(value.toAtom(*env->core), type);
+}
+
+Traits* instanceTypeOf(MethodEnv* env, Value classObject) {
+    return env->toClassITraits(classObject.toAtom(*env->core));
+}
+
+}  // namespace
+
+// --- Scopes
+
+Value findProperty(MethodEnv* env, Value* operands, const Value* scopes, Site* site) {
+    return find(env, operands, scopes, *site, false);
+}
+
+Value findPropertyStrict(MethodEnv* env, Value* operands, const Value* scopes, Site* site) {
+    return find(env, operands, scopes, *site, true);
+}
+
+Value findDefinition(MethodEnv* env, Value*, const Value*, Site* site) {
+    return Value::of(env->finddef(site->name));
+}
+
+// --- New objects
+
+Value newObject(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    return Value::of(env->op_newobject({toAtoms(*env->core, operands, site->count), site->count}));
+}
+
+Value newArray(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    return Value::of(
+        ArrayObject::make(env->toplevel(), {toAtoms(*env->core, operands, site->count), site->count}));
+}
+
+Value newActivation(MethodEnv* env, Value*, const Value*, Site*) {
+    return Value::of(env->newactivation());
+}
+
+Value newCatch(MethodEnv* env, Value*, const Value*, Site* site) {
+    return Value::of(env->newcatch(site->type));
+}
+
+Value newFunction(MethodEnv* env, Value*, const Value* scopes, Site* site) {
+    return Value::of(env->newfunction(site->method, ScopeAtoms(env, scopes, *site).items()));
+}
+
+Value newClass(MethodEnv* env, Value* operands, const Value* scopes, Site* site) {
+    auto* base = static_cast<ClassClosure*>(operands[0].object());
+    return Value::of(env->newclass(site->method, base, ScopeAtoms(env, scopes, *site).items()));
+}
+
+// --- Types
+
+Value isType(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    return Value::boolean(isOfType(env, operands[0], site->type));
+}
+
+Value isTypeLate(MethodEnv* env, Value* operands, const Value*, Site*) {
+    return Value::boolean(isOfType(env, operands[0], instanceTypeOf(env, operands[1])));
+}
+
+Value asType(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    return isOfType(env, operands[0], site->type) ? operands[0] : Value::null();
+}
+
+Value asTypeLate(MethodEnv* env, Value* operands, const Value*, Site*) {
+    return isOfType(env, operands[0], instanceTypeOf(env, operands[1])) ? operands[0] : Value::null();
+}
+
+Value instanceOf(MethodEnv* env, Value* operands, const Value*, Site*) {
+    const Atom* atoms = toAtoms(*env->core, operands, 2);
+    return Value::boolean(env->toplevel().instanceof (atoms[0], atoms[1]));
+}
+
+Value in(MethodEnv* env, Value* operands, const Value*, Site*) {
+    const Atom* atoms = toAtoms(*env->core, operands, 2);
+    return Value::boolean(env->in(atoms[0], atoms[1]));
+}
+
+Value typeOf(MethodEnv* env, Value* operands, const Value*, Site*) {
+    const OrkCore& core = *env->core;
+    return Value::of(operands[0].isNumber() ? core.names.number : core._typeof(operands[0].atom()));
+}
+
+// --- Iteration
+
+Value hasNext(MethodEnv* env, Value* operands, const Value*, Site*) {
+    return Value::integer(env->hasnext(operands[0].toAtom(*env->core), operands[1].asInt()));
+}
+
+bool hasNext2(MethodEnv* env, Value* object, Value* index) {
+    Atom holder = object->toAtom(*env->core);
+    int32_t position = index->asInt();
+    const bool found = env->hasnext2(holder, position);
+    *object = Value::of(holder);
+    *index = Value::integer(position);
+    return found;
+}
+
+Value nextName(MethodEnv* env, Value* operands, const Value*, Site*) {
+    return Value::of(env->nextname(operands[0].toAtom(*env->core), operands[1].asInt()));
+}
+
+Value nextValue(MethodEnv* env, Value* operands, const Value*, Site*) {
+    return Value::of(env->nextvalue(operands[0].toAtom(*env->core), operands[1].asInt()));
+}
+
+// --- XML
+
+Value escapeElement(MethodEnv* env, Value* operands, const Value*, Site*) {
+    return Value::of(toXMLString(*env->core, operands[0].toAtom(*env->core)));
+}
+
+Value escapeAttribute(MethodEnv* env, Value* operands, const Value*, Site*) {
+    return Value::of(escapeAttributeValue(*env->core, operands[0].toAtom(*env->core)));
+}
+
+Value checkFilter(MethodEnv* env, Value* operands, const Value*, Site*) {
+    env->checkfilter(operands[0].toAtom(*env->core));
+    return operands[0];
+}
+
+Value setDefaultNamespace(MethodEnv* env, Value* operands, const Value*, Site*) {
+    OrkCore& core = *env->core;
+    Namespace* ns = core.newNamespace(core.internString(toString(env, operands[0])));
+    core.callStack->defaultXmlNamespace = ns;
+    return Value::undefined();
+}
+
+// --- Debugging
+
+Value breakpoint(MethodEnv* env, Value*, const Value*, Site*) {
+    if (env->core->debugger) env->core->debugger->breakpoint();
+    return Value::undefined();
+}
+
+}  // namespace ork2::late

@@ -1,0 +1,46 @@
+// The routines of operations.def.
+//
+// `operands` are the instruction's values from the operand stack, the lowest first; a routine may overwrite
+// them. `scopes` is the method's scope stack where the list asks for it. One without a result answers
+// undefined.
+#pragma once
+
+#include <cstdint>
+
+#include "vm2/exec/value.h"
+
+namespace ork2 {
+
+class MethodEnv;
+struct Site;
+
+enum class LateOp : uint8_t {
+#define LATE(Name, function, listingName, usesScopes) k##Name,
+#include "vm2/exec/late/operations.def"
+};
+
+using LateRoutine = Value(MethodEnv* env, Value* operands, const Value* scopes, Site* site);
+
+namespace late {
+#define LATE(Name, function, listingName, usesScopes) LateRoutine function;
+#include "vm2/exec/late/operations.def"
+
+// Not in the list, because it works on two registers.
+bool hasNext2(MethodEnv* env, Value* object, Value* index);
+}  // namespace late
+
+struct LateOperation {
+    LateRoutine* routine;
+    bool usesScopes;
+};
+
+inline constexpr LateOperation kLateOperations[] = {
+#define LATE(Name, function, listingName, usesScopes) {late::function, usesScopes},
+#include "vm2/exec/late/operations.def"
+};
+
+constexpr const LateOperation& lateOperation(LateOp op) {
+    return kLateOperations[static_cast<uint8_t>(op)];
+}
+
+}  // namespace ork2

@@ -1,0 +1,140 @@
+#include "vm2/exec/late/operators.h"
+
+#include <cmath>
+#include <functional>
+
+namespace ork2 {
+
+Atom Value::boxed(OrkCore& core) const {
+    return core.doubleToAtom(asNumber());
+}
+
+}  // namespace ork2
+
+namespace ork2::late {
+
+namespace {
+
+// The left operand is converted first.
+template <class Operation>
+Value onDoubles(MethodEnv* env, Value a, Value b, Operation operation) {
+    const double left = toNumber(env, a);
+    return Value::number(operation(left, toNumber(env, b)));
+}
+
+// a < b: true, false, or undefined with a NaN.
+Atom compare(MethodEnv* env, Value a, Value b) {
+    if (a.isNumber() && b.isNumber()) {
+        const double left = a.asNumber(), right = b.asNumber();
+        return std::isunordered(left, right) ? Atom::undefined() : Atom::fromBool(left < right);
+    }
+    OrkCore& core = *env->core;
+    return core.compare(a.toAtom(core), b.toAtom(core));
+}
+
+}  // namespace
+
+// --- Conversions
+
+double plainToNumber(MethodEnv* env, Value value) {
+    return Value::loaded(env->core->number(value.atom())).asDouble();
+}
+
+String* toString(MethodEnv* env, Value value) {
+    OrkCore& core = *env->core;
+    if (value.isPlain()) return core.string(value.atom());
+    return value == Value::integer(value.asInt()) ? core.intToString(value.asInt())
+                                                  : core.doubleToString(value.asNumber());
+}
+
+Value coerceSlowly(MethodEnv* env, Value value, Traits* type) {
+    if (type->rep == Rep::kUint) return Value::integer(static_cast<uint32_t>(toInt(env, value)));
+    if (type->rep == Rep::kBoolean) return Value::boolean(toBoolean(value));
+    if (type->rep == Rep::kString)
+        return Value::of(value.isNullOrUndefined() ? nullptr : toString(env, value));
+    if (type->rep == Rep::kObject && value.isObject() && value.object()->traits()->isSubtypeOf(type))
+        return value;
+    if (value.isNullOrUndefined() && type != env->core->traits.voidType) return Value::null();
+    if (type == env->core->traits.object) return value;
+    return Value::of(env->toplevel().coerce(value.toAtom(*env->core), type));
+}
+
+Atom* toAtoms(OrkCore& core, Value* values, size_t count) {
+    auto* atoms = reinterpret_cast<Atom*>(values);
+    for (size_t i = 0; i < count; ++i) atoms[i] = values[i].toAtom(core);
+    return atoms;
+}
+
+// --- Arithmetic
+
+double moduloOfDoubles(double a, double b) {
+    constexpr double kLimit = 0x1p63;
+    if (a > 0 && a < kLimit && b >= 1 && b < kLimit) {
+        const auto left = static_cast<int64_t>(a), right = static_cast<int64_t>(b);
+        if (static_cast<double>(left) == a && static_cast<double>(right) == b)
+            return static_cast<double>(left % right);
+    }
+    return safeFmod(a, b);
+}
+
+Value add(MethodEnv* env, Value a, Value b) {
+    if (Value::areIntegers(a, b)) return addIntegers(a, b);
+    if (a.isNumber() && b.isNumber()) return Value::number(a.asNumber() + b.asNumber());
+    if (a.isString() || b.isString()) {
+        String* left = toString(env, a);
+        return Value::of(String::concat(left, toString(env, b)));
+    }
+    OrkCore& core = *env->core;
+    return Value::of(env->toplevel().add2(a.toAtom(core), b.toAtom(core)));
+}
+
+Value subtract(MethodEnv* env, Value a, Value b) {
+    return Value::areIntegers(a, b) ? subtractIntegers(a, b) : onDoubles(env, a, b, std::minus());
+}
+
+Value multiply(MethodEnv* env, Value a, Value b) {
+    return Value::areIntegers(a, b) ? multiplyIntegers(a, b) : onDoubles(env, a, b, std::multiplies());
+}
+
+Value divide(MethodEnv* env, Value a, Value b) {
+    return onDoubles(env, a, b, std::divides());
+}
+
+Value modulo(MethodEnv* env, Value a, Value b) {
+    return Value::areIntegers(a, b) ? moduloOfIntegers(a, b) : onDoubles(env, a, b, moduloOfDoubles);
+}
+
+// --- Comparisons
+
+bool equals(MethodEnv* env, Value a, Value b) {
+    if (a.isNumber() && b.isNumber()) return a.asNumber() == b.asNumber();
+    OrkCore& core = *env->core;
+    return core.eq(a.toAtom(core), b.toAtom(core));
+}
+
+bool strictEquals(MethodEnv* env, Value a, Value b) {
+    if (a.isPlain() && b.isPlain()) return a == b || env->core->stricteq(a.atom(), b.atom());
+    return a.isNumber() && b.isNumber() && a.asNumber() == b.asNumber();
+}
+
+bool lessThan(MethodEnv* env, Value a, Value b) {
+    return compare(env, a, b) == Atom::fromBool(true);
+}
+
+bool lessEquals(MethodEnv* env, Value a, Value b) {
+    return compare(env, b, a) == Atom::fromBool(false);
+}
+
+bool greaterThan(MethodEnv* env, Value a, Value b) {
+    return lessThan(env, b, a);
+}
+
+bool greaterEquals(MethodEnv* env, Value a, Value b) {
+    return lessEquals(env, b, a);
+}
+
+void throwMemoryRangeError(MethodEnv* env) {
+    env->toplevel().throwRangeError(ErrorId::kInvalidRange);
+}
+
+}  // namespace ork2::late

@@ -1,0 +1,154 @@
+// The conversions and operators of the language on Values, for interpreted and compiled code alike. The usual
+// cases stand here; whatever takes the environment may run a script and throw.
+#pragma once
+
+#include <cstring>
+
+#include "vm2/core/object.h"
+#include "vm2/exec/toplevel.h"
+#include "vm2/exec/value.h"
+
+namespace ork2::late {
+
+// --- Conversions
+
+double plainToNumber(MethodEnv* env, Value value);
+Value coerceSlowly(MethodEnv* env, Value value, Traits* type);
+
+inline double toNumber(MethodEnv* env, Value value) {
+    return value.isNumber() ? value.asNumber() : plainToNumber(env, value);
+}
+
+inline int32_t toInt(MethodEnv* env, Value value) {
+    return value.isInteger() ? value.asInt() : doubleToInt32(toNumber(env, value));
+}
+
+inline bool toBoolean(Value value) {
+    if (value.isPlain())
+        return value.atom().isString() ? !value.string()->empty() : value.word() > Atom::kTagMask;
+    return value.isInteger() ? value != Value::integer(0) : value.asDouble() < 0 || value.asDouble() > 0;
+}
+
+String* toString(MethodEnv* env, Value value);  // never null
+
+inline Value coerce(MethodEnv* env, Value value, Traits* type) {
+    if (!type) return value;
+    if (type->rep == Rep::kInt) return Value::integer(toInt(env, value));
+    if (type->rep == Rep::kNumber) return Value::number(toNumber(env, value));
+    if (value.isObject() && value.object()->traits() == type) return value;
+    return coerceSlowly(env, value, type);
+}
+
+inline void nullCheck(MethodEnv* env, Value value) {
+    if (value.isNullOrUndefined()) [[unlikely]]
+        env->throwNullError(value.atom());
+}
+
+// --- Slots, arguments and results
+
+constexpr Atom::Tag tagOf(Rep pointer) {
+    return pointer == Rep::kString      ? Atom::kString
+           : pointer == Rep::kNamespace ? Atom::kNamespace
+                                        : Atom::kObject;
+}
+
+inline Value fromWord(Rep rep, uint32_t word) {  // of any Rep but kNumber
+    switch (rep) {
+        case Rep::kAtom:
+            return Value::of(Atom::fromWord(word));
+        case Rep::kInt:
+            return Value::integer(static_cast<int32_t>(word));
+        case Rep::kUint:
+            return Value::integer(word);
+        case Rep::kBoolean:
+            return Value::boolean(word);
+        default:
+            return Value::plain(Atom::fromWord(word | tagOf(rep)));
+    }
+}
+
+inline Value load(Rep rep, const void* place) {
+    if (rep != Rep::kNumber) return fromWord(rep, *static_cast<const Slot*>(place));
+    double number;
+    std::memcpy(&number, place, sizeof number);
+    return Value::loaded(number);
+}
+
+// The value is of the type, and that is not Number.
+inline uint32_t toWord(OrkCore& core, Rep rep, Value value) {
+    if (rep == Rep::kAtom) return value.toAtom(core).word();
+    if (rep == Rep::kBoolean) return value.atom().boolValue();
+    return isPointerRep(rep) ? value.word() & ~Atom::kTagMask : value.word();
+}
+
+// A slot of a pointer type is like an atom field whose one tag is 0.
+using PointerField = AtomMember<Atom, 1, 1>;
+
+inline void storeSlot(OrkCore& core, Rep rep, void* place, Value value) {
+    if (rep == Rep::kNumber) {
+        std::memcpy(place, &value, sizeof value);
+    } else if (rep == Rep::kAtom) {
+        *static_cast<AtomField*>(place) = value.toAtom(core);
+    } else if (isPointerRep(rep)) {
+        *static_cast<PointerField*>(place) = Atom::fromWord(toWord(core, rep, value));
+    } else {
+        *static_cast<Slot*>(place) = toWord(core, rep, value);
+    }
+}
+
+inline void* placeIn(const ScriptObject* object, uint32_t offset) {
+    return ::fromWord(::toWord(object) + offset);
+}
+
+// Turns a row of values into a row of atoms, in the same place.
+Atom* toAtoms(OrkCore& core, Value* values, size_t count);
+
+// --- Arithmetic
+
+inline Value addIntegers(Value a, Value b) {
+    const int64_t sum = a.asInteger() + b.asInteger();
+    return Value::fits(sum) ? Value::integer(sum) : Value::number(static_cast<double>(sum));
+}
+
+inline Value subtractIntegers(Value a, Value b) {
+    const int64_t difference = a.asInteger() - b.asInteger();
+    return Value::fits(difference) ? Value::integer(difference)
+                                   : Value::number(static_cast<double>(difference));
+}
+
+inline Value multiplyIntegers(Value a, Value b) {
+    int64_t product;
+    const bool exact =
+        !__builtin_mul_overflow(a.asInteger(), b.asInteger(), &product) && Value::fits(product);
+    const bool isNegativeZero = !product && (a.asInteger() | b.asInteger()) < 0;
+    return exact && !isNegativeZero ? Value::integer(product) : Value::number(a.asNumber() * b.asNumber());
+}
+
+double moduloOfDoubles(double a, double b);
+
+inline Value moduloOfIntegers(Value a, Value b) {
+    if (a.asInteger() >= 0 && b.asInteger() > 0) return Value::integer(a.asInteger() % b.asInteger());
+    return Value::number(moduloOfDoubles(a.asNumber(), b.asNumber()));
+}
+
+// Of any two values. Where one is a double so is the result, unless `add` joins texts.
+Value add(MethodEnv* env, Value a, Value b);
+Value subtract(MethodEnv* env, Value a, Value b);
+Value multiply(MethodEnv* env, Value a, Value b);
+Value divide(MethodEnv* env, Value a, Value b);
+Value modulo(MethodEnv* env, Value a, Value b);
+
+// --- Comparisons of any two values
+
+bool equals(MethodEnv* env, Value a, Value b);
+bool strictEquals(MethodEnv* env, Value a, Value b);
+bool lessThan(MethodEnv* env, Value a, Value b);
+bool lessEquals(MethodEnv* env, Value a, Value b);
+bool greaterThan(MethodEnv* env, Value a, Value b);
+bool greaterEquals(MethodEnv* env, Value a, Value b);
+
+// --- Domain memory
+
+[[noreturn]] void throwMemoryRangeError(MethodEnv* env);
+
+}  // namespace ork2::late

@@ -1,0 +1,308 @@
+#include "vm2/exec/late/properties.h"
+
+#include <typeinfo>
+
+#include "vm2/classes/arrays/array.h"
+#include "vm2/classes/arrays/vector.h"
+#include "vm2/core/e4x_object.h"
+#include "vm2/exec/late/calls.h"
+#include "vm2/exec/late/operations.h"
+
+namespace ork2::late {
+
+namespace {
+
+// No C++ class gives its properties a meaning of their own.
+bool isPlainAndDynamic(const ScriptObject& object) {
+    return object.isDynamic() && typeid(object) == typeid(ScriptObject);
+}
+
+Site::Access accessOf(MethodEnv* env, const ScriptObject& object, const Site& site, Use use) {
+    const Binding binding = site.binding;
+    if (!binding) {
+        const Multiname& name = site.name;
+        const bool isPlainName = name.isBinding() && name.containsNamespace(env->core->publicNamespace) &&
+                                 !name.name->hasCachedIndex();
+        return isPlainName && isPlainAndDynamic(object) ? Site::Access::kTable : Site::Access::kGeneral;
+    }
+    if (use == Use::kWrite ? binding.kind() == Binding::kVariable : binding.isSlot())
+        return Site::Access::kSlot;
+    const bool isCall = use == Use::kWrite  ? binding.hasSetter()
+                        : use == Use::kRead ? binding.hasGetter()
+                                            : binding.isMethod();
+    return isCall ? Site::Access::kMethod : Site::Access::kGeneral;
+}
+
+Hashtable::Pair* findOwnProperty(const ScriptObject& object, Site& site) {
+    const Hashtable& table = object.getTable();
+    const Atom key = Atom::fromString(site.name.name);
+    if (Hashtable::Pair* pair = table.findAt(site.offset, key)) return pair;
+    Hashtable::Pair* pair = table.find(key);
+    if (pair) site.offset = table.indexOf(pair);
+    return pair;
+}
+
+Value getByName(MethodEnv* env, Value object, const Multiname& name) {
+    const Toplevel& toplevel = env->toplevel();
+    const Atom receiver = object.toAtom(*env->core);
+    return Value::of(toplevel.getproperty(receiver, name, toplevel.toVTable(receiver)));
+}
+
+void setByName(MethodEnv* env, Value object, const Multiname& name, Value value) {
+    const Toplevel& toplevel = env->toplevel();
+    const Atom receiver = object.toAtom(*env->core);
+    toplevel.setproperty(receiver, name, value.toAtom(*env->core), toplevel.toVTable(receiver));
+}
+
+// --- Keys
+
+std::optional<uint32_t> indexOf(Value key) {
+    if (key.isInteger()) return key == Value::integer(key.word()) ? std::optional(key.word()) : std::nullopt;
+    if (!key.isDouble()) return std::nullopt;
+    const auto index = static_cast<uint32_t>(roundToInt64(key.asDouble()));
+    return index == key.asDouble() ? std::optional(index) : std::nullopt;
+}
+
+// A dictionary takes an object itself as the key.
+bool isObjectKey(const Site& site, Value object, Value key) {
+    return key.isObject() && object.isObject() && !site.name.hasRuntimeNamespace() &&
+           OrkCore::isDictionary(object.atom());
+}
+
+// Keeps the numbers of typed vectors out of boxes.
+Value getByIndex(OrkCore& core, ScriptObject& object, uint32_t index) {
+    const Traits* type = object.traits();
+    if (type == core.traits.array)
+        return Value::of(static_cast<ArrayObject&>(object)._getUintProperty(index));
+    if (type == core.traits.doubleVector)
+        return Value::loaded(static_cast<DoubleVectorObject&>(object).get(index));
+    if (type == core.traits.intVector)
+        return Value::integer(static_cast<IntVectorObject&>(object).get(index));
+    if (type == core.traits.uintVector)
+        return Value::integer(static_cast<UIntVectorObject&>(object).get(index));
+    return Value::of(object.getUintProperty(index));
+}
+
+void setByIndex(MethodEnv* env, ScriptObject& object, uint32_t index, Value value) {
+    OrkCore& core = *env->core;
+    const Traits* type = object.traits();
+    if (type == core.traits.array) {
+        static_cast<ArrayObject&>(object)._setUintProperty(index, value.toAtom(core));
+    } else if (type == core.traits.doubleVector) {
+        static_cast<DoubleVectorObject&>(object).set(index, toNumber(env, value));
+    } else if (type == core.traits.intVector) {
+        static_cast<IntVectorObject&>(object).set(index, toInt(env, value));
+    } else if (type == core.traits.uintVector) {
+        static_cast<UIntVectorObject&>(object).set(index, static_cast<uint32_t>(toInt(env, value)));
+    } else {
+        object.setUintProperty(index, value.toAtom(core));
+    }
+}
+
+// Can the text only name a dynamic property of a plain object? The site remembers that about the type.
+bool namesDynamicProperty(const ScriptObject& object, const String* name, Site& site) {
+    Traits* type = object.traits();
+    if (type != site.type) {
+        site.type = type;
+        site.access = isPlainAndDynamic(object) ? Site::Access::kTable : Site::Access::kGeneral;
+    }
+    return site.access == Site::Access::kTable && !type->base && !type->bindings.getName(name);
+}
+
+}  // namespace
+
+// --- By a fixed name
+
+void bindSite(MethodEnv* env, const ScriptObject& object, Site& site, Use use) {
+    Traits* type = object.traits();
+    site.binding = env->toplevel().getBinding(type, site.name);
+    site.type = type;
+    site.access = accessOf(env, object, site, use);
+    if (site.access == Site::Access::kSlot) {
+        const Traits::SlotInfo& slot = type->slots()[site.binding.index()];
+        site.offset = slot.offset;
+        site.rep = slot.rep;
+        site.slotType = slot.type;
+    } else if (site.access == Site::Access::kMethod) {
+        site.offset = use == Use::kWrite ? site.binding.setterId() : site.binding.index();
+    }
+}
+
+const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& site) {
+    for (const ScriptObject* holder = &object; holder; holder = holder->delegate) {
+        if (!holder->isDynamic()) continue;
+        if (const Hashtable::Pair* pair = findOwnProperty(*holder, site)) return pair;
+    }
+    return nullptr;
+}
+
+Value getProperty(MethodEnv* env, Value object, Site* site) {
+    if (!object.isObject()) [[unlikely]] {
+        if (object.isString() && site->name.name == env->core->names.length && site->name.isBinding() &&
+            site->name.containsNamespace(env->core->publicNamespace)) {
+            return Value::integer(object.string()->length());
+        }
+        return getByName(env, object, site->name);
+    }
+    ScriptObject& target = *object.object();
+    if (target.traits() != site->type) bindSite(env, target, *site, Use::kRead);
+    switch (site->access) {
+        case Site::Access::kSlot:
+            return load(site->rep, placeIn(&target, site->offset));
+        case Site::Access::kTable: {
+            const Hashtable::Pair* pair = findDynamicProperty(target, *site);
+            return pair ? Value::of(pair->value.get()) : Value::undefined();
+        }
+        case Site::Access::kMethod: {
+            Value receiver = object;
+            return callChecked(target.vtable->method(site->offset), 0, &receiver);
+        }
+        default:
+            return Value::of(
+                env->toplevel().getproperty(object.atom(), site->name, target.vtable, site->binding));
+    }
+}
+
+void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
+    if (!object.isObject()) [[unlikely]]
+        return setByName(env, object, site->name, value);
+    ScriptObject& target = *object.object();
+    OrkCore& core = *env->core;
+    if (target.traits() != site->type) bindSite(env, target, *site, Use::kWrite);
+    switch (site->access) {
+        case Site::Access::kSlot: {
+            // The conversion may run a script that comes by this site with another object.
+            const Rep rep = site->rep;
+            void* place = placeIn(&target, site->offset);
+            return storeSlot(core, rep, place, coerce(env, value, site->slotType));
+        }
+        case Site::Access::kTable: {
+            const Atom atom = value.toAtom(core);
+            Hashtable::Pair* pair = findOwnProperty(target, *site);
+            return pair ? void(pair->value = atom)
+                        : target.getTable().add(Atom::fromString(site->name.name), atom);
+        }
+        case Site::Access::kMethod: {
+            Value args[] = {object, value};
+            return void(callChecked(target.vtable->method(site->offset), 1, args));
+        }
+        default:
+            return env->toplevel().setproperty(object.atom(), site->name, value.toAtom(core), target.vtable,
+                                               site->binding);
+    }
+}
+
+// --- By a name from the stack
+
+Multiname completeName(MethodEnv* env, const Site& site, const Value* parts) {
+    Multiname name = site.name;
+    OrkCore& core = *env->core;
+    if (name.hasRuntimeName()) {
+        const Value key = parts[name.hasRuntimeNamespace()];
+        if (key.isObject() && core.isQName(key.atom())) {
+            name = static_cast<E4XObject*>(key.object())->multiname();
+            if (site.name.isAttribute()) name.setFlag(Multiname::kAttribute);
+            return name;
+        }
+        name.setName(core.internString(toString(env, key)));
+    }
+    if (name.hasRuntimeNamespace()) name.setNamespace(env->internRtns(parts[0].toAtom(core)));
+    return name;
+}
+
+Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
+    if (object.isObject()) [[likely]] {
+        ScriptObject& target = *object.object();
+        if (const std::optional<uint32_t> index = indexOf(key)) return getByIndex(*env->core, target, *index);
+        if (key.isString()) {
+            key = Value::of(env->core->internString(key.string()));
+            if (namesDynamicProperty(target, key.string(), *site)) {
+                return Value::of(target.ScriptObject::getAtomProperty(key.atom()));
+            }
+        }
+    }
+    Value operands[] = {object, key};
+    return getPropertyByStack(env, operands, nullptr, site);
+}
+
+void setElement(MethodEnv* env, Value object, Value key, Value value, Site* site) {
+    if (object.isObject()) [[likely]] {
+        ScriptObject& target = *object.object();
+        if (const std::optional<uint32_t> index = indexOf(key)) return setByIndex(env, target, *index, value);
+        if (key.isString()) {
+            key = Value::of(env->core->internString(key.string()));
+            if (namesDynamicProperty(target, key.string(), *site)) {
+                return target.ScriptObject::setAtomProperty(key.atom(), value.toAtom(*env->core));
+            }
+        }
+    }
+    Value operands[] = {object, key, value};
+    setPropertyByStack(env, operands, nullptr, site);
+}
+
+// --- The routines of operations.def
+
+Value getPropertyByStack(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    if (isObjectKey(*site, operands[0], operands[1]))
+        return Value::of(operands[0].object()->getAtomProperty(operands[1].atom()));
+    return getByName(env, operands[0], completeName(env, *site, operands + 1));
+}
+
+Value setPropertyByStack(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    const Value value = operands[1 + namePartCount(*site)];
+    if (isObjectKey(*site, operands[0], operands[1])) {
+        operands[0].object()->setAtomProperty(operands[1].atom(), value.toAtom(*env->core));
+    } else {
+        setByName(env, operands[0], completeName(env, *site, operands + 1), value);
+    }
+    return Value::undefined();
+}
+
+Value initProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    const Multiname name = completeName(env, *site, operands + 1);
+    const Atom object = operands[0].toAtom(*env->core),
+               value = operands[1 + namePartCount(*site)].toAtom(*env->core);
+    env->initproperty(object, name, value, env->toplevel().toVTable(object));
+    return Value::undefined();
+}
+
+Value deleteProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    OrkCore& core = *env->core;
+    if (site->name.hasRuntimeName()) {
+        const Value key = operands[namePartCount(*site)];
+        if (isObjectKey(*site, operands[0], key))
+            return Value::boolean(operands[0].object()->deleteAtomProperty(key.atom()));
+        if (key.isObject() && core.isXMLList(key.atom()))
+            env->toplevel().throwTypeError(ErrorId::kDeleteUnsupported, key.object()->traits());
+    }
+    const Multiname name = completeName(env, *site, operands + 1);
+    return Value::boolean(env->delproperty(operands[0].toAtom(core), name));
+}
+
+Value getSuper(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    const Multiname name = completeName(env, *site, operands + 1);
+    return Value::of(env->getsuper(operands[0].toAtom(*env->core), name));
+}
+
+Value setSuper(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    const Multiname name = completeName(env, *site, operands + 1);
+    env->setsuper(operands[0].toAtom(*env->core), name,
+                  operands[1 + namePartCount(*site)].toAtom(*env->core));
+    return Value::undefined();
+}
+
+Value getDescendants(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    const Multiname name = completeName(env, *site, operands + 1);
+    nullCheck(env, operands[0]);
+    return Value::of(env->getdescendants(operands[0].toAtom(*env->core), name));
+}
+
+// The object is not counted here: its script's environment holds it for as long as this one lives.
+ScriptObject* findBoundDefinition(MethodEnv* env, Site* site) {
+    ScriptObject* global = env->finddef(site->name);
+    env->toplevel().coerceobj(global, site->type);
+    env->vtable->poolEnv->definitions[site->count] = ::toWord(global);
+    return global;
+}
+
+}  // namespace ork2::late

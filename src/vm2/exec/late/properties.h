@@ -1,0 +1,41 @@
+// Properties that no static type binds. A Site remembers the short way for the type that it met last.
+#pragma once
+
+#include "vm2/exec/late/operators.h"
+#include "vm2/exec/late/site.h"
+
+namespace ork2::late {
+
+// --- By the site's fixed name
+
+Value getProperty(MethodEnv* env, Value object, Site* site);
+void setProperty(MethodEnv* env, Value object, Value value, Site* site);
+
+// --- By a key from the stack, in the site's namespaces, which include the public one
+
+Value getElement(MethodEnv* env, Value object, Value key, Site* site);
+void setElement(MethodEnv* env, Value object, Value key, Value value, Site* site);
+
+// --- For the routines of operations.def
+
+enum class Use : uint8_t { kRead, kWrite, kCall };
+
+// Makes the site hold for the object's type.
+void bindSite(MethodEnv* env, const ScriptObject& object, Site& site, Use use);
+
+// Of a plain object or its prototypes; null when none has it. The site holds for the object, with
+// Access::kTable.
+const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& site);
+
+// The site's name with its parts from the stack, where they lie from `parts` on.
+Multiname completeName(MethodEnv* env, const Site& site, const Value* parts);
+
+inline uint32_t namePartCount(const Site& site) {
+    return site.name.hasRuntimeNamespace() + site.name.hasRuntimeName();
+}
+
+// The global object of the script that the verifier has found a name in. `count` of the site is the name's
+// index.
+ScriptObject* findBoundDefinition(MethodEnv* env, Site* site);
+
+}  // namespace ork2::late

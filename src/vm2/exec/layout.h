@@ -1,0 +1,50 @@
+// Where the machine's objects keep what code reads without calling C++, in bytes from their start.
+#pragma once
+
+#include <cstddef>
+
+#include "vm2/classes/arrays/array.h"
+#include "vm2/classes/arrays/vector.h"
+#include "vm2/core/domain.h"
+
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Winvalid-offsetof"  // none has a virtual base
+
+namespace ork2 {
+
+// A pointer field has eight bytes, and but for kElementsData and kMemoryBase its upper half is zero.
+struct Layout {
+    static constexpr int32_t kObjectVTable = offsetof(ScriptObject, vtable);
+
+    static constexpr int32_t kVTableTraits = offsetof(VTable, traits), kVTableBase = offsetof(VTable, base),
+                             kVTableScope = offsetof(VTable, scope),
+                             kVTablePoolEnv = offsetof(VTable, poolEnv), kVTableInit = offsetof(VTable, init),
+                             kVTableInstances = offsetof(VTable, ivtable), kVTableMethods = sizeof(VTable);
+    static constexpr int32_t kScopeValues = sizeof(ScopeChain);
+    static constexpr int32_t kTraitsInstanceSize = offsetof(Traits, sizeofInstance);
+    static constexpr int32_t kEnvEntry = offsetof(MethodEnv, impl), kEnvVTable = offsetof(MethodEnv, vtable),
+                             kEnvInvocations = offsetof(MethodEnv, invocationCount);
+    static constexpr int32_t kPoolEnvDefinitions = offsetof(PoolEnv, definitions),
+                             kPoolEnvDomainEnv = offsetof(PoolEnv, domainEnv),
+                             kDomainEnvDomain = offsetof(DomainEnv, domain);
+    static constexpr int32_t kMemoryBase = offsetof(Domain, memoryBase),
+                             kMemorySize = offsetof(Domain, memorySize);
+
+    // The length shares its word with flags; the units' address is a word.
+    static constexpr int32_t kStringUnits = offsetof(String, units_),
+                             kStringLength = kStringUnits - sizeof(uint32_t);
+    static constexpr uint32_t kStringLengthMask = String::kMaxLength;
+
+    static constexpr int32_t kElementsData = offsetof(AtomArray, first_),
+                             kElementsCount = offsetof(AtomArray, count_);
+    static constexpr int32_t kArrayElements = offsetof(ArrayObject, dense_),
+                             kArrayLength = offsetof(ArrayObject, length_);
+    static constexpr int32_t kVectorElements = offsetof(IntVectorObject, elements),
+                             kVectorLength = kVectorElements + kElementsCount;
+    static_assert(kVectorElements == offsetof(DoubleVectorObject, elements) &&
+                  kVectorElements == offsetof(ObjectVectorObject, elements));
+};
+
+}  // namespace ork2
+
+#pragma GCC diagnostic pop

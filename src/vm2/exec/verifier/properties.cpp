@@ -1,0 +1,163 @@
+// The rules for reading and writing properties. A name that the object's static type binds becomes a slot or
+// a call; every other is looked up when the instruction runs.
+#include "vm2/exec/late/site.h"
+#include "vm2/exec/toplevel.h"
+#include "vm2/exec/verifier/verifier.h"
+
+namespace ork2 {
+
+// `operands` counts the object and what lies above the parts of the name; the answer counts those parts too.
+uint32_t Verifier::checkNameOperands(const Multiname& name, uint64_t operands, uint32_t results) {
+    checkStack(operands + name.hasRuntimeName() + name.hasRuntimeNamespace(), results);
+    uint32_t depth = std::max(static_cast<uint32_t>(operands), 1u);
+    if (name.hasRuntimeName()) {
+        if (name.isQualified()) checkType(below(depth), types_.string);
+        ++depth;
+    }
+    if (name.hasRuntimeNamespace()) checkType(below(depth), types_.namespaceType);
+    return static_cast<uint32_t>(operands) + name.hasRuntimeName() + name.hasRuntimeNamespace();
+}
+
+Binding Verifier::bindingOf(Traits* type, const Multiname& name) {
+    if (!type) return {};
+    type->resolveSignatures(toplevel_);
+    return toplevel_->getBinding(type, name);
+}
+
+bool Verifier::isElementName(const Multiname& name) const {
+    return name.hasRuntimeName() && !name.hasRuntimeNamespace() && !name.isAttribute() &&
+           name.containsNamespace(core_.publicNamespace);
+}
+
+// The type of the elements, when a Vector of int, uint or Number is indexed by an integer.
+Traits* Verifier::typedElementOf(const Multiname& name, uint32_t object) const {
+    if (!isElementName(name) || !state_[object + 1].isInteger()) return nullptr;
+    const Traits* type = state_[object].traits;
+    if (type == types_.intVector) return types_.intType;
+    if (type == types_.uintVector) return types_.uintType;
+    return type == types_.doubleVector ? types_.number : nullptr;
+}
+
+void Verifier::getProperty(const Multiname& name, uint32_t operands) {
+    const uint32_t object = below(operands);
+    Traits* owner = state_[object].traits;
+    const Binding binding = bindingOf(owner, name);
+    if (binding.isSlot()) return getSlot(object, owner, binding.index());
+    if (binding.hasGetter()) return callMember(owner, name, binding, binding.getterId(), 0);
+
+    Traits* element = typedElementOf(name, object);
+    if (element) {
+        nullCheck(object);
+        sink_.emitGetTypedElement(object, element->rep);
+    } else if (isElementName(name)) {
+        sink_.emitGetElement(newSite(name), object);
+    } else if (name.isRuntime()) {
+        sink_.emitLate(LateOp::kGetProperty, newSite(name), object, operands);
+    } else {
+        sink_.emitGetProperty(newSite(name), object);
+    }
+    replace(operands, element);
+}
+
+void Verifier::setProperty(bool initializes) {
+    const Multiname& name = checkMultiname(instruction_.first);
+    const uint32_t operands = checkNameOperands(name, 2, 0), object = below(operands);
+    Traits* owner = state_[object].traits;
+    const Binding binding = bindingOf(owner, name);
+    if (binding.hasSetter()) {
+        callMember(owner, name, binding, binding.setterId(), 1);
+        return pop();
+    }
+
+    if (binding.kind() == Binding::kVariable ||
+        (binding.isSlot() && initializes && owner->init == &method_)) {
+        setSlot(object, top(), owner, binding.index());
+    } else if (Traits* element = typedElementOf(name, object)) {
+        nullCheck(object);
+        coerce(top(), element);
+        sink_.emitSetTypedElement(object, element->rep);
+    } else if (initializes) {
+        sink_.emitLate(LateOp::kInitProperty, newSite(name), object, operands);
+    } else if (isElementName(name)) {
+        sink_.emitSetElement(newSite(name), object);
+    } else if (name.isRuntime()) {
+        sink_.emitLate(LateOp::kSetProperty, newSite(name), object, operands);
+    } else {
+        sink_.emitSetProperty(newSite(name), object);
+    }
+    pop(operands);
+}
+
+void Verifier::accessLate(LateOp op, Traits* result) {
+    const Multiname& name = checkMultiname(instruction_.first);
+    callLate(op, newSite(name), checkNameOperands(name, 1, 1), result);
+}
+
+// --- Of the base class
+
+Traits* Verifier::checkSuperReceiver(uint32_t slot) {
+    Traits* base = method_.declaringTraits->base;
+    if (!base) fail(ErrorId::kIllegalSuper, &method_);
+    base->resolveSignatures(toplevel_);
+    coerce(slot, base);
+    nullCheck(slot);
+    return base;
+}
+
+void Verifier::getSuper() {
+    const Multiname& name = checkMultiname(instruction_.first);
+    const uint32_t operands = checkNameOperands(name, 1, 1);
+    if (name.isAttribute()) fail(ErrorId::kIllegalNameForOpcode, name);
+    Traits* base = checkSuperReceiver(below(operands));
+    const Binding binding = bindingOf(base, name);
+    if (binding.isSlot()) {
+        getSlot(top(), base, binding.index());
+    } else if (binding.hasGetter()) {
+        callEarly({EarlyCall::kSuper, base->methods()[binding.getterId()], 0, binding.getterId()});
+    } else {
+        callLate(LateOp::kGetSuper, newSite(name), operands);
+    }
+}
+
+void Verifier::setSuper() {
+    const Multiname& name = checkMultiname(instruction_.first);
+    const uint32_t operands = checkNameOperands(name, 2, 0);
+    if (name.isAttribute()) fail(ErrorId::kIllegalNameForOpcode, name);
+    Traits* base = checkSuperReceiver(below(operands));
+    const Binding binding = bindingOf(base, name);
+    if (binding.kind() == Binding::kVariable) {
+        setSlot(below(2), top(), base, binding.index());
+        return pop(2);
+    }
+    if (binding.hasSetter()) {
+        callEarly({EarlyCall::kSuper, base->methods()[binding.setterId()], 1, binding.setterId()});
+    } else {
+        callLate(LateOp::kSetSuper, newSite(name), operands);
+    }
+    pop();
+}
+
+// --- Slots
+
+void Verifier::checkSlot(Traits* owner, uint32_t index) {
+    if (owner && !pool_.canUseSlotIds(owner)) fail(ErrorId::kIllegalEarlyBinding, owner);
+    const uint32_t count = owner ? owner->slotCount : 0;
+    if (index >= count) fail(ErrorId::kSlotRange, index + 1, count, owner);
+    owner->resolveSignatures(toplevel_);
+}
+
+void Verifier::getSlot(uint32_t object, Traits* owner, uint32_t index) {
+    if (owner->isInterface()) fail(ErrorId::kIllegalEarlyBinding, owner);
+    nullCheck(object);
+    sink_.emitGetSlot(object, owner, index);
+    state_[object] = {owner->slots()[index].type};
+}
+
+void Verifier::setSlot(uint32_t object, uint32_t value, Traits* owner, uint32_t index) {
+    if (owner->isInterface()) fail(ErrorId::kIllegalEarlyBinding, owner);
+    nullCheck(object);
+    coerce(value, owner->slots()[index].type);
+    sink_.emitSetSlot(object, value, owner, index);
+}
+
+}  // namespace ork2
