@@ -1,0 +1,73 @@
+#include "vm2/classes/objects/object.h"
+
+#include "vm2/classes/objects/object.natives.h"
+#include "vm2/exec/native.h"
+
+namespace ork2 {
+namespace {
+
+String* internName(OrkCore& core, String* name) {
+    return name ? core.internString(name) : core.names.null;
+}
+
+}  // namespace
+
+ObjectClass::ObjectClass(VTable* vtable) : ClassClosure(vtable) {
+    prototype = newScriptObject(ivtable(), nullptr);
+}
+
+void ObjectClass::linkPrototypes() {
+    toplevel().delegate = prototype;
+    delegate = toplevel().builtinClass(CoreClass::kClass)->prototype;
+}
+
+Atom ObjectClass::construct(int32_t argc, Atom* argv) {
+    return argc >= 1 && !argv[1].isNullOrUndefined() ? argv[1] : toplevel().newObject()->atom();
+}
+
+Atom ClassClass::construct(int32_t, Atom*) {
+    toplevel().throwTypeError(ErrorId::kNotAConstructor, "Class$");
+}
+
+bool ObjectNatives::_hasOwnProperty(NativeCall& call, ObjectClass*, Atom o, String* name) {
+    if (o.isNullOrUndefined()) return false;
+    name = internName(call.core, name);
+    if (call.toplevel().toTraits(o)->findBinding(name, call.core.publicNamespace)) return true;
+    return o.isObject() && o.object()->hasAtomProperty(name->atom());
+}
+
+bool ObjectNatives::_propertyIsEnumerable(NativeCall& call, ObjectClass*, Atom o, String* name) {
+    name = internName(call.core, name);
+    if (o.isNamespace()) return name == call.core.names.uri || name == call.core.names.prefix;
+    return o.isObject() && o.object()->getAtomPropertyIsEnumerable(name->atom());
+}
+
+void ObjectNatives::_setPropertyIsEnumerable(NativeCall& call, ObjectClass* self, Atom o, String* name,
+                                             bool enumerable) {
+    name = internName(call.core, name);
+    if (!o.isObject())
+        call.toplevel().throwReferenceError(ErrorId::kCannotCreateProperty, name, self->traits());
+    o.object()->setAtomPropertyIsEnumerable(name->atom(), enumerable);
+}
+
+bool ObjectNatives::_isPrototypeOf(NativeCall& call, ObjectClass*, Atom o, Atom value) {
+    if (value.isNullOrUndefined()) return false;
+    for (const ScriptObject* object = call.toplevel().toPrototype(value); object; object = object->delegate) {
+        if (object->atom() == o) return true;
+    }
+    return false;
+}
+
+String* ObjectNatives::_toString(NativeCall& call, ObjectClass*, Atom o) {
+    Traits* type = call.toplevel().toTraits(o);
+    if (type->itraits && type->isSubtypeOf(call.core.traits.classType)) {
+        return call.core.concatStrings({"[class ", type->itraits->name, "]"});
+    }
+    return call.core.concatStrings({"[object ", type->name, "]"});
+}
+
+Atom ClassNatives::get_prototype(NativeCall&, ClassClosure* self) {
+    return self->prototype ? self->prototype->atom() : Atom::undefined();
+}
+
+}  // namespace ork2

@@ -1,0 +1,148 @@
+// The instructions that make classes, functions and objects.
+
+#include "vm2/classes/arrays/array.h"
+#include "vm2/core/pool.h"
+#include "vm2/exec/env.h"
+#include "vm2/exec/toplevel.h"
+
+namespace ork2 {
+namespace {
+
+VTable* resolvedTable(Traits* traits, VTable* base, ScopeChain* scope, const VTable& maker) {
+    VTable* table = VTable::make(traits, base, scope, maker.poolEnv, maker.toplevel);
+    table->resolveSignatures();
+    return table;
+}
+
+// What the maker's code sees at this moment. The maker is the innermost method, so its own default namespace
+// is at hand without a search.
+ScopeChain* captureScopes(const MethodEnv& maker, Traits* traits, std::span<const Atom> scopes) {
+    const ScopeChain* outer = maker.vtable->scope;
+    Namespace* defaultXmlNamespace = maker.method->is(MethodInfo::kSetDxns)
+                                         ? currentDefaultXmlNamespace(*maker.core)
+                                         : outer->defaultXmlNamespace.get();
+    return ScopeChain::make(*maker.core, traits->scope, outer, scopes, defaultXmlNamespace);
+}
+
+void checkBaseClass(const Toplevel& toplevel, const Traits* instances, const ClassClosure* base) {
+    if (!base) {
+        if (instances->base) toplevel.throwTypeError(ErrorId::kNullReference);
+    } else if (!base->ivtable() || base->instanceTraits() != instances->base) {
+        toplevel.throwVerifyError(ErrorId::kWrongBaseClass);
+    }
+}
+
+ClassClosure* newClassObject(VTable* table) {
+    const NativeClass* native = table->traits->nativeInfo;
+    ClassClosure* made = native ? native->createClass(table) : newScriptObject<ClassClosure>(table);
+    if (native) table->ivtable->factory = made;
+    if (!made->prototype && made->wantsPrototype()) made->createVanillaPrototype();
+    return made;
+}
+
+void registerCoreClass(Toplevel& toplevel, MethodInfo* classInit, ClassClosure* made) {
+    ConstantPool& pool = *toplevel.core().builtinPool;
+    if (classInit->pool != &pool) return;
+    for (uint32_t id = 0; id < kCoreClassCount; ++id) {
+        if (pool.classInits[id] == classInit) toplevel.setBuiltinClass(CoreClass(id), made);
+    }
+}
+
+ScriptObject* newScopeObject(VTable* table) {
+    ScriptObject* object = newScriptObject(table, nullptr);
+    table->traits->applySlotDefaults(object);
+    return object;
+}
+
+}  // namespace
+
+ClassClosure* MethodEnv::newclass(MethodInfo* classInit, ClassClosure* base,
+                                  std::span<const Atom> scopes) const {
+    const PseudoFrame frame(*core, "[newclass]");
+    Toplevel& top = toplevel();
+    Traits* statics = classInit->declaringTraits;
+    Traits* instances = statics->itraits;
+    checkBaseClass(top, instances, base);
+    statics->resolveSignatures(&top);
+    instances->resolveSignatures(&top);
+
+    ScopeChain* classScope = captureScopes(*this, statics, scopes);
+    ScopeChain* instanceScope =
+        ScopeChain::make(*core, instances->scope, classScope, {}, classScope->defaultXmlNamespace);
+    VTable* instanceTable =
+        resolvedTable(instances, base ? base->ivtable() : nullptr, instanceScope, *vtable);
+    if (instances == core->traits.object) top.objectTable = instanceTable;
+    if (instances == core->traits.classType) top.classTable = instanceTable;
+    VTable* classTable = resolvedTable(statics, top.classTable, classScope, *vtable);
+    classTable->ivtable = instanceTable;
+
+    ClassClosure* made = newClassObject(classTable);
+    registerCoreClass(top, classInit, made);
+    if (ScriptObject* prototype = made->prototype) {
+        if (base) prototype->delegate = base->prototype;
+        prototype->defineHiddenProperty(core->names.constructor->atom(), made->atom());
+    }
+    instanceScope->set(classScope->size(), made->atom());
+    if (ClassClosure* classClass = top.builtinClass(CoreClass::kClass))
+        made->delegate = classClass->prototype;
+
+    classTable->init->coerceEnter(made->atom());
+    return made;
+}
+
+ClassClosure* MethodEnv::newfunction(MethodInfo* function, std::span<const Atom> scopes) const {
+    Toplevel& top = toplevel();
+    Traits* type = function->declaringTraits;
+    // The type of a class or script would not hold a function object.
+    if (function->is(MethodInfo::kBound) || type->base != core->traits.function) {
+        top.throwVerifyError(ErrorId::kAlreadyBound, function, type);
+    }
+    ClassClosure* functionClass = top.builtinClass(CoreClass::kFunction);
+    VTable* table =
+        resolvedTable(type, functionClass->ivtable(), captureScopes(*this, type, scopes), *vtable);
+    table->ivtable = top.objectTable;
+    table->constructorEntry = gcNew<MethodEnv>(core->gc, 0, function, table);
+
+    auto* made = newScriptObject<ClassClosure>(table, functionClass->prototype.get());
+    made->prototypeIsDue_ = true;
+    table->constructorEntry->closure = made;
+    return made;
+}
+
+ScriptObject* MethodEnv::newcatch(Traits* scopeTraits) const {
+    if (scopeTraits == core->traits.object) return toplevel().newObject();
+    return newScopeObject(resolvedTable(scopeTraits, nullptr, vtable->scope, *vtable));
+}
+
+ScriptObject* MethodEnv::newactivation() {
+    if (!activation_) {
+        if (!method->activationTraits) toplevel().throwVerifyError(ErrorId::kCorruptKob);
+        activation_ = resolvedTable(method->activationTraits, nullptr, vtable->scope, *vtable);
+    }
+    return newScopeObject(activation_);
+}
+
+// From the last pair to the first: of two with the same name the first stays.
+ScriptObject* MethodEnv::op_newobject(std::span<const Atom> namesAndValues) const {
+    ScriptObject* object = toplevel().newObject(uint32_t(namesAndValues.size()) + 1);
+    for (size_t i = namesAndValues.size(); i >= 2; i -= 2) {
+        object->ScriptObject::setAtomProperty(core->intern(namesAndValues[i - 2])->atom(),
+                                              namesAndValues[i - 1]);
+    }
+    return object;
+}
+
+ArrayObject* MethodEnv::createRest(int32_t argc, const Atom* argv) const {
+    const int32_t declared = std::min(argc, method->paramCount);
+    return ArrayObject::make(toplevel(), {argv + 1 + declared, size_t(argc - declared)});
+}
+
+ArrayObject* MethodEnv::createArguments(int32_t argc, const Atom* argv) {
+    ArrayObject* arguments = ArrayObject::make(toplevel(), {argv + 1, size_t(argc)});
+    ScriptObject* callee =
+        method->is(MethodInfo::kBound) ? toplevel().newMethodClosure(this, argv[0]) : closure.get();
+    arguments->defineHiddenProperty(core->names.callee->atom(), Atom::fromObject(callee));
+    return arguments;
+}
+
+}  // namespace ork2
