@@ -23,11 +23,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-struct Failure {
-    int line;
-    std::string text;
-};
-
 void write(const fs::path& path, const odc::Bytes& bytes) {
     std::ofstream(path, std::ios::binary)
         .write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
@@ -66,7 +61,7 @@ void send(StandalonePlayer& player, const odc::Input& input) {
     }
 }
 
-std::vector<std::string> play(const odc::Movie& movie, const fs::path& folder) {
+std::string play(const odc::Movie& movie, const fs::path& folder) {
     write(folder / "test.zmv", movie.bytes);
     for (const odc::File& file : movie.files) write(folder / file.name, file.bytes);
 
@@ -91,30 +86,12 @@ std::vector<std::string> play(const odc::Movie& movie, const fs::path& folder) {
             }
             if (player->ork1 && !player->ork1->missingNatives.empty()) {
                 const auto& native = player->ork1->missingNatives[0];
-                throw Failure{0, "the class library needs native " + std::to_string(native.classNumber) +
+                throw odc::Error{0, "the class library needs native " + std::to_string(native.classNumber) +
                                      ", " + std::to_string(native.method)};
             }
         }
     }
-    std::vector<std::string> lines;
-    for (size_t at = 0, end; (end = trace.find('\n', at)) != std::string::npos; at = end + 1) {
-        lines.push_back(trace.substr(at, end - at));
-    }
-    return lines;
-}
-
-void compare(const odc::Movie& movie, const std::vector<std::string>& lines) {
-    for (size_t i = 0; i < movie.expected.size(); ++i) {
-        const odc::Expectation& wanted = movie.expected[i];
-        const std::string got = i < lines.size() ? '"' + lines[i] + '"' : "nothing more";
-        const bool fits =
-            i < lines.size() && (wanted.prefix ? lines[i].starts_with(wanted.text) : lines[i] == wanted.text);
-        if (!fits) throw Failure{wanted.line, "expected \"" + wanted.text + "\", got " + got};
-    }
-    if (lines.size() > movie.expected.size()) {
-        const int line = movie.expected.empty() ? 1 : movie.expected.back().line;
-        throw Failure{line, "one line too many behind this: \"" + lines[movie.expected.size()] + '"'};
-    }
+    return trace;
 }
 
 // The text as it reads in one version. A range in its first line, "#movie 4-9", stands for several movies;
@@ -144,18 +121,16 @@ bool passes(const char* path) {
     int first = 0, last = 0;
     try {
         std::ifstream in(path, std::ios::binary);
-        if (!in) throw Failure{0, "cannot read it"};
+        if (!in) throw odc::Error(0, "cannot read it");
         const std::string source(std::istreambuf_iterator<char>(in), {});
         if (std::sscanf(source.c_str(), "#movie %1d-%1d", &first, &last) != 2) first = last = 0;
         for (; first <= last; ++first) {
             const odc::Movie movie =
-                odc::buildMovie(forVersion(source, first), fs::path(path).parent_path().string());
-            compare(movie, play(movie, folder));
+                odc::buildMovie(forVersion(source, first), fs::path(path).parent_path(), odc::languageOf(path), fs::path(path).filename());
+            odc::checkTrace(movie.expected, play(movie, folder));
         }
     } catch (const odc::Error& error) {
         fault = error.what();
-    } catch (const Failure& failure) {
-        fault = std::to_string(failure.line) + ": " + failure.text;
     }
     fs::remove_all(folder);
     if (!fault.empty() && last) fault += " (version " + std::to_string(first) + ")";

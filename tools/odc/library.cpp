@@ -242,6 +242,10 @@ class LibraryWriter {
         return text + "};\n";
     }
 
+    static std::string externArray(const std::string& declaration, size_t count) {
+        return count == 0 ? "" : "extern const " + declaration + "[" + std::to_string(count) + "];\n";
+    }
+
     static std::string tables(const Folder& folder) {
         return kWritten + includes(folder.headers) + "\nnamespace ork2 {\n" +
                array("extern constexpr Entry entries_" + folder.name, folder.entries) +
@@ -255,8 +259,8 @@ class LibraryWriter {
             for (const SourceFile& file : program_.files) headers.insert(besideSource(file, ".natives.h"));
         std::string text = kWritten + includes(headers) + "\nnamespace ork2 {\n\n";
         for (const auto& [path, folder] : folders_)
-            text += "extern const Entry entries_" + folder.name + "[];\nextern const NativeClass classes_" +
-                    folder.name + "[];\n";
+            text += externArray("Entry entries_" + folder.name, folder.entries.size()) +
+                    externArray("NativeClass classes_" + folder.name, folder.classes.size());
         text += "\n" + classIndexes_ + "\nconstexpr uint8_t kBytes[] = {" + byteList(bytes) + "};\n" +
                 array("constexpr const Entry* kMethods", methodRows_) +
                 array("constexpr const NativeClass* kClasses", classRows_);

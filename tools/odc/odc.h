@@ -69,6 +69,9 @@ Movie buildMovie(std::string_view source, const std::string& folder = ".", Langu
 Bytecode buildBytecode(std::string_view source, const std::string& folder = ".",
                        const std::string& name = "test.od3");
 
+// Throws Error at the first line that differs, is missing or is one too many.
+void checkTrace(const std::vector<Expectation>& expected, std::string_view traced);
+
 Language languageOf(std::string_view fileName);
 
 }  // namespace odc

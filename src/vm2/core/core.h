@@ -209,6 +209,7 @@ class OrkCore : public GCRootRegion, public GCObserver {
     DynamicProfiler* dynamicProfiler = nullptr;
     CallObserver* hooks = nullptr;
     bool verbose = false;  // the parser and the verifier list what they read
+    bool contentIsVersion10 = false;  // of the movie whose code was loaded last; XML asks
     bool verifyEagerly = false;
     bool compileInitializers = false;
     bool passAllExceptionsToDebugger = false;
