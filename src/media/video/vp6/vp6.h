@@ -18,6 +18,7 @@
 class FrameBuffer;
 namespace vp6 {
 class Decoder;
+class LevelChoice;
 class PostProcessor;
 }  // namespace vp6
 
@@ -27,6 +28,7 @@ struct Vp6DecoderHandle : CodecHandle {
     ~Vp6DecoderHandle();
 
     std::unique_ptr<vp6::Decoder> core;
+    std::unique_ptr<vp6::LevelChoice> levelChoice;
     std::unique_ptr<vp6::PostProcessor> postProcessor;
     std::shared_ptr<const FrameBuffer> shown, shownAlpha;  // what `planes` points into
     int32_t postProcessing = 0;                            // as last asked for
@@ -55,3 +57,6 @@ Vp6Result vp6DecoderGetFrame(Vp6DecoderHandle& handle, const BitmapDescriptor* b
 
 // After each hand-over of `alpha`, which from then on decodes only luma.
 void vp6DecoderAttachAlpha(Vp6DecoderHandle& colour, Vp6DecoderHandle& alpha);
+
+// Called behind each row of macroblocks that the handle decodes.
+void vp6DecoderSetRowCallback(Vp6DecoderHandle& handle, std::function<void()> callback);

@@ -1,0 +1,107 @@
+#include <algorithm>
+#include <cstdio>
+#include <ctime>
+#include <functional>
+
+#include "media/video/common/kernels.h"
+#include "media/video/h263/h263.h"
+#include "media/video/vp6/vp6.h"
+#include "tests/media/video/h263/scene.h"
+#include "tests/media/video/stream_file.h"
+
+// Pictures a second of processor time for VP6, H.263 and the conversion to RGB, with each set of kernels.
+// There is no other codec to compare with, so the ratio is to the scalar kernels.
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+void measure(const char* name, size_t pictures, const std::function<void()>& work) {
+    constexpr int kRounds = 9;
+    double rates[3] = {};
+    for (int round = 0; round < 3 * kRounds; round++) {
+        setKernelSet(KernelSet(round % 3));
+        const clock_t start = clock();
+        work();
+        rates[round % 3] =
+            std::max(rates[round % 3], double(pictures) * CLOCKS_PER_SEC / double(clock() - start));
+    }
+    printf("%-44s %8.0f %8.0f %8.0f %6.1f\n", name, rates[0], rates[1], rates[2], rates[2] / rates[0]);
+}
+
+void measureVp6() {
+    const Frames frames = readFrames(VIDEO_TESTS "/vp6/streams/speed.vp6");
+    for (int level = 0; level <= 4; level++) {
+        const auto handle = vp6DecoderCreate();
+        vp6DecoderSetPostProcessing(*handle, level + 1, false);
+        measure(("VP6 640 x 360, post-processing " + std::to_string(level)).c_str(), frames.size(), [&] {
+            for (const Bytes& frame : frames) {
+                vp6DecoderDecode(*handle, frame);
+                vp6DecoderGetFrame(*handle, nullptr, 640, 360);
+            }
+        });
+    }
+}
+
+void measureH263() {
+    constexpr int kWidth = 640, kHeight = 480, kPictures = 20, kBudget = 8000;
+    Scene scene(kWidth, kHeight);
+    SourcePicture source;
+    Frames sources, stream(kPictures);
+    for (int time = 0; time < kPictures; time++) {
+        source = scene.at(2 * time);
+        sources.emplace_back(source.pixels, source.pixels + source.stride * kHeight);
+    }
+    Bytes output(kWidth * kHeight * 4);
+    for (const bool fast : {true, false}) {
+        measure(fast ? "H.263 640 x 480 encoded without search" : "H.263 640 x 480 encoded with search",
+                kPictures, [&] {
+                    const auto encoder = h263EncoderCreate(kWidth, kHeight);
+                    h263EncoderSetParams(*encoder, {.fastMode = fast});
+                    for (int time = 0; time < kPictures; time++) {
+                        H263CodedFrame coded;
+                        source.pixels = sources[time].data();
+                        h263EncoderEncode(*encoder, source, {false, kBudget, 0, 25}, output, coded);
+                        stream[time].assign(output.data(), output.data() + coded.size);
+                    }
+                });
+    }
+    const auto decoder = h263DecoderCreate(kWidth, kHeight);
+    for (const bool filters : {false, true}) {
+        h263DecoderSetOption(*decoder,
+                             {.postFilter = filters ? H263PostFilter::kAlways : H263PostFilter::kNever});
+        measure(filters ? "H.263 640 x 480 decoded and deblocked" : "H.263 640 x 480 decoded, 1.6 Mbit/s",
+                kPictures, [&] {
+                    for (const Bytes& picture : stream) h263DecoderDecode(*decoder, picture, nullptr);
+                });
+    }
+}
+
+void measureConversion() {
+    constexpr int kWidth = 1920, kHeight = 1080, kPictures = 5;
+    Bytes samples(kWidth * kHeight * 3);
+    for (size_t i = 0; i < samples.size(); i++) samples[i] = uint8_t(i * i >> 9);
+    std::vector<uint32_t> pixels(kWidth * kHeight);
+    CodecHandle handle;
+    handle.width = handle.lumaStride = handle.alphaStride = kWidth;
+    handle.height = kHeight;
+    handle.chromaStride = kWidth / 2;
+    const uint8_t* const chroma = &samples[2 * kWidth * kHeight];
+    const BitmapDescriptor bitmap = {RgbFormat::kArgb32, kWidth, kHeight, 4 * kWidth, pixels.data()};
+    for (const bool alpha : {false, true}) {
+        handle.planes = {samples.data(), chroma, chroma + kWidth * kHeight / 4,
+                         alpha ? &samples[kWidth * kHeight] : nullptr};
+        measure(alpha ? "1920 x 1080 to RGB with alpha" : "1920 x 1080 to RGB", kPictures, [&] {
+            for (int i = 0; i < kPictures; i++) yuvConvertFrame(handle, &bitmap);
+        });
+    }
+}
+
+}  // namespace
+
+int main() {
+    printf("%-44s %8s %8s %8s %6s\n", "pictures a second", "scalar", "SSE2", "AVX2", "ratio");
+    measureVp6();
+    measureH263();
+    measureConversion();
+}
