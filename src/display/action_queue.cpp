@@ -159,6 +159,7 @@ void DisplayList::queueActions(ActionQueue* queue, const uint8_t* code, uint32_t
     entry->securityContext = rights;
     entry->codeMovie = codeMovie;
     queue->append(entry);
+    player->actionsPending = true;
 }
 
 void DisplayList::popActionContext() {

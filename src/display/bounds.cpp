@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 #include "display/bitmap_cache.h"
@@ -9,6 +10,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "player/movie/shape_reader.h"
 #include "raster/raster.h"
 
 namespace {
@@ -33,6 +35,35 @@ int32_t strokeReach(const Rect& edges, const Rect& shape, const Matrix& matrix, 
     const int32_t alongAxes = (std::max(std::abs(mapped.x), std::abs(mapped.y)) + 1) / 2;
     const int32_t unscaled = saturateToInt32(int64_t{scale} * half / kTwipsPerPixel);
     return std::max({lines & kScalingLines ? scaled : 0, alongAxes, unscaled});
+}
+
+int32_t widestLineOf(Character& shape) {
+    if (shape.widestLine >= 0) return shape.widestLine;
+    shape.widestLine = 0;
+    auto include = [&](const ShapeReader& reader) {
+        for (const ShapeLine& line : reader.lines)
+            shape.widestLine = std::max<int32_t>(shape.widestLine, line.width);
+    };
+    for (const uint16_t ratio : {uint16_t{0}, uint16_t{UINT16_MAX}}) {
+        ShapeReader reader(shape, ratio);
+        include(reader);
+        while (const ShapeReader::Record record = reader.next()) {
+            if (record == ShapeReader::kStyles && reader.newStyles) include(reader);
+        }
+        if (shape.kind != kMorphShapeKind) break;
+    }
+    return shape.widestLine;
+}
+
+// For a shape whose bounds include its lines. These are drawn equally wide in all directions, so where the
+// matrix stretches least they reach beyond the mapped bounds.
+int32_t reachWhenStretched(Character& shape, const Matrix& matrix) {
+    const double a = matrix.getA(), b = matrix.getB(), c = matrix.getC(), d = matrix.getD();
+    if (a == d && b == -c) return 0;
+    const int32_t width = widestLineOf(shape);
+    if (!width) return 0;
+    const double leastScale = std::abs(std::hypot(a + d, b - c) - std::hypot(a - d, b + c)) / 2;
+    return std::max(truncToInt((matrix.transformDistance(width) - leastScale * width + 1) / 2), 0);
 }
 
 // Advanced anti-aliasing moves glyphs to the pixels, and blurs them.
@@ -87,6 +118,7 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
     } else {
         toDevice.transformRect(shape, out);
     }
+    if (outlines && edges == shape) out->outset(reachWhenStretched(*character, toDevice));
     if (character->kind == kEditTextKind) out->outset(scale);
     if (mayHaveSoftGlyphs(*character)) out->outset(2 * scale);
     if (character->kind == kStaticTextKind) addSelectedGlyphBounds(*this, toDevice, out);

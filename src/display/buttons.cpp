@@ -65,7 +65,14 @@ DisplayObject* objectOf(const TrackedButton& tracked) {
 
 bool DisplayList::trackButton(DisplayObject* target, bool mouseDown, bool keyboard) {
     if (target && target->isOrk2Content() && !target->isSelfOrDescendantOf(stageRoot)) return false;
-    keyboard = keyboard && player->movieVersion() > 8;
+    if (keyboard && player->movieVersion() <= 8) {
+        // The keys move the mouse's button; one that they press they must have come to.
+        if (mouseDown && !keysHaveMouseButton) trackButton(target, false, true);
+        keyboard = false;
+        keysHaveMouseButton = true;
+    } else {
+        keysHaveMouseButton = false;
+    }
     TrackedButton& tracked = keyboard ? keyButton : mouseButton;
     // Having left one button, the mouse can come to another one in the same step.
     bool moved = false;

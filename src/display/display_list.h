@@ -161,7 +161,8 @@ class DisplayList {
     bool runningDeferredSeeks = false;
 
     TrackedButton mouseButton, keyButton;
-    Rect focusRect;  // sub-pixels; empty: none is shown
+    bool keysHaveMouseButton = false;  // up to version 8, until the mouse does something
+    Rect focusRect;                    // sub-pixels; empty: none is shown
     bool focusRectEnabled = true;
     int32_t instanceCounter = 0;
 

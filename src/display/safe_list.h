@@ -1,16 +1,19 @@
 #pragma once
 
+#include <unordered_map>
+
 #include "memory/unwind_scope.h"
 
 // A list whose elements may be removed, or added, while others walk it.
 //
 // A removed element is not visited any more, one added during a walk is not visited by it. Lists hold their
-// elements weakly: an element takes itself out when it goes away. One thread.
+// elements weakly: an element takes itself out when it goes away. Each is in the list once, and is removed in
+// constant time. One thread.
 template <class T>
 class SafeList {
     struct Node {
         T* value;
-        Node* next;
+        Node *previous, *next;
     };
 
   public:
@@ -42,40 +45,46 @@ class SafeList {
     };
 
     SafeList() = default;
-    ~SafeList() { clear(); }
     SafeList(const SafeList&) = delete;
     SafeList& operator=(const SafeList&) = delete;
 
     bool isEmpty() const { return !head_; }
-    void push(T* value) { head_ = new Node{value, head_}; }  // in front
 
-    // The first node that holds the value, if any.
-    void remove(T* value) {
-        for (Node** link = &head_; *link; link = &(*link)->next) {
-            if ((*link)->value == value) return unlink(link);
+    void push(T* value) {  // in front
+        remove(value);
+        Node* node = &nodes_.emplace(value, Node{value, nullptr, head_}).first->second;
+        if (head_) head_->previous = node;
+        head_ = node;
+    }
+
+    void remove(T* value) {  // if it is there
+        const auto found = nodes_.find(value);
+        if (found == nodes_.end()) return;
+        const Node& node = found->second;
+        for (Iterator* it = iterators_; it; it = it->outer_) {
+            if (it->nextNode_ == &node) it->nextNode_ = node.next;
         }
+        (node.previous ? node.previous->next : head_) = node.next;
+        if (node.next) node.next->previous = node.previous;
+        nodes_.erase(found);
     }
 
     T* pop() {  // the first element, or null
         T* value = head_ ? head_->value : nullptr;
-        if (head_) unlink(&head_);
+        remove(value);
         return value;
     }
 
     void clear() {
-        while (head_) unlink(&head_);
+        for (Iterator* it = iterators_; it; it = it->outer_) it->nextNode_ = nullptr;
+        head_ = nullptr;
+        nodes_ = Nodes();
     }
 
   private:
-    void unlink(Node** link) {
-        Node* node = *link;
-        for (Iterator* it = iterators_; it; it = it->outer_) {
-            if (it->nextNode_ == node) it->nextNode_ = node->next;
-        }
-        *link = node->next;
-        delete node;
-    }
+    using Nodes = std::unordered_map<T*, Node>;
 
+    Nodes nodes_;
     Node* head_ = nullptr;
     Iterator* iterators_ = nullptr;
 };

@@ -94,7 +94,8 @@ class GC {
     // --- Blocks
 
     // Null when there is no memory and the block is larger than 4 KiB; smaller ones live on a reserve then,
-    // and onReserveUsed is called. A finalized block must get its virtual table before the next allocation.
+    // and a collector hears onReserveUsed. A finalized block must get its virtual table before the next
+    // allocation.
     void* alloc(uint32_t size, uint32_t flags);
     // Null when the product does not fit 32 bits.
     void* calloc(uint32_t count, uint32_t size, uint32_t flags);
@@ -176,8 +177,10 @@ class GC {
     Player* const player;
     ork2::OrkCore* core = nullptr;  // the second script machine, or null
     GCWorkHook* workHook = nullptr;
-    void (*onReserveUsed)(Player*) = nullptr;  // the player stops the movie
-    uint32_t startThreshold = 256;             // pages in use before marking starts
+    // The player stops its scripts and its movie. All collectors share the memory: first the one that holds
+    // most is told, and any other that goes on to take half of the reserve.
+    void (*onReserveUsed)(Player*) = nullptr;
+    uint32_t startThreshold = 256;  // pages in use before marking starts
 
     ZeroCountTable zeroCounts;
     MarkStack markStack;
@@ -206,6 +209,7 @@ class GC {
     uint32_t takePages(uint32_t count, bool zeroed);  // 0 when only the reserve is left
     uint32_t takeReserve(uint32_t count, bool zeroed);
     void collectForRoom();
+    void reportReserveUsed();
     GCPage* setUp(uint32_t address, uint32_t pages, uint32_t size, uint32_t flags, uint32_t list);
     void payForMarking();
     void freeSlowly(void* block);

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <vector>
 
 #include "memory/gc_object.h"
 #include "memory/gc_scan.h"
@@ -29,6 +30,8 @@ constexpr uint32_t kStepEvery = 64 << 10;  // bytes handed out
 static_assert(kHeader % 8 == 0, "the sweep reads eight states at a time");
 static_assert(blocksPerPage(kLargest) == 2);
 
+std::vector<GC*> collectors;
+
 [[noreturn]] void fail(const char* message) {
     std::fprintf(stderr, "zindo: %s\n", message);
     std::abort();
@@ -45,6 +48,7 @@ GC::GC(Player* player) : player(player), zeroCounts(this), weakRefs(new PointerM
     if (!script_thread::isCurrent())
         fail("collected memory is used outside the script thread (runOnScriptThread)");
     if (!markStack.grow()) fail("out of memory");  // with no room at all marking could not go on
+    collectors.push_back(this);
     const char* modes = std::getenv("ZINDO_GC");
     if (modes && *modes) {
         stress = std::make_unique<GCStress>(modes);
@@ -54,6 +58,7 @@ GC::GC(Player* player) : player(player), zeroCounts(this), weakRefs(new PointerM
 }
 
 GC::~GC() {
+    std::erase(collectors, this);
     if (inMarking) --markers;
     inMarking = false;
     weakRefs->filter([](const void*, void* ref) {
@@ -164,10 +169,10 @@ uint32_t GC::takePages(uint32_t count, bool zeroed) {
     return address;
 }
 
-// Once the reserve is in use the movie is about to be stopped: a collection for each further page would take
+// Once the reserve is in use a movie is about to be stopped: a collection for each further page would take
 // longer than that.
 void GC::collectForRoom() {
-    if (!reserveUsed && !busy()) collect();
+    if (std::ranges::none_of(collectors, &GC::reserveUsed) && !busy()) collect();
 }
 
 uint32_t GC::takeReserve(uint32_t count, bool zeroed) {
@@ -178,12 +183,17 @@ uint32_t GC::takeReserve(uint32_t count, bool zeroed) {
     }
     if (!address) fail("out of memory");
     pageCount += count;
-    if (!reserveUsed && region::collectedPagesLeft() < kReservePages) {
-        reserveUsed = true;
-        text("out of memory: the movie will be stopped");
-        if (onReserveUsed) onReserveUsed(player);
-    }
+    const uint32_t left = region::collectedPagesLeft();
+    if (left < kReservePages) std::ranges::max(collectors, {}, &GC::pageCount)->reportReserveUsed();
+    if (left < kReservePages / 2) reportReserveUsed();
     return address;
+}
+
+void GC::reportReserveUsed() {
+    if (reserveUsed) return;
+    reserveUsed = true;
+    text("out of memory: the movie will be stopped");
+    if (onReserveUsed) onReserveUsed(player);
 }
 
 // All blocks of the page are free.

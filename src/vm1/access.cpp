@@ -34,11 +34,22 @@ void Ork1Machine::supplyClipPrototype(Ork1Object* clip) {
     setPrototypeFromClass(clip, names.movieClipClass);
 }
 
-// Content that was loaded for a movie has the methods of a clip for everybody. They are the caller's own, so
-// that they do not work with the rights of another domain.
-static bool findBuiltInMethod(Ork1Machine& machine, Ork1Object& object, Ork1Atom name, Ork1Atom* function) {
+// Content that was loaded for a movie has the methods of a clip for everybody.
+static bool lendsItsMethods(const Ork1Object& object) {
     const SecurityContext* its = object.securityContext;
-    if (!its || !(its->dataOnly || its->parent || its->alternateUrl.hasText())) return false;
+    return its && (its->dataOnly || its->parent || its->alternateUrl.hasText());
+}
+
+// A script can give any clip to a method as `this`.
+bool Ork1Machine::mayCallMethodsOf(const TimelineThread& clip) {
+    Ork1Object* const object = clip.scriptObject;
+    return !object || needsNoAccessCheck(object) || lendsItsMethods(*object) ||
+           canAccessObject(object, Access::kUse);
+}
+
+// They are the caller's own, so that they do not work with the rights of another domain.
+static bool findBuiltInMethod(Ork1Machine& machine, Ork1Object& object, Ork1Atom name, Ork1Atom* function) {
+    if (!lendsItsMethods(object)) return false;
     Ork1Atom value = machine.objectAtom(object.getDisplayObject() ? machine.getGlobalObject(true) : nullptr);
     for (Ork1Atom step : {machine.names.movieClipClass.get(), machine.names.prototype.get(), name}) {
         if (!value.isObject() || !machine.getMemberOrVariable(value.object(), step, &value)) return false;

@@ -10,6 +10,7 @@
 #include "display/display_object.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/char_buffer.h"
+#include "player/core/capabilities.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -142,6 +143,7 @@ void movieOpened(MovieThread& movie) {
     if (object->protoObject && !movie.isRoot() && !movie.securityContext->dataOnly) {
         machine.setPrototypeFromClass(object, machine.names.movieClipClass);
     }
+    if (movie.isRoot()) object->setStringMemberByName("$version", Capabilities::version().c_str());
     if (const char* query = findChar(movie.url.text.text(), '?')) {
         machine.decodeVariables(object, std::string(query + 1, std::strcspn(query + 1, "#")).c_str(),
                                 movie.version);

@@ -89,13 +89,20 @@ class Ork1Machine final : public GCRootRegion {
                    ? object->protoObject.get()
                    : nullptr;
     }
-    bool isOutOfTime();         // for loops in native code: asks now and then whether the script may go on
+    // For loops in native code: asks now and then whether the script may go on. `work`: of one round, in
+    // actions.
+    bool isOutOfTime(uint32_t work = 1);
     void reportEndlessChain();  // of prototypes; the scripts end
 
     // --- access.cpp
-    void checkAccessFromNowOn(bool on);          // sets `mayAccess`
-    bool mayUseStage();                          // what all movies of the player share: levels, sounds
+    void checkAccessFromNowOn(bool on);  // sets `mayAccess`
+    bool mayUseStage();                  // what all movies of the player share: levels, sounds
+    bool mayCallMethodsOf(const TimelineThread& clip);
+    // Root clips get their prototype when a script first needs it, to look for a member or for a setter.
     void supplyClipPrototype(Ork1Object* clip);  // that has none yet
+    void prepareToStore(Ork1Object* object) {
+        if (!object->protoObject && object->getDisplayObject()) supplyClipPrototype(object);
+    }
     bool findMethodAcrossDomains(Ork1Object* object, Ork1Atom name, Ork1Atom* function, uint32_t flags,
                                  Ork1Object** holder);
 
@@ -175,11 +182,11 @@ class Ork1Machine final : public GCRootRegion {
     // "_root.menu.item", "_level2", "..". Null: there is nothing, or it may not be reached.
     enum PathFlag { kColonIsOrdinary = 1, kNoMembers = 2 };
     Ork1Object* resolveTargetPath(Ork1Object* base, const char* path, uint32_t flags = 0);
-    TimelineThread* findTarget(TimelineThread* base, const char* path);
+    TimelineThread* findTarget(TimelineThread* base, const char* path, Access access = Access::kName);
     // The same for actions that name a place in the player: movies up to version 7 see past a clip that
     // closes off what is around it.
     bool staysInside(const TimelineThread* clip) const;  // false: it is one of those
-    TimelineThread* findTargetOutward(TimelineThread* base, const char* path);
+    TimelineThread* findTargetOutward(TimelineThread* base, const char* path, Access access = Access::kName);
     // Splits "target:rest". Without a target the clip is the base.
     TimelineThread* findTargetOrLevel(const char* text, TimelineThread* base, const char** rest);
     TimelineThread* resolveFrame(const char* text, TimelineThread* base, int32_t* frame);

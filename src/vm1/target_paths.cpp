@@ -215,12 +215,12 @@ Ork1Object* Ork1Machine::resolveTargetPath(Ork1Object* base, const char* path, u
     return object && canAccessObject(object, Access::kName) ? object : nullptr;
 }
 
-TimelineThread* Ork1Machine::findTarget(TimelineThread* base, const char* path) {
+TimelineThread* Ork1Machine::findTarget(TimelineThread* base, const char* path, Access access) {
     if (!base) base = player.rootMovie;
     Ork1Atom reference = clipAtom(base);
     const uint32_t flags = isLegacyCode(player) ? kColonIsOrdinary : 0;
     Ork1Object* object = resolveTargetPath(toObject(&reference), path, flags);
-    return object ? object->getDisplayObject() : nullptr;
+    return object && canAccessObject(object, access) ? object->getDisplayObject() : nullptr;
 }
 
 bool Ork1Machine::staysInside(const TimelineThread* clip) const {
@@ -236,9 +236,9 @@ bool Ork1Machine::staysInside(const TimelineThread* clip) const {
     return around && (isNew(around) || isNew(around->parent));
 }
 
-TimelineThread* Ork1Machine::findTargetOutward(TimelineThread* base, const char* path) {
+TimelineThread* Ork1Machine::findTargetOutward(TimelineThread* base, const char* path, Access access) {
     player.ignoreLockroot = base && !staysInside(base);
-    TimelineThread* clip = findTarget(base, path);
+    TimelineThread* clip = findTarget(base, path, access);
     player.ignoreLockroot = false;
     return clip;
 }
@@ -394,7 +394,7 @@ TimelineThread* Ork1Machine::resolveFrame(const char* text, TimelineThread* base
     const char* label = text;
     TimelineThread* clip = base;
     if (!parseNumberString(text, &number, false)) clip = findTargetOrLevel(text, base, &label);
-    if (!clip || (clip->scriptObject && !canAccessObject(clip->scriptObject, Access::kName))) return nullptr;
+    if (!clip || (clip->scriptObject && !canAccessObject(clip->scriptObject, Access::kUse))) return nullptr;
 
     const char* digits = label + std::strspn(label, " \t\r\n");
     const bool negative = *digits == '-';

@@ -155,6 +155,7 @@ void Ork1Machine::setVariable(TimelineThread* base, Ork1Atom name, Ork1Atom valu
         TimelineThread* clip = object->getDisplayObject();
         const int32_t property = clip && !variable.hasPath ? clipPropertyIndexByName(variable.name) : -1;
         if (property >= 0) return setClipMemberByName(clip, property, value);
+        prepareToStore(object);
         // Only the clip's scope and the global object get new variables.
         const bool takesNew = i + 2 >= scope.count;
         if (takesNew || object->findProperty(variable.name) || inheritsSetter(*this, object, variable.name)) {

@@ -148,6 +148,24 @@ TEST_F(Repainting, onlyWhatChanged) {
     EXPECT_LT(player->shown[0].width(), 30);
 }
 
+TEST_F(Repainting, linesOfAStretchedShapeReachBeyondItsBounds) {
+    for (const char* version : {"7", "8"}) {
+        show(std::string("#movie ") + version + R"( 120x60 12
+#shape bar tag=32
+line 4 FF0000
+M 0 0 L 10 0
+#end
+#place bar - 1 30 20 scale=5,1
+#frame
+#move 1 y=45
+)",
+             120, 60);
+        EXPECT_EQ(at(50, 25), 0xFF0000u) << version;
+        goTo(1);
+        expectComplete(version);
+    }
+}
+
 TEST_F(Repainting, whatIsHiddenCostsNothing) {
     show(kMoving, 400, 300);
     DisplayObject& spot = *player->child(2);

@@ -2,6 +2,7 @@
 
 #include "player/core/ork1_hooks.h"
 #include "player/movie/movie_thread.h"
+#include "security/security_manager.h"
 #include "tests/net/network_test.h"
 
 // Hostile movies, and the side doors that they try.
@@ -79,6 +80,64 @@ TEST_F(Sandbox, NativesAskForTheRightsToAMovieTheyAreGiven) {
 #frame)"),
               "undefined\nundefined\n");
     EXPECT_EQ(requestsFor("a/report").at(0).find("secret"), std::string::npos);
+}
+
+TEST_F(Sandbox, OnlyAMovieThatAllowsItIsDrivenFromAnotherSite) {
+    const std::string drive = R"(
+        load(1, "$b/frames.zmv");
+        later(function() { %SetTarget(; "_level1"); %GotoFrame(; 1); %SetTarget(; ""); });
+        later(function() { %SetTarget2("_level1"); %GotoFrame(; 2); %SetTarget2(""); });
+        later(function() { %Call("_level1:2"); });
+        later(function() { %GotoFrame2("_level1:4"; 0); });
+        later(function() { MovieClip.prototype.prevFrame.call(_level1); });
+        later(function() { trace(MovieClip.prototype.getDepth.call(_level1)); });)";
+    const std::string frames = "\n#frame\ntrace(2);\n#frame\ntrace(3);\n#frame\ntrace(4);";
+    serve("b/frames.zmv", movie(frames));
+    EXPECT_EQ(play(kTools + drive), "undefined\n");
+    serve("b/frames.zmv", movie("System.security.allowDomain('*');" + frames));
+    EXPECT_EQ(play(kTools + drive), "2\n3\n2\n4\n3\n-16383\n");
+}
+
+TEST_F(Sandbox, UnloadingAForbiddenLevelFailsInSilence) {
+    play(R"(Key.addListener({onKeyDown: function() {
+        var loader = new MovieClipLoader();
+        trace(loader.loadClip("other.zmv", 0) + " " + loader.unloadClip(0));
+    }});)");
+    // As for a movie that one of the second machine has loaded.
+    player->rootMovie->securityContext =
+        player->securityManager->contextForMovie(player->url, 9, true, SecurityManager::kNetworkSandbox);
+    trace.clear();
+    player->keyDown(KeyEvent());
+    host::step(100);
+    EXPECT_EQ(trace, "false true\n");
+    EXPECT_TRUE(player->rootMovie->headerRead());
+}
+
+TEST_F(Sandbox, ARedirectMayNotClimbAboveItsRoot) {
+    redirect("a/climb", "$a/%2e%2e/%2e%2e/%2e%2e/secret");
+    serve("a/%2e%2e/%2e%2e/%2e%2e/secret", "secret");
+    serve("a/secret", "secret");
+    EXPECT_EQ(play("ask('climb');"), "climb: failed 0\n");
+}
+
+TEST_F(Sandbox, ACallbackOfAnotherSiteKeepsItsName) {
+    const std::string add = R"(
+        function add(name) { return zindo.external.ExternalInterface._addCallback(name, add); }
+        trace([add("shared"), add("shared"), add(""), add(_url)]);)";
+    serve("b/guest.zmv", movie(add));
+    EXPECT_EQ(play(kTools + add + R"(load(1, "$b/guest.zmv");)"),
+              "true,true,false,true\nfalse,false,false,true\n");
+}
+
+TEST_F(Sandbox, AResolverTellsWhatPolicyFilesAllow) {
+    serve("b/crossdomain.xml", policy("<allow-access-from domain='*'/>"));
+    EXPECT_EQ(play(R"(
+        var resolver = new System.security.PolicyFileResolver();
+        resolver.addListener({onResolveSuccess: function(url) { trace("yes " + url.substr(-1)); next(); },
+                              onResolveFailure: function(url) { trace("no " + url.substr(-1)); next(); }});
+        then(function() { resolver.resolve(5); resolver.resolve("$b/1"); });
+        then(function() { resolver.resolve("$c/2"); });)"),
+              "yes 1\nno 2\n");
 }
 
 TEST_F(Sandbox, AnOldMovieGetsNoRightsFromAnImage) {

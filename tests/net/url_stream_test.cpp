@@ -179,7 +179,7 @@ TEST_F(Loading, MoviesOfTwoSitesAreClosedToEachOther) {
     EXPECT_EQ(trace, "end\nend\nend\n");
 }
 
-TEST_F(Loading, AClosedMovieAsTheTargetOfActionsOnlyMoves) {
+TEST_F(Loading, AClosedMovieIsNoTargetOfActionsAndOnlyMoves) {
     serve("b/closed.zmv", movie(R"(
         var secret = "child's";
         Key.addListener({onKeyDown: function() { trace(secret + " " + _x); }});)"));
@@ -191,20 +191,15 @@ TEST_F(Loading, AClosedMovieAsTheTargetOfActionsOnlyMoves) {
 #frame
         %SetTarget(; "c1");
         trace("read"); trace(secret); _x = 5;
-        trace("store"); secret = "changed";
-        trace("define"); var secret = "changed";
+        secret = "changed";
+        var secret = "changed";
         %SetTarget(; "");
-        trace("done");)");
-    auto isRefusedAloud = [&](const char* from, const char* to) {
-        return lines.find("[3 2]", lines.find(from)) < lines.find(to);
-    };
+        %SetProperty("c1", 0, 3);)");
     EXPECT_EQ(lines.find("child's"), lines.npos) << lines;
-    EXPECT_FALSE(isRefusedAloud("read\n", "store\n")) << lines;
-    EXPECT_TRUE(isRefusedAloud("store\n", "define\n")) << lines;
-    EXPECT_TRUE(isRefusedAloud("define\n", "done\n")) << lines;
+    EXPECT_LT(lines.find("[3 2]"), lines.find("read\n")) << lines;
     trace.clear();
     player->keyDown(KeyEvent());
-    EXPECT_TRUE(trace.ends_with("child's 5\n")) << trace;
+    EXPECT_TRUE(trace.ends_with("child's 3\n")) << trace;
 }
 
 TEST_F(Loading, NamesOfAnotherSiteAreNotGivenAway) {

@@ -21,6 +21,11 @@ TEST(Font, NamesAreFoundWithoutCaseAndThroughStandIns) {
     EXPECT_EQ(host::findFont("LiberationSans-Bold"), bold);
     EXPECT_EQ(host::findFont("Helvetica"), sans);
     EXPECT_EQ(host::findFont("times roman"), host::findFont("Liberation Serif"));
+    for (const char* name : {"Tahoma", "Trebuchet MS", "Comic Sans MS", "Impact", "Arial Black"}) {
+        const host::FontId font = host::findFont(name);
+        EXPECT_TRUE(font == sans || font == host::findFont("DejaVu Sans")) << name;
+    }
+    EXPECT_EQ(host::findFont("Monaco"), host::findFont("DejaVu Sans Mono"));
     for (const char* unknown : {"", "No Such Font", "\xFF\xFE"})
         EXPECT_EQ(host::findFont(unknown), host::kNoFont);
     const std::vector<std::string> families = host::fontFamilies();

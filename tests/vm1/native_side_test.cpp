@@ -159,6 +159,28 @@ TEST(NativeSide, LoopsOverNativeWorkMeetTheTimeLimitSoon) {
     EXPECT_LT(trace.size(), 200u);
 }
 
+TEST(NativeSide, ASearchForALongTextMeetsTheTimeLimitSoon) {
+    installOrk1();
+    for (const char* method : {"indexOf", "lastIndexOf", "split"}) {
+        PlayerGlobals globals;
+        Player player(&globals);
+        Ork1Machine& machine = *player.ork1;
+        const odc::Bytes movie = odc::buildMovie(R"(#movie 8
+            var a = "a";
+            while (a.length < 65536) a += a;
+            var text = new String(a + a.substr(0, 100)), wanted = a + "b";)")
+                                     .bytes;
+        player.rootMovie->pushData(movie.data(), uint32_t(movie.size()));
+        player.rootMovie->loadComplete(true);
+        Ork1Atom text, wanted;
+        ASSERT_TRUE(machine.getMemberByName(player.rootMovie->scriptObject, "text", &text));
+        ASSERT_TRUE(machine.getMemberByName(player.rootMovie->scriptObject, "wanted", &wanted));
+        player.scriptTimeout = -1;
+        machine.callMethod(text.object(), method, &wanted, 1);
+        EXPECT_TRUE(player.abortScripts) << method;
+    }
+}
+
 TEST(NativeSide, ReadsGeometryFromAnyObject) {
     installOrk1();
     PlayerGlobals globals;

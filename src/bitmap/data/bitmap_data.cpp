@@ -13,18 +13,26 @@ namespace {
 
 // The collector does not see pixel memory, so it is asked to look for dead bitmaps after so many new bytes.
 constexpr int64_t kBytesBetweenCollections = 256 << 20;
-thread_local int64_t bytesSinceCollection = 0;
+int64_t bytesSinceCollection = 0, bytesInUse = 0;
+
+int64_t bytesOf(const RasterTarget* target) {
+    return target ? int64_t{target->rowBytes()} * target->height() : 0;
+}
 
 std::unique_ptr<RasterTarget> makeTarget(Player& player, int32_t width, int32_t height, bool transparent) {
-    const PixelFormat format = transparent ? kPixels32Alpha : kPixels32;
-    bytesSinceCollection += int64_t{width} * height * 4;
+    const int64_t bytes = int64_t{width} * height * 4;
+    auto attempt = [&]() -> std::unique_ptr<RasterTarget> {
+        if (bytesInUse + bytes > BitmapData::mostBytes) return nullptr;
+        return makeSurface(width, height, transparent ? kPixels32Alpha : kPixels32);
+    };
+    bytesSinceCollection += bytes;
     if (bytesSinceCollection < kBytesBetweenCollections) {
-        if (auto target = makeSurface(width, height, format)) return target;
+        if (auto target = attempt()) return target;
     }
     bytesSinceCollection = 0;
     player.gc->reapZeroCountTable();
     player.gc->collect();
-    return makeSurface(width, height, format);
+    return attempt();
 }
 
 }  // namespace
@@ -74,9 +82,15 @@ std::shared_ptr<BitmapData> BitmapData::clone() const {
 BitmapData::BitmapData(Player& player, std::unique_ptr<RasterTarget> target)
     : player_(player), target_(std::move(target)) {
     surface_.initView(target_.get(), target_->width(), target_->height());
+    bytesInUse += bytesOf(target_.get());
+}
+
+BitmapData::~BitmapData() {
+    bytesInUse -= bytesOf(target_.get());
 }
 
 void BitmapData::dispose() {
+    bytesInUse -= bytesOf(target_.get());
     surface_.initView(nullptr, 0, 0);
     target_.reset();
     scaledCopy_.reset();

@@ -36,6 +36,7 @@ const char* BitmapFilter::className() const {
 
 bool BitmapFilter::apply(FilterJob job, Rect* written) const {
     if (written) written->setEmpty();
+    if (!worksOn(*job.destination)) return false;
     // Far beyond every picture, and still far from where sums overflow.
     constexpr int32_t kFar = 1 << 24;
     Rect& rect = job.sourceRect;

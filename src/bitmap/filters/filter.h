@@ -93,6 +93,7 @@ class BitmapFilter {
         return self.filterType() == other.filterType() && self == static_cast<const Self&>(other);
     }
 
+    virtual bool worksOn(const RasterTarget& /*destination*/) const { return true; }
     // The job's source is not its destination.
     virtual bool applyRect(const FilterJob& job, const Area& area) const = 0;
 

@@ -139,8 +139,11 @@ class DropShadowFilter::Mask {
     std::unique_ptr<uint8_t[]> values_;
 };
 
+bool DropShadowFilter::worksOn(const RasterTarget& destination) const {
+    return isTransparent(destination);
+}
+
 bool DropShadowFilter::applyRect(const FilterJob& job, const Area& area) const {
-    if (!isTransparent(*job.destination)) return false;
     const Offset by = offset(job.scale);
     const BoxBlur blur{maskRect(area.visible, by, job.scale), 1,       boxSize(blurX, job.scale.x),
                        boxSize(blurY, job.scale.y),           quality, job.workers};

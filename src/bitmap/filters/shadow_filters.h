@@ -46,6 +46,7 @@ class DropShadowFilter : public BitmapFilter {
     Offset offset(FilterScale scale) const;
     Point blurReach(FilterScale scale) const;
     Rect maskRect(const Rect& visible, const Offset& offset, FilterScale scale) const;
+    bool worksOn(const RasterTarget& destination) const override;
     bool applyRect(const FilterJob& job, const Area& area) const override;
     void composite(const FilterJob& job, const Area& area, int32_t y, uint32_t* lines) const;
 };

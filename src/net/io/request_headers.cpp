@@ -6,6 +6,7 @@
 #include "foundation/host_name.h"
 #include "foundation/strings/byte_text.h"
 #include "net/io/http_header_block.h"
+#include "player/core/capabilities.h"
 #include "player/core/url_request.h"
 #include "security/load_request.h"
 
@@ -130,7 +131,7 @@ std::vector<std::string> requestFields(const UrlRequest& request, const std::str
     if (const std::string from = referer(request.securityContext, url); !from.empty()) {
         fields.push_back("Referer: " + from);
     }
-    fields.push_back("x-zindo-version: 10,0,22,87");
+    fields.push_back(std::string("x-zindo-version: ") + kPlayerVersion);
     if (const std::string lower = lowered(url); lower.ends_with(".jpg") || lower.ends_with(".jpeg")) {
         fields.push_back("Cache-Control: no-transform");
     }

@@ -9,6 +9,7 @@
 #include "foundation/host_name.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
+#include "foundation/strings/url_text.h"
 #include "foundation/strings/utf.h"
 #include "net/io/request_headers.h"
 #include "platform/host/http.h"
@@ -136,7 +137,8 @@ void UrlStream::readFile() {
     const OwnedText converted(isOld ? convertToUtf8(url, encodingSystemScript) : nullptr);
     PlayerGlobals& globals = *owner->globals;
     PlatformPath path;
-    if (globals.config.localFileReadDisable || !Url::fileUrlToPath(converted ? converted.get() : url, path)) {
+    if (globals.config.localFileReadDisable || pathEscapesRoot(url, true) ||
+        !Url::fileUrlToPath(converted ? converted.get() : url, path)) {
         return fail();
     }
     const std::unique_ptr<PlatformFileStream> file(globals.files().openForRead(path));
@@ -223,7 +225,7 @@ void UrlStream::redirect(int status, const std::string& location) {
     next.set(location.c_str(), &target().url);
     UrlParts parts;
     if (location.empty() || ++redirects_ > kMostRedirects || next.scheme != Url::web ||
-        !splitUrl(next.text.text(), parts)) {
+        pathEscapesRoot(next.text.text(), true) || !splitUrl(next.text.text(), parts)) {
         return fail();
     }
     next.set(parts.joined().c_str());

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <string>
+#include <utility>
 
 #include "platform/desktop/gtk_window.h"
 #include "platform/linux/keyboard.h"
@@ -13,6 +14,7 @@ struct HeldKey {
     bool down = false;
     uint8_t key = kNoKey;  // as it was when the key went down
     guint32 since = 0;
+    std::string text = {};  // that it has typed
 };
 
 HeldKey heldKeys[128];  // by Linux event code
@@ -91,7 +93,7 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     input.down = event->type == GDK_KEY_PRESS;
     input.repeat = input.down && held.down && held.since != event->time;
     input.key = held.down ? held.key : keyOf(event, code);
-    held = {input.down, input.key, event->time};
+    const std::string typedBefore = std::exchange(held, {input.down, input.key, event->time}).text;
     input.modifiers = modifiersAfter(event, input.key);
 
     committed.clear();
@@ -100,10 +102,13 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     lookingAtKey = false;
     // Part of a character that is still being composed; or the method will hand the same event back later.
     if (taken && committed.empty()) return TRUE;
-    if (taken)
-        input.text = committed;
-    else if (input.down)
-        input.text = typedText(event);
+    input.text = taken ? committed : typedText(event);
+    // Whoever waits for a key to come up knows it by that, also when Shift has gone first.
+    if (input.down) {
+        held.text = input.text;
+    } else if (!typedBefore.empty()) {
+        input.text = typedBefore;
+    }
     if (input.key != kNoKey || !input.text.empty()) visit.events()->key(input);
     return TRUE;
 }

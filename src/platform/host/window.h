@@ -26,7 +26,8 @@ constexpr uint8_t kNoKey = 0x7F;
 struct KeyInput {
     uint8_t key = kNoKey;  // kNoKey: text that an input method delivers by itself
     uint32_t modifiers = 0;
-    std::string text = {};  // what the key types with Ctrl up; empty for arrows, Return and the like
+    // What the key types with Ctrl up, also when it comes up; empty for arrows, Return and the like.
+    std::string text = {};
     bool down = true, repeat = false;
 };
 

@@ -7,6 +7,7 @@
 #include <pango/pangofc-fontmap.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <memory>
@@ -21,25 +22,55 @@ namespace {
 // Larger text is laid out at this size: nobody can read it, and Pango counts in 1/1024 pixels of 32 bits.
 constexpr int kMaxSize = 8192;
 
+using Families = std::array<const char*, 3>;
+
 // A name that movies use for a font this system lacks: the first installed family of `families`, or else the
 // best match for `generic` in `language` if it has that language's characters.
 struct StandIn {
     const char* name;
-    const char* families[3];
-    const char *generic, *language;
+    Families families;
+    const char *generic = nullptr, *language = nullptr;
 };
 
+constexpr Families kSans = {"Liberation Sans", "Nimbus Sans", "DejaVu Sans"};
+constexpr Families kWideSans = {"DejaVu Sans", "Liberation Sans", "Nimbus Sans"};
+constexpr Families kSerif = {"Liberation Serif", "Nimbus Roman", "DejaVu Serif"};
+constexpr Families kMono = {"Liberation Mono", "Nimbus Mono PS", "DejaVu Sans Mono"};
+constexpr Families kSansMono = {"DejaVu Sans Mono", "Liberation Mono", "Nimbus Mono PS"};
+
 constexpr StandIn kStandIns[] = {
-    {"Helvetica", {"Liberation Sans", "Nimbus Sans", "DejaVu Sans"}, nullptr, nullptr},
-    {"Geneva", {"Liberation Sans", "Nimbus Sans", "DejaVu Sans"}, nullptr, nullptr},
-    {"Lucida Grande", {"Liberation Sans", "Nimbus Sans", "DejaVu Sans"}, nullptr, nullptr},
-    {"Times", {"Liberation Serif", "Nimbus Roman", "DejaVu Serif"}, nullptr, nullptr},
-    {"Times Roman", {"Liberation Serif", "Nimbus Roman", "DejaVu Serif"}, nullptr, nullptr},
-    {"Courier", {"Liberation Mono", "Nimbus Mono PS", "DejaVu Sans Mono"}, nullptr, nullptr},
-    {"Arial", {"Liberation Sans", "Nimbus Sans", "DejaVu Sans"}, nullptr, nullptr},
-    {"Verdana", {"DejaVu Sans", "Liberation Sans", "Nimbus Sans"}, nullptr, nullptr},
-    {"Times New Roman", {"Liberation Serif", "Nimbus Roman", "DejaVu Serif"}, nullptr, nullptr},
-    {"Courier New", {"Liberation Mono", "Nimbus Mono PS", "DejaVu Sans Mono"}, nullptr, nullptr},
+    {"Helvetica", kSans},
+    {"Helvetica Neue", kSans},
+    {"Geneva", kSans},
+    {"Lucida Grande", kSans},
+    {"Arial", kSans},
+    {"Arial Narrow", kSans},
+    {"Arial Unicode MS", kSans},
+    {"Tahoma", kSans},
+    {"Trebuchet MS", kSans},
+    {"Comic Sans MS", kSans},
+    {"Impact", kSans},
+    {"Calibri", kSans},
+    {"Segoe UI", kSans},
+    {"MS Sans Serif", kSans},
+    {"Century Gothic", kSans},
+    {"Futura", kSans},
+    {"Gill Sans", kSans},
+    {"Myriad Pro", kSans},
+    {"Verdana", kWideSans},
+    {"Arial Black", kWideSans},
+    {"Lucida Sans", kWideSans},
+    {"Lucida Sans Unicode", kWideSans},
+    {"Times", kSerif},
+    {"Times Roman", kSerif},
+    {"Times New Roman", kSerif},
+    {"Georgia", kSerif},
+    {"Courier", kMono},
+    {"Courier New", kMono},
+    {"Monaco", kSansMono},
+    {"Lucida Console", kSansMono},
+    {"Andale Mono", kSansMono},
+    {"Consolas", kSansMono},
     {"Osaka", {}, "sans", "ja"},
     {"Osaka−等幅", {}, "monospace", "ja"},
     {"ヒラギノ明朝 Pro W3", {}, "serif", "ja"},

@@ -130,7 +130,10 @@ void Player::mouseTargetChanged() {
     DisplayObject* field = mouseIsDown ? focusedTextField() : nullptr;
     if (field && !isHeld()) text_calls::scrollSelection(*field);
     if (!mouseInside || !acceptsInput()) return;
-    if (displayList.trackButton(findMouseTarget(), mouseIsDown, false)) runActions(false);
+    DisplayObject* const target = findMouseTarget();
+    // A mouse that stands still leaves the focused button alone.
+    const bool keysLead = focus.rectShown && displayList.keysHaveMouseButton;
+    if (!keysLead && displayList.trackButton(target, mouseIsDown, false)) runActions(false);
     setCursor(updateCursor());
 }
 

@@ -34,6 +34,7 @@ struct PlayStep {
         if (!player.badContent) return true;
         // The window stays and shows the last frame; other players go on.
         player.reset();
+        player.gc->collect();  // no further step will, and they may need the memory
         return false;
     }
 

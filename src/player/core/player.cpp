@@ -28,7 +28,7 @@ Player::Player(PlayerGlobals* globals, GC* collector)
       securityManager(std::make_unique<SecurityManager>(*this)),
       policyFileManager(std::make_unique<PolicyFileManager>(*this)),
       worker(this) {
-    gc->onReserveUsed = [](Player* player) { player->markBadContent(); };
+    gc->onReserveUsed = [](Player* player) { player->stopForLackOfMemory(); };
     displayList.stageCharacter = new Character(nullptr, Character::kStageId, kStageKind);
     displayList.init(gc);
     displayList.setPlayer(this);
@@ -66,6 +66,7 @@ void Player::reset() {
     removeWindowTimers();
     if (playerHooks.resetServices) playerHooks.resetServices(*this);
     policyFileManager->clear();
+    externalInterface.reset();
     globals->streams.notifyMatching(this);
     stopDrag();
     focus = Focus();
@@ -131,6 +132,12 @@ SecurityContext* Player::securityContextOfRoot() const {
 
 void Player::markBadContent() {
     badContent = true;
+}
+
+// Called from inside an allocation, so it only sets flags.
+void Player::stopForLackOfMemory() {
+    abortScripts = true;
+    markBadContent();
 }
 
 int Player::stackExhausted() {

@@ -23,6 +23,7 @@
 
 class AssetCache;
 class DebuggerSession;
+class ExternalInterfaceBridge;
 class GradientRampCache;
 class MovieBytes;
 class MovieThread;
@@ -83,8 +84,9 @@ class Player : public GCRootRegion, public RasterClient {
     // As new, for another movie. While a script runs it only marks the content as bad, and the next play step
     // resets the player.
     void reset();
-    void markBadContent();  // drawing stops at its next check, the next play step ends the movie
-    int stackExhausted();   // -5 when little native stack is left; the content is then bad. Else 0
+    void markBadContent();       // drawing stops at its next check, the next play step ends the movie
+    void stopForLackOfMemory();  // the same, and the scripts of both machines end
+    int stackExhausted();        // -5 when little native stack is left; the content is then bad. Else 0
     // A movie that goes away leaves its bytes here while scripts run, because these may lie in them.
     void holdMovieData(std::shared_ptr<MovieBytes> bytes);
     void freeDeferredMovieData();  // when the outermost run has ended
@@ -298,8 +300,8 @@ class Player : public GCRootRegion, public RasterClient {
     bool actionsEnabled = true;
     bool installingClassLibrary = false;
     bool settingUpGlobals = false;
-    bool nestedRunFlag = false;  // calls from native code run at once
-    bool actionsPending = false;
+    bool nestedRunFlag = false;   // calls from native code run at once
+    bool actionsPending = false;  // some were queued since a timer began its call
     bool eventFlagsDirty = false;
     bool ignoreLockroot = false;
     bool useCodepage = false;
@@ -389,6 +391,7 @@ class Player : public GCRootRegion, public RasterClient {
     // --- Records of subsystems
     ApiState* api = nullptr;
     std::shared_ptr<BoundText> boundText;
+    std::shared_ptr<ExternalInterfaceBridge> externalInterface;
     MediaState* media = nullptr;
     NetworkState* network = nullptr;
     PrintState* print = nullptr;

@@ -69,6 +69,7 @@ struct Character {
     uint16_t id;
     uint16_t tagCode;  // of the tag that defined it; 0: none
     CharacterKind kind;
+    int32_t widestLine = -1;     // of a shape or morph shape, in twips; -1: not looked for yet
     bool boundToClass = false;   // of the second script machine
     bool ownedByObject = false;  // goes with its display object
     std::unique_ptr<CharacterAttachment> attachment;

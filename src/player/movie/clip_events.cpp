@@ -1,6 +1,7 @@
 #include <bit>
 
 #include "display/display_list.h"
+#include "display/display_object.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -27,7 +28,9 @@ bool TimelineThread::dispatchClipEvent(ClipEvent event, uint8_t keyCode, bool de
             queued = true;
         }
     }
-    if (scriptObject && (scriptObject->eventFlags & event) && getMovieVersion(movie) > 5) {
+    // Placed code hears every key, methods only those for their object.
+    const bool isForOthers = (event & (kKeyDownEvent | kKeyUpEvent)) && displayObject != player->focus.object;
+    if (scriptObject && (scriptObject->eventFlags & event) && getMovieVersion(movie) > 5 && !isForOthers) {
         displayList->queueActions(target(DisplayList::kMainQueue), nullptr, 0, this,
                                   std::countr_zero<uint32_t>(event), nullptr, nullptr, ActionEntry::kOpenEnd);
         queued = true;

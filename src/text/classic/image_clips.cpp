@@ -33,6 +33,20 @@ DisplayObject* place(DisplayObject& parent, Character* character, int32_t depth,
     return parent.player().displayList.placeCharacter(&parent, record);
 }
 
+// A drawing has no script object to be moved, sized and masked by: it stands in an empty clip.
+DisplayObject* placeAsClip(TextField& field, Character& character, int32_t depth, Ork1Atom name) {
+    DisplayObject& parent = *field.displayObject;
+    const CharacterKind kind = character.kind;
+    if (kind == kSpriteKind || kind == kButtonKind) return place(parent, &character, depth, name);
+    Character* drawing =
+        kind == kShapeKind || kind == kMorphShapeKind || kind == kStaticTextKind ? &character : nullptr;
+    if (auto* bitmap = character.as<BitmapCharacter>()) drawing = bitmap->image();
+    DisplayObject* clip =
+        drawing ? place(parent, field.movie()->emptySpriteCharacter(), depth, name) : nullptr;
+    if (clip && clip->hasOwnTimeline()) place(*clip, drawing, 1, Ork1Atom::undefined());
+    return clip;
+}
+
 int32_t firstFreeDepth(const DisplayObject& parent) {
     int32_t depth = 0;
     for (const DisplayObject* child = parent.firstChild; child; child = child->nextSibling) {
@@ -117,9 +131,8 @@ void loadImage(TextField& field, TextImage& image) {
         image.loadByUrl ? movie->emptySpriteCharacter() : movie->findExportedCharacter(image.source.c_str());
     const Ork1Atom name = image.id.get().isText() ? machine->toName(image.id) : Ork1Atom::undefined();
     const int32_t depth = firstFreeDepth(*field.displayObject);
-    const bool scripted = character && (character->kind == kSpriteKind || character->kind == kButtonKind);
     DisplayObject* clip =
-        scripted && depth < kMaskAbove ? place(*field.displayObject, character, depth, name) : nullptr;
+        character && depth < kMaskAbove ? placeAsClip(field, *character, depth, name) : nullptr;
     if (!clip || !clip->hasOwnTimeline() || !field.displayObject) return;
     if (image.removed) return remove(clip);  // by a script that placing it has run
     image.clip = clip;

@@ -32,7 +32,7 @@ struct Ork1NativeCall {
 };
 
 // A native class: its number, by which the class library binds it, and its methods. Each has a source file of
-// its own in classes/; a large one has several, each with its part of the methods.
+// its own; a large one has several, each with its part of the methods.
 struct Ork1NativeMethod {
     uint32_t method;
     void (*function)(Ork1NativeCall& call);

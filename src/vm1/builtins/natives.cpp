@@ -11,7 +11,7 @@
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_machine.h"
 
-// How a class enters: its methods are a table `const Ork1NativeClass` in classes/<class>.cpp, named here
+// How a class enters: its methods are a table `const Ork1NativeClass` in <class>.cpp, named here
 // twice; library.od2 binds them to names with ODSetNative and its kin and adds what is written in script. A
 // method that the library names and no table has is noted in Ork1Machine::missingNatives, and every
 // script test then fails.
@@ -29,6 +29,9 @@ extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass,
     textSnapshotClass, timerClass, transformClass, xmlClass;
 extern const Ork1NativeClass bitmapBlocksClass, bitmapDataClass, bitmapPaintingClass;
 extern const Ork1NativeClass clipAudioClass, microphoneClass, soundClass;
+extern const Ork1NativeClass accessibilityClass, capabilitiesClass, clipboardClass, constructingClass,
+    externalInterfaceClass, policyFileResolverClass, redrawRegionsClass, remoteUsageClass, updateClass,
+    xmlTokensClass;
 
 static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &bitmapBlocksClass,
@@ -57,6 +60,16 @@ static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &loadVarsClass,
                                                       &movieClipLoaderClass,
                                                       &securityClass,
+                                                      &accessibilityClass,
+                                                      &capabilitiesClass,
+                                                      &clipboardClass,
+                                                      &constructingClass,
+                                                      &externalInterfaceClass,
+                                                      &policyFileResolverClass,
+                                                      &redrawRegionsClass,
+                                                      &remoteUsageClass,
+                                                      &updateClass,
+                                                      &xmlTokensClass,
                                                       &systemSettingsClass,
                                                       &textCaseClass,
                                                       &conversionClass,
@@ -99,7 +112,7 @@ Ork1Object* Ork1NativeCall::thisObject() {
 
 DisplayObject* Ork1NativeCall::thisClip() {
     TimelineThread* named = machine().clipOf(thisValue);
-    return named ? named->displayObject.get() : nullptr;
+    return named && machine().mayCallMethodsOf(*named) ? named->displayObject.get() : nullptr;
 }
 
 DisplayObject* Ork1NativeCall::clipNamedBy(Ork1Atom value) {

@@ -104,12 +104,19 @@ void concat(Ork1NativeCall& call) {
     if (text) call.result = Ork1Atom::string(text);
 }
 
+// Comparing so many characters takes about as long as this many actions.
+uint32_t workOf(int32_t length) {
+    return 1 + uint32_t(length) / 8;
+}
+
 void indexOf(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     Ork1String *text = thisText(call), *wanted = call.machine().toString(call.arguments[0]);
     const int32_t length = lengthOf(wanted), last = lengthOf(text) - length;
     int32_t at = std::max(integerArgument(call, 1, 0), 0);
-    while (at <= last && !text->rangeEquals(at, at + length, wanted) && !call.machine().isOutOfTime()) ++at;
+    while (at <= last && !text->rangeEquals(at, at + length, wanted) &&
+           !call.machine().isOutOfTime(workOf(length)))
+        ++at;
     call.result = call.machine().integer(at <= last ? at : -1);
 }
 
@@ -118,7 +125,9 @@ void lastIndexOf(Ork1NativeCall& call) {
     Ork1String *text = thisText(call), *wanted = call.machine().toString(call.arguments[0]);
     const int32_t length = lengthOf(wanted), last = lengthOf(text) - length;
     int32_t at = std::min(integerArgument(call, 1, last), last);
-    while (at >= 0 && !text->rangeEquals(at, at + length, wanted) && !call.machine().isOutOfTime()) --at;
+    while (at >= 0 && !text->rangeEquals(at, at + length, wanted) &&
+           !call.machine().isOutOfTime(workOf(length)))
+        --at;
     call.result = call.machine().integer(std::max(at, -1));
 }
 
@@ -190,7 +199,7 @@ void split(Ork1NativeCall& call) {
         if (!separator) return text->chars()[at] == u',';
         return text->rangeEquals(at, std::min(length, at + (legacy ? 1 : step)), separator);
     };
-    for (int32_t at = 0; count < limit && !machine.isOutOfTime(); ++at) {
+    for (int32_t at = 0; count < limit && !machine.isOutOfTime(workOf(step)); ++at) {
         if (at >= length) return push(start, length);
         if (!matches(at)) continue;
         push(start, at);

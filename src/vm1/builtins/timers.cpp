@@ -51,6 +51,7 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
         Ork1Machine& machine = *player_.ork1;
         const bool isDeferred = machine.defersCalls();
         const size_t jobs = player_.deferredJobs.size();
+        player_.actionsPending = false;
         Ork1Atom target = target_;
         if (Ork1Object* object = machine.toObject(&target)) {
             if (methodName_.get().isUndefined()) {

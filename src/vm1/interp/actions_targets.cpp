@@ -40,14 +40,15 @@ void SetTarget(ActionFrame& frame) {
     const char* path = TagReader(frame.operands, 0, frame.operandLength).readString();
     if (!path) return frame.damaged();
     TimelineThread* base = frame.entry->timeline;
-    chooseTarget(frame, path, base ? frame.machine.findTarget(base, path) : nullptr);
+    chooseTarget(frame, path, base ? frame.machine.findTarget(base, path, Access::kUse) : nullptr);
 }
 
 void SetTarget2(ActionFrame& frame) {
     OwnedText path = frame.machine.toCString(frame.stack.pop());
     if (!path) return;
     TimelineThread* base = frame.entry->timeline;
-    chooseTarget(frame, path.get(), base ? frame.machine.findTargetOutward(base, path.get()) : nullptr);
+    chooseTarget(frame, path.get(),
+                 base ? frame.machine.findTargetOutward(base, path.get(), Access::kUse) : nullptr);
 }
 
 void TargetPath(ActionFrame& frame) {

@@ -166,6 +166,7 @@ void SetMember(ActionFrame& frame) {
     if (machine.onStoredMemberSet && isStoredData(*object)) {
         return machine.onStoredMemberSet(*object, name, value);
     }
+    machine.prepareToStore(object);
     object->putMember(name, value);
 }
 

@@ -53,8 +53,8 @@ void Ork1Machine::setPrototypeFromClass(Ork1Object* object, Ork1Atom className, 
     object->setProto(proto, hiddenTo5 ? kHiddenTo5 : 0);
 }
 
-bool Ork1Machine::isOutOfTime() {
-    if (++actionTicks == 0) player.checkScriptTimeout();
+bool Ork1Machine::isOutOfTime(uint32_t work) {
+    if (__builtin_add_overflow(actionTicks, work, &actionTicks)) player.checkScriptTimeout();
     return player.abortScripts;
 }
 

@@ -155,8 +155,7 @@ void Ork1String::flatten() {
     char16_t* units = newUnits(GC::of(this), length_);
     if (!units) {
         Player* player = GC::of(this)->player;
-        player->abortScripts = true;
-        player->markBadContent();
+        player->stopForLackOfMemory();
         // Readers stop at the 0 unit; what they get is the empty text, never a part of the wrong length.
         Ork1String* empty = player->ork1->emptyString;
         GC::writeBarrier(GC::of(this), this, &chars_, empty->chars_);

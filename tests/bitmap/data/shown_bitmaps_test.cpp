@@ -1,5 +1,7 @@
 #include <fstream>
+#include <utility>
 
+#include "bitmap/data/bitmap_data.h"
 #include "tests/display/drawing/picture_test.h"
 #include "vm1/ork1_machine.h"
 
@@ -209,6 +211,20 @@ holder._x = bitmap.draw(this) == -5 ? 20 : 40;
     player->child(1)->timeline = foreign;
     next();
     EXPECT_EQ(picture(), "rb..\n....\n....\n");
+}
+
+TEST_F(ShownBitmaps, AllTogetherHaveALimit) {
+    const int64_t usual = std::exchange(BitmapData::mostBytes, 32 << 20);
+    auto another = [&] { return BitmapData::blank(*player, 512, 512, true); };  // 1 MiB
+    std::vector<std::shared_ptr<BitmapData>> bitmaps;
+    while (bitmaps.size() < 40 && bitmaps.emplace_back(another())) {
+    }
+    EXPECT_EQ(bitmaps.size(), 33u);
+    bitmaps[0]->dispose();
+    bitmaps[1] = nullptr;
+    EXPECT_TRUE((bitmaps[0] = another()) && (bitmaps[1] = another()));
+    EXPECT_FALSE(another());
+    BitmapData::mostBytes = usual;
 }
 
 TEST_F(ShownBitmaps, APictureFileIsAMovie) {

@@ -286,6 +286,11 @@ PixelAt model(const DisplacementMapFilter& f, const Scene& s) {
 
 bool applyModel(const BitmapFilter& filter, const Image& source, Image* destination, const Use& use) {
     const Image before = *destination;
+    using enum BitmapFilter::Type;
+    const auto type = filter.filterType();
+    const bool isShadow =
+        type != kBlur && type != kConvolution && type != kColorMatrix && type != kDisplacementMap;
+    if (isShadow && !before.transparent) return false;
     const Point shift{use.destPoint.x - use.sourceRect.xmin, use.destPoint.y - use.sourceRect.ymin};
     Scene s{source, before, use, {}, {}, shift};
     s.covered = filter.generateFilterRect({0, source.width, 0, source.height}, use.sourceRect, 1, use.scale);
@@ -307,7 +312,6 @@ bool applyModel(const BitmapFilter& filter, const Image& source, Image* destinat
             pixel = model(static_cast<const DisplacementMapFilter&>(filter), s);
             break;
         default:
-            if (!before.transparent) return false;
             pixel = model(static_cast<const DropShadowFilter&>(filter), s);
     }
     for (int y = s.visible.ymin; y < s.visible.ymax; ++y) {

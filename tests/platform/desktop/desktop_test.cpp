@@ -114,6 +114,10 @@ TEST_F(Desktop, KeysComeWithTheirPlaceAndText) {
         EXPECT_TRUE(sketch.hasHeard(c.down)) << c.keys << ": " << testing::PrintToString(sketch.heard);
     }
 
+    // A key comes up with what it has typed, whatever has happened meanwhile.
+    act("xdotool keydown shift keydown 38 keyup shift keyup 38");
+    EXPECT_TRUE(sketch.hasHeard("up 00 0000 A")) << testing::PrintToString(sketch.heard);
+
     uint8_t keys[16];
     act("xdotool key Caps_Lock keydown a");
     host::keyMap(keys);
@@ -261,7 +265,7 @@ TEST_F(Desktop, ClipboardIsSharedWithOtherPrograms) {
     EXPECT_EQ(sketch.heard, Lines{});
     user.join();
     EXPECT_TRUE(runUntil([&] { return sketch.heard.size() == 4; }));
-    EXPECT_EQ(sketch.heard, (Lines{"down 00 0000 a", "up 00 0000 ", "down 0B 0000 b", "up 0B 0000 "}));
+    EXPECT_EQ(sketch.heard, (Lines{"down 00 0000 a", "up 00 0000 a", "down 0B 0000 b", "up 0B 0000 b"}));
     EXPECT_GT(fired, 0);
     host::stopTimer(timer);
 

@@ -7,6 +7,7 @@
 #include <thread>
 #include <vector>
 
+#include "memory/region.h"
 #include "odc/odc.h"
 #include "platform/headless/headless.h"
 #include "platform/host/file.h"
@@ -15,6 +16,7 @@
 #include "platform/shell/window_surface.h"
 #include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
+#include "text/classic/editing/clipboard_text.h"
 #include "vm1/object/ork1_object.h"
 
 namespace {
@@ -138,6 +140,66 @@ TEST_F(WindowTest, AClosedPlayerGoesWhenNothingOfItRuns) {
     host::step(200);
     EXPECT_EQ(frames, 3);
     EXPECT_FALSE(host::window(0));
+}
+
+TEST_F(WindowTest, AMovieThatUsesUpTheMemoryEndsAlone) {
+    std::string doubling = "#clip c0\n#end\n";
+    for (int i = 1; i <= 40; ++i) {
+        const std::string place = "#place c" + std::to_string(i - 1);
+        doubling += "#clip c" + std::to_string(i) + "\n" + place + " - 1\n" + place + " - 2\n#end\n";
+    }
+    const std::string greedy[] = {"#frame\na = []; while (true) a.push({x: 1, y: 2});\n",
+                                  "#frame\nfunction f() { var l; for (;;) l = {next: l}; }\nf();\n",
+                                  doubling + "#frame\n#place c40 - 1\n"};
+    const uint32_t allPages = region::collectedPagesInUse() + region::collectedPagesLeft();
+    for (const std::string& source : greedy) {
+        SCOPED_TRACE(source.substr(0, 20));
+        Application application;
+        const char* modest =
+            "#movie 8 9x9 50\nonEnterFrame = function() { for (var i = 0; i < 99; ++i) l = {next: l}; };";
+        StandalonePlayer* other = application.open(makeMovie("modest.zmv", modest).c_str());
+        const uint32_t before = region::collectedPagesInUse();
+        region::limitCollectedPages(before + (48 << 20) / region::kPageSize);
+        StandalonePlayer* player =
+            application.open(makeMovie("greedy.zmv", "#movie 8 9x9 1\n" + source).c_str());
+        host::step(1500);
+        EXPECT_FALSE(player->rootMovie->headerRead());
+        EXPECT_TRUE(other->rootMovie->headerRead());
+        // Of a list one stray word on the stack may keep any part; a tree of clips falls apart.
+        if (source.starts_with("#clip")) {
+            EXPECT_LT(region::collectedPagesInUse(), before + (8 << 20) / region::kPageSize);
+        }
+        region::limitCollectedPages(allPages);
+    }
+}
+
+TEST_F(WindowTest, ScriptsShowChangesAtOnceAndFillTheClipboard) {
+    Application application;
+    application.open(makeMovie("event.zmv", R"(#movie 8 50x50 1
+#box b 50 50 0000FF
+#clip c
+#place b - 1
+#end
+#place c c 1
+System.setClipboard("one");
+System.setClipboard("two", 2);
+onMouseMove = function() {
+    c._visible = false;
+    onMouseMove = function() { showRedrawRegions(true, 0x00FF00); updateAfterEvent(); };
+};
+)")
+                         .c_str());
+    host::step(1100);
+    EXPECT_EQ(getClipboardText(), "one");
+    auto pixel = [](int at) {
+        return host::frame(host::window(0)).data[at * host::frame(host::window(0)).rowBytes / 4 + at] &
+               0xFFFFFF;
+    };
+    host::sendMouse(host::window(0), {.kind = host::MouseInput::Move, .x = 1});
+    EXPECT_EQ(pixel(25), 0x0000FFu);
+    host::sendMouse(host::window(0), {.kind = host::MouseInput::Move, .x = 2});
+    EXPECT_EQ(pixel(25), 0xFFFFFFu);
+    EXPECT_EQ(pixel(0), 0x00FF00u);
 }
 
 TEST_F(WindowTest, CommandsOfMovies) {

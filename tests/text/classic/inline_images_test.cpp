@@ -11,8 +11,9 @@ namespace {
 class InlineImagesTest : public FieldTest {
   protected:
     TextField& start(int version) {
-        return place(
-            {.version = version, .more = "#box red 20 16 FF0000\n#clip pic\n#place red - 1\n#end\n"});
+        return place({.version = version,
+                      .more = "#box red 20 16 FF0000\n#clip pic\n#place red - 1\n#end\n#tag 56 01 00 $red "
+                              "\"shape\" 00\n"});
     }
     TextImage& add(const char* source, int32_t anchor, TextImage::Align align = TextImage::kLeft) {
         auto* image = gcNew<TextImage>(player->gc, 0);
@@ -56,6 +57,16 @@ TEST_F(InlineImagesTest, TextFlowsBesideThemAndTheyScrollWithIt) {
     EXPECT_EQ(right.anchor, 12);
     EXPECT_EQ(f.displayObject->firstChild, right.clip);
     EXPECT_EQ(getCharX(f, 0, 0), 40);
+}
+
+TEST_F(InlineImagesTest, AnExportedShapeIsOneToo) {
+    TextField& f = start(8);
+    add("shape", 0, TextImage::kRight);
+    append(u" aa");
+    paint();
+    EXPECT_EQ(at(60, 10), 0xFF0000u);
+    deleteText(f, 0, 3);
+    EXPECT_FALSE(f.displayObject->firstChild);
 }
 
 TEST_F(InlineImagesTest, FromVersion9OnThoseOfOneSideStack) {

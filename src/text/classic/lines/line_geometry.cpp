@@ -58,24 +58,35 @@ TrailingBlanks trailingBlanks(TextField& field, const TextLine& line) {
     return blanks;
 }
 
-// How far the cell at `offset` is moved to the right in a line that would end at `end`.
-double alignmentShift(TextField& field, const LineLayout& layout, int32_t index, int32_t offset, double end) {
+// What does not count at the end of a line when it is aligned. Its width includes the spacing behind the last
+// letter of a justified one.
+TrailingBlanks overhangOf(TextField& field, const LineLayout& layout, const TextLine& line) {
+    const int32_t align = layout.paragraphFormat.align;
+    if (align == ParagraphFormat::kLeft || field.movieVersion() < 8) return {};
+    TrailingBlanks overhang = trailingBlanks(field, line);
+    if (align == ParagraphFormat::kJustify && line.shownCount() > 0)
+        overhang.width += scaleToDevice(field, field.formats[line.cells.back().format].letterSpacing);
+    return overhang;
+}
+
+// How far the cell at `offset` is moved to the right in a line that would end at `end`, before its trailing
+// blanks.
+double alignmentShift(TextField& field, const LineLayout& layout, int32_t index, int32_t offset, double end,
+                      int32_t blanksAtEnd) {
     const int32_t align = layout.paragraphFormat.align;
     const bool modern = field.movieVersion() >= 8;
     if (align == ParagraphFormat::kLeft) return 0;
     const TextLine& line = field.line(index);
-    const TrailingBlanks trailing = modern ? trailingBlanks(field, line) : TrailingBlanks();
     const int32_t space = std::max(field.textRect.xmax - layout.startX - layout.rightMarginWidth, 0);
-    double room = space - std::trunc(end - trailing.width - layout.startX);
+    const double room = space - std::trunc(end - layout.startX);
     if (align == ParagraphFormat::kCenter) return std::floor(room / 2);
     if (align == ParagraphFormat::kRight) return room - 1;
 
     if (!modern || line.cells.empty() || line.endsWithBreak() || index == field.lineCount() - 1) return 0;
-    room += scaleToDevice(field, field.formats[line.cells.back().format].letterSpacing);
     auto blanksBefore = [&](int32_t to) {
         return std::ranges::count(line.range(0, to), u' ', &TextCell::code);
     };
-    const int64_t gaps = blanksBefore(line.cellCount()) - trailing.count;
+    const int64_t gaps = blanksBefore(line.cellCount()) - blanksAtEnd;
     if (gaps < 1) return 0;
     return std::trunc(room * std::min(blanksBefore(std::clamp(offset, 0, line.cellCount())), gaps) / gaps);
 }
@@ -176,20 +187,21 @@ double getCharX(TextField& field, int32_t index, int32_t offset, int32_t* lineEn
     const std::vector<TextRun>& runs = runsOf(field, layout, line);
     const auto run = std::ranges::upper_bound(runs, offset, {}, &TextRun::endOffset);
     const TextRun before = run == runs.begin() ? TextRun{0, 0} : run[-1];
-    const double end = layout.startX + (runs.empty() ? 0 : runs.back().endX);
+    const TrailingBlanks overhang = overhangOf(field, layout, line);
+    const double end = layout.startX + (runs.empty() ? 0 : runs.back().endX) - overhang.width;
     double x = layout.startX + before.endX;
     if (run != runs.end() && offset > before.endOffset)
         x += measureText(field, {field, line, before.endOffset, offset});
-    const double shift = std::max(alignmentShift(field, layout, index, offset, end), 0.0);
+    const double shift = std::max(alignmentShift(field, layout, index, offset, end, overhang.count), 0.0);
     if (lineEnd) *lineEnd = toLayoutUnits(end + shift);
     return x + shift;
 }
 
-double measureLine(TextField& field, int32_t index, int32_t from, int32_t to) {
+double measureLine(TextField& field, int32_t index, int32_t from, int32_t to, std::optional<double> start) {
     const LineLayout layout = getLineLayout(field, index);
     const TextLine& line = field.line(index);
     to = std::min(to, line.shownCount());
-    double x = layout.startX;
+    double x = start.value_or(layout.startX);
     for (int32_t end; from < to; from = end) {
         end = endOfRun(field, line, from, to);
         x = behindRun(field, layout, line, from, end, x);

@@ -29,12 +29,14 @@ struct LineLayout {
 };
 LineLayout getLineLayout(const TextField& field, int32_t line);
 
-// The x behind the cells before `offset`, aligned. `lineEnd`, or null, gets that behind the last cell.
+// The x behind the cells before `offset`, aligned. `lineEnd`, or null, gets that behind the last cell; from
+// version 8 on, in an aligned line, behind the last that is no blank.
 double getCharX(TextField& field, int32_t line, int32_t offset, int32_t* lineEnd = nullptr);
 
 // For breaking lines, without alignment and without what the line keeps: the x that the cells from `from` up
-// to `to` reach if the line begins with them, and their width alone.
-double measureLine(TextField& field, int32_t line, int32_t from, int32_t to);
+// to `to` reach from `start`, else if the line begins with them, and their width alone.
+double measureLine(TextField& field, int32_t line, int32_t from, int32_t to,
+                   std::optional<double> start = {});
 double measureCells(TextField& field, int32_t line, int32_t from, int32_t to);
 
 int32_t getTextWidth(TextField& field);

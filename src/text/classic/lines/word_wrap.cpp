@@ -52,6 +52,10 @@ double WordWrap::width(int32_t first, int32_t last) const {
     return measureCells(field_, index_, first, last + 1);
 }
 
+double WordWrap::behind(int32_t first, int32_t last, double x) const {
+    return measureLine(field_, index_, first, last + 1, x);
+}
+
 char16_t WordWrap::codeAt(int32_t offset) const {
     return offset <= last_ ? field_.line(index_).cells[offset].code : 0;
 }
@@ -82,15 +86,15 @@ int32_t WordWrap::shrinkV8(int32_t end, double x, bool atBreak) const {
 int32_t WordWrap::growV8(int32_t end, double x, bool atBreak) const {
     int32_t next = -1;
     while (x < right_ && (next = breakAfter(end)) >= 0) {
-        const double longer = x + width(end + 1, next);
+        const double longer = behind(end + 1, next, x);
         if (longer > right_) break;
         x = longer;
         end = next;
         atBreak = true;
     }
-    if (next < 0 && end < last_ && x + width(end + 1, last_) < right_) return last_;
+    if (next < 0 && end < last_ && behind(end + 1, last_, x) < right_) return last_;
     if (atBreak || field_.movieVersion() < 9) return end;
-    while (end < last_ && (x += width(end + 1, end + 1)) < right_) ++end;  // a word longer than the line
+    while (end < last_ && (x = behind(end + 1, end + 1, x)) < right_) ++end;  // a word longer than the line
     return end;
 }
 
@@ -131,7 +135,7 @@ int32_t WordWrap::growV7(int32_t end, double x) const {
         int32_t next = byCell ? -1 : breakAfter(end);
         byCell = next < 0 || (next == last_ && (codeAt(next) == u' ' || codeAt(next) == u'\n'));
         if (byCell) next = end + 1;
-        x += width(end + 1, next);
+        x = behind(end + 1, next, x);
         if (x > right_) break;
         end = next;
     }

@@ -24,9 +24,10 @@ class WordWrap {
     int32_t guessEnd() const;
     int32_t breakAtOrBefore(int32_t offset) const;  // -1: there is none
     int32_t breakAfter(int32_t offset) const;
-    double reach(int32_t last) const;                 // the x behind that cell
-    double width(int32_t first, int32_t last) const;  // both included
-    char16_t codeAt(int32_t offset) const;            // 0 behind the line
+    double reach(int32_t last) const;                            // the x behind that cell
+    double width(int32_t first, int32_t last) const;             // both included
+    double behind(int32_t first, int32_t last, double x) const;  // those cells, when they begin at x
+    char16_t codeAt(int32_t offset) const;                       // 0 behind the line
 
     int32_t shrinkV8(int32_t end, double x, bool atBreak) const;
     int32_t growV8(int32_t end, double x, bool atBreak) const;

@@ -79,9 +79,8 @@ void setBlendMode(Ork1NativeCall& call) {
     DisplayObject* const clip = call.thisClip();
     uint8_t mode;
     if (!clip || !call.argumentCount || !parseBlendMode(call.machine(), call.arguments[0], &mode)) return;
-    if (clip->ext->blendMode == mode) return;
     clip->setBlendMode(mode);
-    clip->invalidate();
+    scriptChanged(*clip);
 }
 
 void getForceSmoothing(Ork1NativeCall& call) {
@@ -130,15 +129,14 @@ const BitmapCache::State* stateWith(Ork1NativeCall& call, uint32_t uses) {
     return cache && (cache->state.uses & uses) ? &cache->state : nullptr;
 }
 
-// After all conversions: they may run scripts, and those may remove the clip. Null: it is gone.
+// After all conversions: they may run scripts, and those may remove the clip.
 template <class Change>
-DisplayObject* changeCache(Ork1NativeCall& call, Change change) {
+void changeCache(Ork1NativeCall& call, Change change) {
     DisplayObject* const clip = call.thisClip();
     BitmapCache* const cache = clip ? BitmapCache::ensure(*clip) : nullptr;
-    if (!cache) return nullptr;
+    if (!cache) return;
     change(*cache);
-    clip->invalidate();
-    return clip;
+    scriptChanged(*clip);
 }
 
 void getOpaqueBackground(Ork1NativeCall& call) {
@@ -148,11 +146,10 @@ void getOpaqueBackground(Ork1NativeCall& call) {
 
 void setOpaqueBackground(Ork1NativeCall& call) {
     const Ork1Atom value = call.argument(0);
-    DisplayObject* const clip = changeCache(call, [&](BitmapCache& cache) {
+    changeCache(call, [&](BitmapCache& cache) {
         cache.state.setUse(BitmapCache::kOpaqueBackground, value.isNumber());
         if (value.isNumber()) cache.state.background = call.machine().toInt32(value) | 0xFF000000;
     });
-    if (clip) scriptChanged(*clip);
 }
 
 void getScrollRect(Ork1NativeCall& call) {
@@ -166,7 +163,7 @@ void getScrollRect(Ork1NativeCall& call) {
 void setScrollRect(Ork1NativeCall& call) {
     Rect pixels;
     const bool isRectangle = readRectangleObject(call.machine(), call.argument(0), &pixels);
-    DisplayObject* const clip = changeCache(call, [&](BitmapCache& cache) {
+    changeCache(call, [&](BitmapCache& cache) {
         BitmapCache::State& state = cache.state;
         state.setUse(BitmapCache::kScrollRect, call.argument(0).isObject());
         if (!isRectangle) return;
@@ -175,7 +172,6 @@ void setScrollRect(Ork1NativeCall& call) {
         state.scrollWidth = wholePixelsToTwips(pixels.width());
         state.scrollHeight = wholePixelsToTwips(pixels.height());
     });
-    if (clip) scriptChanged(*clip);
 }
 
 // --- Buttons

@@ -82,14 +82,17 @@ bool findPath(Ork1NativeCall& call, Ork1Atom value, CharBuffer* path) {
     return clip && machine.resolveLoadTarget(clip, path);
 }
 
-// Null: the caller may not change that place.
+// Null: there is no such place.
 Request makeRequest(Ork1NativeCall& call, Ork1Atom target) {
     auto request = std::make_unique<UrlRequest>(&call.player);
-    SecurityContext* context = request->securityContext = call.player.currentGlobalContext();
+    request->securityContext = call.player.currentGlobalContext();
     request->flags = UrlRequest::kIntoPlayer;
-    if (!findPath(call, target, &request->target)) return nullptr;
-    const bool isLevel = call.player.levelNumber(request->target.text(), true) >= 0;
-    return isLevel && context && !context->canAccessStageOwnerStrict() ? nullptr : std::move(request);
+    return findPath(call, target, &request->target) ? std::move(request) : nullptr;
+}
+
+bool isForbiddenLevel(Player& player, const UrlRequest& request) {
+    return player.levelNumber(request.target.text(), true) >= 0 && request.securityContext &&
+           !request.securityContext->canAccessStageOwnerStrict();
 }
 
 void construct(Ork1NativeCall& call) {
@@ -111,7 +114,7 @@ void loadClip(Ork1NativeCall& call, Ork1Object& loader) {
     CharBuffer url;
     machine.assignText(call.arguments[0], &url);
     Request request = machine.isLoadableUrl(url.text()) ? makeRequest(call, call.arguments[1]) : nullptr;
-    if (!request) return;
+    if (!request || isForbiddenLevel(call.player, *request)) return;
     request->url = url;
     request->loadTarget = std::make_unique<ClipLoadRecord>(call.player, request->target.text(), &loader);
     Ork1Atom checks;
@@ -139,8 +142,8 @@ void getProgress(Ork1NativeCall& call, Ork1Object&) {
 
 void unloadClip(Ork1NativeCall& call, Ork1Object&) {
     Request request = makeRequest(call, call.argument(0));
-    call.result = Ork1Atom::boolean(request != nullptr);
-    if (!request) return;
+    call.result = Ork1Atom::boolean(request != nullptr);  // also when it is refused
+    if (!request || isForbiddenLevel(call.player, *request)) return;
     request->loadTarget = std::make_unique<ClipTarget>(call.player, request->target.text());
     call.player.submitRequest(request.release());
 }

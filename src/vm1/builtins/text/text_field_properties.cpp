@@ -199,7 +199,7 @@ int32_t mostSideways(TextField& field) {
     return scrollsByPixels(field) ? toWholePixels(field, {getMaxHScroll(field), 0}) : getMaxHScroll(field);
 }
 void setSideways(Machine& m, TextField& field, Ork1Atom value) {
-    Point distance{std::max(m.toInt32(value), 0), 0};
+    Point distance{m.toInt32(value), 0};
     validateLayout(field);
     if (scrollsByPixels(field)) {
         distance.x = twipsOfPixels(distance.x);
@@ -207,7 +207,7 @@ void setSideways(Machine& m, TextField& field, Ork1Atom value) {
             field.deviceMatrix.deltaTransformPoint(distance, &distance);
     }
     field.setFlag(TextField::kHScrollAllowed, true);
-    setHScroll(field, distance.length());
+    setHScroll(field, scrollsByPixels(field) ? distance.length() : distance.x);
 }
 
 // --- Smoothing of the glyphs

@@ -142,6 +142,30 @@ TEST_F(LayoutTest, WhereCharactersStand) {
     }
 }
 
+TEST_F(LayoutTest, BlanksAtTheEndOfAnAlignedLineAreNoPartOfItsWidth) {
+    using P = ParagraphFormat;
+    for (int version : {7, 8}) {
+        for (int32_t align : {P::kLeft, P::kCenter, P::kRight, P::kJustify}) {
+            place({.version = version, .flags = kOneLine | TextField::kReadOnly})
+                .defaultParagraphFormat.align = align;
+            append(u"ab ");
+            EXPECT_EQ(getTextWidth(field()), (version == 8 && align != P::kLeft ? 2 : 3) * kChar) << align;
+            EXPECT_EQ(getMaxHScroll(field()), 0) << align;
+        }
+    }
+}
+
+// In a missing font nothing has a width, so all of it is one line.
+TEST_F(LayoutTest, ALongLineWithTabsIsMeasuredOnce) {
+    std::u16string text;
+    while (text.size() < 600'000) text += u"a\t ";
+    for (int version : {7, 8}) {
+        place({.version = version}).defaultFormat.fontName = "Missing";
+        append(text);
+        EXPECT_EQ(field().lineCount(), 1);
+    }
+}
+
 TEST_F(LayoutTest, KerningSpacingAndSmallFonts) {
     const struct {
         int version;
