@@ -2,6 +2,7 @@
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/render_pass.h"
+#include "memory/work_scope.h"
 #include "player/core/player.h"
 #include "raster/raster_target.h"
 
@@ -47,6 +48,7 @@ void DisplayList::renderFrame(const Rect& pixels) {
     if (backgroundColor)
         raster->setBackground(backgroundColor & 255, backgroundColor >> 8 & 255, backgroundColor >> 16 & 255);
 
+    const WorkScope work(player->gc, "[pre-render]");
     RenderPass pass(*raster);
     pass.render(*stageRoot, {stageMatrix, stageColorTransform, {}});
     if (player->renderAborted) return raster->reset();

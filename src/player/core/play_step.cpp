@@ -5,6 +5,7 @@
 #include "display/display_object.h"
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
+#include "memory/work_scope.h"
 #include "player/calls/sound.h"
 #include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
@@ -90,6 +91,7 @@ struct PlayStep {
     }
 
     static bool timelines(Player& player) {
+        const WorkScope work(player.gc, "[enter-frame]");
         refreshEventFlags(player);
         SafeList<TimelineThread>::Iterator all(player.displayList.timelines);
         while (TimelineThread* timeline = all.next()) {

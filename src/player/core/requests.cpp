@@ -1,6 +1,7 @@
 #include "display/display_object.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
+#include "memory/work_scope.h"
 #include "player/calls/load.h"
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
@@ -93,6 +94,7 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
 void Player::pollStreams() {
     // The sender waits meanwhile.
     if (modalCount > 0 || suspensionCount > 0 || scriptDepth > 0 || inPlayStep || isHeld()) return;
+    const WorkScope work(gc, "[io]");
     globals->streams.forEach([this](RegisteredStream& stream) {
         if (stream.owner == this && !stream.closed) stream.poll();
     });

@@ -1,6 +1,7 @@
 #include "display/action_queue.h"
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
+#include "memory/work_scope.h"
 #include "player/core/messages.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
@@ -21,6 +22,7 @@ void Player::runActions(bool nested) {
 
 void Player::runActionsNow(bool nested) {
     if (!ork1Hooks.runActions) return;
+    const WorkScope work(gc, "[ork1]");
     ork1Hooks.runActions(*this, nested);
     if (displayList.contextDepth == 0) displayList.processDeferredRemovals();
 }
@@ -63,6 +65,7 @@ void Player::abortOnRecursionLimit() {
 }
 
 void Player::checkScriptTimeout() {
+    if (gc->workHook) gc->workHook->tick();
     const int32_t configured = globals->config.scriptStuckTimeout;
     const int32_t limit = configured > 0 ? configured : scriptTimeout;
     if (((getMilliseconds() - scriptStartTime) & 0x7FFFFFFF) <= limit) return;

@@ -9,6 +9,7 @@
 #include "vm2/core/native_library.h"
 #include "vm2/core/number_text.h"
 #include "vm2/core/pool.h"
+#include "vm2/core/sampler.h"
 #include "vm2/core/unicode_utils.h"
 #include "vm2/exec/env.h"
 
@@ -75,12 +76,14 @@ OrkCore::OrkCore(GC* gc)
       GCObserver(gc),
       gc(gc),
       stackLimit(script_thread::stackLimit()),
-      console(*this) {
+      console(*this),
+      sampler(std::make_unique<Sampler>(*this)) {
     gc->core = this;
     makeConstants();
 }
 
 OrkCore::~OrkCore() {
+    sampler->stopSampling();
     gc->core = nullptr;
 }
 
@@ -107,6 +110,7 @@ void OrkCore::text(const char* message) {
 }
 
 void OrkCore::attend(MethodEnv* env) {
+    if (attention & kSampleDue) sampler->sample();
     if (!(attention & kInterruptDue) || env->method->is(MethodInfo::kBuiltin)) return;
     attention &= ~kInterruptDue;
     interrupt(env);

@@ -13,6 +13,7 @@
 #include <cmath>
 #include <cstdint>
 #include <initializer_list>
+#include <memory>
 #include <string_view>
 
 #include "foundation/numbers.h"
@@ -37,6 +38,7 @@ class DynamicProfiler;
 class Exception;
 class ExceptionFrame;
 class MethodEnv;
+class Sampler;
 class Toplevel;
 class VTable;
 struct ExceptionHandler;
@@ -205,10 +207,11 @@ class OrkCore : public GCRootRegion, public GCObserver {
     // --- Switches and listeners
 
     ConsoleOutput console;
+    const std::unique_ptr<Sampler> sampler;
     Debugger* debugger = nullptr;
     DynamicProfiler* dynamicProfiler = nullptr;
     CallObserver* hooks = nullptr;
-    bool verbose = false;  // the parser and the verifier list what they read
+    bool verbose = false;             // the parser and the verifier list what they read
     bool contentIsVersion10 = false;  // of the movie whose code was loaded last; XML asks
     bool verifyEagerly = false;
     bool compileInitializers = false;

@@ -29,13 +29,6 @@ static_assert(std::ranges::is_sorted(kMessages, {}, &Message::id));
     std::abort();
 }
 
-Toplevel* runningToplevel(const OrkCore& core) {
-    for (const CallStackNode* node = core.callStack; node; node = node->next) {
-        if (node->env) return &node->env->toplevel();
-    }
-    return nullptr;
-}
-
 }  // namespace
 
 std::string_view errorText(ErrorId id) {
@@ -49,7 +42,9 @@ String* ErrorArg::toString(OrkCore& core) const {
         String* operator()(std::string_view utf8) const { return core.newString(utf8); }
         String* operator()(double d) const { return core.doubleToString(d); }
         String* operator()(const Traits* type) const { return core.traitsToErrorString(type); }
-        String* operator()(const Multiname* name) const { return name->format(core, Multiname::Format::kNameOnly); }
+        String* operator()(const Multiname* name) const {
+            return name->format(core, Multiname::Format::kNameOnly);
+        }
         String* operator()(MethodInfo* method) const { return method ? method->format() : core.names.empty; }
         OrkCore& core;
     } const text{core};

@@ -80,9 +80,8 @@ class MethodInfo : public GCFinalizable {
 
     ~MethodInfo() override;
 
-    virtual void verify(Toplevel* toplevel) = 0;   // prepares the first run, and sets `impl`
-    virtual uint64_t size() const;                 // for memory statistics
-    virtual bool isFake() const { return false; }  // a label of the sampler, left out of stack traces
+    virtual void verify(Toplevel* toplevel) = 0;  // prepares the first run, and sets `impl`
+    virtual uint64_t size() const;                // for memory statistics
 
     static Result firstCallEntry(MethodEnv* env, int32_t argc, Slot* args, uint32_t interfaceId);
 

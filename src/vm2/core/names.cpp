@@ -19,7 +19,8 @@ void appendNamespaces(StringBuilder& text, const OrkCore& core, std::span<Namesp
 
 }  // namespace
 
-Namespace::Namespace(Atom prefix, String* uri, Kind kind) : prefix_(prefix), uri_(uri), kind_(kind) {}
+Namespace::Namespace(Atom prefix, String* uri, Kind kind)
+    : ScriptableObject(Atom::kNamespace), prefix_(prefix), uri_(uri), kind_(kind) {}
 
 Namespace::~Namespace() = default;
 
@@ -46,7 +47,8 @@ Atom Namespace::nextValue(int32_t index) const {
 }
 
 NamespaceSet* NamespaceSet::make(OrkCore& core, uint32_t count) {
-    auto* set = new (core.allocRecord(sizeof(NamespaceSet) + uint64_t{count} * sizeof(Namespace*))) NamespaceSet;
+    auto* set =
+        new (core.allocRecord(sizeof(NamespaceSet) + uint64_t{count} * sizeof(Namespace*))) NamespaceSet;
     set->count_ = count;
     return set;
 }
@@ -68,7 +70,8 @@ bool Multiname::matches(const Multiname* other) const {
     if (isAnyNamespace()) return true;
 
     const Namespace* wanted = other->getNamespace();
-    return wanted && std::ranges::any_of(namespaces(), [&](auto* ns) { return ns->hasUriAndKindOf(*wanted); });
+    return wanted &&
+           std::ranges::any_of(namespaces(), [&](auto* ns) { return ns->hasUriAndKindOf(*wanted); });
 }
 
 String* Multiname::format(OrkCore& core, Format format) const {
@@ -94,7 +97,8 @@ String* Multiname::format(OrkCore& core, Format format) const {
 
 String* Multiname::formatQName(OrkCore& core, const Namespace* ns, String* text, bool attribute,
                                bool hideNonPublic) {
-    if (!ns || ns == core.publicNamespace || (hideNonPublic && ns->kind() != Namespace::Kind::kPublic)) return text;
+    if (!ns || ns == core.publicNamespace || (hideNonPublic && ns->kind() != Namespace::Kind::kPublic))
+        return text;
     return core.concatStrings({attribute ? "@" : "", ns->uri(), "::", text});
 }
 

@@ -29,7 +29,7 @@ void* allocateScriptObject(const VTable* vtable) {
 }
 
 ScriptObject::ScriptObject(VTable* vtable, ScriptObject* delegate, uint32_t capacity)
-    : vtable(vtable), delegate(delegate) {
+    : ScriptableObject(Atom::kObject, vtable), vtable(vtable), delegate(delegate) {
     if (isDynamic()) getTable().initialize(capacity, Hashtable::Keys::kPropertyNames);
 }
 

@@ -101,7 +101,7 @@ class String final : public ScriptableObject {
     friend class StringBuilder;
     friend struct Layout;
 
-    explicit String(uint32_t length) : length_(length) {}
+    explicit String(uint32_t length) : ScriptableObject(Atom::kString), length_(length) {}
     static String* makeShort(GC* gc, uint32_t length);
     static String* sharing(const char16_t* units, uint32_t length, GC* gc);
 

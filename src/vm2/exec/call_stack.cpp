@@ -1,6 +1,7 @@
 #include "vm2/exec/call_stack.h"
 
 #include "vm2/core/core.h"
+#include "vm2/core/sampler.h"
 #include "vm2/exec/env.h"
 
 namespace ork2 {
@@ -36,12 +37,15 @@ PseudoFrame::PseudoFrame(OrkCore& core, MethodInfo& verified)
     push();
 }
 
+// A sample that is due belongs to the work that has been going on until now.
 void PseudoFrame::push() {
+    if (core_.attention & OrkCore::kSampleDue) core_.sampler->sample();
     next = core_.callStack;
     core_.callStack = this;
 }
 
 PseudoFrame::~PseudoFrame() {
+    if (core_.attention & OrkCore::kSampleDue) core_.sampler->sample();
     core_.callStack = next;
 }
 
@@ -54,6 +58,13 @@ void CallObserver::detach(OrkCore& core) {
     CallObserver** link = &core.hooks;
     while (*link && *link != this) link = &(*link)->next;
     if (*link) *link = next;
+}
+
+Toplevel* runningToplevel(const OrkCore& core) {
+    for (const CallStackNode* node = core.callStack; node; node = node->next) {
+        if (node->env) return &node->env->toplevel();
+    }
+    return nullptr;
 }
 
 CodeContext* currentCodeContext(const OrkCore& core) {

@@ -18,6 +18,7 @@ class MethodEnv;
 class MethodInfo;
 class Namespace;
 class OrkCore;
+class Toplevel;
 
 // Has no constructor: whoever pushes one writes the first four fields.
 class CallStackNode {
@@ -67,6 +68,8 @@ class CallObserver {
   protected:
     ~CallObserver() = default;
 };
+
+Toplevel* runningToplevel(const OrkCore& core);  // of the innermost method; null without one
 
 // That of the innermost frame that has one: the class libraries have none. Null when no movie's code runs.
 CodeContext* currentCodeContext(const OrkCore& core);
