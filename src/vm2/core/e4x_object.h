@@ -15,6 +15,7 @@ class E4XObject : public ScriptObject {
     virtual bool holdsSameNode(const E4XObject&) const { return false; }  // ===
     virtual bool hasSimpleContent() const { return false; }
 
+    virtual Atom add(Atom) { return Atom::undefined(); }  // + of two that are XML or XMLList
     virtual String* toXMLString() { return toString(); }  // of XML and XMLList
     virtual Multiname multiname() const { return {}; }    // what a QName stands for as a property's name
 };

@@ -26,14 +26,18 @@ std::string_view referenceTo(char16_t unit) {
     }
 }
 
-String* escape(OrkCore& core, Text text, Text special) {
-    StringBuilder out(core.gc);
+void appendEscaped(StringBuilder* out, Text text, Text special) {
     for (const char16_t unit : text)
-        special.find(unit) == Text::npos ? out.append(unit) : out.append(referenceTo(unit));
-    return out.finish();
+        unit > u'>' || special.find(unit) == Text::npos ? out->append(unit) : out->append(referenceTo(unit));
 }
 
 }  // namespace
+
+Text trimXmlSpace(Text text) {
+    while (!text.empty() && isXMLSpace(text.front())) text.remove_prefix(1);
+    while (!text.empty() && isXMLSpace(text.back())) text.remove_suffix(1);
+    return text;
+}
 
 String* toXMLString(OrkCore& core, Atom value) {
     if (core.isXML(value) || core.isXMLList(value))
@@ -42,14 +46,23 @@ String* toXMLString(OrkCore& core, Atom value) {
 }
 
 String* escapeElementValue(OrkCore& core, String* text, bool trim) {
-    Text units = text->view();
-    while (trim && !units.empty() && isXMLSpace(units.front())) units.remove_prefix(1);
-    while (trim && !units.empty() && isXMLSpace(units.back())) units.remove_suffix(1);
-    return escape(core, units, u"<>&");
+    StringBuilder out(core.gc);
+    appendElementValue(&out, trim ? trimXmlSpace(text->view()) : text->view());
+    return out.finish();
 }
 
 String* escapeAttributeValue(OrkCore& core, Atom value) {
-    return escape(core, core.string(value)->view(), u"<&\"\t\n\r");
+    StringBuilder out(core.gc);
+    appendAttributeValue(&out, core.string(value)->view());
+    return out.finish();
+}
+
+void appendElementValue(StringBuilder* out, Text text) {
+    appendEscaped(out, text, u"<>&");
+}
+
+void appendAttributeValue(StringBuilder* out, Text text) {
+    appendEscaped(out, text, u"<&\"\t\n\r");
 }
 
 }  // namespace ork2

@@ -1,5 +1,6 @@
 #include "vm2/exec/toplevel.h"
 
+#include "vm2/core/e4x_object.h"
 #include "vm2/classes/objects/function.h"
 
 namespace ork2 {
@@ -70,6 +71,8 @@ Atom Toplevel::add2(Atom left, Atom right) const {
         return c.concatStrings(first, c.string(right))->atom();
     };
     if (left.isString() || right.isString() || c.isDate(left) || c.isDate(right)) return joined();
+    if ((c.isXML(left) || c.isXMLList(left)) && (c.isXML(right) || c.isXMLList(right)))
+        return static_cast<E4XObject*>(left.object())->add(right);
 
     left = OrkCore::toPrimitive(left);
     right = OrkCore::toPrimitive(right);
