@@ -96,4 +96,42 @@ TEST(Errors, CodeThatIsTooLong) {
     }
 }
 
+TEST(Errors, InOd3) {
+    const struct {
+        const char *source, *error;
+    } kCases[] = {
+        {"a = 1 b = 2", "1: expected ';' before b"},
+        {"var v:Vector.<int = null;", "1: expected '>' before ="},
+        {"a = /b\n/;", "1: this regular expression has no end"},
+        {"a = <b>\n<c/>", "2: this XML has no end"},
+        {"function f(...a, b) {}", "1: expected ')' before b"},
+        {"function f(a = 1,\n b) {}", "1: b needs a constant of its type as default"},
+        {"function f(a:int = 'x') {}", "1: a needs a constant of its type as default"},
+        {"a: { continue a; }", "1: nothing that fits has the label a"},
+        {"class A {\n var b;\n function b() {}\n}", "3: b is defined twice"},
+        {"class A extends B {}\nclass B extends A {}", "1: A is derived from itself"},
+        {"class A {\n mine var b;\n}", "2: no namespace is called mine here"},
+        {"class A {\n function b();\n}", "2: b needs a body"},
+        {"interface A {\n function b() {}\n}", "2: b cannot have a body"},
+        {"function f() {\n class A {}\n}", "2: A cannot be defined here"},
+        {"%getslot(a);", "1: the operands behind ';' do not fit getslot"},
+        {"%jump(; away);", "1: no %target or %label is called away"},
+        {"#frame", "1: without #movie no directive is called #frame"},
+        {"#movie 9\n#class . a.Main\nb();", "2: frames with script need a class of this movie"},
+        {"#movie 9\n#clip a\n#end\n#init a\nb();\n#end", "4: in OD3 this block holds no script"},
+    };
+    for (const auto& c : kCases) {
+        try {
+            if (std::string_view(c.source).starts_with("#movie")) {
+                odc::buildMovie(c.source, ".", odc::Language::kOd3);
+            } else {
+                odc::buildBytecode(c.source);
+            }
+            ADD_FAILURE() << "accepted: " << c.source;
+        } catch (const odc::Error& error) {
+            EXPECT_STREQ(error.what(), c.error) << c.source;
+        }
+    }
+}
+
 }  // namespace

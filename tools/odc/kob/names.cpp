@@ -129,6 +129,16 @@ std::optional<uint32_t> Program::namespaceOf(const std::string& name, const Scop
     return {};
 }
 
+Namespaces Program::protectedNamespacesOfBase(const Class& derived) {
+    if (derived.base.known) return {derived.base.known->protectedNamespace};
+    if (!derived.node().type) return {};
+    const auto [named, name] = splitName(derived.node().type->text);
+    Namespaces set = {pool.nameSpace(ConstantKind::kProtected, named.empty() ? name : named + ":" + name)};
+    for (const std::string& import : derived.scope.unit->imports)
+        addOnce(pool.nameSpace(ConstantKind::kProtected, splitName(import).first + ":" + name), &set);
+    return set;
+}
+
 // A movie could name the internal namespace of any package, so a library has a private one in their place.
 uint32_t Program::internalNamespace(const Unit& unit) {
     if (options.kind < Options::kLibrary) return pool.nameSpace(ConstantKind::kInternal, unit.package());

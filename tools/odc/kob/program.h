@@ -146,6 +146,8 @@ class Program {
     std::optional<std::string> packageOf(const Node& expression, const Scope& scope) const;
     // "public" and the like, "*", or a namespace that is defined by a constant.
     std::optional<uint32_t> namespaceOf(const std::string& name, const Scope& scope);
+    // The one that the base has; for a base from elsewhere, one for each package that it may lie in.
+    Namespaces protectedNamespacesOfBase(const Class& derived);
     uint32_t internalNamespace(const Unit& unit);
     uint32_t namespaceValue(const Definition& definition);
     void use(const Node& directive, Scope* scope);

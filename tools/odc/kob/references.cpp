@@ -55,7 +55,8 @@ Type MethodWriter::expectedPropertyType(const Node& node) {
         return object.element && expectedType(*node.kids[1]).isNumeric() ? *object.element : Type();
     }
     if (const Definition* const known = definitionOf(node)) {
-        if (known->kind == Definition::kSetter) return known->parameters.empty() ? Type() : known->parameters[0];
+        if (known->kind == Definition::kSetter)
+            return known->parameters.empty() ? Type() : known->parameters[0];
         return known->isSlot() || known->kind == Definition::kGetter ? known->type : Type();
     }
     if (node.kind != Kind::Member || node.text != "length") return {};
@@ -89,7 +90,8 @@ Multiname MethodWriter::propertyName(const Node& node, Reference* reference) {
     Namespaces set = reference->object ? scope_.open : program_.namespacesFor(node.text, scope_);
     if (node.qualifier) {
         const std::string& qualifier = node.qualifier->text;
-        const auto ns = meaningOf(qualifier).variable ? std::nullopt : program_.namespaceOf(qualifier, scope_);
+        const auto ns =
+            meaningOf(qualifier).variable ? std::nullopt : program_.namespaceOf(qualifier, scope_);
         if (!ns) {
             reference->lateNamespace = node.qualifier.get();
             return {pool_.runtimeQName(name, node.isAttribute), 1 + lateNames};
@@ -97,6 +99,8 @@ Multiname MethodWriter::propertyName(const Node& node, Reference* reference) {
         if (name) return {pool_.qname(*ns, *name, node.isAttribute)};
         if (*ns == 0) throw Error(node.line, "*:: needs a name that is written out");
         set = {*ns};
+    } else if (reference->isSuper() && scope_.owner) {
+        std::ranges::copy(program_.protectedNamespacesOfBase(*scope_.owner), std::back_inserter(set));
     } else if (reference->object && isPrototype(*reference->object)) {
         // Array.prototype is an Array, whose fixed methods would be found in place of its functions.
         std::erase(set, *program_.namespaceOf("core", scope_));
@@ -147,7 +151,8 @@ Type MethodWriter::load(const Reference& reference) {
 
 // Behind those and the value, which for a variable has its type.
 void MethodWriter::store(const Reference& reference) {
-    if (!reference.variable) return code_.emit(reference.isSuper() ? Op::kSetSuper : Op::kSetProperty, reference.name);
+    if (!reference.variable)
+        return code_.emit(reference.isSuper() ? Op::kSetSuper : Op::kSetProperty, reference.name);
     const Variable& variable = *reference.variable;
     variable.slot != 0 ? code_.emit(Op::kSetSlot, variable.slot) : code_.setLocal(variable.reg);
     registers_[variable.reg].isUsed = true;
@@ -207,7 +212,8 @@ void MethodWriter::modify(const Reference& target, const std::function<Type(cons
 
 Type MethodWriter::assignment(const Node& node, Use use) {
     const Reference target = reference(*node.kids[0]);
-    if (node.text.empty()) return assign(target, use, [&](const Type& wanted) { return value(*node.kids[1], wanted); });
+    if (node.text.empty())
+        return assign(target, use, [&](const Type& wanted) { return value(*node.kids[1], wanted); });
     uint32_t copy = 0;
     modify(target, [&](const Type& loaded) {
         const Type wanted = target.variable || use == Use::kEffect ? target.type : Type();
@@ -227,8 +233,9 @@ Type MethodWriter::step(const Node& node, Use use) {
     const bool isWhole = type.isWhole();
     if (target.variable && target.variable->slot == 0 && target.type == type && type.kind != Type::kUint) {
         if (keeps && givesOld) load(target);
-        code_.emit(isWhole ? (rises ? Op::kIncLocalI : Op::kDecLocalI) : (rises ? Op::kIncLocal : Op::kDecLocal),
-                   target.variable->reg);
+        code_.emit(
+            isWhole ? (rises ? Op::kIncLocalI : Op::kDecLocalI) : (rises ? Op::kIncLocal : Op::kDecLocal),
+            target.variable->reg);
         registers_[target.variable->reg].isUsed = true;
         if (keeps && !givesOld) load(target);
         return type;
@@ -239,7 +246,8 @@ Type MethodWriter::step(const Node& node, Use use) {
             convert(loaded, type);
             copy = copyToTemporary(type, {});
         }
-        code_.emit(isWhole ? (rises ? Op::kIncrementI : Op::kDecrementI) : (rises ? Op::kIncrement : Op::kDecrement));
+        code_.emit(isWhole ? (rises ? Op::kIncrementI : Op::kDecrementI)
+                           : (rises ? Op::kIncrement : Op::kDecrement));
         convert({isWhole ? Type::kInt : Type::kNumber}, type);
         if (keeps && !givesOld) copy = copyToTemporary(type, {});
         return type;

@@ -10,14 +10,16 @@ namespace {
 constexpr uint32_t kFewestChildrenToKeepSelection = 16;
 
 bool haveSameName(const E4XNode& a, const E4XNode& b) {
-    return a.localName() == b.localName() && (!a.localName() || a.nameSpace()->hasUriAndKindOf(*b.nameSpace()));
+    return a.localName() == b.localName() &&
+           (!a.localName() || a.nameSpace()->hasUriAndKindOf(*b.nameSpace()));
 }
 
 bool haveEqualAttributes(const Toplevel& toplevel, const NodeList& first, const NodeList& second) {
     for (uint32_t i = 0; i < first.size(); ++i) {
         guardWalk(toplevel);
         uint32_t tried = 0;  // from the same place on: most often the order is the same
-        while (tried < second.size() && !first[i]->equals(toplevel, *second[(i + tried) % second.size()])) ++tried;
+        while (tried < second.size() && !first[i]->equals(toplevel, *second[(i + tried) % second.size()]))
+            ++tried;
         if (tried == second.size()) return false;
     }
     return true;
@@ -29,8 +31,7 @@ void guardWalk(const Toplevel& toplevel) {
     OrkCore& core = toplevel.core();
     if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < core.stackLimit) [[unlikely]]
         core.stackOverflow(toplevel.vtable->init);
-    if (core.attention & OrkCore::kInterruptDue) [[unlikely]]
-        core.interruptNative();
+    core.checkInterrupt();
 }
 
 std::optional<uint32_t> NodeList::indexOf(const E4XNode* node) const {
@@ -59,7 +60,9 @@ Multiname E4XNode::name() const {
 
 void E4XNode::setName(OrkCore& core, String* interned, Namespace* ns) {
     localName_ = interned;
-    namespace_ = !interned ? nullptr : ns && (!ns->uri()->empty() || ns->hasPrefix()) ? ns : core.publicNamespace;
+    namespace_ = !interned                                        ? nullptr
+                 : ns && (!ns->uri()->empty() || ns->hasPrefix()) ? ns
+                                                                  : core.publicNamespace;
     if (parent) parent->selection_ = nullptr;
 }
 
@@ -85,7 +88,8 @@ bool E4XNode::equals(const Toplevel& toplevel, const E4XNode& other) const {
 
     guardWalk(toplevel);
     const E4XElement &a = *asElement(), &b = *other.asElement();
-    if (a.attributes_.size() != b.attributes_.size() || a.children_.size() != b.children_.size()) return false;
+    if (a.attributes_.size() != b.attributes_.size() || a.children_.size() != b.children_.size())
+        return false;
     for (uint32_t i = 0; i < a.children_.size(); ++i)
         if (!a.children_[i]->equals(toplevel, *b.children_[i])) return false;
     return haveEqualAttributes(toplevel, a.attributes_, b.attributes_);
@@ -102,17 +106,21 @@ E4XNode* E4XNode::deepCopy(const Toplevel& toplevel) const {
     const XMLSettings& settings = XMLClass::of(toplevel).settings;
     E4XElement& element = *copy->asElement();
     element.namespaces.append(asElement()->namespaces.view());
-    for (const E4XNode* attribute : asElement()->attributes_) element.addAttribute(attribute->deepCopy(toplevel));
+    for (const E4XNode* attribute : asElement()->attributes_)
+        element.addAttribute(attribute->deepCopy(toplevel));
     for (const E4XNode* child : asElement()->children_)
         if (!settings.ignores(child->kind)) element.appendChild(child->deepCopy(toplevel));
     return copy;
 }
 
 void E4XNode::collectNamespaces(const Toplevel& toplevel, AtomArray* into) const {
-    for (const E4XElement* element = asElement() ? asElement() : parent.get(); element; element = element->parent) {
+    for (const E4XElement* element = asElement() ? asElement() : parent.get(); element;
+         element = element->parent) {
         for (const Atom declared : element->namespaces.view()) {
             guardWalk(toplevel);
-            const auto hides = [declared](Atom nearer) { return nearer.ns()->prefix() == declared.ns()->prefix(); };
+            const auto hides = [declared](Atom nearer) {
+                return nearer.ns()->prefix() == declared.ns()->prefix();
+            };
             if (std::ranges::none_of(into->view(), hides)) into->push(declared);
         }
     }
@@ -172,7 +180,8 @@ bool E4XElement::liesBelow(const Toplevel& toplevel, const E4XNode& node) const 
 bool E4XElement::lists(const Toplevel& toplevel, const E4XElement& wanted) const {
     guardWalk(toplevel);
     for (const E4XNode* child : children_)
-        if (child == &wanted || (child->asElement() && child->asElement()->lists(toplevel, wanted))) return true;
+        if (child == &wanted || (child->asElement() && child->asElement()->lists(toplevel, wanted)))
+            return true;
     return false;
 }
 

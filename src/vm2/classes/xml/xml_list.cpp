@@ -14,7 +14,6 @@ XMLListObject* parseList(const Toplevel& toplevel, String* text) {
         text = text->substring(kListStart.size(), text->length() - marks);
     XMLListObject* const list = XMLListObject::make(toplevel);
     const E4XElement* const wrapper = parseXml(toplevel, text);
-    const GCKeep keep(wrapper);
     for (E4XNode* node : wrapper->children()) {
         node->parent = nullptr;
         // Not over a default namespace that the element declares itself.
@@ -113,7 +112,8 @@ XMLListObject* XMLListObject::select(const Multiname& name) {
     for (E4XNode* node : nodes()) {
         const NodeList* const candidates = candidatesFor(*node, name);
         if (!candidates) continue;
-        if (const Selection* const kept = length() == 1 && !name.isAttribute() ? node->asElement()->keptSelection(name) : nullptr) {
+        if (const Selection* const kept =
+                length() == 1 && !name.isAttribute() ? node->asElement()->keptSelection(name) : nullptr) {
             found->share(kept);
             if (!kept->nodes.empty()) lastOwner = node;
             break;
