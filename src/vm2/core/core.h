@@ -59,6 +59,13 @@ struct BuiltinTraits {
     Traits *mathClass, *numberClass, *intClass, *uintClass, *booleanClass, *stringClass, *vectorClass;
 };
 
+struct CompilerSwitches {
+    bool enabled = false;
+    bool reusesRecords = true, dropsDeadCode = true;
+    bool printsStatistics = false;
+    size_t codeLimit = 64 << 20;  // for each pool; what does not fit is interpreted
+};
+
 class OrkCore : public GCRootRegion, public GCObserver {
   public:
     static constexpr uint32_t kCachedChars = 128;
@@ -213,6 +220,7 @@ class OrkCore : public GCRootRegion, public GCObserver {
     CallObserver* hooks = nullptr;
     bool verbose = false;             // the parser and the verifier list what they read
     bool contentIsVersion10 = false;  // of the movie whose code was loaded last; XML asks
+    CompilerSwitches compiler;
     bool verifyEagerly = false;
     bool compileInitializers = false;
     bool passAllExceptionsToDebugger = false;

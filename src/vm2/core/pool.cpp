@@ -1,5 +1,6 @@
 #include "vm2/core/pool.h"
 
+#include "foundation/machine_code/code_memory.h"
 #include "vm2/core/core.h"
 #include "vm2/core/domain.h"
 #include "vm2/exec/toplevel.h"

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -14,6 +15,8 @@
 #include "vm2/core/kob_format.h"
 #include "vm2/core/kob_reader.h"
 #include "vm2/core/method.h"
+
+class CodeMemory;
 
 namespace ork2 {
 
@@ -103,6 +106,7 @@ class ConstantPool final : public GCFinalizable {
 
     DefinitionTable<Traits> namedTraits;
     DefinitionTable<MethodInfo> privateScripts;
+    std::unique_ptr<CodeMemory> codeMemory;  // of its compiled methods
     std::vector<MethodInfo*> boundScripts;  // by multiname: where the verifier has found it, or null
 
   private:

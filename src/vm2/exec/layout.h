@@ -6,6 +6,7 @@
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/core/domain.h"
+#include "vm2/exec/late/site.h"
 
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"  // none has a virtual base
@@ -24,11 +25,12 @@ struct Layout {
     static constexpr int32_t kTraitsInstanceSize = offsetof(Traits, sizeofInstance);
     static constexpr int32_t kEnvEntry = offsetof(MethodEnv, impl), kEnvVTable = offsetof(MethodEnv, vtable),
                              kEnvInvocations = offsetof(MethodEnv, invocationCount);
-    static constexpr int32_t kPoolEnvDefinitions = offsetof(PoolEnv, definitions),
-                             kPoolEnvDomainEnv = offsetof(PoolEnv, domainEnv),
-                             kDomainEnvDomain = offsetof(DomainEnv, domain);
+    static constexpr int32_t kPoolEnvDefinitions = offsetof(PoolEnv, definitions);
     static constexpr int32_t kMemoryBase = offsetof(Domain, memoryBase),
                              kMemorySize = offsetof(Domain, memorySize);
+
+    static constexpr int32_t kSiteType = offsetof(Site, type), kSiteOffset = offsetof(Site, offset);
+    static constexpr int32_t kScopeXmlNamespace = offsetof(ScopeChain, defaultXmlNamespace);
 
     // The length shares its word with flags; the units' address is a word.
     static constexpr int32_t kStringUnits = offsetof(String, units_),

@@ -3,6 +3,7 @@
 #include "vm2/exec/interp/quick_code_writer.h"
 #include "vm2/exec/toplevel.h"
 #include "vm2/exec/verifier/verifier.h"
+#include "vm2/jit/compiler.h"
 
 namespace ork2 {
 
@@ -12,7 +13,10 @@ void BytecodeMethod::verify(Toplevel* toplevel) {
     if (!hasBody()) toplevel->throwVerifyError(ErrorId::kNotImplemented, this);
 
     if (declaringTraits) declaringTraits->resolveSignatures(toplevel);
-    sites = nullptr;  // of a walk that failed
+    sites = nullptr;  // of a walk that came to nothing
+    if (jit::verifyAndCompile(*this, toplevel)) return;
+
+    sites = nullptr;
     Unwound<QuickCodeWriter> writer(*this);
     Unwound<Verifier> verifier(*this, toplevel, *writer);
     verifier->verify();

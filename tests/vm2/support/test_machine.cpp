@@ -27,7 +27,8 @@ class TestMachine::Core final : public OrkCore, OutputStream {
     std::string& consoleText_;
 };
 
-TestMachine::TestMachine() : core_(new Core(&gc_, &console)) {
+TestMachine::TestMachine(CompilerSwitches compiler) : core_(new Core(&gc_, &console)) {
+    core_->compiler = compiler;
     core_->initBuiltinPool();
     core_->testPool = parseLibrary(*core_, nullptr, core_->builtinDomain, kTestLibrary);
     newToplevel();

@@ -14,7 +14,7 @@ class DomainEnv;
 // For the stack of the script thread.
 class TestMachine {
   public:
-    TestMachine();
+    explicit TestMachine(CompilerSwitches compiler = {});
     ~TestMachine();
 
     // Each answers what was traced. An error that nobody catches is its last line, as "uncaught " and its text.

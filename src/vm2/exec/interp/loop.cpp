@@ -43,7 +43,7 @@ ArrayObject* arrayHolding(const OrkCore& core, Value object, Value key) {
 
 template <class T>
 uint8_t* memoryAt(MethodEnv* env, uint32_t address) {
-    const Domain& domain = *env->vtable->poolEnv->domainEnv->domain;
+    const Domain& domain = *env->method->pool->domain;
     if (uint64_t{address} + sizeof(T) > domain.memorySize) late::throwMemoryRangeError(env);
     return domain.memoryBase + address;
 }

@@ -80,7 +80,7 @@ Value callOnString(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
     return callChecked(table.method(site.binding.index()), static_cast<int32_t>(site.count), args);
 }
 
-Value callProperty(MethodEnv* env, Value* operands, Site& site, bool passReceiver) {
+Value callOnAnything(MethodEnv* env, Value* operands, Site& site, bool passReceiver) {
     if (site.name.isRuntime()) return callByName(env, operands, site, passReceiver);
     if (operands[0].isObject()) return callOnObject(env, operands, site, passReceiver);
     return operands[0].isString() ? callOnString(env, operands, site, passReceiver)
@@ -180,11 +180,11 @@ Value call(MethodEnv* env, Value* operands, const Value*, Site* site) {
 }
 
 Value callProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
-    return callProperty(env, operands, *site, true);
+    return callOnAnything(env, operands, *site, true);
 }
 
 Value callPropertyUnbound(MethodEnv* env, Value* operands, const Value*, Site* site) {
-    return callProperty(env, operands, *site, false);
+    return callOnAnything(env, operands, *site, false);
 }
 
 Value callSuper(MethodEnv* env, Value* operands, const Value*, Site* site) {

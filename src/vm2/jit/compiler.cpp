@@ -1,0 +1,119 @@
+#include "vm2/jit/compiler.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "foundation/clock.h"
+#include "foundation/machine_code/code_memory.h"
+#include "vm2/exec/exception.h"
+#include "vm2/exec/verifier/verifier.h"
+#include "vm2/jit/lowering/lowering.h"
+#include "vm2/jit/x64/generator.h"
+
+namespace ork2::jit {
+
+namespace {
+
+constexpr size_t kCodeRegionSize = 256 << 10;
+
+bool isSelectedByEnvironment() {
+    static const char* const range = std::getenv("ZINDO_JIT");
+    static unsigned long count = 0;
+    unsigned long first = 0, last = 0;
+    if (!range || std::sscanf(range, "%lu-%lu", &first, &last) != 2) return true;
+    ++count;
+    return count >= first && count <= last;
+}
+
+// A debugger reads and changes the registers of interpreted methods only.
+bool isWanted(const MethodInfo& method, const OrkCore& core) {
+    return core.compiler.enabled && !core.debugger && !core.dynamicProfiler &&
+           (core.compileInitializers || !method.is(MethodInfo::kInterpretOnly)) && isSelectedByEnvironment();
+}
+
+void listBytes(PrintWriter& out, const void* entry, std::span<const uint8_t> code) {
+    constexpr size_t kBytesPerLine = 16;
+    for (size_t i = 0; i < code.size(); ++i) {
+        if (i % kBytesPerLine == 0) out.format("\n    %A ", toWord(entry) + i);
+        out.writeChar(' ').writeHexByte(code[i]);
+    }
+    out.writeChar('\n');
+}
+
+class Compilation {
+  public:
+    explicit Compilation(BytecodeMethod& method)
+        : method_(method),
+          core_(*method.pool->core),
+          listing_(Verifier::isVerbose(method) ? &core_.console : nullptr),
+          frontEnd_(method, core_.compiler.reusesRecords, listing_) {}
+
+    CodeSink& sink() { return frontEnd_; }
+    bool generate();
+
+  private:
+    void install(void* entry, std::span<const uint8_t> code);
+    void printStatistics(const Liveness& liveness, const Generator& generator, size_t codeSize, uint64_t generating);
+
+    BytecodeMethod& method_;
+    OrkCore& core_;
+    PrintWriter* const listing_;
+    const uint64_t started_ = core_.compiler.printsStatistics ? readMicroseconds() : 0;
+    CodegenMIR frontEnd_;
+    x64::Assembler assembler_;
+};
+
+bool Compilation::generate() {
+    const PseudoFrame frame(core_, "[generate]");
+    if (listing_) listing_->format("generate %m\n", &method_);
+    const uint64_t generating = started_ ? readMicroseconds() : 0;
+    const Mir& mir = frontEnd_.builder().mir();
+    const Liveness liveness(mir, core_.compiler.dropsDeadCode, listing_);
+    Generator generator(mir, liveness, &core_.stackLimit, assembler_, listing_);
+    const std::span<const uint8_t> code = generator.generate();
+    if (code.empty()) return false;
+
+    std::unique_ptr<CodeMemory>& memory = method_.pool->codeMemory;
+    if (!memory) memory = std::make_unique<CodeMemory>(kCodeRegionSize, core_.compiler.codeLimit);
+    void* entry = memory->place(code);
+    if (!entry) return false;
+    install(entry, code);
+    if (started_) printStatistics(liveness, generator, code.size(), generating);
+    return true;
+}
+
+void Compilation::install(void* entry, std::span<const uint8_t> code) {
+    static const bool listsBytes = std::getenv("ZINDO_JIT_CODE") != nullptr;
+    method_.impl = reinterpret_cast<Entry>(entry);
+    method_.flags |= MethodInfo::kCompiled;
+    if (listsBytes) listBytes(core_.console.format("code of %m", &method_), entry, code);
+    if (CodeMemory::wantsNames()) CodeMemory::name(entry, code.size(), method_.format()->toUTF8());
+}
+
+void Compilation::printStatistics(const Liveness& liveness, const Generator& generator, size_t codeSize, uint64_t generating) {
+    const uint64_t now = readMicroseconds(), total = now - started_;
+    const auto ratio = [](uint64_t count, uint64_t microseconds) { return count / std::max<uint64_t>(microseconds, 1); };
+    const uint64_t records = frontEnd_.builder().size() - 1, instructions = assembler_.instructionCount();
+    const Registers::Statistics& registers = generator.statistics();
+    PrintWriter& out = core_.console;
+    out.format("size profile %S\n  kob %d mir %d md %d\n", method_.name(), method_.body.codeLength, records * sizeof(MirInstruction), codeSize);
+    out.format("  %dK mir/s  %dK md/s  %d", ratio(1000 * records, generating - started_), ratio(1000 * instructions, now - generating),
+               ratio(100 * (now - generating), total));
+    out.writeChar('%').format(" in compile during %d micros\n", total);
+    out.format("  %d bytes from %d MIR instructions %d MD. max span %d cse %d dead %d\n", codeSize, records, instructions,
+               listing_ ? liveness.longestSpan() : 0, frontEnd_.builder().reuseCount(), liveness.deadCount());
+    out.format("  %d bytes of stack with %d spills %d steals %d remats using %d times\n", generator.frameSize(), registers.spills,
+               registers.steals, registers.reloads, listing_ ? registers.steals : 0);
+}
+
+}  // namespace
+
+bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel) {
+    if (!isWanted(method, *method.pool->core)) return false;
+    Unwound<Compilation> compilation(method);
+    Unwound<Verifier> verifier(method, toplevel, compilation->sink());
+    verifier->verify();
+    return !compilation->sink().hasGivenUp() && compilation->generate();
+}
+
+}  // namespace ork2::jit

@@ -1,0 +1,162 @@
+// Between the forms of values: words, doubles, pointers, Values and atoms.
+#include "vm2/exec/late/operators.h"
+#include "vm2/exec/late/site.h"
+#include "vm2/jit/lowering/lowering.h"
+
+namespace ork2::jit {
+
+// The value is of the type, but a number may come in either of its forms.
+Ref CodegenMIR::constantOf(Value value, Rep rep) {
+    switch (rep) {
+        case Rep::kAtom: return b_.constant(Kind::kValue, value.bits());
+        case Rep::kNumber: return b_.real(value.asNumber());
+        case Rep::kInt:
+        case Rep::kUint: return b_.word(static_cast<uint32_t>(doubleToInt32(value.asNumber())));
+        default: return b_.word(late::toWord(core_, rep, value));
+    }
+}
+
+bool CodegenMIR::isKnownNumber(Ref value) const {
+    const MirInstruction& record = b_[value];
+    return record.op == MirOp::kAnySub || record.op == MirOp::kAnyMul || record.routine == Routine::kModulo ||
+           (record.op == MirOp::kAnyAdd && record.variant);
+}
+
+// What a Value or a double was made of, if that says more or is nearer to hand.
+CodegenMIR::Typed CodegenMIR::unwrap(Typed value) {
+    const MirInstruction record = b_[value.ref];
+    if (record.op == MirOp::kValueToReal && isKnownNumber(record.in[0])) return {record.in[0], Rep::kAtom};
+    if (record.op == MirOp::kBox) {
+        if (b_[record.in[0]].kind == Kind::kLong) return {b_.pure(MirOp::kIntToReal, Kind::kDouble, record.in[0]), Rep::kNumber};
+        return {record.in[0], static_cast<Rep>(record.variant)};
+    }
+    if (record.op == MirOp::kImm && record.kind == Kind::kValue) {
+        const Value constant = Value::fromBits(static_cast<uint64_t>(record.number));
+        if (constant.isNumber()) return {b_.real(constant.asNumber()), Rep::kNumber};
+    }
+    return value;
+}
+
+// --- Into Values and atoms
+
+Ref CodegenMIR::box(Typed value) {
+    value = unwrap(value);
+    if (value.rep == Rep::kAtom) return value.ref;
+    if (value.rep == Rep::kNumber) {
+        const std::optional<Whole> whole = wholeOf(value.ref);
+        if (whole && whole->bound < Value::kIntegerLimit && whole->isExact && !whole->mayBeNegativeZero) {
+            value = {integerOf(value.ref, Kind::kLong), Rep::kInt};
+        }
+    }
+    if (const std::optional<int64_t> bits = b_.constantOf(value.ref)) {
+        const Kind kind = b_[value.ref].kind;
+        return constantOf(kind == Kind::kDouble ? Value::loaded(std::bit_cast<double>(*bits))
+                          : kind == Kind::kLong ? Value::integer(*bits)
+                                                : late::fromWord(value.rep, static_cast<uint32_t>(*bits)),
+                          Rep::kAtom);
+    }
+    return b_.append({.op = MirOp::kBox,
+                      .kind = Kind::kValue,
+                      .variant = static_cast<uint8_t>(value.rep),
+                      .likelyDouble = value.rep == Rep::kNumber,
+                      .in = {value.ref}});
+}
+
+Ref CodegenMIR::toAtom(Typed value) {
+    value = unwrap(value);
+    if (isPointerRep(value.rep)) return b_.pure(MirOp::kOr, Kind::kWord, value.ref, b_.word(late::tagOf(value.rep)));
+    if (b_[value.ref].op == MirOp::kAtomToValue) return b_[value.ref].in[0];
+    const Ref boxed = box(value);
+    if (const std::optional<int64_t> bits = b_.constantOf(boxed)) {
+        const Value constant = Value::fromBits(static_cast<uint64_t>(*bits));
+        if (constant.isPlain() || (constant.isInteger() && Atom::fitsInt(constant.asInteger()))) return b_.word(constant.toAtom(core_).word());
+    }
+    return withRoutine(MirOp::kValueToAtom, Routine::kToAtom, {boxed});
+}
+
+// Between a frame and a slot, an argument area or a result.
+Ref CodegenMIR::fromWord(Ref word, Rep rep) {
+    return rep == Rep::kAtom ? b_.pure(MirOp::kAtomToValue, Kind::kValue, word) : word;
+}
+
+Ref CodegenMIR::toWord(uint32_t slot) {
+    return (*state_)[slot].rep() == Rep::kAtom ? toAtom(operand(slot)) : read(slot);
+}
+
+// --- Out of them
+
+Ref CodegenMIR::toNumber(Typed value) {
+    switch (value.rep) {
+        case Rep::kNumber: return value.ref;
+        case Rep::kInt:
+        case Rep::kBoolean: return b_.pure(MirOp::kIntToReal, Kind::kDouble, value.ref);
+        case Rep::kUint: return b_.pure(MirOp::kUintToReal, Kind::kDouble, value.ref);
+        default: return unbox(MirOp::kValueToReal, Routine::kToNumber, value);
+    }
+}
+
+Ref CodegenMIR::toInt(Typed value, bool isProduct) {
+    if (value.rep == Rep::kNumber) return realToInt(value.ref, isProduct);
+    return value.isNumeric() || value.rep == Rep::kBoolean ? value.ref : unbox(MirOp::kValueToInt, Routine::kToInt, value);
+}
+
+// Only an object runs a script for it.
+Ref CodegenMIR::unbox(MirOp op, Routine routine, Typed value) {
+    const Ref boxed = box(value);
+    const Effect effect = isKnownNumber(boxed) || value.rep == Rep::kString ? Effect::kPure : Effect::kCall;
+    return append({.op = op, .kind = routineInfo(routine).result, .effect = effect, .routine = routine, .in = {boxed}});
+}
+
+Ref CodegenMIR::toBoolean(Typed value) {
+    switch (value.rep) {
+        case Rep::kBoolean: return value.ref;
+        case Rep::kNumber: return compareNumbers(MirOp::kNe, value.ref, b_.real(0));
+        case Rep::kAtom: return withRoutine(MirOp::kValueToBool, Routine::kToBoolean, {value.ref});
+        case Rep::kString: return call(Routine::kToBoolean, {box(value)});
+        default: return b_.compare(MirOp::kNe, MirOp::kCompareInt, value.ref, b_.word(0));
+    }
+}
+
+// Of a Value or an atom that is known to be of a pointer type.
+Ref CodegenMIR::toPointer(Ref value) {
+    if (b_[value].kind == Kind::kValue) value = b_.pure(MirOp::kLowWord, Kind::kWord, value);
+    return b_.pure(MirOp::kAnd, Kind::kWord, value, b_.word(~Atom::kTagMask));
+}
+
+Ref CodegenMIR::toObject(Typed value, Traits* type) {
+    Site* site = Site::make(method_);
+    site->slotType = site->type = type;
+    return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, ::toWord(site));
+}
+
+// --- The verifier's
+
+void CodegenMIR::emitCoerce(uint32_t slot, Traits* type) {
+    const Typed value = operand(slot);
+    const auto slowly = [&] { return call(Routine::kCoerce, {box(value)}, ::toWord(type)); };
+    const auto convert = [&]() -> Ref {
+        switch (repOf(type)) {
+            case Rep::kInt:
+            case Rep::kUint: return toInt(value, (*state_)[slot].isProduct);
+            case Rep::kNumber: return toNumber(value);
+            case Rep::kBoolean: return toBoolean(value);
+            case Rep::kObject: return toObject(value, type);
+            case Rep::kString:
+            case Rep::kNamespace: return value.rep == type->rep ? value.ref : toPointer(slowly());
+            case Rep::kAtom: break;
+        }
+        if (type == core_.traits.voidType) return slowly();
+        if (!type || value.rep != Rep::kAtom) return box(value);
+        const Inputs inputs = {value.ref, constantOf(Value::undefined(), Rep::kAtom), value.ref};
+        return withRoutine(MirOp::kIfUnequal, Routine::kNull, inputs);
+    };
+    write(slot, convert());
+}
+
+void CodegenMIR::emitNullCheck(uint32_t slot) {
+    const Typed value = operand(slot);
+    if (isPointerRep(value.rep)) withRoutine(MirOp::kNullCheck, Routine::kNullPointer, {value.ref});
+    if (value.rep == Rep::kAtom) withRoutine(MirOp::kNullCheck, Routine::kNullValue, {value.ref});
+}
+
+}  // namespace ork2::jit

@@ -1,0 +1,81 @@
+// What a compiled method does before its first instruction.
+#include <algorithm>
+
+#include "vm2/exec/layout.h"
+#include "vm2/jit/frame_layout.h"
+#include "vm2/jit/lowering/lowering.h"
+
+namespace ork2::jit {
+
+void CodegenMIR::prologue(const FrameState& state) {
+    state_ = &state;
+    Mir& mir = b_.mir();
+    held_.resize(state.values.size());
+    mir.envVariable = static_cast<uint32_t>(held_.size());
+    mir.variableCount = mir.envVariable + 1;
+    mir.thrownVariable = state.stackBase;
+
+    receiveArguments();
+    if (method_.is(MethodInfo::kSetsSlotDefaults)) call(Routine::kSlotDefaults, {read(0)}, ::toWord(method_.declaringTraits.get()));
+    const Ref attention = b_.pure(MirOp::kUintToLong, Kind::kLong, coreField(Kind::kWord, &core_.attention));
+    callIfSet(b_.pure(MirOp::kOr, Kind::kLong, attention, coreField(Kind::kLong, &core_.hooks)), Routine::kEnter);
+    if (!method_.exceptions) return;
+
+    for (const ExceptionHandler& handler : method_.exceptions->handlers()) {
+        rangeEdges_.insert(rangeEdges_.end(), {handler.from, handler.to});
+    }
+    std::ranges::sort(rangeEdges_);
+    b_.control(MirOp::kProtect);
+    startBlock(b_.newLabel());
+}
+
+void CodegenMIR::pushNode() {
+    b_.store(node(), kNodeNext, coreField(Kind::kLong, &core_.callStack));
+    b_.store(node(), kNodeFile, b_.constant(Kind::kLong, 0));
+    b_.store(node(), kNodeLine, b_.word(0));
+    b_.store(0, ::toWord(&core_.callStack), b_.pure(MirOp::kUintToLong, Kind::kLong, node()));
+    const Ref invocations = b_.load(Kind::kLong, env(), Layout::kEnvInvocations);
+    b_.store(env(), Layout::kEnvInvocations, b_.pure(MirOp::kAdd, Kind::kLong, invocations, b_.constant(Kind::kLong, 1)));
+    if (!method_.is(MethodInfo::kSetDxns)) return;
+    const Ref scope = b_.loadFixed(ownVTable(), Layout::kVTableScope);
+    b_.store(node(), kNodeXmlNamespace, b_.load(Kind::kLong, scope, Layout::kScopeXmlNamespace));
+}
+
+// As it would lie in the argument area. The method keeps a box alive.
+Ref CodegenMIR::defaultOf(int32_t parameter) {
+    const Atom atom = method_.defaultValue(parameter);
+    const Rep rep = method_.paramRep(parameter);
+    return rep == Rep::kAtom ? b_.word(atom.word()) : constantOf(Value::of(atom), rep);
+}
+
+void CodegenMIR::receiveArguments() {
+    const auto incoming = [&](Incoming which) {
+        return b_.append({.op = MirOp::kArg, .kind = Kind::kWord, .number = static_cast<int64_t>(which)});
+    };
+    env_ = incoming(Incoming::kEnv);
+    const Ref argc = incoming(Incoming::kArgumentCount), args = incoming(Incoming::kArguments);
+    pushNode();
+
+    int32_t offset = 0;
+    for (int32_t i = 0; i <= method_.paramCount; ++i) {
+        const Rep rep = method_.paramRep(i);
+        MirInstruction load{.op = MirOp::kLoad, .kind = storedKindOf(rep), .in = {args}, .number = offset};
+        if (i > method_.requiredCount()) {
+            load.op = MirOp::kOptionalArg;
+            load.in = {args, b_.compare(MirOp::kLe, MirOp::kCompareInt, b_.word(i), argc), defaultOf(i)};
+        }
+        Ref argument = b_.append(load);
+        // A caller that knows the receiver only as Object or by an interface passes it as an atom.
+        if (i == 0 && isPointerRep(rep)) argument = b_.pure(MirOp::kAnd, Kind::kWord, argument, b_.word(~Atom::kTagMask));
+        write(i, fromWord(argument, rep));
+        offset += sizeOfRep(rep);
+    }
+
+    uint32_t local = method_.paramCount + 1;
+    if (method_.is(MethodInfo::kNeedRest) || method_.is(MethodInfo::kNeedArguments)) {
+        write(local++, call(Routine::kExtraArguments, {argc, args}));
+    }
+    for (; local < state_->localCount; ++local) emitConst(local, Value::undefined(), Rep::kAtom);
+}
+
+}  // namespace ork2::jit

@@ -1,0 +1,180 @@
+// The slots of the frame, and the control flow.
+#include "vm2/jit/lowering/lowering.h"
+
+#include <algorithm>
+
+#include "vm2/core/core.h"
+#include "vm2/core/pool.h"
+#include "vm2/jit/frame_layout.h"
+
+namespace ork2::jit {
+
+namespace {
+
+constexpr Ref kMaxRecords = 1 << 20;
+
+}  // namespace
+
+CodegenMIR::CodegenMIR(BytecodeMethod& method, bool reuse, PrintWriter* listing)
+    : method_(method), core_(*method.pool->core), b_(reuse, listing) {}
+
+bool CodegenMIR::hasGivenUp() const {
+    return b_.size() > kMaxRecords;
+}
+
+// --- Slots
+
+Ref CodegenMIR::read(uint32_t slot) {
+    Ref& ref = held_[slot].ref;
+    if (!ref) ref = b_.use(slot, kindOf((*state_)[slot].rep()));
+    return ref;
+}
+
+CodegenMIR::Typed CodegenMIR::operand(uint32_t slot) {
+    return unwrap({read(slot), (*state_)[slot].rep()});
+}
+
+void CodegenMIR::write(uint32_t slot, Ref value) {
+    const bool isLocal = slot < state_->localCount;
+    if (isLocal) b_.def(slot, value);
+    held_[slot] = {value, isLocal};
+}
+
+void CodegenMIR::saveBelow(uint32_t end) {
+    const auto save = [&](uint32_t first, uint32_t last) {
+        for (uint32_t slot = first; slot < last; ++slot) {
+            if (!std::exchange(held_[slot].saved, true)) b_.def(slot, held_[slot].ref);
+        }
+    };
+    save(state_->localCount, state_->scopeEnd());
+    save(state_->stackBase, end);
+}
+
+void CodegenMIR::emitConst(uint32_t slot, Value value, Rep rep) {
+    write(slot, constantOf(value, rep));
+}
+
+void CodegenMIR::emitCopy(uint32_t from, uint32_t to) {
+    write(to, read(from));
+}
+
+void CodegenMIR::emitSwap(uint32_t slot) {
+    const Ref lower = read(slot);
+    write(slot, read(slot + 1));
+    write(slot + 1, lower);
+}
+
+// --- Records
+
+Ref CodegenMIR::env() {
+    if (!env_) env_ = b_.use(b_.mir().envVariable, Kind::kWord);
+    return env_;
+}
+
+Ref CodegenMIR::node() {
+    return b_.area(FrameArea::kCallStackNode, sizeof(CompiledFrame));
+}
+
+Ref CodegenMIR::coreField(Kind kind, const void* field) {
+    return b_.load(kind, 0, ::toWord(field));
+}
+
+// Before what may throw, the node learns which handlers protect it.
+Ref CodegenMIR::append(const MirInstruction& record) {
+    if (mayThrow(record.effect) && !rangeEdges_.empty()) {
+        const auto stretch = static_cast<size_t>(std::ranges::upper_bound(rangeEdges_, state_->pc) - rangeEdges_.begin());
+        if (std::exchange(storedStretch_, stretch) != stretch) b_.store(node(), kNodePosition, b_.word(state_->pc));
+    }
+    return b_.append(record);
+}
+
+Ref CodegenMIR::withRoutine(MirOp op, Routine routine, Inputs inputs, int64_t number) {
+    const RoutineInfo& info = routineInfo(routine);
+    return append({.op = op, .kind = info.result, .effect = info.effect, .routine = routine, .in = inputs, .number = number});
+}
+
+void CodegenMIR::callIfSet(Ref flags, Routine routine) {
+    withRoutine(MirOp::kIfEqual, routine, {flags, b_.constant(b_[flags].kind, 0)});
+}
+
+// --- Blocks and jumps
+
+LabelId CodegenMIR::labelOf(TargetId target) {
+    while (labels_.size() <= target) labels_.push_back(b_.newLabel());
+    return labels_[target];
+}
+
+void CodegenMIR::startBlock(LabelId label) {
+    b_.bind(label);
+    std::fill(held_.begin(), held_.begin() + state_->scopeEnd(), Held());
+    std::fill(held_.begin() + state_->stackBase, held_.begin() + state_->stackEnd(), Held());
+    env_ = 0;
+    storedStretch_.reset();
+}
+
+void CodegenMIR::emitBlockEnd() {
+    saveBelow(state_->stackEnd());
+}
+
+void CodegenMIR::emitLabel(TargetId target) {
+    startBlock(labelOf(target));
+}
+
+void CodegenMIR::attendBeforeLoopingTo(LabelId label) {
+    if (b_.mir().labels[label]) callIfSet(coreField(Kind::kWord, &core_.attention), Routine::kAttend);
+}
+
+void CodegenMIR::emitJump(TargetId target) {
+    emitBlockEnd();
+    attendBeforeLoopingTo(labelOf(target));
+    b_.jump(labelOf(target));
+}
+
+void CodegenMIR::emitIf(uint32_t boolean, bool sense, TargetId target) {
+    const Ref condition = read(boolean);
+    saveBelow(boolean);
+    attendBeforeLoopingTo(labelOf(target));
+    b_.jumpIf(condition, sense, labelOf(target));
+}
+
+void CodegenMIR::emitSwitch(uint32_t index, std::span<const TargetId> cases, TargetId otherwise) {
+    const Ref number = read(index);
+    saveBelow(index);
+    std::vector<LabelId> targets;
+    for (TargetId target : cases) targets.push_back(labelOf(target));
+    const auto isBehind = [&](LabelId label) { return b_.mir().labels[label] != 0; };
+    const auto behind = std::ranges::find_if(targets, isBehind);
+    attendBeforeLoopingTo(behind == targets.end() ? labelOf(otherwise) : *behind);
+
+    const Ref count = b_.word(static_cast<uint32_t>(cases.size()));
+    b_.jumpIf(b_.compare(MirOp::kLt, MirOp::kCompareUint, number, count), false, labelOf(otherwise));
+    b_.jumpTable(number, std::move(targets));
+}
+
+void CodegenMIR::emitReturn(uint32_t slot) {
+    const Ref result = toWord(slot);
+    callIfSet(coreField(Kind::kLong, &core_.hooks), Routine::kExit);
+    b_.store(0, ::toWord(&core_.callStack), b_.load(Kind::kLong, node(), kNodeNext));
+    b_.control(MirOp::kReturn, result);
+}
+
+void CodegenMIR::emitThrow(uint32_t slot) {
+    call(Routine::kThrow, {box(operand(slot))});
+}
+
+void CodegenMIR::epilogue(std::span<const TargetId> handlers) {
+    for (TargetId handler : handlers) b_.mir().handlers.push_back(labelOf(handler));
+}
+
+// --- Debugging
+
+void CodegenMIR::emitDebugFile(String* name) {
+    b_.store(node(), kNodeFile, b_.constant(Kind::kLong, ::toWord(name)));
+}
+
+void CodegenMIR::emitDebugLine(uint32_t line) {
+    b_.store(node(), kNodeLine, b_.word(line));
+    callIfSet(coreField(Kind::kLong, &core_.debugger), Routine::kDebugLine);
+}
+
+}  // namespace ork2::jit

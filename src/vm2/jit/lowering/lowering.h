@@ -1,0 +1,173 @@
+// The compiler's front end: turns the verifier's walk into MIR.
+//
+// Each slot of the verifier's frame stands for the record that computes it, in the form of its static type: int,
+// uint and Boolean as a word, Number as a double, classes as a pointer without tag, * and Object as a Value. A local
+// is put into its variable at every store, scopes and operands when a block ends. Conversions are undone where they
+// meet their opposite, so a number that passes through an untyped place in one block is never boxed.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "vm2/core/core.h"
+#include "vm2/core/method.h"
+#include "vm2/exec/verifier/code_sink.h"
+#include "vm2/jit/mir/builder.h"
+#include "vm2/jit/routines.h"
+
+namespace ork2::jit {
+
+class CodegenMIR final : public CodeSink {
+  public:
+    CodegenMIR(BytecodeMethod& method, bool reuse, PrintWriter* listing);
+
+    MirBuilder& builder() { return b_; }
+
+    void prologue(const FrameState& state) override;
+    void beginInstruction(Op) override {}
+    void epilogue(std::span<const TargetId> handlers) override;
+    bool hasGivenUp() const override;
+    void emitConst(uint32_t slot, Value value, Rep rep) override;
+    void emitCopy(uint32_t from, uint32_t to) override;
+    void emitSwap(uint32_t slot) override;
+    void emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) override;
+    void emitFindDef(Site* site, uint32_t slot) override;
+    void emitCoerce(uint32_t slot, Traits* type) override;
+    void emitNullCheck(uint32_t slot) override;
+    void emit(Op op, uint32_t slot) override;
+    void emitIntrinsic(Intrinsic which, uint32_t slot) override;
+    void emitGetSlot(uint32_t object, const Traits* owner, uint32_t index) override;
+    void emitSetSlot(uint32_t object, uint32_t value, const Traits* owner, uint32_t index) override;
+    void emitCall(const EarlyCall& call, uint32_t receiver) override;
+    void emitGetProperty(Site* site, uint32_t object) override;
+    void emitSetProperty(Site* site, uint32_t object) override;
+    void emitGetElement(Site* site, uint32_t object) override;
+    void emitSetElement(Site* site, uint32_t object) override;
+    void emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) override;
+    void emitGetTypedElement(uint32_t vector, Rep element) override;
+    void emitSetTypedElement(uint32_t vector, Rep element) override;
+    void emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, uint32_t result) override;
+    void emitBlockEnd() override;
+    void emitLabel(TargetId target) override;
+    void emitJump(TargetId target) override;
+    void emitIf(uint32_t boolean, bool sense, TargetId target) override;
+    void emitSwitch(uint32_t index, std::span<const TargetId> cases, TargetId otherwise) override;
+    void emitReturn(uint32_t slot) override;
+    void emitThrow(uint32_t slot) override;
+    void emitDebugFile(String* name) override;
+    void emitDebugLine(uint32_t line) override;
+
+  private:
+    using Inputs = std::array<Ref, MirInstruction::kMaxInputs>;
+
+    struct Held {
+        Ref ref = 0;  // 0: only its variable has it
+        bool saved = true;
+    };
+    // A record and its form; Rep::kAtom stands for a Value.
+    struct Typed {
+        Ref ref;
+        Rep rep;
+
+        bool isNumeric() const { return rep == Rep::kInt || rep == Rep::kUint || rep == Rep::kNumber; }
+    };
+    // A double that sums, products and remainders make of whole numbers.
+    struct Whole {
+        double bound;  // of its magnitude
+        int products = 0;
+        bool isExact = true;  // no double on the way was rounded
+        bool mayBeNegativeZero = false;
+    };
+
+    // --- Slots, records and control (lowering.cpp)
+
+    Ref read(uint32_t slot);
+    Typed operand(uint32_t slot);
+    void write(uint32_t slot, Ref value);
+    void saveBelow(uint32_t end);
+    void startBlock(LabelId label);
+    LabelId labelOf(TargetId target);
+    void attendBeforeLoopingTo(LabelId label);
+    Ref env();
+    Ref node();
+    Ref coreField(Kind kind, const void* field);
+    Ref append(const MirInstruction& record);
+    Ref withRoutine(MirOp op, Routine routine, Inputs inputs, int64_t number = 0);
+    Ref call(Routine routine, Inputs inputs, int64_t number = 0) { return withRoutine(MirOp::kCall, routine, inputs, number); }
+    void callIfSet(Ref flags, Routine routine);
+
+    // --- Entry (entry.cpp)
+
+    void receiveArguments();
+    Ref defaultOf(int32_t parameter);
+    void pushNode();
+
+    // --- Conversions (conversions.cpp)
+
+    Ref constantOf(Value value, Rep rep);
+    Typed unwrap(Typed value);
+    bool isKnownNumber(Ref value) const;
+    Ref box(Typed value);
+    Ref fromWord(Ref word, Rep rep);
+    Ref toWord(uint32_t slot);
+    Ref toAtom(Typed value);
+    Ref toNumber(Typed value);
+    Ref toInt(Typed value, bool isProduct = false);
+    Ref unbox(MirOp op, Routine routine, Typed value);
+    Ref toBoolean(Typed value);
+    Ref toPointer(Ref value);
+    Ref toObject(Typed value, Traits* type);
+
+    // --- Whole numbers (integers.cpp)
+
+    std::optional<Whole> wholeOf(Ref real) const;
+    std::optional<Whole> wholeOf(Ref real, int& budget) const;
+    bool isExactWhole(Ref real) const;
+    Ref integerOf(Ref real, Kind kind);
+    Ref realToInt(Ref real, bool isProduct);
+    Ref compareNumbers(MirOp outcome, Ref left, Ref right);
+
+    // --- Operators (operators.cpp)
+
+    bool isLikelyDouble(Typed value) const;
+    Ref arithmetic(MirOp op, Typed left, Typed right);
+    Ref anyArithmetic(MirOp op, Typed left, Typed right, bool givesNumber);
+    Ref add(Typed left, Typed right);
+    Ref compareValues(MirOp outcome, Routine routine, Typed left, Typed right);
+    Ref compareEqual(uint32_t slot, bool strict);
+    void accessMemory(Op op, uint32_t slot);
+
+    // --- Objects (objects.cpp)
+
+    Ref ownVTable();
+    Ref vtableOf(Ref object);
+    Ref slotBase(Ref object, const Traits* owner);
+    std::optional<Storage> storageOf(uint32_t object);
+    Ref keyOf(Typed key);
+    Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site = nullptr);
+    Ref findCallee(const EarlyCall& early, uint32_t receiver);
+    bool readArrayLength(const EarlyCall& early, uint32_t receiver);
+    Ref storeValues(FrameArea area, uint32_t first, uint32_t count);
+
+    BytecodeMethod& method_;
+    OrkCore& core_;
+    const FrameState* state_ = nullptr;
+    MirBuilder b_;
+    std::vector<Held> held_;
+    Ref env_ = 0;
+    std::vector<LabelId> labels_;  // by target
+    // The offsets at which protected ranges begin or end, and between which of them the node's position lies.
+    std::vector<uint32_t> rangeEdges_;
+    std::optional<size_t> storedStretch_;
+};
+
+constexpr Kind kindOf(Rep rep) {
+    return rep == Rep::kAtom ? Kind::kValue : rep == Rep::kNumber ? Kind::kDouble : Kind::kWord;
+}
+
+// In a slot, an argument area or a result.
+constexpr Kind storedKindOf(Rep rep) {
+    return rep == Rep::kNumber ? Kind::kDouble : Kind::kWord;
+}
+
+}  // namespace ork2::jit

@@ -1,0 +1,235 @@
+// Scopes, slots, properties, elements and calls.
+#include "vm2/exec/late/site.h"
+#include "vm2/exec/layout.h"
+#include "vm2/jit/lowering/lowering.h"
+
+namespace ork2::jit {
+
+namespace {
+
+constexpr int32_t kPointerSize = 8;
+
+// Of the three rows of a routine with a key.
+int rowForKey(Kind kind) {
+    return kind == Kind::kLong ? 0 : kind == Kind::kDouble ? 1 : 2;
+}
+
+Storage storageFor(Rep element) {
+    return element == Rep::kInt ? Storage::kInts : element == Rep::kUint ? Storage::kUints : Storage::kDoubles;
+}
+
+}  // namespace
+
+Ref CodegenMIR::ownVTable() {
+    return b_.loadFixed(env(), Layout::kEnvVTable);
+}
+
+Ref CodegenMIR::vtableOf(Ref object) {
+    return b_.loadFixed(object, Layout::kObjectVTable);
+}
+
+// --- Scopes
+
+void CodegenMIR::emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) {
+    const Ref scopes = b_.loadFixed(ownVTable(), Layout::kVTableScope);
+    const Ref atom = b_.loadFixed(scopes, Layout::kScopeValues + index * sizeof(Atom));
+    if (isPointerRep(rep)) return write(slot, toPointer(atom));
+    const Typed value{fromWord(atom, Rep::kAtom), Rep::kAtom};
+    write(slot, rep == Rep::kAtom ? value.ref : rep == Rep::kNumber ? toNumber(value) : toInt(value));
+}
+
+void CodegenMIR::emitFindDef(Site* site, uint32_t slot) {
+    const Ref definitions = b_.loadFixed(b_.loadFixed(ownVTable(), Layout::kVTablePoolEnv), Layout::kPoolEnvDefinitions);
+    const Ref known = b_.load(Kind::kWord, definitions, site->count * sizeof(uint32_t));
+    write(slot, withRoutine(MirOp::kIfUnequal, Routine::kFindDefinition, {known, b_.word(0), known}, ::toWord(site)));
+}
+
+// --- Slots
+
+// What the offsets of the type's slots count from.
+Ref CodegenMIR::slotBase(Ref object, const Traits* owner) {
+    if (!owner->is(Traits::kSlotsMove)) return object;
+    const Ref size = b_.loadFixed(b_.loadFixed(vtableOf(object), Layout::kVTableTraits), Layout::kTraitsInstanceSize);
+    return b_.pure(MirOp::kAdd, Kind::kWord, object, b_.pure(MirOp::kSub, Kind::kWord, size, b_.word(owner->sizeofInstance)));
+}
+
+void CodegenMIR::emitGetSlot(uint32_t object, const Traits* owner, uint32_t index) {
+    const Traits::SlotInfo& slot = owner->slots()[index];
+    write(object, fromWord(b_.load(storedKindOf(slot.rep), slotBase(read(object), owner), slot.offset), slot.rep));
+}
+
+void CodegenMIR::emitSetSlot(uint32_t object, uint32_t value, const Traits* owner, uint32_t index) {
+    const Traits::SlotInfo& slot = owner->slots()[index];
+    const Ref stored = toWord(value), base = slotBase(read(object), owner);
+    if (slot.rep != Rep::kAtom && !isPointerRep(slot.rep)) return b_.store(base, slot.offset, stored);
+    const Ref place = b_.pure(MirOp::kAdd, Kind::kWord, base, b_.word(slot.offset));
+    call(slot.rep == Rep::kAtom ? Routine::kStoreAtom : Routine::kStorePointer, {place, stored});
+}
+
+// --- Properties
+
+void CodegenMIR::emitGetProperty(Site* site, uint32_t object) {
+    write(object, call(Routine::kGetProperty, {box(operand(object))}, ::toWord(site)));
+}
+
+void CodegenMIR::emitSetProperty(Site* site, uint32_t object) {
+    call(Routine::kSetProperty, {box(operand(object)), box(operand(object + 1))}, ::toWord(site));
+}
+
+// --- Elements
+
+std::optional<Storage> CodegenMIR::storageOf(uint32_t object) {
+    const Traits* type = (*state_)[object].traits;
+    const Typed key = operand(object + 1);
+    if (!type || (!key.isNumeric() && key.rep != Rep::kAtom)) return std::nullopt;
+    if (type == core_.traits.intVector) return Storage::kInts;
+    if (type == core_.traits.uintVector) return Storage::kUints;
+    if (type == core_.traits.doubleVector) return Storage::kDoubles;
+    if (type->isSubtypeOf(core_.traits.objectVector)) return Storage::kAtoms;
+    return type->isSubtypeOf(core_.traits.array) ? std::optional(Storage::kArray) : std::nullopt;
+}
+
+// A Long, a double or a Value. A sum with one product is exact wherever it can be an index.
+Ref CodegenMIR::keyOf(Typed key) {
+    if (key.rep == Rep::kAtom) return key.ref;
+    const Ref real = toNumber(key);
+    const std::optional<Whole> whole = wholeOf(real);
+    const bool isInteger = whole && (whole->isExact || (whole->products == 1 && whole->bound < 0x1p63));
+    return isInteger ? integerOf(real, Kind::kLong) : real;
+}
+
+Ref CodegenMIR::element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site) {
+    const RoutineInfo& info = routineInfo(routine);
+    return append({.op = op,
+                   .kind = info.result,
+                   .effect = info.effect,
+                   .variant = static_cast<uint8_t>(storage),
+                   .routine = routine,
+                   .likelyDouble = storage == Storage::kDoubles,
+                   .in = inputs,
+                   .number = ::toWord(site)});
+}
+
+void CodegenMIR::emitGetTypedElement(uint32_t vector, Rep type) {
+    const Storage storage = storageFor(type);
+    const Inputs inputs = {read(vector), keyOf(operand(vector + 1))};
+    write(vector, element(MirOp::kGetElement, storage, Routine::kGetInt + static_cast<int>(storage), inputs));
+}
+
+void CodegenMIR::emitSetTypedElement(uint32_t vector, Rep type) {
+    const Storage storage = storageFor(type);
+    const Inputs inputs = {read(vector), keyOf(operand(vector + 1)), read(vector + 2)};
+    element(MirOp::kSetElement, storage, Routine::kSetInt + static_cast<int>(storage), inputs);
+}
+
+void CodegenMIR::emitGetElement(Site* site, uint32_t object) {
+    const std::optional<Storage> storage = storageOf(object);
+    if (!storage) return write(object, call(Routine::kGetElement, {box(operand(object)), box(operand(object + 1))}, ::toWord(site)));
+
+    const Ref key = keyOf(operand(object + 1));
+    const bool holdsAtoms = storage >= Storage::kAtoms;
+    const Routine routine = (holdsAtoms ? Routine::kGetAtomByLong : Routine::kGetValueByLong) + rowForKey(b_[key].kind);
+    emitNullCheck(object);
+    const Ref found = element(MirOp::kGetElement, *storage, routine, {read(object), key}, site);
+    write(object, holdsAtoms ? fromWord(found, Rep::kAtom) : found);
+}
+
+// A Vector's element is stored in place only when converting it runs no script.
+void CodegenMIR::emitSetElement(Site* site, uint32_t object) {
+    const std::optional<Storage> storage = storageOf(object);
+    const Typed value = operand(object + 2);
+    const bool isNumber = value.isNumeric() || isKnownNumber(value.ref);
+    const bool inPlace = storage == Storage::kArray ? !isPointerRep(value.rep) : storage && storage != Storage::kAtoms && isNumber;
+    if (!inPlace) {
+        call(Routine::kSetElement, {box(operand(object)), box(operand(object + 1)), box(value)}, ::toWord(site));
+        return;
+    }
+    const Ref key = keyOf(operand(object + 1));
+    const auto [first, stored] = storage == Storage::kArray     ? std::pair(Routine::kPutAtomByLong, toAtom(value))
+                                 : storage == Storage::kDoubles ? std::pair(Routine::kPutDoubleByLong, toNumber(value))
+                                                                : std::pair(Routine::kPutIntByLong, toInt(value));
+    emitNullCheck(object);
+    element(MirOp::kSetElement, *storage, first + rowForKey(b_[key].kind), {read(object), key, stored}, site);
+}
+
+// --- Calls
+
+// The MethodEnv.
+Ref CodegenMIR::findCallee(const EarlyCall& early, uint32_t receiver) {
+    const auto methodIn = [&](Ref vtable) { return b_.loadFixed(vtable, Layout::kVTableMethods + early.index * kPointerSize); };
+    const auto base = [&] { return b_.loadFixed(ownVTable(), Layout::kVTableBase); };
+    const Rep rep = (*state_)[receiver].rep();
+    switch (early.kind) {
+        case EarlyCall::kVirtual:
+            if (rep == Rep::kObject) return methodIn(vtableOf(read(receiver)));
+            return methodIn(call(Routine::kVTableOf, {box(operand(receiver))}, static_cast<int64_t>(rep)));
+        case EarlyCall::kSuper: return methodIn(base());
+        case EarlyCall::kSuperInit: return b_.loadFixed(base(), Layout::kVTableInit);
+        case EarlyCall::kStatic: return call(Routine::kStaticCallee, {}, early.index);
+        case EarlyCall::kConstructor:
+            return b_.loadFixed(b_.loadFixed(vtableOf(read(receiver)), Layout::kVTableInstances), Layout::kVTableInit);
+        case EarlyCall::kInterface: break;
+    }
+    const uint32_t site = ::toWord(early.site);
+    const Ref object = read(receiver), vtable = vtableOf(object);
+    const Inputs inputs = {b_.loadFixed(vtable, Layout::kVTableTraits), b_.load(Kind::kWord, 0, site + Layout::kSiteType), 0, object};
+    withRoutine(MirOp::kIfEqual, Routine::kBindInterface, inputs, site);
+    const Ref dispId = b_.load(Kind::kWord, 0, site + Layout::kSiteOffset);
+    const Ref distance = b_.pure(MirOp::kMul, Kind::kWord, dispId, b_.word(kPointerSize));
+    return b_.loadFixed(b_.pure(MirOp::kAdd, Kind::kWord, vtable, distance), Layout::kVTableMethods);
+}
+
+// A subclass may have a length of its own.
+bool CodegenMIR::readArrayLength(const EarlyCall& early, uint32_t receiver) {
+    Traits* array = core_.traits.array;
+    const Binding length = array->findBinding(core_.names.length, core_.publicNamespace);
+    if (early.kind != EarlyCall::kVirtual || early.method->declaringTraits != array || early.index != length.getterId()) return false;
+    const Ref object = read(receiver);
+    const Inputs inputs = {b_.loadFixed(vtableOf(object), Layout::kVTableTraits), b_.word(::toWord(array)),
+                           b_.load(Kind::kWord, object, Layout::kArrayLength), object};
+    write(receiver, withRoutine(MirOp::kIfEqual, Routine::kUintGetter, inputs, early.index));
+    return true;
+}
+
+void CodegenMIR::emitCall(const EarlyCall& early, uint32_t receiver) {
+    if (readArrayLength(early, receiver)) return;
+    const bool constructs = early.kind == EarlyCall::kConstructor;
+    const Ref self = constructs                              ? call(Routine::kNewInstance, {read(receiver)})
+                     : early.kind == EarlyCall::kInterface ? toAtom(operand(receiver))
+                                                           : toWord(receiver);
+    uint32_t size = 0;
+    for (uint32_t i = 0; i <= early.argc; ++i) {
+        const Ref argument = i ? toWord(receiver + i) : self;
+        const uint32_t offset = std::exchange(size, size + (b_[argument].kind == Kind::kDouble ? sizeof(double) : sizeof(Slot)));
+        b_.store(b_.area(FrameArea::kArguments, size), offset, argument);
+    }
+    const Rep rep = early.method->returnRep;
+    const Ref callee = findCallee(early, receiver);
+    const Ref result = append({.op = MirOp::kCallMethod, .kind = storedKindOf(rep), .effect = Effect::kCall, .in = {callee}, .number = early.argc});
+    write(receiver, constructs ? self : fromWord(result, rep));
+}
+
+// --- Routines with their operands in a row
+
+Ref CodegenMIR::storeValues(FrameArea area, uint32_t first, uint32_t count) {
+    const Ref row = b_.area(area, count * sizeof(Value));
+    for (uint32_t i = 0; i < count; ++i) b_.store(row, i * sizeof(Value), box(operand(first + i)));
+    return row;
+}
+
+void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
+    const uint32_t scopeCount = lateOperation(op).usesScopes ? state_->scopeDepth : 0;
+    const Inputs inputs = {storeValues(FrameArea::kArguments, first, count), storeValues(FrameArea::kScopes, state_->localCount, scopeCount)};
+    write(first, call(routineOf(op), inputs, ::toWord(site)));
+}
+
+void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, uint32_t result) {
+    const Ref pair = b_.area(FrameArea::kArguments, 2 * sizeof(Value));
+    b_.store(pair, 0, read(objectRegister));
+    b_.store(pair, sizeof(Value), box(operand(indexRegister)));
+    write(result, call(Routine::kHasNext2, {pair, b_.pure(MirOp::kAdd, Kind::kWord, pair, b_.word(sizeof(Value)))}));
+    write(objectRegister, b_.load(Kind::kValue, pair, 0));
+    write(indexRegister, b_.load(Kind::kWord, pair, sizeof(Value)));
+}
+
+}  // namespace ork2::jit

@@ -1,0 +1,172 @@
+// Arithmetic, comparisons, domain memory, and the intrinsics.
+#include "vm2/core/pool.h"
+#include "vm2/exec/layout.h"
+#include "vm2/jit/lowering/lowering.h"
+
+namespace ork2::jit {
+
+bool CodegenMIR::isLikelyDouble(Typed value) const {
+    return value.rep == Rep::kNumber ? !isExactWhole(value.ref) : b_[value.ref].likelyDouble;
+}
+
+// --- Arithmetic
+
+Ref CodegenMIR::anyArithmetic(MirOp op, Typed left, Typed right, bool givesNumber) {
+    const bool likelyDouble = isLikelyDouble(left) || isLikelyDouble(right);
+    const Ref a = box(left), b = box(right);
+    if (op == MirOp::kRem) return call(Routine::kModulo, {a, b});
+    const int distance = static_cast<int>(op) - static_cast<int>(MirOp::kAdd);
+    return append({.op = static_cast<MirOp>(static_cast<int>(MirOp::kAnyAdd) + distance),
+                   .kind = Kind::kValue,
+                   .effect = Effect::kCall,
+                   .variant = givesNumber,
+                   .routine = Routine::kAdd + distance,
+                   .likelyDouble = likelyDouble,
+                   .in = {a, b}});
+}
+
+// The result is a double. Untyped operands are mostly whole numbers, and stay such as long as the others are.
+Ref CodegenMIR::arithmetic(MirOp op, Typed left, Typed right) {
+    const bool isUntyped = left.rep == Rep::kAtom || right.rep == Rep::kAtom;
+    if (isUntyped && op != MirOp::kDiv && !isLikelyDouble(left) && !isLikelyDouble(right)) {
+        return toNumber({anyArithmetic(op, left, right, true), Rep::kAtom});
+    }
+    const Ref a = toNumber(left), b = toNumber(right);
+    return op == MirOp::kRem ? withRoutine(op, Routine::kRealModulo, {a, b}) : b_.pure(op, Kind::kDouble, a, b);
+}
+
+// The result is a Value.
+Ref CodegenMIR::add(Typed left, Typed right) {
+    const auto isNumber = [&](Typed value) { return value.isNumeric() || isKnownNumber(value.ref); };
+    if (isNumber(left) && isNumber(right)) return box({arithmetic(MirOp::kAdd, left, right), Rep::kNumber});
+    if (!isPointerRep(left.rep) && !isPointerRep(right.rep)) return anyArithmetic(MirOp::kAdd, left, right, false);
+    const Ref a = box(left);
+    return call(Routine::kAdd, {a, box(right)});
+}
+
+// --- Comparisons
+
+Ref CodegenMIR::compareValues(MirOp outcome, Routine routine, Typed left, Typed right) {
+    if (left.isNumeric() && right.isNumeric()) {
+        const Ref a = toNumber(left);
+        return compareNumbers(outcome, a, toNumber(right));
+    }
+    const Ref a = box(left), b = box(right);
+    if (isPointerRep(left.rep) || isPointerRep(right.rep)) return call(routine, {a, b});
+    return append({.op = MirOp::kAnyCompare,
+                   .kind = Kind::kWord,
+                   .effect = routineInfo(routine).effect,
+                   .variant = static_cast<uint8_t>(outcome),
+                   .routine = routine,
+                   .in = {a, b}});
+}
+
+Ref CodegenMIR::compareEqual(uint32_t slot, bool strict) {
+    const Traits *leftType = (*state_)[slot].traits, *rightType = (*state_)[slot + 1].traits;
+    const auto isNull = [&](const Traits* type) { return type == core_.traits.null; };
+    const auto hasIdentity = [&](const Traits* type) {
+        return isNull(type) || (repOf(type) == Rep::kObject && !type->is(Traits::kNotComparedByIdentity));
+    };
+    const auto isNullOrString = [&](const Traits* type) { return isNull(type) || type == core_.traits.string; };
+    const bool comparesWords = (hasIdentity(leftType) && hasIdentity(rightType)) ||
+                               (repOf(leftType) == Rep::kBoolean && repOf(rightType) == Rep::kBoolean) ||
+                               (isNullOrString(leftType) && isNullOrString(rightType) && leftType != rightType);
+    if (comparesWords) {
+        const Ref left = read(slot);
+        return b_.compare(MirOp::kEq, MirOp::kCompareUint, left, read(slot + 1));
+    }
+    const Typed left = operand(slot);
+    return compareValues(MirOp::kEq, strict ? Routine::kStrictEquals : Routine::kEquals, left, operand(slot + 1));
+}
+
+// --- The verifier's
+
+void CodegenMIR::emit(Op op, uint32_t slot) {
+    if (op >= Op::kLi8 && op <= Op::kSf64) return accessMemory(op, slot);
+    const Typed first = operand(slot);
+    const auto second = [&] { return operand(slot + 1); };
+    const auto integer = [&](int32_t n) { return Typed{b_.word(static_cast<uint32_t>(n)), Rep::kInt}; };
+    const auto onWords = [&](MirOp how) { return b_.pure(how, Kind::kWord, first.ref, read(slot + 1)); };
+    const auto onWord = [&](MirOp how, Ref word, int32_t n) { return b_.pure(how, Kind::kWord, word, integer(n).ref); };
+
+    const auto result = [&]() -> Ref {
+        switch (op) {
+            case Op::kAdd: return add(first, second());
+            case Op::kAddD: return arithmetic(MirOp::kAdd, first, second());
+            case Op::kSubtract: return arithmetic(MirOp::kSub, first, second());
+            case Op::kMultiply: return arithmetic(MirOp::kMul, first, second());
+            case Op::kDivide: return arithmetic(MirOp::kDiv, first, second());
+            case Op::kModulo: return arithmetic(MirOp::kRem, first, second());
+            case Op::kNegate: return b_.pure(MirOp::kNeg, Kind::kDouble, toNumber(first));
+            case Op::kIncrement: return arithmetic(MirOp::kSub, first, integer(-1));  // adding would join texts
+            case Op::kDecrement: return arithmetic(MirOp::kSub, first, integer(1));
+
+            case Op::kAddI: return onWords(MirOp::kAdd);
+            case Op::kSubtractI: return onWords(MirOp::kSub);
+            case Op::kMultiplyI: return onWords(MirOp::kMul);
+            case Op::kBitAnd: return onWords(MirOp::kAnd);
+            case Op::kBitOr: return onWords(MirOp::kOr);
+            case Op::kBitXor: return onWords(MirOp::kXor);
+            case Op::kLShift: return onWords(MirOp::kShiftLeft);
+            case Op::kRShift: return onWords(MirOp::kShiftRight);
+            case Op::kURShift: return onWords(MirOp::kShiftZeros);
+            case Op::kNegateI: return b_.pure(MirOp::kNeg, Kind::kWord, first.ref);
+            case Op::kIncrementI: return onWord(MirOp::kAdd, first.ref, 1);
+            case Op::kDecrementI: return onWord(MirOp::kAdd, first.ref, -1);
+            case Op::kBitNot: return onWord(MirOp::kXor, first.ref, -1);
+            case Op::kNot: return onWord(MirOp::kXor, first.ref, 1);
+            case Op::kSxi1: return onWord(MirOp::kShiftRight, onWord(MirOp::kShiftLeft, first.ref, 31), 31);
+            case Op::kSxi8: return b_.pure(MirOp::kExtend8, Kind::kWord, first.ref);
+            case Op::kSxi16: return b_.pure(MirOp::kExtend16, Kind::kWord, first.ref);
+
+            case Op::kEquals: return compareEqual(slot, false);
+            case Op::kStrictEquals: return compareEqual(slot, true);
+            case Op::kLessThan: return compareValues(MirOp::kLt, Routine::kLessThan, first, second());
+            case Op::kLessEquals: return compareValues(MirOp::kLe, Routine::kLessEquals, first, second());
+            case Op::kGreaterThan: return compareValues(MirOp::kLt, Routine::kLessThan, second(), first);
+            case Op::kGreaterEquals: return compareValues(MirOp::kLe, Routine::kLessEquals, second(), first);
+
+            case Op::kConcat: return call(Routine::kConcat, {first.ref, read(slot + 1)});
+            default: return call(Routine::kToString, {box(first)});
+        }
+    };
+    write(slot, result());
+}
+
+void CodegenMIR::accessMemory(Op op, uint32_t slot) {
+    const bool loads = op <= Op::kLf64;
+    const Ref result = append({.op = loads ? MirOp::kMemoryLoad : MirOp::kMemoryStore,
+                               .kind = !loads ? Kind::kNone : op >= Op::kLf32 ? Kind::kDouble : Kind::kWord,
+                               .effect = Effect::kThrow,
+                               .variant = static_cast<uint8_t>(op),
+                               .in = {read(loads ? slot : slot + 1), loads ? 0 : read(slot)},
+                               .number = ::toWord(method_.pool->domain.get())});
+    if (loads) write(slot, result);
+}
+
+void CodegenMIR::emitIntrinsic(Intrinsic which, uint32_t slot) {
+    const auto result = [&]() -> Ref {
+        switch (which) {
+            case Intrinsic::kStringLength: {
+                const Ref withFlags = b_.loadFixed(read(slot), Layout::kStringLength);
+                return b_.pure(MirOp::kAnd, Kind::kWord, withFlags, b_.word(Layout::kStringLengthMask));
+            }
+            case Intrinsic::kCharCodeAt: return withRoutine(MirOp::kCharCode, Routine::kNaN, {read(slot), read(slot + 1)});
+            case Intrinsic::kVectorLength: return b_.load(Kind::kWord, read(slot), Layout::kVectorLength);
+            case Intrinsic::kAbs: return b_.pure(MirOp::kAbs, Kind::kDouble, read(slot + 1));
+            case Intrinsic::kSqrt: return b_.pure(MirOp::kSqrt, Kind::kDouble, read(slot + 1));
+            case Intrinsic::kFloor: return call(Routine::kFloor, {read(slot + 1)});
+            case Intrinsic::kCeil: return call(Routine::kCeil, {read(slot + 1)});
+            case Intrinsic::kRound: {
+                const Ref argument = read(slot + 1);
+                return call(Routine::kFloor, {b_.pure(MirOp::kAdd, Kind::kDouble, argument, b_.real(0.5))});
+            }
+            case Intrinsic::kSin: return call(Routine::kSin, {read(slot + 1)});
+            case Intrinsic::kCos: return call(Routine::kCos, {read(slot + 1)});
+            default: return call(which == Intrinsic::kMin ? Routine::kMin : Routine::kMax, {read(slot + 1), read(slot + 2)});
+        }
+    };
+    write(slot, result());
+}
+
+}  // namespace ork2::jit

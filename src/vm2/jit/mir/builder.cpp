@@ -1,0 +1,213 @@
+#include "vm2/jit/mir/builder.h"
+
+#include <algorithm>
+
+#include "vm2/core/print_writer.h"
+#include "vm2/jit/mir/listing.h"
+
+namespace ork2::jit {
+
+namespace {
+
+constexpr int kRecordsCompared = 21;  // keeps the search short in long blocks
+
+constexpr bool isReusable(Effect effect) {
+    return effect <= Effect::kOnce;
+}
+
+constexpr bool commutes(MirOp op) {
+    return op == MirOp::kAdd || op == MirOp::kMul || op == MirOp::kAnd || op == MirOp::kOr || op == MirOp::kXor;
+}
+
+std::optional<uint32_t> foldWords(MirOp op, uint32_t a, uint32_t b) {
+    switch (op) {
+        case MirOp::kAdd: return a + b;
+        case MirOp::kSub: return a - b;
+        case MirOp::kMul: return a * b;
+        case MirOp::kAnd: return a & b;
+        case MirOp::kOr: return a | b;
+        case MirOp::kXor: return a ^ b;
+        case MirOp::kShiftLeft: return a << (b & 31);
+        default: return std::nullopt;
+    }
+}
+
+bool leavesWordAlone(MirOp op, uint32_t b) {
+    switch (op) {
+        case MirOp::kAdd:
+        case MirOp::kSub:
+        case MirOp::kOr:
+        case MirOp::kXor:
+        case MirOp::kShiftLeft:
+        case MirOp::kShiftRight:
+        case MirOp::kShiftZeros: return b == 0;
+        case MirOp::kAnd: return b == UINT32_MAX;
+        default: return false;
+    }
+}
+
+}  // namespace
+
+MirBuilder::MirBuilder(bool reuse, PrintWriter* listing) : reuse_(reuse), listing_(listing) {
+    constexpr size_t kUsualRecords = 128;
+    mir_.records.reserve(kUsualRecords);
+    olderOfSameOp_.reserve(kUsualRecords);
+    mir_.records.emplace_back();
+    olderOfSameOp_.push_back(0);
+}
+
+Ref MirBuilder::findEqual(const MirInstruction& record) const {
+    const Ref floor = record.effect == Effect::kRead ? std::max(blockStart_, lastWrite_) : blockStart_;
+    Ref candidate = newestOf_[static_cast<size_t>(record.op)];
+    for (int i = 0; i < kRecordsCompared && candidate > floor; ++i) {
+        if (mir_[candidate] == record) return candidate;
+        candidate = olderOfSameOp_[candidate];
+    }
+    return 0;
+}
+
+bool MirBuilder::changesObjects(const MirInstruction& record) const {
+    if (record.op == MirOp::kStore) return mir_[record.in[0]].op != MirOp::kArea;
+    return record.effect == Effect::kOnce || record.effect == Effect::kCall ||
+           (record.effect == Effect::kWrite && record.op == MirOp::kCall);
+}
+
+Ref MirBuilder::append(const MirInstruction& record) {
+    const bool reusable = reuse_ && isReusable(record.effect) && record.op != MirOp::kUse &&
+                          (record.op < MirOp::kCompareInt || record.op > MirOp::kCompareReal);
+    if (const Ref equal = reusable ? findEqual(record) : 0) {
+        ++reuseCount_;
+        if (listing_) listing_->format("        \tcse   @%d\n", equal);
+        return equal;
+    }
+    const Ref ref = mir_.end();
+    mir_.records.push_back(record);
+    Ref& newest = newestOf_[static_cast<size_t>(record.op)];
+    olderOfSameOp_.push_back(newest);
+    if (reusable) newest = ref;
+    if (changesObjects(record)) lastWrite_ = ref;
+    if (listing_) {
+        formatIns(listing_->format("       @%d\t", ref), mir_, ref);
+        listing_->writeChar('\n');
+    }
+    return ref;
+}
+
+Ref MirBuilder::area(FrameArea area, uint32_t sizeNeeded) {
+    uint32_t& size = mir_.areaSizes[static_cast<size_t>(area)];
+    size = std::max(size, sizeNeeded);
+    return append({.op = MirOp::kArea, .kind = Kind::kWord, .number = static_cast<int64_t>(area)});
+}
+
+std::optional<int64_t> MirBuilder::constantOf(Ref ref) const {
+    if (mir_[ref].op != MirOp::kImm) return std::nullopt;
+    return mir_[ref].number;
+}
+
+// --- Operations
+
+Ref MirBuilder::fold(MirOp op, Kind kind, Ref a, Ref b) {
+    const std::optional<int64_t> left = constantOf(a), right = constantOf(b);
+    if (kind == Kind::kWord && right) {
+        const auto second = static_cast<uint32_t>(*right);
+        if (leavesWordAlone(op, second)) return a;
+        const auto folded = left ? foldWords(op, static_cast<uint32_t>(*left), second) : std::nullopt;
+        return folded ? word(*folded) : 0;
+    }
+    if (!left || b) return 0;
+    const int64_t asSigned = mir_[a].kind == Kind::kWord ? static_cast<int32_t>(*left) : *left;
+    switch (op) {
+        case MirOp::kIntToLong: return constant(kind, static_cast<uint64_t>(asSigned));
+        case MirOp::kUintToLong: return constant(kind, static_cast<uint64_t>(*left));
+        case MirOp::kLowWord: return word(static_cast<uint32_t>(*left));
+        case MirOp::kIntToReal: return real(static_cast<double>(asSigned));
+        case MirOp::kUintToReal: return real(static_cast<double>(*left));
+        case MirOp::kNeg: return kind == Kind::kDouble ? real(-std::bit_cast<double>(*left)) : 0;
+        default: return 0;
+    }
+}
+
+Ref MirBuilder::pure(MirOp op, Kind kind, Ref a, Ref b) {
+    if (commutes(op) && constantOf(a)) std::swap(a, b);
+    if (const Ref folded = fold(op, kind, a, b)) return folded;
+    return append({.op = op, .kind = kind, .in = {a, b}});
+}
+
+Ref MirBuilder::load(Kind kind, Ref base, int64_t displacement, Effect effect) {
+    const MirInstruction& last = mir_[lastWrite_];
+    if (reuse_ && lastWrite_ > blockStart_ && last.op == MirOp::kStore && last.in[0] == base &&
+        last.number == displacement && mir_[last.in[1]].kind == kind) {
+        return last.in[1];
+    }
+    return append({.op = MirOp::kLoad, .kind = kind, .effect = effect, .in = {base}, .number = displacement});
+}
+
+void MirBuilder::store(Ref base, int64_t displacement, Ref value) {
+    append({.op = MirOp::kStore, .effect = Effect::kWrite, .in = {base, value}, .number = displacement});
+}
+
+void MirBuilder::def(uint32_t variable, Ref value) {
+    append({.op = MirOp::kDef, .effect = Effect::kWrite, .in = {value}, .number = variable});
+}
+
+Ref MirBuilder::use(uint32_t variable, Kind kind) {
+    return append({.op = MirOp::kUse, .kind = kind, .number = variable});
+}
+
+// A compare leaves the processor's flags, so each stands directly before its one reader.
+Ref MirBuilder::compare(MirOp op, MirOp compare, Ref a, Ref b) {
+    return append({.op = op, .kind = Kind::kWord, .in = {append({.op = compare, .in = {a, b}})}});
+}
+
+// --- Control
+
+LabelId MirBuilder::newLabel() {
+    mir_.labels.push_back(0);
+    return static_cast<LabelId>(mir_.labels.size() - 1);
+}
+
+void MirBuilder::control(MirOp op, Ref input, int64_t number) {
+    append({.op = op, .effect = Effect::kWrite, .in = {input}, .number = number});
+}
+
+void MirBuilder::bind(LabelId label) {
+    mir_.labels[label] = blockStart_ = mir_.end();
+    control(MirOp::kBlock, 0, label);
+}
+
+void MirBuilder::jump(LabelId label) {
+    control(MirOp::kJump, 0, label);
+}
+
+void MirBuilder::jumpIf(Ref condition, bool sense, LabelId label) {
+    if (const std::optional<int64_t> known = constantOf(condition)) {
+        if ((*known != 0) == sense) jump(label);
+        return;
+    }
+    const MirInstruction outcome = mir_[condition];
+    if (outcome.op == MirOp::kXor && constantOf(outcome.in[1]) == 1 && mir_[outcome.in[0]].op >= MirOp::kEq &&
+        mir_[outcome.in[0]].op <= MirOp::kLe) {
+        return jumpIf(outcome.in[0], !sense, label);
+    }
+    const auto on = [&](MirInstruction compare, MirOp whenTrue, MirOp whenFalse) {
+        control(sense ? whenTrue : whenFalse, append(compare), label);
+    };
+    switch (outcome.op) {
+        case MirOp::kEq: return on(mir_[outcome.in[0]], MirOp::kJumpEq, MirOp::kJumpNe);
+        case MirOp::kLt: return on(mir_[outcome.in[0]], MirOp::kJumpLt, MirOp::kJumpNlt);
+        case MirOp::kLe: return on(mir_[outcome.in[0]], MirOp::kJumpLe, MirOp::kJumpNle);
+        case MirOp::kNe:
+            // For a NaN "ne" is 0, but "jne" jumps.
+            if (mir_[outcome.in[0]].op == MirOp::kCompareReal) break;
+            return on(mir_[outcome.in[0]], MirOp::kJumpNe, MirOp::kJumpEq);
+        default: break;
+    }
+    on({.op = MirOp::kCompareInt, .in = {condition, word(0)}}, MirOp::kJumpNe, MirOp::kJumpEq);
+}
+
+void MirBuilder::jumpTable(Ref index, std::vector<LabelId> targets) {
+    mir_.tables.push_back(std::move(targets));
+    control(MirOp::kJumpTable, index, static_cast<int64_t>(mir_.tables.size() - 1));
+}
+
+}  // namespace ork2::jit

@@ -1,0 +1,103 @@
+// MIR, the intermediate code between the verifier's walk and machine code.
+//
+// A method is a flat list of records in program order. An input is the index of the earlier record that computes
+// it, so the list is also the graph of values. No value lives across a label: what must, is put into a variable
+// ("def") and read again ("use"). A variable is a slot of the verifier's frame and has a fixed home in the machine
+// frame, which is always up to date; so an exception handler can be entered from anywhere. A conditional jump does
+// not end the life of values.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace ork2::jit {
+
+enum class Routine : uint8_t;  // routines.h; 0 is none
+
+enum class MirOp : uint8_t {
+#define MIR(Name, text, form) k##Name,
+#include "vm2/jit/mir/mir.def"
+    kCount
+};
+
+// What a record computes.
+enum class Kind : uint8_t {
+    kNone,
+    kWord,    // int, uint, Boolean, atom or low pointer; in a register its upper half is zero
+    kLong,    // a signed 64-bit integer, or any address
+    kValue,   // a Value
+    kDouble,  // any bits, so not yet fit for a Value
+};
+
+// What else it does. That decides whether an equal record may stand for it and whether it may be left out.
+enum class Effect : uint8_t {
+    kPure,   // reused, dropped when unused
+    kRead,   // likewise, but reused only while no memory has changed
+    kCheck,  // may throw, the first time or never: reused, not dropped
+    kOnce,   // likewise, and that first time it may run scripts
+    kThrow,  // may throw each time
+    kWrite,  // changes memory, or where the code goes on
+    kCall,   // may do anything
+};
+
+constexpr bool mayThrow(Effect effect) {
+    return effect >= Effect::kCheck && effect != Effect::kWrite;
+}
+
+// The index of a record; 0 is none.
+using Ref = uint32_t;
+using LabelId = uint32_t;
+
+struct MirInstruction {
+    static constexpr int kMaxInputs = 4;
+
+    MirOp op = MirOp::kBlock;
+    Kind kind = Kind::kNone;
+    Effect effect = Effect::kPure;
+    uint8_t variant = 0;
+    Routine routine{};
+    bool likelyDouble = false;  // of a Value: which test to put first
+    std::array<Ref, kMaxInputs> in = {};
+    int64_t number = 0;  // a constant's bits, a displacement, a label, a variable or a routine's last argument
+
+    bool operator==(const MirInstruction&) const = default;
+};
+
+// The parts of the machine frame that records address.
+enum class FrameArea : uint8_t {
+    kCallStackNode,
+    kArguments,  // of the call about to be made
+    kScopes,     // the scope stack as Values, for the routines that search or capture it
+    kCount
+};
+
+enum class Incoming : uint8_t { kEnv, kArgumentCount, kArguments };
+
+// How an object keeps its elements.
+enum class Storage : uint8_t { kInts, kUints, kDoubles, kAtoms, kArray };
+
+struct Mir {
+    std::vector<MirInstruction> records;        // the first is a placeholder
+    std::vector<Ref> labels;                    // the "bb" of each
+    std::vector<std::vector<LabelId>> tables;   // of "jmpt"
+    std::vector<LabelId> handlers;              // in the order of the method's table
+    uint32_t variableCount = 0;
+    uint32_t envVariable = 0;                   // the last; its home is the call-stack node's field
+    uint32_t thrownVariable = 0;                // where a handler finds its exception
+    std::array<uint32_t, static_cast<size_t>(FrameArea::kCount)> areaSizes = {};
+
+    const MirInstruction& operator[](Ref ref) const { return records[ref]; }
+    Ref end() const { return static_cast<Ref>(records.size()); }
+};
+
+constexpr bool isBranch(MirOp op) {
+    return op >= MirOp::kJump && op <= MirOp::kJumpNle;
+}
+
+constexpr bool isConstant(MirOp op) {
+    return op == MirOp::kImm || op == MirOp::kArea;
+}
+
+}  // namespace ork2::jit

@@ -1,0 +1,174 @@
+#include "vm2/jit/routines.h"
+
+#include <tuple>
+#include <type_traits>
+
+#include "vm2/classes/arrays/vector.h"
+#include "vm2/core/debugger.h"
+#include "vm2/exec/late/calls.h"
+#include "vm2/exec/late/properties.h"
+#include "vm2/exec/protected_run.h"
+#include "vm2/exec/verifier/intrinsics.h"
+
+namespace ork2::jit {
+
+namespace {
+
+// --- Entry, exit, hooks and errors
+
+void attend(MethodEnv* env) {
+    env->core->attend(env);
+}
+
+void enter(MethodEnv* env) {
+    env->debugEnter(*env->core->callStack);
+    if (env->core->attention) attend(env);
+}
+
+void exit(MethodEnv* env) {
+    env->debugExit(*env->core->callStack);
+}
+
+void debugLine(MethodEnv* env) {
+    env->core->debugger->debugLine(*env->core->callStack);
+}
+
+void applySlotDefaults(ScriptObject* instance, const Traits* type) {
+    type->applySlotDefaults(instance);
+}
+
+Result runProtectedBody(MethodEnv* env, ProtectedBody body, void* base, Value* thrownHome) {
+    const auto& frame = *static_cast<CompiledFrame*>(env->core->callStack);
+    uint32_t entry = 0;
+    Result result;
+    runProtected(
+        *env, [&] { result = body(base, entry); }, [&] { return frame.position; },
+        [&](size_t handler, Atom thrown) {
+            *thrownHome = Value::of(thrown);
+            entry = static_cast<uint32_t>(handler) + 1;
+        });
+    return result;
+}
+
+void throwValue(MethodEnv* env, Value value) {
+    env->core->throwAtom(value.toAtom(*env->core));
+}
+
+void throwNullPointer(MethodEnv* env) {
+    env->throwNullError(Atom::null());
+}
+
+void stackOverflow(MethodEnv* env) {
+    env->core->stackOverflow(env);
+}
+
+// --- Conversions
+
+Atom toAtom(MethodEnv* env, Value value) {
+    return value.toAtom(*env->core);
+}
+
+// The site's slotType is the type that is wanted, its `type` the last that was found to fit.
+ScriptObject* cast(MethodEnv* env, Value value, Site* site) {
+    ScriptObject* object = late::coerceSlowly(env, value, site->slotType).object();
+    if (object) site->type = object->traits();
+    return object;
+}
+
+// --- Slots and elements
+
+template <class Field>
+void storeField(Field* field, Atom value) {
+    *field = value;
+}
+
+template <class T>
+T getTyped(TypedVectorObject<T>* vector, int64_t index) {
+    return vector->get(index);
+}
+
+template <class T>
+void setTyped(TypedVectorObject<T>* vector, int64_t index, T element) {
+    vector->set(index, element);
+}
+
+template <class T>
+Value toValue(T from) {
+    if constexpr (std::is_same_v<T, Value>) {
+        return from;
+    } else if constexpr (std::is_same_v<T, Atom>) {
+        return Value::of(from);
+    } else if constexpr (std::is_same_v<T, double>) {
+        return Value::loaded(from);
+    } else {
+        return Value::fits(from) ? Value::integer(from) : Value::number(static_cast<double>(from));
+    }
+}
+
+template <class Key, class Element>
+Element getKeyed(MethodEnv* env, ScriptObject* object, Key key, Site* site) {
+    const Value element = late::getElement(env, Value::of(object), toValue(key), site);
+    if constexpr (std::is_same_v<Element, Atom>) {
+        return element.toAtom(*env->core);
+    } else {
+        return element;
+    }
+}
+
+template <class Key, class Element>
+void setKeyed(MethodEnv* env, ScriptObject* object, Key key, Element element, Site* site) {
+    late::setElement(env, Value::of(object), toValue(key), toValue(element), site);
+}
+
+// --- Calls
+
+ScriptObject* newInstance(ClassClosure* classObject) {
+    return classObject->newInstance();
+}
+
+uint32_t callUintGetter(ScriptObject* object, uint32_t dispId) {
+    Value receiver = Value::of(object);
+    return late::enter(object->vtable->method(dispId), 0, &receiver).word();
+}
+
+// --- The table
+
+template <class T>
+constexpr Kind kindOf() {
+    if constexpr (std::is_void_v<T> || std::is_same_v<T, Result>) {
+        return Kind::kNone;
+    } else if constexpr (std::is_same_v<T, double>) {
+        return Kind::kDouble;
+    } else if constexpr (std::is_same_v<T, Value>) {
+        return Kind::kValue;
+    } else if constexpr (std::is_same_v<T, int64_t>) {
+        return Kind::kLong;
+    } else {
+        static_assert(std::is_pointer_v<T> || sizeof(T) <= sizeof(uint32_t), "no register would hold it");
+        return Kind::kWord;
+    }
+}
+
+template <class R, class... P>
+RoutineInfo describe(std::string_view name, R (*function)(P...), Effect effect) {
+    constexpr int kWordRegisters = 6;
+    constexpr int words = ((kindOf<P>() != Kind::kDouble) + ... + 0);
+    static_assert(words <= kWordRegisters, "nothing is passed on the stack");
+    constexpr bool takesEnv = std::is_same_v<std::tuple_element_t<0, std::tuple<P..., void*>>, MethodEnv*>;
+    return {name, reinterpret_cast<const void*>(function), effect, kindOf<R>(), words, takesEnv, std::is_same_v<R, bool>};
+}
+
+}  // namespace
+
+const RoutineInfo& routineInfo(Routine routine) {
+    static const RoutineInfo kRoutines[] = {
+        {},
+#define ROUTINE(Name, listingName, function, effect) describe(listingName, function, Effect::effect),
+#include "vm2/jit/routines.def"
+#define LATE(Name, function, listingName, usesScopes) describe(listingName, late::function, Effect::kCall),
+#include "vm2/exec/late/operations.def"
+    };
+    return kRoutines[static_cast<size_t>(routine)];
+}
+
+}  // namespace ork2::jit

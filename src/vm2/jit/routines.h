@@ -1,0 +1,52 @@
+// The table of the routines in routines.def and exec/late/operations.def.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "vm2/exec/call_stack.h"
+#include "vm2/exec/entry.h"
+#include "vm2/exec/late/operations.h"
+#include "vm2/jit/mir/mir.h"
+
+namespace ork2::jit {
+
+enum class Routine : uint8_t {
+    kNone,
+#define ROUTINE(Name, listingName, function, effect) k##Name,
+#include "vm2/jit/routines.def"
+    kFirstLate
+};
+
+// Of three rows for the kinds of keys, or for int, uint and Number.
+constexpr Routine operator+(Routine first, int distance) {
+    return static_cast<Routine>(static_cast<int>(first) + distance);
+}
+
+constexpr Routine routineOf(LateOp op) {
+    return Routine::kFirstLate + static_cast<int>(op);
+}
+
+struct RoutineInfo {
+    std::string_view name;
+    const void* address;
+    Effect effect;
+    Kind result;
+    uint8_t wordCount;  // of its parameters, without the doubles
+    bool takesEnv;
+    bool answersBool;  // which fills only the lowest byte
+};
+
+const RoutineInfo& routineInfo(Routine routine);
+
+// The node of a compiled method.
+struct CompiledFrame : CallStackNode {
+    // With handlers: an offset in the file's code that the same ones protect as the running instruction.
+    uint32_t position;
+};
+
+// The part of a method behind its "jmpi". It works in the machine frame at `base`, from its start for entry 0, else
+// from that handler on, counted from 1.
+using ProtectedBody = Result (*)(void* base, uint32_t entry);
+
+}  // namespace ork2::jit

@@ -1,0 +1,280 @@
+#include "vm2/jit/x64/generator.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "vm2/core/print_writer.h"
+#include "vm2/jit/mir/listing.h"
+
+namespace ork2::jit {
+
+using namespace x64;
+
+namespace {
+
+// The stack is tested after the frame has been taken; this much and the error's own frames fit below the limit.
+constexpr uint32_t kMaxFrameSize = 64 << 10;
+constexpr uint32_t kLoopAlignment = 32;
+constexpr int32_t kRegisterSize = 8;
+
+// Where the prologue leaves the Incoming values.
+constexpr Reg kIncoming[] = {kRdi, kRsi, kR8};
+
+}  // namespace
+
+Generator::Generator(const Mir& mir, const Liveness& liveness, const uintptr_t* stackLimit, Assembler& assembler,
+                     PrintWriter* listing)
+    : mir_(mir),
+      liveness_(liveness),
+      stackLimit_(stackLimit),
+      as_(assembler),
+      listing_(listing),
+      loops_(findInnermostLoops(mir, liveness)),
+      frame_(mir),
+      registers_(mir, liveness, frame_, assembler, listing) {}
+
+std::span<const uint8_t> Generator::generate() {
+    as_.clear();
+    labels_.resize(mir_.labels.size());
+    for (Label& label : labels_) label = as_.newLabel();
+    prologue();
+    for (current_ = 1; current_ < mir_.end(); ++current_) {
+        if (loop_ && !loop_->contains(current_)) registers_.enterLoop(loop_ = nullptr);
+        if (liveness_.isDead(current_)) continue;
+        if (listing_) {
+            formatIns(listing_->format("\n@%d ", current_), mir_, current_);
+            listing_->writeChar('\n');
+        }
+        registers_.begin(current_);
+        select(mir_[current_]);
+        registers_.end();
+    }
+    as_.trap();  // the last record returns, jumps or throws
+    if (frame_.size() > kMaxFrameSize) return {};
+    as_.setReserved(frameSizeSite_, frame_.size());
+    return as_.finish();
+}
+
+void Generator::prologue() {
+    as_.push(kRbp);
+    as_.mov(Width::k64, kRbp, kRsp);
+    frameSizeSite_ = as_.reserveStack();
+    as_.store(Width::k64, frame_.home(mir_.envVariable), kRdi);
+    as_.alu(Alu::kCmp, Width::k64, kRsp, at(kNoReg, static_cast<int32_t>(toWord(stackLimit_))));
+    as_.jump(Cond::kBelow, throwing(Routine::kStackOverflow));
+    as_.mov(Width::k64, kIncoming[static_cast<int>(Incoming::kArguments)], kRdx);
+
+    if (!mir_.handlers.empty()) return;  // the protected part saves registers for itself
+    for (const Loop& loop : loops_) {
+        const size_t wanted = loop.variables.size() - std::ranges::count(loop.variables, Kind::kDouble, &Loop::Variable::kind);
+        savedRegisterCount_ = std::clamp(wanted, savedRegisterCount_, kLoopRegisters.size());
+    }
+    savedRegisters_ = frame_.allocate(static_cast<uint32_t>(savedRegisterCount_ * kRegisterSize));
+    for (size_t i = 0; i < savedRegisterCount_; ++i) {
+        as_.store(Width::k64, at(kRbp, savedRegisters_ + static_cast<int32_t>(i) * kRegisterSize), kLoopRegisters[i]);
+    }
+}
+
+void Generator::epilogue() {
+    if (isProtected_) {
+        as_.pop(kRcx);
+        for (Reg reg : kLoopRegisters | std::views::reverse) as_.pop(reg);
+        as_.pop(kRbp);
+    } else {
+        for (size_t i = 0; i < savedRegisterCount_; ++i) {
+            as_.mov(Width::k64, kLoopRegisters[i], at(kRbp, savedRegisters_ + static_cast<int32_t>(i) * kRegisterSize));
+        }
+        as_.leave();
+    }
+    as_.ret();
+}
+
+void Generator::select(const MirInstruction& record) {
+    const bool isReal = record.kind == Kind::kDouble;
+    switch (record.op) {
+        case MirOp::kBlock: return block(record);
+        case MirOp::kJump: return jump(record);
+        case MirOp::kJumpEq:
+        case MirOp::kJumpNe:
+        case MirOp::kJumpLt:
+        case MirOp::kJumpLe:
+        case MirOp::kJumpNlt:
+        case MirOp::kJumpNle: return jumpOnCompare(record);
+        case MirOp::kJumpTable: return jumpTable(record);
+        case MirOp::kProtect: return protect();
+        case MirOp::kReturn: return leave(record);
+
+        case MirOp::kCompareInt:
+        case MirOp::kCompareUint:
+        case MirOp::kCompareReal: return compare(record);
+        case MirOp::kEq:
+        case MirOp::kNe:
+        case MirOp::kLt:
+        case MirOp::kLe: return outcome(record);
+
+        case MirOp::kImm:
+        case MirOp::kArea:
+        case MirOp::kCount: return;
+        case MirOp::kArg: return incoming(record);
+        case MirOp::kUse: return registers_.use(record.number);
+        case MirOp::kDef: return registers_.def(record.number, record.in[0]);
+        case MirOp::kLoad: return load(record);
+        case MirOp::kStore: return store(record);
+        case MirOp::kOptionalArg: return optionalArgument(record);
+        case MirOp::kMemoryLoad:
+        case MirOp::kMemoryStore: return accessDomainMemory(record);
+        case MirOp::kCall: return call(record);
+        case MirOp::kCallMethod: return callMethod(record);
+
+        case MirOp::kAdd:
+        case MirOp::kSub:
+        case MirOp::kMul:
+        case MirOp::kNeg:
+        case MirOp::kAbs:
+        case MirOp::kSqrt:
+        case MirOp::kAnd:
+        case MirOp::kOr:
+        case MirOp::kXor: return isReal ? realArithmetic(record) : integerArithmetic(record);
+        case MirOp::kDiv: return isReal ? realArithmetic(record) : divide(record);
+        case MirOp::kRem: return isReal ? realRemainder(record) : divide(record);
+        case MirOp::kShiftLeft:
+        case MirOp::kShiftRight:
+        case MirOp::kShiftZeros: return shift(record);
+
+        case MirOp::kExtend8:
+        case MirOp::kExtend16:
+        case MirOp::kIntToLong:
+        case MirOp::kUintToLong:
+        case MirOp::kLowWord:
+        case MirOp::kIntToReal:
+        case MirOp::kUintToReal: return convert(record);
+        case MirOp::kBox: return box(record);
+        case MirOp::kAtomToValue: return atomToValue(record);
+
+        case MirOp::kRealToInt: return realToInt(record);
+        case MirOp::kValueToAtom: return valueToAtom(record);
+        case MirOp::kValueToInt: return valueToInt(record);
+        case MirOp::kValueToReal: return valueToReal(record);
+        case MirOp::kValueToBool: return valueToBool(record);
+        case MirOp::kCast: return cast(record);
+        case MirOp::kNullCheck: return nullCheck(record);
+        case MirOp::kAnyAdd:
+        case MirOp::kAnySub:
+        case MirOp::kAnyMul: return anyArithmetic(record);
+        case MirOp::kAnyCompare: return anyCompare(record);
+        case MirOp::kGetElement: return getElement(record);
+        case MirOp::kSetElement: return setElement(record);
+        case MirOp::kCharCode: return charCode(record);
+        case MirOp::kIfEqual:
+        case MirOp::kIfUnequal: return guard(record);
+    }
+}
+
+void Generator::incoming(const MirInstruction& record) {
+    registers_.arrivesIn(kIncoming[record.number]);
+    if (record.number == static_cast<int>(Incoming::kEnv)) registers_.use(mir_.envVariable);
+}
+
+// --- Blocks and jumps
+
+const Loop* Generator::loopAround(Ref ref) const {
+    const auto found = std::ranges::lower_bound(loops_, ref, {}, &Loop::last);
+    return found != loops_.end() && found->contains(ref) ? &*found : nullptr;
+}
+
+void Generator::block(const MirInstruction& record) {
+    registers_.startBlock();
+    if (const Loop* loop = loopAround(current_); loop != loop_) {
+        if (mir_[current_ - 1].op != MirOp::kJump) registers_.loadVariablesOf(*loop);
+        registers_.enterLoop(loop_ = loop);
+        as_.align(kLoopAlignment);
+    }
+    as_.bind(labels_[record.number]);
+}
+
+// Into another loop, the way leads over the loading of its variables.
+Label Generator::wayTo(int64_t label) {
+    const Loop* loop = loopAround(mir_.labels[label]);
+    if (!loop || loop == loop_) return labels_[label];
+    const ColdSection cold(as_);
+    const Label way = as_.newLabel();
+    as_.bind(way);
+    registers_.loadVariablesOf(*loop);
+    as_.jump(labels_[label]);
+    return way;
+}
+
+void Generator::jump(const MirInstruction& record) {
+    const Ref target = mir_.labels[record.number];
+    if (const Loop* loop = loopAround(target); loop && loop != loop_) registers_.loadVariablesOf(*loop);
+    if (target != current_ + 1) as_.jump(labels_[record.number]);
+}
+
+// A compare of doubles has its operands exchanged, so that "above" means less and a NaN means neither.
+void Generator::jumpOnCompare(const MirInstruction& record) {
+    const MirOp compare = mir_[record.in[0]].op;
+    const Label target = wayTo(record.number);
+    const auto when = [&](Cond ifSigned, Cond ifUnsigned, Cond ifReal) {
+        as_.jump(compare == MirOp::kCompareInt ? ifSigned : compare == MirOp::kCompareUint ? ifUnsigned : ifReal, target);
+    };
+    switch (record.op) {
+        case MirOp::kJumpLt: return when(Cond::kLess, Cond::kBelow, Cond::kAbove);
+        case MirOp::kJumpLe: return when(Cond::kLessEqual, Cond::kBelowEqual, Cond::kAboveEqual);
+        case MirOp::kJumpNlt: return when(Cond::kGreaterEqual, Cond::kAboveEqual, Cond::kBelowEqual);
+        case MirOp::kJumpNle: return when(Cond::kGreater, Cond::kAbove, Cond::kBelow);
+        case MirOp::kJumpNe:
+            if (compare == MirOp::kCompareReal) as_.jump(Cond::kParity, target);
+            return as_.jump(Cond::kNotEqual, target);
+        default:
+            const Label unordered = as_.newLabel();
+            if (compare == MirOp::kCompareReal) as_.jump(Cond::kParity, unordered);
+            as_.jump(Cond::kEqual, target);
+            as_.bind(unordered);
+    }
+}
+
+void Generator::jumpThroughTable(Reg index, std::span<const Label> targets) {
+    as_.lea(Width::k64, kRax, as_.distanceTable(targets));
+    as_.extend(kMovsx32, Width::k64, kRcx, at(kRax, index, 2));
+    as_.alu(Alu::kAdd, Width::k64, kRax, kRcx);
+    as_.jumpThrough(kRax);
+}
+
+void Generator::jumpTable(const MirInstruction& record) {
+    const Reg index = general(record.in[0]);
+    std::vector<Label> targets;
+    for (LabelId label : mir_.tables[record.number]) targets.push_back(wayTo(label));
+    jumpThroughTable(index, targets);
+}
+
+// --- Handlers and returns
+
+// The rest of the method becomes a ProtectedBody, which a routine calls inside an exception frame.
+void Generator::protect() {
+    const Label body = as_.newLabel(), start = as_.newLabel();
+    as_.mov(Width::k32, kRdi, frame_.home(mir_.envVariable));
+    as_.lea(Width::k64, kRsi, body);
+    as_.mov(Width::k64, kRdx, kRbp);
+    as_.lea(Width::k64, kRcx, frame_.home(mir_.thrownVariable));
+    callRoutine(Routine::kRunProtected);
+    epilogue();
+
+    std::vector<Label> entries = {start};
+    for (LabelId handler : mir_.handlers) entries.push_back(wayTo(handler));
+    as_.bind(body);
+    as_.push(kRbp);
+    for (Reg reg : kLoopRegisters) as_.push(reg);
+    as_.push(kRcx);  // for the alignment
+    as_.mov(Width::k64, kRbp, kRdi);
+    as_.mov(Width::k32, kRsi, kRsi);
+    jumpThroughTable(kRsi, entries);
+    as_.bind(start);
+    isProtected_ = true;
+}
+
+void Generator::leave(const MirInstruction& record) {
+    registers_.copy(mir_[record.in[0]].kind == Kind::kDouble ? anyReg(kXmm0) : AnyReg{kRax}, record.in[0]);
+    epilogue();
+}
+
+}  // namespace ork2::jit

@@ -1,0 +1,138 @@
+// Turns a method's MIR into x86-64 code, in one pass from the first record to the last.
+//
+// The code is an Entry. Its frame is: return address, the caller's rbp, then what Frame hands out; rsp stands still
+// in the body. Whatever seldom runs lies behind the method: the calls of records that do their usual case in line,
+// throws, and the way into a loop from outside.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "vm2/core/traits.h"
+#include "vm2/jit/routines.h"
+#include "vm2/jit/x64/registers.h"
+
+namespace ork2::jit {
+
+class Generator {
+  public:
+    Generator(const Mir& mir, const Liveness& liveness, const uintptr_t* stackLimit, x64::Assembler& assembler,
+              PrintWriter* listing);
+
+    // Empty when the frame would be too large. Valid while the assembler keeps it.
+    std::span<const uint8_t> generate();
+
+    uint32_t frameSize() const { return frame_.size(); }
+    const Registers::Statistics& statistics() const { return registers_.statistics(); }
+
+  private:
+    using Label = x64::Label;
+    using Reg = x64::Reg;
+    using Xmm = x64::Xmm;
+    using Operand = x64::Operand;
+
+    // --- The method and its control flow (generator.cpp)
+
+    void prologue();
+    void epilogue();
+    void select(const MirInstruction& record);
+    void block(const MirInstruction& record);
+    const Loop* loopAround(Ref ref) const;
+    Label wayTo(int64_t label);
+    void jump(const MirInstruction& record);
+    void jumpOnCompare(const MirInstruction& record);
+    void jumpThroughTable(Reg index, std::span<const Label> targets);
+    void jumpTable(const MirInstruction& record);
+    void protect();
+    void leave(const MirInstruction& record);
+    void incoming(const MirInstruction& record);
+
+    // --- Plain operations (operations.cpp)
+
+    Operand address(const MirInstruction& record);
+    void load(const MirInstruction& record);
+    void store(const MirInstruction& record);
+    void optionalArgument(const MirInstruction& record);
+    void accessDomainMemory(const MirInstruction& record);
+    void compare(const MirInstruction& record);
+    void outcome(const MirInstruction& record);
+    void setFromFlags(Reg to, MirOp outcome, MirOp compare);
+    void integerArithmetic(const MirInstruction& record);
+    void shift(const MirInstruction& record);
+    void divide(const MirInstruction& record);
+    void divideByConstant(Reg dividend, int64_t divisor, bool wantsRemainder);
+    void realArithmetic(const MirInstruction& record);
+    void convert(const MirInstruction& record);
+
+    // --- Calls (calls.cpp)
+
+    void passArguments(const MirInstruction& record, std::span<const Ref> inputs);
+    void callRoutine(Routine routine);
+    void takeResult(AnyReg to, const MirInstruction& record);
+    void call(const MirInstruction& record);
+    void callMethod(const MirInstruction& record);
+    void keepResult(const MirInstruction& record);
+    // Writes the record's call of its routine out of line. Both labels are new; the caller binds `done`.
+    struct SlowPath {
+        Label start, done;
+    };
+    SlowPath slowPath(const MirInstruction& record, std::span<const Ref> inputs);
+    SlowPath slowPath(const MirInstruction& record) { return slowPath(record, record.in); }
+    Label throwing(Routine routine);  // which takes nothing but the environment
+    void guard(const MirInstruction& record);
+
+    // --- Values (values.cpp)
+
+    void compareWith(Reg value, uint64_t bits);
+    void boxInPlace(Reg reg, Rep rep);
+    void cleanDouble(Reg bits);
+    void unboxNumber(Xmm to, Reg value, Label noNumber, bool likelyDouble);
+    void jumpUnlessIntegers(Reg a, Reg b, Label target);
+    void truncateToWord(Reg to, Xmm from, Label tooLarge);
+    void box(const MirInstruction& record);
+    void atomToValue(const MirInstruction& record);
+    void realToInt(const MirInstruction& record);
+    void realRemainder(const MirInstruction& record);
+    void valueToAtom(const MirInstruction& record);
+    void valueToInt(const MirInstruction& record);
+    void valueToReal(const MirInstruction& record);
+    void valueToBool(const MirInstruction& record);
+    void cast(const MirInstruction& record);
+    void nullCheck(const MirInstruction& record);
+    void anyArithmetic(const MirInstruction& record);
+    void anyCompare(const MirInstruction& record);
+
+    // --- Elements (elements.cpp)
+
+    Reg indexOf(AnyReg key, Kind kind, Label noIndex);
+    Operand elementAt(const MirInstruction& record, Reg object, AnyReg key, Label outside);
+    void getElement(const MirInstruction& record);
+    void setElement(const MirInstruction& record);
+    void charCode(const MirInstruction& record);
+
+    Reg general(Ref input) { return asGeneral(registers_.inRegister(input)); }
+    Xmm real(Ref input) { return asXmm(registers_.inRegister(input)); }
+    Reg generalResult() { return asGeneral(registers_.forResult()); }
+    std::optional<int32_t> immediate(Ref input) const;
+
+    const Mir& mir_;
+    const Liveness& liveness_;
+    const uintptr_t* const stackLimit_;
+    x64::Assembler& as_;
+    PrintWriter* const listing_;
+    const std::vector<Loop> loops_;
+    Frame frame_;
+    Registers registers_;
+
+    Ref current_ = 0;
+    const Loop* loop_ = nullptr;
+    std::vector<Label> labels_;
+    std::vector<std::pair<Routine, Label>> throwers_;
+    size_t savedRegisterCount_ = 0;  // of kLoopRegisters
+    int32_t savedRegisters_ = 0;
+    uint32_t frameSizeSite_ = 0;
+    bool isProtected_ = false;  // behind the "jmpi"
+};
+
+}  // namespace ork2::jit

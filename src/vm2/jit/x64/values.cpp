@@ -1,0 +1,314 @@
+// The code that makes, tests and takes apart Values; exec/value.h says how they lie in 64 bits.
+#include <bit>
+
+#include "vm2/core/opcodes.h"
+#include "vm2/exec/late/operators.h"
+#include "vm2/exec/late/site.h"
+#include "vm2/exec/layout.h"
+#include "vm2/jit/x64/generator.h"
+
+namespace ork2::jit {
+
+using namespace x64;
+
+namespace {
+
+constexpr uint64_t kExactLimit = uint64_t{1} << 53;
+
+}  // namespace
+
+void Generator::compareWith(Reg value, uint64_t bits) {
+    as_.alu(Alu::kCmp, Width::k64, value, as_.constant(bits));
+}
+
+void Generator::jumpUnlessIntegers(Reg a, Reg b, Label target) {
+    as_.mov(Width::k64, kRax, a);
+    as_.alu(Alu::kAnd, Width::k64, kRax, b);
+    compareWith(kRax, Value::kLeastInteger);
+    as_.jump(Cond::kBelow, target);
+}
+
+// --- Into Values
+
+void Generator::cleanDouble(Reg bits) {
+    compareWith(bits, Value::kAtomBase);
+    as_.cmov(Cond::kAboveEqual, Width::k64, bits, as_.constant(Value::kNaN));
+}
+
+// An int has been extended to 64 bits.
+void Generator::boxInPlace(Reg reg, Rep rep) {
+    uint64_t base = Value::kZero;
+    if (rep == Rep::kNumber) return cleanDouble(reg);
+    if (rep == Rep::kBoolean) {
+        as_.shift(Shift::kLeft, Width::k32, reg, Atom::kTagBits);
+        base = Value::boolean(false).bits();
+    } else if (isPointerRep(rep)) {
+        base = Value::kAtomBase | late::tagOf(rep);
+    }
+    as_.alu(Alu::kAdd, Width::k64, reg, as_.constant(base));
+}
+
+void Generator::box(const MirInstruction& record) {
+    const auto rep = static_cast<Rep>(record.variant);
+    if (rep == Rep::kNumber) {
+        const Xmm from = real(record.in[0]);
+        const Reg result = generalResult();
+        as_.movBits(result, from);
+        return cleanDouble(result);
+    }
+    const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
+    if (rep == Rep::kInt && mir_[record.in[0]].kind == Kind::kWord) as_.extend(kMovsx32, Width::k64, result, result);
+    boxInPlace(result, rep);
+}
+
+// Only a box takes the way round.
+void Generator::atomToValue(const MirInstruction& record) {
+    const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
+    const Label isBox = as_.newLabel(), done = as_.newLabel();
+    as_.extend(kMovsx32, Width::k64, kRcx, result);
+    as_.shift(Shift::kRightSigned, Width::k64, kRcx, Atom::kTagBits);
+    as_.alu(Alu::kAdd, Width::k64, kRcx, as_.constant(Value::kZero));
+    as_.mov(Width::k32, kRax, result);
+    as_.aluImm(Alu::kAnd, Width::k32, kRax, Atom::kTagMask);
+    as_.alu(Alu::kOr, Width::k64, result, as_.constant(Value::kAtomBase));
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, Atom::kInt);
+    as_.jump(Cond::kAbove, isBox);
+    as_.cmov(Cond::kEqual, Width::k64, result, kRcx);
+    as_.bind(done);
+
+    const ColdSection cold(as_);
+    as_.bind(isBox);
+    as_.mov(Width::k32, kRax, result);
+    as_.mov(Width::k64, result, at(kRax, -static_cast<int32_t>(Atom::kDouble)));
+    cleanDouble(result);
+    as_.jump(done);
+}
+
+// --- Out of Values
+
+// With `likelyDouble` only in the main section.
+void Generator::unboxNumber(Xmm to, Reg value, Label noNumber, bool likelyDouble) {
+    const Label other = as_.newLabel(), done = as_.newLabel();
+    const auto fromInteger = [&] {
+        compareWith(value, Value::kLeastInteger);
+        as_.jump(Cond::kBelow, noNumber);
+        as_.mov(Width::k64, kRax, value);
+        as_.alu(Alu::kSub, Width::k64, kRax, as_.constant(Value::kZero));
+        as_.intToDouble(Width::k64, to, kRax);
+        as_.jump(done);
+    };
+    compareWith(value, Value::kAtomBase);
+    as_.jump(likelyDouble ? Cond::kAboveEqual : Cond::kBelow, other);
+    if (likelyDouble) {
+        const ColdSection cold(as_);
+        as_.bind(other);
+        fromInteger();
+    } else {
+        fromInteger();
+        as_.bind(other);
+    }
+    as_.movBits(to, value);
+    as_.bind(done);
+}
+
+void Generator::valueToReal(const MirInstruction& record) {
+    const Reg value = general(record.in[0]);
+    const Xmm result = asXmm(registers_.forResult());
+    const SlowPath slow = slowPath(record);
+    unboxNumber(result, value, slow.start, mir_[record.in[0]].likelyDouble);
+    as_.bind(slow.done);
+}
+
+// What does not fit 64 bits gives their least value, the only one from which taking 1 overflows.
+void Generator::truncateToWord(Reg to, Xmm from, Label tooLarge) {
+    as_.truncate(Width::k64, kRax, from);
+    as_.aluImm(Alu::kCmp, Width::k64, kRax, 1);
+    as_.jump(Cond::kOverflow, tooLarge);
+    as_.mov(Width::k32, to, kRax);
+}
+
+void Generator::realToInt(const MirInstruction& record) {
+    const Xmm from = real(record.in[0]);
+    const Reg result = generalResult();
+    const SlowPath slow = slowPath(record);
+    truncateToWord(result, from, slow.start);
+    as_.bind(slow.done);
+}
+
+void Generator::valueToInt(const MirInstruction& record) {
+    const Reg value = general(record.in[0]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    const Label noInteger = as_.newLabel();
+    compareWith(value, Value::kLeastInteger);
+    as_.jump(Cond::kBelow, noInteger);
+    as_.mov(Width::k32, result, value);
+    as_.bind(slow.done);
+
+    // As a double an atom is a NaN.
+    const ColdSection cold(as_);
+    as_.bind(noInteger);
+    as_.movBits(kXmm15, value);
+    truncateToWord(result, kXmm15, slow.start);
+    as_.jump(slow.done);
+}
+
+void Generator::valueToBool(const MirInstruction& record) {
+    const Reg value = general(record.in[0]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    as_.mov(Width::k64, kRcx, value);
+    as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::kAtomBase));
+    compareWith(kRcx, UINT32_MAX);
+    as_.jump(Cond::kAbove, slow.start);
+    as_.lea(Width::k32, kRax, at(kRcx, -static_cast<int32_t>(Atom::kString)));
+    as_.testImm(kRax, Atom::kTagMask);
+    as_.jump(Cond::kEqual, slow.start);
+    // The nulls, undefined and false are nothing but a tag.
+    as_.movImm(kRax, Atom::kTagMask);
+    as_.alu(Alu::kCmp, Width::k32, kRax, kRcx);
+    setFromFlags(result, MirOp::kLt, MirOp::kCompareUint);
+    as_.bind(slow.done);
+}
+
+void Generator::valueToAtom(const MirInstruction& record) {
+    const Reg value = general(record.in[0]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    as_.lea(Width::k32, result, at(kNoReg, value, Atom::kTagBits, Atom::kInt));
+    as_.mov(Width::k64, kRax, value);
+    as_.alu(Alu::kSub, Width::k64, kRax, as_.constant(Value::kZero - Value::kSmallLimit));
+    as_.aluImm(Alu::kCmp, Width::k64, kRax, 2 * Value::kSmallLimit);
+    as_.jump(Cond::kBelow, slow.done);
+    as_.mov(Width::k32, result, value);
+    as_.mov(Width::k64, kRax, value);
+    as_.alu(Alu::kSub, Width::k64, kRax, result);
+    compareWith(kRax, Value::kAtomBase);
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.bind(slow.done);
+}
+
+// In line: the null object, and an object of the type that fitted last.
+void Generator::cast(const MirInstruction& record) {
+    const Reg value = general(record.in[0]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    as_.mov(Width::k64, result, value);
+    as_.alu(Alu::kSub, Width::k64, result, as_.constant(Value::null().bits()));
+    as_.jump(Cond::kEqual, slow.done);
+    as_.test(Width::k64, result, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.mov(Width::k32, kRax, at(result, Layout::kObjectVTable));
+    as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
+    as_.alu(Alu::kCmp, Width::k32, kRax, at(kNoReg, static_cast<int32_t>(record.number) + Layout::kSiteType));
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.bind(slow.done);
+}
+
+void Generator::nullCheck(const MirInstruction& record) {
+    const Reg value = general(record.in[0]);
+    if (mir_[record.in[0]].kind == Kind::kWord) {
+        as_.test(Width::k32, value, value);
+        return as_.jump(Cond::kEqual, throwing(record.routine));
+    }
+    const SlowPath slow = slowPath(record);
+    as_.mov(Width::k64, kRax, value);
+    as_.alu(Alu::kSub, Width::k64, kRax, as_.constant(Value::kAtomBase));
+    as_.aluImm(Alu::kCmp, Width::k64, kRax, Atom::kUndefined);
+    as_.jump(Cond::kBelowEqual, slow.start);
+    as_.bind(slow.done);
+}
+
+// --- Operators
+
+// In line: whole numbers above 0.
+void Generator::realRemainder(const MirInstruction& record) {
+    const MirInstruction& right = mir_[record.in[1]];
+    const double known = right.op == MirOp::kImm ? std::bit_cast<double>(right.number) : 0;
+    const bool isByConstant = known >= 1 && known <= kExactLimit && known == std::trunc(known);
+    const Xmm dividend = real(record.in[0]), divisor = isByConstant ? kXmm15 : real(record.in[1]);
+    const Xmm result = asXmm(registers_.forResult());
+    const SlowPath slow = slowPath(record);
+    const auto toPositiveInteger = [&](Reg to, Xmm from) {
+        as_.truncate(Width::k64, to, from);
+        as_.lea(Width::k64, kRdx, at(to, -1));
+        compareWith(kRdx, kExactLimit);
+        as_.jump(Cond::kAboveEqual, slow.start);
+        as_.intToDouble(Width::k64, kXmm15, to);
+        as_.sse(kUcomisd, kXmm15, from);
+        as_.jump(Cond::kNotEqual, slow.start);
+    };
+    if (isByConstant) {
+        toPositiveInteger(kRcx, dividend);
+        divideByConstant(kRcx, static_cast<int64_t>(known), true);
+    } else {
+        toPositiveInteger(kRax, dividend);
+        toPositiveInteger(kRcx, divisor);
+        as_.movImm(kRdx, 0);
+        as_.unary(Unary::kDiv, Width::k64, kRcx);
+    }
+    as_.intToDouble(Width::k64, result, kRdx);
+    as_.bind(slow.done);
+}
+
+void Generator::anyArithmetic(const MirInstruction& record) {
+    const Reg a = general(record.in[0]), b = general(record.in[1]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    const auto onDoubles = [&](bool inLine) {
+        unboxNumber(kXmm14, a, slow.start, inLine && mir_[record.in[0]].likelyDouble);
+        unboxNumber(kXmm15, b, slow.start, inLine && mir_[record.in[1]].likelyDouble);
+        as_.sse(record.op == MirOp::kAnyAdd ? kAddsd : record.op == MirOp::kAnySub ? kSubsd : kMulsd, kXmm14, kXmm15);
+        as_.movBits(result, kXmm14);
+    };
+    if (record.likelyDouble) {
+        onDoubles(true);
+        return as_.bind(slow.done);
+    }
+
+    const Label noIntegers = as_.newLabel();
+    const Operand zero = as_.constant(Value::kZero);
+    jumpUnlessIntegers(a, b, noIntegers);
+    as_.mov(Width::k64, result, a);
+    as_.mov(Width::k64, kRcx, b);
+    as_.alu(Alu::kSub, Width::k64, kRcx, zero);
+    if (record.op == MirOp::kAnyMul) {
+        as_.alu(Alu::kSub, Width::k64, result, zero);
+        as_.imul(Width::k64, kRcx, result);
+        as_.jump(Cond::kOverflow, noIntegers);
+        const Label isExact = as_.newLabel();
+        as_.test(Width::k64, kRcx, kRcx);
+        as_.jump(Cond::kNotEqual, isExact);
+        as_.mov(Width::k64, kRax, a);  // 0 times a negative number is -0
+        as_.alu(Alu::kAnd, Width::k64, kRax, b);
+        compareWith(kRax, Value::kZero);
+        as_.jump(Cond::kBelow, noIntegers);
+        as_.bind(isExact);
+        as_.mov(Width::k64, result, zero);
+    }
+    as_.alu(record.op == MirOp::kAnySub ? Alu::kSub : Alu::kAdd, Width::k64, result, kRcx);
+    compareWith(result, Value::kLeastInteger);
+    as_.jump(Cond::kBelow, noIntegers);
+    as_.bind(slow.done);
+
+    const ColdSection cold(as_);
+    as_.bind(noIntegers);
+    onDoubles(false);
+    as_.jump(slow.done);
+}
+
+void Generator::anyCompare(const MirInstruction& record) {
+    const auto outcome = static_cast<MirOp>(record.variant);
+    const Reg a = general(record.in[0]), b = general(record.in[1]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    const Label noIntegers = as_.newLabel();
+    jumpUnlessIntegers(a, b, noIntegers);
+    as_.alu(Alu::kCmp, Width::k64, a, b);
+    setFromFlags(result, outcome, MirOp::kCompareUint);
+    as_.bind(slow.done);
+
+    const ColdSection cold(as_);
+    as_.bind(noIntegers);
+    unboxNumber(kXmm14, a, slow.start, false);
+    unboxNumber(kXmm15, b, slow.start, false);
+    as_.sse(kUcomisd, kXmm15, kXmm14);
+    setFromFlags(result, outcome, MirOp::kCompareReal);
+    as_.jump(slow.done);
+}
+
+}  // namespace ork2::jit
