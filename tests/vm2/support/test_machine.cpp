@@ -22,6 +22,13 @@ class TestMachine::Core final : public OrkCore, OutputStream {
     DomainEnv* domainEnv = nullptr;
 
   private:
+    // Ends every script, whatever it catches.
+    void interrupt(MethodEnv*) override {
+        attention |= kInterruptDue;
+        Exception* exception = Exception::make(*this, getErrorMessage(ErrorId::kScriptTerminated)->atom());
+        exception->uncatchable = true;
+        throwException(exception);
+    }
     void write(std::string_view bytes) override { consoleText_ += bytes; }
 
     std::string& consoleText_;
@@ -75,7 +82,8 @@ std::string TestMachine::load(std::span<const uint8_t> kob) {
 
 void TestFunctionsNatives::trace(NativeCall& call, ScriptObject*, Rest values) {
     StringBuilder line(call.gc());
-    for (const Atom& value : values) line.append(&value == values.data() ? "" : " ").append(call.core.string(value));
+    for (const Atom& value : values)
+        line.append(&value == values.data() ? "" : " ").append(call.core.string(value));
     static_cast<TestMachine::Core&>(call.core).traced += line.append(u'\n').finish()->toUTF8();
 }
 
