@@ -23,6 +23,11 @@ class PlaceInSpace {
     virtual void boundsAround(DisplayObject& object, bool excludeStrokes, Rect* out) const = 0;
     virtual void projectToStage(DisplayObject& object, Rect* rect) const = 0;  // from its plane
     virtual void mapIntoPlane(DisplayObject& object, Point* point) const = 0;  // from the stage
+    // Between twips of the object, at a depth z, and twips of the stage.
+    virtual FloatPoint pointToStage(DisplayObject& object, FloatPoint point, float z) const = 0;
+    virtual FloatPoint pointFromStage(DisplayObject& object, FloatPoint point) const = 0;
+    virtual Point position() const = 0;  // in the parent's plane; twips
+    virtual void moveTo(Point position) = 0;
     // As DisplayObject::stageWalk(), for the object itself.
     virtual bool leaveSpace(DisplayObject& object, DrawContext* context, Point* point) const = 0;
 

@@ -1,9 +1,10 @@
 #include <algorithm>
+#include <cstring>
 
 #include "display/bitmap_cache.h"
-#include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/calls/api.h"
 #include "player/calls/bitmap.h"
 #include "player/core/player.h"
 #include "player/movie/timeline_thread.h"
@@ -117,82 +118,81 @@ bool DisplayObject::appendToChildIndex(DisplayObject* child) {
     return true;
 }
 
+// From both ends, where scripts mostly work.
+std::optional<uint32_t> DisplayObject::indexOfChild(const DisplayObject* child) {
+    if (!child || child->parent != this) return {};
+    if (hasFlag(kChildrenChanged)) rebuildChildIndex();
+    for (uint32_t low = 0, high = childCount; low < high; ++low) {
+        if (childIndex[low] == child) return low;
+        if (childIndex[--high] == child) return high;
+    }
+    return {};
+}
+
+// False for a child that a timeline is just removing: it has left the list already.
+bool DisplayObject::unlinkByIndex(DisplayObject* child) {
+    const std::optional<uint32_t> index = indexOfChild(child);
+    if (!index) return false;
+    DisplayList& list = player().displayList;
+    if (list.lastFound == child) list.lastFound = nullptr;
+    child->invalidate();  // also for the pictures that it leaves
+    child->invalidateDrawnTree();
+    (*index ? childIndex[*index - 1]->nextSibling : firstChild) = child->nextSibling;
+    child->parent = child->nextSibling = nullptr;
+    std::memmove(childIndex + *index, childIndex + *index + 1, (--childCount - *index) * sizeof child);
+    childIndex[childCount] = nullptr;
+    return true;
+}
+
 void DisplayObject::removeChild(DisplayObject* child, bool dispatchEvents) {
     if (!child || child->parent != this) return;
-    DisplayList& list = player().displayList;
-    if (child->hasFlag(kRemovalByScript)) {
-        if (displayHooks.nestedRemoval) displayHooks.nestedRemoval(player());
-        return;
-    }
-    if (dispatchEvents && child->ork2Object() && displayHooks.removedFromParent) {
+    if (dispatchEvents && child->ork2Object()) {
         child->flags |= kRemovalByScript;
-        displayHooks.removedFromParent(*child);
+        api_calls::removedFromParent(*child);
         child->flags &= ~kRemovalByScript;
-        if (child->parent != this) return;
     }
-    Member<DisplayObject>* link = list.findChild(this, child);
-    if (!*link) return;
-    child->invalidate();
-    child->invalidateDrawnTree();
-    child->freeRenderCacheTree();  // drawn for this place
+    if (child->parent != this) return;
     if (DisplayObject* focused = player().focus.object; focused && focused->isSelfOrDescendantOf(child)) {
+        DisplayList& list = player().displayList;
         list.invalidateFocusRect(focused);
         list.focusRect.setEmpty();
         player().focus.rectShown = false;
     }
-    if (list.lastFound == child) list.lastFound = nullptr;
-    *link = child->nextSibling;
+    if (!unlinkByIndex(child)) return;
+    child->freeRenderCacheTree();  // drawn for this place
     child->flags |= kScriptControlled;
     child->depth = kScriptListDepth;
-    child->parent = child->nextSibling = nullptr;
-    flags |= kChildrenChanged;
 }
 
 void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
-    if (!child) return;
-    if (isSelfOrDescendantOf(child)) return;
-    DisplayList& list = player().displayList;
-    const bool changesParent = child->parent != this;
-    if (child->parent) {
-        if (changesParent && child->ork2Object() && displayHooks.removedFromParent) {
-            displayHooks.removedFromParent(*child);
-        }
-        // The listeners may have changed everything.
-        if (isSelfOrDescendantOf(child)) return;
-        DisplayObject* old = child->parent;
-        if (old) {
-            Member<DisplayObject>* link = list.findChild(old, child);
-            if (!*link) return;
-            if (list.lastFound == child) list.lastFound = nullptr;
-            child->invalidate();  // also for the pictures that it leaves
-            child->invalidateDrawnTree();
-            *link = child->nextSibling;
-            child->parent = child->nextSibling = nullptr;
-            old->flags |= kChildrenChanged;
-        }
-    } else {
+    if (!child || isSelfOrDescendantOf(child)) return;
+    const bool announces = child->parent != this && child->ork2Object();
+    if (child->parent && announces) {
+        api_calls::removedFromParent(*child);
+        if (isSelfOrDescendantOf(child)) return;  // the listeners may have changed everything
+    }
+    if (!child->parent) {
         child->invalidateDrawnTree();  // masks in it may cover something on the stage
+    } else if (!child->parent->unlinkByIndex(child)) {
+        return;
     }
 
-    Member<DisplayObject>* link = &firstChild;
-    const bool indexIsFresh = !hasFlag(kChildrenChanged) && childIndex;
-    if (indexIsFresh && index > 0 && childCount > 0) {
-        link = &childIndex[std::min(index, childCount) - 1]->nextSibling;
-    } else {
-        for (; index > 0 && *link; --index) link = &(*link)->nextSibling;
-    }
+    if (hasFlag(kChildrenChanged)) rebuildChildIndex();
+    index = std::min(index, childCount);
+    if (!appendToChildIndex(child)) return;
+    std::memmove(childIndex + index + 1, childIndex + index, (childCount - 1 - index) * sizeof child);
+    childIndex[index] = child;
+    Member<DisplayObject>& link = index ? childIndex[index - 1]->nextSibling : firstChild;
     child->parent = this;
-    child->nextSibling = *link;
+    child->nextSibling = link;
     child->depth = kScriptListDepth;
     child->flags |= kScriptControlled | kRepaintCacheArea;
-    *link = child;
-    if (child->nextSibling || !indexIsFresh || !appendToChildIndex(child)) flags |= kChildrenChanged;
+    link = child;
 
     child->setRenderContext(cacheOwner());
     if (child->has3DTransform()) bitmap_calls::movedInSpace(*child);
     child->invalidate();
     child->invalidateMasked();
     flags |= kDescendantChanged;
-    if (changesParent && child->ork2Object() && displayHooks.addedToParent)
-        displayHooks.addedToParent(*child);
+    if (announces && child->ork2Object()) api_calls::addedToParent(*child);
 }

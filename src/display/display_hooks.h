@@ -29,13 +29,6 @@ struct DisplayHooks {
     bool (*mayUseObject)(Player& player, Ork1Object& object) = nullptr;
 
     // --- Second script machine
-    Notice initOrk2Object = nullptr;     // makes the script object of a new display object, now or later
-    Notice removedFromParent = nullptr;  // its events; scripts run
-    Notice addedToParent = nullptr;      // the same
-    Notice forgetName = nullptr;         // the parent's script object no longer names it
-    Notice releaseOrk2Object = nullptr;  // the object goes away, its script object stays without it
-    void (*nestedRemoval)(Player& player) = nullptr;  // raises the error for it
-    void (*mouseRules)(const DisplayObject& object, MouseRules* out) = nullptr;
     // Puts the object for a ButtonState into the button, in place of what is there.
     void (*showOrk2ButtonState)(DisplayObject& button, int state) = nullptr;
 

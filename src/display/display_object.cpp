@@ -1,8 +1,8 @@
 #include "display/display_object.h"
 
 #include "display/bitmap_cache.h"
-#include "display/display_hooks.h"
 #include "display/display_list.h"
+#include "player/calls/api.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -59,15 +59,6 @@ DisplayObject* DisplayObject::nextInTree(const DisplayObject* root, bool skipChi
     const DisplayObject* object = this;
     while (object != root && !object->nextSibling) object = object->parent;
     return object == root ? nullptr : object->nextSibling.get();
-}
-
-GCRefCounted* DisplayObject::ork2Object() const {
-    return weakOrk2Link ? static_cast<GCRefCounted*>(weakOrk2Link->get()) : ork2Link.get();
-}
-
-void DisplayObject::setOrk2Object(GCRefCounted* object) {
-    weakOrk2Link = nullptr;
-    ork2Link = object;
 }
 
 // --- Bitmap caches and render contexts
@@ -144,7 +135,7 @@ void DisplayObject::releaseTimeline() {
 void DisplayObject::dispose() {
     Player& owner = player();
     if (ext->maskLink) setMask(nullptr);
-    if (ork2Object() && displayHooks.releaseOrk2Object) displayHooks.releaseOrk2Object(*this);
+    if (ork2Object()) api_calls::releaseObject(*this);
     if (ext->textField) text_calls::releaseField(*this);
     owner.displayList.forgetTrackedObject(this);
     owner.destroyedTimeline = timeline;
@@ -160,7 +151,6 @@ void DisplayObject::dispose() {
     childIndex = nullptr;
     childCount = childCapacity = 0;
     ork2Link = nullptr;
-    weakOrk2Link = nullptr;
     // A clip that still waits for its handlers stays behind alone.
     for (DisplayObject* child = firstChild; child;) {
         DisplayObject* next = child->nextSibling;

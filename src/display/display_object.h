@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "foundation/geometry/matrix.h"
 #include "foundation/geometry/rect.h"
@@ -132,7 +133,6 @@ class DisplayObject : public GCFinalizable {
     double xScale = 0, yScale = 0;             // percent
     int32_t rotationAngle = 0, skewAngle = 0;  // 16.16 degrees: of the x axis, of the y axis
     Member<GCRefCounted> ork2Link;             // the second machine's object for it
-    Member<GCWeakRef> weakOrk2Link;            // instead, for the root of a first-machine movie
     DisplayObject** childIndex = nullptr;  // collected array of the children in list order; null until needed
     uint32_t childCount = 0, childCapacity = 0;  // as of its last rebuild
 
@@ -192,8 +192,8 @@ class DisplayObject : public GCFinalizable {
     void releaseTimeline();
     void dispose();  // it is out of its parent's list already, and its children are gone
 
-    GCRefCounted* ork2Object() const;  // of the second script machine; null: none
-    void setOrk2Object(GCRefCounted* object);
+    GCRefCounted* ork2Object() const { return ork2Link; }  // of the second script machine; null: none
+    void setOrk2Object(GCRefCounted* object) { ork2Link = object; }
 
     // --- removal.cpp, for containers
     // False when there is nothing at that depth, or it stays until its handlers have run.
@@ -203,6 +203,7 @@ class DisplayObject : public GCFinalizable {
 
     // --- child_list.cpp, for containers
     void rebuildChildIndex();
+    std::optional<uint32_t> indexOfChild(const DisplayObject* child);  // brings childIndex up to date
     // By the second script machine, which has checked what it may do. The child lives on.
     void removeChild(DisplayObject* child, bool dispatchEvents);
     void addChildAt(DisplayObject* child, uint32_t index);
@@ -272,5 +273,6 @@ class DisplayObject : public GCFinalizable {
     template <class Field, class Value>
     void setProperty(Field DisplayObjectExtension::*field, Value&& value);
     bool appendToChildIndex(DisplayObject* child);
+    bool unlinkByIndex(DisplayObject* child);
     void releaseMemory();
 };

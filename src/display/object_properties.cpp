@@ -2,6 +2,7 @@
 #include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/calls/api.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -12,14 +13,13 @@
 
 MouseRules MouseRules::of(const DisplayObject& object) {
     MouseRules rules;
-    if (displayHooks.mouseRules && object.ork2Object()) displayHooks.mouseRules(object, &rules);
+    if (object.ork2Object()) api_calls::mouseRules(object, &rules);
     return rules;
 }
 
 bool DisplayObject::hasButtonHandlers() const {
     if (!isClip() || !hasOwnTimeline()) return false;
-    if (ork2Object()) return MouseRules::of(*this).buttonMode;
-    if (isOrk2Content()) return false;
+    if (isOrk2Content()) return MouseRules::of(*this).buttonMode;
     uint32_t events = timeline->classEventFlags();
     if (timeline->scriptObject) events |= timeline->scriptObject->eventFlags;
     return events & kMouseHandlerEvents;
@@ -41,6 +41,8 @@ bool DisplayObject::hasButtonModeAncestor() const {
 }
 
 bool DisplayObject::boolMember(const char* memberName, bool defaultValue) {
+    if (ork2Object() && isOrk2Content())
+        return api_calls::preference(*this, memberName).value_or(defaultValue);
     if (!character || !timeline || !ork1Hooks.boolMember) return defaultValue;
     return ork1Hooks.boolMember(*timeline, memberName, defaultValue);
 }

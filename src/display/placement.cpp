@@ -6,6 +6,7 @@
 #include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/calls/api.h"
 #include "player/calls/bitmap.h"
 #include "player/calls/text.h"
 #include "player/core/messages.h"
@@ -335,10 +336,7 @@ void DisplayList::showMovieIn(DisplayObject& object, MovieThread& movie) {
 
 // Sets up the script side of a new object: the constructor of its class runs now, or before the next scripts.
 void DisplayList::initPlacedObject(DisplayObject* object) {
-    if (object->isOrk2Content()) {
-        if (displayHooks.initOrk2Object) displayHooks.initOrk2Object(*object);
-        return;
-    }
+    if (object->isOrk2Content()) return api_calls::objectPlaced(*object);
     if (!object->hasOwnTimeline() || object->hasFlag(DisplayObject::kInitialized) ||
         object->movieVersion() < 6) {
         return;

@@ -1,6 +1,7 @@
 #include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/calls/api.h"
 #include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
@@ -52,8 +53,8 @@ void DisplayList::removeNow(Member<DisplayObject>* link) {
     }
     child->invalidateDrawnTree();
     forgetTrackedObject(child);
-    if (child->ork2Object() && displayHooks.removedFromParent) displayHooks.removedFromParent(*child);
-    if (player->movieVersion() > 9 && displayHooks.forgetName) displayHooks.forgetName(*child);
+    child->freeRenderCacheTree();
+    api_calls::removedByTimeline(*child);
     child->parent = nullptr;
 }
 

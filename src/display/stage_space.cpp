@@ -1,29 +1,80 @@
 #include "display/stage_space.h"
 
+#include "display/bitmap_cache.h"
 #include "display/display_object.h"
+#include "foundation/numbers.h"
 #include "player/core/player.h"
 
-static Matrix toStage(const Player& player, const DisplayObject* object) {
-    Matrix out;
-    out.setIdentity(player.version8RulesApply());
-    for (; object && object != player.displayList.stageRoot; object = object->parent) {
-        Matrix next = object->matrix;
-        out.concat(next, &out);
+namespace {
+
+// The flat part of the way from an object to the stage. It ends there, or at the nearest object in space.
+struct FlatWay {
+    FlatWay(const Player& player, DisplayObject* object) {
+        matrix.setIdentity(player.version8RulesApply());
+        for (; object && object != player.displayList.stageRoot; object = object->parent) {
+            if (object->has3DTransform()) {
+                plane = object;
+                break;
+            }
+            Matrix next = object->matrix;
+            matrix.concat(next, &matrix);
+        }
     }
-    return out;
+    const PlaceInSpace& place() const { return *plane->ext->bitmapCache->place; }
+
+    Matrix matrix;
+    DisplayObject* plane = nullptr;
+};
+
+FloatPoint exact(Point point) {
+    return {float(point.x), float(point.y)};
 }
 
-void localToStage(const DisplayObject& object, Point* point) {
-    toStage(object.player(), &object).transformPoint(*point, point);
+Point rounded(FloatPoint point) {
+    return {roundToInt(point.x), roundToInt(point.y)};
 }
 
-void stageToLocal(const DisplayObject& object, Point* point) {
+}  // namespace
+
+void localToStage(DisplayObject& object, Point* point) {
+    FlatWay way(object.player(), &object);
+    way.matrix.transformPoint(*point, point);
+    if (way.plane) *point = rounded(way.place().pointToStage(*way.plane, exact(*point), 0));
+}
+
+void stageToLocal(DisplayObject& object, Point* point) {
+    FlatWay way(object.player(), &object);
+    if (way.plane) *point = rounded(way.place().pointFromStage(*way.plane, exact(*point)));
     Matrix toLocal;
-    if (toStage(object.player(), &object).invert(&toLocal)) toLocal.transformPoint(*point, point);
+    if (way.matrix.invert(&toLocal)) toLocal.transformPoint(*point, point);
 }
 
 Rect boundsOnStage(DisplayObject& object) {
     Rect bounds;
-    object.computeBounds(toStage(object.player(), object.parent), &bounds, false, false);
+    if (FlatWay around(object.player(), object.parent); !around.plane && !object.has3DTransform()) {
+        object.computeBounds(around.matrix, &bounds, false, false);
+        return bounds;
+    }
+    Rect own;
+    object.computeBounds(Matrix(), &own, true, false);
+    for (int i = 0; i < 4 && !own.isEmpty(); ++i) {
+        Point corner = own.getCorner(i);
+        localToStage(object, &corner);
+        bounds.includePoint(corner);
+    }
     return bounds;
+}
+
+Point mouseIn(DisplayObject& object) {
+    const Player& player = object.player();
+    Point point;
+    if (FlatWay(player, &object).plane) {
+        point = player.stagePoint(player.mousePixels);
+        stageToLocal(object, &point);
+        return point;
+    }
+    Matrix toWindow, toObject;
+    object.concatenatedMatrix(&toWindow, false);
+    if (toWindow.invert(&toObject)) toObject.transformPoint(player.mousePosition, &point);
+    return point;
 }

@@ -7,6 +7,7 @@ class DisplayObject;
 
 // Between an object's own space and the stage, in twips: what scripts know as global coordinates. How the
 // stage lies in its window does not count.
-void localToStage(const DisplayObject& object, Point* point);
-void stageToLocal(const DisplayObject& object, Point* point);  // unchanged when the object has no extent
-Rect boundsOnStage(DisplayObject& object);                     // with all that is in it, strokes included
+void localToStage(DisplayObject& object, Point* point);
+void stageToLocal(DisplayObject& object, Point* point);  // unchanged when the object has no extent
+Rect boundsOnStage(DisplayObject& object);               // with all that is in it, strokes included
+Point mouseIn(DisplayObject& object);                    // in its own space

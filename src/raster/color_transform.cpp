@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "foundation/numbers.h"
 #include "raster/fills/gradient.h"
 
 namespace {
@@ -186,6 +187,34 @@ void ColorTransform::applyToGradientStops(GradientRecord* gradient) const {
     if (flags == 0) return;
     gradient->count = std::min<uint8_t>(gradient->count, GradientRecord::kMaxStops);
     for (int i = 0; i < gradient->count; ++i) gradient->colors[i] = applyToColor(gradient->colors[i]);
+}
+
+constexpr double kUnitMultiplier = 256;
+
+ColorFactors ColorFactors::of(const ColorTransform& t) {
+    return {t.redMultiplier / kUnitMultiplier,
+            t.greenMultiplier / kUnitMultiplier,
+            t.blueMultiplier / kUnitMultiplier,
+            t.alphaMultiplier / kUnitMultiplier,
+            double(t.redOffset),
+            double(t.greenOffset),
+            double(t.blueOffset),
+            double(t.alphaOffset)};
+}
+
+ColorTransform ColorFactors::stored() const {
+    const auto cut = [](double value) { return int16_t(truncToInt(value)); };
+    ColorTransform out;
+    out.redMultiplier = cut(redMultiplier * kUnitMultiplier);
+    out.greenMultiplier = cut(greenMultiplier * kUnitMultiplier);
+    out.blueMultiplier = cut(blueMultiplier * kUnitMultiplier);
+    out.alphaMultiplier = cut(alphaMultiplier * kUnitMultiplier);
+    out.redOffset = cut(redOffset);
+    out.greenOffset = cut(greenOffset);
+    out.blueOffset = cut(blueOffset);
+    out.alphaOffset = cut(alphaOffset);
+    out.updateFlags();
+    return out;
 }
 
 void buildChannelTable(int32_t multiplier, int32_t offset, uint8_t table[256]) {

@@ -45,6 +45,15 @@ struct ColorTransform {
     void applyToGradientStops(GradientRecord* gradient) const;
 };
 
+// A colour transform as scripts hold it. Nothing limits the values.
+struct ColorFactors {
+    static ColorFactors of(const ColorTransform& transform);
+    ColorTransform stored() const;  // the low 16 bits of each, cut to a whole number
+
+    double redMultiplier = 1, greenMultiplier = 1, blueMultiplier = 1, alphaMultiplier = 1;
+    double redOffset = 0, greenOffset = 0, blueOffset = 0, alphaOffset = 0;
+};
+
 // Entry i: (offset * 256 + i * multiplier) >> 8, clamped to 0 to 255.
 void buildChannelTable(int32_t multiplier, int32_t offset, uint8_t table[256]);
 

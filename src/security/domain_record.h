@@ -65,8 +65,10 @@ class DomainRecord : public GCFinalizable {
     bool trusted = false;      // the player's own content
     SecurityManager* manager;  // null once that has gone
 
-    Member<GCRefCounted> globalObject;  // _global of the first script machine
-    Member<GCFinalizable> clipClasses;  // its classes of exported sprites, by their names
+    Member<GCRefCounted> globalObject;          // _global of the first script machine
+    Member<GCFinalizable> clipClasses;          // its classes of exported sprites, by their names
+    Member<GCRefCounted> toplevel;              // of the second one
+    Member<GCRefCounted> securityDomainObject;  // by which its scripts name this domain
 
     // For its movies up to version 7; later ones keep these in their context.
     AllowList allowList;

@@ -259,6 +259,7 @@ void SecurityManager::forgetMovies() {
     for (DomainRecord* record : records_) {
         record->globalObject = nullptr;
         record->clipClasses = nullptr;
+        record->toplevel = record->securityDomainObject = nullptr;
         record->allowList.clear();
         record->legacyExactSettings = record->exact;
         record->legacyExactSettingsLocked = false;

@@ -4,42 +4,17 @@
 #include <memory>
 
 #include "display/display_object.h"
+#include "display/stage_space.h"
 #include "foundation/geometry/fixed_math.h"
 #include "foundation/numbers.h"
 #include "foundation/strings/char_buffer.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/clip_properties.h"
 #include "vm1/ork1_machine.h"
 
 namespace {
-
-// The numbers of the properties; their names are in names.cpp.
-enum Property {
-    kX = 0,
-    kY = 1,
-    kXScale = 2,
-    kYScale = 3,
-    kCurrentFrame = 4,
-    kTotalFrames = 5,
-    kAlpha = 6,
-    kVisible = 7,
-    kWidth = 8,
-    kHeight = 9,
-    kRotation = 10,
-    kTarget = 11,
-    kFramesLoaded = 12,
-    kName = 13,
-    kDropTarget = 14,
-    kUrl = 15,
-    kHighQuality = 16,
-    kFocusRect = 17,
-    kSoundBufferTime = 18,
-    kQuality = 19,
-    kXMouse = 20,
-    kYMouse = 21,
-    kCount = 22,
-};
 
 bool isEditText(const DisplayObject& object) {
     return object.character && object.character->kind == kEditTextKind;
@@ -69,14 +44,6 @@ Point shownPosition(DisplayObject& object) {
     if (isEditText(object)) object.getShownBounds(true, &box);
     if (!box.isEmpty()) object.matrix.transformPoint({box.xmin, box.ymin}, &position);
     return position;
-}
-
-Point mouseIn(DisplayObject& object, Player& player) {
-    Matrix toStage, toObject;
-    object.concatenatedMatrix(&toStage, false);
-    Point point;
-    if (toStage.invert(&toObject)) toObject.transformPoint(player.mousePosition, &point);
-    return point;
 }
 
 double angleIn180(double degrees) {
@@ -126,18 +93,18 @@ double Ork1Machine::getClipPropertyNumber(DisplayObject* object, uint32_t index)
             return legacy ? fixedAtan2(m.b, m.a) / 65536.0 : angleIn180(object->rotation);
         }
         case kXMouse:
-            return twipsToPixels(mouseIn(*object, player).x);
+            return twipsToPixels(mouseIn(*object).x);
         case kYMouse:
-            return twipsToPixels(mouseIn(*object, player).y);
+            return twipsToPixels(mouseIn(*object).y);
         default:
-            return index >= kCount && index <= 25 ? 0 : 1;
+            return index >= kClipPropertyCount && index <= 25 ? 0 : 1;
     }
 }
 
 bool Ork1Machine::getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom* out) {
     *out = Ork1Atom::undefined();
     DisplayObject* object = clip->displayObject;
-    if (index >= kCount || !clip->movie || !object) return false;
+    if (index >= kClipPropertyCount || !clip->movie || !object) return false;
     const int32_t movieVersion = getMovieVersion(clip->movie);
     const CharacterKind kind = object->character ? object->character->kind : kStageKind;
     const bool hasFrames = kind != kEditTextKind && kind != kButtonKind;

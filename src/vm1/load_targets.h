@@ -48,9 +48,6 @@ class ClipTarget : public MovieTarget {
     const std::string path_;
 };
 
-// `checkPolicyFile`: not before the policy file of its site is there.
-void submitContentRequest(Player& player, std::unique_ptr<UrlRequest> request, bool checkPolicyFile);
-
 // A text that is handed over when all of it is there.
 class TextTarget : public LoadTarget {
   public:

@@ -1,5 +1,8 @@
 #include "bitmap/cache/cache_3d_state.h"
 
+#include <algorithm>
+#include <numbers>
+
 #include "bitmap/cache/perspective_settings.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
@@ -7,6 +10,9 @@
 #include "player/movie/character.h"
 
 namespace {
+
+constexpr double kRadiansPerDegree = std::numbers::pi / 180;
+constexpr int kTranslationRow = 3;
 
 int32_t scaleOf(const DisplayObject& object) {
     return object.player().displayList.raster->scale();
@@ -92,6 +98,33 @@ void relativeMatrix3D(DisplayObject& object) {
 void Cache3DState::setPlace(DisplayObject& object, const Matrix& flat) {
     matrix.fromMatrix2DUnitZ(flat);
     object.matrix.setIdentity(true);
+}
+
+Point Cache3DState::position() const {
+    const Vector4 origin = matrix.row(kTranslationRow);
+    return {roundToInt(origin.x), roundToInt(origin.y)};
+}
+
+void Cache3DState::moveTo(Point to) {
+    const Vector4 origin = matrix.row(kTranslationRow);
+    matrix.setRow(kTranslationRow, {float(to.x), float(to.y), origin.z, origin.w});
+}
+
+Cache3DState::Pose Cache3DState::pose() const {
+    if (std::equal(matrix.m, matrix.m + 4 * kTranslationRow, posed_.m)) return pose_;
+    Vector4 translation, euler, scale;
+    if (!matrix.decomposeEuler(&translation, &euler, &scale)) return {};
+    return {{euler.x / kRadiansPerDegree, euler.y / kRadiansPerDegree, euler.z / kRadiansPerDegree},
+            {scale.x, scale.y, scale.z}};
+}
+
+void Cache3DState::setRotationAndScale(const Pose& pose) {
+    const Vector4 origin = matrix.row(kTranslationRow);
+    matrix.appendTranslation(origin.x, origin.y, origin.z, true);
+    for (const int axis : {2, 1, 0}) matrix.prependAxisRotation(axis, pose.degrees[axis] * kRadiansPerDegree);
+    matrix.prependScale(float(pose.scale[0]), float(pose.scale[1]), float(pose.scale[2]));
+    pose_ = pose;
+    posed_ = matrix;
 }
 
 void Cache3DState::chooseMode(DisplayObject& object) {
@@ -188,6 +221,14 @@ void Cache3DState::projectToStage(DisplayObject& object, Rect* rect) const {
     *rect = viewOf(object).project(*rect);
 }
 
+FloatPoint Cache3DState::pointToStage(DisplayObject& object, FloatPoint point, float z) const {
+    const View view = viewOf(object);
+    const Vector4 seen = view.toEye.transformPoint(point.x, point.y, z);
+    const float nearness = seen.z ? view.perspective.focalLength / seen.z : 0;
+    const float twips = float(kTwipsPerPixel) / float(scaleOf(object));
+    return {(view.eye.x + seen.x * nearness) * twips, (view.eye.y + seen.y * nearness) * twips};
+}
+
 void Cache3DState::boundsAround(DisplayObject& object, bool excludeStrokes, Rect* out) const {
     const bool projected = object.parent && !object.parent->has3DTransform();
     *out = bounds3D(object, projected ? viewOf(object) : View{matrix, {}, {}}, projected, excludeStrokes);
@@ -215,6 +256,15 @@ Point Cache3DState::mapStagePoint(DisplayObject& object, Point point) const {
     }
     const Point offset = object.ext->bitmapCache->surfaceOffset;
     return {point.x - offset.x, point.y - offset.y};
+}
+
+FloatPoint Cache3DState::pointFromStage(DisplayObject& object, FloatPoint point) const {
+    const View view = viewOf(object);
+    const float subpixels = float(scaleOf(object)) / kTwipsPerPixel;
+    const Vector4 pixels =
+        projectToPlane(view.toEye, {point.x * subpixels - view.eye.x, point.y * subpixels - view.eye.y,
+                                    view.perspective.focalLength, 0});
+    return {pixels.x * kTwipsPerPixel, pixels.y * kTwipsPerPixel};
 }
 
 void Cache3DState::mapIntoPlane(DisplayObject& object, Point* point) const {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "display/bitmap_cache.h"
 #include "raster/projected_quad.h"
 
@@ -24,6 +26,11 @@ class Cache3DState final : public PlaceInSpace {
         Rect project(const Rect& twips) const;
     };
 
+    // The matrix as scripts set it: by axis, x first.
+    struct Pose {
+        std::array<double, 3> degrees{}, scale{1, 1, 1};
+    };
+
     static Cache3DState& of(const DisplayObject& object);  // which is in space
 
     void setPlace(DisplayObject& object, const Matrix& matrix) override;
@@ -31,6 +38,13 @@ class Cache3DState final : public PlaceInSpace {
     void projectToStage(DisplayObject& object, Rect* rect) const override;
     void mapIntoPlane(DisplayObject& object, Point* point) const override;
     bool leaveSpace(DisplayObject& object, DrawContext* context, Point* point) const override;
+    FloatPoint pointToStage(DisplayObject& object, FloatPoint point, float z) const override;
+    FloatPoint pointFromStage(DisplayObject& object, FloatPoint point) const override;
+    Point position() const override;
+    void moveTo(Point position) override;
+
+    Pose pose() const;  // exactly what was last set, unless the matrix has been changed in another way
+    void setRotationAndScale(const Pose& pose);
 
     void chooseMode(DisplayObject& object);
     Mode mode() const { return mode_; }
@@ -46,6 +60,8 @@ class Cache3DState final : public PlaceInSpace {
     Point mapStagePoint(DisplayObject& object, Point subpixels) const;
 
     Mode mode_ = kFlat;
+    Pose pose_;
+    Matrix4 posed_;  // what it gave
 };
 
 void make3D(DisplayObject& object);            // where it is now

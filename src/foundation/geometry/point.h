@@ -14,6 +14,15 @@ inline double twipsToPixels(double twips) {
 inline int32_t wholePixelsToTwips(int64_t pixels) {  // saturated
     return saturateToInt32(pixels * kTwipsPerPixel);
 }
+// Cut to whole twips. NaN is 0, and what is too far stays clear of the mark of an empty rectangle.
+inline int32_t pixelsToTwips(double pixels) {
+    constexpr double kFarthest = 0x7FFFFFE;
+    const double twips = pixels * kTwipsPerPixel;
+    return twips != twips ? 0
+                          : int32_t(twips > kFarthest    ? kFarthest
+                                    : twips < -kFarthest ? -kFarthest
+                                                         : twips);
+}
 
 // A point or a vector, in twips unless a caller says pixels.
 struct Point {

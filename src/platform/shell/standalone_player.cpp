@@ -293,6 +293,20 @@ bool StandalonePlayer::askAbortScript() {
     return answer == 1;
 }
 
+// Only the first: a movie that fails in every frame must still be usable. The others stand in the trace
+// output.
+void StandalonePlayer::showScriptError(const char* text) {
+    if (std::exchange(scriptErrorShown_, true)) return;
+    std::vector<host::Field> fields(2);
+    fields[0].value = "A script of this movie has failed:";
+    fields[1].kind = host::Field::LongText;
+    fields[1].value = text;
+    setCursor(kArrow);
+    beginModal();
+    host::runForm(window_, "Zindo Player", fields, {"Go On"});
+    endModal();
+}
+
 bool StandalonePlayer::showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) {
     std::vector<host::Field> fields(5);
     fields[0].value = "The player has stopped an operation that may be unsafe. This movie on your computer:";

@@ -46,6 +46,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     Rect screenRect() const override;
     void handleEvents() override;
     bool askAbortScript() override;
+    void showScriptError(const char* text) override;
     CharBuffer browseForPath(bool folder, const char* start) override;
     void networkTick();  // from the application's timer, which also runs before a movie has its own
     bool showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) override;
@@ -96,4 +97,5 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     int handlers_ = 0;
     bool needsShow_ = false;
     bool fullScreen_ = false;
+    bool scriptErrorShown_ = false;
 };

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <span>
 
+class MovieThread;
 class Player;
 struct SoundCharacter;
 struct SoundInformation;
@@ -25,6 +26,7 @@ void timelineGone(TimelineThread& timeline);  // from the stage; or a movie is e
 void serviceMicrophones(Player& player);
 void deliverComplete(Player& player);  // tells scripts of the sounds that have ended
 void stopAll(Player& player);          // those that the running code may access
+void stopSoundsOfMovie(MovieThread& movie);
 void pause(Player& player, bool paused);
 void reset(Player& player);  // the old movie's sounds and microphones go, after its clips
 

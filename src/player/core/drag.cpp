@@ -1,12 +1,45 @@
 #include <algorithm>
 
+#include "display/bitmap_cache.h"
 #include "display/display_object.h"
+#include "display/stage_space.h"
 #include "foundation/geometry/matrix.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
+
+static Point constrained(Point position, const Rect& limits) {
+    if (limits.isEmpty()) return position;
+    auto clamp = [](int32_t v, int32_t low, int32_t high) { return v < low ? low : std::min(v, high); };
+    return {clamp(position.x, limits.xmin, limits.xmax), clamp(position.y, limits.ymin, limits.ymax)};
+}
+
+// The object, or one around it, is seen in perspective: it follows the mouse in its parent's plane.
+static void dragInSpace(Player& player, DisplayObject& object, Point mouse, bool byCentre) {
+    const auto inParent = [&](Point window) {
+        Point point = player.stagePoint({window.x / kTwipsPerPixel, window.y / kTwipsPerPixel});
+        if (object.parent) stageToLocal(*object.parent, &point);
+        return point;
+    };
+    PlaceInSpace* place = object.has3DTransform() ? object.ext->bitmapCache->place.get() : nullptr;
+    const Point old = place ? place->position() : Point{object.matrix.tx, object.matrix.ty};
+    Point position = inParent(mouse);
+    if (!byCentre) {
+        const Point before = inParent(player.drag.lastMouse);
+        position = {old.x + position.x - before.x, old.y + position.y - before.y};
+    }
+    position = constrained(position, player.drag.constraint);
+    player.drag.lastMouse = mouse;
+    if (position == old) return;
+    if (place) {
+        place->moveTo(position);
+    } else {
+        object.matrix.tx = position.x;
+        object.matrix.ty = position.y;
+    }
+    object.invalidate();
+}
 
 void Player::startDrag(TimelineThread* clip, bool lockCentre, bool constrain, int32_t left, int32_t top,
                        int32_t right, int32_t bottom) {
@@ -36,7 +69,7 @@ void Player::updateDrag(Point mouse) {
     const bool byCentre = object->hasFlag(DisplayObject::kDragByCentre);
     for (DisplayObject* o = object; o && o != displayList.stageRoot; o = o->parent) {
         if (!o->has3DTransform()) continue;
-        if (playerHooks.drag3D) playerHooks.drag3D(*this, *object, mouse, byCentre);
+        dragInSpace(*this, *object, mouse, byCentre);
         return updateDropTarget();
     }
 
@@ -56,9 +89,7 @@ void Player::updateDrag(Point mouse) {
     const Rect& limits = drag.constraint;
     if (!limits.isEmpty()) {
         const Point wanted = position;
-        auto clamp = [](int32_t v, int32_t low, int32_t high) { return v < low ? low : std::min(v, high); };
-        position.x = clamp(wanted.x, limits.xmin, limits.xmax);
-        position.y = clamp(wanted.y, limits.ymin, limits.ymax);
+        position = constrained(wanted, limits);
         // As if the mouse had stopped there: it finds the clip where it left it.
         Point back;
         toWindow.deltaTransformPoint({position.x - wanted.x, position.y - wanted.y}, &back);

@@ -10,6 +10,7 @@
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/number_text.h"
+#include "player/calls/api.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
@@ -143,6 +144,7 @@ void Player::closeLevel(int32_t level) {
 void Player::stopMovieActivity(MovieThread* movie) {
     timers.cancelMovie(movie);
     globals->streams.notifyMatching(movie);
+    api_calls::movieStopped(*movie);
     if (playerHooks.movieStopped) playerHooks.movieStopped(*this, *movie);
 }
 

@@ -1,11 +1,13 @@
 #include "player/core/play_step.h"
 
 #include <cmath>
+#include <utility>
 
 #include "display/display_object.h"
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "memory/work_scope.h"
+#include "player/calls/api.h"
 #include "player/calls/sound.h"
 #include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
@@ -128,6 +130,7 @@ struct PlayStep {
             movie->startIfReady();
             player.displayList.loadingMovies.remove(movie);
             if (ork1Hooks.movieLoaded) ork1Hooks.movieLoaded(*movie);
+            api_calls::movieLoaded(*movie);
         }
         return true;
     }
@@ -144,6 +147,7 @@ struct PlayStep {
     }
 
     static bool collect(Player& player) {
+        if (std::exchange(player.collectionRequested, false)) player.gc->collect();
         player.gc->reapZeroCountTable();
         player.gc->step();
         return true;
@@ -191,7 +195,7 @@ const PlayStepLine playStepLines[] = {
     {"deferred actions", PlayStep::deferredActions},
     {"profile: actions", PlayStep::profile<ProfileRecord::kPhaseBegin>},
     {"actions", PlayStep::actions},
-    {"second machine", nullptr, &PlayerHooks::executeQueued},
+    {"second machine", PlayStep::always<api_calls::executeQueued>},
     {"loaded movies", PlayStep::loadedMovies},
     {"shared objects", nullptr, &PlayerHooks::flushSharedObjects},
     {"load requests", PlayStep::loadRequests},
@@ -218,7 +222,7 @@ void Player::playFrame() {
 
 void Player::runQueuedScripts() {
     runActions(false);
-    if (playerHooks.executeQueued) playerHooks.executeQueued(*this);
+    api_calls::executeQueued(*this);
 }
 
 void Player::pause() {

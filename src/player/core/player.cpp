@@ -4,6 +4,7 @@
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
+#include "player/calls/api.h"
 #include "player/calls/sound.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player_hooks.h"
@@ -50,6 +51,7 @@ Player::~Player() {
     currentMovie = rootMovie = nullptr;
     displayList.stageRoot = nullptr;
     gc->collect();
+    api_calls::destroy(*this);
     if (ork1) ork1Hooks.destroy(ork1);
     onlyFinalizersLeft = true;
     GCRootRegion::clear();
@@ -57,9 +59,10 @@ Player::~Player() {
 
 void Player::reset() {
     if (resetting) return;
-    if (scriptDepth > 0 && !closing) {
+    if ((scriptDepth > 0 || api_calls::isRunning(*this)) && !closing) {
         worker.endWait();
         abortScripts = true;
+        api_calls::abortScripts(*this);
         return markBadContent();
     }
     resetting = true;
@@ -81,6 +84,7 @@ void Player::reset() {
     rootMovie->displayObject = nullptr;
     sound_calls::reset(*this);
     timers.cancelAll();
+    api_calls::reset(*this);
     for (UrlRequest* request : requests_) delete request;
     requests_.clear();
 
@@ -137,6 +141,7 @@ void Player::markBadContent() {
 // Called from inside an allocation, so it only sets flags.
 void Player::stopForLackOfMemory() {
     abortScripts = true;
+    api_calls::abortScripts(*this);
     markBadContent();
 }
 
@@ -157,14 +162,14 @@ void Player::freeDeferredMovieData() {
 void Player::beginModal() {
     if (modalCount++) return;
     modalStart = getMilliseconds();
-    if (playerHooks.pauseWatchdog) playerHooks.pauseWatchdog(*this, true);
+    api_calls::pauseWatchdog(*this, true);
     pausePlatformTask(true);
 }
 
 void Player::endModal() {
     if (modalCount <= 0 || --modalCount) return;  // a reset has ended them all
     scriptStartTime = (scriptStartTime + getMilliseconds() - modalStart) & 0x7FFFFFFF;
-    if (playerHooks.pauseWatchdog) playerHooks.pauseWatchdog(*this, false);
+    api_calls::pauseWatchdog(*this, false);
     pausePlatformTask(false);
 }
 

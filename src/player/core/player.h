@@ -31,7 +31,6 @@ class Ork1Machine;
 class Ork1Object;
 class PlatformFileStream;
 class PlayerGlobals;
-class PlayerVmCore;
 class PolicyFileManager;
 class ProfilerOutput;
 class RasterTarget;
@@ -41,12 +40,14 @@ class SettingsManager;
 class TimelineThread;
 class UrlRequest;
 enum class Message : int;  // messages.h
+namespace ork2 {
+class PlayerVmCore;
+}
 namespace text_calls {
 enum class Mouse;
 }
 
 // What subsystems keep for a player. Each declares its record and makes it on first use.
-struct ApiState;      // second machine: broadcast lists, render listeners, invalidating contexts
 struct BoundText;     // text fields bound to variables
 struct MediaState;    // sounds that have ended, private sound levels, capture devices
 struct NetworkState;  // connections, file transfers, sockets
@@ -177,6 +178,7 @@ class Player : public GCRootRegion, public RasterClient {
     void resetFocusIfInside(DisplayObject* object);
     void saveFocusForPanel();
     void restoreFocusAfterPanel();
+    bool isTabStop(DisplayObject& object) const;
     DisplayObject* focusedTextField() const;  // null: none
 
     // --- drag.cpp
@@ -235,7 +237,8 @@ class Player : public GCRootRegion, public RasterClient {
     virtual int32_t doubleClickTime() const { return 500; }   // milliseconds
     virtual Rect screenRect() const { return windowRect(); }  // pixels of the screen that shows the window
     virtual void handleEvents() {}  // for some milliseconds, while a script waits for a debugger
-    virtual bool askAbortScript() { return true; }  // a script does not end: stop it?
+    virtual bool askAbortScript() { return true; }         // a script does not end: stop it?
+    virtual void showScriptError(const char* /*text*/) {}  // one that no script has caught
     // The local movie at `path` was kept from `other`, a path or a host. True: the user wants the settings.
     virtual bool showLocalSecurityDialog(const char* /*path*/, const char* /*other*/, bool /*otherIsLocal*/) {
         return false;
@@ -262,7 +265,7 @@ class Player : public GCRootRegion, public RasterClient {
     ProfilerOutput* profilerOutput = nullptr;
     PlayerWorker worker;
     AssetCache* assetCache = nullptr;
-    PlayerVmCore* ork2 = nullptr;  // the second script machine
+    ork2::PlayerVmCore* ork2 = nullptr;  // the second script machine; null until a movie needs it
     GradientRampCache* gradientRamps = nullptr;
 
     // --- Life
@@ -272,6 +275,7 @@ class Player : public GCRootRegion, public RasterClient {
     bool badContent = false;
     bool renderAborted = false;
     bool quitRequested = false;
+    bool collectionRequested = false;  // a full one, at the end of the play step
     bool paused = false;
     bool hasWindow = false;
     bool inPlayStep = false;
@@ -389,7 +393,6 @@ class Player : public GCRootRegion, public RasterClient {
     int32_t qualityTrend = 0;  // fast steps in a row; below 0: slow ones
 
     // --- Records of subsystems
-    ApiState* api = nullptr;
     std::shared_ptr<BoundText> boundText;
     std::shared_ptr<ExternalInterfaceBridge> externalInterface;
     MediaState* media = nullptr;
@@ -412,7 +415,6 @@ class Player : public GCRootRegion, public RasterClient {
     void sendKeyPress(const KeyEvent& event);
     bool isText(const DisplayObject& object) const;
     bool isSelectableText(DisplayObject& object) const;
-    bool isTabStop(DisplayObject& object) const;
     MovieThread* makeLevel(int32_t level);
     void showLevel(MovieThread* movie);
     void updateDropTarget();

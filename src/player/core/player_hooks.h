@@ -2,8 +2,6 @@
 
 #include <cstdint>
 
-#include "foundation/geometry/point.h"
-
 class DisplayObject;
 class MovieThread;
 struct KeyEvent;
@@ -59,10 +57,7 @@ struct PlayerHooks {
     void (*movieStopped)(Player& player, MovieThread& movie) = nullptr;  // its listeners and connections go
 
     // --- Second script machine
-    void (*pauseWatchdog)(Player& player, bool pause) = nullptr;  // of its scripts' time
-    void (*pauseOrk2)(Player& player, bool pause) = nullptr;
     Work dispatchEnterFrame = nullptr;
-    Work executeQueued = nullptr;
     Work dispatchRender = nullptr;
     Work stageResized = nullptr;
     void (*activated)(Player& player, bool active) = nullptr;
@@ -72,8 +67,5 @@ struct PlayerHooks {
     // Before the user moves the focus; either object may be null. True: it stays where it is.
     bool (*keepsFocus)(Player& player, DisplayObject* from, DisplayObject* to, int reason) = nullptr;
     void (*focusChanged)(Player& player, DisplayObject* from, DisplayObject* to) = nullptr;
-
-    // --- Objects in space
-    void (*drag3D)(Player& player, DisplayObject& object, Point mouse, bool byCentre) = nullptr;
 };
 extern PlayerHooks playerHooks;

@@ -2,6 +2,7 @@
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "memory/work_scope.h"
+#include "player/calls/api.h"
 #include "player/core/messages.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
@@ -108,7 +109,7 @@ int32_t Player::eventHandlerIndex(const Ork1Atom& name) {
 void Player::setWorkerBusy(bool busy) {
     if (workerBusy == busy) return;
     workerBusy = busy;
-    if (playerHooks.pauseOrk2) playerHooks.pauseOrk2(*this, busy);
+    api_calls::pauseWatchdog(*this, busy);
 }
 
 int32_t Player::suspendForDebugger() {

@@ -20,8 +20,13 @@ void feedImageMovie(MovieThread& movie, const std::vector<uint8_t>& file) {
     head.rect(width * kTwipsPerPixel, height * kTwipsPerPixel);
     head.put(12 << 8, 2);
     head.put(1, 2);
-    head.tag(kTagImageBitmap, 2 + fileSize);
+    const bool deblocks = movie.deblocking && movie.contentKind == MovieThread::kJpeg;
+    head.tag(deblocks ? kTagImageBitmapDeblock : kTagImageBitmap, (deblocks ? 8 : 2) + fileSize);
     head.put(1, 2);
+    if (deblocks) {
+        head.put(fileSize, 4);  // no alpha plane follows
+        head.put(movie.deblocking, 2);
+    }
 
     tail.tag(kTagPlace3, 7);
     tail.put(kFlags, 2);

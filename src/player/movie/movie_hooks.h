@@ -1,17 +1,11 @@
 #pragma once
 
-struct Character;
 class MovieThread;
 class TagReader;
-class TimelineThread;
 
 // What movies hand to the subsystems that use it. Each owner fills in its members when it is installed. Null:
 // the data is read and checked, nothing else happens.
 struct MovieHooks {
-    // Second script machine
-    void (*frameEntered)(TimelineThread& timeline) = nullptr;
-    Character* (*characterOfClass)(MovieThread& movie, const char* className) = nullptr;
-
     // Debugger: tag 58, 63 or 64, with its password or identity
     void (*debugTag)(MovieThread& movie, int tagCode, TagReader& body) = nullptr;
 };

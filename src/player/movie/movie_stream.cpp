@@ -6,6 +6,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/hash_table.h"
+#include "player/calls/api.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/definitions.h"
@@ -180,6 +181,7 @@ void MovieThread::onDataAvailable() {
     if (!bytes || failed_ || (!opened_ && !openMovie())) return;
     readDefinitions();
     if (!displayObject || player->badContent || startsWithStep) return;
+    api_calls::dataArrived(*this);
     if (currentFrame < 0 && framesLoaded_ > 0) {
         // The scripts of the first frame run before anything moves on: a stop there must hold it.
         seekFrame(0);
@@ -197,8 +199,10 @@ void MovieThread::onDataAvailable() {
 void MovieThread::startIfReady() {
     if (!startsWithStep || !displayObject || !framesLoaded_) return;
     startsWithStep = false;
+    api_calls::dataArrived(*this);
     if (currentFrame < 0) seekFrame(0);
     onDataAvailable();
+    api_calls::movieStarted(*this);
 }
 
 // They are the first tag or not there. False: that cannot be told yet.
@@ -213,6 +217,17 @@ bool MovieThread::readFileAttributes(TagReader tags) {
     return true;
 }
 
+SecurityContext* MovieThread::ownRights() const {
+    SecurityManager& security = *player->securityManager;
+    const bool isImage = contentKind > kMovie;
+    if (rights == Rights::kFromBytes)
+        return security.contextForDynamicMovie(*securityContext, isImage, usesOrk2());
+    if (rights == Rights::kImported) return security.contextForImportedMovie(*securityContext, url, isImage);
+    const auto sandbox = fileAttributes & kUseNetwork ? security.kNetworkSandbox : security.kFileSandbox;
+    return isImage ? security.contextForData(url, version)
+                   : security.contextForMovie(url, version, usesOrk2(), sandbox);
+}
+
 // The header, and the file attributes if they are there: everything that must be known before a tag runs.
 // False: they have not arrived.
 bool MovieThread::openMovie() {
@@ -224,11 +239,7 @@ bool MovieThread::openMovie() {
     uint16_t count = header.readU16();
     if (header.truncated) return false;
     if (!readFileAttributes(TagReader(header.data, header.position, definitions_.end))) return false;
-    SecurityManager& security = *player->securityManager;
-    const auto sandbox = fileAttributes & kUseNetwork ? security.kNetworkSandbox : security.kFileSandbox;
-    SecurityContext* const own = contentKind > kMovie
-                                     ? security.contextForData(url, version)
-                                     : security.contextForMovie(url, version, usesOrk2(), sandbox);
+    SecurityContext* const own = ownRights();
     // Until now it had its loader's rights.
     if (!own || (securityContext && !securityContext->mayStart(*own))) {
         failed_ = true;
@@ -244,6 +255,7 @@ bool MovieThread::openMovie() {
     definitions_.position = header.position;
     setFrames(bytes, header.position, definitions_.end, std::max<uint16_t>(count, 1));
     if (scriptObject && ork1Hooks.movieOpened) ork1Hooks.movieOpened(*this);
+    api_calls::movieOpened(*this);
     if (isRoot()) {
         player->windowMode = fileAttributes & kUseGpu       ? WindowMode::kGpu
                              : fileAttributes & kDirectBlit ? WindowMode::kDirectBlit
@@ -269,6 +281,10 @@ void MovieThread::readDefinitions() {
         if (code == kTagShowFrame) {
             ++framesLoaded_;
             if (frameCountGrows) frameCount = std::max(frameCount, framesLoaded_);
+            arrivedCode.insert(arrivedCode.end(), codeOfFrame_.begin(), codeOfFrame_.end());
+            codeOfFrame_.clear();
+        } else if (code == kTagBytecode1 || code == kTagBytecode2 || code == kTagSymbolClasses) {
+            if (usesOrk2()) codeOfFrame_.push_back({code, body});
         } else {
             readDefinition(*this, code, body);
         }

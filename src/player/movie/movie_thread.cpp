@@ -6,10 +6,10 @@
 #include "display/display_object.h"
 #include "foundation/hash_table.h"
 #include "foundation/strings/byte_text.h"
+#include "player/calls/api.h"
 #include "player/calls/sound.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
-#include "player/movie/movie_hooks.h"
 #include "player/movie/tags.h"
 #include "security/context.h"
 #include "vm1/object/code_cache.h"
@@ -59,6 +59,10 @@ void MovieThread::reset() {
     importedMovies_ = nullptr;
     attachment.reset();
     codeCache = nullptr;
+    arrivedCode.clear();
+    codeOfFrame_.clear();
+    codeContext = nullptr;
+    loaderInfo = nullptr;
 
     totalBytes = -1;
     bytesReceived = 0;
@@ -134,6 +138,12 @@ Character* MovieThread::emptySpriteCharacter() {
     return made;
 }
 
+Character* MovieThread::emptyShapeCharacter() {
+    constexpr uint16_t kEmptyShapeId = uint16_t(-8);
+    Character* known = dictionary.find(kEmptyShapeId);
+    return known ? known : dictionary.create<ShapeCharacter>(this, kEmptyShapeId, kTagShape1);
+}
+
 FontCharacter* MovieThread::findFont(const char* name, uint8_t style, bool ofTag91) const {
     constexpr uint8_t kStyle = FontCharacter::kBold | FontCharacter::kItalic | FontCharacter::kShiftJis;
     for (FontCharacter* font : fonts) {
@@ -144,8 +154,7 @@ FontCharacter* MovieThread::findFont(const char* name, uint8_t style, bool ofTag
 }
 
 Character* MovieThread::characterOfClass(const char* name) {
-    return name && usesOrk2() && movieHooks.characterOfClass ? movieHooks.characterOfClass(*this, name)
-                                                             : nullptr;
+    return name && usesOrk2() ? api_calls::characterOfClass(*this, name) : nullptr;
 }
 
 ByteCounts byteCountsOf(const TimelineThread& clip) {

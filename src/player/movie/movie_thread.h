@@ -16,8 +16,7 @@ class SecurityContext;
 class StringHashTable;
 struct z_stream_s;
 
-// What a subsystem keeps with a movie: debug information, an MP3 file's state, its side of the second
-// script machine.
+// What a subsystem keeps with a movie: debug information, an MP3 file's state.
 struct MovieAttachment {
     virtual ~MovieAttachment() = default;
 };
@@ -76,6 +75,7 @@ class MovieThread : public TimelineThread {
     Character* findExport(const char* name) const;
     Character* characterOfClass(const char* name);  // of the second script machine; null: none
     Character* emptySpriteCharacter();              // that its clips without content share
+    Character* emptyShapeCharacter();               // the same for the shapes that scripts draw into
     void addExport(const char* name, uint16_t id);  // the name stays in the movie's bytes
 
     // A font by its name (without case) and style: FontCharacter's kBold and kItalic, and kShiftJis. Those of
@@ -106,6 +106,10 @@ class MovieThread : public TimelineThread {
 
     Url url, initialUrl, loaderUrl;
     Member<SecurityContext> securityContext;
+    // Whose rights it gets with its header: those of its address, or those of the loader that has lent it its
+    // own.
+    enum class Rights : uint8_t { kOwn, kImported, kFromBytes } rights = Rights::kOwn;
+    uint16_t deblocking = 0;        // 8.8; for a JPEG file
     Member<Ork1Object> clipLoader;  // that waits for its first frame, or null
 
     CharacterDictionary dictionary;
@@ -128,6 +132,16 @@ class MovieThread : public TimelineThread {
     std::unique_ptr<MovieAttachment> attachment;
     Member<Ork1CodeCache> codeCache;  // of its actions, or null
 
+    // --- For the second script machine
+    struct CodeTag {
+        int code;
+        TagReader body;
+    };
+    std::vector<CodeTag>
+        arrivedCode;  // bytecode and class links of whole frames, until the machine takes them
+    Member<GCFinalizable> codeContext;  // or null
+    Member<GCRefCounted> loaderInfo;    // or null
+
   private:
     struct ImportedMovie {  // collected; keeps the characters that aliases stand for
         Member<MovieThread> source;
@@ -143,12 +157,14 @@ class MovieThread : public TimelineThread {
     void inflateData(const uint8_t* data, uint32_t count);
     void appendData(const uint8_t* data, uint32_t count);
     bool openMovie();
+    SecurityContext* ownRights() const;
     bool readFileAttributes(TagReader tags);
     void readDefinitions();
     void setKnownEnd(uint32_t end);
 
-    TagReader definitions_;  // at the next tag whose definition has not been read
-    uint8_t head_[8];        // of the data, until its kind is known
+    TagReader definitions_;             // at the next tag whose definition has not been read
+    std::vector<CodeTag> codeOfFrame_;  // that is still arriving
+    uint8_t head_[8];                   // of the data, until its kind is known
     uint8_t headCount_ = 0;
     bool opened_ = false, ended_ = false, failed_ = false;
     bool dataEnded_ = false;  // the movie's own end, or damage

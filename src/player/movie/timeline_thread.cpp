@@ -5,11 +5,11 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "foundation/strings/byte_text.h"
+#include "player/calls/api.h"
 #include "player/calls/sound.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/control_tags.h"
-#include "player/movie/movie_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
 #include "vm1/object/ork1_object.h"
@@ -72,7 +72,7 @@ TimelineThread::Outcome TimelineThread::runFrame(int32_t frame, bool silent) {
     currentFrame = frame;
     inFrame_ = true;
     Outcome outcome = runRestOfFrame(silent);
-    if (outcome == kDone && movieHooks.frameEntered && movie->usesOrk2()) movieHooks.frameEntered(*this);
+    if (outcome == kDone && movie->usesOrk2()) api_calls::frameEntered(*this);
     return outcome;
 }
 
@@ -107,7 +107,7 @@ TimelineThread::Outcome TimelineThread::runRestOfFrame(bool silent) {
 
 void TimelineThread::step() {
     // Whoever shows a timeline runs its first frame.
-    if (!(state & kPlaying) || currentFrame < 0 || status) return;
+    if (!(state & kPlaying) || (state & kAwaitsScript) || currentFrame < 0 || status) return;
     Running running(this);
     int32_t next = currentFrame + 1;
     if (next < frameCount) {

@@ -37,7 +37,7 @@ class TimelineThread : public GCFinalizable {
         kPlaying = 2,
         kLoadSent = 8,  // the load event
         kEndSeen = 16,
-        kPositioned = 0x20,  // its first frame has run, or belongs to a script
+        kAwaitsScript = 0x20,  // of its frame, in the second machine: it stays there until that has run
         kUnloadSent = 0x200,
     };
 

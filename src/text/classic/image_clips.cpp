@@ -4,6 +4,7 @@
 
 #include "display/graphics.h"
 #include "display/placement_record.h"
+#include "net/io/content_request.h"
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"

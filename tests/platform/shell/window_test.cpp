@@ -85,7 +85,7 @@ TEST_F(WindowTest, TheProgramEndsWithItsLastWindow) {
 
     static int frames;
     frames = 0;
-    playerHooks.executeQueued = [](Player&) {
+    playerHooks.framePaused = [](Player&) {
         if (++frames % 5 == 0) host::sendClose(host::window(0));
     };
     EXPECT_EQ(run({"zindo-player", broken, good, good}), 0);
@@ -134,7 +134,7 @@ TEST_F(WindowTest, AClosedPlayerGoesWhenNothingOfItRuns) {
     Application application;
     program = &application;
     ASSERT_TRUE(application.open(makeMovie("one.zmv", "#movie 8 10x10 100\n").c_str()));
-    playerHooks.executeQueued = [](Player& player) {  // the movie closes its own window
+    playerHooks.framePaused = [](Player& player) {  // the movie closes its own window
         if (++frames == 3) program->close(static_cast<StandalonePlayer&>(player));
     };
     host::step(200);

@@ -68,7 +68,6 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
     HOOK(serviceLocalConnections);
     HOOK(processPanelResponse);
     HOOK(serviceCameras);
-    HOOK(executeQueued);
     HOOK(flushSharedObjects);
     HOOK(endIdlePrintJob);
     HOOK(framePaused);
@@ -89,7 +88,7 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
     player->playFrame();
     EXPECT_EQ(steps,
               "39 sockets connections file references local connections settings panel "
-              "cameras entered timer 41 actions second machine "
+              "cameras entered timer 41 actions "
               "loaded shared objects print job 75 render 76 42 40 frame paused");
     EXPECT_EQ(player->taken(), "FSCommand:x() ");
 }

@@ -23,9 +23,6 @@ class ControlTags : public testing::Test {
         movieHooks.debugTag = [](MovieThread&, int code, TagReader& body) {
             heard << "debug " << code << " " << body.remaining() << "; ";
         };
-        movieHooks.characterOfClass = [](MovieThread& movie, const char* name) {
-            return std::string(name) == "S" ? movie.dictionary.find(1) : nullptr;
-        };
     }
     void TearDown() override { movieHooks = {}; }
 };
@@ -38,7 +35,6 @@ TEST_F(ControlTags, ReachTheirUsers) {
     } kCases[] = {
         {"#tag 15 01 00 00", "1 "},
         {"#tag 15 01 00 04 03 00", "3 "},
-        {"#tag 69 08 00 00 00\n#tag 14 $s 0E 01 00 00 00 00 00\n#tag 89 53 00 10", "1 "},
         {"#tag 89 53 00 10", ""},  // only for movies of the second machine
         {"#tag 58 70 77 00\n#tag 64 00 00 70 77 00\n#tag 63 00 01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E "
          "0F\n#frame\n"
@@ -47,9 +43,7 @@ TEST_F(ControlTags, ReachTheirUsers) {
     };
     for (const auto& c : kCases) {
         heard.str("");
-        // File attributes count only as the very first tag.
-        const std::string first = std::string(c.tags).starts_with("#tag 69") ? "" : kSound;
-        TestMovie t("#movie 8 10x10\n" + first + c.tags + "\n");
+        TestMovie t(std::string("#movie 8 10x10\n") + kSound + c.tags + "\n");
         EXPECT_EQ(heard.str() + playsOfSounds(t.globals), c.expected) << c.tags;
     }
 }
@@ -150,12 +144,6 @@ TEST_F(ControlTags, Placements) {
         EXPECT_EQ(describe(tag.record), c.expected) << c.what;
         EXPECT_FALSE(body.truncated) << c.what;
     }
-    t.movie().fileAttributes = MovieThread::kUseOrk2;
-    const std::vector<uint8_t> byClass = {0x00, 0x08, 7, 0, 'S', 0};
-    TagReader body(byClass.data(), 0, 6);
-    PlacementTag tag;
-    tag.read(t.movie(), kTagPlace3, body);
-    EXPECT_EQ(describe(tag.record), "802 depth 7 id 1 kind 5");
 }
 
 // Each filter type is passed over as a whole.

@@ -38,6 +38,10 @@ void sound_calls::stopAll(Player& player) {
     if (SoundMixer* mixer = player.globals->soundMixer) mixer->stopAll(player.currentGlobalContext(), player);
 }
 
+void sound_calls::stopSoundsOfMovie(MovieThread& movie) {
+    SoundMixer::of(*movie.player->globals).stopSoundsOfMovie(movie);
+}
+
 void sound_calls::pause(Player& player, bool paused) {
     if (SoundMixer* mixer = player.globals->soundMixer) mixer->suspend(player, paused);
 }

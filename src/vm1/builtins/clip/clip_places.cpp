@@ -30,9 +30,9 @@ bool readPoint(Ork1Object& object, Point* out) {
     return true;
 }
 
-void mapPoint(Ork1NativeCall& call, void (*map)(const DisplayObject&, Point*)) {
+void mapPoint(Ork1NativeCall& call, void (*map)(DisplayObject&, Point*)) {
     if (call.argumentCount != 1) return;
-    const DisplayObject* clip = call.clipNamedBy(call.thisValue);
+    DisplayObject* clip = call.clipNamedBy(call.thisValue);
     Ork1Atom value = call.arguments[0];
     Ork1Object* object = clip ? call.machine().toObject(&value) : nullptr;
     Point point;
@@ -105,7 +105,7 @@ bool holdsPoint(Ork1NativeCall& call) {
     DisplayObject* const clip = call.clipNamedBy(call.thisValue);
     if (!clip) return false;
     Point point = toTwips(x, y);
-    if (const DisplayObject* root = call.player.rootMovie->displayObject) localToStage(*root, &point);
+    if (DisplayObject* root = call.player.rootMovie->displayObject) localToStage(*root, &point);
     if (!byShape) {
         const Rect bounds = boundsOnStage(*clip);
         return !bounds.isEmpty() && bounds.containsPoint(point);

@@ -110,35 +110,19 @@ constexpr Ork1NativeMethod kMethods[] = {
     {118, setRgb},
 };
 
-// The low 16 bits of the whole number.
-int16_t stored(double value) {
-    return int16_t(truncToInt(value));
-}
-
 }  // namespace
 
 bool readColorTransform(Ork1Atom value, ColorTransform* out) {
     const ColorFactors* from = factorsOf(value);
-    if (!from) return false;
-    constexpr double kOne = 256;
-    out->redMultiplier = stored(from->redMultiplier * kOne);
-    out->greenMultiplier = stored(from->greenMultiplier * kOne);
-    out->blueMultiplier = stored(from->blueMultiplier * kOne);
-    out->alphaMultiplier = stored(from->alphaMultiplier * kOne);
-    out->redOffset = stored(from->redOffset);
-    out->greenOffset = stored(from->greenOffset);
-    out->blueOffset = stored(from->blueOffset);
-    out->alphaOffset = stored(from->alphaOffset);
-    out->updateFlags();
-    return true;
+    if (from) *out = from->stored();
+    return from;
 }
 
-Ork1Atom newColorTransform(Ork1NativeCall& call, const ColorTransform& t) {
-    constexpr double kOne = 256;
-    return newInstance(
-        call, "zindo.geom.ColorTransform",
-        {t.redMultiplier / kOne, t.greenMultiplier / kOne, t.blueMultiplier / kOne, t.alphaMultiplier / kOne,
-         double(t.redOffset), double(t.greenOffset), double(t.blueOffset), double(t.alphaOffset)});
+Ork1Atom newColorTransform(Ork1NativeCall& call, const ColorTransform& transform) {
+    const ColorFactors f = ColorFactors::of(transform);
+    return newInstance(call, "zindo.geom.ColorTransform",
+                       {f.redMultiplier, f.greenMultiplier, f.blueMultiplier, f.alphaMultiplier, f.redOffset,
+                        f.greenOffset, f.blueOffset, f.alphaOffset});
 }
 
 extern const Ork1NativeClass colorTransformClass;

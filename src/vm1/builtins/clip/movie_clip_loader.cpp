@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "display/display_object.h"
+#include "net/io/content_request.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/builtins/native_call.h"

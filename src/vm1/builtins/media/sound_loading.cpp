@@ -1,5 +1,6 @@
 #include <memory>
 
+#include "net/io/content_request.h"
 #include "player/core/load_target.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"

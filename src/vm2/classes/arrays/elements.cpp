@@ -56,11 +56,17 @@ void Elements<T>::splice(uint32_t at, uint32_t deleteCount, std::span<const T> v
 
 template <class T>
 void Elements<T>::resize(uint32_t count) {
-    if (count < count_) return splice(count, count_ - count, {});
-    // A length that creeps up is given room like appends; a leap gets what it asks for.
-    if (count > room_ && count - count_ < count_) growFor(count - count_);
-    reserve(count);
-    count_ = count;
+    if (!tryResize(count)) throwOutOfMemory(GC::of(this));
+}
+
+// A length that creeps up is given room like appends; a leap gets what it asks for.
+template <class T>
+bool Elements<T>::tryResize(uint64_t count) {
+    if (count < count_) splice(uint32_t(count), count_ - uint32_t(count), {});
+    if (count > room_ && !tryMove(0, count - count_ <= count_ ? roomFor(count - count_) : count))
+        return false;
+    count_ = uint32_t(count);
+    return true;
 }
 
 template <class T>
@@ -82,26 +88,37 @@ void Elements<T>::clear() {
 }
 
 template <class T>
-void Elements<T>::growFor(uint64_t more) {
+uint64_t Elements<T>::roomFor(uint64_t more) const {
     const uint64_t needed = count_ + more;
-    moveToNewBlock(0, std::max(needed, std::min<uint64_t>(needed + spareFor(count_), kMaxCount)));
+    return std::max(needed, std::min<uint64_t>(needed + spareFor(count_), kMaxCount));
+}
+
+template <class T>
+void Elements<T>::growFor(uint64_t more) {
+    moveToNewBlock(0, roomFor(more));
+}
+
+template <class T>
+void Elements<T>::moveToNewBlock(uint64_t lead, uint64_t room) {
+    if (!tryMove(lead, room)) throwOutOfMemory(GC::of(this));
 }
 
 // Atoms take their counts along.
 template <class T>
-void Elements<T>::moveToNewBlock(uint64_t lead, uint64_t room) {
+bool Elements<T>::tryMove(uint64_t lead, uint64_t room) {
     constexpr uint32_t kFlags = std::is_same_v<T, Atom> ? GC::record : GC::zeroed;
     GC* gc = GC::of(this);
     T* block = lead + room <= kMaxCount
                    ? static_cast<T*>(gc->alloc(uint32_t((lead + room) * sizeof(T)), kFlags))
                    : nullptr;
-    if (!block) throwOutOfMemory(gc);
+    if (!block) return false;
     move(block + lead, first_, count_);
     T* old = first_ - lead_;
     GC::writeBarrier(&first_, block + lead);
     lead_ = uint32_t(lead);
     room_ = GC::blockSize(block) / sizeof(T) - lead_;
     GC::free(old);
+    return true;
 }
 
 // The gap holds zeros. Whichever side is shorter moves.
@@ -162,5 +179,6 @@ template class Elements<Atom>;
 template class Elements<int32_t>;
 template class Elements<uint32_t>;
 template class Elements<double>;
+template class Elements<uint8_t>;
 
 }  // namespace ork2

@@ -8,8 +8,8 @@
 
 namespace ork2 {
 
-// The elements of an Array, a Vector or a list: atoms, or numbers without boxes. It lies inside a collected
-// object and is valid when zeroed.
+// The elements of an Array, a Vector or a list: atoms, or numbers or bytes without boxes. It lies inside a
+// collected object and is valid when zeroed.
 //
 // They stand in a collected block with room at both ends, so a queue costs the same at either. The block is
 // zero outside them. Growing frees the old block: a span is valid until the next change, and so not beyond a
@@ -59,6 +59,7 @@ class Elements {
     void insertAt(uint32_t index, T value) { splice(index, 0, {&value, 1}); }
 
     void resize(uint32_t count);  // new elements are zero; an atom that is zero reads as null
+    [[nodiscard]] bool tryResize(uint64_t count);  // false in place of the error
     void reserve(uint64_t count);
     void reverse();
     void clear();  // also frees the block
@@ -75,6 +76,8 @@ class Elements {
         lead_ = 0;
     }
     void growFor(uint64_t more);
+    uint64_t roomFor(uint64_t more) const;
+    bool tryMove(uint64_t lead, uint64_t room);
     void moveToNewBlock(uint64_t lead, uint64_t room);
     void closeGap(uint32_t at, uint32_t count);
     void openGap(uint32_t at, uint64_t count);

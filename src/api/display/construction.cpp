@@ -1,0 +1,242 @@
+#include "api/display/construction.h"
+
+#include "api/display/default_classes.h"
+#include "api/display/display_object.natives.h"
+#include "api/display/loading/loader_info.h"
+#include "api/display/movie_clip.natives.h"
+#include "api/display/objects.h"
+#include "api/display/stage.natives.h"
+#include "api/events/broadcasts.h"
+#include "api/events/raise.h"
+#include "api/integration/enter.h"
+#include "api/integration/toplevel.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+
+namespace ork2 {
+namespace {
+
+using ObjectList = CollectedList<Member<DisplayObject>>;
+
+// An object may stand in a queue twice; its flag says whether it still waits.
+struct Queues : ApiService {
+    explicit Queues(PlayerVmCore& core) : ApiService(core), construction(core.gc), frameScripts(core.gc) {}
+
+    ObjectList construction, frameScripts;
+    DisplayObject* pendingDisplayObject = nullptr;
+};
+
+Queues& queuesOf(const DisplayObject& object) {
+    return PlayerVmCore::of(object.player()).service<Queues>();
+}
+
+bool isMainTimeline(const DisplayObject& object) {
+    return object.hasOwnTimeline() && object.timeline == object.timeline->movie;
+}
+
+// Empties the queue into `batch`: parents before children, trees in the order in which they were first named.
+void takeInTreeOrder(ObjectList& queue, ObjectList& batch) {
+    for (DisplayObject* object : queue) object->flags |= DisplayObject::kReorderMark;
+    for (DisplayObject* object : queue) {
+        if (!object->hasFlag(DisplayObject::kReorderMark)) continue;
+        DisplayObject* top = object;
+        while (queue.size() > 1 && top->parent) top = top->parent;
+        for (DisplayObject* o = top; o && batch.size() < queue.size(); o = o->nextInTree(top)) {
+            if (!o->hasFlag(DisplayObject::kReorderMark)) continue;
+            o->flags &= ~DisplayObject::kReorderMark;
+            batch.add(o);
+        }
+        object->flags &= ~DisplayObject::kReorderMark;
+    }
+    queue.clear();
+}
+
+DisplayObjectObject* constructFor(DisplayObject& object, ClassClosure* type) {
+    Queues& queues = queuesOf(object);
+    const Finally clear([&] { queues.pendingDisplayObject = nullptr; });
+    queues.pendingDisplayObject = &object;
+    return PlayerToplevel::of(type).construct<DisplayObjectObject>(type);
+}
+
+// Whose code makes the object's class. A movie of the first machine is made by its loader's.
+PlayerCodeContext* contextFor(const DisplayObject& object) {
+    MovieThread* movie = object.timeline ? object.timeline->movie.get() : object.character->movie;
+    return movie ? PlayerCodeContext::of(movie->usesOrk2() ? *movie : *movie->parentMovie) : nullptr;
+}
+
+// The parent's script object gets a property of the child's name.
+void constructTimelineObject(DisplayObject& object, ObjectList& newRoots) {
+    const bool isRoot = isMainTimeline(object);
+    if (object.ork2Object() || (!isRoot && !object.parent)) return;
+    DisplayObjectObject* made =
+        createScriptObjectFor(object, object.parent ? AddedEvents::kSend : AddedEvents::kLeaveOut);
+    if (!made || !object.timeline) return;
+    enterScripts(PlayerToplevel::of(made).vm(), nullptr, contextFor(object), [&] {
+        if (isRoot) {
+            newRoots.add(&object);
+            LoaderInfoObject::of(*object.timeline->movie)->rootConstructed(*made);
+        } else if (DisplayObjectObject* parent = DisplayObjectObject::of(object.parent)) {
+            parent->nameChild(object, made->atom());
+        }
+    });
+}
+
+void constructQueued(Queues& queues, ObjectList& newRoots, GC* gc) {
+    while (!queues.construction.empty()) {
+        ObjectList batch(gc);
+        takeInTreeOrder(queues.construction, batch);
+        for (DisplayObject* object : batch) {
+            if (!object->hasFlag(DisplayObject::kAwaitsOrk2Object)) continue;
+            object->flags &= ~DisplayObject::kAwaitsOrk2Object;
+            constructTimelineObject(*object, newRoots);
+        }
+    }
+}
+
+// What a script places is constructed before the next clip's script runs.
+void runFrameScripts(PlayerVmCore& core, Queues& queues, ObjectList& newRoots) {
+    while (!queues.frameScripts.empty()) {
+        ObjectList batch(core.gc);
+        takeInTreeOrder(queues.frameScripts, batch);
+        for (DisplayObject* clip : batch) {
+            DisplayObjectObject* object = DisplayObjectObject::of(clip);
+            TimelineThread* timeline = object ? object->timeline() : nullptr;
+            if (!timeline || !(timeline->state & TimelineThread::kAwaitsScript)) continue;
+            timeline->state &= ~TimelineThread::kAwaitsScript;
+            if (core.stopScripts) continue;
+            object->runFrameScript();
+            constructQueued(queues, newRoots, core.gc);
+        }
+    }
+}
+
+// Could a script still be using something in the tree? The native object's own link is one reference.
+bool isHeldByScripts(const DisplayObject& root) {
+    constexpr uint32_t kOneReference = 2;  // a count word is the references plus one
+    for (const DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
+        const GCRefCounted* object = o->ork2Object();
+        if (object && (object->countWord() & 0xFF) > kOneReference) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+void createStage(PlayerCodeContext& context) {
+    PlayerVmCore& core = context.toplevel().vm();
+    const PseudoFrame frame(core, nullptr, &context);
+    core.stage = constructFor(*core.player.displayList.stageRoot,
+                              context.toplevel().playerClass(StageNatives::kClass));
+}
+
+DisplayObject* takePendingDisplayObject(PlayerVmCore& core) {
+    return std::exchange(core.service<Queues>().pendingDisplayObject, nullptr);
+}
+
+DisplayObjectObject* createScriptObjectFor(DisplayObject& object, AddedEvents events) {
+    PlayerCodeContext* context = object.character ? contextFor(object) : nullptr;
+    if (!context) return nullptr;
+    PlayerToplevel& top = context->toplevel();
+    DisplayObjectObject* made = nullptr;
+    enterScripts(top.vm(), nullptr, context, [&] {
+        ClassClosure* type = context->classForCharacter(*object.character);
+        if (!type) {
+            const std::optional<ApiClass> id = defaultClassOf(object);
+            if (!id) return;
+            type = top.playerClass(*id);
+        }
+        if (!type->instanceTraits()->isSubtypeOf(top.vm().classTraits(DisplayObjectNatives::kClass))) {
+            top.throwTypeError(ErrorId::kSymbolNotDisplayObject, type->instanceTraits());
+        }
+        made = constructFor(object, type);
+        if (events == AddedEvents::kSend) {
+            dispatchEventOfType(*made, top.vm().name<"added">(), Flow::kBubbles);
+            if (made->isOnStage()) dispatchEventOfType(*made, top.vm().name<"addedToStage">());
+        }
+        // The main timeline of the first movie plays on, whatever its class.
+        const bool isMovieClip = top.vm().isA(made->atom(), MovieClipNatives::kClass);
+        if (!isMovieClip && object.isClip() && object.isOrk2Content() && made->timeline())
+            made->timeline()->stop();
+    });
+    return made;
+}
+
+void queueConstruction(DisplayObject& object) {
+    object.flags |= DisplayObject::kAwaitsOrk2Object;
+    queuesOf(object).construction.add(&object);
+}
+
+void queueFrameScript(DisplayObject& clip) {
+    clip.timeline->state |= TimelineThread::kAwaitsScript;
+    queuesOf(clip).frameScripts.add(&clip);
+}
+
+void executeQueued(PlayerVmCore& core) {
+    if (core.player.paused || core.player.scriptDepth > 0) return;
+    Queues& queues = core.service<Queues>();
+    enterScripts(core, "[execute-queued]", nullptr, [&] {
+        ObjectList newRoots(core.gc);
+        if (core.stopScripts) {
+            queues.construction.clear();
+            return runFrameScripts(core, queues, newRoots);  // only lets their timelines go on
+        }
+        constructQueued(queues, newRoots, core.gc);
+        broadcast(core, Broadcast::kFrameConstructed);
+        runFrameScripts(core, queues, newRoots);
+        broadcast(core, Broadcast::kExitFrame);
+        for (DisplayObject* root : newRoots) {
+            if (root->timeline)
+                LoaderInfoObject::of(*root->timeline->movie)->firstFrameDone(*root->timeline->movie);
+        }
+    });
+}
+
+// --- What the stage reports
+
+// A constructor adds the frame scripts, and queues the one that is due itself.
+void frameEntered(TimelineThread& timeline) {
+    DisplayObject* clip = timeline.displayObject;
+    if (!clip) return;
+    if (const DisplayObjectObject* object = DisplayObjectObject::of(clip)) {
+        if (object->hasFrameScriptAtCurrentFrame()) queueFrameScript(*clip);
+    } else if (&timeline == timeline.movie && !clip->hasFlag(DisplayObject::kInitialized)) {
+        clip->flags |= DisplayObject::kInitialized;  // one try is enough
+        queueConstruction(*clip);
+    }
+}
+
+// Until then the parent's constructor sees to its children.
+void objectPlaced(DisplayObject& object) {
+    const DisplayObjectObject* parent = DisplayObjectObject::of(object.parent);
+    if (parent && parent->childrenConstructed) queueConstruction(object);
+}
+
+void announceAdded(DisplayObject& object) {
+    DisplayObjectObject* added = DisplayObjectObject::of(&object);
+    PlayerVmCore& core = PlayerVmCore::of(added->core());
+    dispatchEventOfType(*added, core.name<"added">(), Flow::kBubbles);
+    if (added->isOnStage()) dispatchEventToSubtree(*added, core.name<"addedToStage">());
+}
+
+void announceRemoved(DisplayObject& object) {
+    DisplayObjectObject* removed = DisplayObjectObject::of(&object);
+    PlayerVmCore& core = PlayerVmCore::of(removed->core());
+    dispatchEventOfType(*removed, core.name<"removed">(), Flow::kBubbles);
+    if (removed->isOnStage()) dispatchEventToSubtree(*removed, core.name<"removedFromStage">());
+}
+
+// The object lives until the collector comes. Unless scripts hold it, it must not be heard playing until
+// then.
+void removedByTimeline(DisplayObject& object) {
+    if (object.ork2Object()) {
+        announceRemoved(object);
+        if (DisplayObjectObject* parent = DisplayObjectObject::of(object.parent))
+            parent->clearParentReference(object);
+    }
+    if (isHeldByScripts(object)) return;
+    for (DisplayObject* o = &object; o; o = o->nextInTree(&object)) {
+        if (o->hasOwnTimeline()) o->timeline->stop();
+    }
+}
+
+}  // namespace ork2

@@ -1,0 +1,30 @@
+// The class of a placed object whose character is linked to none.
+#pragma once
+
+#include <optional>
+
+#include "api/display/movie_clip.natives.h"
+#include "api/display/ork1_movie.natives.h"
+#include "api/display/shape.natives.h"
+#include "display/display_object.h"
+#include "player/movie/character.h"
+
+namespace ork2 {
+
+inline std::optional<ApiClass> defaultClassOf(const DisplayObject& object) {
+    if (!object.isOrk2Content()) return ORK1MovieNatives::kClass;
+    switch (object.character->kind) {
+        case kShapeKind:
+            return ShapeNatives::kClass;
+        case kMorphShapeKind:
+            return MorphShapeNatives::kClass;
+        case kSpriteKind:
+        case kLoadedMovieKind:
+        case kStageKind:
+            return MovieClipNatives::kClass;
+        default:
+            return {};
+    }
+}
+
+}  // namespace ork2

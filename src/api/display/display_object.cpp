@@ -1,0 +1,173 @@
+// The script object's life, and its place in the tree.
+
+#include "api/display/display_object.natives.h"
+
+#include "api/display/construction.h"
+#include "api/display/loading/loader_info.h"
+#include "api/display/movie_clip.natives.h"
+#include "api/display/objects.h"
+#include "api/display/stage.h"
+#include "api/integration/enter.h"
+#include "api/integration/toplevel.h"
+#include "display/placement_record.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/object/ork1_string.h"
+#include "vm1/ork1_machine.h"
+#include "vm2/core/pool.h"
+
+namespace ork2 {
+namespace {
+
+String* nameOf(OrkCore& core, const DisplayObject& object) {
+    const Ork1Atom name = object.name.get().plain();
+    if (name.tag() != Ork1Atom::kName) return nullptr;
+    Ork1String* text = name.text();
+    return core.internChars({text->chars(), text->length()});
+}
+
+bool isRoot(const DisplayObject& object) {
+    const Character* character = object.character;
+    if (!character || !character->movie) return false;
+    if (character->kind == kPlacedBitmapKind) return character->movie->contentKind > MovieThread::kMovie;
+    return character->kind == kLoadedMovieKind || character->kind == kStageKind;
+}
+
+}  // namespace
+
+DisplayObjectObject::DisplayObjectObject(VTable* vtable, ScriptObject* prototype)
+    : EventDispatcherObject(vtable, prototype) {
+    nativeObject = takePendingDisplayObject(PlayerVmCore::of(core()));
+    placedByPlayer = nativeObject;
+    creatorContext = &PlayerToplevel::of(this).currentSecurityContext();
+    if (nativeObject) nativeObject->setOrk2Object(this);
+}
+
+void DisplayObjectObject::requirePlacedByPlayer() const {
+    if (placedByPlayer && traits()->pool->isBuiltin) return;
+    toplevel().throwArgumentError(ErrorId::kCannotInstantiate, traits()->name);
+}
+
+Character* DisplayObjectObject::linkedCharacter(CharacterKind kind) const {
+    return nativeObject ? nullptr
+                        : PlayerToplevel::of(this).codeContext().findCharacterForClass(traits(), kind);
+}
+
+void DisplayObjectObject::createNativeObject(Character* character) {
+    if (nativeObject) return;
+    PlayerToplevel& top = PlayerToplevel::of(this);
+    if (!character) character = top.currentMovie().emptySpriteCharacter();
+    if (!character) top.throwMemoryError();
+
+    PlacementRecord record;
+    record.flags = PlacementRecord::kCharacter | PlacementRecord::kByScript;
+    record.character = character;
+    record.depth = DisplayObject::kScriptListDepth;
+    record.ork2Object = this;
+    if (character->kind ==
+        kLoadedMovieKind) {  // a second instance of a movie; the character is the first one's
+        record.flags |= PlacementRecord::kOwnMovie;
+        record.character = new Character(character->movie, character->id, kLoadedMovieKind);
+        record.character->ownedByObject = true;
+    }
+    nativeObject = top.player().displayList.placeCharacter(nullptr, record);
+    if (!nativeObject) top.throwMemoryError();
+    if (!nativeObject->timeline) nativeObject->timeline = character->movie;  // keeps the character alive
+    if (timeline() && !top.vm().isA(atom(), MovieClipNatives::kClass)) timeline()->stop();
+}
+
+DisplayObjectObject* DisplayObjectObject::root() const {
+    const DisplayObject* object = nativeObject;
+    while (object && !isRoot(*object)) object = object->parent;
+    return of(object);
+}
+
+String* DisplayObjectObject::name() const {
+    return nativeObject ? nameOf(core(), *nativeObject) : nullptr;
+}
+
+TimelineThread* DisplayObjectObject::timeline() const {
+    const DisplayObject* object = nativeObject;
+    if (!object || !object->hasOwnTimeline()) return nullptr;
+    return object->isClip() || object->character->kind == kStageKind ? object->timeline.get() : nullptr;
+}
+
+void DisplayObjectObject::nameChild(const DisplayObject& child, Atom value) {
+    if (child.hasFlag(DisplayObject::kGeneratedName)) return;
+    if (String* name = nameOf(core(), child)) toplevel().setPublicProperty(atom(), name, value);
+}
+
+void DisplayObjectObject::clearParentReference(const DisplayObject& child) {
+    if (child.hasFlag(DisplayObject::kGeneratedName)) return;
+    enterScripts(PlayerVmCore::of(core()), nullptr, nullptr, [&] {
+        tryScript(core(), Catch::kSwallow, [&] {
+            String* name = nameOf(core(), child);
+            if (name && !toplevel().getPublicProperty(atom(), name).isNullOrUndefined())
+                nameChild(child, Atom::null());
+        });
+    });
+}
+
+uint64_t DisplayObjectObject::size() const {
+    return EventDispatcherObject::size() + (nativeObject ? sizeof(DisplayObject) : 0);
+}
+
+Ork1Atom toInstanceName(Player& player, const String* name) {
+    Ork1String* text =
+        Ork1String::fromUtf16Length(player, name->getData(), name->length(), player.movieVersion());
+    return player.ork1->toName(Ork1Atom::string(text));
+}
+
+// --- Natives
+
+using Natives = DisplayObjectNatives;
+
+String* Natives::get_name(NativeCall&, DisplayObjectObject* self) {
+    return self->name();
+}
+
+void Natives::set_name(NativeCall& call, DisplayObjectObject* self, String* value) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(value, "name");
+    if (self->placedByPlayer) top.throwIllegalOperationError(ErrorId::kTimelineObjectName);
+    if (self->nativeObject) self->nativeObject->name = toInstanceName(top.player(), value);
+}
+
+DisplayObjectContainerObject* Natives::get_parent(NativeCall& call, DisplayObjectObject* self) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    auto* parent =
+        DisplayObjectContainerObject::of(self->nativeObject ? self->nativeObject->parent.get() : nullptr);
+    if (!parent || parent == top.vm().stage) return parent;
+    SecurityContext& caller = top.currentSecurityContext();
+    if (caller.canAccess(parent->creatorContext)) return parent;
+    top.throwSecurityError(ErrorId::kSandboxAccess, "parent", urlOf(caller), urlOf(*parent->creatorContext));
+}
+
+// An object that has been handed to another site must not lead it to the movie around.
+DisplayObjectObject* Natives::get_root(NativeCall& call, DisplayObjectObject* self) {
+    DisplayObjectObject* root = self->root();
+    if (!root || root == self) return root;
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    SecurityContext& caller = top.currentSecurityContext();
+    if (caller.canAccess(root->creatorContext)) return root;
+    top.throwSecurityError(ErrorId::kSandboxAccess, "root", urlOf(caller), urlOf(*root->creatorContext));
+}
+
+StageObject* Natives::get_stage(NativeCall& call, DisplayObjectObject* self) {
+    return self->isOnStage() ? static_cast<StageObject*>(PlayerVmCore::of(call.core).stage) : nullptr;
+}
+
+LoaderInfoObject* Natives::get_loaderInfo(NativeCall&, DisplayObjectObject* self) {
+    const DisplayObjectObject* root = self->root();
+    return root ? LoaderInfoObject::of(*root->nativeObject->character->movie) : nullptr;
+}
+
+Atom Natives::get_accessibilityProperties(NativeCall&, DisplayObjectObject* self) {
+    return self->accessibilityProperties;
+}
+
+void Natives::set_accessibilityProperties(NativeCall&, DisplayObjectObject* self, Atom value) {
+    self->accessibilityProperties = value;
+}
+
+}  // namespace ork2

@@ -1,0 +1,353 @@
+#include "api/display/loading/loader.h"
+
+#include "api/display/loading/loader.natives.h"
+#include "api/display/loading/loader_info.h"
+#include "api/display/loading/loader_info.natives.h"
+#include "api/events/raise.h"
+#include "api/integration/enter.h"
+#include "api/integration/toplevel.h"
+#include "api/net/url_request.h"
+#include "api/system/application_domain.h"
+#include "api/utils/byte_array.h"
+#include "bitmap/cache/perspective_settings.h"
+#include "display/bitmap_cache.h"
+#include "display/placement_record.h"
+#include "foundation/strings/byte_text.h"
+#include "net/io/content_request.h"
+#include "net/io/request_headers.h"
+#include "player/calls/sound.h"
+#include "player/core/movie_targets.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+
+namespace ork2 {
+namespace {
+
+constexpr uint16_t kLoadedRootId = uint16_t(-3);
+
+// A load goes on though no script names its Loader.
+struct BusyLoaders : ApiService {
+    explicit BusyLoaders(PlayerVmCore& core) : ApiService(core), all(core.gc) {}
+
+    void remove(const LoaderObject* loader) {
+        const auto found = std::ranges::find_if(all, [&](const LoaderObject* one) { return one == loader; });
+        if (found != all.end()) all.removeAt(uint32_t(found - all.begin()));
+    }
+
+    CollectedList<Member<LoaderObject>> all;
+};
+
+class LoaderTarget final : public MovieTarget {
+  public:
+    // With `joinsDomain` the movie becomes the loader's own, so its site must allow that.
+    LoaderTarget(LoaderObject& loader, SecurityContext& caller, bool joinsDomain)
+        : MovieTarget(*loader.targetMovie->player, 0, &caller, joinsDomain),
+          loader_(loader),
+          target_(*loader.targetMovie) {}
+
+    void onRefused(Refusal) override {
+        const ErrorId why = sendsHeaders && !readsData ? ErrorId::kSandboxHeaders : ErrorId::kSandboxLoadData;
+        if (isWanted()) loader_.refuse(why, urlOf(*requester_), target_.initialUrl.text.text());
+    }
+    bool unload() override { return false; }
+
+    void onResponse() override {
+        MovieTarget::onResponse();
+        if (!isWanted()) return;
+        loader_.httpStatus = statusCode;
+        if (matchPrefixNoCase(headers.getValue("Content-Disposition").c_str(), "attachment")) {
+            loader_.refuse(ErrorId::kLoadedAttachment, url.text.text());
+        }
+    }
+    void onContentLength(int64_t length) override {
+        if (!announce()) return;
+        MovieTarget::onContentLength(length);
+        loader_.reportProgress();
+    }
+    bool onProgress(const uint8_t* data, uint32_t count) override {
+        if (!announce()) return false;
+        MovieTarget::onProgress(data, count);
+        if (count && isWanted()) loader_.reportProgress();
+        return isWanted();
+    }
+    void onEnd(bool success) override {
+        if (!isWanted()) return;
+        loader_.httpStatus = statusCode;
+        loader_.transferFailed = !success;
+        MovieTarget::onEnd(success);
+    }
+
+    bool sendsHeaders = false;
+
+  private:
+    MovieThread* openMovie() override { return isWanted() ? &target_ : nullptr; }
+    bool isWanted() const { return loader_.targetMovie == &target_; }
+
+    // "open" waits for the first sign of the file: one that is not there sends none.
+    bool announce() {
+        if (isWanted() && !std::exchange(announced_, true)) {
+            PlayerVmCore& core = PlayerVmCore::of(player_);
+            const PseudoFrame frame(core, "[openEvent]");
+            dispatchEventOfType(*loader_.contentLoaderInfo, core.name<"open">());
+        }
+        return isWanted();
+    }
+
+    LoaderObject& loader_;
+    MovieThread& target_;
+    bool announced_ = false;
+};
+
+void stopMovie(PlayerVmCore& core, MovieThread& movie) {
+    core.player.stopMovieActivity(&movie);
+    sound_calls::stopSoundsOfMovie(movie);
+    if (PlayerCodeContext* context = PlayerCodeContext::ifMade(movie)) context->unbindCharacters();
+    static_cast<DisplayObjectObject*>(core.stage)->removeListenersOfMovie(&movie);
+}
+
+// Objects that it has borrowed from the movie that unloads it stand still too, but that movie goes on.
+void stopContent(PlayerVmCore& core, DisplayObject& root, const MovieThread& caller) {
+    for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
+        object->freeRenderCache();
+        if (object->ext->bitmapCache) object->ext->bitmapCache->releaseSurfaces();
+        if (!object->hasOwnTimeline()) continue;
+        TimelineThread& timeline = *object->timeline;
+        timeline.stop();
+        sound_calls::timelineGone(timeline);
+        if (&timeline == timeline.movie && &timeline != &caller) stopMovie(core, *timeline.movie);
+    }
+}
+
+}  // namespace
+
+LoaderObject::LoaderObject(VTable* vtable, ScriptObject* prototype)
+    : DisplayObjectContainerObject(vtable, prototype) {
+    createNativeObject(nullptr);
+    captureCreationStack();
+    contentLoaderInfo =
+        PlayerToplevel::of(this).constructInternal<LoaderInfoObject>(LoaderInfoNatives::kClass);
+    contentLoaderInfo->loader = this;
+}
+
+LoaderObject::~LoaderObject() = default;
+
+MovieThread& LoaderObject::beginLoad(const Url& url, ApplicationDomainObject& domain, double deblocking) {
+    abandonLoad();
+    PlayerToplevel& top = PlayerToplevel::of(this);
+    MovieThread* movie = MovieThread::create(&top.player());
+    if (!movie) top.throwMemoryError();
+    movie->url = movie->initialUrl = url;
+    movie->loaderUrl = creatorContext->url();
+    movie->parentMovie = &top.currentMovie();
+    movie->loaderInfo = contentLoaderInfo;
+    movie->deblocking = uint16_t(deblocking > 0 ? std::min(deblocking * 256, double{UINT16_MAX}) : 0);
+    movie->startsWithStep = true;
+
+    PlacementRecord record;
+    record.flags = PlacementRecord::kCharacter;
+    record.character = new Character(movie, kLoadedRootId, kLoadedMovieKind);
+    record.character->ownedByObject = true;
+    record.levelRoot = true;
+    if (!top.player().displayList.placeCharacter(nullptr, record)) top.throwMemoryError();
+    movie->lendTo(&top.currentSecurityContext());
+
+    targetMovie = contentLoaderInfo->movie = movie;
+    applicationDomain_ = contentLoaderInfo->applicationDomain = &domain;
+    httpStatus = 0;
+    transferFailed = false;
+    top.vm().service<BusyLoaders>().all.add(this);
+    return *movie;
+}
+
+// What has started plays on with the frames it has; what has not never will.
+void LoaderObject::abandonLoad() {
+    MovieThread* movie = targetMovie;
+    if (!movie) return;
+    targetMovie = nullptr;
+    movie->player->displayList.loadingMovies.remove(movie);
+    PlayerVmCore::of(core()).service<BusyLoaders>().remove(this);
+}
+
+// Code of another site never joins the domain that was asked for. It goes where that site's movies live.
+void LoaderObject::bindApplicationDomain() {
+    MovieThread& movie = *targetMovie;
+    SecurityContext& rights = *movie.securityContext;
+    const bool hasCode = movie.contentKind == MovieThread::kMovie;
+    if (!hasCode || rights.exactRecord == movie.parentMovie->securityContext->exactRecord) {
+        if (hasCode && !applicationDomain_->securityContext) applicationDomain_->securityContext = &rights;
+        PlayerCodeContext::make(movie, applicationDomain_->domainEnv);
+    } else if (PlayerCodeContext* own = PlayerCodeContext::of(movie)) {
+        enterScripts(PlayerVmCore::of(core()), nullptr, own, [&] {
+            applicationDomain_ = ApplicationDomainObject::of(own->toplevel(), *own);
+            contentLoaderInfo->applicationDomain = applicationDomain_;
+        });
+    }
+}
+
+void LoaderObject::reportProgress() {
+    PlayerVmCore& vm = PlayerVmCore::of(core());
+    const PseudoFrame frame(vm, "[progressEvent]");
+    dispatchProgressEvent(*contentLoaderInfo, vm.name<"progress">(), targetMovie->bytesReceived,
+                          targetMovie->totalBytes);
+}
+
+// --- The content
+
+void LoaderObject::attachContent(DisplayObjectObject& loaded) {
+    const MovieThread* movie = targetMovie;
+    removeContent(Stop::kNo);
+    if (targetMovie != movie) return;
+    content = &loaded;
+    if (PerspectiveSettings* settings = loaded.nativeObject->ext->perspective.get()) {
+        settings->center = {float(twipsToPixels(movie->frameRect.width()) / 2),
+                            float(twipsToPixels(movie->frameRect.height()) / 2)};
+    }
+    if (nativeObject && !loaded.isOnStage()) addChildAt(&loaded);
+}
+
+void LoaderObject::removeContent(Stop stop) {
+    DisplayObjectObject* old = content;
+    if (!old) return;
+    PlayerToplevel& top = PlayerToplevel::of(this);
+    content = nullptr;
+    dispatchEventOfType(*contentLoaderInfo, top.vm().name<"unload">());
+    DisplayObject* shown = old->nativeObject;
+    if (!shown) return;
+    if (stop == Stop::kYes) stopContent(top.vm(), *shown, top.currentMovie());
+    if (!nativeObject || shown->parent != nativeObject) return;
+    removeChild(old);
+    // The first machine's clips do not wait for the collector: their timers would keep them playing.
+    if (!shown->isOrk2Content() && !shown->parent) {
+        Member<DisplayObject> alone = shown;
+        top.player().displayList.removeNow(&alone);
+    }
+}
+
+// --- The end of a load
+
+void LoaderObject::finish() {
+    abandonLoad();
+    if (httpStatus) dispatchHTTPStatusEvent(*contentLoaderInfo, httpStatus);
+}
+
+void LoaderObject::fail() {
+    const MovieThread& movie = *targetMovie;
+    const ErrorId why = !transferFailed       ? ErrorId::kUnknownFileType
+                        : movie.bytesReceived ? ErrorId::kLoadNeverCompleted
+                                              : ErrorId::kUrlNotFound;
+    finish();
+    const bool hasUrl = movie.rights != MovieThread::Rights::kFromBytes;
+    dispatchIOErrorEvent(*contentLoaderInfo, why, hasUrl ? movie.initialUrl.text.text() : nullptr);
+}
+
+void LoaderObject::refuse(ErrorId why, const char* first, const char* second) {
+    finish();
+    dispatchSecurityErrorEvent(*contentLoaderInfo, why, first, second ? second : "");
+}
+
+// --- Natives
+
+namespace {
+
+using Natives = LoaderNatives;
+
+void dropOldContent(LoaderObject& loader, LoaderObject::Stop stop = LoaderObject::Stop::kNo) {
+    loader.contentLoaderInfo->reset();
+    loader.removeContent(stop);
+}
+
+}  // namespace
+
+DisplayObjectObject* Natives::get_content(NativeCall& call, LoaderObject* self) {
+    DisplayObjectObject* content = self->content;
+    return content && PlayerToplevel::of(call).checkAccess(content->creatorContext, "Loader.content")
+               ? content
+               : nullptr;
+}
+
+LoaderInfoObject* Natives::get_contentLoaderInfo(NativeCall&, LoaderObject* self) {
+    return self->contentLoaderInfo;
+}
+
+double Natives::deblockingOf(NativeCall& call, ClassClosure*, ScriptObject* context) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    if (top.currentSecurityContext().version < 10 ||
+        !top.vm().isA(context->atom(), JPEGLoaderContextNatives::kClass)) {
+        return 0;
+    }
+    return call.core.number(top.getPublicProperty(context->atom(), top.vm().name<"deblockingFilter">()));
+}
+
+void Natives::_load(NativeCall& call, LoaderObject* self, URLRequestObject* request, bool checkPolicyFile,
+                    ApplicationDomainObject* applicationDomain, SecurityDomainObject* securityDomain,
+                    double deblocking) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(request, "request");
+    request->refuseDigest();
+    dropOldContent(*self);
+    self->abandonLoad();
+
+    SecurityContext& caller = top.currentSecurityContext();
+    Unwound<std::unique_ptr<UrlRequest>> made(request->makeRequest(NavigationKind::kMovie, "Loader.load"));
+    UrlRequest& sent = **made;
+    if (applicationDomain->domainRecord != caller.domainRecord()) {
+        top.throwSecurityError(ErrorId::kApplicationDomainDisallowed);
+    }
+    if (securityDomain && caller.sandboxType() != DomainRecord::kRemote) {
+        top.throwSecurityError(ErrorId::kSandboxLocalSecurityDomain, urlOf(caller), sent.url.text());
+    }
+    if (securityDomain && securityDomain->record != caller.domainRecord()) {
+        top.throwSecurityError(ErrorId::kSecurityDomainDisallowed);
+    }
+
+    Unwound<Url> url(top.player().resolveMovieUrl(sent.url.text()));
+    MovieThread& movie = self->beginLoad(*url, *applicationDomain, deblocking);
+    if (securityDomain) movie.rights = MovieThread::Rights::kImported;
+    auto target = std::make_unique<LoaderTarget>(*self, caller, securityDomain);
+    target->sendsHeaders = needsServersPermission(sent);
+    sent.loadTarget = std::move(target);
+    submitContentRequest(top.player(), std::move(*made), checkPolicyFile);
+}
+
+void Natives::_loadBytes(NativeCall& call, LoaderObject* self, ByteArrayObject* bytes, bool checkPolicyFile,
+                         ApplicationDomainObject* applicationDomain, SecurityDomainObject* securityDomain,
+                         double deblocking) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(bytes, "bytes");
+    dropOldContent(*self);
+    if (bytes->bytes().empty()) top.throwArgumentError(ErrorId::kLoadBytesEmpty);
+    if (securityDomain)
+        top.throwIllegalOperationError(ErrorId::kParameterMustBeNull, "LoaderContext.securityDomain");
+    if (checkPolicyFile)
+        top.throwIllegalOperationError(ErrorId::kParameterMustBeFalse, "LoaderContext.checkPolicyFile");
+    const SecurityContext& caller = top.currentSecurityContext();
+    const SecurityContext* owner = applicationDomain->securityContext;
+    if ((owner ? owner->domainRecord() : applicationDomain->domainRecord.get()) != caller.domainRecord()) {
+        top.throwSecurityError(ErrorId::kApplicationDomainDisallowed);
+    }
+
+    // A copy: the listeners of "progress" may change the array.
+    Unwound<std::vector<uint8_t>> file(bytes->bytes().begin(), bytes->bytes().end());
+    MovieThread& movie = self->beginLoad(caller.url(), *applicationDomain, deblocking);
+    movie.rights = MovieThread::Rights::kFromBytes;
+    movie.setTotalBytes(int32_t(file->size()));
+    self->reportProgress();
+    if (self->targetMovie != &movie) return;
+    movie.pushData(file->data(), uint32_t(file->size()));
+    movie.loadComplete(true);
+    self->reportProgress();
+}
+
+void Natives::close(NativeCall& call, LoaderObject* self) {
+    if (!self->targetMovie || self->targetMovie->hasEnded())
+        PlayerToplevel::of(call).throwIOError(ErrorId::kStreamNotOpen);
+    self->abandonLoad();
+}
+
+// A load that runs goes on.
+void Natives::_unload(NativeCall& call, LoaderObject* self, bool stop, bool gc) {
+    dropOldContent(*self, stop ? LoaderObject::Stop::kYes : LoaderObject::Stop::kNo);
+    if (gc) PlayerVmCore::of(call.core).player.collectionRequested = true;
+}
+
+}  // namespace ork2

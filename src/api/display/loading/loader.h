@@ -1,0 +1,48 @@
+// A container that loads a movie or an image and shows it.
+//
+// What arrives goes into a movie whose root has no parent at first. That movie starts with a play step, never
+// inside the call that loads it; its root becomes the content once it is constructed. Every event may begin
+// another load, so after each the Loader asks whether `targetMovie` is still the same.
+#pragma once
+
+#include "api/display/objects.h"
+
+class MovieThread;
+
+namespace ork2 {
+
+class ApplicationDomainObject;
+class LoaderInfoObject;
+
+class LoaderObject final : public DisplayObjectContainerObject {
+  public:
+    LoaderObject(VTable* vtable, ScriptObject* prototype);
+    ~LoaderObject() override;
+
+    // Gives up the load that runs. The movie has the caller's rights until its header has arrived.
+    MovieThread& beginLoad(const Url& url, ApplicationDomainObject& domain, double deblocking);
+    void abandonLoad();
+    void bindApplicationDomain();  // when the header has arrived
+    void reportProgress();
+
+    void attachContent(DisplayObjectObject& loaded);
+    enum class Stop { kNo, kYes };
+    void removeContent(Stop stop);
+
+    // Each ends the load and sends "httpStatus", if one is known.
+    void finish();
+    void fail();
+    void refuse(ErrorId why, const char* first, const char* second = nullptr);
+
+    Member<LoaderInfoObject> contentLoaderInfo;
+    Member<DisplayObjectObject> content;
+    Member<MovieThread> targetMovie;  // of the load that runs, or null
+    int32_t httpStatus = 0;           // 0: none
+    bool transferFailed = false;
+    void (*onInit)(LoaderObject&) = nullptr;  // for a text that shows the content between its words
+
+  private:
+    Member<ApplicationDomainObject> applicationDomain_;
+};
+
+}  // namespace ork2

@@ -1,0 +1,284 @@
+#include "api/display/loading/loader_info.h"
+
+#include "api/display/loading/loader.h"
+#include "api/display/loading/loader_info.natives.h"
+#include "api/events/broadcasts.h"
+#include "api/events/dispatcher.natives.h"
+#include "api/events/raise.h"
+#include "api/integration/enter.h"
+#include "api/integration/toplevel.h"
+#include "api/system/application_domain.h"
+#include "api/utils/byte_array.h"
+#include "foundation/strings/url_text.h"
+#include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
+
+namespace ork2 {
+
+LoaderInfoObject::LoaderInfoObject(VTable* vtable, ScriptObject* prototype)
+    : EventDispatcherObject(vtable, prototype) {
+    PlayerToplevel& top = PlayerToplevel::of(this);
+    top.requireInternalConstruction(traits());
+    sharedEvents = top.construct<EventDispatcherObject>(EventDispatcherNatives::kClass);
+}
+
+LoaderInfoObject::~LoaderInfoObject() = default;
+
+LoaderInfoObject* LoaderInfoObject::ifMade(const MovieThread& movie) {
+    return static_cast<LoaderInfoObject*>(movie.loaderInfo.get());
+}
+
+LoaderInfoObject* LoaderInfoObject::of(MovieThread& movie) {
+    if (LoaderInfoObject* known = ifMade(movie)) return known;
+    PlayerCodeContext& context = *PlayerCodeContext::ifMade(movie);
+    const PseudoFrame frame(context.toplevel().core(), nullptr, &context);
+    auto* info = context.toplevel().constructInternal<LoaderInfoObject>(LoaderInfoNatives::kClass);
+    info->movie = &movie;
+    info->applicationDomain = ApplicationDomainObject::of(context.toplevel(), context);
+    movie.loaderInfo = info;
+    return info;
+}
+
+void LoaderInfoObject::reset() {
+    movie = nullptr;
+    applicationDomain = nullptr;
+    ready = completeIsDue_ = false;
+    width = height = 0;
+}
+
+DisplayObjectObject* LoaderInfoObject::content() const {
+    return loader ? loader->content.get() : DisplayObjectObject::of(movie->displayObject);
+}
+
+SecurityContext* LoaderInfoObject::loaderContext() const {
+    return loader ? loader->creatorContext : movie->securityContext;
+}
+
+SecurityContext* LoaderInfoObject::contentContext() const {
+    if (!loader) return movie->securityContext;
+    return loader->content ? loader->content->creatorContext.get() : nullptr;
+}
+
+// --- The load
+
+bool LoaderInfoObject::isCurrent(const MovieThread& from) const {
+    return !loader || loader->targetMovie == &from;
+}
+
+void LoaderInfoObject::opened(MovieThread& from) {
+    if (loader && isCurrent(from)) loader->bindApplicationDomain();
+}
+
+// A Loader tells of its own progress, also before there is a movie.
+void LoaderInfoObject::dataArrived(MovieThread& from) {
+    if (loader || std::exchange(bytesReported_, from.bytesReceived) == from.bytesReceived) return;
+    dispatchProgressEvent(*this, PlayerVmCore::of(core()).name<"progress">(), from.bytesReceived,
+                          from.totalBytes);
+}
+
+void LoaderInfoObject::rootConstructed(DisplayObjectObject& root) {
+    MovieThread& from = *root.nativeObject->timeline->movie;
+    if (!loader || !isCurrent(from)) return;
+    // An image is shown by a movie that the player has made up; scripts get only the picture.
+    DisplayObjectObject* picture = from.contentKind > MovieThread::kMovie
+                                       ? DisplayObjectObject::of(root.nativeObject->firstChild)
+                                       : nullptr;
+    loader->attachContent(picture ? *picture : root);
+}
+
+void LoaderInfoObject::firstFrameDone(MovieThread& from) {
+    if (!isCurrent(from)) return;
+    movie = &from;
+    ready = true;
+    width = from.frameRect.xmax / kTwipsPerPixel;
+    height = from.frameRect.ymax / kTwipsPerPixel;
+    dispatchEventOfType(*this, PlayerVmCore::of(core()).name<"init">());
+    if (loader && loader->onInit) loader->onInit(*loader);
+    if (isCurrent(from) && completeIsDue_) complete();
+}
+
+void LoaderInfoObject::dataEnded(MovieThread& from) {
+    if (!isCurrent(from)) return;
+    if (from.hasFailed() || !from.framesLoaded()) {
+        if (loader) return loader->fail();
+        dispatchIOErrorEvent(*this, ErrorId::kLoadNeverCompleted, nullptr);
+    } else if (ready) {
+        complete();
+    } else {
+        completeIsDue_ = true;
+    }
+}
+
+void LoaderInfoObject::complete() {
+    completeIsDue_ = false;
+    if (loader) loader->finish();
+    PlayerVmCore& vm = PlayerVmCore::of(core());
+    dispatchEventOfType(*this, vm.name<"complete">());
+    broadcast(vm, Broadcast::kAllComplete, this);
+}
+
+// --- Natives
+
+namespace {
+
+using Natives = LoaderInfoNatives;
+
+String* urlText(NativeCall& call, const SecurityContext* context) {
+    return context ? call.core.newString(context->urlRecord().text.text()) : nullptr;
+}
+
+void checkReady(const LoaderInfoObject& info) {
+    if (!info.ready) info.toplevel().throwError(ErrorId::kNotSufficientlyLoaded);
+}
+
+const MovieThread& checkMovieInfo(const LoaderInfoObject& info) {
+    checkReady(info);
+    if (info.movie->contentKind != MovieThread::kMovie)
+        info.toplevel().throwError(ErrorId::kLoadedIsNotMovie);
+    return *info.movie;
+}
+
+// Up to version 9 the two sides of a load cannot be asked for before "init".
+bool mayHaveSide(NativeCall& call, const LoaderInfoObject& info, SecurityContext* owner,
+                 const char* operation) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    if (top.player().movieVersion() <= 9) checkReady(info);
+    return top.checkAccess(owner, operation);
+}
+
+// Members of the first machine's movies cannot be reached, whatever they allow.
+bool hasReachableContent(const LoaderInfoObject& info) {
+    const SecurityContext* content = info.contentContext();
+    return content && (content->usesOrk2 || content->dataOnly);
+}
+
+String* decoded(OrkCore& core, const char*& position, const char* ends) {
+    Unwound<CharBuffer> text;
+    while (*position && !std::strchr(ends, *position))
+        position = urlDecodeStep(position, &*text, {.movieVersion = 9});
+    return core.newString(text->text());
+}
+
+}  // namespace
+
+LoaderInfoObject* Natives::getLoaderInfoByDefinition(NativeCall& call, ClassClosure*, Atom object) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    if (!object.isObject()) top.throwArgumentError(ErrorId::kInvalidArgument, "object");
+    const SecurityContext& caller = top.currentSecurityContext();
+    if (caller.sandboxType() != DomainRecord::kLocalTrusted) {
+        top.throwSecurityError(ErrorId::kSandboxApplicationDomain, urlOf(caller), urlOf(caller));
+    }
+    return LoaderInfoObject::of(*PlayerToplevel::of(object.object()).firstMovie);
+}
+
+String* Natives::get_loaderURL(NativeCall& call, LoaderInfoObject* self) {
+    return urlText(call, self->loaderContext());
+}
+
+String* Natives::get_url(NativeCall& call, LoaderInfoObject* self) {
+    return urlText(call, self->contentContext());
+}
+
+uint32_t Natives::get_bytesLoaded(NativeCall&, LoaderInfoObject* self) {
+    return self->movie ? self->movie->bytesReceived : 0;
+}
+
+uint32_t Natives::get_bytesTotal(NativeCall&, LoaderInfoObject* self) {
+    return self->movie ? uint32_t(std::max(self->movie->totalBytes, 0)) : 0;
+}
+
+ByteArrayObject* Natives::get_bytes(NativeCall& call, LoaderInfoObject* self) {
+    if (!self->movie) return nullptr;
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    const MovieThread& movie = *self->movie;
+    if (!movie.headerRead()) return ByteArrayObject::make(top, {});  // whose they are is not known yet
+    if (!top.checkAccess(movie.securityContext, "LoaderInfo.bytes")) return nullptr;
+    return ByteArrayObject::make(top, {movie.bytes->data(), movie.bytes->size()});
+}
+
+Atom Natives::get_parameters(NativeCall& call, LoaderInfoObject* self) {
+    ScriptObject* parameters = call.toplevel().newObject();
+    const char* position = self->movie ? std::strchr(self->movie->url.text.text(), '?') : nullptr;
+    while (position && *position && *position != '#') {
+        String* name = decoded(call.core, ++position, "=&#");
+        String* value = *position == '=' ? decoded(call.core, ++position, "&#") : call.core.names.empty;
+        if (!name->empty()) parameters->setAtomProperty(name->atom(), value->atom());
+    }
+    return parameters->atom();
+}
+
+EventDispatcherObject* Natives::get_sharedEvents(NativeCall&, LoaderInfoObject* self) {
+    return self->sharedEvents;
+}
+
+ApplicationDomainObject* Natives::get_applicationDomain(NativeCall& call, LoaderInfoObject* self) {
+    ApplicationDomainObject* domain = self->applicationDomain;
+    if (!domain || !domain->securityContext) return nullptr;
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    SecurityContext& caller = top.currentSecurityContext();
+    if (caller.canAccess(domain->securityContext)) return domain;
+    top.throwSecurityError(ErrorId::kSandboxApplicationDomain, urlOf(caller),
+                           urlOf(*domain->securityContext));
+}
+
+LoaderObject* Natives::get_loader(NativeCall& call, LoaderInfoObject* self) {
+    return mayHaveSide(call, *self, self->loaderContext(), "LoaderInfo.loader") ? self->loader.get()
+                                                                                : nullptr;
+}
+
+DisplayObjectObject* Natives::get_content(NativeCall& call, LoaderInfoObject* self) {
+    return mayHaveSide(call, *self, self->contentContext(), "LoaderInfo.content") ? self->content() : nullptr;
+}
+
+String* Natives::get_contentType(NativeCall& call, LoaderInfoObject* self) {
+    static constexpr Choice<MovieThread::ContentKind> kTypes[] = {
+        {"application/x-trevalent-zindo", MovieThread::kMovie},
+        {"image/jpeg", MovieThread::kJpeg},
+        {"image/png", MovieThread::kPng},
+        {"image/gif", MovieThread::kGif}};
+    return self->ready ? PlayerToplevel::of(call).enumName(kTypes, "contentType", self->movie->contentKind)
+                       : nullptr;
+}
+
+int32_t Natives::get_width(NativeCall&, LoaderInfoObject* self) {
+    checkReady(*self);
+    return self->width;
+}
+
+int32_t Natives::get_height(NativeCall&, LoaderInfoObject* self) {
+    checkReady(*self);
+    return self->height;
+}
+
+uint32_t Natives::get_zmvVersion(NativeCall&, LoaderInfoObject* self) {
+    return checkMovieInfo(*self).version;
+}
+
+uint32_t Natives::get_ondrelVersion(NativeCall&, LoaderInfoObject* self) {
+    return checkMovieInfo(*self).usesOrk2() ? 3 : 2;
+}
+
+double Natives::get_frameRate(NativeCall&, LoaderInfoObject* self) {
+    return checkMovieInfo(*self).frameRate;
+}
+
+bool Natives::get_childAllowsParent(NativeCall& call, LoaderInfoObject* self) {
+    checkReady(*self);
+    if (!hasReachableContent(*self)) return false;
+    const ScopedSecurityWarnings quiet(PlayerVmCore::of(call.core).player, false);
+    return self->loaderContext()->checkAccess(self->contentContext()) == AccessStatus::kAllowed;
+}
+
+bool Natives::get_parentAllowsChild(NativeCall& call, LoaderInfoObject* self) {
+    checkReady(*self);
+    const ScopedSecurityWarnings quiet(PlayerVmCore::of(call.core).player, false);
+    return hasReachableContent(*self) && self->contentContext()->canAccess(self->loaderContext());
+}
+
+bool Natives::get_sameDomain(NativeCall&, LoaderInfoObject* self) {
+    checkReady(*self);
+    return self->contentContext() &&
+           self->contentContext()->domainRecord() == self->loaderContext()->domainRecord();
+}
+
+}  // namespace ork2

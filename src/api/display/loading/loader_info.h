@@ -1,0 +1,57 @@
+// What scripts know of a loaded movie or image, and where the events of its load go.
+//
+// A Loader has one for all its loads; any other movie gets one of its own. A movie that has been unloaded
+// still names its Loader's, which has forgotten it, so everything that a movie reports names the movie.
+#pragma once
+
+#include "api/events/dispatcher.h"
+
+class MovieThread;
+class SecurityContext;
+
+namespace ork2 {
+
+class ApplicationDomainObject;
+class DisplayObjectObject;
+class LoaderObject;
+
+class LoaderInfoObject final : public EventDispatcherObject {
+  public:
+    LoaderInfoObject(VTable* vtable, ScriptObject* prototype);
+    ~LoaderInfoObject() override;
+
+    static LoaderInfoObject* of(
+        MovieThread& movie);  // of the second machine, or loaded by a Loader; may throw
+    static LoaderInfoObject* ifMade(const MovieThread& movie);
+
+    void reset();  // for the next load
+
+    // --- From the movie, in this order; but its data may end at any time
+
+    void opened(MovieThread& from);  // it has its header and its own rights
+    void dataArrived(MovieThread& from);
+    void rootConstructed(DisplayObjectObject& root);
+    void firstFrameDone(MovieThread& from);
+    void dataEnded(MovieThread& from);
+
+    DisplayObjectObject* content() const;
+    SecurityContext* loaderContext() const;
+    SecurityContext* contentContext() const;  // null while a Loader has no content
+
+    Member<MovieThread> movie;
+    Member<LoaderObject> loader;
+    Member<ApplicationDomainObject> applicationDomain;
+    Member<EventDispatcherObject> sharedEvents;
+    bool ready = false;  // "init" has been sent
+    int32_t width = 0, height = 0;
+
+  private:
+    bool hidesForeignListeners() const override { return true; }
+    bool isCurrent(const MovieThread& from) const;
+    void complete();
+
+    bool completeIsDue_ = false;
+    uint32_t bytesReported_ = 0;
+};
+
+}  // namespace ork2

@@ -1,0 +1,158 @@
+// How a display object is drawn.
+
+#include <cmath>
+
+#include "api/display/display_object.natives.h"
+#include "api/display/objects.h"
+#include "api/geom/values.h"
+#include "api/integration/toplevel.h"
+#include "display/bitmap_cache.h"
+#include "foundation/numbers.h"
+#include "player/core/player.h"
+#include "vm1/clip_properties.h"
+#include "vm1/ork1_machine.h"
+
+namespace ork2 {
+namespace {
+
+using Natives = DisplayObjectNatives;
+
+constexpr uint32_t kOpaque = 0xFF000000;
+
+void changedByScript(DisplayObject& object) {
+    object.flags |= DisplayObject::kScriptControlled;
+    object.invalidate();
+}
+
+// Null unless the object has a cache with that use.
+const BitmapCache::State* stateWith(const DisplayObject* object, uint32_t uses) {
+    const BitmapCache* cache = object ? object->ext->bitmapCache : nullptr;
+    return cache && (cache->state.uses & uses) ? &cache->state : nullptr;
+}
+
+BitmapCache* cacheToChange(DisplayObject* object) {
+    BitmapCache* cache = object ? BitmapCache::ensure(*object) : nullptr;
+    if (cache) cache->contentStale = true;
+    return cache;
+}
+
+}  // namespace
+
+bool Natives::get_visible(NativeCall&, DisplayObjectObject* self) {
+    return self->nativeObject && self->nativeObject->hasFlag(DisplayObject::kVisible);
+}
+
+void Natives::set_visible(NativeCall& call, DisplayObjectObject* self, bool value) {
+    PlayerVmCore::of(call.core).player.ork1->setClipProperty(self->nativeObject, kVisible, value);
+}
+
+double Natives::get_alpha(NativeCall& call, DisplayObjectObject* self) {
+    return PlayerVmCore::of(call.core).player.ork1->getClipPropertyNumber(self->nativeObject, kAlpha) / 100;
+}
+
+void Natives::set_alpha(NativeCall& call, DisplayObjectObject* self, double value) {
+    PlayerVmCore::of(call.core).player.ork1->setClipProperty(self->nativeObject, kAlpha, value * 100);
+}
+
+DisplayObjectObject* Natives::get_mask(NativeCall&, DisplayObjectObject* self) {
+    const DisplayObject* object = self->nativeObject;
+    return object && !object->hasFlag(DisplayObject::kIsMask) ? DisplayObjectObject::of(object->ext->maskLink)
+                                                              : nullptr;
+}
+
+void Natives::set_mask(NativeCall&, DisplayObjectObject* self, DisplayObjectObject* value) {
+    if (self->nativeObject) self->nativeObject->setMask(value ? value->nativeObject.get() : nullptr);
+}
+
+String* Natives::get_blendMode(NativeCall& call, DisplayObjectObject* self) {
+    return self->nativeObject ? PlayerToplevel::of(call).blendModeName(self->nativeObject->ext->blendMode)
+                              : nullptr;
+}
+
+void Natives::set_blendMode(NativeCall& call, DisplayObjectObject* self, String* value) {
+    const uint8_t mode = PlayerToplevel::of(call).blendModeIndex(value);
+    DisplayObject* object = self->nativeObject;
+    if (!object) return;
+    object->flags |= DisplayObject::kScriptControlled;
+    if (mode == object->ext->blendMode) return;
+    object->setBlendMode(mode);
+    object->invalidate();
+}
+
+bool Natives::get_cacheAsBitmap(NativeCall&, DisplayObjectObject* self) {
+    return stateWith(self->nativeObject, BitmapCache::kCacheAsBitmap | BitmapCache::kFilters);
+}
+
+void Natives::set_cacheAsBitmap(NativeCall&, DisplayObjectObject* self, bool value) {
+    if (value == bool(stateWith(self->nativeObject, BitmapCache::kCacheAsBitmap))) return;
+    BitmapCache* cache = cacheToChange(self->nativeObject);
+    if (!cache) return;
+    cache->state.setUse(BitmapCache::kCacheAsBitmap, value);
+    self->nativeObject->invalidate();
+}
+
+Atom Natives::get_opaqueBackground(NativeCall& call, DisplayObjectObject* self) {
+    const BitmapCache::State* state = stateWith(self->nativeObject, BitmapCache::kOpaqueBackground);
+    return state ? call.core.uintToAtom(state->background & ~kOpaque) : Atom::null();
+}
+
+void Natives::set_opaqueBackground(NativeCall& call, DisplayObjectObject* self, Atom value) {
+    const uint32_t color = call.core.toUint32(value);
+    BitmapCache* cache = cacheToChange(self->nativeObject);
+    if (!cache) return;
+    cache->state.setUse(BitmapCache::kOpaqueBackground, !value.isNullOrUndefined());
+    cache->state.background = kOpaque | color;
+    changedByScript(*self->nativeObject);
+}
+
+ScriptObject* Natives::get_scrollRect(NativeCall& call, DisplayObjectObject* self) {
+    const BitmapCache::State* state = stateWith(self->nativeObject, BitmapCache::kScrollRect);
+    if (!state) return nullptr;
+    return newRectangle(PlayerToplevel::of(call), state->scrollX / kTwipsPerPixel,
+                        state->scrollY / kTwipsPerPixel, state->scrollWidth / kTwipsPerPixel,
+                        state->scrollHeight / kTwipsPerPixel);
+}
+
+void Natives::set_scrollRect(NativeCall&, DisplayObjectObject* self, ScriptObject* value) {
+    BitmapCache* cache = cacheToChange(self->nativeObject);
+    if (!cache) return;
+    cache->state.setUse(BitmapCache::kScrollRect, value);
+    if (value) {
+        const Rect pixels = toIntRect(value);
+        cache->state.scrollX = pixelsToTwips(pixels.xmin);
+        cache->state.scrollY = pixelsToTwips(pixels.ymin);
+        cache->state.scrollWidth = pixelsToTwips(double(pixels.xmax) - pixels.xmin);
+        cache->state.scrollHeight = pixelsToTwips(double(pixels.ymax) - pixels.ymin);
+    }
+    changedByScript(*self->nativeObject);
+}
+
+ScriptObject* Natives::get_scale9Grid(NativeCall& call, DisplayObjectObject* self) {
+    if (!self->nativeObject || self->nativeObject->ext->scale9Grid.isEmpty()) return nullptr;
+    const Rect grid = self->nativeObject->ext->scale9Grid;
+    return newRectangle(PlayerToplevel::of(call), grid.xmin / kTwipsPerPixel, grid.ymin / kTwipsPerPixel,
+                        grid.width() / kTwipsPerPixel, grid.height() / kTwipsPerPixel);
+}
+
+// A grid that cannot be laid out is stored all the same.
+void Natives::set_scale9Grid(NativeCall& call, DisplayObjectObject* self, ScriptObject* value) {
+    DisplayObject* object = self->nativeObject;
+    if (!object) return;
+    Rect grid;
+    if (value) {
+        const auto twips = [](double pixels) {
+            return pixelsToTwips(pixels + std::copysign(0.5 / kTwipsPerPixel, pixels));
+        };
+        const RectangleValue pixels = readRectangle(value);
+        grid = {twips(pixels.x), twips(pixels.x + pixels.width), twips(pixels.y),
+                twips(pixels.y + pixels.height)};
+    }
+    object->setScale9Grid(grid);
+    changedByScript(*object);
+    Matrix inverse;
+    if (value && (grid.xmax <= grid.xmin || grid.ymax <= grid.ymin || !object->matrix.invert(&inverse))) {
+        call.toplevel().throwArgumentError(ErrorId::kInvalidParameter);
+    }
+}
+
+}  // namespace ork2

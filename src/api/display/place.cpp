@@ -1,0 +1,146 @@
+// Position, scale, rotation and size. A flat object shares these with the first machine's clips; one in space
+// keeps them in its 4x4 matrix.
+
+#include <cmath>
+
+#include "api/display/display_object.natives.h"
+#include "api/display/objects.h"
+#include "bitmap/cache/cache_3d_state.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "vm1/clip_properties.h"
+#include "vm1/ork1_machine.h"
+#include "vm2/exec/native.h"
+
+namespace ork2 {
+namespace {
+
+enum Axis { kXAxis, kYAxis, kZAxis };
+constexpr int kTranslation = 12;  // where it begins in a Matrix4
+constexpr double kPercent = 100;
+constexpr double kLeastScale = 1.175494351e-36;  // keeps the matrix invertible
+
+double orZero(double value) {
+    return std::isnan(value) ? 0 : value;
+}
+
+double flat(DisplayObject& object, ClipProperty property) {
+    return object.player().ork1->getClipPropertyNumber(&object, property);
+}
+
+void setFlat(DisplayObject& object, ClipProperty property, double value) {
+    object.player().ork1->setClipProperty(&object, property, value);
+}
+
+// Null when no picture can be had for it.
+Cache3DState* changeInSpace(DisplayObject& object) {
+    if (!object.has3DTransform()) {
+        make3D(object);
+        relativeMatrix3D(object);
+    }
+    object.flags |= DisplayObject::kScriptControlled;
+    object.invalidate();
+    return object.has3DTransform() ? &Cache3DState::of(object) : nullptr;
+}
+
+double position(DisplayObject* object, Axis axis) {
+    if (!object) return 0;
+    if (object->has3DTransform())
+        return Cache3DState::of(*object).matrix.m[kTranslation + axis] / double(kTwipsPerPixel);
+    return axis == kZAxis ? 0 : flat(*object, axis == kXAxis ? kX : kY);
+}
+
+void setPosition(DisplayObject* object, Axis axis, double value) {
+    if (!object) return;
+    if (axis != kZAxis && !object->has3DTransform()) return setFlat(*object, axis == kXAxis ? kX : kY, value);
+    if (Cache3DState* place = changeInSpace(*object)) {
+        place->matrix.m[kTranslation + axis] = float(orZero(value) * kTwipsPerPixel);
+    }
+}
+
+double scale(DisplayObject* object, Axis axis) {
+    if (!object) return 0;
+    if (object->has3DTransform()) return Cache3DState::of(*object).pose().scale[axis];
+    return axis == kZAxis ? 1 : flat(*object, axis == kXAxis ? kXScale : kYScale) / kPercent;
+}
+
+void setScale(DisplayObject* object, Axis axis, double value) {
+    if (!object) return;
+    if (axis != kZAxis && !object->has3DTransform()) {
+        return setFlat(*object, axis == kXAxis ? kXScale : kYScale, value * kPercent);
+    }
+    Cache3DState* place = changeInSpace(*object);
+    if (!place) return;
+    Cache3DState::Pose pose = place->pose();
+    pose.scale[axis] = std::abs(value) >= kLeastScale ? value : kLeastScale;
+    place->setRotationAndScale(pose);
+}
+
+double rotationInSpace(const DisplayObject* object, Axis axis) {
+    return object && object->has3DTransform() ? Cache3DState::of(*object).pose().degrees[axis] : 0;
+}
+
+void setRotationInSpace(DisplayObject* object, Axis axis, double value) {
+    Cache3DState* place = object ? changeInSpace(*object) : nullptr;
+    if (!place) return;
+    Cache3DState::Pose pose = place->pose();
+    pose.degrees[axis] = orZero(value);
+    place->setRotationAndScale(pose);
+}
+
+double extent(DisplayObject* object, Axis axis) {
+    if (!object) return 0;
+    Rect bounds;
+    object->boundsInParent(&bounds, false, false);
+    return twipsToPixels(axis == kXAxis ? bounds.width() : bounds.height());
+}
+
+void setExtent(DisplayObject* object, Axis axis, double value) {
+    if (!object) return;
+    const ClipProperty property = axis == kXAxis ? kWidth : kHeight;
+    if (!object->has3DTransform()) return setFlat(*object, property, value);
+    if (object->character->kind == kEditTextKind) return setFlat(*object, property, orZero(value));
+
+    Cache3DState& place = *changeInSpace(*object);
+    Cache3DState::Pose pose = place.pose();
+    place.setRotationAndScale({pose.degrees, {1, 1, 1}});
+    const double unscaled = extent(object, axis);
+    pose.scale[axis] = unscaled ? orZero(value) / unscaled : 0;
+    place.setRotationAndScale(pose);
+    object->player().resetFocusIfInside(object);
+}
+
+}  // namespace
+
+#define PROPERTY(name, get, set, axis)                                                            \
+    double DisplayObjectNatives::get_##name(NativeCall&, DisplayObjectObject* self) {             \
+        return get(self->nativeObject, axis);                                                     \
+    }                                                                                             \
+    void DisplayObjectNatives::set_##name(NativeCall&, DisplayObjectObject* self, double value) { \
+        set(self->nativeObject, axis, value);                                                     \
+    }
+PROPERTY(x, position, setPosition, kXAxis)
+PROPERTY(y, position, setPosition, kYAxis)
+PROPERTY(z, position, setPosition, kZAxis)
+PROPERTY(scaleX, scale, setScale, kXAxis)
+PROPERTY(scaleY, scale, setScale, kYAxis)
+PROPERTY(scaleZ, scale, setScale, kZAxis)
+PROPERTY(rotationX, rotationInSpace, setRotationInSpace, kXAxis)
+PROPERTY(rotationY, rotationInSpace, setRotationInSpace, kYAxis)
+PROPERTY(rotationZ, rotationInSpace, setRotationInSpace, kZAxis)
+PROPERTY(width, extent, setExtent, kXAxis)
+PROPERTY(height, extent, setExtent, kYAxis)
+#undef PROPERTY
+
+double DisplayObjectNatives::get_rotation(NativeCall&, DisplayObjectObject* self) {
+    DisplayObject* object = self->nativeObject;
+    return object && !object->has3DTransform() ? flat(*object, kRotation) : rotationInSpace(object, kZAxis);
+}
+
+void DisplayObjectNatives::set_rotation(NativeCall&, DisplayObjectObject* self, double value) {
+    DisplayObject* object = self->nativeObject;
+    if (object && !object->has3DTransform()) return setFlat(*object, kRotation, value);
+    setRotationInSpace(object, kZAxis, value);
+}
+
+}  // namespace ork2

@@ -1,0 +1,81 @@
+// The listeners of one dispatcher for one type and phase.
+#pragma once
+
+#include <span>
+
+#include "memory/collected_list.h"
+#include "security/context.h"
+#include "vm2/core/object.h"
+
+class MovieThread;
+
+namespace ork2 {
+
+class PlayerToplevel;
+
+// Stands for a function without keeping it alive. Of a bound method it is the receiver that counts, because
+// the closure itself is made anew whenever it is needed.
+class WeakClosureObject final : public ScriptObject {
+  public:
+    using ScriptObject::ScriptObject;
+
+    // Null for a method of a primitive value, which has nothing to let go of.
+    static WeakClosureObject* make(PlayerToplevel& toplevel, ScriptObject* function);
+
+    ScriptObject* referent() const { return static_cast<ScriptObject*>(referent_->get()); }  // null: gone
+    bool matchesListener(const ScriptObject* function) const;
+    Atom call(int32_t argc, Atom* argv) override;
+
+  private:
+    Member<GCWeakRef> referent_;
+    Member<MethodEnv> method_;  // null for a plain function
+};
+
+class WeakClosureClass final : public ClassClosure {
+  public:
+    using ClassClosure::ClassClosure;
+
+    Atom call(int32_t, Atom*) override { return Atom::null(); }
+    Atom construct(int32_t, Atom*) override { return Atom::null(); }
+};
+
+struct Listener {
+    const WeakClosureObject& wrapper() const { return static_cast<const WeakClosureObject&>(*function); }
+    bool isAlive() const { return !isWeak || wrapper().referent(); }
+    bool matches(const ScriptObject* other) const {
+        return isWeak ? wrapper().matchesListener(other) : function == other;
+    }
+
+    Member<ScriptObject> function;
+    Member<SecurityContext> securityContext;  // of the code that has added it
+    HiddenRef<MovieThread> ownerMovie;        // of that code too; only compared
+    int32_t priority;
+    bool isWeak;
+};
+
+// In the order of calling: by falling priority, then as they were added. While a dispatch reads a list, its
+// owner changes a copy.
+class ListenerList final : public GCFinalizable {
+  public:
+    explicit ListenerList(uint32_t ticket);
+
+    ListenerList* copy();
+    void insert(const Listener& listener);
+    template <class Predicate>
+    void removeIf(Predicate unwanted) {
+        for (uint32_t i = listeners_.size(); i--;) {
+            if (unwanted(listeners_[i])) listeners_.removeAt(i);
+        }
+    }
+
+    std::span<const Listener> all() { return {listeners_.begin(), listeners_.end()}; }
+    std::span<const Listener> withPriority(int32_t priority);
+
+    const uint32_t ticket;  // of the dispatcher's entry in a broadcast list, or 0
+    uint32_t readers = 0;
+
+  private:
+    CollectedList<Listener> listeners_;
+};
+
+}  // namespace ork2

@@ -1,0 +1,94 @@
+// The events of raise.h that tell what the user does.
+#include "api/events/input_events.natives.h"
+#include "api/events/raise.h"
+#include "display/stage_space.h"
+#include "player/core/player.h"
+#include "security/scoped_context.h"
+
+namespace ork2 {
+namespace {
+
+constexpr int32_t kShiftCode = 16, kControlCode = 17, kAltCode = 18;  // as scripts know the keys
+
+struct Modifiers {
+    explicit Modifiers(const Player& player)
+        : shift(player.isKeyDown(kShiftCode)),
+          control(player.isKeyDown(kControlCode)),
+          alt(player.isKeyDown(kAltCode)) {}
+
+    bool shift, control, alt;
+};
+
+// A second object that an event tells of, unless the listeners of `host` must not get hold of it.
+class Mention {
+  public:
+    Mention(const EventDispatcherObject* host, EventDispatcherObject* other)
+        : object(other && host && isShared(*host->creatorContext, *other->creatorContext) ? other : nullptr),
+          isHidden_(other && !object) {}
+
+    EventObject* flagIfHidden(EventObject* event, String* flag) const {
+        if (isHidden_) event->toplevel().setPublicProperty(event->atom(), flag, Atom::fromBool(true));
+        return event;
+    }
+
+    const ScriptObject* const object;
+
+  private:
+    static bool isShared(SecurityContext& a, SecurityContext& b) {
+        if (&a == &b) return true;
+        const ScopedSecurityWarnings quiet(*GC::of(&a)->player, false);
+        return a.checkAccess(&b) == AccessStatus::kAllowed && b.checkAccess(&a) == AccessStatus::kAllowed;
+    }
+
+    const bool isHidden_;
+};
+
+}  // namespace
+
+void dispatchMouseEvent(EventDispatcherObject& at, String* type, Flow flow, EventDispatcherObject* related,
+                        int32_t delta) {
+    raiseEvent(at, type, "[mouseEvent]", [&] {
+        PlayerVmCore& core = PlayerVmCore::of(at.core());
+        Point local = core.player.stagePoint(core.player.mousePixels);
+        if (at.nativeObject) stageToLocal(*at.nativeObject, &local);
+        const Modifiers keys(core.player);
+        const Mention other(&at, related);
+        EventObject* event = constructEvent(at, MouseEventNatives::kClass, type, flow, twipsToPixels(local.x),
+                                            twipsToPixels(local.y), other.object, keys.control, keys.alt,
+                                            keys.shift, core.player.mouseIsDown, delta);
+        return other.flagIfHidden(event, core.name<"isRelatedObjectInaccessible">());
+    });
+}
+
+void dispatchKeyboardEvent(EventDispatcherObject& at, String* type, int32_t charCode, int32_t keyCode,
+                           int32_t keyLocation) {
+    raiseEvent(at, type, "[keyboardEvent]", [&] {
+        const Modifiers keys(PlayerVmCore::of(at.core()).player);
+        return constructEvent(at, KeyboardEventNatives::kClass, type, Flow::kBubbles, charCode, keyCode,
+                              keyLocation, keys.control, keys.alt, keys.shift);
+    });
+}
+
+bool dispatchFocusEvent(EventDispatcherObject& at, String* type, Flow flow, EventDispatcherObject* related,
+                        int32_t keyCode) {
+    const Raised outcome = raiseEvent(at, type, "[focusEvent]", [&] {
+        PlayerVmCore& core = PlayerVmCore::of(at.core());
+        const Mention other(&at, related);
+        EventObject* event = constructEvent(at, FocusEventNatives::kClass, type, flow, other.object,
+                                            Modifiers(core.player).shift, keyCode);
+        return other.flagIfHidden(event, core.name<"isRelatedObjectInaccessible">());
+    });
+    return outcome == Raised::kPrevented;
+}
+
+void dispatchContextMenuEvent(EventDispatcherObject& at, String* type, EventDispatcherObject* owner,
+                              EventDispatcherObject* mouseTarget) {
+    raiseEvent(at, type, nullptr, [&] {
+        const Mention target(owner, mouseTarget);
+        EventObject* event =
+            constructEvent(at, ContextMenuEventNatives::kClass, type, Flow::kAtTarget, target.object, owner);
+        return target.flagIfHidden(event, PlayerVmCore::of(at.core()).name<"isMouseTargetInaccessible">());
+    });
+}
+
+}  // namespace ork2

@@ -1,0 +1,114 @@
+#include "player/calls/api.h"
+
+#include "api/display/construction.h"
+#include "api/display/loading/loader_info.h"
+#include "api/display/objects.h"
+#include "api/integration/enter.h"
+#include "api/integration/toplevel.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+
+using namespace ork2;
+
+namespace api_calls {
+
+// --- The player
+
+void executeQueued(Player& player) {
+    if (player.ork2) ork2::executeQueued(*player.ork2);
+}
+
+bool isRunning(const Player& player) {
+    return player.ork2 && player.ork2->isRunning();
+}
+
+void abortScripts(Player& player) {
+    if (player.ork2) player.ork2->abortScripts();
+}
+
+void pauseWatchdog(Player& player, bool pause) {
+    if (player.ork2) player.ork2->watchdog.pause(pause);
+}
+
+void reset(Player& player) {
+    if (player.ork2) player.ork2->reset();
+}
+
+void destroy(Player& player) {
+    delete std::exchange(player.ork2, nullptr);
+}
+
+// --- Movies
+
+void movieOpened(MovieThread& movie) {
+    if (LoaderInfoObject* info = LoaderInfoObject::ifMade(movie)) info->opened(movie);
+}
+
+void dataArrived(MovieThread& movie) {
+    if (!movie.arrivedCode.empty()) {
+        if (PlayerCodeContext* context = PlayerCodeContext::of(movie)) context->decodeArrivedCode();
+    }
+    if (LoaderInfoObject* info = LoaderInfoObject::ifMade(movie)) info->dataArrived(movie);
+}
+
+// A movie of the first machine tells of no frames, so its Loader hears of it here.
+void movieStarted(MovieThread& movie) {
+    if (movie.loaderInfo && !movie.usesOrk2() && movie.displayObject) queueConstruction(*movie.displayObject);
+}
+
+void movieLoaded(MovieThread& movie) {
+    if (LoaderInfoObject* info = LoaderInfoObject::ifMade(movie)) info->dataEnded(movie);
+}
+
+void movieStopped(MovieThread& movie) {
+    if (movie.player->ork2) movie.player->ork2->movieStopped(movie);
+}
+
+// --- Objects
+
+Character* characterOfClass(MovieThread& movie, const char* className) {
+    PlayerCodeContext* context = PlayerCodeContext::of(movie);
+    if (!context) return nullptr;
+    PlayerToplevel& top = context->toplevel();
+    Character* found = nullptr;
+    enterScripts(top.vm(), nullptr, context, [&] {
+        const ClassClosure* linked = top.getClassByName(*context->domainEnv, top.core().newString(className));
+        found = context->findCharacterForClass(linked->instanceTraits());
+    });
+    return found;
+}
+
+void frameEntered(TimelineThread& timeline) {
+    ork2::frameEntered(timeline);
+}
+
+void objectPlaced(DisplayObject& object) {
+    ork2::objectPlaced(object);
+}
+
+void removedByTimeline(DisplayObject& object) {
+    ork2::removedByTimeline(object);
+}
+
+void addedToParent(DisplayObject& object) {
+    announceAdded(object);
+}
+
+void removedFromParent(DisplayObject& object) {
+    announceRemoved(object);
+}
+
+void releaseObject(DisplayObject& object) {
+    DisplayObjectObject::of(&object)->nativeObject = nullptr;
+}
+
+void mouseRules(const DisplayObject& object, MouseRules* out) {
+    DisplayObjectObject::of(&object)->describeMouse(out);
+}
+
+std::optional<bool> preference(const DisplayObject& object, const char* name) {
+    const InteractiveObjectObject* interactive = InteractiveObjectObject::of(&object);
+    return interactive ? interactive->preference(name) : std::nullopt;
+}
+
+}  // namespace api_calls

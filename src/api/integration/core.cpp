@@ -1,0 +1,164 @@
+#include "api/integration/core.h"
+
+#include "api/errors/errors.natives.h"
+#include "api/integration/enter.h"
+#include "api/integration/toplevel.h"
+#include "foundation/player_globals.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "vm2/core/domain.h"
+#include "vm2/core/kob_parser.h"
+#include "vm2/core/pool.h"
+
+namespace ork2 {
+namespace {
+
+// Pages in use before the collector begins: starting the libraries should not need it.
+constexpr uint32_t kStartThreshold = 768;
+
+}  // namespace
+
+ApiService::ApiService(PlayerVmCore& core) : GCRootRegion(core.gc), core_(core) {}
+
+PlayerVmCore& PlayerVmCore::of(Player& player) {
+    if (!player.ork2) player.ork2 = new PlayerVmCore(player);
+    return *player.ork2;
+}
+
+PlayerVmCore::PlayerVmCore(Player& player)
+    : OrkCore(player.gc), player(player), watchdog(attention), services_(api_detail::indexCount<ApiService>) {
+    if (api_detail::indexCount < String >> kMaxNames) std::abort();
+    verbose = player.globals->config.od3Verbose;
+    gc->startThreshold = std::max(gc->startThreshold, kStartThreshold);
+    console.sink = this;
+    initBuiltinPool();
+}
+
+PlayerVmCore::~PlayerVmCore() {
+    reset();
+}
+
+void PlayerVmCore::reset() {
+    for (std::unique_ptr<ApiService>& service : services_) service.reset();
+    stage = nullptr;
+    stopScripts = false;
+    consoleLine_.clear();
+}
+
+void PlayerVmCore::movieStopped(MovieThread& movie) {
+    for (const std::unique_ptr<ApiService>& service : services_) {
+        if (service) service->movieStopped(movie);
+    }
+}
+
+void PlayerVmCore::presweep() {
+    for (const std::unique_ptr<ApiService>& service : services_) {
+        if (service) service->presweep();
+    }
+    OrkCore::presweep();
+}
+
+// --- The player's library
+
+// It has a domain of its own, so that it can be parsed again for a root movie of the other version.
+ConstantPool& PlayerVmCore::playerPool() {
+    const bool version10 = getMovieVersion(player.rootMovie) >= 10;
+    if (!playerPool_ || (!stage && version10 != playerPoolIsVersion10_)) {
+        const PseudoFrame frame(*this, "[playerglobal.kob]");
+        static constexpr std::string_view kVersion10[] = {"10"};
+        playerPool_ = parseLibrary(*this, nullptr, gcNew<Domain>(gc, 0, builtinDomain), kPlayerLibrary,
+                                   std::span(kVersion10, version10 ? 1 : 0));
+        playerPoolIsVersion10_ = version10;
+    }
+    return *playerPool_;
+}
+
+Traits* PlayerVmCore::classTraits(ApiClass id) {
+    return playerPool_->instanceTraits[uint32_t(id)];
+}
+
+uint32_t PlayerVmCore::toplevelSize() const {
+    return sizeof(PlayerToplevel);
+}
+
+Toplevel* PlayerVmCore::createToplevel(VTable* vtable) {
+    return newScriptObject<PlayerToplevel>(vtable);
+}
+
+// --- Limits
+
+bool PlayerVmCore::canRunScripts() const {
+    return !player.closing && !player.resetting && !player.badContent && !gc->sweeping();
+}
+
+void startScriptTimer(PlayerVmCore& core) {
+    core.watchdog.start(core.player.scriptTimeout);
+}
+
+void PlayerVmCore::abortScripts() {
+    attention |= kInterruptDue;
+}
+
+void PlayerVmCore::interrupt(MethodEnv* env) {
+    Toplevel& toplevel = env->toplevel();
+    if (player.badContent) {
+        abortScripts();
+        throwUncatchable(toplevel, ErrorId::kScriptTerminated);
+    }
+    switch (watchdog.judge()) {
+        case Watchdog::Verdict::kInTime:
+            return;
+        case Watchdog::Verdict::kTimeout:
+            throwErrorV(toplevel.playerClass(ScriptTimeoutErrorNatives::kClass), ErrorId::kScriptTimeout);
+        case Watchdog::Verdict::kTerminate:
+            throwUncatchable(toplevel, ErrorId::kScriptTerminated);
+    }
+}
+
+void PlayerVmCore::throwUncatchable(Toplevel& toplevel, ErrorId id) {
+    const uint32_t due = attention.exchange(0);  // the error's own constructor must get through
+    ScriptObject* error = PlayerToplevel::of(toplevel).construct(ScriptTimeoutErrorNatives::kClass,
+                                                                 getErrorMessage(id), int32_t(id));
+    attention |= due;
+    Exception* exception = Exception::make(*this, error->atom());
+    exception->uncatchable = true;
+    throwException(exception);
+}
+
+ClassClosure* PlayerVmCore::stackOverflowClass(Toplevel& toplevel) {
+    return toplevel.playerClass(StackOverflowErrorNatives::kClass);
+}
+
+// --- Output
+
+void PlayerVmCore::write(std::string_view bytes) {
+    for (size_t end; (end = bytes.find('\n')) != bytes.npos; bytes.remove_prefix(end + 1)) {
+        consoleLine_.append(bytes.substr(0, end));
+        player.trace(consoleLine_.c_str());
+        consoleLine_.clear();
+    }
+    consoleLine_.append(bytes);
+}
+
+void PlayerVmCore::consoleWriteLine(String* text) {
+    console.writeString(text).writeChar('\n');
+    if (!player.globals->config.suppressDebuggerExceptionDialogs)
+        player.showScriptError(text->toUTF8().c_str());
+}
+
+void PlayerVmCore::reportUncaughtError(Exception* error) {
+    if (player.badContent) return;  // the movie has been ended, and that is the error
+    const Atom thrown = error->atom;
+    if (thrown.isObject()) {
+        Traits* verifyError =
+            thrown.object()->toplevel().builtinClass(CoreClass::kVerifyError)->instanceTraits();
+        stopScripts |= istype(thrown, verifyError);
+    }
+    if (error->reported) return;
+    tryScript(*this, Catch::kSwallow, [&] {
+        String* frames = error->stackTrace->format(*this);
+        consoleWriteLine(frames->empty() ? string(thrown) : concatStrings({string(thrown), "\n", frames}));
+    });
+}
+
+}  // namespace ork2

@@ -1,0 +1,214 @@
+#include "api/integration/toplevel.h"
+
+#include "api/errors/errors.natives.h"
+#include "foundation/clock.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "vm2/classes/arrays/array.h"
+#include "vm2/core/domain.h"
+#include "vm2/core/pool.h"
+#include "vm2/core/xml_escaping.h"
+#include "vm2/exec/scripts.h"
+
+namespace ork2 {
+namespace {
+
+constexpr std::string_view kBlendModes[] = {
+    "opaque", "normal",   "layer",  "multiply", "screen", "lighten", "darken",    "difference",
+    "add",    "subtract", "invert", "alpha",    "erase",  "overlay", "hardlight", "shader"};
+
+template <class T>
+void fillWithNull(CollectedList<Member<T>>& list, uint32_t count) {
+    list.reserve(count);
+    while (count--) list.add(nullptr);
+}
+
+const char* protocolOf(std::string_view url) {
+    for (const char* protocol : {"http", "https", "ftp"}) {
+        if (url.substr(0, url.find(':')) == protocol) return protocol;
+    }
+    return "<unknown>";
+}
+
+int32_t portOf(const char* text) {
+    Url url;
+    url.set(text);
+    return url.port;
+}
+
+struct ClassAliases : GCFinalizable {
+    Member<WeakValueHashtable> classes = gcNew<WeakValueHashtable>(GC::of(this), 0);
+    Member<HeapHashtable> aliases = gcNew<HeapHashtable>(GC::of(this), 0);  // by keyOf a type
+
+    // Looks like a boxed number to the table, which therefore keeps the type alive and counts nothing.
+    static Atom keyOf(const Traits* type) { return Atom::fromWord(toWord(type) | Atom::kDouble); }
+};
+
+}  // namespace
+
+PlayerToplevel* PlayerToplevel::start(PlayerVmCore& core, MovieThread* firstMovie) {
+    ConstantPool& library = core.playerPool();
+    auto* libraryEnv = gcNew<DomainEnv>(core.gc, 0, library.domain.get(), nullptr);
+    PlayerToplevel& toplevel = of(*startToplevel(core, *libraryEnv));
+    prepareScripts(library, *libraryEnv, nullptr);
+    fillWithNull(toplevel.classes_, library.instanceTraits.size());
+    toplevel.libraryEnv = libraryEnv;
+    toplevel.applicationEnv =
+        gcNew<DomainEnv>(core.gc, 0, gcNew<Domain>(core.gc, 0, library.domain.get()), libraryEnv);
+    toplevel.firstMovie = firstMovie;
+    return &toplevel;
+}
+
+PlayerToplevel::PlayerToplevel(VTable* vtable)
+    : Toplevel(vtable), creationTime(getMilliseconds()), classes_(gc()), states_(gc()) {
+    fillWithNull(states_, api_detail::indexCount<PlayerToplevel>);
+}
+
+PlayerToplevel::~PlayerToplevel() = default;
+
+PlayerCodeContext& PlayerToplevel::codeContext() const {
+    CodeContext* context = currentCodeContext(core());
+    if (!context) throwSecurityError(ErrorId::kNoSecurityContext);
+    return static_cast<PlayerCodeContext&>(*context);
+}
+
+// --- Classes
+
+ClassClosure* PlayerToplevel::getPlayerClass(ApiClass id) {
+    const Traits* instances = vm().classTraits(id);
+    const Multiname name(instances->ns, instances->name, true);
+    ScriptEnv* script = libraryEnv->getNamedScriptEnv(name).value;
+    if (!script) throwReferenceError(ErrorId::kClassNotFound, name);  // one of a later version
+    ScriptObject* global = script->global();
+    auto* found = static_cast<ClassClosure*>(getproperty(global->atom(), name, global->vtable).object());
+    // Its script has been cut short, as by a stack that was nearly used up.
+    if (!found) throwReferenceError(ErrorId::kClassNotFound, name);
+    return classes_[uint32_t(id)] = found;
+}
+
+void PlayerToplevel::requireInternalConstruction(const Traits* instances) const {
+    if (!std::exchange(vm().allowInternalConstruction, false)) {
+        throwArgumentError(ErrorId::kCannotInstantiate, instances->name);
+    }
+}
+
+void PlayerToplevel::registerClassAlias(String* alias, ClassClosure* type) {
+    const ClassAliases& known = state<ClassAliases>();
+    const Atom name = core().internString(alias)->atom();
+    known.classes->add(name, type->atom());
+    known.aliases->add(ClassAliases::keyOf(type->instanceTraits()), name);
+}
+
+ClassClosure* PlayerToplevel::findClassForAlias(String* alias) {
+    const Atom found = state<ClassAliases>().classes->get(core().internString(alias)->atom());
+    return found.isObject() ? static_cast<ClassClosure*>(found.object()) : nullptr;
+}
+
+ClassClosure* PlayerToplevel::getClassForAlias(String* alias) {
+    ClassClosure* found = findClassForAlias(alias);
+    return found ? found : builtinClass(CoreClass::kObject);
+}
+
+String* PlayerToplevel::getAliasForTraits(const Traits* instances) {
+    const Atom found = state<ClassAliases>().aliases->get(ClassAliases::keyOf(instances));
+    return found.isString() ? found.string() : core().names.empty;
+}
+
+String* PlayerToplevel::stringOf(Atom value) const {
+    return core().isXML(value) || core().isXMLList(value) ? toXMLString(core(), value) : core().string(value);
+}
+
+// --- Arguments
+
+void PlayerToplevel::checkNonNegative(int32_t value, const char* parameter) const {
+    if (value < 0) throwRangeError(ErrorId::kNegativeParameter, parameter, value);
+}
+
+void PlayerToplevel::checkArgCount(int32_t given, int32_t required) const {
+    if (given < required) throwArgumentError(ErrorId::kTooFewArguments, given, required);
+}
+
+void PlayerToplevel::readFloatArray(Atom value, std::span<float> out) const {
+    ArrayObject* array = ArrayObject::from(core(), value);
+    if (!array) throwArgumentError(ErrorId::kParameterType, "0", "Array");
+    for (uint32_t i = 0; i < out.size(); ++i) {
+        out[i] = i < array->length() ? float(core().number(array->getUintProperty(i))) : 0;
+    }
+}
+
+uint8_t PlayerToplevel::blendModeIndex(const String* name) const {
+    checkNullArgument(name, "blendMode");
+    for (uint8_t index = 0; index < std::size(kBlendModes); ++index) {
+        if (name->equalsLatin1(kBlendModes[index])) return index;
+    }
+    throwArgumentError(ErrorId::kNotAcceptedValue, "blendMode");
+}
+
+String* PlayerToplevel::blendModeName(uint8_t index) const {
+    return index > 0 && index < std::size(kBlendModes) ? core().internStringUTF8(kBlendModes[index])
+                                                       : nullptr;
+}
+
+// --- Errors
+
+void PlayerToplevel::throwError(ApiClass type, ErrorId id, ErrorArg a, ErrorArg b, ErrorArg c) {
+    core().throwErrorV(playerClass(type), id, a, b, c);
+}
+
+void PlayerToplevel::throwIOError(ErrorId id, ErrorArg a) {
+    throwError(IOErrorNatives::kClass, id, a);
+}
+
+void PlayerToplevel::throwEOFError() {
+    throwError(EOFErrorNatives::kClass, ErrorId::kReadPastEnd);
+}
+
+void PlayerToplevel::throwMemoryError() {
+    throwError(MemoryErrorNatives::kClass, ErrorId::kOutOfMemory);
+}
+
+void PlayerToplevel::throwIllegalOperationError(ErrorId id, ErrorArg a, ErrorArg b) {
+    throwError(IllegalOperationErrorNatives::kClass, id, a, b);
+}
+
+void PlayerToplevel::throwSecurityError(AccessStatus status, const char* operation, const char* callerUrl,
+                                        const char* targetUrl) const {
+    constexpr const char* kNetworkingModes[] = {"all", "internal", "none"};
+    switch (status) {
+        case AccessStatus::kNone:
+        case AccessStatus::kAllowed:
+            return;
+        case AccessStatus::kDomainNotAllowed:
+            throwSecurityError(ErrorId::kSandboxNeedsAllowDomain, operation, callerUrl, targetUrl);
+        case AccessStatus::kPolicyNotLoaded:
+            throwSecurityError(ErrorId::kSandboxPolicyNotChecked, operation, callerUrl, targetUrl);
+        case AccessStatus::kPolicyRefuses:
+            throwSecurityError(ErrorId::kSandboxPolicyRefused, operation, callerUrl, targetUrl);
+        case AccessStatus::kLocalTargetRefused:
+            throwSecurityError(ErrorId::kLocalResource, callerUrl, targetUrl);
+        case AccessStatus::kNetworkRefused:
+            throwSecurityError(ErrorId::kLocalCannotAccessInternet, callerUrl, targetUrl);
+        case AccessStatus::kForbiddenProtocol:
+            throwSecurityError(ErrorId::kForbiddenProtocol, targetUrl);
+        case AccessStatus::kNetworkingDisabled:
+            throwSecurityError(ErrorId::kSandboxAllowNetworking, callerUrl, operation,
+                               kNetworkingModes[player().allowNetworkingMode]);
+        case AccessStatus::kForbiddenPort:
+            throwSecurityError(ErrorId::kForbiddenPort, portOf(targetUrl), protocolOf(targetUrl), callerUrl);
+        case AccessStatus::kBrowserScripting:
+            throwSecurityError(ErrorId::kBrowserScripting, operation, targetUrl, callerUrl);
+        case AccessStatus::kNeedsUserAction:
+            throwSecurityError(ErrorId::kNeedsUserAction);
+    }
+}
+
+bool PlayerToplevel::checkAccess(SecurityContext* owner, const char* operation) const {
+    SecurityContext& caller = currentSecurityContext();
+    if (owner == &caller) return true;
+    if (!owner) return false;
+    const AccessStatus status = caller.checkAccess(owner);
+    throwSecurityError(status, operation, urlOf(caller), urlOf(*owner));
+    return status == AccessStatus::kAllowed;
+}
+
+}  // namespace ork2

@@ -1,0 +1,46 @@
+#include "api/integration/watchdog.h"
+
+#include "platform/host/clock.h"
+#include "vm2/core/core.h"
+
+namespace ork2 {
+
+static_assert(OrkCore::kInterruptDue == 1, "an alarm stores 1");
+
+void Watchdog::setAlarm(int64_t ms) {
+    alarm_.start(int32_t(ms), reinterpret_cast<int32_t*>(&attention_));
+}
+
+void Watchdog::start(int32_t limitMs) {
+    deadline_ = host::microseconds() + uint64_t(limitMs) * 1000;
+    warned_ = false;
+    if (limitMs == limitMs_) return;
+    limitMs_ = limitMs;
+    setAlarm(limitMs);
+}
+
+void Watchdog::pause(bool paused) {
+    if (paused) {
+        pausedAt_ = host::microseconds();
+    } else if (pausedAt_) {
+        deadline_ += host::microseconds() - std::exchange(pausedAt_, 0);
+    }
+}
+
+Watchdog::Verdict Watchdog::judge() {
+    const uint64_t now = host::microseconds();
+    if (now < deadline_) {
+        setAlarm(int64_t(deadline_ - now) / 1000 + 1);
+        return Verdict::kInTime;
+    }
+    if (warned_) {
+        attention_ |= OrkCore::kInterruptDue;  // for the scripts around this one
+        return Verdict::kTerminate;
+    }
+    warned_ = true;
+    deadline_ = now + uint64_t(limitMs_) * 1000;
+    setAlarm(limitMs_);
+    return Verdict::kTimeout;
+}
+
+}  // namespace ork2

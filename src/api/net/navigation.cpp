@@ -1,0 +1,92 @@
+// Requests whose answers no script sees.
+
+#include "api/net/navigation.natives.h"
+
+#include "api/integration/toplevel.h"
+#include "api/net/url_request.h"
+#include "foundation/strings/byte_text.h"
+#include "net/io/request_headers.h"
+#include "player/core/player.h"
+#include "security/load_request.h"
+#include "vm2/exec/exception.h"
+
+namespace ork2 {
+namespace {
+
+class IgnoredAnswer final : public LoadTarget {
+  public:
+    explicit IgnoredAnswer(GC* gc) : LoadTarget(gc, NavigationKind::kData, false) {}
+
+    bool onProgress(const uint8_t*, uint32_t) override { return true; }
+    void onEnd(bool) override {}
+};
+
+// A browser is not asked by the player's streams, so what a form could not send needs its own question.
+class PageWithHeaders final : public LoadRequest {
+  public:
+    PageWithHeaders(Player& player, std::unique_ptr<UrlRequest> request)
+        : LoadRequest(player, *request->securityContext, request->url.text()), request_(std::move(request)) {
+        askForWhatIsSent(*this, *request_);
+    }
+    void onResolved(bool allowed) override {
+        if (allowed) player.submitRequest(request_.release());
+    }
+
+  private:
+    std::unique_ptr<UrlRequest> request_;
+};
+
+bool namesHostPage(const char* window) {
+    return std::ranges::any_of(std::array{"", "_self", "_parent", "_top"},
+                               [&](const char* own) { return equalsNoCase(window, own); });
+}
+
+void checkPageAccess(PlayerToplevel& top, const UrlRequest& request) {
+    const char *url = request.url.text(), *window = request.target.text(),
+               *caller = urlOf(*request.securityContext);
+    if (matchPrefixNoCase(url, "asfunction:")) top.throwSecurityError(ErrorId::kAsFunctionUrl, url);
+    const bool scripts = isCommandTarget(url);
+    if ((!scripts && !namesHostPage(window)) || checkScriptAccess(top.player(), request.securityContext))
+        return;
+
+    constexpr const char *kContainer = "<unknown>", *kAccess = "never";
+    OrkCore& core = top.core();
+    const ErrorId id = scripts ? ErrorId::kSandboxScriptUrl : ErrorId::kSandboxNavigateWindow;
+    String* message = scripts ? core.formatErrorMessage(id, {caller, kContainer, kAccess, url})
+                              : core.formatErrorMessage(id, {caller, window, kContainer, kAccess, url});
+    core.throwErrorMessage(top.builtinClass(CoreClass::kSecurityError), id, message);
+}
+
+}  // namespace
+
+void NavigationNatives::navigateToURL(NativeCall& call, ScriptObject*, URLRequestObject* request,
+                                      String* window) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    Player& player = top.player();
+    top.checkNullArgument(request, "request");
+    if (player.allowNetworkingMode != Player::kAllNetworking) {
+        top.throwSecurityError(AccessStatus::kNetworkingDisabled, "navigateToURL",
+                               urlOf(top.currentSecurityContext()), "");
+    }
+    request->refuseDigest();
+
+    Unwound<std::unique_ptr<UrlRequest>> made(request->makeRequest(NavigationKind::kWindow, "navigateToURL"));
+    (*made)->target.assign(window ? window->toUTF8().c_str() : "_blank");
+    checkPageAccess(top, **made);
+    // A window is never a level: that would load the page's address in the place of a movie.
+    if (player.levelNumber((*made)->target.text(), true) >= 0) (*made)->target.assign("_blank");
+    if (needsServersPermission(**made))
+        return checkLoadRequest(std::make_unique<PageWithHeaders>(player, std::move(*made)));
+    if (!player.submitRequest(made->release())) top.throwIOError(ErrorId::kNavigationFailed, request->url);
+}
+
+void NavigationNatives::sendToURL(NativeCall& call, ScriptObject*, URLRequestObject* request) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(request, "request");
+    request->refuseDigest();
+    std::unique_ptr<UrlRequest> made = request->makeRequest(NavigationKind::kData, "sendToURL");
+    made->loadTarget = std::make_unique<IgnoredAnswer>(call.gc());
+    top.player().submitRequest(made.release());
+}
+
+}  // namespace ork2

@@ -1,0 +1,135 @@
+#include "api/net/url_request.h"
+
+#include "api/integration/toplevel.h"
+#include "api/net/url_request.natives.h"
+#include "api/utils/byte_array.h"
+#include "net/io/request_headers.h"
+#include "player/core/player.h"
+#include "vm2/exec/exception.h"
+
+namespace ork2 {
+namespace {
+
+using Natives = URLRequestNatives;
+
+constexpr size_t kMaxHeaderBytes = 8192;
+constexpr uint32_t kDigestLength = 64;
+
+void collectHeaders(PlayerToplevel& top, ArrayObject& list, std::vector<CustomHeader>& out) {
+    size_t bytes = 0;
+    for (uint32_t i = 0; i < list.length(); ++i) {
+        const Atom header = list.getUintProperty(i);
+        if (!top.vm().isA(header, URLRequestHeaderNatives::kClass))
+            top.throwArgumentError(ErrorId::kRequestHeadersInvalid);
+        String* name = top.core().coerce_s(top.getPublicProperty(header, top.vm().name<"name">()));
+        String* value = top.core().coerce_s(top.getPublicProperty(header, top.vm().name<"value">()));
+        if (!name || !value) top.throwArgumentError(ErrorId::kRequestHeadersInvalid);
+        out.emplace_back(name->toUTF8(), value->toUTF8());
+        if (!isAllowedRequestHeader(out.back().first))
+            top.throwArgumentError(ErrorId::kForbiddenHeader, name);
+        bytes += out.back().first.size() + out.back().second.size();
+        if (bytes >= kMaxHeaderBytes) top.throwArgumentError(ErrorId::kHeadersTooLong);
+    }
+}
+
+std::string withQuery(std::string url, const std::string& query) {
+    const size_t end = std::min(url.find('#'), url.size());
+    return query.empty() ? url : url.insert(end, (url.find('?') < end ? "&" : "?") + query);
+}
+
+}  // namespace
+
+void URLRequestObject::refuseDigest() const {
+    if (digest) PlayerToplevel::of(this).throwIOError(ErrorId::kDigestUnsupported);
+}
+
+std::unique_ptr<UrlRequest> URLRequestObject::makeRequest(NavigationKind kind, const char* operation) const {
+    PlayerToplevel& top = PlayerToplevel::of(this);
+    SecurityContext& caller = top.currentSecurityContext();
+    Unwound<std::string> body;
+    if (const auto* bytes = top.as<ByteArrayObject>(data, ByteArrayObject::classId())) {
+        body->assign(bytes->bytes().begin(), bytes->bytes().end());
+    } else if (!data.get().isNullOrUndefined()) {
+        *body = top.stringOf(data)->toUTF8();
+    }
+    Unwound<std::vector<CustomHeader>> headers;
+    if (requestHeaders) collectHeaders(top, *requestHeaders, *headers);
+    top.checkNullArgument(url, "url");
+
+    Unwound<std::unique_ptr<UrlRequest>> made(std::make_unique<UrlRequest>(&top.player()));
+    UrlRequest& request = **made;
+    request.securityContext = &caller;
+    request.url.assign((posts ? url->toUTF8() : withQuery(url->toUTF8(), *body)).c_str());
+    if (!isCommandTarget(request.url.text()))
+        request.url = top.player().resolveMovieUrl(request.url.text()).text;
+    const AccessStatus status = checkUrlNavigation(request.url.text(), caller, top.player(), kind);
+    top.throwSecurityError(status, operation, urlOf(caller), request.url.text());
+
+    request.flags = posts ? UrlRequest::kPost : UrlRequest::kGet;
+    if (posts) {
+        request.postLength = uint32_t(body->size());
+        request.postData = std::make_unique<uint8_t[]>(body->size());
+        std::ranges::copy(*body, request.postData.get());
+        request.headers.assign(
+            buildVariablesRequest(contentType ? contentType->toUTF8() : "", *headers).c_str());
+    }
+    return std::move(*made);
+}
+
+// --- Natives
+
+String* Natives::get_url(NativeCall&, URLRequestObject* self) {
+    return self->url;
+}
+
+void Natives::set_url(NativeCall&, URLRequestObject* self, String* value) {
+    self->url = value;
+}
+
+String* Natives::get_method(NativeCall& call, URLRequestObject* self) {
+    PlayerVmCore& core = PlayerVmCore::of(call.core);
+    return self->posts ? core.name<"POST">() : core.name<"GET">();
+}
+
+void Natives::set_method(NativeCall& call, URLRequestObject* self, String* value) {
+    static constexpr Choice<bool> kPosts[] = {{"GET", false}, {"get", false}, {"POST", true}, {"post", true}};
+    self->posts = PlayerToplevel::of(call).enumValue(kPosts, "method", value);
+}
+
+Atom Natives::get_data(NativeCall&, URLRequestObject* self) {
+    return self->data;
+}
+
+void Natives::set_data(NativeCall&, URLRequestObject* self, Atom value) {
+    self->data = value;
+}
+
+String* Natives::get_contentType(NativeCall&, URLRequestObject* self) {
+    return self->contentType;
+}
+
+void Natives::set_contentType(NativeCall&, URLRequestObject* self, String* value) {
+    self->contentType = value;
+}
+
+ArrayObject* Natives::get_requestHeaders(NativeCall&, URLRequestObject* self) {
+    return self->requestHeaders;
+}
+
+void Natives::set_requestHeaders(NativeCall&, URLRequestObject* self, ArrayObject* value) {
+    self->requestHeaders = value;
+}
+
+String* Natives::get_digest(NativeCall&, URLRequestObject* self) {
+    return self->digest;
+}
+
+void Natives::set_digest(NativeCall& call, URLRequestObject* self, String* value) {
+    if (value && (value->length() != kDigestLength ||
+                  value->view().find_first_not_of(u"0123456789abcdefABCDEF") != Text::npos)) {
+        call.toplevel().throwArgumentError(ErrorId::kInvalidDigest);
+    }
+    self->digest = value;
+}
+
+}  // namespace ork2

@@ -1,0 +1,104 @@
+#include "api/system/application_domain.h"
+
+#include "api/integration/toplevel.h"
+#include "api/system/application_domain.natives.h"
+#include "api/utils/byte_array.h"
+
+namespace ork2 {
+namespace {
+
+using Natives = ApplicationDomainNatives;
+
+ApplicationDomainObject* newHandle(PlayerToplevel& top, DomainEnv* domainEnv, SecurityContext* owner) {
+    auto* handle = static_cast<ApplicationDomainObject*>(top.playerClass(Natives::kClass)->newInstance());
+    handle->domainEnv = domainEnv;
+    handle->securityContext = owner;
+    return handle;
+}
+
+// False for a domain without an owner; SecurityError when the owner keeps the caller out.
+bool passesOwner(NativeCall& call, const ApplicationDomainObject& domain, const char* operation) {
+    if (!domain.securityContext) return false;
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    SecurityContext& caller = top.currentSecurityContext();
+    if (caller.canAccess(domain.securityContext)) return true;
+    top.throwSecurityError(ErrorId::kSandboxAccess, operation, urlOf(caller), urlOf(*domain.securityContext));
+}
+
+PlayerToplevel& toplevelOf(const ApplicationDomainObject& domain) {
+    return PlayerToplevel::of(*domain.domainEnv->toplevel());
+}
+
+}  // namespace
+
+ApplicationDomainObject* ApplicationDomainObject::of(PlayerToplevel& top, const PlayerCodeContext& movie) {
+    ApplicationDomainObject* handle = newHandle(top, movie.domainEnv, movie.securityContext);
+    handle->domainRecord = movie.securityContext->domainRecord();
+    return handle;
+}
+
+// A child sees all that its parent defines, so only who may look into the parent gets one.
+void Natives::constructor(NativeCall& call, ApplicationDomainObject* self,
+                          ApplicationDomainObject* parentDomain) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    self->domainRecord = top.currentSecurityContext().domainRecord();
+    if (!parentDomain) {
+        self->domainEnv = PlayerToplevel::start(top.vm(), top.firstMovie)->applicationEnv;
+        return;
+    }
+    passesOwner(call, *parentDomain, "ApplicationDomain");
+    DomainEnv* parent = parentDomain->domainEnv;
+    self->domainEnv =
+        gcNew<DomainEnv>(call.gc(), 0, gcNew<Domain>(call.gc(), 0, parent->domain.get()), parent);
+}
+
+ApplicationDomainObject* Natives::get_currentDomain(NativeCall& call, ClassClosure*) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    return ApplicationDomainObject::of(top, top.codeContext());
+}
+
+// The domain of the libraries is never handed out.
+ApplicationDomainObject* Natives::get_parentDomain(NativeCall& call, ApplicationDomainObject* self) {
+    DomainEnv* parent = self->domainEnv->base;
+    return parent && parent->base ? newHandle(PlayerToplevel::of(call), parent, self->securityContext)
+                                  : nullptr;
+}
+
+Atom Natives::getDefinition(NativeCall& call, ApplicationDomainObject* self, String* name) {
+    if (!passesOwner(call, *self, "getDefinition")) return Atom::null();
+    PlayerToplevel::of(call).checkNullArgument(name, "definitionName");
+    const Atom found = toplevelOf(*self).getDefinitionByName(*self->domainEnv, name);
+    return found.isUndefined() ? Atom::null() : found;
+}
+
+bool Natives::hasDefinition(NativeCall& call, ApplicationDomainObject* self, String* name) {
+    if (!name || !self->securityContext) return false;
+    if (!PlayerToplevel::of(call).currentSecurityContext().canAccess(self->securityContext)) return false;
+    return toplevelOf(*self).hasDefinition(*self->domainEnv, name);
+}
+
+uint32_t Natives::get_MIN_DOMAIN_MEMORY_LENGTH(NativeCall&, ClassClosure*) {
+    return Domain::kMinMemorySize;
+}
+
+ByteArrayObject* Natives::get_domainMemory(NativeCall& call, ApplicationDomainObject* self) {
+    if (!passesOwner(call, *self, "globalMemory")) return nullptr;
+    return static_cast<ByteArrayObject*>(self->domainEnv->domain->globalMemory());
+}
+
+void Natives::set_domainMemory(NativeCall& call, ApplicationDomainObject* self, ByteArrayObject* value) {
+    if (!passesOwner(call, *self, "globalMemory")) return;
+    if (!self->domainEnv->domain->setGlobalMemory(value)) call.toplevel().throwError(ErrorId::kEndOfFile);
+}
+
+SecurityDomainObject* SecurityDomainNatives::get_currentDomain(NativeCall& call, AbstractClass* self) {
+    DomainRecord& record = *PlayerToplevel::of(call).currentSecurityContext().domainRecord();
+    if (!record.securityDomainObject) {
+        auto* made = newScriptObject<SecurityDomainObject>(self->ivtable(), self->prototype.get());
+        made->record = &record;
+        record.securityDomainObject = made;
+    }
+    return static_cast<SecurityDomainObject*>(record.securityDomainObject.get());
+}
+
+}  // namespace ork2

@@ -1,0 +1,117 @@
+#include "api/utils/data_io.h"
+
+#include "api/utils/byte_array.h"
+#include "foundation/strings/byte_text.h"
+#include "foundation/strings/utf.h"
+#include "vm2/classes/scratch.h"
+#include "vm2/exec/exception.h"
+
+namespace ork2 {
+
+namespace {
+
+constexpr Choice<std::endian> kEndians[] = {{"bigEndian", std::endian::big},
+                                            {"littleEndian", std::endian::little}};
+
+// Reads `length` bytes and gives decode(text) those before the first zero; a zero follows them.
+template <class Decode>
+String* readText(PlayerToplevel& top, DataInput& in, uint32_t length, Decode decode) {
+    DataIO::checkAvailable(top, in, length);
+    const Scratch<uint8_t> bytes(top.gc(), length + 1);
+    if (bytes.empty()) top.throwMemoryError();
+    in.read(bytes.first(length));
+    return decode(std::string_view(reinterpret_cast<const char*>(bytes.data())));
+}
+
+void writeText(DataOutput& out, std::string_view text) {
+    out.write({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+}
+
+// An unknown name is the system's own character set.
+int encodingOf(PlayerToplevel& top, const String* charSet) {
+    constexpr int kUtf8CodePage = 65001;
+    top.checkNullArgument(charSet, "charSet");
+    const int codePage = codePageOfCharset(charSet->toUTF8().c_str());
+    return codePage == kUtf8CodePage ? encodingUtf8 : codePage < 0 ? encodingSystemScript : codePage;
+}
+
+}  // namespace
+
+String* DataFormat::endian(PlayerToplevel& top) const {
+    return top.enumName(kEndians, "type", order);
+}
+
+void DataFormat::setEndian(PlayerToplevel& top, const String* name) {
+    top.checkNullArgument(name, "endian");
+    order = top.enumValue(kEndians, "type", name);
+}
+
+void DataFormat::setObjectEncoding(PlayerToplevel& top, uint32_t encoding) {
+    if (encoding != kAmf0 && encoding != kAmf3)
+        top.throwArgumentError(ErrorId::kNotAcceptedValue, "objectEncoding");
+    objectEncoding = encoding;
+}
+
+String* DataIO::readUTF(PlayerToplevel& top, DataInput& in) {
+    return readUTFBytes(top, in, read<uint16_t>(top, in));
+}
+
+String* DataIO::readUTFBytes(PlayerToplevel& top, DataInput& in, uint32_t length) {
+    constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+    return readText(top, in, length, [&](std::string_view text) {
+        return top.core().newString(
+            text.substr(text.starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0));
+    });
+}
+
+// What the character set cannot decode is read as UTF-8.
+String* DataIO::readMultiByte(PlayerToplevel& top, DataInput& in, uint32_t length, String* charSet) {
+    const int encoding = encodingOf(top, charSet);
+    return readText(top, in, length, [&](std::string_view text) {
+        Unwound<OwnedText> utf8(convertToUtf8(text.data(), encoding, text.size()));
+        return top.core().newString(*utf8 ? utf8->get() : text);
+    });
+}
+
+void DataIO::readBytes(PlayerToplevel& top, DataInput& in, ByteArrayObject* bytes, uint32_t offset,
+                       uint32_t length) {
+    top.checkNullArgument(bytes, "bytes");
+    const uint32_t count = length ? length : in.bytesAvailable();
+    checkAvailable(top, in, count);
+    if (count > UINT32_MAX - offset) top.throwRangeError(ErrorId::kIndexOutOfBounds);
+    if (offset + count > bytes->length()) bytes->setLength(offset + count);
+    in.read(bytes->bytes().subspan(offset, count));
+}
+
+void DataIO::writeUTF(PlayerToplevel& top, DataOutput& out, String* value) {
+    top.checkNullArgument(value, "value");
+    Unwound<std::string> text(value->toUTF8());
+    if (text->size() > UINT16_MAX) top.throwRangeError(ErrorId::kIndexOutOfBounds);
+    write(out, uint16_t(text->size()));
+    writeText(out, *text);
+}
+
+void DataIO::writeUTFBytes(PlayerToplevel& top, DataOutput& out, String* value) {
+    top.checkNullArgument(value, "value");
+    Unwound<std::string> text(value->toUTF8());
+    writeText(out, *text);
+}
+
+// In a character set that the platform lacks, the text is written as UTF-8.
+void DataIO::writeMultiByte(PlayerToplevel& top, DataOutput& out, String* value, String* charSet) {
+    top.checkNullArgument(value, "value");
+    const int encoding = encodingOf(top, charSet);
+    Unwound<std::string> utf8(value->toUTF8());
+    Unwound<OwnedText> encoded(convertFromUtf8(utf8->c_str(), encoding));
+    writeText(out, *encoded ? encoded->get() : utf8->c_str());
+}
+
+void DataIO::writeBytes(PlayerToplevel& top, DataOutput& out, ByteArrayObject* bytes, uint32_t offset,
+                        uint32_t length) {
+    top.checkNullArgument(bytes, "bytes");
+    const std::span<const uint8_t> rest = bytes->bytes().subspan(std::min(offset, bytes->length()));
+    if (length > rest.size()) top.throwRangeError(ErrorId::kIndexOutOfBounds);
+    if (!rest.empty()) out.write(length ? rest.first(length) : rest);
+}
+
+}  // namespace ork2

@@ -1,0 +1,116 @@
+// The small functions of several packages.
+
+#include "api/utils/functions.natives.h"
+
+#include "api/integration/toplevel.h"
+#include "foundation/clock.h"
+#include "foundation/strings/url_text.h"
+#include "player/core/player.h"
+#include "vm2/exec/exception.h"
+
+namespace ork2 {
+namespace {
+
+using Natives = FunctionsNatives;
+
+void checkAlias(const PlayerToplevel& top, const String* alias) {
+    top.checkNullArgument(alias, "aliasName");
+    if (alias->empty()) top.throwArgumentError(ErrorId::kEmptyParameter, "aliasName");
+}
+
+bool isEscape(const char* text) {
+    return text[0] == '%' && std::isxdigit(uint8_t(text[1])) && std::isxdigit(uint8_t(text[2]));
+}
+
+}  // namespace
+
+// All values become text first: their toString may trace too.
+void Natives::trace(NativeCall& call, ScriptObject*, Rest values) {
+    StringBuilder line(call.gc());
+    for (size_t i = 0; i < values.size(); ++i) {
+        if (i) line.append(u' ');
+        line.append(call.core.string(values[i]));
+    }
+    call.core.console.writeString(line.finish()).writeChar('\n');
+}
+
+int32_t Natives::getTimer(NativeCall& call, ScriptObject*) {
+    return getMilliseconds() - PlayerToplevel::of(call).creationTime;
+}
+
+String* Natives::getQualifiedClassName(NativeCall& call, ScriptObject*, Atom value) {
+    return call.core.traitsOf(value)->getQualifiedName();
+}
+
+String* Natives::getQualifiedSuperclassName(NativeCall& call, ScriptObject*, Atom value) {
+    const Traits* type = call.core.traitsOf(value);
+    if (type->itraits && type->isSubtypeOf(call.core.traits.classType)) type = type->itraits;
+    return type->base ? type->base->getQualifiedName() : nullptr;
+}
+
+Atom Natives::getDefinitionByName(NativeCall& call, ScriptObject*, String* name) {
+    const auto* context = static_cast<const PlayerCodeContext*>(currentCodeContext(call.core));
+    const Atom found =
+        context ? context->toplevel().getDefinitionByName(*context->domainEnv, name) : Atom::null();
+    return found.isUndefined() ? Atom::null() : found;
+}
+
+String* Natives::escapeMultiByte(NativeCall& call, ScriptObject*, String* value) {
+    const Player& player = PlayerVmCore::of(call.core).player;
+    Unwound<CharBuffer> escaped;
+    escaped->appendUrlEncoded(value ? value->toUTF8().c_str() : "null", player.movieVersion(), false,
+                              player.useCodepage);
+    return call.core.newString(escaped->text());
+}
+
+String* Natives::unescapeMultiByte(NativeCall& call, ScriptObject*, String* value) {
+    const Player& player = PlayerVmCore::of(call.core).player;
+    const UrlDecodeOptions options{.movieVersion = player.movieVersion(),
+                                   .convertEscapes = player.useCodepage};
+    Unwound<std::string> text(value ? value->toUTF8() : "null");
+    Unwound<CharBuffer> plain;
+    for (const char* position = text->c_str(); *position;) {
+        if (isEscape(position)) {
+            position = urlDecodeStep(position, &*plain, options);
+        } else {
+            plain->appendChar(*position++);
+        }
+    }
+    return call.core.newString(plain->text());
+}
+
+void Natives::registerClassAlias(NativeCall& call, ScriptObject*, String* aliasName,
+                                 ClassClosure* classObject) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(classObject ? classObject->ivtable() : nullptr, "classObject");
+    checkAlias(top, aliasName);
+    PlayerToplevel::of(classObject).registerClassAlias(aliasName, classObject);
+}
+
+ClassClosure* Natives::getClassByAlias(NativeCall& call, ScriptObject*, String* aliasName) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    checkAlias(top, aliasName);
+    ClassClosure* found = top.findClassForAlias(aliasName);
+    if (!found) top.throwReferenceError(ErrorId::kClassNotFound, aliasName);
+    return found;
+}
+
+void Natives::enterDebugger(NativeCall& call, ScriptObject*) {
+    if (call.core.debugger) PlayerVmCore::of(call.core).player.requestDebuggerBreak();
+}
+
+void Natives::showRedrawRegions(NativeCall& call, ScriptObject*, bool on, uint32_t color) {
+    Player& player = PlayerVmCore::of(call.core).player;
+    player.displayList.redrawOutlineColor = 0xFF000000 | color;
+    player.setDisplayListDirty(on);
+}
+
+String* Natives::BVExecute(NativeCall& call, ScriptObject*, Rest) {
+    PlayerToplevel::of(call).throwIllegalOperationError(ErrorId::kAuthoringOnly);
+}
+
+void Natives::BVEndCommand(NativeCall& call, ScriptObject*, Rest) {
+    PlayerToplevel::of(call).throwIllegalOperationError(ErrorId::kAuthoringOnly);
+}
+
+}  // namespace ork2

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <optional>
+
+struct Character;
+class DisplayObject;
+struct MouseRules;
+class MovieThread;
+class Player;
+class TimelineThread;
+
+// What the stage tells the second script machine about movies, frames and display objects;
+// api/integration/calls.cpp answers. Scripts may run in most of these, and no error of theirs comes out.
+namespace api_calls {
+
+// --- The player. These do nothing until a movie has needed the machine.
+void executeQueued(Player& player);  // constructors and frame scripts
+bool isRunning(const Player& player);
+void abortScripts(Player& player);  // the content is bad
+void pauseWatchdog(Player& player, bool pause);
+void reset(Player& player);
+void destroy(Player& player);
+
+// --- Movies of both machines
+void movieOpened(MovieThread& movie);   // it has its header and its own rights
+void dataArrived(MovieThread& movie);   // before the frames in it run
+void movieStarted(MovieThread& movie);  // one that a script has loaded has run its first frame
+void movieLoaded(MovieThread& movie);   // nothing more will arrive
+void movieStopped(MovieThread& movie);
+
+// --- Its own movies and their objects
+Character* characterOfClass(MovieThread& movie, const char* className);  // null: none
+void frameEntered(TimelineThread& timeline);
+void objectPlaced(DisplayObject& object);
+void removedByTimeline(DisplayObject& object);  // out of the list, but it still has its parent
+
+// --- Objects that have a script object
+void addedToParent(DisplayObject& object);
+void removedFromParent(DisplayObject& object);  // before it leaves
+void releaseObject(DisplayObject& object);      // it goes away, and the script object stays without it
+void mouseRules(const DisplayObject& object, MouseRules* out);
+std::optional<bool> preference(const DisplayObject& object,
+                               const char* name);  // "tabEnabled" and the like, if set
+
+}  // namespace api_calls

@@ -1,0 +1,29 @@
+#pragma once
+
+// The numbers of the properties of clips, for Ork1Machine::getClipPropertyNumber and setClipProperty; their
+// names are in names.cpp.
+enum ClipProperty {
+    kX = 0,
+    kY = 1,
+    kXScale = 2,
+    kYScale = 3,
+    kCurrentFrame = 4,
+    kTotalFrames = 5,
+    kAlpha = 6,
+    kVisible = 7,
+    kWidth = 8,
+    kHeight = 9,
+    kRotation = 10,
+    kTarget = 11,
+    kFramesLoaded = 12,
+    kName = 13,
+    kDropTarget = 14,
+    kUrl = 15,
+    kHighQuality = 16,
+    kFocusRect = 17,
+    kSoundBufferTime = 18,
+    kQuality = 19,
+    kXMouse = 20,
+    kYMouse = 21,
+    kClipPropertyCount = 22,
+};
