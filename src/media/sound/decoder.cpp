@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "media/sound/aac/aac_audio_decoder.h"
 #include "media/sound/adpcm.h"
 #include "media/sound/mp3/mp3_audio_decoder.h"
 #include "media/sound/nellymoser.h"
@@ -85,6 +86,7 @@ std::unique_ptr<AudioDecoder> createAudioDecoder(SoundFormat format) {
     if (format.isNellymoser()) return createNellymoserDecoder();
     if (format.codec() == SoundFormat::kAdpcm) return std::make_unique<AdpcmAudioDecoder>();
     if (format.codec() == SoundFormat::kMp3) return std::make_unique<Mp3AudioDecoder>();
+    if (format.codec() == SoundFormat::kAac) return std::make_unique<AacAudioDecoder>();
     if (format.codec() == SoundFormat::kSpeex) return std::make_unique<SpeexAudioDecoder>();
     return nullptr;
 }

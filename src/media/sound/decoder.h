@@ -32,6 +32,8 @@ class AudioDecoder {
     virtual void begin(const SoundBufferInfo& source, bool restart) = 0;
     // The count of frames delivered: fewer only at the end of the data. A null output passes over them.
     virtual int32_t decode(void* output, int32_t frames) = 0;
+    // Of a codec whose packets tell their length only by being decoded: about what decode() can deliver now.
+    virtual int32_t framesWaiting() const { return 0; }
     // Makes up frames for a packet that was lost.
     virtual int32_t decodeFrame(int16_t* /*output*/, int32_t /*frames*/) { return 0; }
 };

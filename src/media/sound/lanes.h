@@ -2,8 +2,11 @@
 
 #include <emmintrin.h>
 
+#include <cstdint>
+
 // Four floats side by side, with the arithmetic operators; a plain float in an expression fills all four.
 using Float4 = float __attribute__((vector_size(16)));
+using Int4 = int32_t __attribute__((vector_size(16)));  // their bits, and what comparing them gives
 
 inline Float4 load4(const float* from) {
     return _mm_loadu_ps(from);
@@ -11,6 +14,10 @@ inline Float4 load4(const float* from) {
 
 inline void store4(float* to, Float4 values) {
     _mm_storeu_ps(to, values);
+}
+
+inline Float4 reversed(Float4 values) {
+    return _mm_shuffle_ps(values, values, _MM_SHUFFLE(0, 1, 2, 3));
 }
 
 // Row i at `to` gets lane i of a, b, c and d.

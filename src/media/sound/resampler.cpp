@@ -5,21 +5,8 @@
 #include <cstring>
 #include <numbers>
 
+#include "media/sound/bessel.h"
 #include "media/sound/lanes.h"
-
-namespace {
-
-// The modified Bessel function of order 0, for the Kaiser window.
-double bessel(double x) {
-    double sum = 1, term = 1;
-    for (int n = 1; term * term > sum * 1e-21; ++n) {
-        term *= x / 2 / n;
-        sum += term * term;
-    }
-    return sum;
-}
-
-}  // namespace
 
 void Resampler::setRates(int outRate, int inRate) {
     if (outRate == outRate_ && inRate == inRate_) return;

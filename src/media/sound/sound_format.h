@@ -21,15 +21,18 @@ struct SoundFormat {
     constexpr bool isNellymoser() const { return codec() >= kNellymoser16k && codec() <= kNellymoser; }
 
     // Doublings that lead from the rate field to 44100 Hz; 5512 * 8 counts as that.
-    constexpr int rateShift() const { return 3 - (word >> 2 & 3); }
-    // Three voice codecs have a rate of their own, whatever the field says.
+    constexpr int rateShift() const { return codec() == kAac ? 0 : 3 - (word >> 2 & 3); }
+    // AAC and three voice codecs have a rate of their own, whatever the field says.
     constexpr int rate() const {
+        if (codec() == kAac) return 44100;
         if (codec() == kNellymoser8k) return 8000;
         return codec() == kNellymoser16k || codec() == kSpeex ? 16000 : 44100 >> rateShift();
     }
 
-    // Of what the decoder delivers: only raw sounds can have 8 bits, and voice is mono.
-    constexpr int channels() const { return word & 1 && !isNellymoser() && codec() != kSpeex ? 2 : 1; }
+    // Of what the decoder delivers: only raw sounds can have 8 bits, voice is mono and AAC stereo.
+    constexpr int channels() const {
+        return codec() == kAac || (word & 1 && !isNellymoser() && codec() != kSpeex) ? 2 : 1;
+    }
     constexpr int sampleBytes() const { return isRaw() && !(word & 2) ? 1 : 2; }
     constexpr int frameBytes() const { return channels() * sampleBytes(); }
 
