@@ -49,7 +49,7 @@ int main(int argc, char** argv) {
     std::ifstream in(argv[2]);
     std::string source =
         "#movie " + std::string(argv[1]) + "\n" + std::string(std::istreambuf_iterator<char>(in), {});
-    const int first = argc > 4 ? std::atoi(argv[3]) : 1, last = argc > 4 ? std::atoi(argv[4]) : 8;
+    const int first = argc > 4 ? std::atoi(argv[3]) : 1, last = argc > 4 ? std::atoi(argv[4]) : 13;
     source += "trace(\"-\");\n";
     for (int i = first; i <= last; ++i) {
         const std::string name = "b" + std::to_string(i);

@@ -140,7 +140,8 @@ class Ork1Machine final : public GCRootRegion {
         Ork1Atom name;                     // undefined: none
         uint32_t argumentCount = 0;
         bool construct = false;
-        Ork1Object* function = nullptr;  // when the caller has found it already
+        Ork1Object* function = nullptr;             // when the caller has found it already
+        Ork1Atom thisText = Ork1Atom::undefined();  // with a native `function`: in the place of its wrapper
         uint32_t lookupFlags = 0;
         bool runConstructEvent = false;
         bool quiet = false;  // no message when there is no such function

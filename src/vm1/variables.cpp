@@ -114,8 +114,9 @@ bool Ork1Machine::getVariable(TimelineThread* base, Ork1Atom name, Ork1Atom* val
     const Ork1String::NameInfo& info = text->nameInfo(player);
     if (context && info.isPlain) {
         const uint16_t obstacles = obstaclesToReading(context->version);
-        if (const PlainMember found =
-                findPlainVariable(*this, *context, base, text, obstacles, text->recordHint)) {
+        PlainMember found = findPlainVariable(*this, *context, base, text, obstacles, text->recordHint);
+        if (!found) found = findPlainGlobal(*this, found, text, obstacles, text->recordHint);
+        if (found) {
             *value = found.record->value.get().plain();
             if (thisValue) *thisValue = objectAtom(found.object);
             return true;

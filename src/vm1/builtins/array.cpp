@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <memory>
 #include <numeric>
+#include <string>
 #include <vector>
 
 #include "foundation/numbers.h"
@@ -12,6 +13,8 @@
 
 // Array. Its methods work on every object that has a length.
 namespace {
+
+using Order = Ork1Object::Order;
 
 // --- What the methods share
 
@@ -73,12 +76,15 @@ void pop(Ork1NativeCall& call, Ork1Object* array) {
 
 void shift(Ork1NativeCall& call, Ork1Object* array) {
     array->getElement(0, &call.result);
-    array->shiftElements(-1);
+    if (!array->splicePlainArray(0, 1, {}, Order::kRising)) array->shiftElements(-1);
 }
 
 void unshift(Ork1NativeCall& call, Ork1Object* array) {
-    if (call.argumentCount) array->shiftElements(int32_t(call.argumentCount));
-    for (uint32_t i = 0; i < call.argumentCount; ++i) array->setElement(int32_t(i), call.arguments[i]);
+    const std::span added(call.arguments, call.argumentCount);
+    if (!added.empty() && !array->splicePlainArray(0, 0, added, Order::kMovedFallingThenNew)) {
+        array->shiftElements(int32_t(added.size()));
+        for (uint32_t i = 0; i < added.size(); ++i) array->setElement(int32_t(i), added[i]);
+    }
     call.result = call.machine().integer(array->getLength());
 }
 
@@ -129,36 +135,50 @@ void splice(Ork1NativeCall& call, Ork1Object* array) {
     if (count < 0) return;
     const int32_t end = start + std::min(count, length - start);
 
-    Ork1Object *kept = machine.newArray(), *removed = machine.newArray();
-    if (!kept || !removed) return;
+    Ork1Object* removed = machine.newArray();
+    if (!removed) return;
     appendElements(machine, array, start, end, removed);
+    call.result = Ork1Atom::rawObject(removed);
+    const auto added =
+        std::span(call.arguments, call.argumentCount).subspan(std::min(call.argumentCount, 2u));
+    // Converting the arguments may have changed the length.
+    if (array->getLength() == length && array->splicePlainArray(start, end - start, added, Order::kRising))
+        return;
+
+    Ork1Object* kept = machine.newArray();
+    if (!kept) return;
     appendElements(machine, array, 0, start, kept);
-    for (uint32_t i = 2; i < call.argumentCount; ++i) kept->arrayPush(call.arguments[i]);
+    for (const Ork1Atom value : added) kept->arrayPush(value);
     appendElements(machine, array, end, length, kept);
     array->setLength(0);
     appendElements(machine, kept, 0, kept->getLength(), array);
-    call.result = Ork1Atom::rawObject(removed);
 }
 
-void joinWith(Ork1NativeCall& call, Ork1Object* array, const char* separator) {
-    CharBuffer text, element;
-    for (int32_t i = 0; i < array->getLength() && !call.machine().isOutOfTime(); ++i) {
-        if (i) text.append(separator);
-        call.machine().assignText(elementOf(array, i), &element);
-        text.append(element.text());
-        if (text.length() > Ork1String::kMaxLength) call.player.abortScripts = true;
+// Without a separator: a comma.
+void joinWith(Ork1NativeCall& call, Ork1Object* array, Ork1String* separator) {
+    Ork1Machine& machine = call.machine();
+    std::u16string text;
+    auto append = [&](Ork1String* part) {
+        const char16_t* units = part->chars();
+        if (text.size() + part->length() > Ork1String::kMaxLength) {
+            call.player.abortScripts = true;
+        } else {
+            text.append(units, part->length());
+        }
+    };
+    for (int32_t i = 0; i < array->getLength() && !machine.isOutOfTime(); ++i) {
+        if (i) separator ? append(separator) : text.push_back(u',');
+        append(machine.toString(elementOf(array, i)));
     }
-    call.result = call.machine().text(text.text());
+    call.result = Ork1Atom::string(Ork1String::fromUtf16(call.player, text.c_str(), machine.version()));
 }
 
 void join(Ork1NativeCall& call, Ork1Object* array) {
-    CharBuffer separator = CharBuffer::fromCString(",");
-    if (call.argumentCount) call.machine().assignText(call.arguments[0], &separator);
-    joinWith(call, array, separator.text());
+    joinWith(call, array, call.argumentCount ? call.machine().toString(call.arguments[0]) : nullptr);
 }
 
 void toString(Ork1NativeCall& call, Ork1Object* array) {
-    joinWith(call, array, ",");
+    joinWith(call, array, nullptr);
 }
 
 // --- Sorting

@@ -109,14 +109,18 @@ uint32_t workOf(int32_t length) {
     return 1 + uint32_t(length) / 8;
 }
 
+// `at` lies in the text or at its end.
+bool standsAt(Ork1String* text, int32_t at, Ork1String* wanted) {
+    return (!wanted->length() || text->chars()[at] == wanted->chars()[0]) &&
+           text->rangeEquals(at, at + lengthOf(wanted), wanted);
+}
+
 void indexOf(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     Ork1String *text = thisText(call), *wanted = call.machine().toString(call.arguments[0]);
     const int32_t length = lengthOf(wanted), last = lengthOf(text) - length;
     int32_t at = std::max(integerArgument(call, 1, 0), 0);
-    while (at <= last && !text->rangeEquals(at, at + length, wanted) &&
-           !call.machine().isOutOfTime(workOf(length)))
-        ++at;
+    while (at <= last && !standsAt(text, at, wanted) && !call.machine().isOutOfTime(workOf(length))) ++at;
     call.result = call.machine().integer(at <= last ? at : -1);
 }
 
@@ -125,9 +129,7 @@ void lastIndexOf(Ork1NativeCall& call) {
     Ork1String *text = thisText(call), *wanted = call.machine().toString(call.arguments[0]);
     const int32_t length = lengthOf(wanted), last = lengthOf(text) - length;
     int32_t at = std::min(integerArgument(call, 1, last), last);
-    while (at >= 0 && !text->rangeEquals(at, at + length, wanted) &&
-           !call.machine().isOutOfTime(workOf(length)))
-        --at;
+    while (at >= 0 && !standsAt(text, at, wanted) && !call.machine().isOutOfTime(workOf(length))) --at;
     call.result = call.machine().integer(std::max(at, -1));
 }
 
@@ -197,7 +199,8 @@ void split(Ork1NativeCall& call) {
     }
     auto matches = [&](int32_t at) {
         if (!separator) return text->chars()[at] == u',';
-        return text->rangeEquals(at, std::min(length, at + (legacy ? 1 : step)), separator);
+        return text->chars()[at] == separator->chars()[0] &&
+               text->rangeEquals(at, std::min(length, at + (legacy ? 1 : step)), separator);
     };
     for (int32_t at = 0; count < limit && !machine.isOutOfTime(workOf(step)); ++at) {
         if (at >= length) return push(start, length);

@@ -4,6 +4,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/interp/action_frame.h"
+#include "vm1/interp/plain_members.h"
 
 namespace {
 
@@ -99,10 +100,23 @@ void callByName(ActionFrame& frame, bool construct) {
     makeCall(frame, call);
 }
 
+// The methods of String work on the text itself. False: this call needs its wrapper.
+bool callTextMethod(ActionFrame& frame, Ork1Atom text, Ork1Atom name) {
+    Ork1Machine::Call call;
+    call.function = findPlainTextMethod(frame.machine, name);
+    if (!call.function) return false;
+    call.thisText = text;
+    call.argumentCount = popCount(frame);
+    call.clip = frame.target;
+    makeCall(frame, call);
+    return true;
+}
+
 void callMethod(ActionFrame& frame, bool construct) {
     Ork1Machine& machine = frame.machine;
     const Ork1Atom name = frame.stack.pop();
     Ork1Atom value = frame.stack.pop();
+    if (isPlainText(value) && !construct && callTextMethod(frame, value, name)) return;
     Ork1Object* object = machine.toObject(&value);
     Ork1Machine::Call call;
     call.argumentCount = popCount(frame);

@@ -8,6 +8,7 @@
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/interp/action_frame.h"
+#include "vm1/interp/plain_members.h"
 #include "vm1/object/ork1_hashtable.h"
 
 namespace {
@@ -124,6 +125,9 @@ void GetMember(ActionFrame& frame) {
     Ork1Machine& machine = frame.machine;
     const Ork1Atom name = frame.popName();
     Ork1Atom owner = frame.stack.pop(), value;
+    if (name == machine.names.length.get() && isPlainText(owner) && hasPlainTextWrappers(machine)) {
+        return frame.stack.push(machine.integer(machine.toString(owner)->length()));
+    }
     Ork1Object* object = machine.toObject(&owner);
     if (!object) {
         if (frame.target && frame.lookupName.tag() == Ork1Atom::kName) {

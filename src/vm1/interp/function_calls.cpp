@@ -46,6 +46,18 @@ TimelineThread* firstClip(const Ork1Machine& machine, const Ork1ScopeNode* scope
     return nullptr;
 }
 
+// Instances get room at once for as many members as their constructor has given the last one.
+uint32_t usualMembersOf(const Ork1Object& constructor) {
+    return constructor.isFunction() && !constructor.ext->native
+               ? static_cast<const Ork1Function&>(constructor).instanceMembers
+               : 0;
+}
+
+void noteInstance(Ork1Function& constructor, Ork1Atom instance) {
+    constexpr uint32_t kMost = 64;
+    if (instance.isObject()) constructor.instanceMembers = uint8_t(std::min(instance.object()->count, kMost));
+}
+
 // What a chain of super objects stands for.
 Ork1Object* innermost(Ork1Object* object) {
     for (uint32_t steps = 0; object && steps < Ork1Object::kMaxChain; ++steps) {
@@ -64,7 +76,7 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     callee->thisObject = call.thisObject;
     if (call.function) {
         callee->function = Ork1Atom::rawObject(call.function);
-        callee->thisValue = objectAtom(call.thisObject);
+        callee->thisValue = call.thisObject ? objectAtom(call.thisObject) : call.thisText;
         return true;
     }
     if (!call.name.isNonEmptyName()) {
@@ -106,7 +118,8 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
 }
 
 [[gnu::noinline]] bool Ork1Machine::prepareConstruct(const Call& call, Callee* callee) {
-    if (!call.function) callee->thisValue = Ork1Atom::rawObject(newObject());
+    if (!call.function)
+        callee->thisValue = Ork1Atom::rawObject(newObject(usualMembersOf(*callee->function.object())));
     Ork1Object* object = toObject(&callee->thisValue);
     if (!object) return false;
     if (Ork1Property* prototype = callee->function.object()->findProperty(names.prototype)) {
@@ -258,6 +271,8 @@ bool Ork1Machine::openActivation(Ork1ActionContext& context) {
 [[gnu::flatten]] void Ork1Machine::endCall(Ork1ActionContext& context) {
     DisplayList& list = player.displayList;
     registerStack.giveBack(context.registers);
+    if (context.kind == Ork1ActionContext::kConstruct && operandStack.count())
+        noteInstance(*static_cast<Ork1Function*>(context.function.get()), operandStack.end()[-1]);
     if (!context.previous) return list.popActionContext();
     --list.contextDepth;
     list.currentContext = context.previous;

@@ -74,9 +74,17 @@ bool perform(ActionFrame& frame, Instruction* instruction) {
 }
 
 // What is not where the instruction's hint says is looked for outside the loop.
-[[gnu::noinline]] PlainMember findVariable(const ActionFrame& frame, Ork1String* name, uint16_t obstacles,
-                                           uint32_t& hint) {
-    return findPlainVariable(frame.machine, *frame.context, frame.target, name, obstacles, hint);
+[[gnu::noinline]] PlainMember findVariableToStore(const ActionFrame& frame, Ork1String* name,
+                                                  uint32_t& hint) {
+    return findPlainVariable(frame.machine, *frame.context, frame.target, name, kObstaclesToStoring, hint);
+}
+
+[[gnu::noinline]] Ork1Property* findVariableToRead(const ActionFrame& frame, Ork1String* name,
+                                                   uint32_t& hint) {
+    const uint16_t obstacles = frame.obstaclesToReading;
+    const PlainMember found =
+        findPlainVariable(frame.machine, *frame.context, frame.target, name, obstacles, hint);
+    return found ? found.record : findPlainGlobal(frame.machine, found, name, obstacles, hint).record;
 }
 
 [[gnu::noinline]] Ork1Property* findMember(const ActionFrame& frame, Ork1Object* object, Ork1String* name,
@@ -412,7 +420,7 @@ class Interpreter {
         if (!text) return false;
         const Ork1Property* record = hinted(frame_.locals, text, frame_.obstaclesToReading);
         if (!record) [[unlikely]]
-            record = findVariable(frame_, text, frame_.obstaclesToReading, at_->recordHint).record;
+            record = findVariableToRead(frame_, text, at_->recordHint);
         if (!record) return false;
         frame_.lookupName = name;
         return answer(record->value.get().plain());
@@ -440,7 +448,7 @@ class Interpreter {
         if (!name) return false;
         Ork1Property* record = hinted(frame_.locals, name, kObstaclesToStoring);
         if (!record) [[unlikely]] {
-            const PlainMember found = findVariable(frame_, name, kObstaclesToStoring, at_->recordHint);
+            const PlainMember found = findVariableToStore(frame_, name, at_->recordHint);
             if (!found || !takesPlainStores(found.object, name)) return false;
             record = found.record;
         }
@@ -469,7 +477,9 @@ class Interpreter {
         Ork1Property* record = nullptr;
         if (Ork1String* text = plainNameOf(name)) {
             if (!takesPlainStores(object, text)) return false;
-            record = unlessHindered(object->findRecord(text, at_->recordHint), kObstaclesToStoring);
+            record = object->findRecord(text, at_->recordHint);
+            if (!record && object->protoObject) record = object->addPlainMember(text, Ork1Atom::undefined());
+            record = unlessHindered(record, kObstaclesToStoring);
         } else if (name.tag() == Ork1Atom::kInteger && !object->ext->changeList) {
             record = object->plainElementToStore(integerOf(name));
         }

@@ -11,6 +11,8 @@ struct PlainMember {
     Ork1Property* record = nullptr;  // null: take the long way
     Ork1Object* object = nullptr;    // that has it
     Ork1Object* before = nullptr;    // in the prototype chain, if it is inherited
+    const Ork1ScopeNode* beyondClip =
+        nullptr;  // where the scope goes on, when a clip does not have the variable
 
     explicit operator bool() const { return record; }
 };
@@ -45,15 +47,21 @@ inline Ork1String* plainNameOf(Ork1Atom value) {
     return value.tag() == Ork1Atom::kName && name->isKnownAsPlain() ? name : nullptr;
 }
 
+// No text field shows it.
+inline bool isPlainText(Ork1Atom value) {
+    return value.tag() == Ork1Atom::kString || value.tag() == Ork1Atom::kName;
+}
+
 inline Ork1Property* unlessHindered(Ork1Property* record, uint16_t obstacles) {
     return record && !(record->attributes() & obstacles) ? record : nullptr;
 }
+
+inline constexpr uint32_t kUsualChain = 16;  // prototypes
 
 // Of a plain object or its prototypes. A clip shows more than it has, so the way ends there.
 [[gnu::always_inline]] inline PlainMember findPlainMember(const Ork1Machine& machine, Ork1Object* object,
                                                           Ork1String* name, uint16_t obstacles,
                                                           uint32_t& hint) {
-    constexpr uint32_t kUsualChain = 16;
     Ork1Object* before = nullptr;
     for (uint32_t steps = 0; steps < kUsualChain; ++steps) {
         if (Ork1Property* record = object->findRecord(name, hint)) {
@@ -94,5 +102,15 @@ inline bool takesPlaceInScope(const TimelineThread* base) {
         }
         if (object->protoObject || (object->flags & Ork1Object::kMayResolve)) return {};
     }
-    return {unlessHindered(clip->findRecord(name, hint), obstacles), clip};
+    Ork1Property* const record = clip->findRecord(name, hint);
+    return {unlessHindered(record, obstacles), clip, nullptr,
+            record || context.legacyRules ? nullptr : node->next()};
 }
+
+// For reading: goes on from a variable that was `missed`, to a member of the global object.
+PlainMember findPlainGlobal(Ork1Machine& machine, const PlainMember& missed, Ork1String* name,
+                            uint16_t obstacles, uint32_t& hint);
+
+// The native method of String that a text would find through its wrapper. Null: only the wrapper can tell.
+Ork1Object* findPlainTextMethod(Ork1Machine& machine, Ork1Atom name);
+bool hasPlainTextWrappers(Ork1Machine& machine);  // making one runs no script

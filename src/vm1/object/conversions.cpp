@@ -106,7 +106,9 @@ Ork1String* Ork1Machine::toString(Ork1Atom value) {
     } else if (value.isObject() && value.object()->kind == kStringObject) {
         existing = value.object()->nativeString();
     }
-    if (existing && existing->length() && existing->isLegacy() == (version < 6)) return existing;
+    if (existing &&
+        (existing == emptyString || (existing->length() && existing->isLegacy() == (version < 6))))
+        return existing;
     OwnedText text = toCString(value);
     return Ork1String::fromCString(player, text.get(), version);
 }

@@ -9,6 +9,9 @@
 
 namespace {
 
+// A new member simply gets these.
+constexpr uint16_t kPlainAttributes = kDontEnumerate | kDontDelete | kHiddenTo5;
+
 // Attributes that a store takes away, because the movie that writes cannot know them.
 uint16_t bitsClearedByStore(int32_t movieVersion) {
     if (movieVersion <= 5) return kHiddenTo5 | kHiddenTo6 | kHiddenFrom7 | kHiddenFrom8 | kHiddenFrom9;
@@ -40,14 +43,14 @@ void followPrototype(Player& player, Ork1Object* object, Ork1Atom value) {
 // --- New records
 
 // Emptied records are used again only when many are empty; then all move to the front.
-bool Ork1Object::makeRoom() {
+bool Ork1Object::makeRoom(uint32_t wanted) {
     uint32_t live = 0;
     for (uint32_t i = 0; i < count; ++i) live += !records[i].isEmpty();
 
     Ork1Property* to = records;
     uint32_t newCapacity = capacity;
-    if (live * 4 >= capacity * 3) {
-        newCapacity = capacity ? capacity * 2 : 4;
+    if (live * 4 >= capacity * 3 || capacity - live < wanted) {
+        newCapacity = std::max({capacity * 2, live + wanted, 4u});
         to = static_cast<Ork1Property*>(GC::of(this)->calloc(newCapacity, sizeof(Ork1Property), GC::record));
         if (!to) return false;
     }
@@ -107,16 +110,23 @@ Ork1Property* Ork1Object::findInheritedSetter(Ork1Atom name, Ork1PropertyHooks**
     return nullptr;
 }
 
-// A new member that nobody has a say in needs nothing but its record.
-[[gnu::flatten]] Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putFlags) {
+// Nobody has a say in a new member of that name, or wants to hear of it.
+bool Ork1Object::takesNewMember(const Ork1String* name) const {
     Ork1Machine& machine = *player().ork1;
-    const Ork1String* text = plainNameOf(name);
-    const bool isSimple = text && !mayHave(text) && !(putFlags & kObstaclesToStoring) &&
-                          kind != kArrayObject && !ext->hooks && !mayInheritSetters() &&
-                          !(machine.onClipVariable && machine.hasVariables(*this)) &&
-                          machine.needsNoAccessCheck(this);
-    return isSimple ? addRecord(text->key(), text->nameBits(), putFlags, value.plain())
-                    : putMemberByAllRules(name, value, putFlags);
+    return !mayHave(name) && kind != kArrayObject && !ext->hooks && !mayInheritSetters() &&
+           !(machine.onClipVariable && machine.hasVariables(*this)) && machine.needsNoAccessCheck(this);
+}
+
+[[gnu::flatten]] Ork1Property* Ork1Object::addPlainMember(const Ork1String* name, Ork1Atom value,
+                                                          uint16_t attributes) {
+    return takesNewMember(name) ? addRecord(name->key(), name->nameBits(), attributes, value.plain())
+                                : nullptr;
+}
+
+Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putFlags) {
+    const Ork1String* text = putFlags & ~(kPlainAttributes | kClearedByStore) ? nullptr : plainNameOf(name);
+    Ork1Property* record = text ? addPlainMember(text, value, putFlags & kPlainAttributes) : nullptr;
+    return record ? record : putMemberByAllRules(name, value, putFlags);
 }
 
 [[gnu::noinline]] Ork1Property* Ork1Object::putMemberByAllRules(Ork1Atom name, Ork1Atom value,
@@ -284,5 +294,11 @@ bool Ork1Object::setBooleanMemberByName(const char* name, bool value) {
 }
 
 bool Ork1Object::setProto(Ork1Atom value, uint16_t putFlags) {
-    return putMember(player().ork1->names.proto, value, putFlags | kDontEnumerate | kDontDelete);
+    const Ork1Atom name = player().ork1->names.proto;
+    putFlags |= kDontEnumerate | kDontDelete;
+    if ((putFlags & ~kPlainAttributes) || !addPlainMember(name.text(), value, putFlags))
+        return putMember(name, value, putFlags);
+    protoHint = count - 1;
+    followPrototype(player(), this, value.plain());
+    return true;
 }

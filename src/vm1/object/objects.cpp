@@ -17,9 +17,9 @@ Ork1Object* Ork1Machine::newPlainObject(uint32_t capacity) {
 Ork1Object* Ork1Machine::newArray(uint32_t capacity) {
     Ork1Object* array = newObject(capacity + 3);
     if (!array) return nullptr;
-    array->kind = kArrayObject;
     array->setLength(0, true);
     setPrototypeFromClass(array, names.arrayClass);
+    array->kind = kArrayObject;  // last: its rules would only slow those down
     return array;
 }
 

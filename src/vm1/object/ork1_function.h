@@ -75,6 +75,7 @@ class Ork1Function final : public Ork1Object {
     uint8_t registerCount = 0;
     bool hasRegisters = false;  // made by the second form of definition
     bool needsActivation = true;
+    uint8_t instanceMembers = 0;  // of the object that it has constructed last
     uint32_t parameterCount = 0;
     Parameter* parameters = nullptr;  // collected
     CharBuffer parameterText;         // for the debugger

@@ -190,6 +190,8 @@ class Ork1Object : public GCRefCounted {
 
     // --- member_put.cpp. `flags` are attributes
     Ork1Property* putMember(Ork1Atom name, Ork1Atom value, uint16_t flags = 0);  // null: refused
+    // The same for a new member that needs nothing but its record. Null: putMember() has more to ask.
+    Ork1Property* addPlainMember(const Ork1String* name, Ork1Atom value, uint16_t attributes = 0);
     Ork1Property* setMemberByName(const char* name, Ork1Atom value, uint16_t flags = 0);
     bool setStringMember(Ork1Atom name, const char* text);
     bool setStringMemberByName(const char* name, const char* text);
@@ -246,6 +248,14 @@ class Ork1Object : public GCRefCounted {
     Ork1Property* arrayPush(Ork1Atom value, uint16_t flags = 0);
     void shiftElements(int32_t by);
 
+    // --- plain_arrays.cpp
+    // In what order elements that have moved come among the members: that in which the whole rule stores
+    // them.
+    enum class Order { kRising, kMovedFallingThenNew };
+    // Puts `added` in the place of `removed` elements, in an array whose elements are all there and mean
+    // nothing to anybody. False: it is another object, and as before.
+    bool splicePlainArray(int32_t start, int32_t removed, std::span<const Ork1Atom> added, Order order);
+
     enum Flag : uint8_t {
         kHasAccessors = 1,
         kHasNativeAccessors = 2,
@@ -293,10 +303,13 @@ class Ork1Object : public GCRefCounted {
             indexLastRecord();
         return record;
     }
-    [[gnu::noinline]] bool makeRoom();
+    [[gnu::noinline]] bool makeRoom(uint32_t wanted = 1);
     void indexLastRecord();
     void removeRecord(Ork1Property* record);
     bool mayInheritSetters() const;
+    bool takesNewMember(const Ork1String* name) const;
+    Ork1Property* lengthOfPlainArray();
+    void moveElements(int32_t start, int32_t removed, int32_t added, Order order, int32_t length);
     Ork1Property* putMemberByAllRules(Ork1Atom name, Ork1Atom value, uint16_t flags);
     Ork1Property* findOwedArguments(Ork1String* name);
     Ork1Property* findInheritedSetter(Ork1Atom name, Ork1PropertyHooks** hooks);

@@ -62,16 +62,26 @@ void Ork1PropertyTable::clear() {
 }
 
 bool Ork1PropertyTable::rebuild(const Ork1Property* records, uint32_t count, uint32_t slotCount) {
-    auto* slots = static_cast<uint32_t*>(GC::of(this)->calloc(slotCount, sizeof(uint32_t), 0));
-    if (!slots) return false;
-    GC::free(slots_);
-    GC::writeBarrier(GC::of(this), this, &slots_, slots);
-    slotCount_ = slotCount;
+    if (slotCount != slotCount_) {
+        auto* slots = static_cast<uint32_t*>(GC::of(this)->calloc(slotCount, sizeof(uint32_t), 0));
+        if (!slots) return false;
+        GC::free(slots_);
+        GC::writeBarrier(GC::of(this), this, &slots_, slots);
+        slotCount_ = slotCount;
+    }
     clear();
     for (uint32_t i = 0; i < count; ++i) {
         if (records[i].isEmpty()) continue;
-        *probe(records, records[i].key(), true) = i;
+        // Keys differ, so a free first slot is the record's own.
+        uint32_t* slot =
+            records[i].isElement() ? &slots_[records[i].elementIndex() & (slotCount_ - 1)] : nullptr;
+        *(slot && *slot == kEmpty ? slot : probe(records, records[i].key(), true)) = i;
         ++used_;
     }
     return true;
+}
+
+bool Ork1PropertyTable::reindex(const Ork1Property* records, uint32_t count) {
+    const uint32_t needed = std::bit_ceil(2 * count + 2);
+    return rebuild(records, count, slotCount_ >= needed && slotCount_ <= 4 * needed ? slotCount_ : needed);
 }

@@ -53,6 +53,7 @@ struct Ork1Property {
         if (GC::marking()) [[unlikely]]
             GC::markStoredInto(&key_, fromWord(key));
     }
+    void renumber(int32_t element) { key_ = Ork1String::elementKey(element); }  // the index must follow
     void setAttributes(uint16_t bits) { attributes_ = bits; }
     [[gnu::always_inline]] void setValue(
         Ork1Atom newValue) {  // a variable that text fields show keeps its name
@@ -92,6 +93,7 @@ class Ork1PropertyTable final : public GCFinalizable {
 
     // Anew, for the first `count` records.
     bool rebuild(const Ork1Property* records, uint32_t count, uint32_t slotCount);
+    bool reindex(const Ork1Property* records, uint32_t count);  // the same, with as many slots as they need
     uint32_t slotCount() const { return slotCount_; }
 
   private:
