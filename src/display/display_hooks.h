@@ -21,8 +21,7 @@ struct MouseRules {
 struct DisplayHooks {
     using Notice = void (*)(DisplayObject& object);
 
-    // --- Video and shaders
-    Notice createVideoDecoder = nullptr;
+    // --- Shaders
     const ShaderProgram* (*blendShader)(const DisplayObject& object) = nullptr;
 
     // --- First script machine: whether the running code may read the object. Null: it may

@@ -14,7 +14,6 @@
 
 class BitmapCache;
 class BlendShader;
-struct BitmapSurface;
 struct Character;
 class DisplayList;
 class DisplayObject;
@@ -32,7 +31,7 @@ struct Scale9Grid;
 class TextRenderSettings;
 struct TextSelection;
 class TimelineThread;
-class VideoDecoder;
+class VideoView;
 
 // What most display objects never change. One block with these defaults serves all of them.
 struct DisplayObjectExtension {
@@ -43,9 +42,8 @@ struct DisplayObjectExtension {
     Member<GCRefCounted> dropTargetObject;  // objects of the second script machine
     Member<GCRefCounted> matrix3DObject;
     OwnedText dropTargetPath;
-    BitmapCache* bitmapCache = nullptr;      // counted
-    std::shared_ptr<BitmapSurface> surface;  // pixels of embedded video
-    std::shared_ptr<VideoDecoder> videoDecoder;
+    BitmapCache* bitmapCache = nullptr;  // counted
+    std::shared_ptr<VideoView> video;
     std::shared_ptr<Graphics> graphics;  // what scripts have drawn
     std::shared_ptr<TextRenderSettings> fontRenderingState;
     std::shared_ptr<TextSelection> textSelection;
@@ -53,8 +51,7 @@ struct DisplayObjectExtension {
     std::shared_ptr<BlendShader> blendShader;
     ColorTransform colorTransform;
     Rect scale9Grid;
-    int32_t tabIndex = -1;  // -1: none
-    uint16_t videoFrame = 0;
+    int32_t tabIndex = -1;   // -1: none
     uint16_t clipDepth = 0;  // masks its siblings up to that depth; 0: no mask
     uint16_t ratio = 0;      // of a morph shape, or a video's frame
     uint8_t blendMode = kBlendNormal;
@@ -140,7 +137,6 @@ class DisplayObject : public GCFinalizable {
 
     // --- object_extension.cpp. Setters do nothing when the value is the same, and invalidate nothing.
     void setMaskLink(DisplayObject* other);
-    void setSurface(std::shared_ptr<BitmapSurface> surface);
     void setFontRenderingState(std::shared_ptr<TextRenderSettings> state);
     void setDropTargetPath(char* path);  // takes it over
     void setDropTargetObject(GCRefCounted* object);
@@ -154,8 +150,7 @@ class DisplayObject : public GCFinalizable {
     void setGraphics(std::shared_ptr<Graphics> graphics);
     void setColorTransform(const ColorTransform& transform);
     void setScale9Grid(const Rect& grid);
-    void setVideoDecoder(std::shared_ptr<VideoDecoder> decoder);
-    void setVideoFrame(uint16_t frame);
+    void setVideo(std::shared_ptr<VideoView> video);
     void setClipDepth(uint16_t depth);
     void setBlendMode(uint8_t mode);
     void setFocusRect(int8_t value);

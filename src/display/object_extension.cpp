@@ -48,9 +48,6 @@ void DisplayObject::setProperty(Field DisplayObjectExtension::*field, Value&& va
 void DisplayObject::setMaskLink(DisplayObject* other) {
     setProperty(&DisplayObjectExtension::maskLink, other);
 }
-void DisplayObject::setSurface(std::shared_ptr<BitmapSurface> surface) {
-    setProperty(&DisplayObjectExtension::surface, std::move(surface));
-}
 void DisplayObject::setFontRenderingState(std::shared_ptr<TextRenderSettings> state) {
     setProperty(&DisplayObjectExtension::fontRenderingState, std::move(state));
 }
@@ -84,11 +81,8 @@ void DisplayObject::setColorTransform(const ColorTransform& transform) {
 void DisplayObject::setScale9Grid(const Rect& grid) {
     setProperty(&DisplayObjectExtension::scale9Grid, grid);
 }
-void DisplayObject::setVideoDecoder(std::shared_ptr<VideoDecoder> decoder) {
-    setProperty(&DisplayObjectExtension::videoDecoder, std::move(decoder));
-}
-void DisplayObject::setVideoFrame(uint16_t frame) {
-    setProperty(&DisplayObjectExtension::videoFrame, frame);
+void DisplayObject::setVideo(std::shared_ptr<VideoView> video) {
+    setProperty(&DisplayObjectExtension::video, std::move(video));
 }
 void DisplayObject::setClipDepth(uint16_t newDepth) {
     setProperty(&DisplayObjectExtension::clipDepth, newDepth);

@@ -242,9 +242,6 @@ void DisplayList::buildContent(DisplayObject& object, const PlacementRecord& rec
             break;
 
         case kVideoKind:
-            object.setVideoFrame(VideoCharacter::kFrameFromRatio);
-            object.setSurface(std::make_shared<BitmapSurface>());
-            if (displayHooks.createVideoDecoder) displayHooks.createVideoDecoder(object);
             giveEmptyTimeline(object, contentRoot);
             break;
 
@@ -370,7 +367,12 @@ DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const Plac
         };
         const bool fits = object->character->kind == record.character->kind ||
                           (!hasContent(*object->character) && !hasContent(*record.character));
-        if (fits && !object->hasFlag(DisplayObject::kOwnsCharacter)) object->character = record.character;
+        if (fits && !object->hasFlag(DisplayObject::kOwnsCharacter) &&
+            object->character != record.character) {
+            object->character = record.character;
+            object->freeRenderCache();  // it may name the picture of a video
+            object->setVideo(nullptr);
+        }
     }
     if (record.flags & PlacementRecord::kMatrix) {
         if (object->has3DTransform()) {

@@ -42,14 +42,18 @@ bool Ork1Machine::registerClass(const char* linkageName, Ork1Object* constructor
     return true;
 }
 
+Ork1Object* Ork1Machine::registeredClass(Ork1Atom linkageName) {
+    ClassTable* classes = classesOf(currentDomain(player));
+    return classes ? classes->find(linkageName.text(), caseSensitive()) : nullptr;
+}
+
 // Null: the clip is an instance of MovieClip, or of no class.
 Ork1Object* Ork1Machine::classOfClip(const DisplayObject& object) {
     const char* globalClass;
     switch (object.character->kind) {
         case kSpriteKind: {
             const char* name = object.character->as<SpriteCharacter>()->exportName;
-            ClassTable* classes = name ? classesOf(currentDomain(player)) : nullptr;
-            return classes ? classes->find(makeName(name).text(), caseSensitive()) : nullptr;
+            return name ? registeredClass(makeName(name)) : nullptr;
         }
         case kButtonKind:
             globalClass = "Button";

@@ -163,6 +163,7 @@ class Ork1Machine final : public GCRootRegion {
     Ork1Atom callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,
                         uint32_t count);
     Ork1Atom construct(Ork1Object* constructor, const Ork1Atom* arguments, uint32_t count);  // as `new` does
+    void constructOn(Ork1Object* object, Ork1Object* constructor);  // the same with an object that exists
 
     // --- natives.cpp: null when there is no such class
     Ork1Object* createNativeFunction(uint32_t classNumber, uint32_t method, bool isConstructor = false);
@@ -237,6 +238,7 @@ class Ork1Machine final : public GCRootRegion {
 
     // --- clip_classes.cpp
     bool registerClass(const char* linkageName, Ork1Object* constructor);  // null: unregisters
+    Ork1Object* registeredClass(Ork1Atom linkageName);                     // null: there is none
     void initClipClass(TimelineThread* clip);
     void applyInitObject(TimelineThread* clip);
 

@@ -196,11 +196,11 @@ DisplayObject* Ork1Machine::rootClipOf(DisplayObject* clip) {
 }
 
 DisplayObject* Ork1Machine::childClip(DisplayObject* clip, Ork1Atom name) {
+    static constexpr CharacterKind kSeenByScripts[] = {kSpriteKind, kLoadedMovieKind, kButtonKind,
+                                                       kEditTextKind, kVideoKind};
     for (DisplayObject* child = clip->firstChild; child; child = child->nextSibling) {
         const CharacterKind kind = child->character ? child->character->kind : kShapeKind;
-        if (kind != kButtonKind && kind != kSpriteKind && kind != kEditTextKind && kind != kLoadedMovieKind) {
-            continue;
-        }
+        if (!std::ranges::count(kSeenByScripts, kind)) continue;
         const Ork1Atom own = child->name;
         if (own.plain().tag() == Ork1Atom::kName && isSameName(own.text(), name)) return child;
     }

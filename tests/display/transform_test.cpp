@@ -1,5 +1,4 @@
 // The matrix of an object, what scripts see of it, and how large objects are.
-#include "display/video_decoder.h"
 #include "tests/display/drawing/picture_test.h"
 
 namespace {
@@ -93,43 +92,6 @@ TEST_F(TransformTest, boundsKnowStrokesAndTheWindow) {
     EXPECT_TRUE(toRoot.nearlyEqualFloat(clip().matrix, 1e-4));
     EXPECT_NEAR(toWindow.getB(), 2, 1e-4);
     EXPECT_EQ(toWindow.tx, 400);
-}
-
-// --- Video
-
-struct NotingDecoder : VideoDecoder {
-    bool isKeyFrame(const uint8_t* data, uint32_t) const override { return data[0] == 'K'; }
-    void decode(const uint8_t* data, uint32_t) override { log += char(data[1]); }
-    BitmapSurface* picture() override { return nullptr; }
-    std::string log;
-};
-
-// Frames 2 and 5 never arrive, 4 is a key frame.
-TEST_F(PictureTest, videoDecodesNoMoreThanNeeded) {
-    show(R"(#movie 8 80x60 12
-#tag 60 $film 08 00 20 00 20 00 00 02
-#tag 61 $film 00 00 "K0"
-#tag 61 $film 01 00 "-1"
-#tag 61 $film 03 00 "-3"
-#tag 61 $film 04 00 "K4"
-#tag 61 $film 06 00 "-6"
-#tag 61 $film 07 00 "-7"
-#place film - 1 0 0
-)");
-    auto decoder = std::make_shared<NotingDecoder>();
-    DisplayObject& film = *player->child(1);
-    film.setVideoDecoder(decoder);
-    const struct {
-        uint16_t ratio;
-        const char* decoded;
-    } cases[] = {{0, "0"}, {0, ""}, {2, "1"}, {3, "3"}, {7, "467"}, {5, "4"}, {6, "6"}, {1, "01"}, {11, "3"}};
-    for (const auto& c : cases) {
-        decoder->log.clear();
-        film.setRatio(c.ratio);
-        film.invalidate();
-        paint();
-        EXPECT_EQ(decoder->log, c.decoded) << c.ratio;
-    }
 }
 
 }  // namespace

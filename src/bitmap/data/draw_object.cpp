@@ -8,6 +8,7 @@
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/render_pass.h"
+#include "media/pipeline/video_view.h"
 #include "player/calls/bitmap.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -121,10 +122,13 @@ SecurityContext* checkDrawAccess(SecurityContext* reader, DisplayObject& root) {
     SecurityContext* allowed = reader;
     for (DisplayObject* object = &root; reader && object; object = object->nextInTree(&root)) {
         const MovieThread* movie = object->timeline ? object->timeline->movie.get() : nullptr;
-        SecurityContext* owner = movie ? movie->securityContext.get() : nullptr;
-        if (!owner || owner == allowed || owner == reader) continue;
-        if (reader->checkAccess(owner) != AccessStatus::kAllowed) return owner;
-        allowed = owner;
+        const VideoView* video = object->ext->video.get();
+        for (SecurityContext* owner :
+             {movie ? movie->securityContext.get() : nullptr, video ? video->pictureOwner() : nullptr}) {
+            if (!owner || owner == allowed || owner == reader) continue;
+            if (reader->checkAccess(owner) != AccessStatus::kAllowed) return owner;
+            allowed = owner;
+        }
     }
     return nullptr;
 }

@@ -4,8 +4,8 @@
 #include "display/display_object.h"
 #include "display/drawing/outline_drawing.h"
 #include "display/drawing/render_pass.h"
-#include "display/video_decoder.h"
 #include "player/calls/bitmap.h"
+#include "player/calls/video.h"
 #include "player/movie/character.h"
 #include "raster/fills/bitmap_fill.h"
 #include "raster/raster.h"
@@ -90,36 +90,13 @@ bool drawBitmapDirect(DisplayObject& object, RenderPass& pass, DrawContext& cont
 
 // --- Video
 
-// Brings the decoder to the frame that is to be seen: the nearest before the wanted one that has arrived.
-void decodeMovieFrame(const VideoCharacter& video, uint16_t ratio, VideoDecoder* decoder) {
-    if (video.frameCount == 0 || video.frames.empty()) return;
-    const uint16_t wanted = video.frame == VideoCharacter::kFrameFromRatio ? ratio : video.frame;
-    auto target = video.frames.upper_bound(wanted % video.frameCount);
-    if (target == video.frames.begin()) return;
-    --target;
-    if (decoder->decodedFrame == target->first) return;
-    auto start = target;
-    while (start != video.frames.begin() && !decoder->isKeyFrame(start->second.data, start->second.length)) {
-        const auto before = std::prev(start);
-        if (before->first == decoder->decodedFrame) break;
-        start = before;
-    }
-    for (auto frame = start; frame != std::next(target); ++frame) {
-        decoder->decode(frame->second.data, frame->second.length);
-    }
-    decoder->decodedFrame = target->first;
-}
-
 bool drawVideo(DisplayObject& object, const DrawRequest& request) {
     const auto& video = *object.character->as<VideoCharacter>();
-    VideoDecoder* decoder = object.ext->videoDecoder.get();
-    if (!decoder) return true;
-    decodeMovieFrame(video, object.ext->ratio, decoder);
-    BitmapSurface* picture = decoder->picture();
+    BitmapSurface* picture = video_calls::picture(object, request.context.matrix.isPositiveScaleOnly());
     if (!hasPixels(picture)) return true;
     Matrix pixelsToTwips;
     Matrix::mapRectToRect({0, picture->width, 0, picture->height}, video.shapeBounds, &pixelsToTwips, false);
-    drawPicture(object, request, request.context.matrix, picture, pixelsToTwips, video.flags & 1);
+    drawPicture(object, request, request.context.matrix, picture, pixelsToTwips, video.smoothing);
     return true;
 }
 

@@ -11,8 +11,8 @@ class MicrophoneRegistry;
 class PlayerGlobals;
 class StreamAudio;
 
-// What a clip can listen to: a microphone, or a network stream, whose script object has this as its native
-// data. Called on the script thread; the messages may come from any.
+// What a clip can listen to: a microphone, or a network stream.
+// Called on the script thread; the messages may come from any.
 class LiveAudioSource {
   public:
     // `slot` is the monitor's pointer to the source, which sets it to null when it goes.
@@ -33,6 +33,7 @@ class StreamAudio {
     int32_t playMessage(const MediaMessage& message, const LiveAudioSource* source = nullptr,
                         const SoundTransformRecord* sourceTransform = nullptr);
     void setTransforms(const SoundTransformRecord& ofClipsAndPlayer, const SoundTransformRecord& ofPlayer);
+    const SoundTransformRecord& transform() const { return ofClipsAndPlayer_; }  // on the script thread
 
   private:
     MicrophoneRegistry& registry_;

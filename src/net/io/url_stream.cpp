@@ -131,17 +131,21 @@ bool UrlStream::deliver(const uint8_t* data, uint32_t count) {
 
 // --- Files
 
-void UrlStream::readFile() {
-    const char* url = target().url.text.text();
-    const bool isOld = requester() && requester()->version < 6;
-    const OwnedText converted(isOld ? convertToUtf8(url, encodingSystemScript) : nullptr);
-    PlayerGlobals& globals = *owner->globals;
+std::unique_ptr<PlatformFileStream> openLocalFile(Player& player, const Url& url,
+                                                  SecurityContext* requester) {
+    const char* text = url.text.text();
+    const bool isOld = requester && requester->version < 6;
+    const OwnedText converted(isOld ? convertToUtf8(text, encodingSystemScript) : nullptr);
+    PlayerGlobals& globals = *player.globals;
     PlatformPath path;
-    if (globals.config.localFileReadDisable || pathEscapesRoot(url, true) ||
-        !Url::fileUrlToPath(converted ? converted.get() : url, path)) {
-        return fail();
-    }
-    const std::unique_ptr<PlatformFileStream> file(globals.files().openForRead(path));
+    if (globals.config.localFileReadDisable || pathEscapesRoot(text, true) ||
+        !Url::fileUrlToPath(converted ? converted.get() : text, path))
+        return nullptr;
+    return std::unique_ptr<PlatformFileStream>(globals.files().openForRead(path));
+}
+
+void UrlStream::readFile() {
+    const std::unique_ptr<PlatformFileStream> file = openLocalFile(*owner, target().url, requester());
     int64_t left;
     if (!file || !file->getSize(left)) return fail();
     target().onResponse();

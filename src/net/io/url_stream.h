@@ -6,6 +6,8 @@
 #include "foundation/stream_registry.h"
 #include "player/core/url_request.h"
 
+class PlatformFileStream;
+
 namespace host {
 struct HttpTransfer;
 }
@@ -56,3 +58,7 @@ class UrlStream final : public RegisteredStream {
     int redirects_ = 0;
     bool opening_ = false, waiting_ = false, responded_ = false;
 };
+
+// For code that reads a file in its own time, and has made the checks. Null: it is missing, or files may not
+// be read.
+std::unique_ptr<PlatformFileStream> openLocalFile(Player& player, const Url& url, SecurityContext* requester);

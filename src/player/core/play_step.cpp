@@ -9,6 +9,7 @@
 #include "memory/work_scope.h"
 #include "player/calls/api.h"
 #include "player/calls/sound.h"
+#include "player/calls/streaming.h"
 #include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
@@ -181,7 +182,7 @@ const PlayStepLine playStepLines[] = {
     {"streams", PlayStep::purgeStreams},
     {"policy files", PlayStep::policyFiles},
     {"sockets", nullptr, &PlayerHooks::serviceSockets},
-    {"connections", nullptr, &PlayerHooks::serviceConnections},
+    {"connections", PlayStep::always<streaming_calls::service>},
     {"file references", nullptr, &PlayerHooks::serviceFileReferences},
     {"local connections", nullptr, &PlayerHooks::serviceLocalConnections},
     {"settings panel", nullptr, &PlayerHooks::processPanelResponse},

@@ -6,6 +6,7 @@
 #include "memory/script_thread.h"
 #include "player/calls/api.h"
 #include "player/calls/sound.h"
+#include "player/calls/streaming.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player_hooks.h"
 #include "player/core/url_request.h"
@@ -68,6 +69,7 @@ void Player::reset() {
     resetting = true;
     removeWindowTimers();
     if (playerHooks.resetServices) playerHooks.resetServices(*this);
+    streaming_calls::reset(*this);
     policyFileManager->clear();
     externalInterface.reset();
     globals->streams.notifyMatching(this);

@@ -50,8 +50,9 @@ enum class Mouse;
 // What subsystems keep for a player. Each declares its record and makes it on first use.
 struct BoundText;     // text fields bound to variables
 struct MediaState;    // sounds that have ended, private sound levels, capture devices
-struct NetworkState;  // connections, file transfers, sockets
+struct NetworkState;  // file transfers, sockets
 struct PrintState;
+struct StreamingState;  // connections and streams that have something to do
 
 // What a key does in a text field; the actions are the text field's numbers.
 struct TextKeyBinding {
@@ -398,6 +399,7 @@ class Player : public GCRootRegion, public RasterClient {
     MediaState* media = nullptr;
     NetworkState* network = nullptr;
     PrintState* print = nullptr;
+    StreamingState* streaming = nullptr;
 
   private:
     Player(PlayerGlobals* globals, GC* collector);

@@ -42,7 +42,6 @@ struct PlayerHooks {
 
     // --- Network, devices and stored objects, in the order of the play step
     Work serviceSockets = nullptr;
-    Work serviceConnections = nullptr;
     Work serviceFileReferences = nullptr;
     Work serviceLocalConnections = nullptr;
     Work processPanelResponse = nullptr;

@@ -207,17 +207,12 @@ struct VideoCharacter : Character {
     VideoCharacter(MovieThread* movie, uint16_t id, uint16_t tagCode = 0)
         : Character(movie, id, kKind, tagCode) {}
 
-    static constexpr uint16_t kFrameFromRatio = 65535;
-    struct Frame {
-        const uint8_t* data;
-        uint32_t length;
-    };
-    std::map<uint16_t, Frame> frames;  // those that have arrived
+    std::map<uint16_t, std::span<const uint8_t>> frames;  // those that have arrived
     uint16_t frameCount = 0;
     uint16_t width = 0, height = 0;
-    uint16_t frame = kFrameFromRatio;
     uint8_t codec = 0;
-    uint8_t flags = 0;  // 1: smoothing; bits 1 to 3: deblocking
+    bool smoothing = false;
+    uint8_t deblocking = 0;  // 0 to 7
 };
 
 struct BinaryDataCharacter : Character {

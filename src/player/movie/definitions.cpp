@@ -229,7 +229,9 @@ void defineVideo(MovieThread& movie, int code, TagReader& body) {
     video->frameCount = body.readU16();
     video->width = body.readU16();
     video->height = body.readU16();
-    video->flags = body.readU8();
+    const uint8_t flags = body.readU8();
+    video->smoothing = flags & 1;
+    video->deblocking = flags >> 1 & 7;
     video->codec = body.readU8();
     video->shapeBounds =
         video->edgeBounds = {0, video->width * kTwipsPerPixel, 0, video->height * kTwipsPerPixel};
@@ -239,7 +241,7 @@ void addVideoFrame(MovieThread& movie, int, TagReader& body) {
     auto* video = movie.dictionary.findAs<VideoCharacter>(body.readU16());
     uint16_t number = body.readU16();
     if (!video || body.truncated || number >= video->frameCount) return;
-    video->frames.try_emplace(number, VideoCharacter::Frame{body.here(), body.remaining()});
+    video->frames.try_emplace(number, body.here(), body.remaining());
 }
 
 void defineBinaryData(MovieThread& movie, int code, TagReader& body) {

@@ -32,6 +32,7 @@ extern const Ork1NativeClass clipAudioClass, microphoneClass, soundClass;
 extern const Ork1NativeClass accessibilityClass, capabilitiesClass, clipboardClass, constructingClass,
     externalInterfaceClass, policyFileResolverClass, redrawRegionsClass, remoteUsageClass, updateClass,
     xmlTokensClass;
+extern const Ork1NativeClass netConnectionClass, netStreamClass, videoClass;
 
 static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &bitmapBlocksClass,
@@ -39,6 +40,9 @@ static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &soundClass,
                                                       &microphoneClass,
                                                       &clipAudioClass,
+                                                      &videoClass,
+                                                      &netConnectionClass,
+                                                      &netStreamClass,
                                                       &objectClass,
                                                       &bindingFlagsClass,
                                                       &bindingMethodsClass,

@@ -66,15 +66,7 @@ void makeNode(Ork1NativeCall& call) {
 
 void makeDocument(Ork1NativeCall& call) {
     if (!call.construct || !call.thisValue.isObject()) return;
-    Ork1String* const text = isGiven(call) ? textArgument(call) : nullptr;
-    auto* document = gcNew<Ork1XmlDocument>(call.player.gc, 0);
-    if (!document) return;
-    Ork1Object* object = call.thisValue.object();
-    document->bind(object, kXmlObject);
-    if (text && text->length()) document->parse(text);
-    object->addNativeAccessors("contentType\0docTypeDecl\0ignoreWhite\0loaded\0status\0xmlDecl\0", kClass,
-                               kDocumentAccessors);
-    addNodeAccessors(object);
+    makeXmlDocument(*call.thisValue.object(), isGiven(call) ? textArgument(call) : nullptr);
 }
 
 void makeVariables(Ork1NativeCall& call) {
@@ -296,6 +288,16 @@ constexpr Ork1NativeMethod kMethods[] = {
 };
 
 }  // namespace
+
+void makeXmlDocument(Ork1Object& object, Ork1String* text) {
+    auto* document = gcNew<Ork1XmlDocument>(object.player().gc, 0);
+    if (!document) return;
+    document->bind(&object, kXmlObject);
+    if (text && text->length()) document->parse(text);
+    object.addNativeAccessors("contentType\0docTypeDecl\0ignoreWhite\0loaded\0status\0xmlDecl\0", kClass,
+                              kDocumentAccessors);
+    addNodeAccessors(&object);
+}
 
 extern const Ork1NativeClass xmlClass;
 const Ork1NativeClass xmlClass{kClass, kMethods};

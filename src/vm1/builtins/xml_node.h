@@ -99,4 +99,5 @@ class Ork1XmlDocument final : public Ork1XmlNode {
     void enterId(Ork1XmlNode* element);
 };
 
+void makeXmlDocument(Ork1Object& object, Ork1String* text);  // as its constructor does; the text may be null
 void appendXmlEscaped(const char16_t* text, std::u16string* out);

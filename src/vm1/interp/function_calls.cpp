@@ -459,6 +459,14 @@ Ork1Atom Ork1Machine::construct(Ork1Object* constructor, const Ork1Atom* argumen
     return callAndPop(call, arguments, count);
 }
 
+void Ork1Machine::constructOn(Ork1Object* object, Ork1Object* constructor) {
+    Call call;
+    call.function = constructor;
+    call.thisObject = object;
+    call.construct = true;
+    callAndPop(call, nullptr, 0);
+}
+
 // For natives that call on behalf of a script: the function sees the clip that it would see in a call by the
 // script itself.
 Ork1Atom Ork1Machine::callWithStack(Ork1Object* function, Ork1Object* thisObject, uint32_t count) {

@@ -39,6 +39,7 @@ enum Ork1Kind : uint8_t {
     kMicrophoneObject = 13,
     kNetConnectionObject = 15,
     kNetStreamObject = 16,
+    kVideoObject = 17,
     kTextFormatObject = 18,
     kSharedObject = 19,
     kSharedDataObject = 20,

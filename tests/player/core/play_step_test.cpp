@@ -63,7 +63,6 @@ class PlayStepTest : public PlayerTest {
 TEST_F(PlayStepTest, DoesItsWorkInOrder) {
 #define HOOK(name) playerHooks.name = record<&PlayerHooks::name>
     HOOK(serviceSockets);
-    HOOK(serviceConnections);
     HOOK(serviceFileReferences);
     HOOK(serviceLocalConnections);
     HOOK(processPanelResponse);
@@ -87,7 +86,7 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
 
     player->playFrame();
     EXPECT_EQ(steps,
-              "39 sockets connections file references local connections settings panel "
+              "39 sockets file references local connections settings panel "
               "cameras entered timer 41 actions "
               "loaded shared objects print job 75 render 76 42 40 frame paused");
     EXPECT_EQ(player->taken(), "FSCommand:x() ");

@@ -86,8 +86,9 @@ void describe(std::ostream& out, const SoundCharacter& c) {
 
 void describe(std::ostream& out, const VideoCharacter& c) {
     out << " " << c.width << "x" << c.height << " frames " << c.frameCount << " codec " << int(c.codec)
-        << " flags " << int(c.flags);
-    for (const auto& [number, frame] : c.frames) out << " " << number << ":" << hex(frame.data, frame.length);
+        << " flags " << (c.deblocking << 1 | c.smoothing);
+    for (const auto& [number, frame] : c.frames)
+        out << " " << number << ":" << hex(frame.data(), uint32_t(frame.size()));
 }
 
 void describe(std::ostream&, const BinaryDataCharacter&) {}

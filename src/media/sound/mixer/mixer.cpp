@@ -57,7 +57,7 @@ bool SoundMixer::startChannel(const std::shared_ptr<SoundChannel>& channel) {
     if (!hasRoomFor(*channel) || !prepareChannel(*channel)) return false;
 
     Player& player = channel->origin->player;
-    channel->transform = heardTransform(player, channel->origin->clip);
+    if (channel->origin->followsClips) channel->transform = heardTransform(player, channel->origin->clip);
     channel->suspended = player.paused;
     channel->bufferStamp = getMilliseconds();
     if (!output_) {
@@ -133,7 +133,8 @@ void SoundMixer::updateTransforms(const Player& player) {
     const std::lock_guard guard(lock_);
     for (const auto& channel : channels_) {
         const SoundOrigin& origin = *channel->origin;
-        if (&origin.player == &player) channel->transform = heardTransform(origin.player, origin.clip);
+        if (&origin.player == &player && origin.followsClips)
+            channel->transform = heardTransform(origin.player, origin.clip);
     }
 }
 

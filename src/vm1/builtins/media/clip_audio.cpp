@@ -3,13 +3,14 @@
 #include "media/sound/mixer/timeline_sound.h"
 #include "player/core/player.h"
 #include "vm1/builtins/native_call.h"
+#include "vm1/builtins/net/streams.h"
 #include "vm1/ork1_machine.h"
 
 // MovieClip: live sound that plays in a clip.
 namespace {
 
 LiveAudioSource* sourceOf(Player& player, const Ork1Object& object) {
-    if (object.kind == kNetStreamObject) return static_cast<LiveAudioSource*>(object.ext->nativeData);
+    if (NetStream* stream = netStreamOf(Ork1Atom::rawObject(&object))) return stream;
     return player.media ? player.media->microphones.findByObject(&object) : nullptr;
 }
 

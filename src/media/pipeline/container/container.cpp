@@ -1,0 +1,16 @@
+#include "media/pipeline/container/container.h"
+
+#include "media/pipeline/container/mp4_container.h"
+#include "media/pipeline/container/zms_container.h"
+
+std::unique_ptr<Container> Container::open(Mp4DataSource& source, Options options, Opening& opening) {
+    uint8_t start[8];
+    const bool isToCome = !source.holds(0, sizeof start) && source.willHold(0, sizeof start);
+    opening = isToCome ? Opening::kNeedsData : Opening::kUnknownFormat;
+    if (isToCome || !source.read(0, start)) return nullptr;
+
+    if (asText(start).starts_with("ZMS")) return ZmsContainer::open(source, options, opening);
+    const std::string_view firstBox = asText(start).substr(4);
+    const bool isMp4 = firstBox == "ftyp" || firstBox == "moov" || firstBox == "wide";
+    return isMp4 ? Mp4Container::open(source, options, opening) : nullptr;
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+
+#include "media/pipeline/container/data_source.h"
+#include "net/rtmp/media_message.h"
+
+// Reads a media file as the messages of a stream. The file may still be arriving: no call waits, and one that
+// lacks bytes says so and is simply made again later. Whatever the file holds, every call ends, and once the
+// file is complete none lacks bytes any more. One thread at a time.
+class Container {
+  public:
+    struct Options {
+        bool amf3Data = false;       // for the second machine: data messages may carry byte arrays
+        bool waitsAtTheEnd = false;  // a seek beyond what has arrived waits for more: movies up to version 7
+    };
+
+    enum class Opening { kOpen, kNeedsData, kUnknownFormat, kBroken, kNothingToPlay };
+    enum class Reading { kMessage, kNeedsData, kEnded };
+    enum class Seeking { kDone, kDoneQuietly, kUnfinished, kNeedsData, kInvalidTime };
+
+    // By its first bytes. `opening` tells why there is none.
+    static std::unique_ptr<Container> open(Mp4DataSource& source, Options options, Opening& opening);
+
+    virtual ~Container() = default;
+    virtual Reading next(MediaMessage& message) = 0;
+    // To a place from which pictures can be decoded. kUnfinished: it has done a share of a long search.
+    virtual Seeking seek(int32_t timeMs) = 0;
+    virtual int32_t validSeekTime() const { return 0; }  // after kInvalidTime: the latest that would do
+};

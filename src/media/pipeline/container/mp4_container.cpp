@@ -1,0 +1,153 @@
+#include "media/pipeline/container/mp4_container.h"
+
+#include <algorithm>
+#include <map>
+#include <utility>
+
+#include "media/pipeline/container/mp4_parser.h"
+#include "media/video/video_format.h"
+
+namespace {
+
+using enum Mp4SampleKind;
+
+// The message's type, and what stands before the sample's bytes.
+MediaMessage wrapperOf(const Mp4Sample& sample) {
+    constexpr uint8_t kMp3Format = 0x2F, kAacFormat = 0xAF;
+    auto format = [&](VideoCodec codec) {
+        return VideoFormat::of(sample.isKey ? VideoFormat::kKeyFrame : VideoFormat::kInterFrame, codec).word;
+    };
+    auto vp6 = [&](VideoCodec codec) {
+        return MediaMessage{.type = MediaMessage::kVideo, .payload = {format(codec), sample.vp6Crop}};
+    };
+    auto avc = [&](Mpeg4Packet packet) {
+        BigEndianWriter start;
+        start.writeU8(format(VideoCodec::kAvc));
+        start.writeU8(uint8_t(packet));
+        start.writeU24(uint32_t(sample.compositionOffsetMs));
+        return MediaMessage{.type = MediaMessage::kVideo, .payload = std::move(start.bytes)};
+    };
+    switch (sample.kind) {
+        case kVp6Video:
+            return vp6(VideoCodec::kVp6);
+        case kVp6AlphaVideo:
+            return vp6(VideoCodec::kVp6Alpha);
+        case kAvcVideo:
+            return avc(Mpeg4Packet::kFrame);
+        case kAvcConfig:
+            return avc(Mpeg4Packet::kConfiguration);
+        case kAvcEndOfSequence:
+            return avc(Mpeg4Packet::kEndOfSequence);
+        case kMp3Audio:
+            return {.type = MediaMessage::kAudio, .payload = {kMp3Format}};
+        case kAacConfig:
+            return {.type = MediaMessage::kAudio,
+                    .payload = {kAacFormat, uint8_t(Mpeg4Packet::kConfiguration)}};
+        case kAacAudio:
+            return {.type = MediaMessage::kAudio, .payload = {kAacFormat, uint8_t(Mpeg4Packet::kFrame)}};
+        case kAmf3Data:
+            return {.type = MediaMessage::kAmf3Data, .payload = {}};
+        default:
+            return {.type = MediaMessage::kData, .payload = {}};
+    }
+}
+
+bool isPicture(const Mp4Sample& sample) {
+    return sample.kind == kVp6Video || sample.kind == kVp6AlphaVideo || sample.kind == kAvcVideo;
+}
+
+}  // namespace
+
+std::unique_ptr<Container> Mp4Container::open(Mp4DataSource& source, Options options, Opening& opening) {
+    Mp4Movie movie;
+    const Mp4Parser::Result result = Mp4Parser::parse(source, movie);
+    if (result != Mp4Parser::Result::kComplete) {
+        opening = result == Mp4Parser::Result::kBroken ? Opening::kBroken : Opening::kNeedsData;
+        return nullptr;
+    }
+    auto container = std::make_unique<Mp4Container>(source, options, std::move(movie));
+    opening = container->samples_.empty() ? Opening::kNothingToPlay : Opening::kOpen;
+    return opening == Opening::kOpen ? std::move(container) : nullptr;
+}
+
+Mp4Container::Mp4Container(Mp4DataSource& source, Options options, Mp4Movie movie)
+    : source_(source),
+      encoding_(options.amf3Data ? DataEncoding::kAmf3 : DataEncoding::kAmf0),
+      movie_(std::move(movie)),
+      samples_(listSamples(movie_, source.totalLength())) {}
+
+Container::Reading Mp4Container::read(const Mp4Sample& sample, MediaMessage& message) {
+    if (!source_.holds(sample.offset, sample.size))
+        return source_.willHold(sample.offset, sample.size) ? Reading::kNeedsData : Reading::kEnded;
+    message = wrapperOf(sample);
+    if (!source_.readOnto(sample.offset, sample.size, message.payload)) return Reading::kEnded;
+    if (sample.kind == kTimedText)
+        message = buildOnTextData(movie_, sample.trackIndex, message.payload, encoding_);
+    if (sample.kind == kImage) message = buildOnImageData(sample.trackIndex, message.payload, encoding_);
+    message.timestamp = sample.timeMs;
+    return Reading::kMessage;
+}
+
+Container::Reading Mp4Container::next(MediaMessage& message) {
+    if (std::exchange(owesMetaData_, false)) {
+        message = buildOnMetaData(movie_, samples_, encoding_);
+        return Reading::kMessage;
+    }
+    xmp_.parse(source_);
+    if (xmp_.packet && std::exchange(owesXmp_, false)) {
+        message = buildOnXmpData(*xmp_.packet, encoding_);
+        return Reading::kMessage;
+    }
+    if (!repeats_.empty()) {
+        const Reading result = read(repeats_.front(), message);
+        if (result == Reading::kMessage) repeats_.pop_front();
+        return result;
+    }
+    const Reading result = next_ < samples_.size() ? read(samples_[next_], message) : Reading::kEnded;
+    next_ += result == Reading::kMessage;
+    return result;
+}
+
+// The last sample that is not later; with video, the last picture up to it that needs no other.
+size_t Mp4Container::startFor(int32_t timeMs) const {
+    auto canStart = [&](const Mp4Sample& sample) {
+        return isPicture(sample) && (sample.isKey || movie_.tracks[sample.trackIndex].syncSamples.empty());
+    };
+    const auto later = std::ranges::upper_bound(samples_, timeMs, {}, &Mp4Sample::timeMs);
+    const size_t last = later == samples_.begin() ? 0 : size_t(later - samples_.begin()) - 1;
+    size_t start = last;
+    if (std::ranges::any_of(samples_, isPicture)) {
+        while (start && !canStart(samples_[start])) --start;
+    }
+    while (start && samples_[start - 1].timeMs == samples_[last].timeMs) --start;
+    return start;
+}
+
+// The text and the image that each track shows at the new place, and the configuration in force there when
+// the track has several.
+void Mp4Container::repeatWhatStillHolds() {
+    std::map<uint8_t, Mp4Sample> lastOfTrack;
+    for (const Mp4Sample& sample : std::span(samples_).first(next_)) {
+        const bool isConfig = sample.kind == kAvcConfig || sample.kind == kAacConfig;
+        const bool holds = sample.kind == kTimedText || sample.kind == kImage ||
+                           (isConfig && movie_.tracks[sample.trackIndex].descriptions.size() > 1);
+        if (holds) lastOfTrack[sample.trackIndex] = sample;
+    }
+    for (auto& [track, sample] : lastOfTrack) {
+        sample.timeMs = samples_[next_].timeMs;
+        repeats_.push_back(sample);
+    }
+}
+
+Container::Seeking Mp4Container::seek(int32_t timeMs) {
+    repeats_.clear();
+    if (timeMs > samples_.back().timeMs) {
+        next_ = samples_.size();
+        return Seeking::kInvalidTime;
+    }
+    next_ = startFor(timeMs);
+    owesMetaData_ = !next_;
+    owesXmp_ |= !next_;
+    repeatWhatStillHolds();
+    return Seeking::kDone;
+}

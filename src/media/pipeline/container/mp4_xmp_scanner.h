@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+class Mp4DataSource;
+
+// Looks for the XMP packet of an MP4 file. Its box counts when it stands before the movie box, or behind it
+// with only boxes of its own type between.
+class Mp4XmpScanner {
+  public:
+    void parse(Mp4DataSource& source);  // goes on as far as the file has arrived
+
+    std::optional<std::string> packet;
+
+  private:
+    uint64_t position_ = 0;
+    bool behindMovie_ = false, finished_ = false;
+};

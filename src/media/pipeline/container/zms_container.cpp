@@ -1,0 +1,102 @@
+#include "media/pipeline/container/zms_container.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "media/video/video_format.h"
+
+namespace {
+
+constexpr uint32_t kTrailerSize = 4;
+
+bool isKeyFrame(const MediaMessage& message) {
+    return message.type == MediaMessage::kVideo && !message.payload.empty() &&
+           VideoFormat{message.payload[0]}.frameType() == VideoFormat::kKeyFrame;
+}
+
+}  // namespace
+
+std::unique_ptr<Container> ZmsContainer::open(Mp4DataSource& source, Options options, Opening& opening) {
+    constexpr uint32_t kSignatureAndFlags = 5;
+    uint8_t length[4];
+    if (!source.read(kSignatureAndFlags, length)) {
+        const bool isToCome = source.willHold(kSignatureAndFlags, sizeof length);
+        opening = isToCome ? Opening::kNeedsData : Opening::kUnknownFormat;
+        return nullptr;
+    }
+    opening = Opening::kOpen;
+    const uint64_t headerSize = BigEndianReader(length).readU32();
+    return std::make_unique<ZmsContainer>(source, options, headerSize + kTrailerSize);
+}
+
+ZmsContainer::ZmsContainer(Mp4DataSource& source, Options options, uint64_t firstTag)
+    : source_(source), options_(options), indexEnd_(firstTag), position_(firstTag) {}
+
+// Only whole tags count. Moves `position` behind this one.
+Container::Reading ZmsContainer::readTag(uint64_t& position, MediaMessage& message, uint32_t mostPayload) {
+    auto lacks = [&](uint64_t count) { return !source_.holds(position, count); };
+    auto later = [&](uint64_t count) {
+        return source_.willHold(position, count) ? Reading::kNeedsData : Reading::kEnded;
+    };
+    uint8_t bytes[MediaMessage::kHeaderSize];
+    if (lacks(sizeof bytes)) return later(sizeof bytes);
+    if (!source_.read(position, bytes)) return Reading::kEnded;
+    BigEndianReader header(bytes);
+    const uint32_t size = message.readHeader(header);
+    if (lacks(sizeof bytes + size)) return later(sizeof bytes + size);
+    message.payload.clear();
+    if (!source_.readOnto(position + sizeof bytes, std::min(size, mostPayload), message.payload))
+        return Reading::kEnded;
+
+    const uint64_t next = position + sizeof bytes + size + kTrailerSize;
+    if (position == indexEnd_) {
+        index_.push_back({position, message.timestamp, isKeyFrame(message)});
+        hasVideo_ |= message.type == MediaMessage::kVideo;
+        indexEnd_ = next;
+    }
+    position = next;
+    return Reading::kMessage;
+}
+
+Container::Reading ZmsContainer::next(MediaMessage& message) {
+    for (;;) {
+        const Reading result = readTag(position_, message, UINT32_MAX);
+        if (result != Reading::kMessage) return result;
+        if (isKeyFrame(message)) awaitsKeyFrame_ = false;
+        if (!awaitsKeyFrame_ || message.type != MediaMessage::kVideo) return result;
+    }
+}
+
+// The last tag that is not later, or with video the first key frame from there on.
+std::optional<uint64_t> ZmsContainer::findInIndex(int32_t timeMs) const {
+    if (index_.empty() || index_.back().timeMs < timeMs) return std::nullopt;
+    auto tag = std::ranges::upper_bound(index_, timeMs, {}, &Tag::timeMs);
+    if (tag != index_.begin()) --tag;
+    while (!options_.waitsAtTheEnd && tag != index_.begin() && tag[-1].timeMs == tag->timeMs) --tag;
+    if (hasVideo_) tag = std::ranges::find_if(tag, index_.end(), &Tag::isKey);
+    return tag == index_.end() ? std::nullopt : std::optional(tag->offset);
+}
+
+Container::Seeking ZmsContainer::seek(int32_t timeMs) {
+    constexpr int kTagsAtOnce = 4096;
+    Reading reading = Reading::kMessage;
+    std::optional<uint64_t> offset = findInIndex(timeMs);
+    MediaMessage message;
+    for (int i = 0; !offset && i < kTagsAtOnce && reading == Reading::kMessage; ++i) {
+        position_ = indexEnd_;
+        reading = readTag(position_, message, 1);
+        const bool mayDo = reading == Reading::kMessage && message.timestamp >= timeMs;
+        if (mayDo && (!hasVideo_ || isKeyFrame(message))) offset = findInIndex(timeMs);
+    }
+    awaitsKeyFrame_ = !offset;
+    if (offset) position_ = *offset;
+    if (!offset && reading == Reading::kMessage) return Seeking::kUnfinished;
+    if (!options_.waitsAtTheEnd) return offset ? Seeking::kDone : Seeking::kInvalidTime;
+    return !offset && reading == Reading::kNeedsData ? Seeking::kNeedsData : Seeking::kDoneQuietly;
+}
+
+int32_t ZmsContainer::validSeekTime() const {
+    const auto last =
+        std::find_if(index_.rbegin(), index_.rend(), [&](const Tag& tag) { return tag.isKey || !hasVideo_; });
+    return last == index_.rend() ? 0 : last->timeMs;
+}

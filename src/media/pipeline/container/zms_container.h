@@ -1,0 +1,35 @@
+#pragma once
+
+#include <optional>
+
+#include "media/pipeline/container/container.h"
+
+// The movie format's own container: a header, then messages as they are, each followed by its size once more.
+// It has no table of contents, so the places to seek to are noted while it is read.
+class ZmsContainer final : public Container {
+  public:
+    static std::unique_ptr<Container> open(Mp4DataSource& source, Options options, Opening& opening);
+    ZmsContainer(Mp4DataSource& source, Options options, uint64_t firstTag);
+
+    Reading next(MediaMessage& message) override;
+    Seeking seek(int32_t timeMs) override;
+    int32_t validSeekTime() const override;
+
+  private:
+    struct Tag {
+        uint64_t offset;
+        int32_t timeMs;
+        bool isKey;
+    };
+
+    Reading readTag(uint64_t& position, MediaMessage& message, uint32_t mostPayload);
+    std::optional<uint64_t> findInIndex(int32_t timeMs) const;
+
+    Mp4DataSource& source_;
+    const Options options_;
+    std::vector<Tag> index_;  // of all tags before `indexEnd_`
+    uint64_t indexEnd_;
+    uint64_t position_;
+    bool hasVideo_ = false;
+    bool awaitsKeyFrame_ = false;  // a search has left it in the middle of the pictures
+};

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <optional>
+#include <string>
+#include <thread>
+
+#include "media/pipeline/container/container.h"
+
+class FileSystem;
+class PlatformFileStream;
+
+// Plays one media file, MP4 or ZMS, into a stream. A thread of its own reads the container a little ahead,
+// into a ring of messages, and sleeps while that is full or the bytes have not arrived; so no frame of the
+// movie waits for the disk. All calls come from the script thread.
+class Mp4Player {
+  public:
+    class Stream {
+      public:
+        virtual bool wantsMessages() const = 0;
+        virtual void onMediaMessage(MediaMessage message) = 0;
+        virtual bool isEmpty() const = 0;  // all that it has got is played
+        virtual void flushBuffer() = 0;    // nothing more comes
+        virtual void sendStatus(const char* code, std::string details = {}) = 0;
+
+      protected:
+        ~Stream() = default;
+    };
+
+    explicit Mp4Player(Container::Options options);
+    ~Mp4Player();
+
+    // --- Where the bytes come from: a file, or a download
+    void openFile(std::unique_ptr<PlatformFileStream> file);  // null: it was not found
+    void beginDownload(FileSystem& files, bool preferTempFile, uint64_t declaredLength);
+    bool addDownloaded(std::span<const uint8_t> data);  // false: there is no room for more
+    void endDownload();
+    uint64_t bytesLoaded() const { return source_ ? source_->size() : 0; }
+    uint64_t bytesTotal() const;  // 0: unknown
+
+    void seek(int32_t timeMs);        // what has been read ahead is dropped
+    void pollStatus(Stream& stream);  // gives it the messages that it wants, and what has happened
+
+    bool hasFinished() const { return hasFinished_; }  // the stream has heard of the end, or of a failure
+    bool isReading() const;                            // the thread has something to do
+
+  private:
+    // In the order in which they are sent.
+    enum Status {
+        kStart,
+        kNotFound,
+        kFailed,
+        kInvalidTime,
+        kSeekNotify,
+        kStop,
+        kBroken,
+        kNoTrack,
+        kStatusCount
+    };
+
+    void setSource(std::unique_ptr<Mp4DataSource> source);
+    void report(Status status) { statuses_ |= 1 << status; }
+    void fail(Status status);
+    void noteArrival();
+
+    // --- The thread. Its steps are called with the lock, and give it up while they work.
+    using Lock = std::unique_lock<std::mutex>;
+    void threadMain();
+    bool hasWork() const;
+    bool openContainer(Lock& lock);  // false: it lacks bytes
+    bool performSeek(Lock& lock);
+    bool produce(Lock& lock);
+
+    const Container::Options options_;
+    bool hasFinished_ = false;
+    std::unique_ptr<Container> container_;  // the thread's
+
+    mutable std::mutex lock_;  // for all below; the source is set once
+    std::condition_variable wake_;
+    std::unique_ptr<Mp4DataSource> source_;
+    std::deque<MediaMessage> ring_;
+    size_t ringBytes_ = 0;
+    std::optional<int32_t> seekTime_;
+    uint32_t seeks_ = 0, changes_ = 0;  // counted, so that the thread sees what has happened during a step
+    uint32_t statuses_ = 0;
+    int32_t validSeekTime_ = 0;
+    bool lacksBytes_ = false, hasEnded_ = false, hasFailed_ = false, shutDown_ = false;
+
+    std::thread thread_;
+};

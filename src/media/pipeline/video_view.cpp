@@ -1,0 +1,137 @@
+#include "media/pipeline/video_view.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "display/display_object.h"
+#include "player/movie/character.h"
+
+static VideoCharacter& characterOf(const DisplayObject& video) {
+    return *video.character->as<VideoCharacter>();
+}
+
+// --- Sources
+
+VideoSource::~VideoSource() {
+    for (VideoView* view : views_) view->source_ = nullptr;
+}
+
+void VideoSource::show(std::shared_ptr<VideoDecoder> decoder, SecurityContext* owner) {
+    decoder_ = std::move(decoder);
+    owner_ = owner;
+    for (VideoView* view : views_) view->show(*this);
+}
+
+int VideoSource::deblocking() const {
+    return !views_.empty() && views_[0]->object() ? views_[0]->deblocking() : 0;
+}
+
+// --- What scripts do
+
+VideoView& VideoView::of(DisplayObject& video) {
+    if (!video.ext->video) video.setVideo(std::shared_ptr<VideoView>(new VideoView(video)));
+    return *video.ext->video;
+}
+
+VideoView::VideoView(DisplayObject& video)
+    : GCRootRegion(GC::of(&video)),
+      decoder_(createEmbeddedVideoDecoder(VideoCodec(characterOf(video).codec))) {
+    object_ = GC::getWeakRef(&video);
+}
+
+VideoView::~VideoView() {
+    attach(nullptr);
+}
+
+DisplayObject* VideoView::object() const {
+    return static_cast<DisplayObject*>(object_->get());
+}
+
+void VideoView::attach(VideoSource* source) {
+    if (source == source_) return;
+    if (source_) std::erase(source_->views_, this);
+    source_ = source;
+    if (!source) return;
+    source->views_.push_back(this);
+    if (source->decoder_) show(*source);
+}
+
+void VideoView::show(const VideoSource& source) {
+    decoder_ = source.decoder_;
+    owner_ = source.owner_.get();
+    showsMovieFrames_ = isCleared_ = false;
+    isSurfaceStale_ = true;
+    if (DisplayObject* video = object()) video->invalidate();
+}
+
+void VideoView::clear() {
+    isCleared_ = picture() != nullptr;
+    object()->invalidate();
+}
+
+bool VideoView::smoothing() const {
+    return characterOf(*object()).smoothing;
+}
+
+void VideoView::setSmoothing(bool on) {
+    characterOf(*object()).smoothing = on;
+    object()->invalidate();
+}
+
+int VideoView::deblocking() const {
+    return characterOf(*object()).deblocking;
+}
+
+void VideoView::setDeblocking(double level) {
+    characterOf(*object()).deblocking = level > 0 ? uint8_t(std::min(level, 7.0)) : 0;
+}
+
+// --- The picture
+
+// Brings the decoder to the frame that is to be seen: the nearest before the wanted one that has arrived.
+void VideoView::decodeMovieFrame() {
+    const VideoCharacter& video = characterOf(*object());
+    if (!video.frameCount) return;
+    auto target = video.frames.upper_bound(object()->ext->ratio % video.frameCount);
+    if (target == video.frames.begin()) return;
+    --target;
+    if (decodedFrame_ == target->first) return;
+    auto frame = target;
+    while (frame != video.frames.begin() && std::prev(frame)->first != decodedFrame_ &&
+           !decoder_->isKeyFrame(video, frame->second)) {
+        --frame;
+    }
+    decoder_->setDeblocking(video.deblocking);
+    for (; frame != std::next(target); ++frame) decoder_->decodeFrameData(video, frame->second);
+    decoder_->showDecoded();
+    decodedFrame_ = target->first;
+    isCleared_ = false;
+    isSurfaceStale_ = true;
+}
+
+const VideoDecoder* VideoView::picture() {
+    if (decoder_ && showsMovieFrames_) decodeMovieFrame();
+    return decoder_ && decoder_->width() > 0 && decoder_->height() > 0 ? decoder_.get() : nullptr;
+}
+
+BitmapSurface* VideoView::decodeToBitmap(bool isUpright) {
+    if (!picture() || isCleared_) return nullptr;
+    const int width = decoder_->width(), height = decoder_->height();
+    const bool isPulled = isUpright && !smoothing() && !decoder_->hasAlpha();
+    const SurfaceFormat format = isPulled ? kSurfaceAttached : kSurface32;
+    if (surface_.format != format || surface_.width != width || surface_.height != height) {
+        isSurfaceStale_ = true;
+        if (!surface_.create(format, width, height, nullptr, true)) {
+            surface_.release();
+            return nullptr;
+        }
+    }
+    surface_.hasAlpha = decoder_->hasAlpha();
+    if (isPulled) {
+        surface_.attachment = decoder_;
+    } else if (std::exchange(isSurfaceStale_, false)) {
+        decoder_->renderToSurface(surface_);
+        surface_.refreshHalfLevels(0, width, 0, height);
+    }
+    return &surface_;
+}

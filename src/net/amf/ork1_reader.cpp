@@ -1,0 +1,175 @@
+#include "net/amf/ork1_reader.h"
+
+#include <string>
+
+#include "vm1/builtins/xml_node.h"
+#include "vm1/ork1_machine.h"
+
+using enum Amf0Marker;
+
+// The lists of the reader keep its objects alive.
+struct Ork1AmfReader::OpenObject {
+    Ork1Object* object;
+    bool isStrictArray = false, isConstructed = false;
+    int32_t length = 0, nextElement = 0;
+    std::string_view memberName = {};  // of the value that is being read
+};
+
+Ork1AmfReader::Ork1AmfReader(Ork1Machine& machine, std::span<const uint8_t> bytes)
+    : stream(bytes), machine_(machine), references_(machine.player.gc), constructors_(machine.player.gc) {}
+
+Ork1Atom Ork1AmfReader::text(std::string_view bytes) {
+    return machine_.text(std::string(bytes).c_str());
+}
+
+Ork1Atom Ork1AmfReader::name(std::string_view bytes) {
+    return machine_.makeName(std::string(bytes).c_str());
+}
+
+Ork1Atom Ork1AmfReader::readValue() {
+    return readValue(stream.readMarker());
+}
+
+std::optional<Ork1AmfReader::NamedValue> Ork1AmfReader::readMember() {
+    const Ork1Atom key = name(stream.readString());
+    const Amf0Marker marker = stream.readMarker();
+    return marker == kObjectEnd ? std::nullopt : std::optional(NamedValue{key, readValue(marker)});
+}
+
+Ork1Atom Ork1AmfReader::readValue(Amf0Marker first) {
+    std::vector<OpenObject> containers;
+    for (std::optional marker = first;; marker = beginMember(containers.back())) {
+        Ork1Atom value;
+        if (!marker) {
+            finish(containers.back());
+            value = Ork1Atom::rawObject(containers.back().object);
+            containers.pop_back();
+        } else if (const std::optional<OpenObject> container = open(*marker)) {
+            containers.push_back(*container);
+            continue;
+        } else {
+            value = readSimple(*marker);
+        }
+        if (containers.empty()) return value;
+        store(containers.back(), value);
+    }
+}
+
+Ork1Atom Ork1AmfReader::readSimple(Amf0Marker marker) {
+    switch (marker) {
+        case kNumber:
+            return machine_.number(stream.readDouble());
+        case kBoolean:
+            return Ork1Atom::boolean(stream.readU8());
+        case kString:
+        case kMovieClip:
+            return text(stream.readString());
+        case kLongString:
+            return text(stream.readLongString());
+        case kNull:
+            return Ork1Atom::null();
+        case kReference: {
+            const uint16_t index = stream.readU16();
+            return index < references_.size() ? Ork1Atom::rawObject(references_[index])
+                                              : Ork1Atom::undefined();
+        }
+        case kDate:
+            return readDate();
+        case kXmlDocument:
+            return readXml();
+        case kSwitchToAmf3:
+            return readAmf3Value();
+        default:
+            return Ork1Atom::undefined();
+    }
+}
+
+Ork1Atom Ork1AmfReader::readDate() {
+    const double time = stream.readDouble();
+    stream.skip(2);  // the writer's time zone
+    Ork1Object* const global = machine_.getGlobalObject(true);
+    Ork1Atom constructor;
+    if (!global || !machine_.getMemberByName(global, "Date", &constructor) || !constructor.isObject())
+        return {};
+    const Ork1Atom date = machine_.construct(constructor.object(), nullptr, 0);
+    if (date.isObject() && date.object()->kind == kDateObject) {
+        *static_cast<double*>(date.object()->ext->nativeData) = time;
+    }
+    return date;
+}
+
+Ork1Atom Ork1AmfReader::readXml() {
+    const Ork1Atom source = text(stream.readLongString());
+    Ork1Object* const object = machine_.newObject();
+    if (!object || !references_.add(object)) return {};
+    machine_.setPrototypeFromClass(object, machine_.makeName("XML"));
+    makeXmlDocument(*object, source.text());
+    return Ork1Atom::rawObject(object);
+}
+
+// --- Objects and arrays
+
+std::optional<Ork1AmfReader::OpenObject> Ork1AmfReader::open(Amf0Marker marker) {
+    const bool isArray = marker == kEcmaArray || marker == kStrictArray;
+    if (!isArray && marker != kObject && marker != kTypedObject) return std::nullopt;
+    Ork1Object* const object = isArray ? machine_.newArray() : machine_.newObject();
+    if (!object || !references_.add(object)) return std::nullopt;
+    OpenObject container{.object = object, .isStrictArray = marker == kStrictArray};
+
+    if (isArray) {
+        container.length = int32_t(stream.readU32());
+        object->setLength(container.length);
+        return container;
+    }
+    Ork1Object* const constructor =
+        marker == kTypedObject ? machine_.registeredClass(name(stream.readString())) : nullptr;
+    container.isConstructed = constructor && constructors_.add(constructor);
+    if (container.isConstructed) {
+        object->putMember(machine_.names.constructor, Ork1Atom::rawObject(constructor),
+                          kDontEnumerate | kDontDelete);
+        object->setProto(machine_.objectAtom(constructor->getProto()));
+    } else if (marker == kObject || machine_.version() >= 8) {
+        machine_.setPrototypeFromClass(object, machine_.names.objectClass);
+    }
+    return container;
+}
+
+// The marker of its next value; nothing at its end.
+std::optional<Amf0Marker> Ork1AmfReader::beginMember(OpenObject& container) {
+    if (stream.failed()) return std::nullopt;
+    if (container.isStrictArray) {
+        return container.nextElement < container.length ? std::optional(stream.readMarker()) : std::nullopt;
+    }
+    container.memberName = stream.readString();
+    const Amf0Marker marker = stream.readMarker();
+    return marker == kObjectEnd ? std::nullopt : std::optional(marker);
+}
+
+void Ork1AmfReader::store(OpenObject& container, Ork1Atom value) {
+    if (container.isStrictArray) {
+        container.object->putElement(container.nextElement++, value);
+    } else {
+        container.object->putMember(name(container.memberName), value);
+    }
+}
+
+void Ork1AmfReader::finish(const OpenObject& container) {
+    if (!container.isConstructed) return;
+    Ork1Object* const constructor = constructors_[constructors_.size() - 1];
+    constructors_.removeAt(constructors_.size() - 1);
+    if (!stream.failed()) machine_.constructOn(container.object, constructor);
+}
+
+// --- Stored objects
+
+uint32_t Ork1AmfReader::readSharedObjectData(Ork1Object& data, uint64_t end, const StateSink& noteState) {
+    const uint32_t word = stream.readU32();
+    references_.add(&data);
+    while (stream.position() < end && !stream.failed()) {
+        const std::optional<NamedValue> member = readMember();
+        if (!member) break;
+        const uint8_t state = stream.readU8();
+        if (data.putMember(member->name, member->value)) noteState(member->name, state);
+    }
+    return word;
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <functional>
+
+#include "memory/collected_list.h"
+#include "net/amf/stream.h"
+#include "vm1/object/ork1_object.h"
+
+class Ork1Machine;
+
+// Reads AMF0 as values of the first machine, for the movie whose code runs. Make it on the stack.
+//
+// The bytes are anybody's: nesting costs no stack, and no count is believed beyond the bytes that follow.
+// Reading stores members as a script would, so setters, watchers and registered constructors run. Once the
+// stream has failed, values are the number 0.
+class Ork1AmfReader {
+  public:
+    Ork1AmfReader(Ork1Machine& machine, std::span<const uint8_t> bytes);
+    virtual ~Ork1AmfReader() = default;
+
+    Ork1Atom readValue();  // undefined also for markers that stand for none
+    struct NamedValue {
+        Ork1Atom name, value;
+    };
+    std::optional<NamedValue> readMember();  // nothing at the marker that ends a list of them
+
+    // Later values can refer to the objects of earlier ones, until this is called.
+    void clearReferences() { references_.clear(); }
+
+    // The members of a stored object up to the offset `end`, each with the byte of its state. Answers the
+    // word that stands before them.
+    using StateSink = std::function<void(Ork1Atom name, uint8_t state)>;
+    uint32_t readSharedObjectData(Ork1Object& data, uint64_t end, const StateSink& noteState);
+
+    AmfDataReader stream;
+
+  protected:
+    virtual Ork1Atom readAmf3Value() { return Ork1Atom::undefined(); }  // for who has the second machine
+
+  private:
+    struct OpenObject;
+
+    Ork1Atom readValue(Amf0Marker marker);
+    Ork1Atom readSimple(Amf0Marker marker);
+    std::optional<OpenObject> open(Amf0Marker marker);
+    std::optional<Amf0Marker> beginMember(OpenObject& container);
+    void store(OpenObject& container, Ork1Atom value);
+    void finish(const OpenObject& container);
+    Ork1Atom readDate();
+    Ork1Atom readXml();
+    Ork1Atom text(std::string_view bytes);
+    Ork1Atom name(std::string_view bytes);
+
+    Ork1Machine& machine_;
+    CollectedList<Member<Ork1Object>> references_;    // all that is read but dates, in the order it begins
+    CollectedList<Member<Ork1Object>> constructors_;  // that open objects wait for
+};

@@ -1,0 +1,13 @@
+#include <utility>
+
+#include "net/streaming/net_endpoint.h"
+#include "player/calls/streaming.h"
+#include "player/core/player.h"
+
+void streaming_calls::service(Player& player) {
+    if (player.streaming) player.streaming->service();
+}
+
+void streaming_calls::reset(Player& player) {
+    delete std::exchange(player.streaming, nullptr);
+}

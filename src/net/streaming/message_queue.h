@@ -1,0 +1,32 @@
+#pragma once
+
+#include <deque>
+
+#include "net/rtmp/media_message.h"
+
+// Messages of one kind in the order of their arrival.
+class MessageQueue {
+  public:
+    bool empty() const { return messages_.empty(); }
+    size_t size() const { return messages_.size(); }
+    size_t bytes() const { return bytes_; }
+    const MediaMessage& front() const { return messages_.front(); }
+    bool isDue(int32_t time) const { return !empty() && front().timestamp - time <= 0; }
+
+    void push(MediaMessage message) {
+        bytes_ += weightOf(message);
+        messages_.push_back(std::move(message));
+    }
+    MediaMessage pop() {
+        MediaMessage message = std::move(messages_.front());
+        messages_.pop_front();
+        bytes_ -= weightOf(message);
+        return message;
+    }
+
+  private:
+    static size_t weightOf(const MediaMessage& message) { return message.payload.size() + 64; }
+
+    std::deque<MediaMessage> messages_;
+    size_t bytes_ = 0;
+};

@@ -1,0 +1,156 @@
+#include "net/streaming/net_stream.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/file_system.h"
+#include "foundation/player_globals.h"
+#include "foundation/strings/byte_text.h"
+#include "media/sound/mixer/timeline_sound.h"
+#include "net/io/url_stream.h"
+#include "player/core/player.h"
+#include "security/security_manager.h"
+
+// NaN is 0.
+static int32_t toMilliseconds(double seconds, double most) {
+    return seconds > 0 ? int32_t(std::lround(std::min(seconds, most) * 1000)) : 0;
+}
+
+// It ends when the stream lets go of the file.
+class NetStream::Download final : public LoadTarget {
+  public:
+    explicit Download(NetStream& stream)
+        : LoadTarget(stream.player.gc, NavigationKind::kMedia, false), file_(stream.file_) {
+        stream_ = &stream;
+    }
+
+    bool onOpen() override { return !file_.expired(); }
+    void onContentLength(int64_t length) override { length_ = length > 0 ? uint64_t(length) : length_; }
+
+    bool onProgress(const uint8_t* data, uint32_t count) override {
+        constexpr int32_t kFirstErrorStatus = 400;
+        const std::shared_ptr<Mp4Player> file = file_.lock();
+        if (!file || statusCode >= kFirstErrorStatus) return file != nullptr;
+        if (!std::exchange(hasBegun_, true)) {
+            Player& player = stream_->player;
+            stream_->fileContext_ = player.securityManager->contextForData(url);
+            const bool staysOffTheDisk = matchPrefixNoCase(url.text.text(), "https:");
+            file->beginDownload(player.globals->files(), !staysOffTheDisk, length_);
+        }
+        return file->addDownloaded({data, count});
+    }
+
+    void onEnd(bool) override {
+        if (const std::shared_ptr<Mp4Player> file = file_.lock()) file->endDownload();
+    }
+
+  private:
+    Member<NetStream> stream_;
+    const std::weak_ptr<Mp4Player> file_;
+    uint64_t length_ = Mp4DataSource::kUnknownLength;
+    bool hasBegun_ = false;
+};
+
+NetStream::NetStream(NetConnection& connectedBy, SecurityContext* context, Container::Options options)
+    : NetEndpoint(connectedBy.player), playback(player), options_(options) {
+    connection = &connectedBy;
+    context_ = context;
+}
+
+NetStream::~NetStream() {
+    for (const Monitor& monitor : monitors_) *monitor.slot = nullptr;
+}
+
+// --- What scripts ask for
+
+void NetStream::play(const char* name) {
+    close();
+    if (!connection->playsFiles()) return;
+    session_ = connection->session();
+    file_ = std::make_shared<Mp4Player>(options_);
+    keepServed();
+    openFile(name);
+}
+
+void NetStream::openFile(const char* name) {
+    if (context_ &&
+        checkUrlNavigation(name, *context_, player, NavigationKind::kMedia) != AccessStatus::kAllowed)
+        return file_->openFile(nullptr);
+    const Url url = player.resolveMovieUrl(name);
+    if (url.scheme == Url::local) {
+        fileContext_ = player.securityManager->contextForData(url);
+        return file_->openFile(openLocalFile(player, url, context_));
+    }
+    auto request = std::make_unique<UrlRequest>(&player);
+    request->url.assign(name);
+    request->securityContext = context_.get();
+    request->loadTarget = std::make_unique<Download>(*this);
+    if (!player.submitRequest(request.release())) file_->endDownload();
+}
+
+void NetStream::publish() {
+    close();
+    if (connection->playsFiles()) sendStatus("NetStream.Publish.BadName");
+}
+
+void NetStream::seek(double time) {
+    constexpr double kLatest = INT32_MAX / 1000;
+    if (!file_) return;
+    if (!hasBeenFull_) {
+        earlySeek_ = time;
+        return;
+    }
+    playback.restart();
+    file_->seek(toMilliseconds(time, kLatest));
+    keepServed();
+}
+
+void NetStream::close() {
+    file_.reset();
+    playback.restart();
+    playback.setPaused(false);
+    playback.rewind();
+    hasBeenFull_ = false;
+    earlySeek_.reset();
+    dropEvents();
+}
+
+void NetStream::setBufferTime(double time) {
+    constexpr double kLongest = 3600;
+    playback.bufferTimeMs = toMilliseconds(time, kLongest);
+}
+
+// Losses, round trips and rates are those of a connection to a server or a peer, which a file has not.
+std::vector<std::pair<const char*, double>> NetStream::info() const {
+    return {{"droppedFrames", playback.video.statistics.droppedFrames},
+            {"audioLossRate", 0},
+            {"SRTT", 0},
+            {"audioBytesPerSecond", 0},
+            {"videoBytesPerSecond", 0}};
+}
+
+void NetStream::addMonitor(StreamAudio& monitor, LiveAudioSource** slot, bool) {
+    monitors_.push_back({&monitor, slot});
+}
+
+void NetStream::removeMonitor(StreamAudio& monitor) {
+    std::erase_if(monitors_, [&](const Monitor& each) { return each.audio == &monitor; });
+}
+
+// --- Each frame
+
+void NetStream::sendStatus(const char* code, std::string details) {
+    post(NetStatus{.code = code, .details = std::move(details)});
+}
+
+void NetStream::service() {
+    if (file_ && session_ != connection->session()) close();
+    if (!file_) return;
+    const SoundTransformRecord around =
+        monitors_.empty() ? heardTransform(player, nullptr) : monitors_.back().audio->transform();
+    playback.sound.setTransform(composeSoundTransforms(transform, around));
+
+    playback.service(*this, fileContext_);
+    hasBeenFull_ |= playback.hasStarted();
+    if (hasBeenFull_ && earlySeek_) seek(*std::exchange(earlySeek_, std::nullopt));
+}

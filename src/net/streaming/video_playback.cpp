@@ -1,0 +1,103 @@
+#include "net/streaming/video_playback.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "foundation/clock.h"
+
+namespace {
+
+VideoFormat formatOf(const MediaMessage& message) {
+    return {message.payload[0]};
+}
+
+bool isCommand(const MediaMessage& message) {
+    return formatOf(message).frameType() == VideoFormat::kCommandFrame;
+}
+
+bool isConfiguration(const MediaMessage& message) {
+    return formatOf(message).codec() == VideoCodec::kAvc && !isCommand(message) &&
+           message.payload.size() > 1 && Mpeg4Packet(message.payload[1]) == Mpeg4Packet::kConfiguration;
+}
+
+void obeyCommand(const MediaMessage& message, bool& isInSeekMode) {
+    if (message.payload.size() > 1 && message.payload[1] <= 1) isInSeekMode = message.payload[1] == 0;
+}
+
+}  // namespace
+
+void VideoPlayback::add(MediaMessage message) {
+    if (message.payload.empty()) return;
+    if (isCommand(message)) obeyCommand(message, arrivesInSeekMode_);
+    queue_.push(std::move(message));
+}
+
+void VideoPlayback::restart() {
+    while (!queue_.empty()) {
+        if (const MediaMessage message = queue_.pop(); isConfiguration(message)) decode(message);
+    }
+    if (decoder_) decoder_->flushPictures();
+    awaitsFirstPicture_ = isDrained_ = true;
+    isInSeekMode_ = arrivesInSeekMode_ = false;
+}
+
+void VideoPlayback::advance(int32_t clock, bool isLast, SecurityContext* owner) {
+    picturesDue_ = 0;
+    while (decodeNext(clock, isLast)) continue;
+    if (!picturesDue_) return;
+    statistics.droppedFrames += picturesDue_ - 1;
+    ++statistics.shownFrames;
+    decoder_->showDecoded();
+    source.show(decoder_, owner);
+    showingTimes_.erase(showingTimes_.begin(), showingTimes_.end() - currentFps());
+    showingTimes_.push_back(readMicroseconds());
+}
+
+// False: nothing more is to be done at this time.
+bool VideoPlayback::decodeNext(int32_t clock, bool isLast) {
+    const bool isWantedAtOnce = awaitsFirstPicture_ || isInSeekMode_;
+    if (const std::optional<int32_t> time = decoder_ ? decoder_->nextPictureTime() : std::nullopt) {
+        if (!isWantedAtOnce && *time - clock > 0) return false;
+        decoder_->takePicture();
+        notePicture();
+        return true;
+    }
+    if (queue_.empty()) {
+        if (!isLast || std::exchange(isDrained_, true)) return false;
+        decoder_->drain();
+        return true;
+    }
+    const bool isDecodedAhead = formatOf(queue_.front()).codec() == VideoCodec::kAvc;
+    if (!isWantedAtOnce && !isDecodedAhead && !queue_.isDue(clock)) return false;
+    decode(queue_.pop());
+    return true;
+}
+
+void VideoPlayback::decode(const MediaMessage& message) {
+    if (isCommand(message)) return obeyCommand(message, isInSeekMode_);
+    const VideoCodec codec = formatOf(message).codec();
+    statistics.codecId = int(codec);
+    if (!decoder_ || !decoder_->handles(codec)) {
+        std::shared_ptr<VideoDecoder> other = createVideoDecoder(codec);
+        awaitsFirstPicture_ &=
+            other != nullptr;  // else all of the stream would be run through in search of one
+        if (!other) return;
+        decoder_ = std::move(other);
+        statistics.droppedFrames += std::exchange(picturesDue_, 0);
+    }
+    isDrained_ = false;
+    decoder_->setDeblocking(source.deblocking());
+    if (decoder_->decodeMessage(message)) notePicture();
+}
+
+void VideoPlayback::notePicture() {
+    if (isInSeekMode_) return;
+    awaitsFirstPicture_ = false;
+    ++picturesDue_;
+}
+
+int VideoPlayback::currentFps() const {
+    const uint64_t now = readMicroseconds();
+    return int(
+        std::ranges::count_if(showingTimes_, [=](uint64_t time) { return now - time < ticksPerSecond; }));
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "media/pipeline/video_view.h"
+#include "net/streaming/message_queue.h"
+
+// The pictures of a stream. Of those that are due only the last is shown; H.264 is decoded ahead, until the
+// next picture waits in the decoder.
+class VideoPlayback {
+  public:
+    struct Statistics {  // scripts may set them to any number
+        double shownFrames = 0, droppedFrames = 0;
+        double codecId = 0;  // of the last message
+    };
+
+    void add(MediaMessage message);
+    void restart();  // what is queued is dropped, and the next picture is shown as soon as it can be
+    // `isLast`: no message follows those that are queued.
+    void advance(int32_t clock, bool isLast, SecurityContext* owner);
+
+    bool isEmpty() const { return queue_.empty() && !(decoder_ && decoder_->nextPictureTime()); }
+    bool hasFramesToStart() const { return !decoder_ || queue_.size() >= decoder_->bufferTargetFrames(); }
+    bool arrivesInSeekMode() const { return arrivesInSeekMode_; }  // what arrives now is not to be played
+    size_t bytes() const { return queue_.bytes(); }
+    int currentFps() const;
+
+    VideoSource source;
+    Statistics statistics;
+
+  private:
+    bool decodeNext(int32_t clock, bool isLast);
+    void decode(const MediaMessage& message);
+    void notePicture();
+
+    MessageQueue queue_;
+    std::shared_ptr<VideoDecoder> decoder_;
+    bool awaitsFirstPicture_ = true, isDrained_ = true;
+    bool isInSeekMode_ = false, arrivesInSeekMode_ = false;
+    int picturesDue_ = 0;                // in this call of advance()
+    std::deque<uint64_t> showingTimes_;  // microseconds; of the last second
+};

@@ -1,0 +1,11 @@
+#pragma once
+
+class Player;
+
+// What the stage asks of connections and their streams; net/streaming/calls.cpp answers.
+namespace streaming_calls {
+
+void service(Player& player);  // pictures, sound and events that are due; scripts run
+void reset(Player& player);    // all of them end without a word
+
+}  // namespace streaming_calls

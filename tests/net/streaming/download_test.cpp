@@ -1,0 +1,57 @@
+#include "tests/net/network_test.h"
+#include "tests/net/streaming/cinema.h"
+
+namespace {
+
+// The server takes real time, so statuses of the buffer depend on the machine and are left out.
+class Download : public NetworkTest {
+  protected:
+    std::string watch(const std::string& url, const std::string& atTheEnd, int version = 8) {
+        const odc::Movie movie = odc::buildMovie(withSites(Cinema::source(R"(
+            ns.onStatus = function(info) {
+                if (info.code.indexOf("Buffer") < 0) trace(info.code.substr(15));
+                if (info.code.indexOf("Buffer") < 0 && info.code.indexOf("Start") < 0) finish();
+            };
+            function finish() { )" + atTheEnd + "; trace('end'); }\nns.play('" +
+                                                                              url + "');",
+                                                                          version)));
+        serve("a/main.zmv", std::string(movie.bytes.begin(), movie.bytes.end()));
+        return playUrl("$a/main.zmv");
+    }
+};
+
+TEST_F(Download, playsWhatArrives) {
+    const std::string blues = zmsFile(bluePictures(3)), size = std::to_string(blues.size());
+    serve("a/whole", blues);
+    redirect("a/moved", "$a/whole");
+    serve("a/tail.mov", mediaFile("tail.mov"));
+    server.set(placeOf("a/open"), "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n" + blues);
+    server.set(placeOf("a/cut"), "HTTP/1.1 200 OK\r\nContent-Length: 99999\r\n\r\n" + blues);
+    const std::string counts =
+        "trace([ns.bytesLoaded, ns.bytesTotal, ns.totalFrames + ns.info.droppedFrames])";
+    for (const char* name : {"whole", "moved", "open", "cut"}) {
+        EXPECT_EQ(watch(name, counts), "Start\nStop\n" + size + "," + size + ",3\n") << name;
+    }
+    EXPECT_EQ(watch("tail.mov", "trace(ns.totalFrames + ns.info.droppedFrames)"), "Start\nStop\n50\n");
+
+    serve("a/error", blues, "500 Broken");
+    for (const char* url : {"missing", "error", "file:///etc/passwd", "http://a.localhost:25/"}) {
+        EXPECT_EQ(watch(url, "", 10), "StreamNotFound\n") << url;
+    }
+}
+
+TEST_F(Download, keepsThePixelsOfAnotherSiteFromScripts) {
+    const std::string draw = R"(
+        ns.close();
+        screen.attachVideo(null);
+        var copy = new zindo.display.BitmapData(64, 48, false, 0);
+        copy.draw(_root);
+        trace(copy.getPixel(9, 9)))";
+    for (const char* site : {"a/film", "b/film"}) serve(site, zmsFile(bluePictures(2)));
+    redirect("a/away", "$b/film");
+    EXPECT_EQ(watch("film", draw), "Start\nStop\n2\n");
+    EXPECT_EQ(watch("$b/film", draw), "Start\nStop\n0\n");
+    EXPECT_EQ(watch("away", draw), "Start\nStop\n0\n");
+}
+
+}  // namespace

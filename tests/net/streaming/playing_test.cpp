@@ -1,0 +1,179 @@
+#include "tests/net/streaming/cinema.h"
+
+namespace {
+
+constexpr const char* kWholePlay = "Play.Start Buffer.Full Buffer.Flush Buffer.Empty Play.Stop ";
+
+int crossings(const Samples& samples) {
+    int count = 0;
+    for (size_t i = 1; i < samples.size(); ++i) count += samples[i - 1] < 0 && samples[i] >= 0;
+    return count;
+}
+
+TEST(Playing, showsEveryPictureInOrderAndInItsColours) {
+    // The stripe is the same samples in both; only the second names its matrix.
+    for (const auto& [name, red] : {std::pair{"film.mp4", 0xFF0000}, {"tail.mov", 0xE90002}}) {
+        Cinema cinema(std::string("ns.play('") + name + R"(');
+            ns.onMetaData = function(info) { trace(info.videocodecid + "/" + info.seekpoints[1].time); };
+            on["Play.Stop"] = function() { trace([screen.width, ns.totalFrames, ns.info.droppedFrames, ns.videoCodecID]); };)");
+        EXPECT_EQ(cinema.picturesDuring(2400), numbers(0, 49)) << name;
+        EXPECT_TRUE(isNear(cinema.pixel(10, 47), red)) << name;
+        EXPECT_EQ(cinema.trace(),
+                  std::string("Play.Start avc1/0.8 Buffer.Full Buffer.Flush Buffer.Empty Play.Stop ") +
+                      (red == 0xFF0000 ? "64" : "50") + ",50,0,7 ");
+    }
+}
+
+TEST(Playing, soundsAacAndMp3) {
+    for (const std::string name : {"film.mp4", "tail.mov"}) {
+        Cinema cinema("ns.play('" + name + "');");
+        cinema.play(500);
+        EXPECT_NEAR(crossings(side(cinema.play(1000))), 1000, 2) << name;
+        cinema.play(800);
+        EXPECT_TRUE(side(cinema.play(100)).empty()) << name;
+    }
+}
+
+TEST(Playing, picturesFollowTheSoundOverGapsPausesAndSeeks) {
+    std::string tags;
+    for (int i = 0; i < 40; ++i) {
+        tags += zmsTag(9, i * 100, flatScreenFrame(uint32_t(i + 1)));
+        if (i > 1 && (i < 8 || i > 12)) tags += levelSound(i * 100, int16_t(100 * (i + 1)));
+    }
+    Cinema cinema(R"(ns.play("a.zms");
+        at(1500, function() { ns.pause(); });
+        at(1830, function() { ns.pause(); });
+        at(2300, function() { ns.seek(3); });
+        at(2600, stopAllSoundsNow);
+        function stopAllSoundsNow() { stopAllSounds(); })",
+                  {file("a.zms", zmsFile(tags))});
+    // Where the sound changes its level, the picture changes too.
+    std::map<int, int> heardAt, seenAt;
+    for (int ms = 0; ms < 3600; ++ms) {
+        const Samples heard = side(cinema.play(1));
+        if (!heard.empty() && heard.back() % 100 == 0 && heard.front() == heard.back())
+            heardAt.emplace(heard.back() / 100, ms);
+        seenAt.emplace(cinema.pixel(), ms);
+    }
+    for (const int picture : {4, 8, 14, 17, 19, 32, 36, 40}) {
+        ASSERT_TRUE(heardAt.contains(picture)) << picture;
+        EXPECT_NEAR(seenAt[picture], heardAt[picture] + 10, 30) << picture;
+    }
+    EXPECT_FALSE(seenAt.contains(25) || heardAt.contains(25));
+}
+
+TEST(Playing, standsWhilePausedAndShowsWhereItStands) {
+    Cinema cinema(R"(ns.play("film.mp4"); ns.pause();
+        at(300, function() { trace(ns.time); ns.seek(1.7); });
+        at(600, function() { trace(ns.time); ns.pause(false); });)");
+    EXPECT_TRUE(side(cinema.play(280)).empty());
+    EXPECT_EQ(cinema.pictureNumber(), 0);
+    EXPECT_TRUE(side(cinema.play(280)).empty());
+    EXPECT_EQ(cinema.picturesDuring(800), numbers(40, 49));
+    EXPECT_EQ(cinema.trace(),
+              "Play.Start Buffer.Full 0 Seek.Notify Buffer.Full Buffer.Flush 1.6 Buffer.Empty Play.Stop ");
+}
+
+TEST(Playing, seeksFromAnyHandler) {
+    Cinema early(R"(ns.play("film.mp4"); on["Play.Start"] = function() { ns.seek(0.9); };)");
+    early.play(100);
+    EXPECT_EQ(early.picturesDuring(1500), numbers(20, 49));
+}
+
+TEST(Playing, beginsAgainAfterItsEnd) {
+    Cinema cinema(R"(ns.play("film.mp4"); on["Play.Stop"] = function() { on = {}; ns.seek(NaN); };)");
+    std::vector<int> twice = numbers(0, 49);
+    for (const int number : numbers(0, 49)) twice.push_back(number);
+    EXPECT_EQ(cinema.picturesDuring(4800), twice);
+}
+
+TEST(Playing, tellsWhatGoesWrongAndPlaysOn) {
+    const std::string film = mediaFile("film.mp4"), blues = zmsFile(bluePictures(5));
+    std::string damaged = film, silent = film;
+    for (size_t at = 3000; at < damaged.size(); at += 37) damaged[at] ^= 0x55;
+    for (const char* type : {"avc1", "mp4a"}) silent.replace(silent.find(type, 40), 4, "what");
+    const struct {
+        std::string bytes, script, statuses;
+    } cases[] = {
+        {"", "ns.play('none.mp4')", "Play.StreamNotFound! "},
+        {"", "ns.play('http://localhost/a')", "Play.StreamNotFound! "},
+        {"<html>Moved</html>", "", "Play.StreamNotFound! "},
+        {film.substr(0, 1000), "", "Play.FileStructureInvalid "},
+        {silent, "", "Play.NoSupportedTrackFound "},
+        {film.substr(0, 7000), "", kWholePlay},
+        {damaged, "", kWholePlay},
+        {blues.substr(0, blues.size() - 9), "", kWholePlay},
+        {zmsFile(""), "", "Play.Start Play.Stop "},
+        {zmsFile(zmsTag(9, 0, "") + zmsTag(9, 0, "\x1F?") + zmsTag(8, 0, "\xFF?") + zmsTag(77, 0, "?") +
+                 zmsTag(18, 300, "\xFF")),
+         "", kWholePlay},
+        {film, "at(200, function() { ns.seek(9); })", "Play.Start Buffer.Full Seek.InvalidTime!0 Play.Stop "},
+        {zmsFile(bluePictures(20)), "at(200, function() { ns.seek(9); })",
+         "Play.Start Buffer.Full Seek.InvalidTime!1.9 Play.Stop "},
+        {blues, "ns.publish('me')", "Publish.BadName! "},
+        {blues, "ns.play(false)", ""},
+        {blues, "on['Play.Start'] = function() { ns.close(); }", "Play.Start "},
+        {blues, "on['Play.Start'] = function() { nc.close(); }", "Play.Start Buffer.Full "},
+        {blues, "nc.close(); ns.play('a')", ""},
+        {"", "delete ns.onStatus; System.onStatus = function(info) { trace(info.code); }",
+         "NetStream.Play.StreamNotFound "},
+    };
+    for (const auto& c : cases) {
+        Cinema cinema("ns.play('a');" + c.script + "; at(2500, function() { trace('on'); });",
+                      {file("a", c.bytes)});
+        cinema.play(2600);
+        EXPECT_EQ(cinema.trace(), c.statuses + "on ") << &c - cases;
+    }
+}
+
+TEST(Playing, dropsPicturesThatAreLateAndThoseOfSeekMode) {
+    std::string tags = zmsTag(9, 0, std::string("\x53\0", 2)) + zmsTag(9, 0, flatScreenFrame(99)) +
+                       levelSound(0, 999) + zmsTag(9, 0, "\x53\1");
+    for (int i = 0; i < 100; ++i) tags += zmsTag(9, 100 + i * 5, flatScreenFrame(uint32_t(100 + i)));
+    Cinema cinema(
+        "ns.play('a'); on['Play.Stop'] = function() { trace(ns.totalFrames + ns.info.droppedFrames); "
+        "trace(ns.currentFps); };",
+        {file("a", zmsFile(tags))});
+    for (int i = 0; i < 80; ++i) {
+        EXPECT_TRUE(side(cinema.play(10)).empty());
+        EXPECT_NE(cinema.pixel(), 99u);
+    }
+    EXPECT_EQ(cinema.pixel(), 199u);
+    EXPECT_EQ(cinema.trace(), kWholePlay + std::string("100 26 "));
+}
+
+TEST(Playing, callsTheHandlersThatDataNameButNotTheStreamsOwn) {
+    const std::string five = fromHex("00 4014000000000000");
+    const std::string tags = zmsTag(18, 0, amfString("CLOSE")) + zmsTag(18, 0, amfString("seek") + five) +
+                             zmsTag(18, 0, amfString("watch") + amfString("time")) + zmsTag(18, 0, five) +
+                             zmsTag(18, 400, amfString("onCue") + five + amfString("x")) +
+                             zmsTag(15, 600, std::string(1, 0) + amfString("onCue")) + bluePictures(9);
+    Cinema cinema("ns.play('a'); ns.onCue = function() { trace(arguments + '@' + ns.time); };",
+                  {file("a", zmsFile(tags))}, 6);
+    cinema.play(1200);
+    EXPECT_EQ(cinema.trace(), "Play.Start Buffer.Full 5,x@0.4 Buffer.Flush @0.6 Buffer.Empty Play.Stop ");
+}
+
+TEST(Playing, takesItsVolumeFromTheClipThatListens) {
+    std::string tags;
+    for (int i = 0; i < 12; ++i) tags += levelSound(i * 100, 1000);
+    Cinema cinema(R"(ns.play("a"); new Sound().setVolume(50);
+        at(300, function() { createEmptyMovieClip("ear", 5).attachAudio(ns); new Sound(ear).setVolume(20); });
+        at(600, function() { ear.removeMovieClip(); });
+        at(900, function() { ns.close(); trace(ns.time); });)",
+                  {file("a", zmsFile(tags))});
+    for (const int level : {500, 100, 500, 0}) EXPECT_NEAR(cinema.play(280).back(), level, 5);
+}
+
+TEST(Playing, goesOnWithoutAVariableAndEndsWithTheMovie) {
+    Cinema cinema("ns.play('film.mp4'); ns = nc = null;");
+    cinema.play(100);
+    cinema.player->gc->collect();
+    cinema.play(1000);
+    EXPECT_NEAR(cinema.pictureNumber(), 24, 2);
+    cinema.player->reset();
+    cinema.play(100);
+    EXPECT_TRUE(side(cinema.play(100)).empty());
+}
+
+}  // namespace
