@@ -92,6 +92,7 @@ void applyIntensity(const ChannelElement& pair) {
 
 void applyTemporalNoiseShaping(ChannelStream& stream) {
     for (const TnsFilter& filter : std::span(stream.filters).first(size_t(stream.filterCount))) {
+        if (filter.first == filter.end) continue;
         const auto weights = weightsOf(filter);
         const int step = filter.downwards ? -1 : 1;
         float* const lines = stream.lines + (filter.downwards ? filter.end - 1 : filter.first);

@@ -128,14 +128,15 @@ std::vector<SbrBands::Patch> makePatches(const BandEdges& master, int first, int
     return patches;
 }
 
-// The low resolution's edges and those of the patches, thinned out. The latter are the last to go.
+// The low resolution's edges and those of the patches, thinned out. The latter are the last to go,
+// and the top stays even if no patch ends there: else its subbands would have no gain.
 BandEdges limiterBands(const SbrBands& bands, int code) {
     constexpr double kBandsPerOctave[] = {0, 1.2, 2, 3}, kNarrowest = 0.49;
     if (!code) return {bands.first(), bands.end()};
     const auto endsPatch = [&](int edge) {
-        return edge == bands.first() || std::ranges::any_of(bands.patches, [&](const auto& patch) {
-                   return edge == patch.target + patch.width;
-               });
+        return edge == bands.first() || edge == bands.end() ||
+               std::ranges::any_of(bands.patches,
+                                   [&](const auto& patch) { return edge == patch.target + patch.width; });
     };
     std::vector<int> candidates = bands.low;
     for (const SbrBands::Patch& patch : bands.patches) candidates.push_back(patch.target);

@@ -51,8 +51,8 @@ void HighBandGenerator::updateChirps(const SbrChannelData& data, int noiseBands)
         const float share = wanted < chirps_[band] ? 0.75f : 0.90625f;
         chirps_[band] = share * wanted + (1 - share) * chirps_[band];
         if (chirps_[band] < kFaintest) chirps_[band] = 0;
+        lastFiltering_[band] = uint8_t(mode);
     }
-    lastFiltering_ = data.inverseFiltering;
 }
 
 void HighBandGenerator::generate(const CoreFrame& low, const SbrChannelData& data, const SbrBands& bands,

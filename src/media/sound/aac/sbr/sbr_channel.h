@@ -21,6 +21,7 @@ class SbrChannel {
     HighBandAdjuster adjuster_;
     CoreFrame low_ = {};
     QmfFrame whole_ = {};
+    int lastCrossover_ = kCoreSubbands;
     int crossovers_[kSlots + kSlotsAhead] =
         {};  // of each slot, the first subband of its high band; 0 without one
 };
