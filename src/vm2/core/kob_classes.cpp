@@ -11,7 +11,8 @@ namespace {
 using Naming = MethodInfo::Naming;
 
 // As the listing calls them, by TraitKind; null where a file may not have the kind.
-constexpr const char* kTraitKindNames[kTraitKindMask + 1] = {"slot", "method", "getter", "setter", "class", nullptr, "const"};
+constexpr const char* kTraitKindNames[kTraitKindMask + 1] = {"slot",  "method", "getter", "setter",
+                                                             "class", nullptr,  "const"};
 
 uint32_t traitsFlagsOf(uint8_t classFlags) {
     uint32_t flags = 0;
@@ -25,7 +26,8 @@ uint32_t traitsFlagsOf(uint8_t classFlags) {
 void inheritProtectedBindings(Traits& type) {
     if (!type.base || !type.base->protectedNs || !type.protectedNs) return;
     type.base->bindings.forEach([&](const MultinameHashtable::Entry& entry) {
-        if (entry.ns() == type.base->protectedNs) type.bindings.add(entry.name(), type.protectedNs, entry.value);
+        if (entry.ns() == type.base->protectedNs)
+            type.bindings.add(entry.name(), type.protectedNs, entry.value);
     });
 }
 
@@ -58,7 +60,8 @@ Traits* KobParser::parseInstanceInfo(uint32_t index) {
     if (pool_.verbose) {
         out_.format("    %d:instance[%d] ", itemOffset_, index).writeMultiname(&name);
         if (head.base) out_.write(" extends ").writeTraits(head.base);
-        out_.format(" interface_count=%d iinit_index=%d\n", KobReader(pool_, interfacesPos, toplevel_).u30(), init->id);
+        out_.format(" interface_count=%d iinit_index=%d\n", KobReader(pool_, interfacesPos, toplevel_).u30(),
+                    init->id);
     }
 
     const NativeClass* native = nativeClass(index);
@@ -77,7 +80,8 @@ Traits* KobParser::parseBase(const Multiname& className) {
     Traits* base = pool_.getTraitsOrThrow(in_.u30(), toplevel_);
     if (!base) return nullptr;
     if (base->is(Traits::kFinal) || base == core_.traits.classType || base == core_.traits.function) {
-        if (pool_.verbose) out_.writeMultiname(&className).write(" can't extend final class ").writeTraits(base).write("\n");
+        if (pool_.verbose)
+            out_.writeMultiname(&className).write(" can't extend final class ").writeTraits(base).write("\n");
         in_.fail(ErrorId::kFinalBase, className);
     }
     if (base->isInterface()) in_.fail(ErrorId::kCannotExtend, className, base);
@@ -89,7 +93,8 @@ uint32_t KobParser::countInterfaces(const Multiname& className) {
     uint32_t bound = 0;
     for (uint32_t left = in_.count(); left; --left) {
         const Traits* interface = pool_.getTraitsOrThrow(in_.u30(), toplevel_);
-        if (!interface || !interface->isInterface()) in_.fail(ErrorId::kCannotImplement, className, interface);
+        if (!interface || !interface->isInterface())
+            in_.fail(ErrorId::kCannotImplement, className, interface);
         bound = std::min(bound + interface->supertypeCount() + 1, Traits::kMaxSupertypes + 1);
     }
     return bound;
@@ -112,7 +117,8 @@ void KobParser::bindInitializer(MethodInfo* init, Traits* type, Naming naming) {
     if (init->declaringTraits) in_.fail(ErrorId::kAlreadyBound, init, init->declaringTraits.get());
     init->makeMethodOf(type);
     init->setNaming(naming);
-    if (naming != Naming::kInstanceInit && !core_.compileInitializers) init->flags |= MethodInfo::kInterpretOnly;
+    if (naming != Naming::kInstanceInit && !core_.compileInitializers)
+        init->flags |= MethodInfo::kInterpretOnly;
     type->init = init;
 }
 
@@ -129,12 +135,13 @@ void KobParser::parseClassInfos() {
             out_.format("::%S cinit_index=%d\n", instances->name.get(), init->id);
         }
         const NativeClass* native = nativeClass(i);
-        Traits* type = parseTraits({.base = core_.traits.classType,
-                                    .ns = instances->ns,
-                                    .name = core_.internString(core_.concatStrings(instances->name, core_.charStrings['$'])),
-                                    .protectedNs = instances->protectedNs,
-                                    .flags = Traits::kDynamic | Traits::kFinal,
-                                    .nativeSize = native ? native->classSize : uint32_t{sizeof(ClassClosure)}});
+        Traits* type =
+            parseTraits({.base = core_.traits.classType,
+                         .ns = instances->ns,
+                         .name = core_.internString(core_.concatStrings({instances->name.get(), "$"})),
+                         .protectedNs = instances->protectedNs,
+                         .flags = Traits::kDynamic | Traits::kFinal,
+                         .nativeSize = native ? native->classSize : uint32_t{sizeof(ClassClosure)}});
         type->nativeInfo = native;
         type->itraits = instances;
         bindInitializer(init, type, Naming::kClassInit);
@@ -202,7 +209,10 @@ void KobParser::parseTrait(Traits& type, bool isScript, uint32_t maxSlotId) {
         annotation = parseTraitMetadata();
     }
     if (annotation.excluded) {
-        if (pool_.verbose) out_.write("            skipping definition name=").writeMultiname(&pool_.multiname(entry.name)).write("\n");
+        if (pool_.verbose)
+            out_.write("            skipping definition name=")
+                .writeMultiname(&pool_.multiname(entry.name))
+                .write("\n");
         return;
     }
 
@@ -222,11 +232,13 @@ KobParser::Annotation KobParser::parseTraitMetadata() {
     Annotation all;
     for (uint32_t left = in_.count(); left; --left) {
         const uint32_t index = in_.u30();
-        if (index >= annotations_.size()) in_.fail(ErrorId::kPoolIndexRange, index, uint32_t(annotations_.size()));
+        if (index >= annotations_.size())
+            in_.fail(ErrorId::kPoolIndexRange, index, uint32_t(annotations_.size()));
         all.excluded |= annotations_[index].excluded;
         all.methodFlags |= annotations_[index].methodFlags;
         if (pool_.verbose) {
-            out_.format("            [%S]\n", pool_.strings[KobReader(pool_, pool_.metadata[index], toplevel_).u30()].get());
+            out_.format("            [%S]\n",
+                        pool_.strings[KobReader(pool_, pool_.metadata[index], toplevel_).u30()].get());
         }
     }
     return all;
@@ -237,10 +249,12 @@ void KobParser::bindSlot(Traits& type, TraitEntry& entry, uint32_t slotId, uint3
     if (slotId > maxSlotId) in_.fail(ErrorId::kCorruptKob);
     entry.place = slotId ? slotId - 1 : type.slotCount;
     type.slotCount = std::max(type.slotCount, entry.place + 1);
-    if (type.base && entry.place < type.base->slotCount) in_.fail(ErrorId::kIllegalOverride, name, type.base.get());
+    if (type.base && entry.place < type.base->slotCount)
+        in_.fail(ErrorId::kIllegalOverride, name, type.base.get());
     if (type.bindings.get(name.name, name.getNamespace())) in_.fail(ErrorId::kCorruptKob);
 
-    const Binding binding(entry.kind == TraitKind::kSlot ? Binding::kVariable : Binding::kConstant, entry.place);
+    const Binding binding(entry.kind == TraitKind::kSlot ? Binding::kVariable : Binding::kConstant,
+                          entry.place);
     type.bindings.add(name.name, name.getNamespace(), binding.word());
 }
 
@@ -266,13 +280,16 @@ void KobParser::bindMethod(Traits& type, TraitEntry& entry, uint32_t methodFlags
     Binding binding;
     if (isMethod) {
         // A second method of one name shares the first one's id, which linking then refuses.
-        binding = inherited ? inherited : own.isMethod() ? own : Binding(Binding::kMethod, type.methodCount++);
+        binding = inherited        ? inherited
+                  : own.isMethod() ? own
+                                   : Binding(Binding::kMethod, type.methodCount++);
         entry.place = binding.index();
     } else {
         const Binding current = own ? own : inherited;
         if (current && !current.isAccessor()) in_.fail(ErrorId::kCorruptKob);
         const uint32_t id = current ? current.index() : std::exchange(type.methodCount, type.methodCount + 2);
-        binding = Binding(Binding::Kind(current.kind() | (isGetter ? Binding::kGetter : Binding::kSetter)), id);
+        binding =
+            Binding(Binding::Kind(current.kind() | (isGetter ? Binding::kGetter : Binding::kSetter)), id);
         entry.place = isGetter ? binding.getterId() : binding.setterId();
     }
     type.bindings.add(name.name, name.getNamespace(), binding.word());
@@ -283,9 +300,11 @@ void KobParser::listTrait(const TraitEntry& entry, uint32_t fileId, bool isFinal
     out_.format("            %s name=%S", kTraitKindNames[size_t(entry.kind)],
                 Multiname::formatQName(core_, name.getNamespace(), name.name));
     if (entry.kind == TraitKind::kClass) {
-        out_.format(" slot_id=%d type=", entry.place).writeTraits(pool_.classInits[entry.subject]->declaringTraits);
+        out_.format(" slot_id=%d type=", entry.place)
+            .writeTraits(pool_.classInits[entry.subject]->declaringTraits);
     } else if (entry.isSlot()) {
-        out_.format(" slot_id=%d value_index=%d type=", entry.place, entry.value).writeMultiname(&multinameAt(entry.subject));
+        out_.format(" slot_id=%d value_index=%d type=", entry.place, entry.value)
+            .writeMultiname(&multinameAt(entry.subject));
     } else {
         out_.format(" disp_id=%d (ignored) method_info=%d attr=%s%s", fileId, entry.subject,
                     isFinal ? "final" : "virtual", entry.overrides ? "|override" : "");
