@@ -99,10 +99,11 @@ void LiveAudioStream::changeFormat(SoundFormat format) {
 }
 
 std::vector<int16_t> LiveAudioStream::decode(const SoundBufferInfo& packet) {
-    // MP3 frames that straddle messages, or are converted, give more than were counted.
-    const int32_t frames = packet.sampleCount + (format_.codec() == SoundFormat::kMp3 ? 8192 : 0);
-    std::vector<int16_t> samples(size_t(frames) * format_.channels());
     decoder_->begin(packet, false);
+    // MP3 frames that straddle messages, or are converted, give more than were counted.
+    const int32_t uncounted = format_.codec() == SoundFormat::kMp3 ? 8192 : decoder_->framesWaiting();
+    const int32_t frames = packet.sampleCount + uncounted;
+    std::vector<int16_t> samples(size_t(frames) * format_.channels());
     samples.resize(size_t(decoder_->decode(samples.data(), frames)) * format_.channels());
     if (format_.sampleBytes() == 1) {
         const auto* narrow = reinterpret_cast<const uint8_t*>(samples.data());

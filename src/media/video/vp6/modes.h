@@ -54,8 +54,8 @@ class ModeReader {
     // The first two different vectors, not zero, among the neighbours with one reference.
     struct Candidates {
         MotionVector nearest, near;
-        MotionVector
-            base;  // of a coded difference: the nearest, if it is of the macroblock above or to the left
+        // Of a coded difference: the nearest, if it is of the macroblock above or to the left.
+        MotionVector base;
     };
 
     Candidates findCandidates(const Neighbour* own, Reference reference) const;

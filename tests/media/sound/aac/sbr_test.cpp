@@ -3,6 +3,7 @@
 #include <bitset>
 #include <optional>
 
+#include "media/sound/aac/sbr/bands.h"
 #include "tests/media/sound/aac/frame_writer.h"
 
 // What spectral band replication does when its data are missing or damaged. The core is noise at 22050 Hz.
@@ -107,6 +108,33 @@ TEST(AacSbr, DamageFadesTheHighBandUntilAFrameStandsAlone) {
         EXPECT_NEAR(listener.levelAfter(frameWith({.inTime = true})), level - 11.5, 1.5);
         EXPECT_NEAR(listener.levelAfter(frameWith({})), level, 1);
     }
+}
+
+TEST(AacSbr, NoHeaderGivesBandsOutsideTheSubbands) {
+    std::minstd_rand random(1);
+    const auto any = [&](int count) { return int(random() % unsigned(count)); };
+    int accepted = 0;
+    for (int i = 0; i < 50000; i++) {
+        const aac::SbrHeader header = {.range = {any(16), any(16), any(8), any(4), any(2) == 1, any(4)},
+                                       .limiterBands = any(4)};
+        const auto bands = aac::SbrBands::derive(header, 2 * aac::kRateTables[any(aac::kRates)].rate);
+        if (!bands) continue;
+        accepted++;
+        ASSERT_TRUE(bands->first() > 0 && bands->first() <= 32 && bands->end() <= 64 &&
+                    bands->high.count() <= 48);
+        for (const aac::BandEdges& edges : {bands->high, bands->low, bands->noise, bands->limiter}) {
+            ASSERT_TRUE(std::ranges::is_sorted(edges) && edges.front() == bands->first() &&
+                        edges.back() == bands->end());
+        }
+        int next = bands->first();
+        for (const auto& patch : bands->patches) {
+            ASSERT_TRUE(patch.target == next && patch.source >= 0 &&
+                        patch.source + patch.width <= bands->first());
+            next += patch.width;
+        }
+        ASSERT_TRUE(next <= bands->end() && next > bands->end() - 3);
+    }
+    EXPECT_GT(accepted, 10000);
 }
 
 TEST(AacSbr, WhichElementsSound) {

@@ -27,8 +27,8 @@ struct SbrGrid {
 };
 
 struct CodedLevels {
-    bool inTime =
-        false;  // differences to the levels before; else the first value, and differences to the band below
+    // Differences to the levels before; else the first value, and differences to the band below.
+    bool inTime = false;
     std::array<int8_t, SbrBands::kMostBands> values = {};
 };
 

@@ -22,8 +22,8 @@ class HighBandGenerator {
     void updateChirps(const SbrChannelData& data, int noiseBands);
 
     std::array<uint8_t, SbrBands::kMostNoiseBands> lastFiltering_ = {};
-    std::array<float, SbrBands::kMostNoiseBands> chirps_ =
-        {};  // 0 leaves the tones, 1 would take them out wholly
+    // 0 leaves the tones, 1 would take them out wholly.
+    std::array<float, SbrBands::kMostNoiseBands> chirps_ = {};
 };
 
 }  // namespace aac

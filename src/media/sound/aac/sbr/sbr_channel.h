@@ -22,8 +22,8 @@ class SbrChannel {
     CoreFrame low_ = {};
     QmfFrame whole_ = {};
     int lastCrossover_ = kCoreSubbands;
-    int crossovers_[kSlots + kSlotsAhead] =
-        {};  // of each slot, the first subband of its high band; 0 without one
+    // Of each slot, the first subband of its high band; 0 without one.
+    int crossovers_[kSlots + kSlotsAhead] = {};
 };
 
 }  // namespace aac

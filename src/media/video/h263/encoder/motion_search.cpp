@@ -110,8 +110,8 @@ MacroblockChoice chooseMacroblock(const FrameBuffer& source, const FrameBuffer& 
 int measureActivity(const FrameBuffer& source, const FrameBuffer& earlier, bool isKeyFrame, float frameRate) {
     constexpr float kFullRange = 256 * 255, kVideoRange = 256 * 219;
     constexpr float kSlowestRate = 10, kUsualRate = 30;
-    constexpr float kAllowance =
-        0.14f;  // of the change, at the usual rate; slow cameras see more between pictures
+    // Of the change, at the usual rate; slow cameras see more between pictures.
+    constexpr float kAllowance = 0.14f;
     int largest = 0;
     for (int row = 0; row < source.rows(); row++) {
         for (int column = 0; column < source.columns(); column++) {
