@@ -24,6 +24,8 @@ namespace {
 
 struct ZoneOffsets {
     double standard = 0, daylightSaving = 0;  // ms, east positive
+
+    bool operator==(const ZoneOffsets&) const = default;
 };
 
 ZoneOffsets offsetsAt(time_t utc) {
@@ -46,19 +48,27 @@ ZoneOffsets offsetsAt(time_t utc) {
     return offsets;
 }
 
-// Scripts ask several times for the same date, and no zone changes within a quarter of an hour.
-const ZoneOffsets& offsetsForTime(double utcMs) {
-    constexpr double quarterMs = 15 * 60 * 1000;
-    constexpr double farthest = 1e16;  // beyond every date that scripts know
-    thread_local double known = NAN;
-    thread_local ZoneOffsets offsets;
-    double quarter = std::floor(utcMs / quarterMs);
-    if (quarter != known) {
-        known = quarter;
-        offsets =
-            std::fabs(utcMs) <= farthest ? offsetsAt(time_t(quarter * quarterMs / 1000)) : ZoneOffsets();
-    }
-    return offsets;
+// The offsets at the starts of periods of one length; the last answers are kept, for the library is slow.
+template <int64_t seconds, size_t kept>
+ZoneOffsets offsetsAtStartOf(int64_t period) {
+    thread_local struct {
+        int64_t period = INT64_MIN;
+        ZoneOffsets offsets;
+    } known[kept];
+    auto& entry = known[uint64_t(period) % kept];
+    if (entry.period != period) entry = {period, offsetsAt(time_t(period * seconds))};
+    return entry.offsets;
+}
+
+// No zone changes and changes back within a fortnight, and none changes inside a quarter of an hour.
+ZoneOffsets offsetsForTime(double utcMs) {
+    constexpr int64_t kQuarter = 15 * 60, kFortnight = 14 * 24 * 3600;
+    constexpr double kFarthest = 1e16;  // beyond every date that scripts know
+    if (!(std::fabs(utcMs) <= kFarthest)) return {};
+    const auto fortnight = int64_t(std::floor(utcMs / (kFortnight * 1000)));
+    const ZoneOffsets first = offsetsAtStartOf<kFortnight, 64>(fortnight);
+    if (first == offsetsAtStartOf<kFortnight, 64>(fortnight + 1)) return first;
+    return offsetsAtStartOf<kQuarter, 4>(int64_t(std::floor(utcMs / (kQuarter * 1000))));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <ctime>
+#include <thread>
 
 #include "foundation/key_event.h"
 #include "platform/headless/headless.h"
@@ -48,9 +49,10 @@ TEST(Clock, OffsetsOfTimeZones) {
     for (const Case& c : cases) {
         setenv("TZ", c.zone, 1);
         tzset();
-        tzOffsetForTime(0);  // the answer for the last zone is forgotten
-        EXPECT_EQ(tzOffsetForTime(c.ms), c.standard * hour) << c.zone << " " << c.ms;
-        EXPECT_EQ(dstOffsetForTime(c.ms), c.daylightSaving * hour) << c.zone << " " << c.ms;
+        std::jthread([&] {  // a new thread keeps no answers for the last zone
+            EXPECT_EQ(tzOffsetForTime(c.ms), c.standard * hour) << c.zone << " " << c.ms;
+            EXPECT_EQ(dstOffsetForTime(c.ms), c.daylightSaving * hour) << c.zone << " " << c.ms;
+        });
     }
     // Berlin's summer of 2021 began at 01:00 UTC on 28 March.
     constexpr double change = 1616893200000;

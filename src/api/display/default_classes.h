@@ -3,10 +3,10 @@
 
 #include <optional>
 
+#include "api/display/bitmaps/bitmap.natives.h"
 #include "api/display/movie_clip.natives.h"
 #include "api/display/ork1_movie.natives.h"
 #include "api/display/shape.natives.h"
-#include "api/display/simple_button.natives.h"
 #include "display/display_object.h"
 #include "player/movie/character.h"
 
@@ -19,8 +19,8 @@ inline std::optional<ApiClass> defaultClassOf(const DisplayObject& object) {
             return ShapeNatives::kClass;
         case kMorphShapeKind:
             return MorphShapeNatives::kClass;
-        case kButtonKind:
-            return SimpleButtonNatives::kClass;
+        case kPlacedBitmapKind:
+            return BitmapNatives::kClass;
         case kSpriteKind:
         case kLoadedMovieKind:
         case kStageKind:

@@ -19,11 +19,6 @@ using Natives = DisplayObjectNatives;
 
 constexpr uint32_t kOpaque = 0xFF000000;
 
-void changedByScript(DisplayObject& object) {
-    object.flags |= DisplayObject::kScriptControlled;
-    object.invalidate();
-}
-
 // Null unless the object has a cache with that use.
 const BitmapCache::State* stateWith(const DisplayObject* object, uint32_t uses) {
     const BitmapCache* cache = object ? object->ext->bitmapCache : nullptr;

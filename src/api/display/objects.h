@@ -18,6 +18,8 @@
 #include "player/movie/character.h"
 #include "security/context.h"
 
+class Cache3DState;
+
 namespace ork2 {
 
 class DisplayObjectObject : public EventDispatcherObject {
@@ -55,6 +57,12 @@ class DisplayObjectObject : public EventDispatcherObject {
 };
 
 Ork1Atom toInstanceName(Player& player, const String* name);  // as the stage keeps and compares them
+
+// It is drawn again, and its timeline moves it no more.
+void changedByScript(DisplayObject& object);
+// The same, and it is put into space for the caller to change its place there. Null when no picture can be
+// had.
+Cache3DState* changeInSpace(DisplayObject& object);
 
 // A property that is as the object's nature says until a script sets it.
 using Preference = std::optional<bool>;

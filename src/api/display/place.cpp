@@ -32,17 +32,6 @@ void setFlat(DisplayObject& object, ClipProperty property, double value) {
     object.player().ork1->setClipProperty(&object, property, value);
 }
 
-// Null when no picture can be had for it.
-Cache3DState* changeInSpace(DisplayObject& object) {
-    if (!object.has3DTransform()) {
-        make3D(object);
-        relativeMatrix3D(object);
-    }
-    object.flags |= DisplayObject::kScriptControlled;
-    object.invalidate();
-    return object.has3DTransform() ? &Cache3DState::of(object) : nullptr;
-}
-
 double position(DisplayObject* object, Axis axis) {
     if (!object) return 0;
     if (object->has3DTransform())
@@ -111,6 +100,20 @@ void setExtent(DisplayObject* object, Axis axis, double value) {
 }
 
 }  // namespace
+
+void changedByScript(DisplayObject& object) {
+    object.flags |= DisplayObject::kScriptControlled;
+    object.invalidate();
+}
+
+Cache3DState* changeInSpace(DisplayObject& object) {
+    if (!object.has3DTransform()) {
+        make3D(object);
+        relativeMatrix3D(object);
+    }
+    changedByScript(object);
+    return object.has3DTransform() ? &Cache3DState::of(object) : nullptr;
+}
 
 #define PROPERTY(name, get, set, axis)                                                            \
     double DisplayObjectNatives::get_##name(NativeCall&, DisplayObjectObject* self) {             \

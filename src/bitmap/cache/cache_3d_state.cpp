@@ -138,6 +138,15 @@ void Cache3DState::chooseMode(DisplayObject& object) {
 
 // --- From the object to the window
 
+Matrix4 concatenatedMatrix3D(const DisplayObject& object) {
+    Matrix4 out, flat;
+    for (const DisplayObject* above = &object; above; above = above->parent) {
+        flat.fromMatrix2DUnitZ(above->matrix);
+        out.append(above->has3DTransform() ? Cache3DState::of(*above).matrix : flat);
+    }
+    return out;
+}
+
 Matrix flatMatrixToWindow(const DisplayObject& object) {
     Matrix out, stage = object.player().displayList.stageMatrix;
     out.setIdentity(true);

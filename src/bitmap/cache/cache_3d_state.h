@@ -67,6 +67,9 @@ class Cache3DState final : public PlaceInSpace {
 void make3D(DisplayObject& object);            // where it is now
 void relativeMatrix3D(DisplayObject& object);  // after it has got another place or parent
 
+// From any object to the stage, in twips and without perspective.
+Matrix4 concatenatedMatrix3D(const DisplayObject& object);
+
 // For an object that is not in a plane in space: to the window's sub-pixels, and the corner there of the
 // surface that it is drawn into.
 Matrix flatMatrixToWindow(const DisplayObject& object);

@@ -1,5 +1,6 @@
 #include "bitmap/cache/perspective_settings.h"
 
+#include <cmath>
 #include <numbers>
 
 #include "display/display_object.h"
@@ -29,6 +30,14 @@ Perspective PerspectiveSettings::update(int32_t scale, FloatPoint eye, const Mat
     toSurface.fromMatrix2DUnitZ(screen);
     out.projection.append(toSurface);
     return out;
+}
+
+double PerspectiveSettings::focalLength() const {
+    return twipsToPixels(stageSize.x) / 2 / std::tan(fieldOfView / 2);
+}
+
+void PerspectiveSettings::setFocalLength(double pixels) {
+    fieldOfView = 2 * std::atan2(twipsToPixels(stageSize.x) / 2, pixels);
 }
 
 DisplayObject* findPerspectiveProjection(DisplayObject& object) {

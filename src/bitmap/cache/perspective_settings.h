@@ -16,6 +16,10 @@ class PerspectiveSettings {
     // In sub-pixels at that scale. `eye`: the center on the stage; `screen`: from there to a surface.
     Perspective update(int32_t scale, FloatPoint eye, const Matrix& screen) const;
 
+    // The distance of the eye, in pixels; it and the field of view follow each other.
+    double focalLength() const;
+    void setFocalLength(double pixels);
+
     double fieldOfView;  // radians
     FloatPoint center;   // pixels, from the origin of the object
     Point stageSize;     // twips

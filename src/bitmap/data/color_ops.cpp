@@ -59,6 +59,12 @@ void paletteMap(const Transfer& transfer, const PaletteMap& map) {
     });
 }
 
+std::optional<ThresholdTest::Operation> ThresholdTest::operationNamed(std::string_view sign) {
+    constexpr std::string_view kSigns[] = {"<", ">", "==", "!=", "<=", ">="};
+    const auto* found = std::ranges::find(kSigns, sign);
+    return found == std::end(kSigns) ? std::nullopt : std::optional(Operation(found - kSigns));
+}
+
 int32_t threshold(const Transfer& transfer, const ThresholdTest& test) {
     // By operation: whether it holds for a pixel below, at and above the threshold.
     constexpr uint32_t kOutcomes[] = {0b001, 0b100, 0b010, 0b101, 0b011, 0b110};

@@ -2,6 +2,8 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
+#include <string_view>
 
 #include "bitmap/data/transfer.h"
 
@@ -30,6 +32,7 @@ void paletteMap(const Transfer& transfer, const PaletteMap& map);
 // Compares stored pixels, as unsigned words.
 struct ThresholdTest {
     enum Operation { kLess, kGreater, kEqual, kNotEqual, kLessOrEqual, kGreaterOrEqual };
+    static std::optional<Operation> operationNamed(std::string_view sign);  // "<", "==" and so on
 
     Operation operation = kEqual;
     uint32_t threshold = 0, mask = 0xFFFFFFFF;  // the mask applies to both sides

@@ -3,6 +3,8 @@
 #include <utility>
 #include <vector>
 
+#include "bitmap/cache/cache_3d_state.h"
+#include "bitmap/cache/perspective_settings.h"
 #include "bitmap/data/draw_surface.h"
 #include "display/bitmap_cache.h"
 #include "display/display_object.h"
@@ -23,6 +25,7 @@ class LentTree {
     LentTree(DisplayObject& root, RenderContext& borrower) {
         for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
             lend(*object, borrower);
+            if (object != &root) keepInSpace(saved_.back());
             // A mask around the tree has the tree's own outlines, and cannot be walked while that is away.
             DisplayObject* const mask =
                 object->hasFlag(DisplayObject::kIsMask) ? nullptr : saved_.back().mask;
@@ -38,6 +41,7 @@ class LentTree {
         DisplayObject& object;
         uint32_t flags;
         Rect drawnBounds;
+        Matrix matrix;  // lost when a neighbour draws it into space
         DisplayObject* mask;
         RenderContext* context;  // both counted
         BitmapCache* cache;
@@ -51,8 +55,8 @@ class LentTree {
     void lend(DisplayObject& object, RenderContext& borrower) {
         forgetDrawing(object);
         BitmapCache* const cache = object.ext->bitmapCache;
-        saved_.push_back(
-            {object, object.flags, object.drawnBounds, object.ext->maskLink, object.renderContext, cache});
+        saved_.push_back({object, object.flags, object.drawnBounds, object.matrix, object.ext->maskLink,
+                          object.renderContext, cache});
         if (object.renderContext) object.renderContext->retain();
         object.setRenderContext(&borrower);
         object.flags &= ~DisplayObject::kDrawn;
@@ -61,6 +65,13 @@ class LentTree {
         object.setCacheState(bitmap_calls::createCache(cache->displayList, cache->player));
         object.ext->bitmapCache->setFilters(cache->filters());
         object.ext->bitmapCache->state = cache->state;
+        object.ext->bitmapCache->state.setUse(BitmapCache::kInSpace, false);
+    }
+
+    static void keepInSpace(const Saved& saved) {
+        if (!saved.cache || !saved.cache->place) return;
+        make3D(saved.object);
+        Cache3DState::of(saved.object).matrix = static_cast<const Cache3DState&>(*saved.cache->place).matrix;
     }
 
     static void takeBack(const Saved& saved) {
@@ -69,6 +80,7 @@ class LentTree {
         forgetDrawing(object);
         object.flags = saved.flags & ~DisplayObject::kTransientCache;
         object.drawnBounds = saved.drawnBounds;
+        object.matrix = saved.matrix;
         object.setRenderContext(saved.context);
         object.setCacheState(saved.cache);
         if (saved.context) saved.context->release();
@@ -116,12 +128,40 @@ class AloneOnStage {
     const uint8_t blendMode_;
 };
 
+// While this lives, the object has the perspective that it is seen in. One that is on no stage is seen from
+// before the middle of `clip`.
+class OwnPerspective {
+  public:
+    OwnPerspective(DisplayObject& object, const Rect& clip) : object_(object) {
+        const DisplayObject* holder = findPerspectiveProjection(object);
+        own_ = object.ext->perspective;
+        const Rect twips{0, wholePixelsToTwips(clip.width()), 0, wholePixelsToTwips(clip.height())};
+        object.setPerspective(holder ? holder->ext->perspective
+                                     : std::make_shared<PerspectiveSettings>(twips));
+    }
+    ~OwnPerspective() { object_.setPerspective(own_); }
+
+  private:
+    DisplayObject& object_;
+    std::shared_ptr<PerspectiveSettings> own_;
+};
+
 }  // namespace
+
+void scaleToSubpixels(const Player& player, Matrix* m) {
+    const int scale = player.displayList.raster->scale();
+    const double factor = scale / double(kTwipsPerPixel);
+    m->set(m->getA() * factor, m->getB() * factor, m->getC() * factor, m->getD() * factor,
+           double(int64_t{m->tx} * scale / kTwipsPerPixel), double(int64_t{m->ty} * scale / kTwipsPerPixel),
+           true);
+}
 
 SecurityContext* checkDrawAccess(SecurityContext* reader, DisplayObject& root) {
     SecurityContext* allowed = reader;
     for (DisplayObject* object = &root; reader && object; object = object->nextInTree(&root)) {
         const MovieThread* movie = object->timeline ? object->timeline->movie.get() : nullptr;
+        // Scripts of the second machine can take shapes and pictures out of their movie's clips.
+        if (!movie && object->ork2Object() && object->character) movie = object->character->movie;
         const VideoView* video = object->ext->video.get();
         for (SecurityContext* owner :
              {movie ? movie->securityContext.get() : nullptr, video ? video->pictureOwner() : nullptr}) {
@@ -144,6 +184,7 @@ Rect drawObjectToTarget(RasterTarget& target, DisplayObject& object, const DrawC
     beginOffscreenPass(player, surface.raster, target, clip);
     surface.resetBounds();
 
+    const OwnPerspective perspective(object, clip);
     const LentTree tree(object, surface);
     const AloneOnStage stage(object, surface, context.matrix);
     object.flags |= DisplayObject::kVisible;

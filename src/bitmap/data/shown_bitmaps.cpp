@@ -10,19 +10,24 @@ static AttachedBitmap* attachedTo(const DisplayObject& object) {
     return static_cast<AttachedBitmap*>(object.character->attachment.get());
 }
 
-std::unique_ptr<Character> AttachedBitmap::makeCharacter(MovieThread* movie, const BitmapData& bitmap) {
+std::unique_ptr<Character> AttachedBitmap::makeCharacter(MovieThread* movie) {
     constexpr uint16_t kNoId = 0xFFFF;
     auto character = std::make_unique<PlacedBitmapCharacter>(movie, kNoId);
     character->ownedByObject = true;
-    character->shapeBounds =
-        character->edgeBounds = {0, bitmap.width() * kTwipsPerPixel, 0, bitmap.height() * kTwipsPerPixel};
+    character->shapeBounds = character->edgeBounds = {0, 0, 0, 0};
     return character;
 }
 
 void AttachedBitmap::attach(DisplayObject& object, std::shared_ptr<BitmapData> bitmap,
                             ShownBitmap::Snapping snapping, bool smooth) {
+    Character& character = *object.character;
+    const Rect pixels = bitmap ? bitmap->bounds() : Rect{0, 0, 0, 0};
+    character.shapeBounds =
+        character.edgeBounds = {0, pixels.xmax * kTwipsPerPixel, 0, pixels.ymax * kTwipsPerPixel};
+    character.attachment.reset();
+    if (!bitmap) return;
     const ShownBitmap shown{&bitmap->surface(), smooth, snapping};
-    object.character->attachment = std::make_unique<AttachedBitmap>(std::move(bitmap), object, shown);
+    character.attachment = std::make_unique<AttachedBitmap>(std::move(bitmap), object, shown);
 }
 
 void AttachedBitmap::describe(const DisplayObject& object, ShownBitmap* out) {

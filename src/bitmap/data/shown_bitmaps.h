@@ -13,7 +13,8 @@
 class AttachedBitmap final : public CharacterAttachment {
   public:
     // For the object that is to show the bitmap, and to own the character; attach() follows the placement.
-    static std::unique_ptr<Character> makeCharacter(MovieThread* movie, const BitmapData& bitmap);
+    static std::unique_ptr<Character> makeCharacter(MovieThread* movie);
+    // In place of what it has shown; null: nothing. The caller invalidates an object that has been drawn.
     static void attach(DisplayObject& object, std::shared_ptr<BitmapData> bitmap,
                        ShownBitmap::Snapping snapping, bool smooth);
 

@@ -1,7 +1,7 @@
 #include "display/display_object.h"
-#include "player/calls/events.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
+#include "player/core/player_hooks.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -33,8 +33,9 @@ void Player::keyDown(const KeyEvent& event) {
     sendClipEvent(kKeyDownEvent);
     sendKeyPress(event);
     broadcast("Key", "onKeyDown");
-    if (event.pressesButtons() && focus.rectShown) displayList.trackButton(focus.object, true, true);
-    event_calls::key(*this, event, true);
+    const bool pressesButton = event.key == KeyEvent::enter || event.key == KeyEvent::space;
+    if (pressesButton && focus.rectShown) displayList.trackButton(focus.object, true, true);
+    if (playerHooks.keyEvent) playerHooks.keyEvent(*this, event, true);
     runQueuedScripts();
     focus.inKeyEvent = false;
 
@@ -51,7 +52,7 @@ void Player::keyUp(const KeyEvent& event) {
     sendClipEvent(kKeyUpEvent);
     broadcast("Key", "onKeyUp");
     if (focus.rectShown) displayList.trackButton(focus.object, false, true);
-    event_calls::key(*this, event, false);
+    if (playerHooks.keyEvent) playerHooks.keyEvent(*this, event, false);
     finishEvent();
 }
 

@@ -8,7 +8,6 @@
 #include "foundation/player_globals.h"
 #include "memory/work_scope.h"
 #include "player/calls/api.h"
-#include "player/calls/events.h"
 #include "player/calls/sound.h"
 #include "player/calls/streaming.h"
 #include "player/calls/text.h"
@@ -191,7 +190,7 @@ const PlayStepLine playStepLines[] = {
     {"cameras", nullptr, &PlayerHooks::serviceCameras},
     {"pending sounds", nullptr, &PlayerHooks::startPendingSounds},
     {"timelines", PlayStep::timelines},
-    {"enter frame", PlayStep::always<event_calls::enterFrame>},
+    {"enter frame", nullptr, &PlayerHooks::dispatchEnterFrame},
     {"interval timers", PlayStep::intervalTimers},
     {"ended sounds", PlayStep::always<sound_calls::deliverComplete>},
     {"deferred actions", PlayStep::deferredActions},
@@ -245,7 +244,7 @@ void Player::restartPacing() {
 
 void Player::setActive(bool active) {
     if (closing) return;
-    event_calls::activated(*this, active);
+    if (playerHooks.activated) playerHooks.activated(*this, active);
 }
 
 void Player::setFrameRate() {

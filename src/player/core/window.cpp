@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "display/display_object.h"
-#include "player/calls/events.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "raster/raster_target.h"
@@ -10,7 +9,7 @@
 
 void Player::updateWindow() {
     if (playerHooks.profile) playerHooks.profile(*this, ProfileRecord::kRenderBegin);
-    event_calls::render(*this);
+    if (playerHooks.dispatchRender) playerHooks.dispatchRender(*this);
     paintAndPresent();
     updateRequested = false;
     if (playerHooks.profile) playerHooks.profile(*this, ProfileRecord::kRenderEnd);

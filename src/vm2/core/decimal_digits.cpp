@@ -85,12 +85,23 @@ struct Binary {
     int exponent;
 };
 
+// The exact digits of an odd number over 2^n are those of it times 5^n, and end in 5. That can only lie
+// halfway between two shortest texts when there are 16 to 18 of them.
+bool mayEndInHalf(Binary binary) {
+    const int zeros = std::countr_zero(binary.mantissa);
+    int places = -(binary.exponent + zeros);
+    if (places <= 0) return false;
+    double digits = double(binary.mantissa >> zeros % 64);
+    for (; places && digits < 1e18; --places) digits *= 5;
+    return digits >= 1e15 && digits < 1e18;
+}
+
 }  // namespace
 
 DecimalDigits DecimalDigits::shortest(double value) {
     // The library takes the even digit at an exact half, and gives subnormal numbers fewer digits.
-    const bool mayEndInHalf = value >= 0x1p41 && value < 0x1p52 && value != double(int64_t(value));
-    if (mayEndInHalf || value < 0x1p-1021) return generate(value, 0, Binary(value).mantissa % 2 == 0);
+    const Binary binary(value);
+    if (mayEndInHalf(binary) || value < 0x1p-1021) return generate(value, 0, binary.mantissa % 2 == 0);
 
     DecimalDigits result;
     char text[kRoom];

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cstring>
 
 #include "bitmap/data/color_ops.h"
 #include "bitmap/data/pixel_noise.h"
@@ -116,20 +115,18 @@ void paletteMap(BitmapCall& c) {
 }
 
 void threshold(BitmapCall& c) {
-    constexpr const char* kOperations[] = {"<", ">", "==", "!=", "<=", ">="};
     Block block;
     if (!block.read(c)) return;
     const OwnedText name = c.machine.toCString(c[3]);
-    const auto operation = std::ranges::find_if(
-        kOperations, [&](const char* each) { return name && !std::strcmp(each, name.get()); });
+    const auto operation = ThresholdTest::operationNamed(name ? name.get() : "");
     ThresholdTest test;
     test.threshold = c.integer(4);
     test.color = c.integer(5);
     if (c.machine.version() >= 9) test.color = premultiplyPixel(test.color);
     test.mask = c.integer(6, -1);
     test.copySource = c.boolean(7);
-    if (operation == std::end(kOperations)) return c.answer(0);
-    test.operation = ThresholdTest::Operation(operation - kOperations);
+    if (!operation) return c.answer(0);
+    test.operation = *operation;
     block.transfer(c, [&](const Transfer& transfer) { c.answer(::threshold(transfer, test)); });
 }
 

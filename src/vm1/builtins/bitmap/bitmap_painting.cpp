@@ -74,14 +74,6 @@ void perlinNoise(BitmapCall& c) {
     c.answer(kDone);
 }
 
-// From twips to twips, into from twips to the renderer's sub-pixels.
-void scaleToSubpixels(int scale, Matrix* m) {
-    const double factor = scale / double(kTwipsPerPixel);
-    m->set(m->getA() * factor, m->getB() * factor, m->getC() * factor, m->getD() * factor,
-           double(int64_t{m->tx} * scale / kTwipsPerPixel), double(int64_t{m->ty} * scale / kTwipsPerPixel),
-           true);
-}
-
 void draw(BitmapCall& c) {
     constexpr int32_t kNoMatrix = -4, kRefused = -5;
     DrawContext context;
@@ -92,7 +84,7 @@ void draw(BitmapCall& c) {
         context.groups.groups.emplace_back().mode = BlendMode(mode);
     readRectangleObject(c.machine, c[4], &clip);
     const bool smoothing = c.boolean(5);
-    scaleToSubpixels(c.call.player.displayList.raster->scale(), &context.matrix);
+    scaleToSubpixels(c.call.player, &context.matrix);
 
     BitmapData* const self = c.self();
     if (!self) return;

@@ -2,15 +2,14 @@
 
 #include <algorithm>
 #include <array>
-#include <numbers>
 #include <numeric>
-#include <string_view>
 
 #include "bitmap/filters/blur_filter.h"
 #include "bitmap/filters/color_matrix_filter.h"
 #include "bitmap/filters/convolution_filter.h"
 #include "bitmap/filters/displacement_map_filter.h"
 #include "bitmap/filters/filter_list.h"
+#include "bitmap/filters/filter_settings.h"
 #include "bitmap/filters/shadow_filters.h"
 #include "player/core/player.h"
 #include "vm1/builtins/bitmap/bitmap_data.h"
@@ -80,33 +79,29 @@ struct Number {
     static Ork1Atom get(Ork1Machine& m, double stored) { return m.number(stored); }
     static double convert(Ork1Machine& m, Ork1Atom value) { return m.toNumber(value); }
 };
-struct Blur : Number {
-    static double convert(Ork1Machine& m, Ork1Atom value) {
-        return std::clamp(m.toNumber(value), 0.0, 255.0);
-    }
-};
-struct MapScale : Number {
-    static float convert(Ork1Machine& m, Ork1Atom value) {
-        const float scale = float(m.toNumber(value));
-        return scale <= 65535 ? std::max(scale, -65535.0f) : 65535;
-    }
+template <auto store>
+struct FromNumber : Number {
+    static auto convert(Ork1Machine& m, Ork1Atom value) { return store(m.toNumber(value)); }
 };
 struct Integer : Number {
     static int32_t convert(Ork1Machine& m, Ork1Atom value) { return m.toInt32(value); }
 };
-struct Quality : Number {
-    static int32_t convert(Ork1Machine& m, Ork1Atom value) { return std::clamp(m.toInt32(value), 0, 15); }
+template <auto store>
+struct FromInteger : Number {
+    static int32_t convert(Ork1Machine& m, Ork1Atom value) { return store(m.toInt32(value)); }
 };
-struct Strength {
-    static Ork1Atom get(Ork1Machine& m, int32_t stored) { return m.number(stored / 256.0); }
-    static int32_t convert(Ork1Machine& m, Ork1Atom value) {
-        return std::clamp(truncToInt(m.toNumber(value) * 256), 0, 255 * 256);
+using Blur = FromNumber<filter_settings::blur>;
+using MapScale = FromNumber<filter_settings::mapScale>;
+using Quality = FromInteger<filter_settings::quality>;
+using MatrixSide = FromInteger<filter_settings::matrixSide>;
+struct Strength : FromNumber<filter_settings::strength> {
+    static Ork1Atom get(Ork1Machine& m, int32_t stored) {
+        return m.number(filter_settings::strengthOf(stored));
     }
 };
-struct Angle {
-    static Ork1Atom get(Ork1Machine& m, double radians) { return m.number(180 * radians / std::numbers::pi); }
-    static double convert(Ork1Machine& m, Ork1Atom degrees) {
-        return double(static_cast<long double>(safeFmod(m.toNumber(degrees), 360)) * std::numbers::pi / 180);
+struct Angle : FromNumber<filter_settings::angle> {
+    static Ork1Atom get(Ork1Machine& m, double radians) {
+        return m.number(filter_settings::degreesOf(radians));
     }
 };
 template <bool when>
@@ -124,16 +119,6 @@ struct Mode {
         return displacementModeFromString(name ? name.get() : "");
     }
 };
-
-constexpr uint32_t kRgb = 0xFFFFFF;
-
-void setRgb(uint32_t* color, int32_t rgb) {
-    *color = (*color & ~kRgb) | (rgb & kRgb);
-}
-
-void setAlpha(uint32_t* color, double in255ths) {
-    *color = (*color & kRgb) | uint32_t(in255ths > 0 ? std::min(in255ths, 255.0) : 0) << 24;
-}
 
 // --- Properties
 
@@ -156,9 +141,12 @@ template <auto member>
 struct Rgb {
     template <class Filter>
     constexpr operator Property<Filter>() const {
-        return {
-            [](Ork1NativeCall& call, const Filter& f) { return call.machine().integer(f.*member & kRgb); },
-            [](Ork1Machine& m, Filter& f, Ork1Atom value) { setRgb(&(f.*member), m.toInt32(value)); }};
+        return {[](Ork1NativeCall& call, const Filter& f) {
+                    return call.machine().integer(filter_settings::rgbOf(f.*member));
+                },
+                [](Ork1Machine& m, Filter& f, Ork1Atom value) {
+                    filter_settings::setRgb(&(f.*member), m.toInt32(value));
+                }};
     }
 };
 template <auto member>
@@ -166,10 +154,10 @@ struct Alpha {
     template <class Filter>
     constexpr operator Property<Filter>() const {
         return {[](Ork1NativeCall& call, const Filter& f) {
-                    return call.machine().number((f.*member >> 24) / 255.0);
+                    return call.machine().number(filter_settings::alphaOf(f.*member));
                 },
                 [](Ork1Machine& m, Filter& f, Ork1Atom value) {
-                    setAlpha(&(f.*member), m.toNumber(value) * 255);
+                    filter_settings::setAlpha(&(f.*member), m.toNumber(value));
                 }};
     }
 };
@@ -193,42 +181,37 @@ constexpr Field<&Shadow::compositeSource, Flag<false>> kHideObject;
 
 template <class Filter>
 constexpr Property<Filter> kType = {
-    [](Ork1NativeCall& call, const Filter& f) {
-        return call.machine().text(f.onTop ? "full" : f.inner ? "inner" : "outer");
-    },
+    [](Ork1NativeCall& call, const Filter& f) { return call.machine().text(filter_settings::typeOf(f)); },
     [](Ork1Machine& m, Filter& f, Ork1Atom value) {
         const OwnedText text = m.toCString(value);
-        const std::string_view type = text ? text.get() : "";
-        f.inner = type == "inner";
-        f.onTop = !f.inner && type != "outer";
+        filter_settings::setType(f, text ? text.get() : "");
     }};
+
+// The first `most` elements; none without an array.
+std::vector<double> numbersOf(Ork1Machine& machine, Ork1Object* array, int32_t most) {
+    std::vector<double> numbers(array ? std::clamp(array->getLength(), 0, most) : 0);
+    for (size_t i = 0; i < numbers.size(); ++i) numbers[i] = machine.toNumber(elementOf(*array, int32_t(i)));
+    return numbers;
+}
 
 constexpr Property<GradientFilter> kColors = {
     [](Ork1NativeCall& call, const GradientFilter& f) {
         return toArray(call.machine(), std::span(f.stops.colors.data(), f.stops.count),
-                       [](uint32_t color) { return color & kRgb; });
+                       filter_settings::rgbOf);
     },
     [](Ork1Machine& m, GradientFilter& f, Ork1Atom value) {
-        Ork1Object* const array = objectOf(value);
-        if (!array) return;
-        f.stops.count = uint8_t(std::clamp(array->getLength(), 0, GradientRecord::kMaxStops));
-        for (int i = 0; i < f.stops.count; ++i) setRgb(&f.stops.colors[i], m.toInt32(elementOf(*array, i)));
-        f.buildRamp();
+        if (Ork1Object* array = objectOf(value))
+            filter_settings::setColors(f, numbersOf(m, array, GradientRecord::kMaxStops));
     }};
 
 constexpr Property<GradientFilter> kAlphas = {
     [](Ork1NativeCall& call, const GradientFilter& f) {
         return toArray(call.machine(), std::span(f.stops.colors.data(), f.stops.count),
-                       [](uint32_t color) { return (color >> 24) / 255.0; });
+                       filter_settings::alphaOf);
     },
     [](Ork1Machine& m, GradientFilter& f, Ork1Atom value) {
         Ork1Object* const array = objectOf(value);
-        if (!array && !value.isNull()) return;
-        for (int i = 0; i < f.stops.count; ++i) {
-            const double alpha = array && i < array->getLength() ? m.toNumber(elementOf(*array, i)) : 1;
-            setAlpha(&f.stops.colors[i], alpha * 255 + 0.5);
-        }
-        f.buildRamp();
+        if (array || value.isNull()) filter_settings::setAlphas(f, numbersOf(m, array, f.stops.count));
     }};
 
 constexpr Property<GradientFilter> kRatios = {
@@ -236,12 +219,8 @@ constexpr Property<GradientFilter> kRatios = {
         return toArray(call.machine(), std::span(f.stops.ratios.data(), f.stops.count), std::identity());
     },
     [](Ork1Machine& m, GradientFilter& f, Ork1Atom value) {
-        Ork1Object* const array = objectOf(value);
-        if (!array) return;
-        f.stops.count = uint8_t(std::clamp<int32_t>(array->getLength(), 0, f.stops.count));
-        for (int i = 0; i < f.stops.count; ++i)
-            f.stops.ratios[i] = uint8_t(std::clamp(m.toInt32(elementOf(*array, i)), 0, 255));
-        f.buildRamp();
+        if (Ork1Object* array = objectOf(value))
+            filter_settings::setRatios(f, numbersOf(m, array, f.stops.count));
     }};
 
 // For each class: its properties in the order of their natives, and those that the constructor's arguments
@@ -319,7 +298,7 @@ struct ColorMatrixClass {
 // A constructor's colour is opaque, unless an alpha follows.
 template <class Filter>
 constexpr Property<Filter> kColorArgument = {
-    nullptr, [](Ork1Machine& m, Filter& f, Ork1Atom value) { f.color = m.toInt32(value) | ~kRgb; }};
+    nullptr, [](Ork1Machine& m, Filter& f, Ork1Atom value) { f.color = m.toInt32(value) | 0xFF000000; }};
 
 // The same as `property`, with a call of the filter's afterwards.
 template <class Filter, auto property, auto afterwards>
@@ -331,16 +310,16 @@ constexpr Property<Filter> kThen = {Property<Filter>(property).get,
 
 template <auto side>
 constexpr Property<ConvolutionFilter> kMatrixSide =
-    kThen<ConvolutionFilter, Field<side, Quality>{}, &ConvolutionFilter::fitMatrix>;
+    kThen<ConvolutionFilter, Field<side, MatrixSide>{}, &ConvolutionFilter::fitMatrix>;
 
 constexpr Property<ConvolutionFilter> kWeights = {
     [](Ork1NativeCall& call, const ConvolutionFilter& f) {
         return floatsToOrk1Array(call.machine(), f.matrix);
     },
     [](Ork1Machine& m, ConvolutionFilter& f, Ork1Atom value) {
-        constexpr int32_t kMostInMovies = 255 * 255;
         Ork1Object* const array = objectOf(value);
-        f.matrix = ork1ArrayToFloats(m, value, array ? std::clamp(array->getLength(), 0, kMostInMovies) : 0);
+        f.matrix = ork1ArrayToFloats(
+            m, value, array ? std::clamp(array->getLength(), 0, filter_settings::kMostWeights) : 0);
         f.fitMatrix();
     }};
 

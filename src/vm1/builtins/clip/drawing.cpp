@@ -3,10 +3,12 @@
 #include <cstring>
 #include <iterator>
 #include <memory>
+#include <span>
 
 #include "bitmap/data/shown_bitmaps.h"
 #include "display/display_object.h"
 #include "display/graphics.h"
+#include "display/graphics_words.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
 #include "vm1/builtins/bitmap/bitmap_data.h"
@@ -16,6 +18,8 @@
 // MovieClip: the methods that draw into a clip.
 namespace {
 
+using namespace graphics_words;
+
 // --- Arguments. Conversions may run scripts, so they come first, and then the clip is looked up
 
 int32_t twips(Ork1NativeCall& call, uint32_t argument) {
@@ -23,13 +27,12 @@ int32_t twips(Ork1NativeCall& call, uint32_t argument) {
     return isNaN(pixels) ? 0 : truncToInt(pixels * kTwipsPerPixel);
 }
 
-// The place of the argument's text in the list, 0 for any other text.
-uint16_t choice(Ork1NativeCall& call, uint32_t argument,
-                std::initializer_list<std::pair<const char*, uint16_t>> list) {
+// 0 for a text that is not in the list.
+uint16_t choice(Ork1NativeCall& call, uint32_t argument, std::span<const Word> list) {
     if (argument >= call.argumentCount) return 0;
     const OwnedText text = call.machine().toCString(call.arguments[argument]);
     for (const auto& [word, value] : list) {
-        if (text && !std::strcmp(text.get(), word)) return value;
+        if (text && word == text.get()) return value;
     }
     return 0;
 }
@@ -99,7 +102,6 @@ void endFill(Ork1NativeCall& call) {
 }
 
 void lineStyle(Ork1NativeCall& call) {
-    constexpr uint16_t kHinting = 1, kMiter = 0x20;
     constexpr int32_t kDefaultMiter = 3 * 256;
     Ork1Machine& machine = call.machine();
     const bool isEmpty = call.argument(0).isUndefined();
@@ -110,9 +112,9 @@ void lineStyle(Ork1NativeCall& call) {
     int32_t miterLimit = 0;
     if (machine.version() >= 8) {
         if (machine.toBoolean(call.argument(3))) flags |= kHinting;
-        flags |= choice(call, 4, {{"vertical", 2}, {"horizontal", 4}, {"none", 6}});
-        flags |= choice(call, 5, {{"none", 0x140}, {"square", 0x280}});
-        flags |= choice(call, 6, {{"bevel", 0x10}, {"miter", kMiter}});
+        flags |= choice(call, 4, kScaleModes);
+        flags |= choice(call, 5, kCaps);
+        flags |= choice(call, 6, kJoints);
         if (flags & kMiter) miterLimit = kDefaultMiter;
         if (call.argumentCount > 7)
             miterLimit = uint16_t(truncToInt(machine.toNumber(call.arguments[7]) * 256));
@@ -205,9 +207,10 @@ bool readGradient(Ork1NativeCall& call, GradientPaint* paint) {
     Ork1Machine& machine = call.machine();
     if (call.argumentCount < kLeast || call.argumentCount > (machine.version() < 8 ? kLeast : kMost))
         return false;
-    const uint16_t spread = choice(call, 5, {{"reflect", 1}, {"repeat", 2}});
-    paint->spreadInterpolation = uint8_t(spread << 2 | choice(call, 6, {{"linearRGB", 1}}));
-    const uint16_t type = choice(call, 0, {{"linear", kLinear}, {"radial", kRadial}});
+    const uint16_t spread = choice(call, 5, kSpreads);
+    paint->spreadInterpolation = uint8_t(spread | choice(call, 6, kInterpolations));
+    constexpr Word kTypes[] = {{"linear", kLinear}, {"radial", kRadial}};
+    const uint16_t type = choice(call, 0, kTypes);
     if (!type) return false;
     paint->isLinear = type == kLinear;
     if (type == kRadial && call.argumentCount == kMost) {

@@ -104,7 +104,7 @@ void attachBitmap(Ork1NativeCall& call) {
     const bool smooth = call.machine().toBoolean(call.argument(3));
     DisplayObject* const parent = call.thisClip();
     if (!parent || !bitmap->isValid() || depth < 0) return;
-    std::unique_ptr<Character> character = AttachedBitmap::makeCharacter(parent->timeline->movie, *bitmap);
+    std::unique_ptr<Character> character = AttachedBitmap::makeCharacter(parent->timeline->movie);
     DisplayObject* object =
         placeClip(call.player, *parent, character.get(), Ork1Atom::undefined(), depth, nullptr);
     if (!object) return;

@@ -87,7 +87,7 @@ uint32_t libraryOptions(uint8_t options) {
 }
 
 // Scripts write two things that the library refuses: an escaped letter without a meaning, which is that
-// letter, and a hyphen behind a class as in [\w-.], which is a hyphen.
+// letter, and a hyphen beside a class as in [\w-.], which is a hyphen.
 pcre2_code* compileLeniently(std::u16string source, uint32_t options) {
     constexpr int kMostMends = 256;
     pcre2_compile_context* context = Workspace::get().compiling;
@@ -103,9 +103,11 @@ pcre2_code* compileLeniently(std::u16string source, uint32_t options) {
             extra = PCRE2_EXTRA_BAD_ESCAPE_IS_LITERAL;
             continue;
         }
-        const auto isHyphen = [&](size_t i) { return i < source.size() && source[i] == '-'; };
-        if (error != PCRE2_ERROR_CLASS_INVALID_RANGE || !(isHyphen(at) || isHyphen(--at))) break;
-        source.insert(at, 1, '\\');
+        // The library stops at the hyphen, behind it, or behind the class that follows it.
+        const size_t hyphen = source.rfind('-', at);
+        if (error != PCRE2_ERROR_CLASS_INVALID_RANGE || hyphen == source.npos) break;
+        const bool stoppedBehindClass = hyphen == at && at >= 3 && source.substr(at - 3, 2) == u"-\\";
+        source.insert(stoppedBehindClass ? at - 3 : hyphen, 1, '\\');
     }
     return nullptr;
 }

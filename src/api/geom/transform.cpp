@@ -1,0 +1,174 @@
+#include "api/geom/transform.h"
+
+#include <numbers>
+
+#include "api/display/display_object.natives.h"
+#include "api/geom/matrix3d.h"
+#include "api/geom/transform.natives.h"
+#include "api/geom/values.h"
+#include "api/integration/toplevel.h"
+#include "bitmap/cache/cache_3d_state.h"
+
+namespace ork2 {
+
+namespace {
+
+using Natives = TransformNatives;
+
+constexpr double kStraightAngle = 180;
+
+void setPerspective(DisplayObject& object, const PerspectiveSettings* settings) {
+    object.setPerspective(settings ? std::make_shared<PerspectiveSettings>(*settings) : nullptr);
+}
+
+}  // namespace
+
+// --- DisplayObject
+
+TransformObject* DisplayObjectNatives::get_transform(NativeCall& call, DisplayObjectObject* self) {
+    auto* transform =
+        static_cast<TransformObject*>(PlayerToplevel::of(call).playerClass(Natives::kClass)->newInstance());
+    transform->owner = self;
+    return transform;
+}
+
+void DisplayObjectNatives::set_transform(NativeCall& call, DisplayObjectObject* self,
+                                         TransformObject* value) {
+    PlayerToplevel::of(call).checkNullArgument(value, "transform");
+    DisplayObject* object = self->nativeObject;
+    const DisplayObject* model = value->displayObject();
+    if (!object || !model) return;
+    if (model->has3DTransform()) {
+        if (Cache3DState* place = changeInSpace(*object)) place->matrix = Cache3DState::of(*model).matrix;
+    } else {
+        object->setMatrix(model->matrix);
+        if (model->ext->perspective) setPerspective(*object, model->ext->perspective.get());
+    }
+    object->setColorTransform(ColorTransform(model->ext->colorTransform));
+    changedByScript(*object);
+}
+
+// --- Transform
+
+void Natives::constructor(NativeCall& call, TransformObject* self, DisplayObjectObject* object) {
+    PlayerToplevel::of(call).checkNullArgument(object, "object");
+    self->owner = object;
+}
+
+ScriptObject* Natives::get_matrix(NativeCall& call, TransformObject* self) {
+    const DisplayObject* object = self->displayObject();
+    return object ? newMatrix(PlayerToplevel::of(call), object->matrix) : nullptr;
+}
+
+void Natives::set_matrix(NativeCall& call, TransformObject* self, ScriptObject* value) {
+    PlayerToplevel::of(call).checkNullArgument(value, "matrix");
+    DisplayObject* object = self->displayObject();
+    if (!object) return;
+    object->setMatrix(readMatrix(value));
+    if (object->has3DTransform()) relativeMatrix3D(*object);
+    changedByScript(*object);
+}
+
+ScriptObject* Natives::get_colorTransform(NativeCall& call, TransformObject* self) {
+    const DisplayObject* object = self->displayObject();
+    return object ? newColorTransform(PlayerToplevel::of(call), object->ext->colorTransform) : nullptr;
+}
+
+void Natives::set_colorTransform(NativeCall& call, TransformObject* self, ScriptObject* value) {
+    PlayerToplevel::of(call).checkNullArgument(value, "colorTransform");
+    DisplayObject* object = self->displayObject();
+    if (!object) return;
+    object->setColorTransform(readColorTransform(value));
+    changedByScript(*object);
+}
+
+ScriptObject* Natives::get_concatenatedMatrix(NativeCall& call, TransformObject* self) {
+    if (!self->displayObject()) return nullptr;
+    Matrix matrix;
+    self->displayObject()->concatenatedMatrix(&matrix, false);
+    return newMatrix(PlayerToplevel::of(call), matrix);
+}
+
+ScriptObject* Natives::get_concatenatedColorTransform(NativeCall& call, TransformObject* self) {
+    if (!self->displayObject()) return nullptr;
+    ColorTransform transform;
+    self->displayObject()->concatenatedColorTransform(&transform);
+    return newColorTransform(PlayerToplevel::of(call), transform);
+}
+
+ScriptObject* Natives::get_pixelBounds(NativeCall& call, TransformObject* self) {
+    if (!self->displayObject()) return nullptr;
+    Rect bounds;
+    self->displayObject()->pixelBounds(&bounds);
+    return newRectangle(PlayerToplevel::of(call), bounds);
+}
+
+Matrix3DObject* Natives::get_matrix3D(NativeCall&, TransformObject* self) {
+    return self->owner ? Matrix3DObject::linkedTo(*self->owner) : nullptr;
+}
+
+void Natives::set_matrix3D(NativeCall&, TransformObject* self, Matrix3DObject* value) {
+    if (!self->displayObject()) return;
+    if (!value) return Matrix3DObject::unlink(*self->displayObject());
+    value->link(*self->owner);
+}
+
+Matrix3DObject* Natives::get_concatenatedMatrix3D(NativeCall& call, TransformObject* self) {
+    const DisplayObject* object = self->displayObject();
+    if (!object) return nullptr;
+    return Matrix3DObject::make(PlayerToplevel::of(call), translationToPixels(concatenatedMatrix3D(*object)));
+}
+
+PerspectiveProjectionObject* Natives::get_perspective(NativeCall& call, TransformObject* self) {
+    DisplayObject* object = self->displayObject();
+    if (!object || findPerspectiveProjection(*object) != object) return nullptr;
+    auto* copy =
+        PlayerToplevel::of(call).construct<PerspectiveProjectionObject>(PerspectiveProjectionNatives::kClass);
+    copy->settings = *object->ext->perspective;
+    return copy;
+}
+
+void Natives::set_perspective(NativeCall&, TransformObject* self, PerspectiveProjectionObject* value) {
+    DisplayObject* object = self->displayObject();
+    if (!object) return;
+    setPerspective(*object, value ? &value->settings : nullptr);
+    changedByScript(*object);
+}
+
+// --- PerspectiveProjection
+
+double PerspectiveProjectionNatives::get_fieldOfView(NativeCall&, PerspectiveProjectionObject* self) {
+    return self->settings.fieldOfView * kStraightAngle / std::numbers::pi;
+}
+
+void PerspectiveProjectionNatives::set_fieldOfView(NativeCall& call, PerspectiveProjectionObject* self,
+                                                   double degrees) {
+    if (!(degrees > 0 && degrees < kStraightAngle))
+        call.toplevel().throwArgumentError(ErrorId::kFieldOfViewRange);
+    self->settings.fieldOfView = degrees * std::numbers::pi / kStraightAngle;
+}
+
+double PerspectiveProjectionNatives::get_focalLength(NativeCall&, PerspectiveProjectionObject* self) {
+    return self->settings.focalLength();
+}
+
+void PerspectiveProjectionNatives::set_focalLength(NativeCall& call, PerspectiveProjectionObject* self,
+                                                   double pixels) {
+    if (!(pixels > 0) || std::isinf(pixels))
+        call.toplevel().throwArgumentError(ErrorId::kInvalidFocalLength, pixels);
+    self->settings.setFocalLength(pixels);
+}
+
+ScriptObject* PerspectiveProjectionNatives::get_projectionCenter(NativeCall& call,
+                                                                 PerspectiveProjectionObject* self) {
+    return newPoint(PlayerToplevel::of(call), self->settings.center.x, self->settings.center.y);
+}
+
+void PerspectiveProjectionNatives::set_projectionCenter(NativeCall& call, PerspectiveProjectionObject* self,
+                                                        ScriptObject* value) {
+    PlayerToplevel::of(call).checkNullArgument(value, "projectionCenter");
+    const auto [x, y] = readPoint(value);
+    self->settings.center = {float(x), float(y)};
+}
+
+}  // namespace ork2

@@ -1,0 +1,54 @@
+#include <gtest/gtest.h>
+
+#include "tests/vm2/support/test_machine.h"
+#include "vm2/core/print_writer.h"
+#include "vm2/core/string.h"
+
+namespace ork2 {
+namespace {
+
+TEST(Ork2Text, MalformedUtf8IsTakenByteByByte) {
+    const std::pair<std::string_view, Text> cases[] = {
+        {"\xC3\xA9\xE2\x82\xAC", u"\xE9\x20AC"},
+        {"\xF0\x9F\x98\x80", u"\xD83D\xDE00"},
+        {"\xC3\x41", u"\xC3\x41"},          // no continuation
+        {"\xC0\x80\x80", u"\xC0\x80\x80"},  // overlong, and stray
+        {"\xF0\x9F\x98", u"\xF0\x9F\x98"},  // cut short
+        {"\xED\xA0\x80", u"\xD800"},
+    };
+    TestMachine machine;
+    for (const auto& [bytes, units] : cases)
+        EXPECT_EQ(String::fromUTF8(machine.core().gc, bytes)->view(), units) << bytes;
+}
+
+TEST(Ork2Text, OnlyLoneSurrogatesAreLostInUtf8) {
+    const std::pair<Text, std::string_view> cases[] = {
+        {u"\xD83D\xDE00", "\xF0\x9F\x98\x80"},
+        {u"\xD800z", "\xEF\xBF\xBDz"},
+        {u"\xDC00", "\xEF\xBF\xBD"},
+        {u"z\xD800", "z\xEF\xBF\xBD"},
+    };
+    TestMachine machine;
+    for (const auto& [units, bytes] : cases)
+        EXPECT_EQ(String::fromChars(machine.core().gc, units)->toUTF8(), bytes);
+
+    // The writer works in pieces, and must not cut a pair between two.
+    std::u16string pairs = u"z";
+    for (int i = 0; i < 3000; ++i) pairs += u"\xD83D\xDE00";
+    StringBuffer out(machine.core());
+    out.writeText(pairs);
+    EXPECT_EQ(out.toString()->view(), pairs);
+}
+
+TEST(Ork2Text, TheWriterFormatsAndKeepsItsColumn) {
+    TestMachine machine;
+    OrkCore& core = machine.core();
+    StringBuffer out(core);
+    out.format("%2:%A%q %d %f %a %t\nabc\t", 7, 0xBEEF, -5, 0.5, core.names.xml->atom(),
+               core.traits.mathClass);
+    out.padToColumn(10).formatMessage("%1|%2|%%3", nullptr, core.names.null, nullptr).writeOneDecimal(2.789);
+    EXPECT_EQ(out.bytes(), "07:0000BEEF -5 0.5 \"xml\" class Math\nabc\t   |null|3 2.7");
+}
+
+}  // namespace
+}  // namespace ork2
