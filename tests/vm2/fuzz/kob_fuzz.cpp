@@ -1,8 +1,9 @@
-// KOB files: parsed, linked, verified and run for a moment. Most mutations keep every length as it is,
-// because the parser refuses nearly all others.
+// KOB files: parsed, linked, verified and run for a moment, half of them compiled. Most mutations keep every
+// length as it is, because the parser refuses nearly all others.
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
+#include <numeric>
 #include <random>
 #include <thread>
 
@@ -20,7 +21,7 @@ namespace {
 using namespace ork2;
 
 void run(std::span<const uint8_t> kob) {
-    TestMachine machine;
+    TestMachine machine({.enabled = std::accumulate(kob.begin(), kob.end(), 0) % 2 != 0});
     const std::jthread limit([&attention = machine.core().attention](const std::stop_token& stop) {
         std::mutex mutex;
         std::unique_lock lock(mutex);
@@ -34,17 +35,15 @@ void run(std::span<const uint8_t> kob) {
 // The code of the file's methods; none when it is broken.
 std::vector<std::span<uint8_t>> findCode(std::span<uint8_t> kob) {
     std::vector<std::span<uint8_t>> found;
-    runOnScriptThread([&] {
-        static auto* const machine = new TestMachine;
-        OrkCore& core = machine->core();
-        tryScript(core, Catch::kSwallow, [&] {
-            ConstantPool* pool =
-                parseKobFile(machine->toplevel(), gcNew<Domain>(core.gc, 0, core.builtinDomain), kob);
-            for (MethodInfo* method : pool->methods) {
-                const MethodBody& body = static_cast<BytecodeMethod*>(method)->body;
-                if (body.codeLength) found.push_back(kob.subspan(body.codePos, body.codeLength));
-            }
-        });
+    static auto* const machine = new TestMachine;
+    OrkCore& core = machine->core();
+    tryScript(core, Catch::kSwallow, [&] {
+        ConstantPool* pool =
+            parseKobFile(machine->toplevel(), gcNew<Domain>(core.gc, 0, core.builtinDomain), kob);
+        for (MethodInfo* method : pool->methods) {
+            const MethodBody& body = static_cast<BytecodeMethod*>(method)->body;
+            if (body.codeLength) found.push_back(kob.subspan(body.codePos, body.codeLength));
+        }
     });
     return found;
 }
@@ -77,6 +76,14 @@ extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t max
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    runOnScriptThread([=] { run({data, size}); });
+    run({data, size});
     return 0;
+}
+
+// The whole fuzzer runs on the script thread: starting that takes longer than most inputs do.
+extern "C" int __real_main(int argc, char** argv);
+extern "C" int __wrap_main(int argc, char** argv) {
+    int status = 0;
+    runOnScriptThread([&] { status = __real_main(argc, argv); });
+    return status;
 }

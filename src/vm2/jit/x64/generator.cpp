@@ -1,7 +1,6 @@
 #include "vm2/jit/x64/generator.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "vm2/core/print_writer.h"
 #include "vm2/jit/mir/listing.h"
@@ -12,7 +11,8 @@ using namespace x64;
 
 namespace {
 
-// The stack is tested after the frame has been taken; this much and the error's own frames fit below the limit.
+// The stack is tested after the frame has been taken; this much and the error's own frames fit below the
+// limit.
 constexpr uint32_t kMaxFrameSize = 64 << 10;
 constexpr uint32_t kLoopAlignment = 32;
 constexpr int32_t kRegisterSize = 8;
@@ -22,8 +22,8 @@ constexpr Reg kIncoming[] = {kRdi, kRsi, kR8};
 
 }  // namespace
 
-Generator::Generator(const Mir& mir, const Liveness& liveness, const uintptr_t* stackLimit, Assembler& assembler,
-                     PrintWriter* listing)
+Generator::Generator(const Mir& mir, const Liveness& liveness, const uintptr_t* stackLimit,
+                     Assembler& assembler, PrintWriter* listing)
     : mir_(mir),
       liveness_(liveness),
       stackLimit_(stackLimit),
@@ -66,23 +66,26 @@ void Generator::prologue() {
 
     if (!mir_.handlers.empty()) return;  // the protected part saves registers for itself
     for (const Loop& loop : loops_) {
-        const size_t wanted = loop.variables.size() - std::ranges::count(loop.variables, Kind::kDouble, &Loop::Variable::kind);
+        const size_t wanted =
+            loop.variables.size() - std::ranges::count(loop.variables, Kind::kDouble, &Loop::Variable::kind);
         savedRegisterCount_ = std::clamp(wanted, savedRegisterCount_, kLoopRegisters.size());
     }
     savedRegisters_ = frame_.allocate(static_cast<uint32_t>(savedRegisterCount_ * kRegisterSize));
     for (size_t i = 0; i < savedRegisterCount_; ++i) {
-        as_.store(Width::k64, at(kRbp, savedRegisters_ + static_cast<int32_t>(i) * kRegisterSize), kLoopRegisters[i]);
+        as_.store(Width::k64, at(kRbp, savedRegisters_ + static_cast<int32_t>(i) * kRegisterSize),
+                  kLoopRegisters[i]);
     }
 }
 
 void Generator::epilogue() {
     if (isProtected_) {
         as_.pop(kRcx);
-        for (Reg reg : kLoopRegisters | std::views::reverse) as_.pop(reg);
+        for (size_t i = kLoopRegisters.size(); i > 0; --i) as_.pop(kLoopRegisters[i - 1]);
         as_.pop(kRbp);
     } else {
         for (size_t i = 0; i < savedRegisterCount_; ++i) {
-            as_.mov(Width::k64, kLoopRegisters[i], at(kRbp, savedRegisters_ + static_cast<int32_t>(i) * kRegisterSize));
+            as_.mov(Width::k64, kLoopRegisters[i],
+                    at(kRbp, savedRegisters_ + static_cast<int32_t>(i) * kRegisterSize));
         }
         as_.leave();
     }
@@ -92,39 +95,57 @@ void Generator::epilogue() {
 void Generator::select(const MirInstruction& record) {
     const bool isReal = record.kind == Kind::kDouble;
     switch (record.op) {
-        case MirOp::kBlock: return block(record);
-        case MirOp::kJump: return jump(record);
+        case MirOp::kBlock:
+            return block(record);
+        case MirOp::kJump:
+            return jump(record);
         case MirOp::kJumpEq:
         case MirOp::kJumpNe:
         case MirOp::kJumpLt:
         case MirOp::kJumpLe:
         case MirOp::kJumpNlt:
-        case MirOp::kJumpNle: return jumpOnCompare(record);
-        case MirOp::kJumpTable: return jumpTable(record);
-        case MirOp::kProtect: return protect();
-        case MirOp::kReturn: return leave(record);
+        case MirOp::kJumpNle:
+            return jumpOnCompare(record);
+        case MirOp::kJumpTable:
+            return jumpTable(record);
+        case MirOp::kProtect:
+            return protect();
+        case MirOp::kReturn:
+            return leave(record);
 
         case MirOp::kCompareInt:
         case MirOp::kCompareUint:
-        case MirOp::kCompareReal: return compare(record);
+        case MirOp::kCompareReal:
+            return compare(record);
         case MirOp::kEq:
         case MirOp::kNe:
         case MirOp::kLt:
-        case MirOp::kLe: return outcome(record);
+        case MirOp::kLe:
+            return outcome(record);
 
         case MirOp::kImm:
         case MirOp::kArea:
-        case MirOp::kCount: return;
-        case MirOp::kArg: return incoming(record);
-        case MirOp::kUse: return registers_.use(record.number);
-        case MirOp::kDef: return registers_.def(record.number, record.in[0]);
-        case MirOp::kLoad: return load(record);
-        case MirOp::kStore: return store(record);
-        case MirOp::kOptionalArg: return optionalArgument(record);
+        case MirOp::kCount:
+            return;
+        case MirOp::kArg:
+            return incoming(record);
+        case MirOp::kUse:
+            return registers_.use(record.number);
+        case MirOp::kDef:
+            return registers_.def(record.number, record.in[0]);
+        case MirOp::kLoad:
+            return load(record);
+        case MirOp::kStore:
+            return store(record);
+        case MirOp::kOptionalArg:
+            return optionalArgument(record);
         case MirOp::kMemoryLoad:
-        case MirOp::kMemoryStore: return accessDomainMemory(record);
-        case MirOp::kCall: return call(record);
-        case MirOp::kCallMethod: return callMethod(record);
+        case MirOp::kMemoryStore:
+            return accessDomainMemory(record);
+        case MirOp::kCall:
+            return call(record);
+        case MirOp::kCallMethod:
+            return callMethod(record);
 
         case MirOp::kAdd:
         case MirOp::kSub:
@@ -134,12 +155,16 @@ void Generator::select(const MirInstruction& record) {
         case MirOp::kSqrt:
         case MirOp::kAnd:
         case MirOp::kOr:
-        case MirOp::kXor: return isReal ? realArithmetic(record) : integerArithmetic(record);
-        case MirOp::kDiv: return isReal ? realArithmetic(record) : divide(record);
-        case MirOp::kRem: return isReal ? realRemainder(record) : divide(record);
+        case MirOp::kXor:
+            return isReal ? realArithmetic(record) : integerArithmetic(record);
+        case MirOp::kDiv:
+            return isReal ? realArithmetic(record) : divide(record);
+        case MirOp::kRem:
+            return isReal ? realRemainder(record) : divide(record);
         case MirOp::kShiftLeft:
         case MirOp::kShiftRight:
-        case MirOp::kShiftZeros: return shift(record);
+        case MirOp::kShiftZeros:
+            return shift(record);
 
         case MirOp::kExtend8:
         case MirOp::kExtend16:
@@ -147,26 +172,42 @@ void Generator::select(const MirInstruction& record) {
         case MirOp::kUintToLong:
         case MirOp::kLowWord:
         case MirOp::kIntToReal:
-        case MirOp::kUintToReal: return convert(record);
-        case MirOp::kBox: return box(record);
-        case MirOp::kAtomToValue: return atomToValue(record);
+        case MirOp::kUintToReal:
+            return convert(record);
+        case MirOp::kBox:
+            return box(record);
+        case MirOp::kAtomToValue:
+            return atomToValue(record);
 
-        case MirOp::kRealToInt: return realToInt(record);
-        case MirOp::kValueToAtom: return valueToAtom(record);
-        case MirOp::kValueToInt: return valueToInt(record);
-        case MirOp::kValueToReal: return valueToReal(record);
-        case MirOp::kValueToBool: return valueToBool(record);
-        case MirOp::kCast: return cast(record);
-        case MirOp::kNullCheck: return nullCheck(record);
+        case MirOp::kRealToInt:
+            return realToInt(record);
+        case MirOp::kValueToAtom:
+            return valueToAtom(record);
+        case MirOp::kValueToInt:
+            return valueToInt(record);
+        case MirOp::kValueToReal:
+            return valueToReal(record);
+        case MirOp::kValueToBool:
+            return valueToBool(record);
+        case MirOp::kCast:
+            return cast(record);
+        case MirOp::kNullCheck:
+            return nullCheck(record);
         case MirOp::kAnyAdd:
         case MirOp::kAnySub:
-        case MirOp::kAnyMul: return anyArithmetic(record);
-        case MirOp::kAnyCompare: return anyCompare(record);
-        case MirOp::kGetElement: return getElement(record);
-        case MirOp::kSetElement: return setElement(record);
-        case MirOp::kCharCode: return charCode(record);
+        case MirOp::kAnyMul:
+            return anyArithmetic(record);
+        case MirOp::kAnyCompare:
+            return anyCompare(record);
+        case MirOp::kGetElement:
+            return getElement(record);
+        case MirOp::kSetElement:
+            return setElement(record);
+        case MirOp::kCharCode:
+            return charCode(record);
         case MirOp::kIfEqual:
-        case MirOp::kIfUnequal: return guard(record);
+        case MirOp::kIfUnequal:
+            return guard(record);
     }
 }
 
@@ -215,13 +256,20 @@ void Generator::jumpOnCompare(const MirInstruction& record) {
     const MirOp compare = mir_[record.in[0]].op;
     const Label target = wayTo(record.number);
     const auto when = [&](Cond ifSigned, Cond ifUnsigned, Cond ifReal) {
-        as_.jump(compare == MirOp::kCompareInt ? ifSigned : compare == MirOp::kCompareUint ? ifUnsigned : ifReal, target);
+        as_.jump(compare == MirOp::kCompareInt    ? ifSigned
+                 : compare == MirOp::kCompareUint ? ifUnsigned
+                                                  : ifReal,
+                 target);
     };
     switch (record.op) {
-        case MirOp::kJumpLt: return when(Cond::kLess, Cond::kBelow, Cond::kAbove);
-        case MirOp::kJumpLe: return when(Cond::kLessEqual, Cond::kBelowEqual, Cond::kAboveEqual);
-        case MirOp::kJumpNlt: return when(Cond::kGreaterEqual, Cond::kAboveEqual, Cond::kBelowEqual);
-        case MirOp::kJumpNle: return when(Cond::kGreater, Cond::kAbove, Cond::kBelow);
+        case MirOp::kJumpLt:
+            return when(Cond::kLess, Cond::kBelow, Cond::kAbove);
+        case MirOp::kJumpLe:
+            return when(Cond::kLessEqual, Cond::kBelowEqual, Cond::kAboveEqual);
+        case MirOp::kJumpNlt:
+            return when(Cond::kGreaterEqual, Cond::kAboveEqual, Cond::kBelowEqual);
+        case MirOp::kJumpNle:
+            return when(Cond::kGreater, Cond::kAbove, Cond::kBelow);
         case MirOp::kJumpNe:
             if (compare == MirOp::kCompareReal) as_.jump(Cond::kParity, target);
             return as_.jump(Cond::kNotEqual, target);
