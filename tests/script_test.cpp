@@ -1,4 +1,5 @@
-// Plays script texts in the real player and compares what they trace with the lines that they expect.
+// Plays script texts in the real player and compares what they trace with the lines that they expect. OD3 is
+// played twice: compiled and interpreted.
 //
 //     script_test FILE...     exit code 1 when a file fails; its first difference is printed
 #include <unistd.h>
@@ -61,7 +62,7 @@ void send(StandalonePlayer& player, const odc::Input& input) {
     }
 }
 
-std::string play(const odc::Movie& movie, const fs::path& folder) {
+std::string play(const odc::Movie& movie, const fs::path& folder, bool compiled) {
     write(folder / "test.zmv", movie.bytes);
     for (const odc::File& file : movie.files) write(folder / file.name, file.bytes);
 
@@ -69,6 +70,7 @@ std::string play(const odc::Movie& movie, const fs::path& folder) {
     {
         Application application;
         application.globals.config.errorReportingEnable = movie.log;
+        application.globals.config.od3Mir = compiled;
         application.globals.traceSinkContext = &trace;
         application.globals.traceSink = [](void* lines, const char* text) {
             *static_cast<std::string*>(lines) += text;
@@ -127,7 +129,8 @@ bool passes(const char* path) {
         for (; first <= last; ++first) {
             const odc::Movie movie =
                 odc::buildMovie(forVersion(source, first), fs::path(path).parent_path(), odc::languageOf(path), fs::path(path).filename());
-            odc::checkTrace(movie.expected, play(movie, folder));
+            odc::checkTrace(movie.expected, play(movie, folder, true));
+            if (fs::path(path).extension() == ".od3") odc::checkTrace(movie.expected, play(movie, folder, false));
         }
     } catch (const odc::Error& error) {
         fault = error.what();

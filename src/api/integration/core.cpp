@@ -28,13 +28,18 @@ PlayerVmCore& PlayerVmCore::of(Player& player) {
 PlayerVmCore::PlayerVmCore(Player& player)
     : OrkCore(player.gc), player(player), watchdog(attention), services_(api_detail::indexCount<ApiService>) {
     if (api_detail::indexCount < String >> kMaxNames) std::abort();
-    verbose = player.globals->config.od3Verbose;
+    const Configuration& config = player.globals->config;
+    verbose = config.od3Verbose;
+    compiler = {config.od3Mir, config.od3Cse, config.od3Dce};
+    if (config.od3StaticProfile) startStaticProfile();
+    if (config.od3DynamicProfile) startDynamicProfile();
     gc->startThreshold = std::max(gc->startThreshold, kStartThreshold);
     console.sink = this;
     initBuiltinPool();
 }
 
 PlayerVmCore::~PlayerVmCore() {
+    printProfiles();
     reset();
 }
 

@@ -12,6 +12,8 @@
 #include "vm2/core/sampler.h"
 #include "vm2/core/unicode_utils.h"
 #include "vm2/exec/env.h"
+#include "vm2/exec/dynamic_profiler.h"
+#include "vm2/exec/static_profiler.h"
 
 namespace ork2 {
 namespace {
@@ -84,7 +86,22 @@ OrkCore::OrkCore(GC* gc)
 
 OrkCore::~OrkCore() {
     sampler->stopSampling();
+    if (gc->workHook == dynamicProfiler.get()) gc->workHook = nullptr;
     gc->core = nullptr;
+}
+
+void OrkCore::startStaticProfile() {
+    staticProfiler = std::make_unique<StaticProfiler>();
+}
+
+void OrkCore::startDynamicProfile() {
+    dynamicProfiler = std::make_unique<DynamicProfiler>();
+    gc->workHook = dynamicProfiler.get();
+}
+
+void OrkCore::printProfiles() {
+    if (staticProfiler) staticProfiler->report(console);
+    if (dynamicProfiler) dynamicProfiler->report(console);
 }
 
 void OrkCore::makeConstants() {

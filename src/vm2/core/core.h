@@ -39,6 +39,7 @@ class Exception;
 class ExceptionFrame;
 class MethodEnv;
 class Sampler;
+class StaticProfiler;
 class Toplevel;
 class VTable;
 struct ExceptionHandler;
@@ -62,7 +63,6 @@ struct BuiltinTraits {
 struct CompilerSwitches {
     bool enabled = false;
     bool reusesRecords = true, dropsDeadCode = true;
-    bool printsStatistics = false;
     size_t codeLimit = 64 << 20;  // for each pool; what does not fit is interpreted
 };
 
@@ -79,6 +79,10 @@ class OrkCore : public GCRootRegion, public GCObserver {
 
     // Parses the core library. Once, after the switches are set and before any code runs.
     void initBuiltinPool();
+
+    void startStaticProfile();
+    void startDynamicProfile();
+    void printProfiles();  // those that were started, to the console
 
     // --- What an embedding may replace
 
@@ -216,7 +220,8 @@ class OrkCore : public GCRootRegion, public GCObserver {
     ConsoleOutput console;
     const std::unique_ptr<Sampler> sampler;
     Debugger* debugger = nullptr;
-    DynamicProfiler* dynamicProfiler = nullptr;
+    std::unique_ptr<StaticProfiler> staticProfiler;
+    std::unique_ptr<DynamicProfiler> dynamicProfiler;
     CallObserver* hooks = nullptr;
     bool verbose = false;             // the parser and the verifier list what they read
     bool contentIsVersion10 = false;  // of the movie whose code was loaded last; XML asks

@@ -57,41 +57,43 @@ void append(CollectedList<Member<T>>& list, T* value) {
 
 // The count includes the unused entry 0.
 template <class List, class Read>
-void KobParser::parseConstants(List& list, Read read) {
-    const uint32_t count = beginSection(nullptr);
-    reserve(list, count);
-    if (count) append(list, decltype(read(0)){});
-    for (uint32_t i = 1; i < count; ++i) {
-        beginItem();
-        append(list, read(i));
-    }
+void KobParser::parseConstants(Section section, List& list, Read read) {
+    measure(section, [&] {
+        const uint32_t count = beginSection(nullptr);
+        reserve(list, count);
+        if (count) append(list, decltype(read(0)){});
+        for (uint32_t i = 1; i < count; ++i) {
+            beginItem();
+            append(list, read(i));
+        }
+    });
 }
 
 void KobParser::parseCpool() {
-    parseConstants(pool_.ints, [&](uint32_t index) {
+    parseConstants(Section::kInts, pool_.ints, [&](uint32_t index) {
         const int32_t value = in_.s32();
         if (pool_.verbose) listConstant("int", index, ConstantKind::kInt).format("%d\n", value);
         return value;
     });
-    parseConstants(pool_.uints, [&](uint32_t index) {
+    parseConstants(Section::kUints, pool_.uints, [&](uint32_t index) {
         const uint32_t value = in_.u32();
         if (pool_.verbose) listConstant("uint", index, ConstantKind::kUint).format("%f\n", double(value));
         return value;
     });
-    parseConstants(pool_.doubles, [&](uint32_t index) {
+    parseConstants(Section::kDoubles, pool_.doubles, [&](uint32_t index) {
         const double value = in_.d64();
         if (pool_.verbose) listConstant("double", index, ConstantKind::kDouble).format("%f\n", value);
         return isNaN(value) ? makeNaN() : value;  // the interpreter keeps tags in the bits of NaNs
     });
-    parseConstants(pool_.strings, [&](uint32_t index) {
+    parseConstants(Section::kStrings, pool_.strings, [&](uint32_t index) {
         const auto utf8 = in_.take(in_.u30());
         String* value = core_.internStringUTF8({reinterpret_cast<const char*>(utf8.data()), utf8.size()});
         if (pool_.verbose) listConstant("string", index, ConstantKind::kUtf8).format("%a\n", value->atom());
         return value;
     });
-    parseConstants(pool_.namespaces, [&](uint32_t index) { return parseNamespace(index); });
-    parseConstants(pool_.namespaceSets, [&](uint32_t index) { return parseNamespaceSet(index); });
-    parseMultinames();
+    parseConstants(Section::kNamespaces, pool_.namespaces, [&](uint32_t index) { return parseNamespace(index); });
+    parseConstants(Section::kNamespaceSets, pool_.namespaceSets, [&](uint32_t index) { return parseNamespaceSet(index); });
+    measure(Section::kMultinames, [&] { parseMultinames(); });
 }
 
 Namespace* KobParser::parseNamespace(uint32_t index) {

@@ -6,6 +6,7 @@
 #include "vm2/core/domain.h"
 #include "vm2/core/kob_sections.h"
 #include "vm2/core/native_library.h"
+#include "vm2/exec/dynamic_profiler.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -13,6 +14,7 @@ namespace {
 
 ConstantPool* decodeKob(OrkCore& core, Toplevel* toplevel, Domain* domain, std::span<const uint8_t> kob,
                         const NativeLibrary* natives, AllowedVersions versions) {
+    if (core.dynamicProfiler) core.dynamicProfiler->mark(Op::kDecode);
     auto* pool = gcNew<ConstantPool>(core.gc, 0, core, domain, kob);
     pool->isBuiltin = natives;
     KobParser(*pool, toplevel, natives, versions).parse();
@@ -45,15 +47,15 @@ KobParser::KobParser(ConstantPool& pool, Toplevel* toplevel, const NativeLibrary
 void KobParser::parse() {
     const bool isCoreLibrary = !core_.traits.classType;
     parseVersion();
-    parseCpool();
-    parseMethodInfos();
+    measure(Section::kPool, [&] { parseCpool(); });
+    measure(Section::kMethods, [&] { parseMethodInfos(); });
     parseMetadataInfos();
-    parseInstanceInfos();
+    measure(Section::kInstances, [&] { parseInstanceInfos(); });
     if (isCoreLibrary) core_.initBuiltinTraits(pool_);
-    parseClassInfos();
+    measure(Section::kClasses, [&] { parseClassInfos(); });
     if (isCoreLibrary) core_.initBuiltinClassTraits(pool_);
-    parseScriptInfos();
-    parseMethodBodies();
+    measure(Section::kScripts, [&] { parseScriptInfos(); });
+    measure(Section::kBodies, [&] { parseMethodBodies(); });
 
     // Last, so that a broken file leaves nothing in the domain.
     for (MethodInfo* script : pool_.scripts) declareDefinitions(script);

@@ -8,6 +8,7 @@
 #include "vm2/core/core.h"
 #include "vm2/core/kob_parser.h"
 #include "vm2/core/pool.h"
+#include "vm2/exec/static_profiler.h"
 
 namespace ork2 {
 
@@ -18,6 +19,8 @@ class KobParser final : UnwindScope {
     void parse();
 
   private:
+    using Section = StaticProfiler::Section;
+
     // What is known of a type before its members are read.
     struct TypeHead {
         Traits* base = nullptr;
@@ -49,7 +52,7 @@ class KobParser final : UnwindScope {
 
     void parseCpool();
     template <class List, class Read>
-    void parseConstants(List& list, Read read);
+    void parseConstants(Section section, List& list, Read read);
     Namespace* parseNamespace(uint32_t index);
     NamespaceSet* parseNamespaceSet(uint32_t index);
     void parseMultinames();
@@ -91,6 +94,13 @@ class KobParser final : UnwindScope {
         } else if (!list.reserve(count)) {
             core_.throwOutOfMemory();
         }
+    }
+
+    template <class Parse>
+    void measure(Section section, Parse parse) {
+        const uint32_t start = in_.position();
+        parse();
+        if (core_.staticProfiler) core_.staticProfiler->countSection(section, in_.position() - start);
     }
 
     // The verbose listing gives each item's offset in its section.

@@ -128,7 +128,12 @@ class alignas(8) Traits {
         uint32_t offset;      // from the object's start
         Rep rep;
     };
+    struct InterfaceEntry {
+        uint32_t method;  // of an interface, as a word; or 0
+        uint32_t dispId;  // of the one that implements it
+    };
     static constexpr int32_t kNoHashtable = -1;
+    static constexpr uint32_t kInterfaceTableSize = 7;
     // Linking recurses through them, and each type repeats those of its base.
     static constexpr uint32_t kMaxSupertypes = 4096;
 
@@ -207,9 +212,11 @@ class alignas(8) Traits {
     MetadataPos metadataPos;                  // of the definition of the class
     MultinameHashtable bindings;              // Binding::word()
     uint32_t firstEntry = 0, entryCount = 0;  // this type's part of ConstantPool::traitEntries
+    InterfaceEntry interfaceTable[kInterfaceTableSize] = {};  // by the method's id; filled by the calls
 
   private:
     friend class TraitsLinker;
+    friend struct Layout;
 
     struct SlotDefault {
         uint32_t offset;
@@ -221,9 +228,10 @@ class alignas(8) Traits {
 
     // An open-addressed set of words behind the record, never full.
     uint32_t* supertypes() const { return reinterpret_cast<uint32_t*>(const_cast<Traits*>(this) + 1); }
+    static uint32_t hashOf(const Traits* type) { return toWord(type) * 0x9E3779B1 >> 16; }
     uint32_t* supertypeEntry(const Traits* type) const {
         const uint32_t word = toWord(type);
-        for (uint32_t i = word * 0x9E3779B1 >> 16;; ++i) {
+        for (uint32_t i = hashOf(type);; ++i) {
             uint32_t* entry = supertypes() + (i & supertypeMask_);
             if (*entry == word || !*entry) return entry;
         }

@@ -23,6 +23,11 @@ void writeRow(PrintWriter& out, const std::array<std::string_view, kColumns.size
 
 }  // namespace
 
+void DynamicProfiler::enter(const char* label) {
+    if (last_ != Op::kMark && last_ != Op::kSweep) interrupted_ = last_;
+    mark(label == std::string_view("[mark]") ? Op::kMark : Op::kSweep);
+}
+
 void DynamicProfiler::mark(Op op) {
     mark(op, readMicroseconds());
 }

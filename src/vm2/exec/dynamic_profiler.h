@@ -6,14 +6,20 @@
 #include <array>
 #include <cstdint>
 
+#include "memory/gc.h"
 #include "vm2/core/opcodes.h"
 
 namespace ork2 {
 
 class PrintWriter;
 
-class DynamicProfiler {
+class DynamicProfiler final : public GCWorkHook {
   public:
+    // The collector's work is told apart unless the sampler is listening to it.
+    void enter(const char* label) override;
+    void leave() override { mark(interrupted_); }
+    void tick() override {}
+
     void mark(Op op);
     void mark(Op op, uint64_t microseconds);
 
@@ -33,6 +39,7 @@ class DynamicProfiler {
     std::array<Tally, kOpcodeCount> tallies_;
     uint32_t totalCount_ = 0;
     Op last_{};  // no opcode, so the time before the first mark is in no report
+    Op interrupted_{};
     uint64_t lastTime_ = 0;
 };
 

@@ -6,7 +6,6 @@
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/core/domain.h"
-#include "vm2/exec/late/site.h"
 
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"  // none has a virtual base
@@ -22,14 +21,18 @@ struct Layout {
                              kVTablePoolEnv = offsetof(VTable, poolEnv), kVTableInit = offsetof(VTable, init),
                              kVTableInstances = offsetof(VTable, ivtable), kVTableMethods = sizeof(VTable);
     static constexpr int32_t kScopeValues = sizeof(ScopeChain);
-    static constexpr int32_t kTraitsInstanceSize = offsetof(Traits, sizeofInstance);
+    static constexpr int32_t kTraitsInstanceSize = offsetof(Traits, sizeofInstance),
+                             kTraitsInterfaceTable = offsetof(Traits, interfaceTable),
+                             kTraitsSupertypeMask = offsetof(Traits, supertypeMask_), kTraitsSupertypes = sizeof(Traits);
+    // Where the search for a supertype begins, before the mask.
+    static uint32_t supertypeHash(const Traits* type) { return Traits::hashOf(type); }
+
     static constexpr int32_t kEnvEntry = offsetof(MethodEnv, impl), kEnvVTable = offsetof(MethodEnv, vtable),
                              kEnvInvocations = offsetof(MethodEnv, invocationCount);
     static constexpr int32_t kPoolEnvDefinitions = offsetof(PoolEnv, definitions);
     static constexpr int32_t kMemoryBase = offsetof(Domain, memoryBase),
                              kMemorySize = offsetof(Domain, memorySize);
 
-    static constexpr int32_t kSiteType = offsetof(Site, type), kSiteOffset = offsetof(Site, offset);
     static constexpr int32_t kScopeXmlNamespace = offsetof(ScopeChain, defaultXmlNamespace);
 
     // The length shares its word with flags; the units' address is a word.

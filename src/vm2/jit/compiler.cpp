@@ -58,7 +58,7 @@ class Compilation {
     BytecodeMethod& method_;
     OrkCore& core_;
     PrintWriter* const listing_;
-    const uint64_t started_ = core_.compiler.printsStatistics ? readMicroseconds() : 0;
+    const uint64_t started_ = core_.staticProfiler ? readMicroseconds() : 0;
     CodegenMIR frontEnd_;
     x64::Assembler assembler_;
 };

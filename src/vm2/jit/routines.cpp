@@ -64,15 +64,16 @@ void stackOverflow(MethodEnv* env) {
 
 // --- Conversions
 
+Value coerce(MethodEnv* env, Value value, Traits* type) {
+    return late::coerce(env, value, type);
+}
+
 Atom toAtom(MethodEnv* env, Value value) {
     return value.toAtom(*env->core);
 }
 
-// The site's slotType is the type that is wanted, its `type` the last that was found to fit.
-ScriptObject* cast(MethodEnv* env, Value value, Site* site) {
-    ScriptObject* object = late::coerceSlowly(env, value, site->slotType).object();
-    if (object) site->type = object->traits();
-    return object;
+ScriptObject* cast(MethodEnv* env, Value value, Traits* type) {
+    return late::coerceSlowly(env, value, type).object();
 }
 
 // --- Slots and elements

@@ -22,6 +22,7 @@ using namespace ork2;
 
 void run(std::span<const uint8_t> kob) {
     TestMachine machine({.enabled = std::accumulate(kob.begin(), kob.end(), 0) % 2 != 0});
+    machine.core().compileInitializers = true;
     const std::jthread limit([&attention = machine.core().attention](const std::stop_token& stop) {
         std::mutex mutex;
         std::unique_lock lock(mutex);

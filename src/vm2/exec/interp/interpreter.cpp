@@ -23,7 +23,7 @@ void fillOptionalParameters(MethodEnv* env, int32_t argc, Value* registers) {
     }
 }
 
-void announceEntry(InterpretedFrame& frame) {
+[[gnu::always_inline]] inline void announceEntry(InterpretedFrame& frame) {
     OrkCore& core = *frame.env->core;
     if (core.hooks) [[unlikely]]
         frame.env->debugEnter(frame);

@@ -175,6 +175,7 @@ Value execute(InterpretedFrame& frame, const QuickInstruction* ip) {
     PAIR(SubD, Value::number(left.asDouble() - right.asDouble()))
     PAIR(MulD, Value::number(left.asDouble() * right.asDouble()))
     PAIR(DivD, Value::number(left.asDouble() / right.asDouble()))
+    PAIR(ModD, Value::number(late::moduloOfDoubles(left.asDouble(), right.asDouble())))
     PAIR(AddI, intValue(left.word() + right.word()))
     PAIR(SubI, intValue(left.word() - right.word()))
     PAIR(MulI, intValue(left.word() * right.word()))
@@ -241,8 +242,9 @@ Value execute(InterpretedFrame& frame, const QuickInstruction* ip) {
     doCallPrimitive: CALL(late::vtableOf(env, B, static_cast<Rep>(ip->y))->method(ip->x));
     doCallInterface: {
         ScriptObject* receiver = OBJECT_B;
-        if (receiver->traits() != ip->site->type) RISKING(late::bindInterfaceSite(env, receiver, ip->site));
-        CALL(receiver->vtable->method(ip->site->offset));
+        const Traits::InterfaceEntry known = receiver->traits()->interfaceTable[ip->site->offset];
+        const bool isKnown = known.method == toWord(ip->site->method.get());
+        CALL(receiver->vtable->method(isKnown ? known.dispId : late::bindInterfaceMethod(env, receiver, ip->site)));
     }
     doCallSuper:     RISKING(late::nullCheck(env, B)); CALL(env->vtable->base->method(ip->x));
     doCallSuperInit: RISKING(late::nullCheck(env, B)); CALL(env->vtable->base->init);

@@ -17,7 +17,7 @@ struct Arithmetic {
 constexpr Arithmetic kArithmetic[] = {
     {QuickOp::kAdd, QuickOp::kAddD, QuickOp::kAddI}, {QuickOp::kSub, QuickOp::kSubD, QuickOp::kSubI},
     {QuickOp::kMul, QuickOp::kMulD, QuickOp::kMulI}, {QuickOp::kDiv, QuickOp::kDivD, QuickOp::kNop},
-    {QuickOp::kMod, QuickOp::kMod, QuickOp::kNop},
+    {QuickOp::kMod, QuickOp::kModD, QuickOp::kNop},
 };
 
 // Of an instruction from Add to ModK.

@@ -13,21 +13,44 @@ namespace ork2::late {
 
 namespace {
 
-Value callFunction(MethodEnv* env, Value function, int32_t argc, Value* args) {
-    OrkCore& core = *env->core;
-    if (function.isObject()) {
-        const VTable& table = *function.object()->vtable;
-        if (table.constructorEntry) {
-            if (args[0].isNullOrUndefined()) args[0] = Value::of(table.scope->globalObject());
-            return callChecked(table.constructorEntry, argc, args);
-        }
-        if (table.traits == core.traits.methodClosure) {
-            const auto& closure = *static_cast<MethodClosure*>(function.object());
-            args[0] = Value::of(closure.savedThis.get());
-            return callChecked(closure.env, argc, args);
+// No argument is wider than its Value, so the argument area grows where the row lay.
+template <bool converts>
+[[gnu::always_inline]] inline Value passInSlots(MethodEnv* callee, const MethodInfo& method, int32_t argc, Value* args) {
+    OrkCore& core = *callee->core;
+    auto* const area = reinterpret_cast<Slot*>(args);
+    Slot* next = area;
+    const int32_t declared = std::min(argc, method.paramCount);
+    for (int32_t i = 0; i <= declared; ++i) {
+        const MethodInfo::Param& param = method.param(i);
+        const Value value = converts ? coerce(callee, args[i], param.type, param.rep) : args[i];
+        if (param.rep == Rep::kNumber) {
+            std::memcpy(next, &value, sizeof value);
+            next += 2;
+        } else {
+            *next++ = toWord(core, param.rep, value);
         }
     }
+    for (int32_t i = declared + 1; i <= argc; ++i) *next++ = args[i].toAtom(core).word();
+
+    const Result result = callee->impl(callee, argc, area, 0);
+    return method.returnRep == Rep::kNumber ? Value::loaded(result.d) : fromWord(method.returnRep, static_cast<uint32_t>(result.i));
+}
+
+[[gnu::noinline]] Value callOtherThanFunction(MethodEnv* env, Value function, int32_t argc, Value* args) {
+    OrkCore& core = *env->core;
+    if (function.isObject() && function.object()->traits() == core.traits.methodClosure) {
+        const auto& closure = *static_cast<MethodClosure*>(function.object());
+        args[0] = Value::of(closure.savedThis.get());
+        return callChecked(closure.env, argc, args);
+    }
     return Value::of(env->toplevel().op_call(function.toAtom(core), argc, toAtoms(core, args, argc + 1)));
+}
+
+[[gnu::always_inline]] inline Value callFunction(MethodEnv* env, Value function, int32_t argc, Value* args) {
+    MethodEnv* callee = function.isObject() ? function.object()->vtable->constructorEntry.get() : nullptr;
+    if (!callee) return callOtherThanFunction(env, function, argc, args);
+    if (args[0].isNullOrUndefined()) args[0] = Value::of(callee->vtable->scope->globalObject());
+    return callChecked(callee, argc, args);
 }
 
 // The receiver moves up to the arguments, over the parts of the name.
@@ -80,7 +103,7 @@ Value callOnString(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
     return callChecked(table.method(site.binding.index()), static_cast<int32_t>(site.count), args);
 }
 
-Value callOnAnything(MethodEnv* env, Value* operands, Site& site, bool passReceiver) {
+[[gnu::noinline]] Value callOnAnything(MethodEnv* env, Value* operands, Site& site, bool passReceiver) {
     if (site.name.isRuntime()) return callByName(env, operands, site, passReceiver);
     if (operands[0].isObject()) return callOnObject(env, operands, site, passReceiver);
     return operands[0].isString() ? callOnString(env, operands, site, passReceiver)
@@ -98,34 +121,22 @@ bool haveSameSignature(const MethodInfo& a, const MethodInfo& b) {
 
 }  // namespace
 
-// No argument is wider than its Value, so the argument area grows where the row lay.
 Value callThroughSlots(MethodEnv* callee, int32_t argc, Value* args) {
-    MethodInfo& method = *callee->method;
-    method.resolveSignature(&callee->toplevel());
-    auto* const area = reinterpret_cast<Slot*>(args);
-    Slot* next = area;
-    for (int32_t i = 0; i <= argc; ++i) {
-        const Rep rep = i <= method.paramCount ? method.paramRep(i) : Rep::kAtom;
-        const Value value = args[i];
-        if (rep == Rep::kNumber) {
-            std::memcpy(next, &value, sizeof value);
-            next += 2;
-        } else {
-            *next++ = toWord(*callee->core, rep, value);
-        }
-    }
-    const Result result = callee->impl(callee, argc, area, 0);
-    return method.returnRep == Rep::kNumber ? Value::loaded(result.d)
-                                            : fromWord(method.returnRep, static_cast<uint32_t>(result.i));
+    callee->method->resolveSignature(&callee->toplevel());
+    return passInSlots<false>(callee, *callee->method, argc, args);
 }
 
 Value callChecked(MethodEnv* callee, int32_t argc, Value* args) {
     MethodInfo& method = *callee->method;
-    method.resolveSignature(&callee->toplevel());
-    if (!method.acceptsCount(argc)) callee->checkArgumentCount(argc);
-    const int32_t declared = std::min(argc, method.paramCount);
-    for (int32_t i = 0; i <= declared; ++i) args[i] = coerce(callee, args[i], method.paramType(i));
-    return enter(callee, argc, args);
+    if (argc != method.paramCount || !method.is(MethodInfo::kResolved)) [[unlikely]] {
+        method.resolveSignature(&callee->toplevel());
+        if (!method.acceptsCount(argc)) callee->checkArgumentCount(argc);
+    }
+    if (!method.quickCode) return passInSlots<true>(callee, method, argc, args);
+    for (int32_t i = 0, declared = std::min(argc, method.paramCount); i <= declared; ++i) {
+        args[i] = coerce(callee, args[i], method.paramType(i), method.paramRep(i));
+    }
+    return interpret(callee, argc, args);
 }
 
 // --- Finding the callee
@@ -139,20 +150,18 @@ VTable* vtableOf(MethodEnv* env, Value receiver, Rep rep) {
 
 // Linking has checked the class that names the interface, but a subclass may hide the name behind something
 // else.
-void bindInterfaceSite(MethodEnv* env, ScriptObject* receiver, Site* site) {
+uint32_t bindInterfaceMethod(MethodEnv* env, ScriptObject* receiver, const Site* site) {
     Traits* type = receiver->traits();
     const Binding found = type->findBinding(site->name), wanted = site->binding;
-    const bool isOfKind = wanted.isMethod()    ? found.isMethod()
-                          : wanted.hasGetter() ? found.hasGetter()
-                                               : found.hasSetter();
+    const bool isOfKind = wanted.isMethod() ? found.isMethod() : wanted.hasGetter() ? found.hasGetter() : found.hasSetter();
     const uint32_t id = wanted.hasSetter() ? found.setterId() : found.index();
     MethodInfo* method = isOfKind ? type->methods()[id] : nullptr;
     if (method) method->resolveSignature(&env->toplevel());
     if (!method || !haveSameSignature(*method, *site->method)) {
         env->toplevel().throwVerifyError(ErrorId::kIllegalOverride, site->name, type);
     }
-    site->type = type;
-    site->offset = id;
+    type->interfaceTable[site->offset] = {::toWord(site->method.get()), id};
+    return id;
 }
 
 MethodEnv* staticCallee(MethodEnv* env, uint32_t methodIndex) {
@@ -180,6 +189,12 @@ Value call(MethodEnv* env, Value* operands, const Value*, Site* site) {
 }
 
 Value callProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    if (operands[0].isObject() && operands[0].object()->traits() == site->type) {
+        const ScriptObject& object = *operands[0].object();
+        const auto argc = static_cast<int32_t>(site->count);
+        if (site->access == Site::Access::kMethod) return callChecked(object.vtable->method(site->offset), argc, operands);
+        if (site->access == Site::Access::kSlot) return callFunction(env, load(site->rep, placeIn(&object, site->offset)), argc, operands);
+    }
     return callOnAnything(env, operands, *site, true);
 }
 

@@ -21,8 +21,9 @@ Value callChecked(MethodEnv* callee, int32_t argc, Value* args);
 
 // For a receiver that is not null. `rep` is that of its static type.
 VTable* vtableOf(MethodEnv* env, Value receiver, Rep rep);
-// Makes the site hold for the receiver's type: `offset` becomes the dispatch id.
-void bindInterfaceSite(MethodEnv* env, ScriptObject* receiver, Site* site);
+// The dispatch id of the site's interface method in the receiver. It is entered in the type's interface table, at the
+// site's `offset`.
+uint32_t bindInterfaceMethod(MethodEnv* env, ScriptObject* receiver, const Site* site);
 MethodEnv* staticCallee(MethodEnv* env, uint32_t methodIndex);
 
 // --- For a callee that comes from an argument area: its rest array or arguments object

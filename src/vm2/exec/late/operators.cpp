@@ -108,6 +108,9 @@ Value modulo(MethodEnv* env, Value a, Value b) {
 
 bool equals(MethodEnv* env, Value a, Value b) {
     if (a.isNumber() && b.isNumber()) return a.asNumber() == b.asNumber();
+    if (b.isNullOrUndefined() && !(a.isObject() && a.object()->traits()->is(Traits::kNotComparedByIdentity))) {
+        return a.isNullOrUndefined();
+    }
     OrkCore& core = *env->core;
     return core.eq(a.toAtom(core), b.toAtom(core));
 }

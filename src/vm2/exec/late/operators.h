@@ -15,11 +15,11 @@ namespace ork2::late {
 double plainToNumber(MethodEnv* env, Value value);
 Value coerceSlowly(MethodEnv* env, Value value, Traits* type);
 
-inline double toNumber(MethodEnv* env, Value value) {
+[[gnu::always_inline]] inline double toNumber(MethodEnv* env, Value value) {
     return value.isNumber() ? value.asNumber() : plainToNumber(env, value);
 }
 
-inline int32_t toInt(MethodEnv* env, Value value) {
+[[gnu::always_inline]] inline int32_t toInt(MethodEnv* env, Value value) {
     return value.isInteger() ? value.asInt() : doubleToInt32(toNumber(env, value));
 }
 
@@ -31,12 +31,22 @@ inline bool toBoolean(Value value) {
 
 String* toString(MethodEnv* env, Value value);  // never null
 
-inline Value coerce(MethodEnv* env, Value value, Traits* type) {
-    if (!type) return value;
-    if (type->rep == Rep::kInt) return Value::integer(toInt(env, value));
-    if (type->rep == Rep::kNumber) return Value::number(toNumber(env, value));
-    if (value.isObject() && value.object()->traits() == type) return value;
+// `rep` is the type's.
+[[gnu::always_inline]] inline Value coerce(MethodEnv* env, Value value, Traits* type, Rep rep) {
+    if (rep == Rep::kAtom) {
+        if (!type || (value.isObject() && type == env->core->traits.object)) return value;
+    } else if (rep == Rep::kInt) {
+        return Value::integer(toInt(env, value));
+    } else if (rep == Rep::kNumber) {
+        return Value::number(toNumber(env, value));
+    } else if (value.isObject() && value.object()->traits() == type) {
+        return value;
+    }
     return coerceSlowly(env, value, type);
+}
+
+inline Value coerce(MethodEnv* env, Value value, Traits* type) {
+    return coerce(env, value, type, repOf(type));
 }
 
 inline void nullCheck(MethodEnv* env, Value value) {
@@ -52,7 +62,7 @@ constexpr Atom::Tag tagOf(Rep pointer) {
                                         : Atom::kObject;
 }
 
-inline Value fromWord(Rep rep, uint32_t word) {  // of any Rep but kNumber
+[[gnu::always_inline]] inline Value fromWord(Rep rep, uint32_t word) {  // of any Rep but kNumber
     switch (rep) {
         case Rep::kAtom:
             return Value::of(Atom::fromWord(word));
@@ -67,7 +77,7 @@ inline Value fromWord(Rep rep, uint32_t word) {  // of any Rep but kNumber
     }
 }
 
-inline Value load(Rep rep, const void* place) {
+[[gnu::always_inline]] inline Value load(Rep rep, const void* place) {
     if (rep != Rep::kNumber) return fromWord(rep, *static_cast<const Slot*>(place));
     double number;
     std::memcpy(&number, place, sizeof number);
@@ -75,7 +85,7 @@ inline Value load(Rep rep, const void* place) {
 }
 
 // The value is of the type, and that is not Number.
-inline uint32_t toWord(OrkCore& core, Rep rep, Value value) {
+[[gnu::always_inline]] inline uint32_t toWord(OrkCore& core, Rep rep, Value value) {
     if (rep == Rep::kAtom) return value.toAtom(core).word();
     if (rep == Rep::kBoolean) return value.atom().boolValue();
     return isPointerRep(rep) ? value.word() & ~Atom::kTagMask : value.word();
@@ -84,7 +94,7 @@ inline uint32_t toWord(OrkCore& core, Rep rep, Value value) {
 // A slot of a pointer type is like an atom field whose one tag is 0.
 using PointerField = AtomMember<Atom, 1, 1>;
 
-inline void storeSlot(OrkCore& core, Rep rep, void* place, Value value) {
+[[gnu::always_inline]] inline void storeSlot(OrkCore& core, Rep rep, void* place, Value value) {
     if (rep == Rep::kNumber) {
         std::memcpy(place, &value, sizeof value);
     } else if (rep == Rep::kAtom) {

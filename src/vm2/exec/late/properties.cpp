@@ -1,5 +1,6 @@
 #include "vm2/exec/late/properties.h"
 
+#include <algorithm>
 #include <typeinfo>
 
 #include "vm2/classes/arrays/array.h"
@@ -17,10 +18,8 @@ bool isPlainAndDynamic(const ScriptObject& object) {
     return object.isDynamic() && typeid(object) == typeid(ScriptObject);
 }
 
-Site::Access accessOf(MethodEnv* env, const ScriptObject& object, const Site& site, Use use) {
-    const Binding binding = site.binding;
+Site::Access accessOf(MethodEnv* env, const ScriptObject& object, const Multiname& name, Binding binding, Use use) {
     if (!binding) {
-        const Multiname& name = site.name;
         const bool isPlainName = name.isBinding() && name.containsNamespace(env->core->publicNamespace) &&
                                  !name.name->hasCachedIndex();
         return isPlainName && isPlainAndDynamic(object) ? Site::Access::kTable : Site::Access::kGeneral;
@@ -33,13 +32,36 @@ Site::Access accessOf(MethodEnv* env, const ScriptObject& object, const Site& si
     return isCall ? Site::Access::kMethod : Site::Access::kGeneral;
 }
 
+Shortcut findShortcut(MethodEnv* env, const ScriptObject& object, const Multiname& name, Use use) {
+    Traits* type = object.traits();
+    Shortcut way;
+    way.type = type;
+    way.binding = env->toplevel().getBinding(type, name);
+    way.access = accessOf(env, object, name, way.binding, use);
+    if (way.access == Site::Access::kSlot) {
+        const Traits::SlotInfo& slot = type->slots()[way.binding.index()];
+        way.offset = slot.offset;
+        way.rep = slot.rep;
+        way.slotType = slot.type;
+    } else if (way.access == Site::Access::kMethod) {
+        way.offset = use == Use::kWrite ? way.binding.setterId() : way.binding.index();
+    } else if (way.access == Site::Access::kTable) {
+        way.offset = static_cast<uint32_t>(type->hashtableOffset);
+    }
+    return way;
+}
+
 Hashtable::Pair* findOwnProperty(const ScriptObject& object, Site& site) {
     const Hashtable& table = object.getTable();
-    const Atom key = Atom::fromString(site.name.name);
-    if (Hashtable::Pair* pair = table.findAt(site.offset, key)) return pair;
-    Hashtable::Pair* pair = table.find(key);
-    if (pair) site.offset = table.indexOf(pair);
+    Hashtable::Pair* pair = table.find(Atom::fromString(site.name.name));
+    if (pair) site.pairIndex = table.indexOf(pair);
     return pair;
+}
+
+// Where the site found it last time, if it is there in this object too.
+[[gnu::always_inline]] inline Hashtable::Pair* rememberedPair(const ScriptObject& object, const Site& site) {
+    if (site.access != Site::Access::kTable) return nullptr;
+    return static_cast<Hashtable*>(placeIn(&object, site.offset))->findAt(site.pairIndex, Atom::fromString(site.name.name));
 }
 
 Value getByName(MethodEnv* env, Value object, const Multiname& name) {
@@ -56,11 +78,13 @@ void setByName(MethodEnv* env, Value object, const Multiname& name, Value value)
 
 // --- Keys
 
-std::optional<uint32_t> indexOf(Value key) {
-    if (key.isInteger()) return key == Value::integer(key.word()) ? std::optional(key.word()) : std::nullopt;
-    if (!key.isDouble()) return std::nullopt;
-    const auto index = static_cast<uint32_t>(roundToInt64(key.asDouble()));
-    return index == key.asDouble() ? std::optional(index) : std::nullopt;
+constexpr uint64_t kNoIndex = UINT64_MAX;
+
+// Above UINT32_MAX when the key is none.
+uint64_t indexOf(Value key) {
+    if (!key.isDouble()) return key.bits() - Value::kZero;
+    const int64_t index = roundToInt64(key.asDouble());
+    return static_cast<double>(index) == key.asDouble() ? static_cast<uint64_t>(index) : kNoIndex;
 }
 
 // A dictionary takes an object itself as the key.
@@ -114,18 +138,19 @@ bool namesDynamicProperty(const ScriptObject& object, const String* name, Site& 
 // --- By a fixed name
 
 void bindSite(MethodEnv* env, const ScriptObject& object, Site& site, Use use) {
-    Traits* type = object.traits();
-    site.binding = env->toplevel().getBinding(type, site.name);
-    site.type = type;
-    site.access = accessOf(env, object, site, use);
-    if (site.access == Site::Access::kSlot) {
-        const Traits::SlotInfo& slot = type->slots()[site.binding.index()];
-        site.offset = slot.offset;
-        site.rep = slot.rep;
-        site.slotType = slot.type;
-    } else if (site.access == Site::Access::kMethod) {
-        site.offset = use == Use::kWrite ? site.binding.setterId() : site.binding.index();
+    Shortcut& current = site;
+    if (site.earlier) {
+        for (Shortcut& known : *site.earlier.get()) {
+            if (known.type == object.traits()) return std::swap(known, current);
+        }
     }
+    const Shortcut found = findShortcut(env, object, site.name, use);
+    if (current.type) {
+        if (!site.earlier) site.earlier = gcNew<std::array<Shortcut, 4>>(env->core->gc, 0);
+        std::shift_right(site.earlier->begin(), site.earlier->end(), 1);
+        site.earlier->front() = current;
+    }
+    current = found;
 }
 
 const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& site) {
@@ -136,7 +161,7 @@ const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& sit
     return nullptr;
 }
 
-Value getProperty(MethodEnv* env, Value object, Site* site) {
+[[gnu::noinline]] static Value lookUpProperty(MethodEnv* env, Value object, Site* site) {
     if (!object.isObject()) [[unlikely]] {
         if (object.isString() && site->name.name == env->core->names.length && site->name.isBinding() &&
             site->name.containsNamespace(env->core->publicNamespace)) {
@@ -163,7 +188,7 @@ Value getProperty(MethodEnv* env, Value object, Site* site) {
     }
 }
 
-void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
+[[gnu::noinline]] static void storeProperty(MethodEnv* env, Value object, Value value, Site* site) {
     if (!object.isObject()) [[unlikely]]
         return setByName(env, object, site->name, value);
     ScriptObject& target = *object.object();
@@ -192,6 +217,23 @@ void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
     }
 }
 
+// These two need no frame for what they do themselves.
+Value getProperty(MethodEnv* env, Value object, Site* site) {
+    if (object.isObject() && object.object()->traits() == site->type) {
+        if (site->access == Site::Access::kSlot) return load(site->rep, placeIn(object.object(), site->offset));
+        if (const Hashtable::Pair* pair = rememberedPair(*object.object(), *site)) return Value::of(pair->value.get());
+    }
+    return lookUpProperty(env, object, site);
+}
+
+void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
+    if (object.isObject() && object.object()->traits() == site->type && value.isInteger() && Atom::fitsInt(value.asInteger())) {
+        Hashtable::Pair* pair = rememberedPair(*object.object(), *site);
+        if (pair && pair->value.get().isNumber()) return pair->value.start(Atom::fromSmallInt(value.asInt()));
+    }
+    storeProperty(env, object, value, site);
+}
+
 // --- By a name from the stack
 
 Multiname completeName(MethodEnv* env, const Site& site, const Value* parts) {
@@ -213,7 +255,7 @@ Multiname completeName(MethodEnv* env, const Site& site, const Value* parts) {
 Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
     if (object.isObject()) [[likely]] {
         ScriptObject& target = *object.object();
-        if (const std::optional<uint32_t> index = indexOf(key)) return getByIndex(*env->core, target, *index);
+        if (const uint64_t index = indexOf(key); index <= UINT32_MAX) return getByIndex(*env->core, target, static_cast<uint32_t>(index));
         if (key.isString()) {
             key = Value::of(env->core->internString(key.string()));
             if (namesDynamicProperty(target, key.string(), *site)) {
@@ -228,7 +270,7 @@ Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
 void setElement(MethodEnv* env, Value object, Value key, Value value, Site* site) {
     if (object.isObject()) [[likely]] {
         ScriptObject& target = *object.object();
-        if (const std::optional<uint32_t> index = indexOf(key)) return setByIndex(env, target, *index, value);
+        if (const uint64_t index = indexOf(key); index <= UINT32_MAX) return setByIndex(env, target, static_cast<uint32_t>(index), value);
         if (key.isString()) {
             key = Value::of(env->core->internString(key.string()));
             if (namesDynamicProperty(target, key.string(), *site)) {

@@ -5,29 +5,36 @@
 // object. The method keeps its sites alive, so code may hold their addresses.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "vm2/core/method.h"
 
 namespace ork2 {
 
-struct Site {
-    // The short way to the property, for receivers of `type`.
+// The short way to a property, for receivers of one type.
+struct Shortcut {
     enum class Access : uint8_t {
         kGeneral,  // none
         kSlot,     // at `offset`, in the form `rep`
         kMethod,   // the method, getter or setter with the dispatch id `offset`
-        kTable,    // among the dynamic properties of a plain object; `offset` is where it was found last
+        kTable,    // among the dynamic properties of a plain object, which lie at `offset`
     };
 
-    static Site* make(MethodInfo& owner);
-
-    Member<Traits> type;  // the instruction's operand, or the type that the fields below hold for
+    Member<Traits> type;
     Access access = Access::kGeneral;
     Rep rep = Rep::kAtom;
     uint32_t offset = 0;
+    uint32_t pairIndex = 0;  // where in the table it was found last
     Binding binding;
     Member<Traits> slotType;
+};
+
+// Its own Shortcut is the one used last. An instruction that takes a type has that in `type` instead.
+struct Site : Shortcut {
+    static Site* make(MethodInfo& owner);
+
+    Member<std::array<Shortcut, 4>> earlier;  // once it has met a second type
 
     Multiname name;
     uint32_t count = 0;  // of arguments or elements; for finddef the multiname's index

@@ -54,6 +54,7 @@ void Verifier::callMember(Traits* owner, const Multiname& name, Binding binding,
                                                    : Binding::kGetter,
                                 0);
         site->method = callee;
+        site->offset = callee ? static_cast<uint32_t>(callee->id) % Traits::kInterfaceTableSize : 0;
         return callEarly({.kind = EarlyCall::kInterface, .method = callee, .argc = argc, .site = site});
     }
     if (callee && callee->acceptsCount(static_cast<int32_t>(argc))) {

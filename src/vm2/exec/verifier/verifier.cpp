@@ -4,6 +4,7 @@
 #include "vm2/exec/exception.h"
 #include "vm2/exec/interp/quick_code_writer.h"
 #include "vm2/exec/late/site.h"
+#include "vm2/exec/static_profiler.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -94,6 +95,9 @@ void Verifier::step() {
     if (method_.exceptions) receiveException();
 
     checkOperands();
+    if (core_.staticProfiler && pass_ == Pass::kFirst) {
+        core_.staticProfiler->countInstruction(op, instruction_.end - instruction_.offset);
+    }
     if (verbose_) printState();
     if (!unreachable_) applyRule();
 }

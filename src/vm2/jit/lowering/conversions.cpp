@@ -1,6 +1,5 @@
 // Between the forms of values: words, doubles, pointers, Values and atoms.
 #include "vm2/exec/late/operators.h"
-#include "vm2/exec/late/site.h"
 #include "vm2/jit/lowering/lowering.h"
 
 namespace ork2::jit {
@@ -123,12 +122,6 @@ Ref CodegenMIR::toPointer(Ref value) {
     return b_.pure(MirOp::kAnd, Kind::kWord, value, b_.word(~Atom::kTagMask));
 }
 
-Ref CodegenMIR::toObject(Typed value, Traits* type) {
-    Site* site = Site::make(method_);
-    site->slotType = site->type = type;
-    return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, ::toWord(site));
-}
-
 // --- The verifier's
 
 void CodegenMIR::emitCoerce(uint32_t slot, Traits* type) {
@@ -140,7 +133,7 @@ void CodegenMIR::emitCoerce(uint32_t slot, Traits* type) {
             case Rep::kUint: return toInt(value, (*state_)[slot].isProduct);
             case Rep::kNumber: return toNumber(value);
             case Rep::kBoolean: return toBoolean(value);
-            case Rep::kObject: return toObject(value, type);
+            case Rep::kObject: return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, ::toWord(type));
             case Rep::kString:
             case Rep::kNamespace: return value.rep == type->rep ? value.ref : toPointer(slowly());
             case Rep::kAtom: break;

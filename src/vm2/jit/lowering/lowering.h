@@ -116,7 +116,6 @@ class CodegenMIR final : public CodeSink {
     Ref unbox(MirOp op, Routine routine, Typed value);
     Ref toBoolean(Typed value);
     Ref toPointer(Ref value);
-    Ref toObject(Typed value, Traits* type);
 
     // --- Whole numbers (integers.cpp)
 

@@ -170,11 +170,11 @@ Ref CodegenMIR::findCallee(const EarlyCall& early, uint32_t receiver) {
             return b_.loadFixed(b_.loadFixed(vtableOf(read(receiver)), Layout::kVTableInstances), Layout::kVTableInit);
         case EarlyCall::kInterface: break;
     }
-    const uint32_t site = ::toWord(early.site);
-    const Ref object = read(receiver), vtable = vtableOf(object);
-    const Inputs inputs = {b_.loadFixed(vtable, Layout::kVTableTraits), b_.load(Kind::kWord, 0, site + Layout::kSiteType), 0, object};
-    withRoutine(MirOp::kIfEqual, Routine::kBindInterface, inputs, site);
-    const Ref dispId = b_.load(Kind::kWord, 0, site + Layout::kSiteOffset);
+    const Ref object = read(receiver), vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
+    const int64_t entry = Layout::kTraitsInterfaceTable + early.site->offset * sizeof(Traits::InterfaceEntry);
+    const Inputs inputs = {b_.load(Kind::kWord, type, entry), b_.word(::toWord(early.method)),
+                           b_.load(Kind::kWord, type, entry + offsetof(Traits::InterfaceEntry, dispId)), object};
+    const Ref dispId = withRoutine(MirOp::kIfEqual, Routine::kBindInterface, inputs, ::toWord(early.site));
     const Ref distance = b_.pure(MirOp::kMul, Kind::kWord, dispId, b_.word(kPointerSize));
     return b_.loadFixed(b_.pure(MirOp::kAdd, Kind::kWord, vtable, distance), Layout::kVTableMethods);
 }

@@ -3,7 +3,6 @@
 
 #include "vm2/core/opcodes.h"
 #include "vm2/exec/late/operators.h"
-#include "vm2/exec/late/site.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/x64/generator.h"
 
@@ -185,7 +184,7 @@ void Generator::valueToAtom(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
-// In line: the null object, and an object of the type that fitted last.
+// In line: the null object, an object of that very type, and one whose supertypes have it at the first try.
 void Generator::cast(const MirInstruction& record) {
     const Reg value = general(record.in[0]), result = generalResult();
     const SlowPath slow = slowPath(record);
@@ -196,7 +195,12 @@ void Generator::cast(const MirInstruction& record) {
     as_.jump(Cond::kNotEqual, slow.start);
     as_.mov(Width::k32, kRax, at(result, Layout::kObjectVTable));
     as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
-    as_.alu(Alu::kCmp, Width::k32, kRax, at(kNoReg, static_cast<int32_t>(record.number) + Layout::kSiteType));
+    const auto type = static_cast<uint32_t>(record.number);
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(type));
+    as_.jump(Cond::kEqual, slow.done);
+    as_.movImm(kRcx, Layout::supertypeHash(::fromWord<Traits>(type)));
+    as_.alu(Alu::kAnd, Width::k32, kRcx, at(kRax, Layout::kTraitsSupertypeMask));
+    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, kRcx, 2, Layout::kTraitsSupertypes), static_cast<int32_t>(type));
     as_.jump(Cond::kNotEqual, slow.start);
     as_.bind(slow.done);
 }

@@ -1,0 +1,96 @@
+// Code that would take too long or too much: it ends in an error, or is interpreted.
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "tests/vm2/support/test_machine.h"
+#include "vm2/core/domain.h"
+#include "vm2/core/pool.h"
+#include "vm2/exec/toplevel.h"
+
+namespace ork2 {
+namespace {
+
+std::string repeated(int count, const std::string& text) {
+    std::string all;
+    for (int i = 0; i < count; ++i) all += text;
+    return all;
+}
+
+bool isCompiled(TestMachine& machine, const char* function) {
+    OrkCore& core = machine.core();
+    const Multiname name(core.publicNamespace, core.internStringUTF8(function));
+    const Traits& global = *machine.domainEnv().domain->getNamedScript(name).value->declaringTraits;
+    return global.methods()[global.findBinding(name).index()]->is(MethodInfo::kCompiled);
+}
+
+// Interrupts the script at the first call of a native: behind every entry, so only a loop can notice.
+struct Alarm final : CallObserver {
+    void entered(CallStackNode& node) override {
+        if (node.method()->is(MethodInfo::kNative)) node.env->core->attention = OrkCore::kInterruptDue;
+    }
+    void leaving(CallStackNode&) override {}
+};
+
+TEST(Limits, EveryKindOfLoopCanBeInterrupted) {
+    for (const char* loop : {"for (;;) {}", "var i:int = 0; while (i >= 0) i &= 1;", "do {} while (this);",
+                             "%label(; top); %lookupswitch(0; out, top); %target(; out);",
+                             "%label(; top); %lookupswitch(5; top, out); %target(; out);"}) {
+        for (const bool compiled : {false, true}) {
+            TestMachine machine({.enabled = compiled});
+            Alarm alarm;
+            alarm.attach(machine.core());
+            const std::string traced = machine.run(std::string("function f():void { trace('in');") + loop + "} f()");
+            EXPECT_TRUE(traced.starts_with("in\nuncaught ")) << loop << traced;
+            alarm.detach(machine.core());
+        }
+    }
+}
+
+TEST(Limits, AMethodOfManyRegistersAndLabelsIsRefusedBeforeItsStatesFillTheMemory) {
+    TestMachine machine;
+    const std::string labels = repeated(400, "%raw(; " + repeated(99, "9, ") + "9);");
+    EXPECT_TRUE(machine.run("[Raw(locals=60000)] function f():void {" + labels + "%returnvoid(); } f()")
+                    .starts_with("uncaught VerifyError: Error #1107"));
+    EXPECT_LT(machine.console.size(), 1u << 20);
+}
+
+TEST(Limits, LargeFramesCountForTheStack) {
+    for (const bool compiled : {false, true}) {
+        TestMachine machine({.enabled = compiled});
+        EXPECT_TRUE(machine.run("[Raw(locals=60000)] function f():void { f(); %returnvoid(); } f()").find("#1023") != std::string::npos);
+    }
+}
+
+TEST(Limits, WhatTheCompilerHasNoRoomForIsInterpreted) {
+    const std::string source = "package { public function small(x:*):* { return x + 1; }"
+                               "public function wide(x:*):* { return [" + repeated(9000, "x, ") + "x].length; } }"
+                               "trace(small(1), wide(0))";
+    TestMachine roomy({.enabled = true});
+    EXPECT_EQ(roomy.run(source), "2 9001\n");
+    EXPECT_TRUE(isCompiled(roomy, "small"));
+    EXPECT_FALSE(isCompiled(roomy, "wide"));
+
+    std::ifstream maps("/proc/self/maps");
+    for (std::string line; std::getline(maps, line);) EXPECT_EQ(line.find(" rwx"), std::string::npos) << line;
+
+    TestMachine cramped({.enabled = true, .codeLimit = 0});
+    EXPECT_EQ(cramped.run(source), "2 9001\n");
+    EXPECT_FALSE(isCompiled(cramped, "small"));
+}
+
+TEST(Libraries, EveryMethodOfTheCoreLibraryPassesAndCompiles) {
+    TestMachine machine({.enabled = true});
+    int compiled = 0;
+    for (MethodInfo* method : machine.core().builtinPool->methods) {
+        const bool hasCode = !method->is(MethodInfo::kNative) && !method->is(MethodInfo::kInterpretOnly) && method->declaringTraits;
+        if (!hasCode) continue;
+        if (!method->is(MethodInfo::kEntered)) method->verify(&machine.toplevel());
+        EXPECT_TRUE(method->is(MethodInfo::kCompiled)) << method->format()->toUTF8();
+        ++compiled;
+    }
+    EXPECT_GT(compiled, 100);
+}
+
+}  // namespace
+}  // namespace ork2
