@@ -11,12 +11,6 @@
 #include "vm2/core/pool.h"
 
 namespace ork2 {
-namespace {
-
-// Pages in use before the collector begins: starting the libraries should not need it.
-constexpr uint32_t kStartThreshold = 768;
-
-}  // namespace
 
 ApiService::ApiService(PlayerVmCore& core) : GCRootRegion(core.gc), core_(core) {}
 
@@ -33,7 +27,6 @@ PlayerVmCore::PlayerVmCore(Player& player)
     compiler = {config.od3Mir, config.od3Cse, config.od3Dce};
     if (config.od3StaticProfile) startStaticProfile();
     if (config.od3DynamicProfile) startDynamicProfile();
-    gc->startThreshold = std::max(gc->startThreshold, kStartThreshold);
     console.sink = this;
     initBuiltinPool();
 }

@@ -211,6 +211,16 @@ void Assembler::intToDouble(Width w, Xmm to, Operand from) {
     encode(0xF20F2A, to, from, w);
 }
 
+void Assembler::round(Rounding how, Xmm reg) {
+    byte(0x66);
+    if (reg & 8) byte(0x45);
+    byte(0x0F);
+    byte(0x3A);
+    single(0x0B);
+    byte(0xC0 | (reg & 7) << 3 | (reg & 7));
+    byte(static_cast<int>(how));
+}
+
 void Assembler::jump(Label target) {
     single(0xE9);
     distanceTo(target, sizeof(int32_t));

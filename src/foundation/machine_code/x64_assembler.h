@@ -62,6 +62,7 @@ constexpr Cond inverse(Cond cond) {
 // The numbers are those of the instruction's encoding.
 enum class Alu : uint8_t { kAdd = 0, kOr = 1, kAnd = 4, kSub = 5, kXor = 6, kCmp = 7 };
 enum class Shift : uint8_t { kLeft = 4, kRight = 5, kRightSigned = 7 };
+enum class Rounding : uint8_t { kDown = 1, kUp = 2 };
 enum class Unary : uint8_t {
     kNot = 2,
     kNeg = 3,
@@ -158,6 +159,7 @@ class Assembler {
     void sse(Opcode op, Xmm reg, Operand other) { encode(op, reg, other); }
     void intToDouble(Width w, Xmm to, Operand from);
     void truncate(Width w, Reg to, Operand from) { encode(0xF20F2C, to, from, w); }
+    void round(Rounding how, Xmm reg);  // SSE4.1
     void movBits(Xmm to, Reg from) { encode(0x660F6E, to, from, Width::k64); }
     void movBits(Reg to, Xmm from) { encode(0x660F7E, from, to, Width::k64); }
 

@@ -18,6 +18,9 @@
 namespace ork2 {
 namespace {
 
+// Pages in use before the collector begins: starting the libraries should not need it.
+constexpr uint32_t kStartThreshold = 768;
+
 constexpr struct {
     String* ConstantStrings::*field;
     std::string_view text;
@@ -81,6 +84,7 @@ OrkCore::OrkCore(GC* gc)
       console(*this),
       sampler(std::make_unique<Sampler>(*this)) {
     gc->core = this;
+    gc->startThreshold = std::max(gc->startThreshold, kStartThreshold);
     makeConstants();
 }
 

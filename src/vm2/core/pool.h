@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <span>
 #include <vector>
@@ -107,6 +108,8 @@ class ConstantPool final : public GCFinalizable {
     DefinitionTable<Traits> namedTraits;
     DefinitionTable<MethodInfo> privateScripts;
     std::unique_ptr<CodeMemory> codeMemory;  // of its compiled methods
+    // By a type and one of its slots: the function that code was seen to store there. Only ever a guess.
+    std::map<std::pair<const Traits*, uint32_t>, MethodInfo*> likelyFunctions;
     std::vector<MethodInfo*> boundScripts;  // by multiname: where the verifier has found it, or null
 
   private:

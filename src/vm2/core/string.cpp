@@ -113,9 +113,12 @@ String* String::fromDouble(GC* gc, double value) {
 
 String* String::concat(String* left, String* right) {
     if (left->empty()) return right;
-    if (right->empty()) return left;
+    return right->empty() ? left : append(left, right->view());
+}
+
+String* String::append(String* left, Text tail) {
     GC* gc = left->gc();
-    const Text head = left->view(), tail = right->view();
+    const Text head = left->view();
     const uint64_t length = head.size() + tail.size();
     if (length <= kMaxShort) {
         String* string = makeShort(gc, uint32_t(length));

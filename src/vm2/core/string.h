@@ -53,6 +53,7 @@ class String final : public ScriptableObject {
 
     // An empty operand gives the other one itself.
     static String* concat(String* left, String* right);
+    static String* append(String* left, Text right);
     // Start and count are limited to the text. The whole text is the string itself.
     String* substring(uint32_t start, uint32_t count = kMaxLength);
 

@@ -6,6 +6,7 @@
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/core/domain.h"
+#include "vm2/exec/toplevel.h"
 
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"  // none has a virtual base
@@ -20,6 +21,8 @@ struct Layout {
                              kVTableScope = offsetof(VTable, scope),
                              kVTablePoolEnv = offsetof(VTable, poolEnv), kVTableInit = offsetof(VTable, init),
                              kVTableInstances = offsetof(VTable, ivtable), kVTableMethods = sizeof(VTable);
+    static constexpr int32_t kVTableToplevel = offsetof(VTable, toplevel), kVTableFunction = offsetof(VTable, constructorEntry);
+    static constexpr int32_t kToplevelClasses = offsetof(Toplevel, builtinClasses_);
     static constexpr int32_t kScopeValues = sizeof(ScopeChain);
     static constexpr int32_t kTraitsInstanceSize = offsetof(Traits, sizeofInstance),
                              kTraitsInterfaceTable = offsetof(Traits, interfaceTable),

@@ -99,6 +99,8 @@ class Toplevel : public ScriptObject {
     Namespace* getDefaultNamespace() const;  // for XML
 
   private:
+    friend struct Layout;
+
     ClassClosure* classOfPrimitive(Atom value) const;
     bool isClassOrFunction(Atom value) const;
     Atom getPrimitiveMethod(Atom receiver, const Multiname& name) const;

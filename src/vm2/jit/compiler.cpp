@@ -103,7 +103,7 @@ void Compilation::printStatistics(const Liveness& liveness, const Generator& gen
     out.format("  %d bytes from %d MIR instructions %d MD. max span %d cse %d dead %d\n", codeSize, records, instructions,
                listing_ ? liveness.longestSpan() : 0, frontEnd_.builder().reuseCount(), liveness.deadCount());
     out.format("  %d bytes of stack with %d spills %d steals %d remats using %d times\n", generator.frameSize(), registers.spills,
-               registers.steals, registers.reloads, listing_ ? registers.steals : 0);
+               registers.steals, registers.reloads, registers.timesFull);
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ TEST(Listings, ShowTheStateBeforeEachInstruction) {
     expectParts(machine.console,
                 {"                        stack: int\n"
                  "                        scope: [global] \n"
-                 "                         locals: * String? \n"
+                 "                         locals: Object String? \n"
                  "  2:lookupswitch default:13 maxcase:0 10\n",
                  "B0:\n", "  10:pushstring \"text\"\n", "getproperty length\n", "- 17:nop\n", "interp ",
                  "                        stack: -3\n", "  2:lookupswitch", "stack: 2\n", "returnvalue\n", "exit "});
@@ -46,7 +46,7 @@ TEST(Listings, TheCompilerShowsItsRecordsAndStatistics) {
     TestMachine machine({.enabled = true});
     machine.core().verbose = true;
     machine.core().startStaticProfile();
-    EXPECT_EQ(machine.run("function f(a:int, b:int):int { return (a ^ b) + (a ^ b); } trace(f(6, 3))"), "10\n");
+    EXPECT_EQ(machine.run("function f(a:int, b:int):int { return %add(a ^ b, a ^ b); } trace(f(6, 3))"), "10\n");
     expectParts(machine.console, {"\txor   @", "        \tcse   @", "\tfadd  @", "\tadd   @", "\tret   @", "generate ",
                                   "     \tdead   @", "size profile ", "% in compile during ", " MIR instructions ", " bytes of stack with "});
     EXPECT_EQ(machine.console.find("fadd", machine.console.find("generate ")), std::string::npos);
@@ -80,7 +80,7 @@ TEST(Profiles, CountWhatIsLoadedVerifiedAndRun) {
     machine.core().startDynamicProfile();
     machine.run("function f(x:*):* { for (var i:int = 0; i < 50000; i++) x = x % 0.75; } f(1)");
     machine.core().printProfiles();
-    expectParts(machine.console, {"verified instructions ", "cpool double size 9\n", "bodies size ", "1 B\t", " %\t modulo\n", "total count=", "\n50000 "});
+    expectParts(machine.console, {"verified instructions ", "cpool double size 9\n", "bodies size ", "1 B\t", " %\t modulo\n", "total count=500"});
 }
 
 struct Watcher final : Debugger, CallObserver {

@@ -38,6 +38,7 @@ class Counter {
 var notes:Array;
 function note(x:*):* { notes.push(x === 0 && 1 / x < 0 ? "-0" : (typeof x).charAt(0) + x); return x; }
 function risky(x:*):* { if ((x & 3) == 1) throw x; return x; }
+function scale(x:int, by:Number = 1.5, b:Box = null):uint { return x * by + (b ? b.i : 0); }
 function run(name:String, f:Function, p:*, q:*):void {
   notes = [];
   try { note(f(p, q)); } catch (e:*) { note(e); }
@@ -140,6 +141,7 @@ class Function:
                 (0.5, lambda: self.pick(["meter.reading", "new Crate().i", f"new Box({e()}).i"])),
                 (0.5, lambda: f"({e()} {self.pick(['is', 'as'])} {self.pick(['int', 'uint', 'Number', 'String'])})"),
                 (1, lambda: f"note({e()})"),
+                (1, lambda: self.pick([f"scale({e()})", f"scale({e()}, {e()}, {self.pick(['any', 'box', 'null'])})"])),
                 (1.5 if self.handlers else 0.05, lambda: f"risky({e()})"),
             ]
         return self.rng.choices([form for _, form in forms], [weight for weight, _ in forms])[0]()

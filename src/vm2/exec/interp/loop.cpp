@@ -185,7 +185,7 @@ Value execute(InterpretedFrame& frame, const QuickInstruction* ip) {
     PAIR(Shl,  intValue(left.word() << (right.word() & 31)))
     PAIR(Sar,  Value::integer(left.asInt() >> (right.word() & 31)))
     PAIR(Shr,  Value::integer(left.word() >> (right.word() & 31)))
-    doConcat: GIVE(Value::of(RISKING(String::concat(B.string(), C.string()))));
+    doConcat: GIVE(Value::of(RISKING(late::concat(B.string(), C))));
 
     // --- Comparisons and control
 

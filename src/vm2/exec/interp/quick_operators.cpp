@@ -247,7 +247,7 @@ void QuickCodeWriter::emit(Op op, uint32_t slot) {
         case Op::kConvertS:
             return void(produce(QuickOp::kToString, slot, registerOf(slot, Need::kAnyNumber)));
         case Op::kConcat:
-            return void(produceFromTwo(QuickOp::kConcat, slot, Need::kExact));
+            return void(produceFromTwo(QuickOp::kConcat, slot, Need::kAnyNumber));
         default:
             return accessMemory(op, slot);
     }

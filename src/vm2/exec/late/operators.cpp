@@ -3,6 +3,8 @@
 #include <cmath>
 #include <functional>
 
+#include "vm2/core/number_text.h"
+
 namespace ork2 {
 
 Atom Value::boxed(OrkCore& core) const {
@@ -67,19 +69,15 @@ Atom* toAtoms(OrkCore& core, Value* values, size_t count) {
 
 // --- Arithmetic
 
-double moduloOfDoubles(double a, double b) {
-    constexpr double kLimit = 0x1p63;
-    if (a > 0 && a < kLimit && b >= 1 && b < kLimit) {
-        const auto left = static_cast<int64_t>(a), right = static_cast<int64_t>(b);
-        if (static_cast<double>(left) == a && static_cast<double>(right) == b)
-            return static_cast<double>(left % right);
-    }
-    return safeFmod(a, b);
+String* concat(String* text, Value right) {
+    if (right.isPlain()) return String::concat(text, right.string());
+    return String::append(text, right.isInteger() ? NumberText::ofInteger(right.asInteger()) : NumberText(right.asDouble()));
 }
 
 Value add(MethodEnv* env, Value a, Value b) {
     if (Value::areIntegers(a, b)) return addIntegers(a, b);
     if (a.isNumber() && b.isNumber()) return Value::number(a.asNumber() + b.asNumber());
+    if (a.isString() && b.isNumber()) return Value::of(concat(a.string(), b));
     if (a.isString() || b.isString()) {
         String* left = toString(env, a);
         return Value::of(String::concat(left, toString(env, b)));

@@ -134,12 +134,24 @@ inline Value multiplyIntegers(Value a, Value b) {
     return exact && !isNegativeZero ? Value::integer(product) : Value::number(a.asNumber() * b.asNumber());
 }
 
-double moduloOfDoubles(double a, double b);
+// The usual divisor is whole and does not change, so the reciprocal is ready before the dividend is. With a quotient
+// that is right or one too small the difference is exact.
+inline double moduloOfDoubles(double a, double b) {
+    constexpr double kLimit = 0x1p50, kRoundsToWhole = 0x1.8p52;
+    if (a > 0 && a < kLimit && b >= 1 && b < kLimit && b + kRoundsToWhole - kRoundsToWhole == b) {
+        const double rest = a - (a * (1 / b) - 0.5 + kRoundsToWhole - kRoundsToWhole) * b;
+        if (rest >= 0 && rest < b) return rest;
+        if (rest == b) return 0;
+    }
+    return safeFmod(a, b);
+}
 
 inline Value moduloOfIntegers(Value a, Value b) {
     if (a.asInteger() >= 0 && b.asInteger() > 0) return Value::integer(a.asInteger() % b.asInteger());
     return Value::number(moduloOfDoubles(a.asNumber(), b.asNumber()));
 }
+
+String* concat(String* text, Value stringOrNumber);
 
 // Of any two values. Where one is a double so is the result, unless `add` joins texts.
 Value add(MethodEnv* env, Value a, Value b);

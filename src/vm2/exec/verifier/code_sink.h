@@ -43,6 +43,7 @@ class CodeSink {
     virtual void prologue(const FrameState& state) = 0;
     virtual void beginInstruction(Op op) = 0;
     virtual void epilogue(std::span<const TargetId> handlers) = 0;  // in the table's order
+    virtual void printSlot(uint32_t) const {}                       // behind its type in the verbose listing
     virtual bool hasGivenUp() const { return false; }               // the walk then ends at once
 
     // --- Moving values
@@ -60,6 +61,7 @@ class CodeSink {
     // Arithmetic, comparisons, `not`, `convert_s`, `concat` and domain memory. Operations on integers,
     // booleans and strings find their operands converted; the others take any types. Increments may work on a
     // register.
+    // `concat` may have a number on its right.
     virtual void emit(Op op, uint32_t slot) = 0;
     virtual void emitIntrinsic(Intrinsic which, uint32_t slot) = 0;  // in place of an EarlyCall
 

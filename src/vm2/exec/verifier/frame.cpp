@@ -46,6 +46,8 @@ void Verifier::setValue(uint32_t slot, FrameValue value) {
 }
 
 void Verifier::resetRegister(uint32_t index, Traits* type, bool killed) {
+    constexpr uint64_t kWorkOfCode = 64;  // a label may need this for every register
+    spend(kWorkOfCode);
     sink_.emitConst(index, startValueOf(type, types_), repOf(type));
     setValue(index, {.traits = type, .killed = killed});
 }

@@ -6,12 +6,6 @@ namespace ork2 {
 
 namespace {
 
-uint32_t depthOf(const Traits* type) {
-    uint32_t depth = 0;
-    for (; type; type = type->base) ++depth;
-    return depth;
-}
-
 Traits* nearestCommonBase(Traits* a, Traits* b) {
     uint32_t depthA = depthOf(a), depthB = depthOf(b);
     for (; depthA > depthB; --depthA) a = a->base;
@@ -24,6 +18,12 @@ Traits* nearestCommonBase(Traits* a, Traits* b) {
 }
 
 }  // namespace
+
+uint32_t depthOf(const Traits* type) {
+    uint32_t depth = 0;
+    for (; type; type = type->base) ++depth;
+    return depth;
+}
 
 bool isMachineCompatible(const Traits* a, const Traits* b) {
     const Rep repA = repOf(a), repB = repOf(b);

@@ -50,6 +50,8 @@ struct FrameState {
     uint32_t pc = 0;
 };
 
+uint32_t depthOf(const Traits* type);  // itself and its bases
+
 // Can a value of type `b` lie where one of type `a` is expected, as it is?
 bool isMachineCompatible(const Traits* a, const Traits* b);
 

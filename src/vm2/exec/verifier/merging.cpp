@@ -69,7 +69,7 @@ void Verifier::mergeState(Target& target, Conflict conflict) {
 void Verifier::storeState(Target& target) {
     const uint32_t count = state_.scopeEnd() + state_.stackDepth;
     valuesStored_ += count;
-    if (valuesStored_ > kMaxValuesStored) fail(ErrorId::kCorruptKob);
+    if (valuesStored_ > kMaxValuesStored) spend(kMaxWork);
     target.initialized = true;
     target.scopeDepth = state_.scopeDepth;
     target.stackDepth = state_.stackDepth;
@@ -89,8 +89,7 @@ void Verifier::mergeValue(const Target& target, FrameValue& known, const FrameVa
     if (known.isWith != arriving.isWith) fail(ErrorId::kTypesIrreconcilable, known.traits, arriving.traits);
     Traits* merged = known.traits;
     if (merged != arriving.traits) {
-        constexpr uint64_t kWorkOfJoin = 16;
-        spend(kWorkOfJoin);
+        spend(4 * (depthOf(merged) + depthOf(arriving.traits)));
         const std::optional<Traits*> common = findCommonBase(known.traits, arriving.traits, types_);
         if (!common && !target.passed && (conflict == Conflict::kKills || arriving.killed)) {
             known = {.killed = true};

@@ -125,7 +125,7 @@ void Verifier::add() {
     const FrameValue &left = state_[below(2)], &right = state_[top()];
     if ((left.traits == types_.string && left.notNull) || (right.traits == types_.string && right.notNull)) {
         convertToString(below(2));
-        convertToString(top());
+        if (!right.isNumeric()) convertToString(top());
         sink_.emit(Op::kConcat, below(2));
         replace(2, types_.string, true);
     } else if (left.isNumeric() && right.isNumeric()) {

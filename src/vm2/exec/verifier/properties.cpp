@@ -1,5 +1,7 @@
 // The rules for reading and writing properties. A name that the object's static type binds becomes a slot or
 // a call; every other is looked up when the instruction runs.
+#include <utility>
+
 #include "vm2/exec/late/site.h"
 #include "vm2/exec/toplevel.h"
 #include "vm2/exec/verifier/verifier.h"
@@ -20,6 +22,8 @@ uint32_t Verifier::checkNameOperands(const Multiname& name, uint64_t operands, u
 
 Binding Verifier::bindingOf(Traits* type, const Multiname& name) {
     if (!type) return {};
+    constexpr uint64_t kWorkOfSearch = 8;
+    spend(depthOf(type) * (kWorkOfSearch + name.namespaces().size()));
     type->resolveSignatures(toplevel_);
     return toplevel_->getBinding(type, name);
 }
@@ -140,6 +144,7 @@ void Verifier::setSuper() {
 // --- Slots
 
 void Verifier::checkSlot(Traits* owner, uint32_t index) {
+    spend(depthOf(owner));
     if (owner && !pool_.canUseSlotIds(owner)) fail(ErrorId::kIllegalEarlyBinding, owner);
     const uint32_t count = owner ? owner->slotCount : 0;
     if (index >= count) fail(ErrorId::kSlotRange, index + 1, count, owner);
@@ -157,6 +162,7 @@ void Verifier::setSlot(uint32_t object, uint32_t value, Traits* owner, uint32_t 
     if (owner->isInterface()) fail(ErrorId::kIllegalEarlyBinding, owner);
     nullCheck(object);
     coerce(value, owner->slots()[index].type);
+    if (freshFunction_) pool_.likelyFunctions[{owner, index}] = std::exchange(freshFunction_, nullptr);
     sink_.emitSetSlot(object, value, owner, index);
 }
 

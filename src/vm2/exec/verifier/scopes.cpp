@@ -79,15 +79,15 @@ void Verifier::findProperty(const Multiname& name, LateOp op) {
 // Pushes the object that has the name, if the types of the scopes tell. The global object counts last.
 bool Verifier::findEarly(const Multiname& name) {
     const uint32_t outerCount = outerScopeCount();
-    spend((state_.scopeDepth + outerCount) * (name.namespaces().size() + 1));
+    spend(state_.scopeDepth + outerCount);
     for (uint32_t i = state_.scopeDepth; i-- > (outerCount ? 0 : 1);) {
         const FrameValue& scope = state_[state_.localCount + i];
-        if (toplevel_->getBinding(scope.traits, name)) return getScopeObject(i), true;
+        if (bindingOf(scope.traits, name)) return getScopeObject(i), true;
         if (scope.isWith) return false;
     }
     for (uint32_t i = outerCount; i-- > 1;) {
         const ScopeTypeChain::Entry& scope = (*method_.declaringTraits->scope)[i];
-        if (toplevel_->getBinding(scope.type, name)) return getOuterScope(i), true;
+        if (bindingOf(scope.type, name)) return getOuterScope(i), true;
         if (scope.isWith) return false;
     }
     return findScript(name);
@@ -172,7 +172,7 @@ void Verifier::newFunction() {
     if (core_.verifyEagerly) pool_.queueMethod(function);
 
     Site* site = newScopeSite();
-    site->method = function;
+    site->method = freshFunction_ = function;
     callLate(LateOp::kNewFunction, site, 0, function->declaringTraits, true);
 }
 

@@ -9,14 +9,6 @@
 
 namespace ork2 {
 
-namespace {
-
-// Slots visited and instructions looked at again. A second or two; the largest honest methods need a tenth of
-// it.
-constexpr uint64_t kMaxWork = 500'000'000;
-
-}  // namespace
-
 Verifier::Verifier(BytecodeMethod& method, Toplevel* toplevel, CodeSink& sink, Pass pass)
     : method_(method),
       pool_(*method.pool),

@@ -35,6 +35,9 @@ class Verifier {
     void verify();
 
   private:
+    // In slots visited, and other steps of that size. A second or two; honest methods need a tenth at most.
+    static constexpr uint64_t kMaxWork = 500'000'000;
+
     // The state at an instruction that control reaches other than by falling through.
     struct Target {
         TargetId id;
@@ -199,6 +202,7 @@ class Verifier {
     FrameState state_;
     Instruction instruction_{};
     bool unreachable_ = false;
+    MethodInfo* freshFunction_ = nullptr;  // made since the last store into a slot
     uint64_t registersVersion_ = 1;  // changes whenever what is known about a register does
 
     std::map<int64_t, Target> targets_;  // those that lie ahead, and all labels

@@ -122,28 +122,28 @@ Ref CodegenMIR::toPointer(Ref value) {
     return b_.pure(MirOp::kAnd, Kind::kWord, value, b_.word(~Atom::kTagMask));
 }
 
+Ref CodegenMIR::coerce(Typed value, Traits* type) {
+    const auto slowly = [&] { return call(Routine::kCoerce, {box(value)}, ::toWord(type)); };
+    switch (repOf(type)) {
+        case Rep::kInt:
+        case Rep::kUint: return toInt(value);
+        case Rep::kNumber: return toNumber(value);
+        case Rep::kBoolean: return toBoolean(value);
+        case Rep::kObject: return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, ::toWord(type));
+        case Rep::kString:
+        case Rep::kNamespace: return value.rep == type->rep ? value.ref : toPointer(slowly());
+        case Rep::kAtom: break;
+    }
+    if (type == core_.traits.voidType) return slowly();
+    if (!type || value.rep != Rep::kAtom) return box(value);
+    return withRoutine(MirOp::kIfUnequal, Routine::kNull, {value.ref, constantOf(Value::undefined(), Rep::kAtom), value.ref});
+}
+
 // --- The verifier's
 
 void CodegenMIR::emitCoerce(uint32_t slot, Traits* type) {
-    const Typed value = operand(slot);
-    const auto slowly = [&] { return call(Routine::kCoerce, {box(value)}, ::toWord(type)); };
-    const auto convert = [&]() -> Ref {
-        switch (repOf(type)) {
-            case Rep::kInt:
-            case Rep::kUint: return toInt(value, (*state_)[slot].isProduct);
-            case Rep::kNumber: return toNumber(value);
-            case Rep::kBoolean: return toBoolean(value);
-            case Rep::kObject: return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, ::toWord(type));
-            case Rep::kString:
-            case Rep::kNamespace: return value.rep == type->rep ? value.ref : toPointer(slowly());
-            case Rep::kAtom: break;
-        }
-        if (type == core_.traits.voidType) return slowly();
-        if (!type || value.rep != Rep::kAtom) return box(value);
-        const Inputs inputs = {value.ref, constantOf(Value::undefined(), Rep::kAtom), value.ref};
-        return withRoutine(MirOp::kIfUnequal, Routine::kNull, inputs);
-    };
-    write(slot, convert());
+    const bool toInteger = repOf(type) == Rep::kInt || repOf(type) == Rep::kUint;
+    write(slot, toInteger ? toInt(operand(slot), (*state_)[slot].isProduct) : coerce(operand(slot), type));
 }
 
 void CodegenMIR::emitNullCheck(uint32_t slot) {

@@ -17,6 +17,7 @@ void CodegenMIR::prologue(const FrameState& state) {
 
     receiveArguments();
     if (method_.is(MethodInfo::kSetsSlotDefaults)) call(Routine::kSlotDefaults, {read(0)}, ::toWord(method_.declaringTraits.get()));
+    b_.remark("    debug_enter\n");
     const Ref attention = b_.pure(MirOp::kUintToLong, Kind::kLong, coreField(Kind::kWord, &core_.attention));
     callIfSet(b_.pure(MirOp::kOr, Kind::kLong, attention, coreField(Kind::kLong, &core_.hooks)), Routine::kEnter);
     if (!method_.exceptions) return;
@@ -25,11 +26,13 @@ void CodegenMIR::prologue(const FrameState& state) {
         rangeEdges_.insert(rangeEdges_.end(), {handler.from, handler.to});
     }
     std::ranges::sort(rangeEdges_);
+    b_.remark("    exception setup\n");
     b_.control(MirOp::kProtect);
     startBlock(b_.newLabel());
 }
 
 void CodegenMIR::pushNode() {
+    b_.remark("    alloc CallStackNode\n");
     b_.store(node(), kNodeNext, coreField(Kind::kLong, &core_.callStack));
     b_.store(node(), kNodeFile, b_.constant(Kind::kLong, 0));
     b_.store(node(), kNodeLine, b_.word(0));
@@ -37,6 +40,7 @@ void CodegenMIR::pushNode() {
     const Ref invocations = b_.load(Kind::kLong, env(), Layout::kEnvInvocations);
     b_.store(env(), Layout::kEnvInvocations, b_.pure(MirOp::kAdd, Kind::kLong, invocations, b_.constant(Kind::kLong, 1)));
     if (!method_.is(MethodInfo::kSetDxns)) return;
+    b_.remark("    init dxns\n");
     const Ref scope = b_.loadFixed(ownVTable(), Layout::kVTableScope);
     b_.store(node(), kNodeXmlNamespace, b_.load(Kind::kLong, scope, Layout::kScopeXmlNamespace));
 }
@@ -52,6 +56,7 @@ void CodegenMIR::receiveArguments() {
     const auto incoming = [&](Incoming which) {
         return b_.append({.op = MirOp::kArg, .kind = Kind::kWord, .number = static_cast<int64_t>(which)});
     };
+    b_.remark("    define incoming args\n");
     env_ = incoming(Incoming::kEnv);
     const Ref argc = incoming(Incoming::kArgumentCount), args = incoming(Incoming::kArguments);
     pushNode();
@@ -59,6 +64,7 @@ void CodegenMIR::receiveArguments() {
     int32_t offset = 0;
     for (int32_t i = 0; i <= method_.paramCount; ++i) {
         const Rep rep = method_.paramRep(i);
+        b_.remark(i > method_.requiredCount() ? "    init optional param %d\n" : "    param %d\n", i);
         MirInstruction load{.op = MirOp::kLoad, .kind = storedKindOf(rep), .in = {args}, .number = offset};
         if (i > method_.requiredCount()) {
             load.op = MirOp::kOptionalArg;
@@ -73,6 +79,7 @@ void CodegenMIR::receiveArguments() {
 
     uint32_t local = method_.paramCount + 1;
     if (method_.is(MethodInfo::kNeedRest) || method_.is(MethodInfo::kNeedArguments)) {
+        b_.remark(method_.is(MethodInfo::kNeedRest) ? "    create rest\n" : "    create arguments\n");
         write(local++, call(Routine::kExtraArguments, {argc, args}));
     }
     for (; local < state_->localCount; ++local) emitConst(local, Value::undefined(), Rep::kAtom);

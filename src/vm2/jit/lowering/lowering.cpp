@@ -22,6 +22,10 @@ bool CodegenMIR::hasGivenUp() const {
     return b_.size() > kMaxRecords;
 }
 
+void CodegenMIR::printSlot(uint32_t slot) const {
+    if (held_[slot].ref) core_.console.format("@%d", held_[slot].ref);
+}
+
 // --- Slots
 
 Ref CodegenMIR::read(uint32_t slot) {
@@ -46,6 +50,7 @@ void CodegenMIR::saveBelow(uint32_t end) {
             if (!std::exchange(held_[slot].saved, true)) b_.def(slot, held_[slot].ref);
         }
     };
+    b_.remark("    save state\n");
     save(state_->localCount, state_->scopeEnd());
     save(state_->stackBase, end);
 }
@@ -113,6 +118,7 @@ void CodegenMIR::startBlock(LabelId label) {
 }
 
 void CodegenMIR::emitBlockEnd() {
+    b_.remark("       block end\n");
     saveBelow(state_->stackEnd());
 }
 

@@ -6,6 +6,7 @@
 // meet their opposite, so a number that passes through an untyped place in one block is never boxed.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -26,6 +27,7 @@ class CodegenMIR final : public CodeSink {
     void prologue(const FrameState& state) override;
     void beginInstruction(Op) override {}
     void epilogue(std::span<const TargetId> handlers) override;
+    void printSlot(uint32_t slot) const override;
     bool hasGivenUp() const override;
     void emitConst(uint32_t slot, Value value, Rep rep) override;
     void emitCopy(uint32_t from, uint32_t to) override;
@@ -115,6 +117,7 @@ class CodegenMIR final : public CodeSink {
     Ref toInt(Typed value, bool isProduct = false);
     Ref unbox(MirOp op, Routine routine, Typed value);
     Ref toBoolean(Typed value);
+    Ref coerce(Typed value, Traits* type);
     Ref toPointer(Ref value);
 
     // --- Whole numbers (integers.cpp)
@@ -141,12 +144,22 @@ class CodegenMIR final : public CodeSink {
     Ref ownVTable();
     Ref vtableOf(Ref object);
     Ref slotBase(Ref object, const Traits* owner);
+    Ref loadSlot(Ref object, const Traits* owner, uint32_t index);
     std::optional<Storage> storageOf(uint32_t object);
     Ref keyOf(Typed key);
     Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site = nullptr);
+
+    // --- Calls (calls.cpp)
+
+    Ref vtableOfReceiver(uint32_t receiver);
     Ref findCallee(const EarlyCall& early, uint32_t receiver);
     bool readArrayLength(const EarlyCall& early, uint32_t receiver);
+    void pass(Ref argument, uint32_t& offset);
+    Ref callMethod(Ref callee, uint32_t argc, Rep result);
     Ref storeValues(FrameArea area, uint32_t first, uint32_t count);
+    Ref callLate(LateOp op, Site* site, uint32_t first, uint32_t count);
+    std::optional<Typed> functionCalledBy(LateOp op, const Site* site, uint32_t first);
+    Ref callFunction(const MethodInfo& function, Ref vtable, uint32_t receiver, uint32_t argc);
 
     BytecodeMethod& method_;
     OrkCore& core_;
@@ -154,6 +167,7 @@ class CodegenMIR final : public CodeSink {
     MirBuilder b_;
     std::vector<Held> held_;
     Ref env_ = 0;
+    std::map<Ref, MethodInfo*> likelyFunctions_;  // what was loaded from a slot of ConstantPool::likelyFunctions
     std::vector<LabelId> labels_;  // by target
     // The offsets at which protected ranges begin or end, and between which of them the node's position lies.
     std::vector<uint32_t> rangeEdges_;

@@ -1,4 +1,5 @@
-// Scopes, slots, properties, elements and calls.
+// Scopes, slots, properties and elements.
+#include "vm2/core/pool.h"
 #include "vm2/exec/late/site.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/lowering/lowering.h"
@@ -6,8 +7,6 @@
 namespace ork2::jit {
 
 namespace {
-
-constexpr int32_t kPointerSize = 8;
 
 // Of the three rows of a routine with a key.
 int rowForKey(Kind kind) {
@@ -53,9 +52,16 @@ Ref CodegenMIR::slotBase(Ref object, const Traits* owner) {
     return b_.pure(MirOp::kAdd, Kind::kWord, object, b_.pure(MirOp::kSub, Kind::kWord, size, b_.word(owner->sizeofInstance)));
 }
 
-void CodegenMIR::emitGetSlot(uint32_t object, const Traits* owner, uint32_t index) {
+Ref CodegenMIR::loadSlot(Ref object, const Traits* owner, uint32_t index) {
     const Traits::SlotInfo& slot = owner->slots()[index];
-    write(object, fromWord(b_.load(storedKindOf(slot.rep), slotBase(read(object), owner), slot.offset), slot.rep));
+    const Ref value = fromWord(b_.load(storedKindOf(slot.rep), slotBase(object, owner), slot.offset), slot.rep);
+    const auto likely = method_.pool->likelyFunctions.find({owner, index});
+    if (likely != method_.pool->likelyFunctions.end()) likelyFunctions_[value] = likely->second;
+    return value;
+}
+
+void CodegenMIR::emitGetSlot(uint32_t object, const Traits* owner, uint32_t index) {
+    write(object, loadSlot(read(object), owner, index));
 }
 
 void CodegenMIR::emitSetSlot(uint32_t object, uint32_t value, const Traits* owner, uint32_t index) {
@@ -150,86 +156,6 @@ void CodegenMIR::emitSetElement(Site* site, uint32_t object) {
                                                                 : std::pair(Routine::kPutIntByLong, toInt(value));
     emitNullCheck(object);
     element(MirOp::kSetElement, *storage, first + rowForKey(b_[key].kind), {read(object), key, stored}, site);
-}
-
-// --- Calls
-
-// The MethodEnv.
-Ref CodegenMIR::findCallee(const EarlyCall& early, uint32_t receiver) {
-    const auto methodIn = [&](Ref vtable) { return b_.loadFixed(vtable, Layout::kVTableMethods + early.index * kPointerSize); };
-    const auto base = [&] { return b_.loadFixed(ownVTable(), Layout::kVTableBase); };
-    const Rep rep = (*state_)[receiver].rep();
-    switch (early.kind) {
-        case EarlyCall::kVirtual:
-            if (rep == Rep::kObject) return methodIn(vtableOf(read(receiver)));
-            return methodIn(call(Routine::kVTableOf, {box(operand(receiver))}, static_cast<int64_t>(rep)));
-        case EarlyCall::kSuper: return methodIn(base());
-        case EarlyCall::kSuperInit: return b_.loadFixed(base(), Layout::kVTableInit);
-        case EarlyCall::kStatic: return call(Routine::kStaticCallee, {}, early.index);
-        case EarlyCall::kConstructor:
-            return b_.loadFixed(b_.loadFixed(vtableOf(read(receiver)), Layout::kVTableInstances), Layout::kVTableInit);
-        case EarlyCall::kInterface: break;
-    }
-    const Ref object = read(receiver), vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
-    const int64_t entry = Layout::kTraitsInterfaceTable + early.site->offset * sizeof(Traits::InterfaceEntry);
-    const Inputs inputs = {b_.load(Kind::kWord, type, entry), b_.word(::toWord(early.method)),
-                           b_.load(Kind::kWord, type, entry + offsetof(Traits::InterfaceEntry, dispId)), object};
-    const Ref dispId = withRoutine(MirOp::kIfEqual, Routine::kBindInterface, inputs, ::toWord(early.site));
-    const Ref distance = b_.pure(MirOp::kMul, Kind::kWord, dispId, b_.word(kPointerSize));
-    return b_.loadFixed(b_.pure(MirOp::kAdd, Kind::kWord, vtable, distance), Layout::kVTableMethods);
-}
-
-// A subclass may have a length of its own.
-bool CodegenMIR::readArrayLength(const EarlyCall& early, uint32_t receiver) {
-    Traits* array = core_.traits.array;
-    const Binding length = array->findBinding(core_.names.length, core_.publicNamespace);
-    if (early.kind != EarlyCall::kVirtual || early.method->declaringTraits != array || early.index != length.getterId()) return false;
-    const Ref object = read(receiver);
-    const Inputs inputs = {b_.loadFixed(vtableOf(object), Layout::kVTableTraits), b_.word(::toWord(array)),
-                           b_.load(Kind::kWord, object, Layout::kArrayLength), object};
-    write(receiver, withRoutine(MirOp::kIfEqual, Routine::kUintGetter, inputs, early.index));
-    return true;
-}
-
-void CodegenMIR::emitCall(const EarlyCall& early, uint32_t receiver) {
-    if (readArrayLength(early, receiver)) return;
-    const bool constructs = early.kind == EarlyCall::kConstructor;
-    const Ref self = constructs                              ? call(Routine::kNewInstance, {read(receiver)})
-                     : early.kind == EarlyCall::kInterface ? toAtom(operand(receiver))
-                                                           : toWord(receiver);
-    uint32_t size = 0;
-    for (uint32_t i = 0; i <= early.argc; ++i) {
-        const Ref argument = i ? toWord(receiver + i) : self;
-        const uint32_t offset = std::exchange(size, size + (b_[argument].kind == Kind::kDouble ? sizeof(double) : sizeof(Slot)));
-        b_.store(b_.area(FrameArea::kArguments, size), offset, argument);
-    }
-    const Rep rep = early.method->returnRep;
-    const Ref callee = findCallee(early, receiver);
-    const Ref result = append({.op = MirOp::kCallMethod, .kind = storedKindOf(rep), .effect = Effect::kCall, .in = {callee}, .number = early.argc});
-    write(receiver, constructs ? self : fromWord(result, rep));
-}
-
-// --- Routines with their operands in a row
-
-Ref CodegenMIR::storeValues(FrameArea area, uint32_t first, uint32_t count) {
-    const Ref row = b_.area(area, count * sizeof(Value));
-    for (uint32_t i = 0; i < count; ++i) b_.store(row, i * sizeof(Value), box(operand(first + i)));
-    return row;
-}
-
-void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
-    const uint32_t scopeCount = lateOperation(op).usesScopes ? state_->scopeDepth : 0;
-    const Inputs inputs = {storeValues(FrameArea::kArguments, first, count), storeValues(FrameArea::kScopes, state_->localCount, scopeCount)};
-    write(first, call(routineOf(op), inputs, ::toWord(site)));
-}
-
-void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, uint32_t result) {
-    const Ref pair = b_.area(FrameArea::kArguments, 2 * sizeof(Value));
-    b_.store(pair, 0, read(objectRegister));
-    b_.store(pair, sizeof(Value), box(operand(indexRegister)));
-    write(result, call(Routine::kHasNext2, {pair, b_.pure(MirOp::kAdd, Kind::kWord, pair, b_.word(sizeof(Value)))}));
-    write(objectRegister, b_.load(Kind::kValue, pair, 0));
-    write(indexRegister, b_.load(Kind::kWord, pair, sizeof(Value)));
 }
 
 }  // namespace ork2::jit

@@ -126,7 +126,7 @@ void CodegenMIR::emit(Op op, uint32_t slot) {
             case Op::kGreaterThan: return compareValues(MirOp::kLt, Routine::kLessThan, second(), first);
             case Op::kGreaterEquals: return compareValues(MirOp::kLe, Routine::kLessEquals, second(), first);
 
-            case Op::kConcat: return call(Routine::kConcat, {first.ref, read(slot + 1)});
+            case Op::kConcat: return call(Routine::kConcat, {first.ref, box(second())});
             default: return call(Routine::kToString, {box(first)});
         }
     };
@@ -145,25 +145,27 @@ void CodegenMIR::accessMemory(Op op, uint32_t slot) {
 }
 
 void CodegenMIR::emitIntrinsic(Intrinsic which, uint32_t slot) {
+    const auto argument = [&](uint32_t i = 1) { return read(slot + i); };
+    const auto rounded = [&](MirOp op, Routine routine, Ref real) {
+        return __builtin_cpu_supports("sse4.1") ? b_.pure(op, Kind::kDouble, real) : call(routine, {real});
+    };
     const auto result = [&]() -> Ref {
         switch (which) {
             case Intrinsic::kStringLength: {
                 const Ref withFlags = b_.loadFixed(read(slot), Layout::kStringLength);
                 return b_.pure(MirOp::kAnd, Kind::kWord, withFlags, b_.word(Layout::kStringLengthMask));
             }
-            case Intrinsic::kCharCodeAt: return withRoutine(MirOp::kCharCode, Routine::kNaN, {read(slot), read(slot + 1)});
+            case Intrinsic::kCharCodeAt: return withRoutine(MirOp::kCharCode, Routine::kNaN, {read(slot), argument()});
             case Intrinsic::kVectorLength: return b_.load(Kind::kWord, read(slot), Layout::kVectorLength);
-            case Intrinsic::kAbs: return b_.pure(MirOp::kAbs, Kind::kDouble, read(slot + 1));
-            case Intrinsic::kSqrt: return b_.pure(MirOp::kSqrt, Kind::kDouble, read(slot + 1));
-            case Intrinsic::kFloor: return call(Routine::kFloor, {read(slot + 1)});
-            case Intrinsic::kCeil: return call(Routine::kCeil, {read(slot + 1)});
-            case Intrinsic::kRound: {
-                const Ref argument = read(slot + 1);
-                return call(Routine::kFloor, {b_.pure(MirOp::kAdd, Kind::kDouble, argument, b_.real(0.5))});
-            }
-            case Intrinsic::kSin: return call(Routine::kSin, {read(slot + 1)});
-            case Intrinsic::kCos: return call(Routine::kCos, {read(slot + 1)});
-            default: return call(which == Intrinsic::kMin ? Routine::kMin : Routine::kMax, {read(slot + 1), read(slot + 2)});
+            case Intrinsic::kAbs: return b_.pure(MirOp::kAbs, Kind::kDouble, argument());
+            case Intrinsic::kSqrt: return b_.pure(MirOp::kSqrt, Kind::kDouble, argument());
+            case Intrinsic::kFloor: return rounded(MirOp::kFloor, Routine::kFloor, argument());
+            case Intrinsic::kCeil: return rounded(MirOp::kCeil, Routine::kCeil, argument());
+            case Intrinsic::kRound:
+                return rounded(MirOp::kFloor, Routine::kFloor, b_.pure(MirOp::kAdd, Kind::kDouble, b_.real(0.5), argument()));
+            case Intrinsic::kSin: return call(Routine::kSin, {argument()});
+            case Intrinsic::kCos: return call(Routine::kCos, {argument()});
+            default: return b_.pure(which == Intrinsic::kMin ? MirOp::kMin : MirOp::kMax, Kind::kDouble, argument(), argument(2));
         }
     };
     write(slot, result());

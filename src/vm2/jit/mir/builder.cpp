@@ -93,6 +93,10 @@ Ref MirBuilder::append(const MirInstruction& record) {
     return ref;
 }
 
+void MirBuilder::remark(const char* pattern, int32_t number) {
+    if (listing_) listing_->format(pattern, number);
+}
+
 Ref MirBuilder::area(FrameArea area, uint32_t sizeNeeded) {
     uint32_t& size = mir_.areaSizes[static_cast<size_t>(area)];
     size = std::max(size, sizeNeeded);

@@ -24,6 +24,7 @@ class MirBuilder {
     uint32_t reuseCount() const { return reuseCount_; }
 
     Ref append(const MirInstruction& record);
+    void remark(const char* pattern, int32_t number = 0);  // in the listing
 
     // --- Constants
 

@@ -78,6 +78,7 @@ void Generator::prologue() {
 }
 
 void Generator::epilogue() {
+    if (listing_) listing_->write("epilogue:\n");
     if (isProtected_) {
         as_.pop(kRcx);
         for (size_t i = kLoopRegisters.size(); i > 0; --i) as_.pop(kLoopRegisters[i - 1]);
@@ -153,6 +154,10 @@ void Generator::select(const MirInstruction& record) {
         case MirOp::kNeg:
         case MirOp::kAbs:
         case MirOp::kSqrt:
+        case MirOp::kFloor:
+        case MirOp::kCeil:
+        case MirOp::kMin:
+        case MirOp::kMax:
         case MirOp::kAnd:
         case MirOp::kOr:
         case MirOp::kXor:

@@ -213,9 +213,22 @@ void Generator::realArithmetic(const MirInstruction& record) {
     switch (record.op) {
         case MirOp::kNeg: return with(kXorpd, as_.constant(kSignBit));
         case MirOp::kAbs: return with(kAndpd, as_.constant(~kSignBit));
-        case MirOp::kSqrt: {
+        case MirOp::kSqrt:
+        case MirOp::kFloor:
+        case MirOp::kCeil: {
             const Xmm result = asXmm(registers_.forResultFrom(record.in[0]));
-            return as_.sse(kSqrtsd, result, result);
+            if (record.op == MirOp::kSqrt) return as_.sse(kSqrtsd, result, result);
+            return as_.round(record.op == MirOp::kFloor ? Rounding::kDown : Rounding::kUp, result);
+        }
+        case MirOp::kMin:
+        case MirOp::kMax: {  // with a NaN the instruction gives its second operand
+            const Operand right = registers_.operand(record.in[1]);
+            const Xmm result = asXmm(registers_.forResultFrom(record.in[0]));
+            const Label done = as_.newLabel();
+            as_.sse(kUcomisd, result, result);
+            as_.jump(Cond::kParity, done);
+            as_.sse(record.op == MirOp::kMin ? kMinsd : kMaxsd, result, right);
+            return as_.bind(done);
         }
         case MirOp::kAdd: return with(kAddsd, registers_.operand(record.in[1]));
         case MirOp::kSub: return with(kSubsd, registers_.operand(record.in[1]));

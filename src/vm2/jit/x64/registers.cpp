@@ -153,6 +153,23 @@ void Registers::end() {
     }
     if (!livesOn(current_)) release(current_);
     locked_ = 0;
+    if (!listing_) return;
+    listActive(kGeneralTemporaries);
+    listActive(kDoubleTemporaries);
+}
+
+void Registers::listActive(uint32_t set) {
+    static constexpr const char* kNames[] = {"eax", "ecx", "edx", "ebx", "esp", "ebp", "esi", "edi", "r8d", "r9d", "r10d", "r11d"};
+    int busy = 0;
+    forEachIn(set, [&](AnyReg reg) {
+        if (!holders_[reg]) return;
+        if (!busy++) listing_->write("                                 active: ");
+        reg < kFirstXmm ? listing_->write(kNames[reg]) : listing_->format("xmm%d", reg - kFirstXmm);
+        listing_->format("(@%d-@%d) ", holders_[reg], liveness_.lastUse(holders_[reg]));
+    });
+    const bool isFull = busy == std::popcount(set);
+    statistics_.timesFull += isFull;
+    if (busy) listing_->write(isFull ? " *\n" : "\n");
 }
 
 AnyReg Registers::inRegister(Ref input) {

@@ -64,6 +64,7 @@ class Registers {
   public:
     struct Statistics {
         uint32_t spills = 0, steals = 0, reloads = 0;
+        uint32_t timesFull = 0;  // counted only for a listing
     };
 
     Registers(const Mir& mir, const Liveness& liveness, Frame& frame, x64::Assembler& assembler, PrintWriter* listing);
@@ -120,6 +121,7 @@ class Registers {
     void hold(AnyReg reg, Ref value);
     void spill(Ref value, const char* why);
     void release(Ref value);
+    void listActive(uint32_t set);
     void evictFromVariable(Ref value);
     x64::Operand saveSlot(AnyReg reg);
 
