@@ -2,9 +2,9 @@
 #include <utility>
 
 #include "display/button_records.h"
-#include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/calls/api.h"
 #include "player/calls/sound.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -16,6 +16,8 @@
 // code and plays a sound. Clips with mouse handlers take the same steps.
 
 namespace {
+
+constexpr uint32_t kStateBits = 7 << DisplayObject::kButtonStateShift;
 
 enum Transition {
     kRollOver = 0,
@@ -145,20 +147,23 @@ void DisplayList::buttonTransition(DisplayObject* object, int transition, bool k
 
 // --- What a button shows
 
+ButtonState shownButtonState(const DisplayObject& button) {
+    return ButtonState((button.flags & kStateBits) >> DisplayObject::kButtonStateShift);
+}
+
 void DisplayList::showButtonState(DisplayObject* button, int state, bool force) {
-    constexpr uint32_t kStateBits = 7 << DisplayObject::kButtonStateShift;
     const auto* definition = button->character ? button->character->as<ButtonCharacter>() : nullptr;
     if (!definition) return;
-    const int old = (button->flags & kStateBits) >> DisplayObject::kButtonStateShift;
+    const int old = shownButtonState(*button);
     if (old == state && !force) return;
-    if (button->isOrk2Content()) {
-        if (!displayHooks.showOrk2ButtonState) return;
-        displayHooks.showOrk2ButtonState(*button, state);
+    const bool scripted = button->isOrk2Content();
+    if (scripted && !button->ork2Object()) return;  // its constructor shows the first state
+    button->flags = (button->flags & ~kStateBits) | state << DisplayObject::kButtonStateShift;
+    if (scripted) {
+        api_calls::showButtonState(*button);
     } else {
         changeButtonRecords(*button, *definition, recordsOf(old), recordsOf(state));
     }
-    if (!button->character) return;
-    button->flags = (button->flags & ~kStateBits) | state << DisplayObject::kButtonStateShift;
 }
 
 void DisplayList::changeButtonRecords(DisplayObject& button, const ButtonCharacter& definition,

@@ -27,10 +27,6 @@ struct DisplayHooks {
     // --- First script machine: whether the running code may read the object. Null: it may
     bool (*mayUseObject)(Player& player, Ork1Object& object) = nullptr;
 
-    // --- Second script machine
-    // Puts the object for a ButtonState into the button, in place of what is there.
-    void (*showOrk2ButtonState)(DisplayObject& button, int state) = nullptr;
-
     // --- Debugger: clips and texts that come and go
     Notice objectAdded = nullptr;
     Notice objectRemoved = nullptr;

@@ -30,6 +30,8 @@ enum ButtonState {
 };
 
 // The button that the mouse, or the keyboard focus, is on.
+ButtonState shownButtonState(const DisplayObject& button);
+
 struct TrackedButton {
     Member<GCWeakRef> object;  // null: none
     int32_t state = kButtonUp;

@@ -52,6 +52,11 @@ IntervalTimerManager::Cancelled IntervalTimerManager::cancel(int32_t id, const S
     return Cancelled::yes;
 }
 
+const SecurityContext* IntervalTimerManager::ownerOf(int32_t id) {
+    const IntervalTimer* timer = find(id);
+    return timer ? timer->callback->owner() : nullptr;
+}
+
 void IntervalTimerManager::cancelMovie(const MovieThread* movie) {
     for (auto& [id, timer] : timers) {
         timer->cancelled |= timer->movie == movie;

@@ -24,6 +24,9 @@ class TimerCallback {
     virtual bool finish() = 0;
     // May code of this context cancel the timer?
     virtual bool mayCancel(const SecurityContext* caller) const = 0;
+    virtual const SecurityContext* owner() const {
+        return nullptr;
+    }  // of one that may refuse, for the message
 };
 
 // The interval timers of one player, for both script machines; script thread only. Callbacks may add and
@@ -41,6 +44,7 @@ class IntervalTimerManager {
     // A script that forgets its timers must not fill the memory: it gets no more then.
     bool isFull() const { return timers.size() >= 1 << 16; }
     Cancelled cancel(int32_t id, const SecurityContext* caller);
+    const SecurityContext* ownerOf(int32_t id);  // null when cancelled
     void cancelMovie(const MovieThread* movie);
     void cancelAll();
 

@@ -36,3 +36,13 @@ int32_t KeyEvent::scriptKeyCode() const {
     }
     return int32_t(key);
 }
+
+int32_t KeyEvent::characterCode() const {
+    if (!isSpecialKey) return int32_t(key);
+    constexpr SpecialKeyCode kCharacters[] = {{del, 127}, {backspace, 8}, {enter, 13},
+                                              {tab, 9},   {escape, 27},   {space, 32}};
+    for (const SpecialKeyCode& special : kCharacters) {
+        if (special.key == key) return special.code;
+    }
+    return 0;
+}

@@ -36,6 +36,10 @@ struct KeyEvent {
         optionKey = 104,
     };
 
+    // Some values of scriptKeyCode()
+    static constexpr int32_t kShiftCode = 16, kControlCode = 17, kAltCode = 18;
+    static constexpr int32_t kCapsLockCode = 20, kNumLockCode = 144, kScrollLockCode = 145;
+
     uint32_t key = 0;
     int32_t knownScriptKeyCode = -1;  // -1: derived from `key`
     bool isSpecialKey = false;
@@ -50,4 +54,6 @@ struct KeyEvent {
     uint32_t lastWord = 0;
 
     int32_t scriptKeyCode() const;  // the number that scripts compare with
+    int32_t characterCode() const;  // 0 for a key that writes nothing
+    bool pressesButtons() const { return key == enter || key == space; }
 };

@@ -7,6 +7,7 @@
 #include "api/display/movie_clip.natives.h"
 #include "api/display/ork1_movie.natives.h"
 #include "api/display/shape.natives.h"
+#include "api/display/simple_button.natives.h"
 #include "display/display_object.h"
 #include "player/movie/character.h"
 
@@ -21,6 +22,8 @@ inline std::optional<ApiClass> defaultClassOf(const DisplayObject& object) {
             return MorphShapeNatives::kClass;
         case kPlacedBitmapKind:
             return BitmapNatives::kClass;
+        case kButtonKind:
+            return SimpleButtonNatives::kClass;
         case kSpriteKind:
         case kLoadedMovieKind:
         case kStageKind:

@@ -8,13 +8,11 @@
 namespace ork2 {
 namespace {
 
-constexpr int32_t kShiftCode = 16, kControlCode = 17, kAltCode = 18;  // as scripts know the keys
-
 struct Modifiers {
     explicit Modifiers(const Player& player)
-        : shift(player.isKeyDown(kShiftCode)),
-          control(player.isKeyDown(kControlCode)),
-          alt(player.isKeyDown(kAltCode)) {}
+        : shift(player.isKeyDown(KeyEvent::kShiftCode)),
+          control(player.isKeyDown(KeyEvent::kControlCode)),
+          alt(player.isKeyDown(KeyEvent::kAltCode)) {}
 
     bool shift, control, alt;
 };

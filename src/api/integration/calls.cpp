@@ -3,6 +3,8 @@
 #include "api/display/construction.h"
 #include "api/display/loading/loader_info.h"
 #include "api/display/objects.h"
+#include "api/display/simple_button.h"
+#include "api/display/simple_button.natives.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "player/core/player.h"
@@ -100,6 +102,14 @@ void removedFromParent(DisplayObject& object) {
 
 void releaseObject(DisplayObject& object) {
     DisplayObjectObject::of(&object)->nativeObject = nullptr;
+}
+
+// A movie may link a button to another class than SimpleButton.
+void showButtonState(DisplayObject& button) {
+    const DisplayObjectObject* object = DisplayObjectObject::of(&button);
+    auto* simple =
+        PlayerToplevel::of(object).as<SimpleButtonObject>(object->atom(), SimpleButtonNatives::kClass);
+    if (simple) simple->showState(shownButtonState(button));
 }
 
 void mouseRules(const DisplayObject& object, MouseRules* out) {

@@ -13,6 +13,7 @@
 #include "platform/shell/application.h"
 #include "platform/shell/key_codes.h"
 #include "platform/shell/window_surface.h"
+#include "player/calls/events.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
@@ -78,6 +79,7 @@ void StandalonePlayer::setFullScreen(bool on) {
     host::setFullScreen(window_, on);  // `resized` tells the new size
     const Ork1Atom argument = Ork1Atom::boolean(on);
     if (ork1Hooks.broadcast) ork1Hooks.broadcast(*this, "Stage", "onFullScreen", &argument, 1);
+    event_calls::fullScreenChanged(*this);
 }
 
 Rect StandalonePlayer::windowRect() const {

@@ -38,6 +38,7 @@ void removedByTimeline(DisplayObject& object);  // out of the list, but it still
 void addedToParent(DisplayObject& object);
 void removedFromParent(DisplayObject& object);  // before it leaves
 void releaseObject(DisplayObject& object);      // it goes away, and the script object stays without it
+void showButtonState(DisplayObject& button);    // the one that it has just taken
 void mouseRules(const DisplayObject& object, MouseRules* out);
 std::optional<bool> preference(const DisplayObject& object,
                                const char* name);  // "tabEnabled" and the like, if set

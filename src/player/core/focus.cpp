@@ -2,10 +2,10 @@
 #include <vector>
 
 #include "display/display_object.h"
+#include "player/calls/events.h"
 #include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/character.h"
 #include "vm1/object/ork1_object.h"
 
@@ -13,10 +13,10 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason) {
     if (focus.inKeyEvent && reason == kFocusByScript) focus.changedInKeyEvent = true;
     DisplayObject* old = focus.object;
     if (closing || old == object) return;
-    if (reason != kFocusByScript && playerHooks.keepsFocus &&
-        playerHooks.keepsFocus(*this, old, object, reason)) {
+    // A listener may refuse, or move the focus itself.
+    if (reason != kFocusByScript &&
+        (event_calls::keepsFocus(*this, old, object, reason) || focus.object != old))
         return;
-    }
     if (focus.rectShown) displayList.invalidateFocusRect(old);
     displayList.focusRect.setEmpty();
     focus.object = object;
@@ -28,7 +28,7 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason) {
         displayList.trackButton(focus.rectShown ? object : nullptr, false, true);
     }
     if (ork1Hooks.focusChanged) ork1Hooks.focusChanged(*this, old, object);
-    if (playerHooks.focusChanged) playerHooks.focusChanged(*this, old, object);
+    event_calls::focusChanged(*this, old, object);
     invalidateFocusRect();
 }
 

@@ -1,7 +1,7 @@
 #include "display/display_object.h"
+#include "player/calls/events.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -33,9 +33,8 @@ void Player::keyDown(const KeyEvent& event) {
     sendClipEvent(kKeyDownEvent);
     sendKeyPress(event);
     broadcast("Key", "onKeyDown");
-    const bool pressesButton = event.key == KeyEvent::enter || event.key == KeyEvent::space;
-    if (pressesButton && focus.rectShown) displayList.trackButton(focus.object, true, true);
-    if (playerHooks.keyEvent) playerHooks.keyEvent(*this, event, true);
+    if (event.pressesButtons() && focus.rectShown) displayList.trackButton(focus.object, true, true);
+    event_calls::key(*this, event, true);
     runQueuedScripts();
     focus.inKeyEvent = false;
 
@@ -52,7 +51,7 @@ void Player::keyUp(const KeyEvent& event) {
     sendClipEvent(kKeyUpEvent);
     broadcast("Key", "onKeyUp");
     if (focus.rectShown) displayList.trackButton(focus.object, false, true);
-    if (playerHooks.keyEvent) playerHooks.keyEvent(*this, event, false);
+    event_calls::key(*this, event, false);
     finishEvent();
 }
 

@@ -1,9 +1,9 @@
 #include "display/display_object.h"
 #include "foundation/geometry/matrix.h"
+#include "player/calls/events.h"
 #include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -49,12 +49,6 @@ void Player::sendTextMouse(text_calls::Mouse event) {
     text_calls::showLinkUnderMouse(*this);
 }
 
-void Player::sendMouseEvent(int event, int32_t delta) {
-    if (playerHooks.mouseEvent) {
-        playerHooks.mouseEvent(*this, static_cast<PlayerHooks::MouseEvent>(event), mouseTarget.get(), delta);
-    }
-}
-
 void Player::mouseMove(int32_t x, int32_t y) {
     if (!acceptsInput()) return;
     mouseInside = true;
@@ -64,7 +58,7 @@ void Player::mouseMove(int32_t x, int32_t y) {
     broadcast("Mouse", "onMouseMove");  // may remove the object: it is looked up again
     displayList.trackButton(mouseTarget.get(), mouseIsDown, false);
     sendTextMouse(text_calls::Mouse::kMove);
-    sendMouseEvent(PlayerHooks::kMouseMove);
+    event_calls::mouse(*this, event_calls::Mouse::kMove);
     finishEvent();
 }
 
@@ -77,11 +71,14 @@ void Player::mouseDown(int32_t x, int32_t y) {
     sendClipEvent(kMouseDownEvent);
     broadcast("Mouse", "onMouseDown");
     displayList.trackButton(mouseTarget.get(), true, false);
-    // Only text fields get the focus in this way; everything else takes it from them.
+    // Text fields get the focus in this way, and the tab stops of the second machine; everything else takes
+    // it away.
     DisplayObject* target = mouseTarget.get();
-    setStageFocus(target && isSelectableText(*target) ? target : nullptr, kFocusByMouse);
+    const bool takesFocus =
+        target && (isSelectableText(*target) || (target->isOrk2Content() && isTabStop(*target)));
+    setStageFocus(takesFocus ? target : nullptr, kFocusByMouse);
     sendTextMouse(text_calls::Mouse::kPress);
-    sendMouseEvent(PlayerHooks::kMouseDown);
+    event_calls::mouse(*this, event_calls::Mouse::kDown);
     finishEvent();
 }
 
@@ -94,7 +91,7 @@ void Player::mouseUp(int32_t x, int32_t y) {
     broadcast("Mouse", "onMouseUp");
     displayList.trackButton(mouseTarget.get(), false, false);
     sendTextMouse(text_calls::Mouse::kRelease);
-    sendMouseEvent(PlayerHooks::kMouseUp);
+    event_calls::mouse(*this, event_calls::Mouse::kUp);
     finishEvent();
 }
 
@@ -103,7 +100,7 @@ void Player::mouseWheel(int32_t delta, int32_t x, int32_t y) {
     setMousePosition(x, y);
     DisplayObject* target = findMouseTarget();
     if (target && isText(*target)) text_calls::wheel(*target, delta);
-    sendMouseEvent(PlayerHooks::kMouseWheel, delta);
+    event_calls::mouse(*this, event_calls::Mouse::kWheel, delta);
     finishEvent();
 }
 
@@ -113,7 +110,7 @@ void Player::mouseLeave() {
     if (!acceptsInput()) return;
     findMouseTarget();
     displayList.trackButton(nullptr, mouseIsDown, false);
-    sendMouseEvent(PlayerHooks::kMouseLeave);
+    event_calls::mouse(*this, event_calls::Mouse::kLeave);
     finishEvent();
 }
 
@@ -134,6 +131,7 @@ void Player::mouseTargetChanged() {
     // A mouse that stands still leaves the focused button alone.
     const bool keysLead = focus.rectShown && displayList.keysHaveMouseButton;
     if (!keysLead && displayList.trackButton(target, mouseIsDown, false)) runActions(false);
+    event_calls::mouse(*this, event_calls::Mouse::kRest);
     setCursor(updateCursor());
 }
 

@@ -8,6 +8,7 @@
 #include "foundation/player_globals.h"
 #include "memory/work_scope.h"
 #include "player/calls/api.h"
+#include "player/calls/events.h"
 #include "player/calls/sound.h"
 #include "player/calls/streaming.h"
 #include "player/calls/text.h"
@@ -190,7 +191,7 @@ const PlayStepLine playStepLines[] = {
     {"cameras", nullptr, &PlayerHooks::serviceCameras},
     {"pending sounds", nullptr, &PlayerHooks::startPendingSounds},
     {"timelines", PlayStep::timelines},
-    {"enter frame", nullptr, &PlayerHooks::dispatchEnterFrame},
+    {"enter frame", PlayStep::always<event_calls::enterFrame>},
     {"interval timers", PlayStep::intervalTimers},
     {"ended sounds", PlayStep::always<sound_calls::deliverComplete>},
     {"deferred actions", PlayStep::deferredActions},
@@ -244,7 +245,7 @@ void Player::restartPacing() {
 
 void Player::setActive(bool active) {
     if (closing) return;
-    if (playerHooks.activated) playerHooks.activated(*this, active);
+    event_calls::activated(*this, active);
 }
 
 void Player::setFrameRate() {

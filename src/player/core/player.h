@@ -192,6 +192,9 @@ class Player : public GCRootRegion, public RasterClient {
     void setQuality(const char* name);
     const char* qualityName() const;
     void recalcLayout();
+    void setStageMode(StageMode mode);
+    void setShowMenu(bool shows);
+    bool requestFullScreen(bool on);       // for a script; false: it is not allowed
     bool showsPartFullScreen() const;      // a part of the stage, chosen by a script, fills the screen
     Point stagePoint(Point pixels) const;  // twips
     void notifyStageResize();
@@ -413,7 +416,6 @@ class Player : public GCRootRegion, public RasterClient {
     void sendClipEvent(uint32_t clipEvent);
     void broadcast(const char* object, const char* message);
     void sendTextMouse(text_calls::Mouse event);
-    void sendMouseEvent(int event, int32_t delta = 0);
     void sendKeyPress(const KeyEvent& event);
     bool isText(const DisplayObject& object) const;
     bool isSelectableText(DisplayObject& object) const;

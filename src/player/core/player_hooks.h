@@ -4,7 +4,6 @@
 
 class DisplayObject;
 class MovieThread;
-struct KeyEvent;
 class Player;
 class TimelineThread;
 class UrlRequest;
@@ -54,17 +53,5 @@ struct PlayerHooks {
     Work resetServices = nullptr;    // sounds, stored objects, print jobs and settings of the old movie end
     Work destroyServices = nullptr;  // the player is being destroyed: its machine, managers and records go
     void (*movieStopped)(Player& player, MovieThread& movie) = nullptr;  // its listeners and connections go
-
-    // --- Second script machine
-    Work dispatchEnterFrame = nullptr;
-    Work dispatchRender = nullptr;
-    Work stageResized = nullptr;
-    void (*activated)(Player& player, bool active) = nullptr;
-    enum MouseEvent { kMouseMove, kMouseDown, kMouseUp, kMouseWheel, kMouseLeave };
-    void (*mouseEvent)(Player& player, MouseEvent event, DisplayObject* target, int32_t delta) = nullptr;
-    void (*keyEvent)(Player& player, const KeyEvent& event, bool down) = nullptr;
-    // Before the user moves the focus; either object may be null. True: it stays where it is.
-    bool (*keepsFocus)(Player& player, DisplayObject* from, DisplayObject* to, int reason) = nullptr;
-    void (*focusChanged)(Player& player, DisplayObject* from, DisplayObject* to) = nullptr;
 };
 extern PlayerHooks playerHooks;

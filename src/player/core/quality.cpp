@@ -2,10 +2,11 @@
 #include <cmath>
 
 #include "display/display_object.h"
+#include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
+#include "player/calls/events.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 
@@ -78,6 +79,24 @@ void Player::recalcLayout() {
     notifyStageResize();
 }
 
+void Player::setStageMode(StageMode mode) {
+    if (mode == stageMode) return;
+    stageMode = mode;
+    recalcLayout();
+}
+
+void Player::setShowMenu(bool shows) {
+    if (shows == showMenu) return;
+    showMenu = shows;
+    handleFSCommand("FSCommand:showmenu", shows ? "true" : "false");
+}
+
+bool Player::requestFullScreen(bool on) {
+    if (on && (!fullScreenAllowed || globals->config.fullScreenDisable)) return false;
+    handleFSCommand("FSCommand:fullscreen", on ? "true" : "false");
+    return true;
+}
+
 bool Player::showsPartFullScreen() const {
     constexpr int32_t kNewest = 10;
     const Rect& part = fullScreenSourceRect;
@@ -94,7 +113,7 @@ void Player::notifyStageResize() {
     stageWidth = width;
     stageHeight = height;
     if (ork1Hooks.broadcast) ork1Hooks.broadcast(*this, "Stage", "onResize", nullptr, 0);
-    if (playerHooks.stageResized) playerHooks.stageResized(*this);
+    event_calls::stageResized(*this);
 }
 
 Point Player::stagePoint(Point pixels) const {

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "display/display_object.h"
+#include "player/calls/events.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
 #include "raster/raster_target.h"
@@ -9,7 +10,7 @@
 
 void Player::updateWindow() {
     if (playerHooks.profile) playerHooks.profile(*this, ProfileRecord::kRenderBegin);
-    if (playerHooks.dispatchRender) playerHooks.dispatchRender(*this);
+    event_calls::render(*this);
     paintAndPresent();
     updateRequested = false;
     if (playerHooks.profile) playerHooks.profile(*this, ProfileRecord::kRenderEnd);

@@ -144,6 +144,12 @@ Character* MovieThread::emptyShapeCharacter() {
     return known ? known : dictionary.create<ShapeCharacter>(this, kEmptyShapeId, kTagShape1);
 }
 
+Character* MovieThread::emptyButtonCharacter() {
+    constexpr uint16_t kEmptyButtonId = uint16_t(-10);
+    Character* known = dictionary.find(kEmptyButtonId);
+    return known ? known : dictionary.create<ButtonCharacter>(this, kEmptyButtonId, kTagButton2);
+}
+
 FontCharacter* MovieThread::findFont(const char* name, uint8_t style, bool ofTag91) const {
     constexpr uint8_t kStyle = FontCharacter::kBold | FontCharacter::kItalic | FontCharacter::kShiftJis;
     for (FontCharacter* font : fonts) {

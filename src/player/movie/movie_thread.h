@@ -76,6 +76,7 @@ class MovieThread : public TimelineThread {
     Character* characterOfClass(const char* name);  // of the second script machine; null: none
     Character* emptySpriteCharacter();              // that its clips without content share
     Character* emptyShapeCharacter();               // the same for the shapes that scripts draw into
+    Character* emptyButtonCharacter();              // and for the buttons that they make
     void addExport(const char* name, uint16_t id);  // the name stays in the movie's bytes
 
     // A font by its name (without case) and style: FontCharacter's kBold and kItalic, and kShiftJis. Those of

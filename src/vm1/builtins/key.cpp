@@ -16,21 +16,8 @@ bool mayHear(const Player& player) {
            (player.securityContext && player.securityContext->canAccess(player.lastKeyContext));
 }
 
-int32_t characterCode(const KeyEvent& event) {
-    if (!event.isSpecialKey) return int32_t(event.key);
-    constexpr struct {
-        KeyEvent::SpecialKey key;
-        int32_t code;
-    } kCodes[] = {{KeyEvent::del, 127}, {KeyEvent::backspace, 8}, {KeyEvent::enter, 13},
-                  {KeyEvent::tab, 9},   {KeyEvent::escape, 27},   {KeyEvent::space, 32}};
-    for (const auto& [key, code] : kCodes) {
-        if (event.key == key) return code;
-    }
-    return 0;
-}
-
 void getAscii(Ork1NativeCall& call) {
-    const int32_t code = mayHear(call.player) ? characterCode(call.player.lastKeyEvent) : 0;
+    const int32_t code = mayHear(call.player) ? call.player.lastKeyEvent.characterCode() : 0;
     call.result = call.machine().integer(code);
 }
 
@@ -46,7 +33,7 @@ void isDown(Ork1NativeCall& call) {
 
 // Only locks can be on while nobody holds them.
 void isToggled(Ork1NativeCall& call) {
-    constexpr int32_t kLocks[] = {20, 144, 145};
+    constexpr int32_t kLocks[] = {KeyEvent::kCapsLockCode, KeyEvent::kNumLockCode, KeyEvent::kScrollLockCode};
     const int32_t code = call.machine().toInt32(call.argument(0));
     const bool isLock = std::find(std::begin(kLocks), std::end(kLocks), code) != std::end(kLocks);
     call.result = Ork1Atom::boolean(isLock && mayHear(call.player) && call.player.isKeyDown(code));

@@ -1,7 +1,6 @@
 #include <iterator>
 #include <memory>
 
-#include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
 #include "vm1/builtins/geometry_objects.h"
@@ -9,12 +8,6 @@
 
 // Stage: how the movie lies in its window.
 namespace {
-
-void changeStageMode(Player& player, StageMode mode) {
-    if (mode == player.stageMode) return;
-    player.stageMode = mode;
-    player.recalcLayout();
-}
 
 // --- Scaling and alignment
 
@@ -29,20 +22,14 @@ void setScaleMode(Ork1NativeCall& call) {
     const OwnedText text = call.machine().toCString(call.arguments[0]);
     uint32_t mode = std::size(kScaleModes) - 1;
     while (mode > 0 && !equalsNoCase(text.get(), kScaleModes[mode])) --mode;
-    changeStageMode(call.player, {StageMode::Scale(mode), call.player.stageMode.alignment});
+    call.player.setStageMode({StageMode::Scale(mode), call.player.stageMode.alignment});
 }
 
-constexpr struct {
-    char letter;
-    StageMode::Alignment flag;
-} kSides[] = {
-    {'L', StageMode::kLeft}, {'T', StageMode::kTop}, {'R', StageMode::kRight}, {'B', StageMode::kBottom}};
-
 void getAlign(Ork1NativeCall& call) {
-    char text[std::size(kSides) + 1] = {};
+    char text[sizeof "LTRB"] = {};
     char* end = text;
-    for (const auto& side : kSides) {
-        if (call.player.stageMode.alignment & side.flag) *end++ = side.letter;
+    for (const char letter : {'L', 'T', 'R', 'B'}) {
+        if (call.player.stageMode.alignment & StageMode::sideOf(letter)) *end++ = letter;
     }
     call.result = call.machine().text(text);
 }
@@ -51,13 +38,8 @@ void setAlign(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     const OwnedText text = call.machine().toCString(call.arguments[0]);
     uint8_t flags = 0;
-    for (const char* c = text.get(); c && *c; ++c) {
-        const char letter = *c >= 'a' ? char(*c - 32) : *c;
-        for (const auto& side : kSides) {
-            if (letter == side.letter) flags |= side.flag;
-        }
-    }
-    changeStageMode(call.player, {call.player.stageMode.scale, flags});
+    for (const char* c = text.get(); c && *c; ++c) flags |= StageMode::sideOf(*c);
+    call.player.setStageMode({call.player.stageMode.scale, flags});
 }
 
 void getWidth(Ork1NativeCall& call) {
@@ -77,11 +59,7 @@ void getShowMenu(Ork1NativeCall& call) {
 }
 
 void setShowMenu(Ork1NativeCall& call) {
-    if (!call.argumentCount) return;
-    const bool shows = call.machine().toBoolean(call.arguments[0]);
-    if (shows == call.player.showMenu) return;
-    call.player.showMenu = shows;
-    call.player.handleFSCommand("FSCommand:showmenu", shows ? "true" : "false");
+    if (call.argumentCount) call.player.setShowMenu(call.machine().toBoolean(call.arguments[0]));
 }
 
 void getDisplayState(Ork1NativeCall& call) {
@@ -91,13 +69,8 @@ void getDisplayState(Ork1NativeCall& call) {
 void setDisplayState(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     const OwnedText text = call.machine().toCString(call.arguments[0]);
-    Player& player = call.player;
-    if (equalsNoCase(text.get(), "normal")) {
-        player.handleFSCommand("FSCommand:fullscreen", "false");
-    } else if (equalsNoCase(text.get(), "fullScreen") && player.fullScreenAllowed &&
-               !player.globals->config.fullScreenDisable) {
-        player.handleFSCommand("FSCommand:fullscreen", "true");
-    }
+    const bool fullScreen = equalsNoCase(text.get(), "fullScreen");
+    if (fullScreen || equalsNoCase(text.get(), "normal")) call.player.requestFullScreen(fullScreen);
 }
 
 void getSourceRect(Ork1NativeCall& call) {

@@ -76,6 +76,7 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
         return !caller || !rights_ || caller->exactRecord == rights_->exactRecord ||
                caller->domainRecord() == rights_->domainRecord();
     }
+    const SecurityContext* owner() const override { return rights_; }
 
   private:
     Player& player_;

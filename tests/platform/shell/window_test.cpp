@@ -21,9 +21,10 @@
 
 namespace {
 
-std::string makeMovie(const char* name, const std::string& source) {
+std::string makeMovie(const char* name, const std::string& source,
+                      odc::Language language = odc::Language::kOd2) {
     const std::string path = host::folder(host::Folder::Temporary) + "/" + name;
-    const odc::Bytes bytes = odc::buildMovie(source).bytes;
+    const odc::Bytes bytes = odc::buildMovie(source, ".", language).bytes;
     std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     return path;
 }
@@ -93,20 +94,26 @@ TEST_F(WindowTest, TheProgramEndsWithItsLastWindow) {
 }
 
 TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
+    static Player* player;
     static std::string heard;
     heard.clear();
-    playerHooks.keyEvent = [](Player&, const KeyEvent& event, bool down) {
-        heard += (down ? "+" : "-") + std::to_string(event.scriptKeyCode()) + " ";
-    };
-    playerHooks.mouseEvent = [](Player& player, PlayerHooks::MouseEvent event, DisplayObject*,
-                                int32_t delta) {
-        const bool click = event == PlayerHooks::kMouseDown || event == PlayerHooks::kMouseUp;
-        EXPECT_EQ(player.inUserAction, click);
-        heard += std::to_string(event) + "@" + std::to_string(player.mousePixels.x) + "," +
-                 std::to_string(player.mousePixels.y) + (delta ? "w" + std::to_string(delta) : "") + " ";
-    };
     Application application;
-    ASSERT_TRUE(application.open(makeMovie("keys.zmv", "#movie 8 100x100\n").c_str()));
+    application.globals.traceSink = [](void*, const char* line) {
+        const bool inUserAction = player->inUserAction;
+        heard += std::string(line, std::strlen(line) - 1) + (inUserAction ? "! " : " ");
+    };
+    player = application.open(makeMovie("keys.zmv", R"(#movie 10 100x100
+        function tell(e:*):void {
+          if (e is KeyboardEvent) trace((e.type == "keyDown" ? "+" : "-") + e.keyCode);
+          else trace(e.type + (e is MouseEvent ? "@" + e.stageX + "," + e.stageY + "," + e.delta : ""));
+        }
+        for each (var type in ["mouseMove", "mouseDown", "mouseUp", "mouseWheel", "mouseLeave", "keyDown", "keyUp", "deactivate", "resize"]) {
+          stage.addEventListener(type, tell);
+        }
+        )",
+                                        odc::Language::kOd3)
+                                  .c_str());
+    ASSERT_TRUE(player);
     host::Window* window = host::window(0);
     auto take = [] { return std::exchange(heard, {}); };
 
@@ -115,7 +122,7 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
     host::sendMouse(window, {.kind = host::MouseInput::Up, .x = 7, .y = 8, .button = 1});
     host::sendMouse(window, {.kind = host::MouseInput::Wheel, .x = 7, .y = 8, .wheel = -3});
     host::sendMouse(window, {.kind = host::MouseInput::Leave});
-    EXPECT_EQ(take(), "0@5,6 1@5,6 2@7,8 3@7,8w-3 4@7,8 ");
+    EXPECT_EQ(take(), "mouseMove@5,6,0 mouseDown@5,6,0! mouseUp@7,8,0! mouseWheel@7,8,-3 mouseLeave ");
 
     host::sendKey(window, {.key = 0x00, .text = "a"});
     host::sendKey(window, {.key = 0x00, .text = "a", .down = false});
@@ -124,7 +131,12 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
     host::sendKey(window, {.key = 0x3A});  // Alt alone says nothing
     host::sendKey(window, {.key = 0x08, .modifiers = host::kCtrl, .text = "c", .repeat = true});
     host::sendKey(window, {.text = "\xD0\xB4\xD0\xB0"});  // two characters of an input method
-    EXPECT_EQ(take(), "+65 -65 +37 +16 +1076 +1072 ");
+    EXPECT_EQ(take(), "+65! -65! +37! +16! +1076! +1072! ");
+
+    host::sendActive(window, false);
+    player->setStageMode({StageMode::kNoScale});
+    host::sendSize(window, 120, 100);
+    EXPECT_EQ(take(), "deactivate resize ");
 }
 
 TEST_F(WindowTest, AClosedPlayerGoesWhenNothingOfItRuns) {

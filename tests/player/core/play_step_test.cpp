@@ -72,10 +72,6 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
     HOOK(framePaused);
 #undef HOOK
     playerHooks.profile = [](Player&, ProfileRecord r) { note(std::to_string(int(r)).c_str()); };
-    playerHooks.dispatchEnterFrame = [](Player& p) {
-        note(p.rootMovie->currentFrame == 1 ? "entered" : "too early");
-    };
-    playerHooks.dispatchRender = [](Player&) { note("render"); };
     ork1Hooks.runActions = [](Player&, bool) { note("actions"); };
     ork1Hooks.movieLoaded = [](MovieThread&) { note("loaded"); };
     player->timers.add(std::make_unique<TimerNote>(), 1, false, nullptr);
@@ -87,8 +83,8 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
     player->playFrame();
     EXPECT_EQ(steps,
               "39 sockets file references local connections settings panel "
-              "cameras entered timer 41 actions "
-              "loaded shared objects print job 75 render 76 42 40 frame paused");
+              "cameras timer 41 actions "
+              "loaded shared objects print job 75 76 42 40 frame paused");
     EXPECT_EQ(player->taken(), "FSCommand:x() ");
 }
 

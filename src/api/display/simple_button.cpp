@@ -1,0 +1,176 @@
+#include "api/display/simple_button.h"
+
+#include <algorithm>
+
+#include "api/display/construction.h"
+#include "api/display/simple_button.natives.h"
+#include "api/display/sprite.natives.h"
+#include "api/integration/enter.h"
+#include "api/integration/toplevel.h"
+#include "display/button_records.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+
+namespace ork2 {
+namespace {
+
+using Natives = SimpleButtonNatives;
+
+// A file can define two buttons in terms of each other.
+bool isWithin(const DisplayObject* object, const Character* character) {
+    while (object && object->character != character) object = object->parent;
+    return object;
+}
+
+}  // namespace
+
+SimpleButtonObject::SimpleButtonObject(VTable* vtable, ScriptObject* prototype)
+    : DisplayObjectContainerObject(vtable, prototype) {
+    if (!nativeObject) {
+        PlayerToplevel& top = PlayerToplevel::of(this);
+        Character* character = linkedCharacter(kButtonKind);
+        if (!character) character = top.currentMovie().emptyButtonCharacter();
+        if (!character) top.throwMemoryError();
+        createNativeObject(character);
+    }
+    const auto* definition = nativeObject->character->as<ButtonCharacter>();
+    if (!definition || !definition->data) return;
+    upState = buildState(*definition, ButtonRecordReader::kUp);
+    overState = buildState(*definition, ButtonRecordReader::kOver);
+    downState = buildState(*definition, ButtonRecordReader::kDown);
+    hitTestState = buildState(*definition, ButtonRecordReader::kHitArea);
+    if (nativeObject) nativeObject->player().displayList.showButtonState(nativeObject, kButtonUp, true);
+}
+
+// The only object that the state has, or else a Sprite with all of them in the order of their depths.
+DisplayObjectObject* SimpleButtonObject::buildState(const ButtonCharacter& definition, uint8_t use) {
+    struct Part {
+        Member<DisplayObjectObject> object;
+        int32_t depth;
+    };
+    PlayerToplevel& top = PlayerToplevel::of(this);
+    Unwound<CollectedList<Part>> parts(gc());
+    Unwound<ButtonRecordReader> records(definition);
+    while (records->next()) {
+        const int32_t depth = records->placement.depth;
+        DisplayObjectObject* object = records->uses & use ? makePart(records->placement) : nullptr;
+        if (!object) continue;
+        const Part* behind = std::ranges::upper_bound(*parts, depth, {}, &Part::depth);
+        parts->insert(uint32_t(behind - parts->begin()), Part{object, depth});
+    }
+    if (records->damaged()) top.throwVerifyError(ErrorId::kCorruptKob);
+
+    if (parts->size() == 1) return (*parts)[0].object;
+    auto* sprite = top.construct<SpriteObject>(SpriteNatives::kClass);
+    for (const Part& part : *parts) sprite->addChildAt(part.object);
+    return sprite;
+}
+
+// It is a child of the button while its constructor runs.
+DisplayObjectObject* SimpleButtonObject::makePart(PlacementRecord& record) {
+    if (!nativeObject || !record.character || isWithin(nativeObject, record.character)) return nullptr;
+    record.depth = saturateToInt32(int64_t{nativeObject->depth} + record.depth);
+    DisplayObject* placed = nativeObject->player().displayList.placeCharacter(nativeObject, record);
+    if (!placed) return nullptr;
+    DisplayObjectObject* object = createScriptObjectFor(*placed, AddedEvents::kLeaveOut);
+    if (nativeObject && placed->parent == nativeObject) nativeObject->removeChild(placed, false);
+    return object;
+}
+
+SimpleButtonObject::StateField SimpleButtonObject::fieldOf(ButtonState state) {
+    if (state == kButtonOver || state == kButtonDownOutside) return &SimpleButtonObject::overState;
+    return state == kButtonDown ? &SimpleButtonObject::downState : &SimpleButtonObject::upState;
+}
+
+void SimpleButtonObject::showState(ButtonState state) {
+    if (!nativeObject) return;
+    enterScripts(PlayerVmCore::of(core()), nullptr, nullptr, [&] {
+        DisplayObject* shown = nativeObject->firstChild;
+        if (shown && !shown->hasFlag(DisplayObject::kRemovalByScript)) nativeObject->removeChild(shown, true);
+        // A listener may have set a state, and so have shown it.
+        if (nativeObject && nativeObject->firstChild && nativeObject->firstChild != shown) return;
+        DisplayObjectObject* object = this->*fieldOf(state);
+        if (!object) return;
+        addChildAt(object);
+        if (auto* container = DisplayObjectContainerObject::of(object->nativeObject))
+            container->restartMovieClips();
+    });
+}
+
+void SimpleButtonObject::setState(StateField field, DisplayObjectObject* object) {
+    this->*field = object;
+    const ButtonState shown = nativeObject ? shownButtonState(*nativeObject) : kButtonUnset;
+    if (shown != kButtonUnset && fieldOf(shown) == field)
+        nativeObject->player().displayList.showButtonState(nativeObject, shown, true);
+}
+
+void SimpleButtonObject::describeMouse(MouseRules* rules) const {
+    InteractiveObjectObject::describeMouse(rules);
+    rules->isButton = true;
+    rules->children = false;
+    rules->hitArea = hitTestState ? hitTestState->nativeObject.get() : nullptr;
+}
+
+void Natives::_updateButton(NativeCall&, SimpleButtonObject* self) {
+    if (self->nativeObject)
+        self->nativeObject->player().displayList.showButtonState(self->nativeObject, kButtonUp);
+}
+
+DisplayObjectObject* Natives::get_upState(NativeCall&, SimpleButtonObject* self) {
+    return self->upState;
+}
+
+void Natives::set_upState(NativeCall&, SimpleButtonObject* self, DisplayObjectObject* value) {
+    self->setState(&SimpleButtonObject::upState, value);
+}
+
+DisplayObjectObject* Natives::get_overState(NativeCall&, SimpleButtonObject* self) {
+    return self->overState;
+}
+
+void Natives::set_overState(NativeCall&, SimpleButtonObject* self, DisplayObjectObject* value) {
+    self->setState(&SimpleButtonObject::overState, value);
+}
+
+DisplayObjectObject* Natives::get_downState(NativeCall&, SimpleButtonObject* self) {
+    return self->downState;
+}
+
+void Natives::set_downState(NativeCall&, SimpleButtonObject* self, DisplayObjectObject* value) {
+    self->setState(&SimpleButtonObject::downState, value);
+}
+
+DisplayObjectObject* Natives::get_hitTestState(NativeCall&, SimpleButtonObject* self) {
+    return self->hitTestState;
+}
+
+void Natives::set_hitTestState(NativeCall&, SimpleButtonObject* self, DisplayObjectObject* value) {
+    self->setState(&SimpleButtonObject::hitTestState, value);
+}
+
+bool Natives::get_useHandCursor(NativeCall&, SimpleButtonObject* self) {
+    return self->useHandCursor.value_or(true);
+}
+
+void Natives::set_useHandCursor(NativeCall&, SimpleButtonObject* self, bool value) {
+    self->useHandCursor = value;
+}
+
+bool Natives::get_enabled(NativeCall&, SimpleButtonObject* self) {
+    return self->enabled.value_or(true);
+}
+
+void Natives::set_enabled(NativeCall&, SimpleButtonObject* self, bool value) {
+    self->enabled = value;
+}
+
+bool Natives::get_trackAsMenu(NativeCall&, SimpleButtonObject* self) {
+    return self->nativeObject && self->nativeObject->trackAsMenu();
+}
+
+void Natives::set_trackAsMenu(NativeCall&, SimpleButtonObject* self, bool value) {
+    self->trackAsMenu = value;
+}
+
+}  // namespace ork2

@@ -1,0 +1,33 @@
+// A button whose four states are display objects of its own. The stage follows the mouse
+// (display/buttons.cpp) and asks for each new state to be shown; that state's object is then the button's
+// only child.
+#pragma once
+
+#include "api/display/objects.h"
+#include "display/display_list.h"
+
+struct ButtonCharacter;
+
+namespace ork2 {
+
+// A container in C++ only.
+class SimpleButtonObject final : public DisplayObjectContainerObject {
+  public:
+    SimpleButtonObject(VTable* vtable, ScriptObject* prototype);
+
+    void showState(ButtonState state);  // reports its errors itself
+    void describeMouse(MouseRules* rules) const override;
+
+    Member<DisplayObjectObject> upState, overState, downState, hitTestState;
+
+  private:
+    friend struct SimpleButtonNatives;
+    using StateField = Member<DisplayObjectObject> SimpleButtonObject::*;
+
+    static StateField fieldOf(ButtonState state);
+    void setState(StateField field, DisplayObjectObject* object);
+    DisplayObjectObject* buildState(const ButtonCharacter& definition, uint8_t use);
+    DisplayObjectObject* makePart(PlacementRecord& record);
+};
+
+}  // namespace ork2

@@ -1,0 +1,95 @@
+// Which objects hear of what the user and the window do.
+#include "api/display/objects.h"
+#include "api/events/mouse_tracker.h"
+#include "api/events/raise.h"
+#include "player/calls/events.h"
+
+using namespace ork2;
+
+namespace {
+
+// Null while there is nobody to tell.
+EventDispatcherObject* stageOf(Player& player) {
+    return player.ork2 && player.ork2->canRunScripts()
+               ? static_cast<EventDispatcherObject*>(player.ork2->stage)
+               : nullptr;
+}
+
+// An object that has been taken off the stage may still have the focus, but must not swallow the keys.
+EventDispatcherObject& keyTarget(Player& player, const DisplayObject* focus) {
+    InteractiveObjectObject* object = InteractiveObjectObject::of(focus);
+    return object && object->isOnStage() ? *object : *stageOf(player);
+}
+
+bool isButton(const DisplayObject& object) {
+    const MouseRules rules = MouseRules::of(object);
+    return rules.isButton || rules.buttonMode;
+}
+
+}  // namespace
+
+void event_calls::enterFrame(Player& player) {
+    if (stageOf(player)) broadcast(*player.ork2, Broadcast::kEnterFrame);
+}
+
+void event_calls::render(Player& player) {
+    if (stageOf(player)) broadcast(*player.ork2, Broadcast::kRender);
+}
+
+void event_calls::stageResized(Player& player) {
+    if (EventDispatcherObject* stage = stageOf(player)) {
+        const PseudoFrame frame(*player.ork2, "[stageEvent]");
+        dispatchEventOfType(*stage, player.ork2->name<"resize">());
+    }
+}
+
+void event_calls::fullScreenChanged(Player& player) {
+    if (EventDispatcherObject* stage = stageOf(player))
+        dispatchFullScreenEvent(*stage, player.isFullScreen());
+}
+
+void event_calls::activated(Player& player, bool active) {
+    if (stageOf(player)) broadcast(*player.ork2, active ? Broadcast::kActivate : Broadcast::kDeactivate);
+}
+
+void event_calls::mouse(Player& player, Mouse event, int32_t wheelDelta) {
+    if (stageOf(player)) player.ork2->service<MouseTracker>().handle(event, wheelDelta);
+}
+
+void event_calls::key(Player& player, const KeyEvent& event, bool down) {
+    if (!stageOf(player)) return;
+    PlayerVmCore& core = *player.ork2;
+    DisplayObject* const focus = player.focus.object;
+    EventDispatcherObject& target = keyTarget(player, focus);
+    dispatchKeyboardEvent(target, down ? core.name<"keyDown">() : core.name<"keyUp">(), event.characterCode(),
+                          event.scriptKeyCode(), int32_t(event.location));
+
+    const bool pressesFocus =
+        down && event.pressesButtons() && player.focus.rectShown && focus == player.focus.object;
+    if (pressesFocus && target.nativeObject == focus && isButton(*focus) &&
+        focus->boolMember("enabled", true)) {
+        dispatchMouseEvent(target, core.name<"click">(), Flow::kBubbles);
+    }
+}
+
+bool event_calls::keepsFocus(Player& player, DisplayObject* from, DisplayObject* to,
+                             Player::FocusReason reason) {
+    if (!stageOf(player)) return false;
+    PlayerVmCore& core = *player.ork2;
+    const bool byKey = reason == Player::kFocusByKey;
+    return dispatchFocusEvent(keyTarget(player, from),
+                              byKey ? core.name<"keyFocusChange">() : core.name<"mouseFocusChange">(),
+                              Flow::kBubblesCancelable, InteractiveObjectObject::of(to),
+                              byKey ? player.lastKeyEvent.scriptKeyCode() : 0);
+}
+
+void event_calls::focusChanged(Player& player, DisplayObject* from, DisplayObject* to) {
+    if (!stageOf(player)) return;
+    PlayerVmCore& core = *player.ork2;
+    InteractiveObjectObject *loser = InteractiveObjectObject::of(from),
+                            *winner = InteractiveObjectObject::of(to);
+    if (loser) dispatchFocusEvent(*loser, core.name<"focusOut">(), Flow::kBubbles, winner);
+    // Unless a listener has passed the focus on meanwhile.
+    if (winner && player.focus.object == to)
+        dispatchFocusEvent(*winner, core.name<"focusIn">(), Flow::kBubbles, loser);
+}

@@ -1,0 +1,93 @@
+#include "api/events/mouse_tracker.h"
+
+#include <algorithm>
+
+#include "api/display/objects.h"
+#include "api/events/raise.h"
+#include "foundation/clock.h"
+
+namespace ork2 {
+
+using event_calls::Mouse;
+
+MouseTracker::MouseTracker(PlayerVmCore& core) : ApiService(core), hovered_(core.gc) {}
+
+MouseTracker::~MouseTracker() = default;
+
+void MouseTracker::handle(Mouse event, int32_t wheelDelta) {
+    InteractiveObjectObject* target = event == Mouse::kLeave ? nullptr : findTarget();
+    moveOnto(target);
+    switch (event) {
+        case Mouse::kMove:
+            return dispatchMouseEvent(*target, core_.name<"mouseMove">(), Flow::kBubbles);
+        case Mouse::kDown:
+            pressed_ = target;
+            return dispatchMouseEvent(*target, core_.name<"mouseDown">(), Flow::kBubbles);
+        case Mouse::kUp:
+            return release(*target);
+        case Mouse::kWheel:
+            return dispatchMouseEvent(*target, core_.name<"mouseWheel">(), Flow::kBubbles, nullptr,
+                                      wheelDelta);
+        case Mouse::kLeave:
+            dispatchEventOfType(*static_cast<EventDispatcherObject*>(core_.stage),
+                                core_.name<"mouseLeave">());
+            return;
+        case Mouse::kRest:
+            return;
+    }
+}
+
+// What lies in a movie of the first machine counts as its Loader; where there is nothing, the Stage is.
+InteractiveObjectObject* MouseTracker::findTarget() const {
+    for (const DisplayObject* object = core_.player.mouseTarget.get(); object; object = object->parent) {
+        InteractiveObjectObject* found = InteractiveObjectObject::of(object);
+        if (found && found->isOnStage()) return found;
+    }
+    return static_cast<InteractiveObjectObject*>(core_.stage);
+}
+
+void MouseTracker::moveOnto(InteractiveObjectObject* target) {
+    InteractiveObjectObject* const old = hovered_.empty() ? nullptr : hovered_[0].get();
+    if (old == target) return;
+
+    // Both paths are settled before any listener runs.
+    Path left(core_.gc), entered(core_.gc);
+    for (InteractiveObjectObject* object : hovered_) left.add(object);
+    hovered_.clear();
+    for (const DisplayObject* step = target ? target->nativeObject.get() : nullptr; step;
+         step = step->parent) {
+        InteractiveObjectObject* object = InteractiveObjectObject::of(step);
+        if (!object) continue;
+        hovered_.add(object);
+        const auto kept = std::ranges::find(left, object, &Member<InteractiveObjectObject>::get);
+        if (kept == left.end()) {
+            entered.insert(0, object);
+        } else {
+            left.removeAt(uint32_t(kept - left.begin()));
+        }
+    }
+
+    if (old) dispatchMouseEvent(*old, core_.name<"mouseOut">(), Flow::kBubbles, target);
+    for (InteractiveObjectObject* object : left)
+        dispatchMouseEvent(*object, core_.name<"rollOut">(), Flow::kAtTarget, target);
+    if (target) dispatchMouseEvent(*target, core_.name<"mouseOver">(), Flow::kBubbles, old);
+    for (InteractiveObjectObject* object : entered)
+        dispatchMouseEvent(*object, core_.name<"rollOver">(), Flow::kAtTarget, old);
+}
+
+void MouseTracker::release(InteractiveObjectObject& target) {
+    const bool isClick = pressed_ == &target;
+    pressed_ = nullptr;
+    dispatchMouseEvent(target, core_.name<"mouseUp">(), Flow::kBubbles);
+    if (!isClick) return;
+
+    const int32_t now = getMilliseconds();
+    const bool isDouble = target.doubleClickEnabled && clicked_ == &target &&
+                          ((now - clickTime_) & INT32_MAX) <= core_.player.doubleClickTime();
+    clicked_ = isDouble ? nullptr : &target;
+    clickTime_ = now;
+    dispatchMouseEvent(target, isDouble ? core_.name<"doubleClick">() : core_.name<"click">(),
+                       Flow::kBubbles);
+}
+
+}  // namespace ork2

@@ -1,0 +1,34 @@
+// Turns what the mouse does into events: it remembers the object that the mouse is over, the one on which its
+// button went down, and the last click.
+#pragma once
+
+#include "api/integration/core.h"
+#include "memory/collected_list.h"
+#include "player/calls/events.h"
+
+namespace ork2 {
+
+class InteractiveObjectObject;
+
+class MouseTracker final : public ApiService {
+  public:
+    explicit MouseTracker(PlayerVmCore& core);
+    ~MouseTracker() override;
+
+    void handle(event_calls::Mouse event, int32_t wheelDelta);
+
+  private:
+    using Path = CollectedList<Member<InteractiveObjectObject>>;
+
+    InteractiveObjectObject* findTarget() const;
+    void moveOnto(InteractiveObjectObject* target);
+    void release(InteractiveObjectObject& target);
+
+    // The object under the mouse and those around it, from the inside out, as they were when it came there:
+    // one that loses its child under the mouse still hears "rollOut".
+    Path hovered_;
+    Member<InteractiveObjectObject> pressed_, clicked_;
+    int32_t clickTime_ = 0;  // milliseconds
+};
+
+}  // namespace ork2

@@ -1,0 +1,22 @@
+#include "api/integration/abstract_class.h"
+#include "api/integration/toplevel.h"
+#include "api/ui/keyboard.natives.h"
+#include "player/core/player.h"
+
+namespace ork2 {
+
+bool KeyboardNatives::get_capsLock(NativeCall& call, AbstractClass*) {
+    return PlayerToplevel::of(call).player().isKeyDown(KeyEvent::kCapsLockCode);
+}
+
+bool KeyboardNatives::get_numLock(NativeCall& call, AbstractClass*) {
+    return PlayerToplevel::of(call).player().isKeyDown(KeyEvent::kNumLockCode);
+}
+
+bool KeyboardNatives::isAccessible(NativeCall& call, AbstractClass*) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    SecurityContext* focused = top.player().lastKeyContext;
+    return !focused || (currentCodeContext(call.core) && top.currentSecurityContext().canAccess(focused));
+}
+
+}  // namespace ork2

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+
+#include "player/core/player.h"
+
+class DisplayObject;
+
+// What the stage tells the listeners of the second script machine; api/events/calls.cpp answers. Nothing
+// happens in a player without that machine. Listeners run inside each of these, and none of their errors
+// comes out.
+namespace event_calls {
+
+// --- Frames and the window
+void enterFrame(Player& player);
+void render(Player& player);  // before the window is painted
+void stageResized(Player& player);
+void fullScreenChanged(Player& player);
+void activated(Player& player, bool active);
+
+// --- The mouse. Its place, its button and the object under it are the player's fields.
+enum class Mouse {
+    kMove,
+    kDown,
+    kUp,
+    kWheel,
+    kLeave,
+    kRest,  // objects may have moved under it
+};
+void mouse(Player& player, Mouse event, int32_t wheelDelta = 0);
+
+// --- Keys and the focus; either object may be null
+void key(Player& player, const KeyEvent& event, bool down);
+// Before the user moves the focus. True: it stays where it is.
+bool keepsFocus(Player& player, DisplayObject* from, DisplayObject* to, Player::FocusReason reason);
+void focusChanged(Player& player, DisplayObject* from, DisplayObject* to);
+
+}  // namespace event_calls
