@@ -239,3 +239,25 @@ std::vector<TextSnapshot::RunInfo> TextSnapshot::getTextRunInfo(int32_t start, i
     });
     return out;
 }
+
+void TextSnapshot::RunInfo::forEachNumber(const std::function<void(const char*, double)>& use) const {
+    const std::pair<const char*, double> numbers[] = {{"color", color},
+                                                      {"indexInRun", indexInRun},
+                                                      {"height", height},
+                                                      {"matrix_a", matrix.getA()},
+                                                      {"matrix_b", matrix.getB()},
+                                                      {"matrix_c", matrix.getC()},
+                                                      {"matrix_d", matrix.getD()},
+                                                      {"matrix_tx", origin.x},
+                                                      {"matrix_ty", origin.y}};
+    for (const auto& [name, value] : numbers) use(name, value);
+    if (!hasCorners) return;
+    char name[] = "corner0x";
+    for (const FloatPoint& corner : corners) {
+        name[7] = 'x';
+        use(name, corner.x);
+        name[7] = 'y';
+        use(name, corner.y);
+        ++name[6];
+    }
+}

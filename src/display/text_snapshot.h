@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -43,6 +44,9 @@ class TextSnapshot {
         bool selected;
         bool hasCorners = false;
         FloatPoint corners[4];
+
+        void forEachNumber(
+            const std::function<void(const char* name, double value)>& use) const;  // as scripts see them
     };
     std::vector<RunInfo> getTextRunInfo(int32_t start, int32_t end) const;
 

@@ -8,6 +8,8 @@
 #include "api/display/ork1_movie.natives.h"
 #include "api/display/shape.natives.h"
 #include "api/display/simple_button.natives.h"
+#include "api/text/text_field.natives.h"
+#include "api/text/text_snapshot.natives.h"
 #include "display/display_object.h"
 #include "player/movie/character.h"
 
@@ -24,6 +26,10 @@ inline std::optional<ApiClass> defaultClassOf(const DisplayObject& object) {
             return BitmapNatives::kClass;
         case kButtonKind:
             return SimpleButtonNatives::kClass;
+        case kEditTextKind:
+            return TextFieldNatives::kClass;
+        case kStaticTextKind:
+            return StaticTextNatives::kClass;
         case kSpriteKind:
         case kLoadedMovieKind:
         case kStageKind:

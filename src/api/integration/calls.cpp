@@ -7,6 +7,7 @@
 #include "api/display/simple_button.natives.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
+#include "player/calls/api_text.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 
@@ -18,6 +19,7 @@ namespace api_calls {
 
 void executeQueued(Player& player) {
     if (player.ork2) ork2::executeQueued(*player.ork2);
+    deliverScrollEvents(player);
 }
 
 bool isRunning(const Player& player) {

@@ -85,6 +85,16 @@ uint32_t Id3Reader::readNumber(int bitsInByte, bool unsynchronised) {
     return number;
 }
 
+const char* Id3Reader::Frame::oldName() const {
+    constexpr std::pair<const char*, const char*> kOldNames[] = {
+        {"TALB", "album"}, {"TCON", "genre"}, {"TPE1", "artist"}, {"TIT2", "songname"},
+        {"TYER", "year"},  {"TRCK", "track"}, {"COMM", "comment"}};
+    for (const auto& [frame, name] : kOldNames) {
+        if (id == frame) return name;
+    }
+    return nullptr;
+}
+
 int64_t Id3Reader::parseHeader(Bytes data) {
     *this = Id3Reader();
     if (data.size() < kHeaderSize || std::memcmp(data.data(), "ID3", 3)) return -1;

@@ -10,6 +10,8 @@
 class Id3Reader {
   public:
     struct Frame {
+        const char* oldName() const;  // by which the older kind of tag knows it, or null
+
         std::string id;    // four characters
         std::string text;  // UTF-8
     };

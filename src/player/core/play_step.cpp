@@ -189,7 +189,7 @@ const PlayStepLine playStepLines[] = {
     {"settings panel", nullptr, &PlayerHooks::processPanelResponse},
     {"microphones", PlayStep::always<sound_calls::serviceMicrophones>},
     {"cameras", nullptr, &PlayerHooks::serviceCameras},
-    {"pending sounds", nullptr, &PlayerHooks::startPendingSounds},
+    {"script sounds", PlayStep::always<api_calls::serviceSounds>},
     {"timelines", PlayStep::timelines},
     {"enter frame", PlayStep::always<event_calls::enterFrame>},
     {"interval timers", PlayStep::intervalTimers},

@@ -45,7 +45,6 @@ struct PlayerHooks {
     Work serviceLocalConnections = nullptr;
     Work processPanelResponse = nullptr;
     Work serviceCameras = nullptr;
-    Work startPendingSounds = nullptr;
     Work flushSharedObjects = nullptr;
     Work endIdlePrintJob = nullptr;
     void (*printClip)(Player& player, const UrlRequest& request) = nullptr;  // the request's target

@@ -36,7 +36,6 @@ bool Player::paint(bool render) {
 }
 
 void Player::paintAndPresent() {
-    if (playerHooks.startPendingSounds) playerHooks.startPendingSounds(*this);
     if (!paint(true)) return;
     Rect rects[DirtyRegion::kMaxRects];
     int32_t count = displayList.dirtyRects(rects);

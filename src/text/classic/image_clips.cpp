@@ -5,6 +5,7 @@
 #include "display/graphics.h"
 #include "display/placement_record.h"
 #include "net/io/content_request.h"
+#include "player/calls/api_text.h"
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
@@ -64,6 +65,7 @@ void outline(Graphics& graphics, int32_t width, int32_t height) {
 
 void remove(DisplayObject* object) {
     if (!object || !object->parent) return;
+    if (object->ork2Object()) return object->parent->removeChild(object, false);
     if (object->hasOwnTimeline()) return object->player().ork1->removeClip(object->timeline);
     object->parent->removeChildAtDepth(object->depth);
 }
@@ -83,13 +85,17 @@ void drawMask(const TextField& field, DisplayObject& mask) {
     graphics.endFill();
 }
 
+DisplayObject* placeMask(TextField& field, int32_t imageDepth) {
+    if (field.ork2Field()) return api_calls::imageMask(*field.displayObject);
+    const std::string name = "clipper-o-Depth" + std::to_string(imageDepth);
+    return place(*field.displayObject, field.movie()->emptySpriteCharacter(), imageDepth + kMaskAbove,
+                 field.player.ork1->makeName(name.c_str(), field.movieVersion()));
+}
+
 void createImageMask(TextField& field, TextImage& image) {
     remove(image.mask);
-    const std::string name = "clipper-o-Depth" + std::to_string(image.clip->depth);
-    image.mask =
-        place(*field.displayObject, field.movie()->emptySpriteCharacter(), image.clip->depth + kMaskAbove,
-              field.player.ork1->makeName(name.c_str(), field.movieVersion()));
-    if (!image.mask) return;
+    image.mask = placeMask(field, image.clip->depth);
+    if (!image.mask || !image.clip) return;
     drawMask(field, *image.mask);
     image.clip->setMask(image.mask);
 }
@@ -123,22 +129,45 @@ void requestContent(TextField& field, const TextImage& image) {
     submitContentRequest(field.player, std::move(request), image.checkPolicyFile);
 }
 
-void loadImage(TextField& field, TextImage& image) {
-    MovieThread* movie = field.movie();
-    Ork1Machine* machine = field.player.ork1;
-    if (image.requested || image.removed || !movie || !machine || movie->usesOrk2()) return;
-    image.requested = true;
+DisplayObject* placeOrk1Image(TextField& field, const TextImage& image) {
+    MovieThread& movie = *field.movie();
     Character* character =
-        image.loadByUrl ? movie->emptySpriteCharacter() : movie->findExportedCharacter(image.source.c_str());
-    const Ork1Atom name = image.id.get().isText() ? machine->toName(image.id) : Ork1Atom::undefined();
+        image.loadByUrl ? movie.emptySpriteCharacter() : movie.findExportedCharacter(image.source.c_str());
+    const Ork1Atom name =
+        image.id.get().isText() ? field.player.ork1->toName(image.id) : Ork1Atom::undefined();
     const int32_t depth = firstFreeDepth(*field.displayObject);
     DisplayObject* clip =
         character && depth < kMaskAbove ? placeAsClip(field, *character, depth, name) : nullptr;
-    if (!clip || !clip->hasOwnTimeline() || !field.displayObject) return;
+    return clip && clip->hasOwnTimeline() ? clip : nullptr;
+}
+
+// A source that names no class is taken for an address.
+DisplayObject* placeOrk2Image(TextField& field, TextImage& image) {
+    DisplayObject& object = *field.displayObject;
+    const std::string name = image.id.get().isText() ? field.player.ork1->toCString(image.id).get() : "";
+    if (DisplayObject* made =
+            image.loadByUrl ? nullptr : api_calls::imageFromClass(object, image.source, name))
+        return made;
+    image.loadByUrl = true;
+    return api_calls::imageFromUrl(object, image.source, name, image.checkPolicyFile);
+}
+
+// A field of the second script machine waits for its script object.
+void loadImage(TextField& field, TextImage& image) {
+    const MovieThread* movie = field.movie();
+    Ork1Machine* machine = field.player.ork1;
+    if (image.requested || image.removed || !movie || !machine || (movie->usesOrk2() && !field.ork2Field()))
+        return;
+    image.requested = true;
+    DisplayObject* clip = movie->usesOrk2() ? placeOrk2Image(field, image) : placeOrk1Image(field, image);
+    if (!clip || !field.displayObject) return;
     if (image.removed) return remove(clip);  // by a script that placing it has run
     image.clip = clip;
     image.id = clip->name;
-    if (image.loadByUrl) return requestContent(field, image);
+    if (image.loadByUrl) {
+        if (!movie->usesOrk2()) requestContent(field, image);  // a Loader has begun by itself
+        return;
+    }
 
     if (image.width == 0 || image.height == 0) {
         image.width = toLayoutUnits(machine->getClipPropertyNumber(clip, DisplayObject::kWidth));
@@ -162,7 +191,7 @@ void fitLoadedImage(TextField& field, TextImage& image, int32_t width, int32_t h
     outline(frame, toLayoutUnits(double(width) * kTwipsPerPixel),
             toLayoutUnits(double(height) * kTwipsPerPixel));
     createImageMask(field, image);
-    if (width == 0 || height == 0) return;
+    if (width == 0 || height == 0 || !image.clip) return;
     Ork1Machine& machine = *field.player.ork1;
     machine.setClipProperty(image.clip, DisplayObject::kXScale, double(int64_t{image.width} * 100 / width));
     machine.setClipProperty(image.clip, DisplayObject::kYScale, double(int64_t{image.height} * 100 / height));

@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "display/action_queue.h"
 #include "player/core/player.h"
 #include "text/classic/image_clips.h"
 #include "text/classic/lines/auto_size.h"
@@ -155,9 +154,11 @@ void forgetImageClip(TextField& field, const DisplayObject& clip) {
 }
 
 void onImageLoaded(TextField& field, DisplayObject& clip, int32_t width, int32_t height) {
-    constexpr int32_t kChangedEvent = 19;
     TextImage* image = field.images;
-    while (image && !(image->loadByUrl && image->id.get() == clip.name.get())) image = image->next;
+    const auto isFor = [&](const TextImage& candidate) {
+        return clip.ork2Object() ? candidate.clip == &clip : candidate.id.get() == clip.name.get();
+    };
+    while (image && !(image->loadByUrl && isFor(*image))) image = image->next;
     if (!image || !field.displayObject) return;
     image->clip = &clip;
     image->loaded = true;
@@ -172,8 +173,6 @@ void onImageLoaded(TextField& field, DisplayObject& clip, int32_t width, int32_t
     updateLayout(field);
     fitLoadedImage(field, *image, width, height);
     field.reported.maxScroll = getMaxScroll(field);
-    DisplayList& list = field.player.displayList;
-    list.queueActions(list.actionQueues[DisplayList::kMainQueue], nullptr, 0, field.displayObject->timeline,
-                      kChangedEvent, nullptr, nullptr, ActionEntry::kOpenEnd);
     field.displayObject->invalidate();
+    field.announceChange();
 }

@@ -1,6 +1,7 @@
 #include "text/classic/script_text_format.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "foundation/numbers.h"
 #include "foundation/strings/byte_text.h"
@@ -28,6 +29,10 @@ constexpr struct {
                 {&ScriptTextFormat::leading, &ParagraphFormat::leading}};
 
 }  // namespace
+
+int32_t roundedForFormat(double number) {
+    return doubleToInt32(std::nearbyint(number));
+}
 
 int32_t alignByName(const char* name) {
     for (int32_t align = 0; align < std::ssize(kAlignNames); ++align)

@@ -41,7 +41,11 @@ struct ScriptTextFormat {
 };
 
 inline constexpr const char* kAlignNames[] = {"left", "right", "center", "justify"};
-int32_t alignByName(const char* name);  // whatever the case; -1: it is none
+inline constexpr const char* kDisplayNames[] = {"block", "inline", "none"};
+constexpr int32_t kMostTabStops = 0x10000;  // the length of an array may claim anything
+
+int32_t roundedForFormat(double number);  // a size or a length, from version 8 on
+int32_t alignByName(const char* name);    // whatever the case; -1: it is none
 
 int32_t storedFontSize(int64_t twips);  // for TextFormatRecord::size: from 1 to 127 points
 int32_t twipsOfPixels(int32_t pixels);

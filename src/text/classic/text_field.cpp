@@ -1,5 +1,7 @@
 #include "text/classic/text_field.h"
 
+#include "display/action_queue.h"
+#include "player/calls/api_text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -43,6 +45,15 @@ TextField::~TextField() {
 
 MovieThread* TextField::movie() const {
     return displayObject && displayObject->character ? displayObject->character->movie : nullptr;
+}
+
+void TextField::announceChange() {
+    constexpr int32_t kChangedEvent = 19;
+    if (DisplayObject* object = ork2Field()) return api_calls::textChanged(*object);
+    if (!displayObject || !displayObject->hasOwnTimeline()) return;
+    DisplayList& list = player.displayList;
+    list.queueActions(list.actionQueues[DisplayList::kMainQueue], nullptr, 0, displayObject->timeline,
+                      kChangedEvent, nullptr, nullptr, ActionEntry::kOpenEnd);
 }
 
 void TextField::invalidateExtent() {

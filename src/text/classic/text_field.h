@@ -73,6 +73,12 @@ class TextField final : public GCFinalizable, public TextContent {
     int movieVersion() const { return movieVersion_; }
     MovieThread* movie() const;  // that defines it; null without a display object
 
+    // Its display object, when the second script machine has an object for that; else null.
+    DisplayObject* ork2Field() const {
+        return displayObject && displayObject->ork2Object() ? displayObject.get() : nullptr;
+    }
+    void announceChange();  // by the user or by a loaded image, to the scripts of its machine
+
     void invalidateExtent();   // the text has changed
     void invalidateMetrics();  // the fonts or their scale have, too
     void setAutoSize(AutoSize mode);

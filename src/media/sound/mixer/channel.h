@@ -34,6 +34,16 @@ class StreamFeed {
     virtual Result next(Block* block) = 0;
 };
 
+// Hands a sound of the second machine to the mixer, on the audio thread.
+class SampleSource {
+  public:
+    virtual ~SampleSource() = default;
+    virtual int32_t decode(void* output, int32_t frames) = 0;  // fewer: no more are there, yet or at all
+
+    bool hasEnded = false;
+    int64_t framesInRound = 0;  // once it has looped
+};
+
 // Who started a channel. Script thread only; all of it stays alive while the channel plays.
 struct SoundOrigin : GCRootRegion {
     SoundOrigin(TimelineThread& timeline, Ork1Object* soundObject);
@@ -49,7 +59,7 @@ struct SoundOrigin : GCRootRegion {
 // Where a Sound object's sound stands, in frames at 44100 Hz. The audio thread writes it.
 using SoundPosition = std::shared_ptr<std::atomic<int64_t>>;
 
-// One sound that plays: an event sound, with a definition, or a stream, with a feed.
+// One sound that plays: an event sound, with a definition; a stream, with a feed; or one with a source.
 //
 // The starter fills in the first group of fields. Once the mixer has the channel, everything but `origin`
 // belongs to whoever holds the sound lock.
@@ -63,6 +73,7 @@ struct SoundChannel {
     SoundInformation how;
     int32_t loopsLeft = 1;
     std::unique_ptr<StreamFeed> streamFeed;
+    std::unique_ptr<SampleSource> source;
     SoundPosition reportedPosition;  // or null
     SoundTransformRecord transform;  // with those of the clips and the player in it
     int movieVersion = 0;
@@ -70,6 +81,7 @@ struct SoundChannel {
     bool suspended = false;
     bool stopped = false;    // the next purge removes it
     bool completed = false;  // it has ended by itself
+    bool isInLastBuffer = false;
     std::unique_ptr<AudioDecoder> decoder;
     int64_t envelopePosition44 = 0;  // frames mixed so far
     int16_t historyFrame[2] = {};    // the last of those, as the decoder gave it
@@ -77,7 +89,10 @@ struct SoundChannel {
     // Event sounds; frames at the sound's rate
     int32_t start = 0, position = 0, end = 0;
 
-    // Streams
+    // Sounds with a source: the distance between the extreme samples of the last buffer, left and right
+    int32_t peaks[2] = {};
+
+    // Streams and sounds with a source
     int32_t blockSamplesLeft = 0;
     bool silentBlock = false;
     bool starved = false;

@@ -17,7 +17,7 @@ class Frames {
           missing_(kFramesPerBuffer >> format.rateShift()) {}
 
     int32_t missing() const { return missing_; }
-    int32_t decode(AudioDecoder& decoder, int32_t count) { return advance(decoder.decode(at_, count)); }
+    int32_t decode(auto& decoder, int32_t count) { return advance(decoder.decode(at_, count)); }
     int32_t silence(int32_t count) {
         std::memset(at_, format_.sampleBytes() == 1 ? 128 : 0, size_t(count) * format_.frameBytes());
         return advance(count);
@@ -98,6 +98,25 @@ void produceStream(SoundChannel& channel, Frames& frames) {
     }
 }
 
+// --- Sounds with a source
+
+void produceFromSource(SoundChannel& channel, Frames& frames) {
+    channel.mixedInBuffer += frames.decode(*channel.source, frames.missing());
+    channel.starved = frames.missing() > 0;
+    channel.stopped = channel.completed = channel.source->hasEnded;
+}
+
+void measurePeaks(SoundChannel& channel, const MixBuffer& buffer) {
+    for (size_t side = 0; side < 2; ++side) {
+        int16_t low = INT16_MAX, high = INT16_MIN;
+        for (size_t i = side; i < buffer.size(); i += 2) {
+            low = std::min(low, buffer[i]);
+            high = std::max(high, buffer[i]);
+        }
+        channel.peaks[side] = high - low;
+    }
+}
+
 // --- To the output's format
 
 int16_t mean(int16_t a, int16_t b) {
@@ -150,13 +169,15 @@ void convert(SoundChannel& channel, MixBuffer& buffer) {
 constexpr void (*kConversions[2][2])(SoundChannel&, MixBuffer&) = {
     {convert<uint8_t, 1>, convert<uint8_t, 2>}, {convert<int16_t, 1>, convert<int16_t, 2>}};
 
-void produce(SoundChannel& channel, MixBuffer& buffer) {
+}  // namespace
+
+void produceFrames(SoundChannel& channel, MixBuffer& buffer) {
     // A stream may begin anywhere in its sound, which would click.
     static constexpr SoundInformation::EnvelopePoint kFadeIn[] = {{0, 0, 0},
                                                                   {kFramesPerBuffer, 32768, 32768}};
     const SoundFormat format = channel.sound.format;
     Frames frames(buffer, format);
-    (channel.streamFeed ? produceStream : produceEvent)(channel, frames);
+    (channel.source ? produceFromSource : channel.streamFeed ? produceStream : produceEvent)(channel, frames);
     frames.silence(frames.missing());
     kConversions[format.sampleBytes() - 1][format.channels() - 1](channel, buffer);
     if (channel.streamFeed && !channel.envelopePosition44) applySoundEnvelope(buffer, 0, kFadeIn);
@@ -164,11 +185,11 @@ void produce(SoundChannel& channel, MixBuffer& buffer) {
                        {channel.how.points, size_t(channel.how.pointCount)});
     channel.envelopePosition44 += kFramesPerBuffer;
     applySoundTransform(buffer, 2, channel.transform);
+    if (channel.source) measurePeaks(channel, buffer);
 }
 
-}  // namespace
-
 bool prepareChannel(SoundChannel& channel) {
+    if (channel.source) return true;
     channel.decoder = createMixedDecoder(channel.sound.format);
     if (!channel.decoder || channel.streamFeed) return channel.decoder != nullptr;
     const int shift = channel.sound.format.rateShift();
@@ -186,8 +207,9 @@ void mixChannels(std::span<const std::shared_ptr<SoundChannel>> channels, MixBuf
     int32_t sums[2 * kFramesPerBuffer] = {};
     for (const auto& channel : channels) {
         if (channel->definition && channel->definition->withdrawn) channel->stopped = true;
-        if (channel->stopped || channel->suspended) continue;
-        produce(*channel, out);
+        channel->isInLastBuffer = !channel->stopped && !channel->suspended;
+        if (!channel->isInLastBuffer) continue;
+        produceFrames(*channel, out);
         for (size_t i = 0; i < out.size(); ++i) sums[i] += out[i];
     }
     for (size_t i = 0; i < out.size(); ++i) out[i] = int16_t(std::clamp(sums[i], -32768, 32767));

@@ -14,6 +14,8 @@ using MixBuffer = std::array<int16_t, 2 * kFramesPerBuffer>;
 // Makes the decoder and moves it to where the sound begins. False: there is nothing to play.
 bool prepareChannel(SoundChannel& channel);
 
+void produceFrames(SoundChannel& channel, MixBuffer& buffer);  // its next ones, as they are heard
+
 // The next buffer of all channels that play. Those that end in it are marked as stopped and completed.
 // Touches plain memory only.
 void mixChannels(std::span<const std::shared_ptr<SoundChannel>> channels, MixBuffer& out);

@@ -75,8 +75,9 @@ bool SoundMixer::startChannel(const std::shared_ptr<SoundChannel>& channel) {
 
 void SoundMixer::purgeStoppedChannels() {
     const std::lock_guard guard(lock_);
-    std::erase_if(channels_, [](const std::shared_ptr<SoundChannel>& channel) {
+    std::erase_if(channels_, [this](const std::shared_ptr<SoundChannel>& channel) {
         if (!channel->stopped) return false;
+        ownersAreKnown_ &= !channel->isInLastBuffer;
         std::unique_ptr<SoundOrigin> origin = std::move(channel->origin);
         if (channel->completed && origin->soundObject) {
             MediaState& media = MediaState::of(origin->player);
@@ -145,6 +146,17 @@ void SoundMixer::suspend(const Player& player, bool suspended) {
     }
 }
 
+SoundMixer::Snapshot SoundMixer::snapshot() {
+    const std::lock_guard guard(lock_);
+    Snapshot result;
+    if (!ownersAreKnown_) return result;
+    std::copy_n(buffer_.begin(), result.samples.size(), result.samples.begin());
+    for (const auto& channel : channels_) {
+        if (channel->isInLastBuffer) result.owners.push_back(channel->origin->securityContext);
+    }
+    return result;
+}
+
 // --- The audio thread
 
 void SoundMixer::pull(int16_t* samples, int frames, double latencyMs) {
@@ -153,6 +165,7 @@ void SoundMixer::pull(int16_t* samples, int frames, double latencyMs) {
             const std::lock_guard guard(lock_);
             onBufferPlayed(latencyMs + done * 1000.0 / kMixRate);
             mixChannels(channels_, buffer_);
+            ownersAreKnown_ = true;
             framesPlayed_ = 0;
         }
         const int count = std::min(frames - done, kFramesPerBuffer - framesPlayed_);

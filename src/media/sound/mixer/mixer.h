@@ -44,6 +44,13 @@ class SoundMixer {
     void updateTransforms(const Player& player);
     void suspend(const Player& player, bool suspended);
 
+    // The start of what was mixed last, and whose sounds are in it.
+    struct Snapshot {
+        std::array<int16_t, 2 * 512> samples = {};
+        std::vector<SecurityContext*> owners;
+    };
+    Snapshot snapshot();
+
     bool isOutputRunning() const { return output_ != nullptr; }  // any thread
 
   private:
@@ -55,6 +62,7 @@ class SoundMixer {
     RecursiveMutex& lock_;
     std::vector<std::shared_ptr<SoundChannel>> channels_;  // only the script thread changes the list
     std::atomic<host::AudioOutput*> output_ = nullptr;
-    MixBuffer buffer_ = {};  // the first is silent
-    int framesPlayed_ = 0;   // of it
+    MixBuffer buffer_ = {};       // the first is silent
+    int framesPlayed_ = 0;        // of it
+    bool ownersAreKnown_ = true;  // no channel that is in it has left
 };

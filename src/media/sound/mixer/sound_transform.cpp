@@ -48,6 +48,15 @@ void ramp(int16_t* samples, int64_t frames, int64_t from, int64_t to, int64_t of
 
 }  // namespace
 
+int64_t SoundTransformRecord::pan() const {
+    const int64_t left = leftToLeft, right = rightToRight;
+    return left == 100 ? std::abs(right) - 100 : 100 - std::abs(left);
+}
+
+SoundTransformRecord SoundTransformRecord::withPan(int32_t pan) const {
+    return {.volume = volume, .leftToLeft = 100 - std::max(pan, 0), .rightToRight = 100 + std::min(pan, 0)};
+}
+
 SoundTransformRecord composeSoundTransforms(const SoundTransformRecord& a, const SoundTransformRecord& b) {
     auto percent = [](double p, double q, double r = 0, double s = 0) {
         return int32_t(std::clamp<double>((p * q + r * s) / 100, INT32_MIN, INT32_MAX));

@@ -9,6 +9,10 @@
 struct SoundTransformRecord {
     bool operator==(const SoundTransformRecord&) const = default;
 
+    // From -100, left, to 100. Setting it leaves nothing of one side in the other.
+    int64_t pan() const;
+    SoundTransformRecord withPan(int32_t pan) const;
+
     int32_t volume = 100;
     int32_t leftToLeft = 100, rightToLeft = 0;
     int32_t leftToRight = 0, rightToRight = 100;

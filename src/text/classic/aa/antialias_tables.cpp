@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "display/display_object.h"
+#include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "text/classic/aa/glyph_render_context.h"
 #include "text/classic/font_state.h"
 #include "text/classic/render_settings.h"
 
@@ -78,6 +81,26 @@ const AntialiasTable* AntialiasTableList::find(std::string_view name, uint32_t s
     return standIn;
 }
 
+static void redraw(const MovieThread& movie) {
+    if (movie.displayObject) movie.displayObject->invalidate();
+}
+
+void setAntialiasMode(MovieThread& movie, int32_t mode) {
+    movie.antialiasMode = mode;
+    redraw(movie);
+}
+
+void setAntialiasMaxLevel(MovieThread& movie, int32_t level) {
+    if (level == movie.antialiasMaxLevel || (level != 3 && level != 4 && level != 7)) return;
+    movie.antialiasMaxLevel = level;
+    redraw(movie);
+}
+
+void setLcdDisplay(Player& player, bool isLcd) {
+    getGlyphRenderContext(player).lcdDisplay = isLcd;
+    player.displayList.stageRoot->invalidate();
+}
+
 void setAntialiasTableRows(MovieThread& movie, const std::string& name, uint32_t style,
                            std::vector<AntialiasRow> rows) {
     // In version 8 a font keeps the table that it was first drawn with.
@@ -87,6 +110,7 @@ void setAntialiasTableRows(MovieThread& movie, const std::string& name, uint32_t
     auto* table = const_cast<AntialiasTable*>(list.find(name, style));
     if (!table) table = &list.tables.emplace_back(AntialiasTable{name, style, {}});
     table->rows = std::move(rows);
+    redraw(movie);
 }
 
 GlyphStyle resolveAntialiasRow(FontCharacter& font, float size, uint32_t color,

@@ -10,6 +10,7 @@
 
 struct FontCharacter;
 class MovieThread;
+class Player;
 class TextRenderSettings;
 
 // Between which distances from its outline a glyph goes from empty to full. Good cut-offs depend on the font,
@@ -38,7 +39,11 @@ struct AntialiasTableList {
 };
 
 const AntialiasTableList& builtinAntialiasTables();
-// What a script says for the fonts of its movie, in place of all rows that it has given before.
+// What scripts set. Each has the movie, or all of them, drawn anew.
+void setAntialiasMode(MovieThread& movie, int32_t mode);
+void setAntialiasMaxLevel(MovieThread& movie, int32_t level);  // other levels than 3, 4 and 7 are ignored
+void setLcdDisplay(Player& player, bool isLcd);
+// For the fonts of the movie, in place of all rows that were given before.
 void setAntialiasTableRows(MovieThread& movie, const std::string& name, uint32_t style,
                            std::vector<AntialiasRow> rows);
 

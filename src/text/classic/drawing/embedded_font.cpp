@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "display/drawing/font_glyphs.h"
+#include "player/calls/api_text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -46,6 +47,7 @@ FontState::KerningTable readKerningTable(const FontCharacter& font, TagReader re
 FontCharacter* findFontCharacter(MovieThread& own, const char* name, uint8_t style) {
     if (Character* exported = own.findExportedCharacter(name)) return exported->as<FontCharacter>();
     if (FontCharacter* font = own.findFont(name, style, false)) return font;
+    if (FontCharacter* font = api_calls::registeredFont(own, name, style)) return font;
     for (const MovieThread* other : own.player->loadedMovies) {
         if (FontCharacter* font = other == &own ? nullptr : other->findFont(name, style, false)) return font;
     }

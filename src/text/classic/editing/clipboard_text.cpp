@@ -7,23 +7,26 @@
 
 namespace {
 
-constexpr char kPlainText[] = "text/plain";
+constexpr char kPlainText[] = "text/plain", kRichText[] = "application/x-zindo-rich-text";
 
 // One for the program's life: what is copied outlasts the movie that it came from.
 struct CopiedText final : host::ClipboardSource {
-    std::string provide(const std::string&) override { return text; }
+    std::string provide(const std::string& type) override { return type == kRichText ? richText : text; }
     void lost() override {}
 
-    std::string text;
+    std::string text, richText;
 };
 
 }  // namespace
 
-void setClipboardText(const std::string& text) {
+void setClipboardText(const std::string& text, const std::optional<std::string>& richText) {
     static CopiedText* const copied = new CopiedText;
     if (text.empty()) return;
     copied->text = text;
-    host::offerClipboard({kPlainText}, copied);
+    copied->richText = richText.value_or("");
+    std::vector<std::string> types = {kPlainText};
+    if (richText) types.push_back(kRichText);
+    host::offerClipboard(types, copied);
 }
 
 bool clipboardHasText() {
@@ -38,4 +41,9 @@ std::string getClipboardText() {
         text += *c == '\r' ? '\n' : *c;
     }
     return host::normalizeUnicodeString(text);
+}
+
+std::optional<std::string> getClipboardRichText() {
+    std::string data;
+    return host::readClipboard(kRichText, &data) ? std::optional(data) : std::nullopt;
 }

@@ -5,12 +5,14 @@
 #include <string>
 
 #include "foundation/key_event.h"
+#include "player/calls/api_text.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/editing/clipboard_text.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/html/html_writer.h"
+#include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
@@ -21,18 +23,27 @@ namespace {
 // --- Changes by the user
 
 void endEdit(TextField& field, bool textChanged) {
-    constexpr int32_t kChangedEvent = 19;
     scrollToCaret(field);
     if (!textChanged) return;
     storeToVariable(field);
-    if (!field.displayObject || !field.displayObject->hasOwnTimeline()) return;
-    DisplayList& list = field.player.displayList;
-    list.queueActions(list.actionQueues[DisplayList::kMainQueue], nullptr, 0, field.displayObject->timeline,
-                      kChangedEvent, nullptr, nullptr, ActionEntry::kOpenEnd);
+    field.announceChange();
+}
+
+// A listener of the second script machine may refuse the text, or change the field.
+bool allowsInput(TextField& field, const std::string& utf8) {
+    DisplayObject* object = field.ork2Field();
+    if (!object) return true;
+    const bool allowed = api_calls::allowsTextInput(*object, utf8);
+    validateLayout(field);
+    return allowed && field.isEditable();
+}
+
+bool insertTyped(TextField& field, const std::string& utf8) {
+    return insertBytes(field, utf8ToBytes(utf8, field.movieVersion()), TextSource::kUser);
 }
 
 void typeText(TextField& field, const std::string& utf8) {
-    endEdit(field, insertBytes(field, utf8ToBytes(utf8, field.movieVersion()), TextSource::kUser));
+    endEdit(field, allowsInput(field, utf8) && insertTyped(field, utf8));
 }
 
 void typeChar(TextField& field, uint32_t character) {
@@ -62,17 +73,31 @@ bool mayCopy(const TextField& field) {
     return hasSelection(field) && !field.hasFlag(TextField::kPassword);
 }
 
+DisplayObject* richTextField(const TextField& field) {
+    return field.hasFlag(TextField::kUseRichTextClipboard) ? field.ork2Field() : nullptr;
+}
+
 bool copySelection(const TextField& field) {
     if (!mayCopy(field)) return false;
     const TextRange range = selectedRange(field);
-    setClipboardText(bytesToUtf8(getText(field, range.begin, range.end, u'\n'), field.movieVersion()));
+    DisplayObject* object = richTextField(field);
+    const std::string plain =
+        bytesToUtf8(getText(field, range.begin, range.end, u'\n'), field.movieVersion());
+    setClipboardText(plain, object ? api_calls::copyRichText(*object) : std::nullopt);
     return true;
+}
+
+bool pasteRichText(TextField& field) {
+    DisplayObject* object = richTextField(field);
+    const auto richText = object ? getClipboardRichText() : std::nullopt;
+    return richText && api_calls::pasteRichText(*object, *richText);
 }
 
 void paste(TextField& field) {
     std::string text = getClipboardText();
     if (!field.hasFlag(TextField::kMultiline)) std::erase(text, '\n');
-    if (!text.empty()) typeText(field, text);
+    if (!text.empty())
+        endEdit(field, allowsInput(field, text) && (pasteRichText(field) || insertTyped(field, text)));
 }
 
 // --- Commands

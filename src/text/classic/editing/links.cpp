@@ -1,6 +1,7 @@
 #include "text/classic/editing/links.h"
 
 #include "foundation/strings/byte_text.h"
+#include "player/calls/api_text.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
@@ -48,6 +49,8 @@ std::optional<TextLink> hitTestLink(TextField& field, Point point) {
 
 void activateLink(TextField& field, const TextLink& link) {
     if (!field.displayObject) return;
+    if (const char* text = field.ork2Field() ? matchPrefixNoCase(link.url.c_str(), "event:") : nullptr)
+        return api_calls::linkActivated(*field.displayObject, text);
     if (const char* call = matchPrefixNoCase(link.url.c_str(), "odfunction:"))
         return callLinkedFunction(field, call);
     auto* request = new UrlRequest(&field.player);

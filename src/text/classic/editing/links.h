@@ -18,5 +18,6 @@ struct TextLink {
 int32_t linkedCharacterAt(TextField& field, Point point);  // its index; -1: none, or it has no link
 std::optional<TextLink> hitTestLink(TextField& field, Point point);
 
-// Opens the page. "odfunction:name,argument" calls a function of the field's clip instead.
+// Opens the page. "odfunction:name,argument" calls a function of the field's clip instead, and in the second
+// script machine "event:text" raises an event.
 void activateLink(TextField& field, const TextLink& link);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "display/action_queue.h"
+#include "player/calls/api_text.h"
 #include "player/core/player.h"
 #include "player/movie/timeline_thread.h"
 #include "text/classic/inline_images.h"
@@ -113,11 +114,14 @@ void scrollToCaret(TextField& field) {
 
 bool checkScrollChanged(TextField& field) {
     DisplayObject* object = field.displayObject;
-    if (!object || !object->hasOwnTimeline() || !object->timeline->scriptObject) return false;
+    if (!object) return false;
+    const bool isWatched = field.ork2Field() ? field.images || api_calls::watchesScrolling(*object)
+                                             : object->hasOwnTimeline() && object->timeline->scriptObject;
+    if (!isWatched) return false;
     const TextField::ScrollState now{field.scroll, getMaxScroll(field), field.hscroll, getMaxHScroll(field)};
     if (now == field.reported) return false;
     field.reported = now;
-    queueScrollerEvent(*object->timeline);
+    field.ork2Field() ? api_calls::queueScrollEvent(*object) : queueScrollerEvent(*object->timeline);
     placeImages(field);
     return true;
 }

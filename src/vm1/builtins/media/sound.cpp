@@ -99,15 +99,12 @@ constexpr struct {
                {"rl", &SoundTransformRecord::leftToRight}};
 
 void getPan(const SoundCall& sound) {
-    const int64_t left = transformOf(sound).leftToLeft, right = transformOf(sound).rightToRight;
-    answer(sound, left == 100 ? std::abs(right) - 100 : 100 - std::abs(left));
+    answer(sound, transformOf(sound).pan());
 }
 
 void setPan(const SoundCall& sound) {
     const int32_t pan = truncToInt(numberArgument(sound, 0));
-    setTransformOf(sound, {.volume = transformOf(sound).volume,
-                           .leftToLeft = 100 - std::max(pan, 0),
-                           .rightToRight = 100 + std::min(pan, 0)});
+    setTransformOf(sound, transformOf(sound).withPan(pan));
 }
 
 void getTransform(const SoundCall& sound) {

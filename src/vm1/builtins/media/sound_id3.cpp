@@ -9,11 +9,6 @@ namespace {
 
 using Bytes = std::span<const uint8_t>;
 
-// Frames that are also known by the names of the older kind of tag.
-constexpr std::pair<const char*, const char*> kOldNames[] = {
-    {"TALB", "album"}, {"TCON", "genre"}, {"TPE1", "artist"}, {"TIT2", "songname"},
-    {"TYER", "year"},  {"TRCK", "track"}, {"COMM", "comment"}};
-
 Bytes mp3DataOf(const SoundCharacter* character) {
     const bool isMp3 = character && SoundFormat{character->format}.codec() == SoundFormat::kMp3;
     return isMp3 ? Bytes(character->data, character->dataLength) : Bytes();
@@ -34,9 +29,7 @@ void addFrames(Ork1Machine& machine, Id3Reader& reader, Ork1Object& result) {
     Ork1Object* comments = nullptr;
     for (Id3Reader::Frame frame; reader.readFrame(&frame, machine.version());) {
         const Ork1Atom text = machine.text(frame.text.c_str(), std::max(machine.version(), 6));
-        for (const auto& [id, name] : kOldNames) {
-            if (frame.id == id) result.setMemberByName(name, text);
-        }
+        if (const char* name = frame.oldName()) result.setMemberByName(name, text);
         if (frame.id != "COMM") {
             result.setMemberByName(frame.id.c_str(), text);
         } else if (comments || (comments = machine.newArray())) {

@@ -10,6 +10,7 @@
 #include "security/scoped_context.h"
 #include "text/classic/bound_variables.h"
 #include "text/classic/editing/selection.h"
+#include "text/classic/script_properties.h"
 #include "text/classic/text_field.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/builtins/text/text_field_class.h"

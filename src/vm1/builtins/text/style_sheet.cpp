@@ -3,6 +3,7 @@
 #include "display/tree_walk.h"
 #include "player/core/player.h"
 #include "text/classic/html/css_parser.h"
+#include "text/classic/script_properties.h"
 #include "text/classic/set_text.h"
 #include "text/classic/text_field.h"
 #include "vm1/builtins/native_call.h"

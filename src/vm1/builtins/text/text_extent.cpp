@@ -4,6 +4,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/lines/line_geometry.h"
+#include "text/classic/script_properties.h"
 #include "text/classic/script_text_format.h"
 #include "text/classic/set_text.h"
 #include "text/classic/text_field.h"

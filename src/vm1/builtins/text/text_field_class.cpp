@@ -7,8 +7,8 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/bound_variables.h"
-#include "text/classic/editing/selection.h"
 #include "text/classic/lines/reflow.h"
+#include "text/classic/script_properties.h"
 #include "text/classic/script_text_format.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
@@ -33,37 +33,13 @@ TextField* thisField(Ork1NativeCall& call) {
     return field && field->displayObject ? field : nullptr;
 }
 
-void showChange(TextField& field) {
-    if (field.displayObject) field.displayObject->invalidate();
-}
-
-int32_t toWholePixels(const TextField& field, Point distance) {
-    if (!field.hasFlag(TextField::kUseOutlines) && field.deviceMatrixInvertible)
-        field.inverseDeviceMatrix.deltaTransformPoint(distance, &distance);
-    return distance.length() / kTwipsPerPixel;
-}
-
-// The fields that scripts make share one definition. Before version 7 it is the root movie's, whose version
-// and fonts they then have; but never its rights, when those are others.
-static Character* emptyField(MovieThread& own) {
-    constexpr uint16_t kEmptyFieldId = uint16_t(-7);
-    MovieThread& root = *own.player->rootMovie;
-    const bool sameDomain = own.securityContext && root.securityContext &&
-                            own.securityContext->domainRecord() == root.securityContext->domainRecord();
-    MovieThread& movie = getMovieVersion(&own) < 7 && sameDomain && !root.usesOrk2() ? root : own;
-    if (Character* known = movie.dictionary.find(kEmptyFieldId)) return known->as<EditTextCharacter>();
-    return movie.dictionary.create<EditTextCharacter>(&movie, kEmptyFieldId);
-}
-
 TextField* placeEmptyField(DisplayObject& parent, Ork1Atom name, int32_t depth, int32_t width,
                            int32_t height) {
-    Character* character = emptyField(*parent.timeline->movie);
+    Character* character = emptyFieldCharacter(*parent.timeline->movie);
     DisplayObject* object =
         character ? placeClip(parent.player(), parent, character, name, depth, nullptr) : nullptr;
     TextField* field = object ? TextField::of(*object) : nullptr;
-    if (!field) return nullptr;
-    Rect::fromPoints(0, 0, twipsOfPixels(width), twipsOfPixels(height), &field->bounds);
-    field->boundsChanged = true;
+    if (field) setFieldSize(*field, width, height);
     return field;
 }
 
@@ -149,11 +125,8 @@ void replaceText(Ork1NativeCall& call) {
     const int32_t begin = integer(call, 0), end = integer(call, 1);
     const std::string text = bytesOf(call.machine(), call.argument(2));
     TextField* field = unstyledField(call, 3);
-    if (!field || begin < 0 || begin > end) return;
-    const TextRange selected = selectedRange(*field);
-    setSelection(*field, begin, end, kNoScroll | kTakeFormat);
-    insertBytes(*field, text);
-    setSelection(*field, selected.begin, selected.end, kNoScroll);
+    if (!field) return;
+    ::replaceText(*field, begin, end, bytesToCodes(text, field->movieVersion()));
     showChange(*field);
 }
 

@@ -17,12 +17,9 @@ std::string bytesOf(Ork1Machine& machine, Ork1Atom value);  // as a text in the 
 
 // The field of `this`, with the latest value of its variable; null: it has none.
 TextField* thisField(Ork1NativeCall& call);
-void showChange(TextField& field);  // a script may have removed it meanwhile
 
 // An empty field in a clip; its size is in pixels. Null: it cannot be made.
 TextField* placeEmptyField(DisplayObject& parent, Ork1Atom name, int32_t depth, int32_t width,
                            int32_t height);
-
-int32_t toWholePixels(const TextField& field, Point distance);  // the length, from layout units
 
 void installFieldProperties(Ork1Object& field);  // into its prototype, with the first field

@@ -11,6 +11,7 @@
 #include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
 #include "text/classic/render_settings.h"
+#include "text/classic/script_properties.h"
 #include "text/classic/script_text_format.h"
 #include "text/classic/set_text.h"
 #include "text/classic/text_field.h"
@@ -68,14 +69,7 @@ Ork1Atom getFlag(Machine&, TextField& field) {
 }
 template <TextField::Flag flag, bool whenSet = true>
 void setFlag(Machine& m, TextField& field, Ork1Atom value) {
-    const bool on = m.toBoolean(value) == whenSet;
-    if (on == field.hasFlag(flag)) return;
-    field.setFlag(flag, on);
-    if (flag == TextField::kPassword) {
-        field.invalidateMetrics();
-        relayoutFrom(field, 0);
-    }
-    validateLayout(field);
+    changeFlag(field, flag, m.toBoolean(value) == whenSet);
 }
 
 template <bool TextField::*member>
@@ -94,9 +88,8 @@ Ork1Atom getType(Machine& m, TextField& field) {
 }
 void setType(Machine& m, TextField& field, Ork1Atom value) {
     const std::string type = bytesOf(m, value);
-    if (equalsNoCase(type.c_str(), "dynamic")) field.setFlag(TextField::kReadOnly, true);
-    if (equalsNoCase(type.c_str(), "input")) field.setFlag(TextField::kReadOnly, false);
-    field.invalidateExtent();  // the caret needs room
+    if (equalsNoCase(type.c_str(), "dynamic")) changeFlag(field, TextField::kReadOnly, true);
+    if (equalsNoCase(type.c_str(), "input")) changeFlag(field, TextField::kReadOnly, false);
 }
 
 Ork1Atom getMaxChars(Machine& m, TextField& field) {
@@ -166,48 +159,11 @@ Ork1Atom getMeasure(Machine& m, TextField& field) {
     return m.integer(measure(field));
 }
 
-int32_t topLine(TextField& field) {
-    return field.scroll + 1;
-}
-int32_t lastTopLine(TextField& field) {
-    return getMaxScroll(field) + 1;
-}
-int32_t bottomLine(TextField& field) {
-    return field.scroll + getVisibleLineCount(field);
-}
-int32_t textWidth(TextField& field) {
-    return toWholePixels(field, {getTextWidth(field), 0});
-}
-int32_t textHeight(TextField& field) {
-    return toWholePixels(field, {0, getTextHeight(field)});
-}
-
-void setTopLine(Machine& m, TextField& field, Ork1Atom value) {
-    const int32_t line = std::max(m.toInt32(value), 1);
+template <void (*set)(TextField&, int32_t)>
+void setMeasure(Machine& m, TextField& field, Ork1Atom value) {
+    const int32_t amount = m.toInt32(value);
     validateLayout(field);
-    setScroll(field, line - 1);
-}
-
-// Older movies scroll sideways by the units of the layout, newer ones by pixels.
-bool scrollsByPixels(const TextField& field) {
-    return field.movieVersion() >= 9;
-}
-int32_t sideways(TextField& field) {
-    return scrollsByPixels(field) ? toWholePixels(field, {field.hscroll, 0}) : field.hscroll;
-}
-int32_t mostSideways(TextField& field) {
-    return scrollsByPixels(field) ? toWholePixels(field, {getMaxHScroll(field), 0}) : getMaxHScroll(field);
-}
-void setSideways(Machine& m, TextField& field, Ork1Atom value) {
-    Point distance{m.toInt32(value), 0};
-    validateLayout(field);
-    if (scrollsByPixels(field)) {
-        distance.x = twipsOfPixels(distance.x);
-        if (!field.hasFlag(TextField::kUseOutlines))
-            field.deviceMatrix.deltaTransformPoint(distance, &distance);
-    }
-    field.setFlag(TextField::kHScrollAllowed, true);
-    setHScroll(field, scrollsByPixels(field) ? distance.length() : distance.x);
+    set(field, amount);
 }
 
 // --- Smoothing of the glyphs
@@ -226,11 +182,7 @@ Ork1Atom getAntiAlias(Machine& m, TextField& field) {
 template <int32_t Settings::*member, auto& names>
 void setSmoothing(Machine& m, TextField& field, Ork1Atom value) {
     const auto* found = std::ranges::find(names, bytesOf(m, value));
-    if (found == std::end(names) || !field.displayObject) return;
-    const auto type = static_cast<int32_t>(found - names);
-    if (std::exchange(ensureTextRenderSettings(*field.displayObject).*member, type) == type) return;
-    field.invalidateMetrics();
-    relayoutFrom(field, 0);
+    if (found != std::end(names)) changeSmoothing(field, member, static_cast<int32_t>(found - names));
 }
 
 template <float Settings::*member>
@@ -256,7 +208,7 @@ constexpr Property flagProperty(const char* name) {
 }
 
 constexpr Property kProperties[] = {
-    {"scroll", getMeasure<topLine>, setTopLine},
+    {"scroll", getMeasure<topLine>, setMeasure<setTopLine>},
     {"maxscroll", getMeasure<lastTopLine>},
     {"borderColor", getColor<&F::borderColor>, setColor<&F::borderColor>},
     {"backgroundColor", getColor<&F::backgroundColor>, setColor<&F::backgroundColor>},
@@ -267,7 +219,7 @@ constexpr Property kProperties[] = {
     {"type", getType, setType},
     {"htmlText", getHtml, setAllText<true>},
     {"variable", getVariable, setVariable},
-    {"hscroll", getMeasure<sideways>, setSideways},
+    {"hscroll", getMeasure<sideways>, setMeasure<setSideways>},
     {"maxhscroll", getMeasure<mostSideways>},
     {"maxChars", getMaxChars, setMaxChars},
     flagProperty<F::kUseOutlines>("embedFonts"),
@@ -292,8 +244,8 @@ constexpr Property kProperties[] = {
 constexpr Property kSmoothingProperties[] = {
     {"gridFitType", getGridFit, setSmoothing<&Settings::gridFitType, kGridFitNames>},
     {"antiAliasType", getAntiAlias, setSmoothing<&Settings::antiAliasType, kAntiAliasNames>},
-    {"thickness", getAmount<&Settings::thickness>, setAmount<&Settings::thickness, 200>},
-    {"sharpness", getAmount<&Settings::sharpness>, setAmount<&Settings::sharpness, 400>},
+    {"thickness", getAmount<&Settings::thickness>, setAmount<&Settings::thickness, kMostThickness>},
+    {"sharpness", getAmount<&Settings::sharpness>, setAmount<&Settings::sharpness, kMostSharpness>},
 };
 
 template <auto& properties, uint32_t first>

@@ -32,7 +32,7 @@ int32_t toInteger(Machine& m, Ork1Atom value) {
     return m.toInt32(value);
 }
 int32_t toRounded(Machine& m, Ork1Atom value) {  // older movies cut the fraction off
-    return m.version() >= 8 ? doubleToInt32(std::nearbyint(m.toNumber(value))) : m.toInt32(value);
+    return m.version() >= 8 ? roundedForFormat(m.toNumber(value)) : m.toInt32(value);
 }
 int32_t toMargin(Machine& m, Ork1Atom value) {
     return std::max(toRounded(m, value), 0);
@@ -52,9 +52,8 @@ void takeAlign(Machine& m, Format& format, Ork1Atom value) {
     format.setAlignFromName(bytesOf(m, value).c_str());
 }
 void takeTabStops(Machine& m, Format& format, Ork1Atom value) {
-    constexpr int32_t kMost = 0x10000;  // "length" may claim anything
     Ork1Object* const list = m.toObject(&value);
-    std::vector<int32_t> stops(list ? std::clamp(list->getLength(), 0, kMost) : 0);
+    std::vector<int32_t> stops(list ? std::clamp(list->getLength(), 0, kMostTabStops) : 0);
     for (size_t i = 0; i < stops.size(); ++i) {
         Ork1Atom element;
         list->getElement(static_cast<int32_t>(i), &element);
@@ -107,8 +106,6 @@ Ork1Atom getAlign(Machine& m, Format& format) {
     if (!format.align) return Ork1Atom::null();
     return m.text(kAlignNames[uint32_t(*format.align) < std::size(kAlignNames) ? *format.align : 0]);
 }
-
-constexpr const char* kDisplayNames[] = {"block", "inline", "none"};
 
 Ork1Atom getDisplay(Machine& m, Format& format) {
     return m.text(kDisplayNames[format.display]);

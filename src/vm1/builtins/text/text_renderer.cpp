@@ -19,10 +19,6 @@ std::string textOf(Ork1NativeCall& call, uint32_t argument) {
     return text ? text.get() : "";
 }
 
-void redraw(const MovieThread& movie) {
-    if (movie.displayObject) movie.displayObject->invalidate();
-}
-
 void readNumber(Ork1Machine& machine, Ork1Object* object, const char* name, float* out) {
     Ork1Atom value;
     if (machine.getMemberByName(object, name, &value) && value.isNumber()) *out = float(value.number());
@@ -50,7 +46,6 @@ void setTable(Ork1NativeCall& call) {
         readNumber(machine, element.object(), "outsideCutoff", &row.outsideCutoff);
     }
     setAntialiasTableRows(*movie, name, style, std::move(rows));
-    redraw(*movie);
 }
 
 void construct(Ork1NativeCall& call) {
@@ -70,9 +65,8 @@ void getMode(Ork1NativeCall& call) {
 void setMode(Ork1NativeCall& call) {
     const std::string mode = textOf(call, 0);
     MovieThread* movie = call.clip ? call.clip->movie : call.player.currentMovie;
-    if (!movie) return;
-    movie->antialiasMode = mode == "default" ? MovieThread::kDefaultAntialiasMode : mode == "on";
-    redraw(*movie);
+    if (movie)
+        setAntialiasMode(*movie, mode == "default" ? MovieThread::kDefaultAntialiasMode : mode == "on");
 }
 
 void getMaxLevel(Ork1NativeCall& call) {
@@ -82,10 +76,7 @@ void getMaxLevel(Ork1NativeCall& call) {
 
 void setMaxLevel(Ork1NativeCall& call) {
     const int32_t level = truncToInt(call.machine().toNumber(call.argument(0)));
-    MovieThread* movie = call.player.currentMovie;
-    if (!movie || level == movie->antialiasMaxLevel || (level != 3 && level != 4 && level != 7)) return;
-    movie->antialiasMaxLevel = level;
-    redraw(*movie);
+    if (MovieThread* movie = call.player.currentMovie) setAntialiasMaxLevel(*movie, level);
 }
 
 void getDisplayMode(Ork1NativeCall& call) {
@@ -94,8 +85,7 @@ void getDisplayMode(Ork1NativeCall& call) {
 
 void setDisplayMode(Ork1NativeCall& call) {
     if (call.argumentCount != 1 || !call.arguments[0].isText()) return;
-    getGlyphRenderContext(call.player).lcdDisplay = textOf(call, 0) != "crt";
-    call.player.displayList.stageRoot->invalidate();
+    setLcdDisplay(call.player, textOf(call, 0) != "crt");
 }
 
 constexpr Ork1NativeMethod kMethods[] = {{0, construct},       {1, setTable},       {2, getMode},

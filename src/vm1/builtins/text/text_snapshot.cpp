@@ -107,24 +107,8 @@ Ork1Object* infoObject(Ork1Machine& machine, const TextSnapshot::RunInfo& info) 
     if (!object) return nullptr;
     object->setStringMemberByName("font", info.font.c_str());
     object->setBooleanMemberByName("selected", info.selected);
-    const struct {
-        const char* name;
-        double value;
-    } numbers[] = {{"color", double(info.color)},    {"indexInRun", double(info.indexInRun)},
-                   {"height", info.height},          {"matrix_a", info.matrix.getA()},
-                   {"matrix_b", info.matrix.getB()}, {"matrix_c", info.matrix.getC()},
-                   {"matrix_d", info.matrix.getD()}, {"matrix_tx", info.origin.x},
-                   {"matrix_ty", info.origin.y}};
-    for (const auto& number : numbers) object->setNumberMemberByName(number.name, number.value);
-    char name[] = "corner0x";
-    for (const FloatPoint& corner : info.corners) {
-        if (!info.hasCorners) break;
-        name[7] = 'x';
-        object->setNumberMemberByName(name, corner.x);
-        name[7] = 'y';
-        object->setNumberMemberByName(name, corner.y);
-        ++name[6];
-    }
+    info.forEachNumber(
+        [object](const char* name, double value) { object->setNumberMemberByName(name, value); });
     return object;
 }
 

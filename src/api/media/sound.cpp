@@ -1,0 +1,260 @@
+#include "api/media/sound.h"
+
+#include <mutex>
+
+#include "api/events/raise.h"
+#include "api/media/sound.natives.h"
+#include "api/media/sound_channel.h"
+#include "api/media/sound_transform.h"
+#include "api/net/url_request.h"
+#include "api/utils/byte_array.h"
+#include "foundation/player_globals.h"
+#include "media/sound/mixer/event_sound.h"
+#include "media/sound/mixer/script_sound.h"
+#include "net/io/content_request.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "security/load_request.h"
+#include "security/security_manager.h"
+#include "vm2/exec/exception.h"
+
+namespace ork2 {
+namespace {
+
+using Natives = SoundNatives;
+using Bytes = std::span<const uint8_t>;
+
+Player& playerOf(const SoundObject& sound) {
+    return PlayerVmCore::of(sound.core()).player;
+}
+
+[[nodiscard]] auto lockSound(const SoundObject& sound) {
+    return std::lock_guard(playerOf(sound).globals->soundLock);
+}
+
+class SoundTarget final : public LoadTarget {
+  public:
+    SoundTarget(SoundObject& sound, PlayerCodeContext& caller)
+        : LoadTarget(sound.gc(), NavigationKind::kMedia, false),
+          sound_(sound),
+          requester_(*caller.securityContext) {
+        movie = caller.movie;
+    }
+
+    void onRefused(Refusal) override {
+        if (!sound_.isLoading) return;
+        sound_.endLoad();
+        dispatchSecurityErrorEvent(sound_, ErrorId::kSandboxLoadData, urlOf(requester_),
+                                   sound_.requestedUrl.c_str());
+    }
+    bool onOpen() override { return sound_.isLoading; }
+    void onContentLength(int64_t length) override { sound_.bytesTotal = length; }
+
+    bool onProgress(const uint8_t* data, uint32_t count) override {
+        if (!announce() || !count) return sound_.isLoading;
+        append({data, count});
+        const bool hasNewTag = sound_.id3.take({data, count});
+        sound_.bytesLoaded += count;
+        dispatchProgressEvent(sound_, core().name<"progress">(), sound_.bytesLoaded, sound_.bytesTotal);
+        if (hasNewTag && sound_.isLoading) dispatchEventOfType(sound_, core().name<"id3">());
+        return sound_.isLoading;
+    }
+
+    void onEnd(bool success) override {
+        if (!(success ? announce() : sound_.isLoading)) return;
+        sound_.endLoad();
+        if (!success)
+            return dispatchIOErrorEvent(sound_, ErrorId::kStreamFailed, sound_.requestedUrl.c_str());
+        sound_.bytesTotal = sound_.bytesLoaded;
+        if (sound_.id3.finish()) dispatchEventOfType(sound_, core().name<"id3">());
+        dispatchEventOfType(sound_, core().name<"complete">());
+    }
+
+  private:
+    PlayerVmCore& core() const { return PlayerVmCore::of(sound_.core()); }
+
+    void append(Bytes piece) {
+        const auto guard = lockSound(sound_);
+        sound_.data->append(piece);
+    }
+
+    // "open" waits for the first sign of the file: one that is not there sends none. By then redirects have
+    // settled whose sound it is.
+    bool announce() {
+        if (!sound_.isLoading || std::exchange(announced_, true)) return sound_.isLoading;
+        Player& player = core().player;
+        sound_.url = url.text.text();
+        const bool isOwn = checkMediaAccess(player, requester_, sound_.url.c_str()) == AccessStatus::kAllowed;
+        sound_.owner = isOwn ? &requester_ : player.securityManager->contextForData(url);
+        SoundChannelObject::updateAll(core());
+        dispatchEventOfType(sound_, core().name<"open">());
+        return sound_.isLoading;
+    }
+
+    SoundObject& sound_;
+    SecurityContext& requester_;
+    bool announced_ = false;
+};
+
+std::vector<Id3Reader::Frame> readId3Tag(Bytes tag, int movieVersion) {
+    std::vector<Id3Reader::Frame> frames;
+    Id3Reader reader;
+    if (reader.parseHeader(tag) <= 0 || !reader.usefulLength()) return frames;
+    for (Id3Reader::Frame frame; reader.readFrame(&frame, movieVersion);) frames.push_back(frame);
+    return frames;
+}
+
+}  // namespace
+
+SoundObject::SoundObject(VTable* vtable, ScriptObject* prototype) : EventDispatcherObject(vtable, prototype) {
+    captureCreationStack();
+    Character* const linked =
+        PlayerToplevel::of(this).codeContext().findCharacterForClass(traits(), kSoundKind);
+    if (!linked) return;
+    data = std::make_shared<SoundData>(soundDefinition(*linked->as<SoundCharacter>()));
+    movie = linked->movie;
+    owner = movie->securityContext;
+    bytesLoaded = bytesTotal = int64_t(data->definition->sound.data.size());
+}
+
+SoundObject::~SoundObject() = default;
+
+void SoundObject::endLoad() {
+    isLoading = false;
+    const auto guard = lockSound(*this);
+    data->finish();
+}
+
+bool SoundObject::checkReadable(const char* operation) const {
+    PlayerToplevel& top = PlayerToplevel::of(this);
+    if (movie) return top.checkAccess(owner, operation);
+    SecurityContext& caller = top.currentSecurityContext();
+    const AccessStatus status = checkMediaAccess(top.player(), caller, url.c_str());
+    top.throwSecurityError(status, operation, urlOf(caller), requestedUrl.c_str());
+    return status == AccessStatus::kAllowed;
+}
+
+// --- Loading
+
+void Natives::loadSound(NativeCall& call, SoundObject* self, URLRequestObject* request) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(request, "request");
+    request->refuseDigest();
+    Unwound<std::unique_ptr<UrlRequest>> made(
+        request->makeRequest(NavigationKind::kMedia, "Sound.loadSound"));
+    if (self->data) top.throwIllegalOperationError(ErrorId::kWrongCallSequence);
+    self->url = self->requestedUrl = (*made)->url.text();
+    (*made)->loadTarget = std::make_unique<SoundTarget>(*self, top.codeContext());
+    self->data = std::make_shared<SoundData>();
+    self->data->bufferTimeMs = self->bufferTime;
+    self->data->startBuffering();
+    self->isLoading = true;
+    submitContentRequest(top.player(), std::move(*made), self->checksPolicyFile);
+}
+
+void Natives::close(NativeCall& call, SoundObject* self) {
+    if (!self->isLoading) PlayerToplevel::of(call).throwIOError(ErrorId::kStreamNotOpen);
+    self->endLoad();
+}
+
+bool Natives::get_checkPolicyFile(NativeCall&, SoundObject* self) {
+    return self->checksPolicyFile;
+}
+
+void Natives::set_checkPolicyFile(NativeCall&, SoundObject* self, bool value) {
+    self->checksPolicyFile = value;
+}
+
+double Natives::get_bufferTime(NativeCall&, SoundObject* self) {
+    return self->bufferTime;
+}
+
+void Natives::set_bufferTime(NativeCall&, SoundObject* self, double value) {
+    self->bufferTime = value;
+    const auto guard = lockSound(*self);
+    if (self->data) self->data->bufferTimeMs = value;
+}
+
+uint32_t Natives::get_bytesLoaded(NativeCall&, SoundObject* self) {
+    return uint32_t(self->bytesLoaded);
+}
+
+uint32_t Natives::get_bytesTotal(NativeCall&, SoundObject* self) {
+    return uint32_t(self->bytesTotal);
+}
+
+bool Natives::get_buffering(NativeCall&, SoundObject* self) {
+    const auto guard = lockSound(*self);
+    return self->data && self->data->isBuffering();
+}
+
+// --- Playing and reading
+
+SoundChannelObject* Natives::start(NativeCall& call, SoundObject* self, double secondOffset, int32_t loops,
+                                   SoundTransformObject* soundTransform) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    const SoundTransformRecord transform = soundTransform ? soundTransform->record() : SoundTransformRecord();
+    if (self->data) {
+        const double start44 = secondOffset > 0 ? std::min<double>(secondOffset * kMixRate, INT32_MAX) : 0;
+        return SoundChannelObject::play(*self, int64_t(start44), std::max(loops, 1), transform);
+    }
+    if (top.currentMovie().version < 10 || !self->hasListenersFor(top.vm().name<"sampleData">()))
+        top.throwArgumentError(ErrorId::kInvalidSound);
+    return SoundChannelObject::playDynamic(*self, transform);
+}
+
+double Natives::get_duration(NativeCall&, SoundObject* self) {
+    return self->data ? self->data->durationMs() : 0;
+}
+
+Atom Natives::get_id3(NativeCall& call, SoundObject* self) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    if (!self->data || (!self->movie && !self->bytesLoaded) || !self->checkReadable("Sound.id3"))
+        return Atom::null();
+    const bool isEmbeddedMp3 = self->movie && self->data->format().codec() == SoundFormat::kMp3;
+    const Bytes embedded = isEmbeddedMp3 ? self->data->definition->sound.data : Bytes();
+    const int version = top.currentMovie().version;
+    Unwound<std::vector<Id3Reader::Frame>> trailer(
+        readId3Trailer(self->movie ? embedded : self->id3.trailer()));
+    Unwound<std::vector<Id3Reader::Frame>> frames(
+        readId3Tag(self->movie ? embedded : self->id3.tag(), version));
+    if (trailer->empty() && frames->empty()) return Atom::null();
+
+    const Atom result = top.newObject()->atom();
+    const auto put = [&](std::string_view name, Atom value) {
+        top.setPublicProperty(result, call.core.internStringUTF8(name), value);
+    };
+    for (const auto& [name, text] : *trailer) put(name, top.toAtom(text));
+    ArrayObject* comments = nullptr;
+    for (const Id3Reader::Frame& frame : *frames) {
+        const Atom text = top.toAtom(frame.text);
+        if (frame.oldName()) put(frame.oldName(), text);
+        if (frame.id != "COMM") {
+            put(frame.id, text);
+            continue;
+        }
+        if (!comments) put(frame.id, (comments = ArrayObject::make(top))->atom());
+        comments->push(text);
+    }
+    return result;
+}
+
+// Only this thread changes the data, so reading them takes no lock.
+int32_t Natives::extract(NativeCall& call, SoundObject* self, ByteArrayObject* target, int32_t frames,
+                         int32_t start) {
+    PlayerToplevel::of(call).checkNullArgument(target, "target");
+    if (!self->data || !self->data->frames() || !self->checkReadable("Sound.extract")) return 0;
+    if (start >= 0 || !self->extractor)
+        self->extractor = std::make_unique<SoundExtractor>(self->data, std::max(start, 0));
+    int32_t done = 0;
+    while (done < frames) {
+        const std::span<const int16_t> samples = self->extractor->next(frames - done);
+        if (samples.empty()) break;
+        for (const int16_t sample : samples) DataIO::write(*target, sample / 32768.0f);
+        done += int32_t(samples.size() / 2);
+    }
+    return done;
+}
+
+}  // namespace ork2

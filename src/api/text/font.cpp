@@ -1,0 +1,112 @@
+#include "api/text/font.h"
+
+#include "api/text/font.natives.h"
+#include "foundation/strings/byte_text.h"
+#include "platform/host/font.h"
+#include "player/movie/movie_thread.h"
+#include "player/movie/tags.h"
+#include "vm2/classes/arrays/array.h"
+#include "vm2/exec/exception.h"
+
+namespace ork2 {
+namespace {
+
+using Natives = FontNatives;
+
+struct RegisteredFonts final : GCFinalizable {
+    CollectedList<Member<FontObject>> fonts{GC::of(this)};
+};
+
+uint8_t styleOf(const FontCharacter& font) {
+    return font.flags & (FontCharacter::kBold | FontCharacter::kItalic);
+}
+
+FontTechnique techniqueOf(const FontCharacter& font) {
+    return font.tagCode == kTagFont4 ? FontTechnique::kCff : FontTechnique::kClassic;
+}
+
+Member<FontObject>* findEntry(PlayerToplevel& top, const char* name, uint8_t style, FontTechnique technique) {
+    for (Member<FontObject>& entry : top.state<RegisteredFonts>().fonts) {
+        const FontCharacter& font = *entry->character;
+        if (styleOf(font) == style && techniqueOf(font) == technique &&
+            equalsNoCase(font.nameText().c_str(), name))
+            return &entry;
+    }
+    return nullptr;
+}
+
+FontObject* addFont(PlayerToplevel& top, ArrayObject* list) {
+    FontObject* const font = top.construct<FontObject>(Natives::kClass);
+    list->push(font->atom());
+    return font;
+}
+
+}  // namespace
+
+FontObject::FontObject(VTable* vtable, ScriptObject* prototype) : ScriptObject(vtable, prototype) {
+    if (Character* const linked =
+            PlayerToplevel::of(this).codeContext().findCharacterForClass(traits(), kFontKind))
+        setCharacter(linked->as<FontCharacter>());
+}
+
+void FontObject::setCharacter(FontCharacter* font) {
+    character = font;
+    movie_ = font->movie;
+}
+
+FontCharacter* findRegisteredFont(PlayerToplevel& top, const char* name, uint8_t style,
+                                  FontTechnique technique) {
+    const Member<FontObject>* const entry = findEntry(top, name, style, technique);
+    return entry ? (*entry)->character : nullptr;
+}
+
+String* Natives::get_fontName(NativeCall& call, FontObject* self) {
+    return self->character ? call.core.newString(self->character->nameText()) : self->deviceFamily.get();
+}
+
+String* Natives::get_fontStyle(NativeCall& call, FontObject* self) {
+    if (!self->character && !self->deviceFamily) return nullptr;
+    return call.core.internStringUTF8(kFontStyles[self->character ? styleOf(*self->character) : 0].name);
+}
+
+String* Natives::get_fontType(NativeCall& call, FontObject* self) {
+    if (!self->character) return self->deviceFamily ? call.core.internStringUTF8("device") : nullptr;
+    return call.core.internStringUTF8(techniqueOf(*self->character) == FontTechnique::kCff ? "embeddedCFF"
+                                                                                           : "embedded");
+}
+
+void Natives::registerFont(NativeCall& call, ClassClosure*, ClassClosure* font) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(font, "font");
+    Atom argv[] = {Atom::null()};
+    FontObject* const made = top.as<FontObject>(font->construct(0, argv), kClass);
+    if (!made || !made->character) top.throwArgumentError(ErrorId::kInvalidParameter);
+    const FontCharacter& character = *made->character;
+    if (Member<FontObject>* const same =
+            findEntry(top, character.nameText().c_str(), styleOf(character), techniqueOf(character))) {
+        *same = made;
+    } else if (!top.state<RegisteredFonts>().fonts.add(made)) {
+        top.throwMemoryError();
+    }
+}
+
+ArrayObject* Natives::enumerateFonts(NativeCall& call, ClassClosure*, bool deviceFonts) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    ArrayObject* const list = ArrayObject::make(top);
+    for (FontCharacter* own : top.currentMovie().fonts)
+        if (own->glyphCount > 0 || techniqueOf(*own) == FontTechnique::kCff)
+            addFont(top, list)->setCharacter(own);
+    for (const FontTechnique technique : {FontTechnique::kClassic, FontTechnique::kCff}) {
+        for (const FontObject* registered : top.state<RegisteredFonts>().fonts)
+            if (techniqueOf(*registered->character) == technique) list->push(registered->atom());
+    }
+    if (!deviceFonts) return list;
+    Unwound<std::vector<std::string>> families(host::fontFamilies());
+    for (const std::string& family : *families) {
+        String* const name = call.core.newString(family);
+        if (!family.starts_with('.')) addFont(top, list)->deviceFamily = name;
+    }
+    return list;
+}
+
+}  // namespace ork2

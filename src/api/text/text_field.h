@@ -1,0 +1,31 @@
+#pragma once
+
+#include "api/display/objects.h"
+#include "text/classic/text_field.h"
+
+namespace ork2 {
+
+class TextFieldObject final : public InteractiveObjectObject {
+  public:
+    TextFieldObject(VTable* vtable, ScriptObject* prototype);
+
+    // Null when the movie has linked the field to another class.
+    static TextFieldObject* of(const DisplayObject& field);
+
+    // It stays when the native object goes; the functions of classic text allow for that.
+    TextField& field() const { return *field_; }
+    TextField& laidOutField() const;
+    void show();  // after each change by a script; may raise "scroll"
+
+    bool scrollEventIsDue = false;
+
+  private:
+    Member<TextField> field_;
+};
+
+// Functions of the class's script, for the clipboard.
+struct RichTextExchange final : GCFinalizable {
+    Member<ScriptObject> copy, paste;
+};
+
+}  // namespace ork2

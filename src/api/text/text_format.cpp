@@ -1,0 +1,133 @@
+#include "api/text/text_format.h"
+
+#include <algorithm>
+
+#include "api/integration/toplevel.h"
+#include "api/text/text_format.natives.h"
+#include "vm2/classes/arrays/array.h"
+#include "vm2/exec/exception.h"
+
+namespace ork2 {
+namespace {
+
+using Natives = TextFormatNatives;
+
+int32_t toRounded(OrkCore& core, Atom value) {
+    return roundedForFormat(core.number(value));
+}
+
+int32_t toMargin(OrkCore& core, Atom value) {
+    return std::max(toRounded(core, value), 0);
+}
+
+uint32_t toColor(OrkCore& core, Atom value) {
+    return core.toUint32(value);
+}
+
+double toNumber(OrkCore& core, Atom value) {
+    return core.number(value);
+}
+
+bool toSwitch(OrkCore&, Atom value) {
+    return OrkCore::boolean(value);
+}
+
+String* textOrNull(NativeCall& call, const std::optional<std::u16string>& text) {
+    return text ? call.core.newString(*text) : nullptr;
+}
+
+std::optional<std::u16string> unitsOrNone(const String* text) {
+    return text ? std::optional(std::u16string(text->view())) : std::nullopt;
+}
+
+}  // namespace
+
+TextFormatObject* TextFormatObject::make(PlayerToplevel& top) {
+    return static_cast<TextFormatObject*>(top.playerClass(Natives::kClass)->newInstance());
+}
+
+#define PROPERTY(name, convert)                                                                        \
+    Atom Natives::get_##name(NativeCall& call, TextFormatObject* self) {                               \
+        return self->format.name ? PlayerToplevel::of(call).toAtom(*self->format.name) : Atom::null(); \
+    }                                                                                                  \
+    void Natives::set_##name(NativeCall& call, TextFormatObject* self, Atom value) {                   \
+        self->format.name = value.isNull() ? std::nullopt : std::optional(convert(call.core, value));  \
+    }
+PROPERTY(size, toRounded)
+PROPERTY(color, toColor)
+PROPERTY(bold, toSwitch)
+PROPERTY(italic, toSwitch)
+PROPERTY(underline, toSwitch)
+PROPERTY(kerning, toSwitch)
+PROPERTY(bullet, toSwitch)
+PROPERTY(letterSpacing, toNumber)
+PROPERTY(leftMargin, toMargin)
+PROPERTY(rightMargin, toMargin)
+PROPERTY(indent, toRounded)
+PROPERTY(blockIndent, toRounded)
+PROPERTY(leading, toRounded)
+#undef PROPERTY
+
+String* Natives::get_font(NativeCall& call, TextFormatObject* self) {
+    return textOrNull(call, self->format.font);
+}
+
+void Natives::set_font(NativeCall&, TextFormatObject* self, String* value) {
+    value ? self->format.setFontFromChars(value->view()) : self->format.font.reset();
+}
+
+String* Natives::get_url(NativeCall& call, TextFormatObject* self) {
+    return textOrNull(call, self->format.url);
+}
+
+void Natives::set_url(NativeCall&, TextFormatObject* self, String* value) {
+    self->format.url = unitsOrNone(value);
+}
+
+String* Natives::get_target(NativeCall& call, TextFormatObject* self) {
+    return textOrNull(call, self->format.target);
+}
+
+void Natives::set_target(NativeCall&, TextFormatObject* self, String* value) {
+    self->format.target = unitsOrNone(value);
+}
+
+String* Natives::get_align(NativeCall& call, TextFormatObject* self) {
+    return self->format.align ? call.core.internStringUTF8(kAlignNames[*self->format.align]) : nullptr;
+}
+
+void Natives::set_align(NativeCall& call, TextFormatObject* self, String* value) {
+    if (!value) return self->format.align.reset();
+    const int32_t align = alignByName(value->toUTF8().c_str());
+    if (align < 0) call.toplevel().throwArgumentError(ErrorId::kNotAcceptedValue, "align");
+    self->format.align = align;
+}
+
+String* Natives::get_display(NativeCall& call, TextFormatObject* self) {
+    return call.core.internStringUTF8(kDisplayNames[self->format.display]);
+}
+
+void Natives::set_display(NativeCall&, TextFormatObject* self, String* value) {
+    const auto* found = std::ranges::find_if(
+        kDisplayNames, [value](const char* name) { return value && value->equalsLatin1(name); });
+    self->format.display = found == std::end(kDisplayNames)
+                               ? ScriptTextFormat::kBlock
+                               : ScriptTextFormat::Display(found - kDisplayNames);
+}
+
+ArrayObject* Natives::get_tabStops(NativeCall& call, TextFormatObject* self) {
+    if (!self->format.tabStops) return nullptr;
+    ArrayObject* const stops = ArrayObject::make(call.toplevel());
+    for (const int32_t stop : *self->format.tabStops) stops->push(call.core.intToAtom(stop));
+    return stops;
+}
+
+void Natives::set_tabStops(NativeCall& call, TextFormatObject* self, ArrayObject* value) {
+    if (!value) return self->format.tabStops.reset();
+    Unwound<std::vector<int32_t>> stops(std::min<uint32_t>(value->length(), kMostTabStops));
+    for (uint32_t i = 0; i < stops->size(); ++i)
+        (*stops)[i] = toRounded(call.core, value->getUintProperty(i));
+    self->format.tabStops = std::move(*stops);
+}
+
+}  // namespace ork2

@@ -1,0 +1,110 @@
+#include "text/classic/script_properties.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "security/context.h"
+#include "text/classic/editing/selection.h"
+#include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/reflow.h"
+#include "text/classic/lines/scrolling.h"
+#include "text/classic/script_text_format.h"
+#include "text/classic/text_insertion.h"
+
+// The fields that scripts make share one definition. Before version 7 it is the root movie's, whose version
+// and fonts they then have; but never its rights, when those are others.
+Character* emptyFieldCharacter(MovieThread& own) {
+    constexpr uint16_t kEmptyFieldId = uint16_t(-7);
+    MovieThread& root = *own.player->rootMovie;
+    const bool sameDomain = own.securityContext && root.securityContext &&
+                            own.securityContext->domainRecord() == root.securityContext->domainRecord();
+    MovieThread& movie = getMovieVersion(&own) < 7 && sameDomain && !root.usesOrk2() ? root : own;
+    if (Character* known = movie.dictionary.find(kEmptyFieldId)) return known->as<EditTextCharacter>();
+    return movie.dictionary.create<EditTextCharacter>(&movie, kEmptyFieldId);
+}
+
+void setFieldSize(TextField& field, int32_t width, int32_t height) {
+    Rect::fromPoints(0, 0, twipsOfPixels(width), twipsOfPixels(height), &field.bounds);
+    field.boundsChanged = true;
+}
+
+void showChange(TextField& field) {
+    if (field.displayObject) field.displayObject->invalidate();
+}
+
+void changeFlag(TextField& field, TextField::Flag flag, bool on) {
+    if (on == field.hasFlag(flag)) return;
+    field.setFlag(flag, on);
+    if (flag == TextField::kReadOnly) field.invalidateExtent();  // the caret needs room
+    if (flag == TextField::kPassword) {
+        field.invalidateMetrics();
+        relayoutFrom(field, 0);
+    }
+    validateLayout(field);
+}
+
+void changeSmoothing(TextField& field, int32_t TextRenderSettings::*setting, int32_t type) {
+    if (!field.displayObject ||
+        std::exchange(ensureTextRenderSettings(*field.displayObject).*setting, type) == type)
+        return;
+    field.invalidateMetrics();
+    relayoutFrom(field, 0);
+}
+
+void replaceText(TextField& field, int32_t begin, int32_t end, std::u16string_view codes) {
+    if (begin < 0 || begin > end) return;
+    const TextRange selected = selectedRange(field);
+    setSelection(field, begin, end, kNoScroll | kTakeFormat);
+    insertText(field, codes);
+    setSelection(field, selected.begin, selected.end, kNoScroll);
+}
+
+// --- Sizes and scrolling
+
+int32_t toWholePixels(const TextField& field, Point distance) {
+    if (!field.hasFlag(TextField::kUseOutlines) && field.deviceMatrixInvertible)
+        field.inverseDeviceMatrix.deltaTransformPoint(distance, &distance);
+    return distance.length() / kTwipsPerPixel;
+}
+
+int32_t topLine(TextField& field) {
+    return field.scroll + 1;
+}
+int32_t lastTopLine(TextField& field) {
+    return getMaxScroll(field) + 1;
+}
+int32_t bottomLine(TextField& field) {
+    return field.scroll + getVisibleLineCount(field);
+}
+int32_t textWidth(TextField& field) {
+    return toWholePixels(field, {getTextWidth(field), 0});
+}
+int32_t textHeight(TextField& field) {
+    return toWholePixels(field, {0, getTextHeight(field)});
+}
+
+void setTopLine(TextField& field, int32_t line) {
+    setScroll(field, std::max(line, 1) - 1);
+}
+
+static bool scrollsByPixels(const TextField& field) {
+    return field.movieVersion() >= 9;
+}
+int32_t sideways(TextField& field) {
+    return scrollsByPixels(field) ? toWholePixels(field, {field.hscroll, 0}) : field.hscroll;
+}
+int32_t mostSideways(TextField& field) {
+    return scrollsByPixels(field) ? toWholePixels(field, {getMaxHScroll(field), 0}) : getMaxHScroll(field);
+}
+void setSideways(TextField& field, int32_t x) {
+    Point distance{x, 0};
+    if (scrollsByPixels(field)) {
+        distance.x = twipsOfPixels(x);
+        if (!field.hasFlag(TextField::kUseOutlines))
+            field.deviceMatrix.deltaTransformPoint(distance, &distance);
+    }
+    field.setFlag(TextField::kHScrollAllowed, true);
+    setHScroll(field, scrollsByPixels(field) ? distance.length() : x);
+}

@@ -1,0 +1,42 @@
+#include <gtest/gtest.h>
+
+#include "media/sound/mixer/script_sound.h"
+#include "tests/media/sound/sounds.h"
+
+namespace {
+
+Samples drain(SampleSource& source) {
+    Samples samples(2 * 200000);
+    samples.resize(2 * size_t(source.decode(samples.data(), 200000)));
+    return samples;
+}
+
+TEST(GrowingSounds, WaitForTheBufferTimeAndLoseNothing) {
+    const Bytes file = encodeMp3(music(88200), 44100, "--add-id3v2 --tt A");
+    const auto whole = std::make_shared<SoundData>(), growing = std::make_shared<SoundData>();
+    whole->append(file);
+    whole->finish();
+    const Samples expected = drain(*SoundDataSource::make(whole, 5000, 2, SoundDataSource::kBuffered));
+    EXPECT_EQ(expected.size(), 2 * 2 * size_t(whole->frames() - 5000));
+
+    growing->bufferTimeMs = 500;
+    growing->startBuffering();
+    const auto source = SoundDataSource::make(growing, 5000, 2, SoundDataSource::kBuffered);
+    Samples heard;
+    int bursts = 0;
+    const auto listen = [&] {
+        const Samples part = drain(*source);
+        bursts += !part.empty();
+        heard.insert(heard.end(), part.begin(), part.end());
+    };
+    for (size_t at = 0; at < file.size(); at += 333, listen())
+        growing->append(std::span(file).subspan(at, std::min<size_t>(333, file.size() - at)));
+    EXPECT_EQ(bursts, 3);
+    EXPECT_FALSE(source->hasEnded);
+    growing->finish();
+    listen();
+    EXPECT_TRUE(source->hasEnded);
+    EXPECT_TRUE(heard == expected);
+}
+
+}  // namespace
