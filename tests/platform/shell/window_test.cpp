@@ -234,6 +234,17 @@ TEST_F(WindowTest, CommandsOfMovies) {
     EXPECT_FALSE(player->handleFSCommand("quit", ""));
 }
 
+TEST_F(WindowTest, ATrustedOd3MovieCommandsItsPlayer) {
+    Application application;
+    application.globals.getOptionFlags().set(0);  // no local sandboxes, as for a program with its own movie
+    const std::string source = "#movie 10 100x100\nfscommand('fullscreen', 'true');\n";
+    StandalonePlayer* player =
+        application.open(makeMovie("command.zmv", source, odc::Language::kOd3).c_str());
+    ASSERT_TRUE(player);
+    host::step(300);
+    EXPECT_TRUE(player->isFullScreen());
+}
+
 TEST_F(WindowTest, MoviesStartOnlyProgramsOfTheCommandFolder) {
     namespace fs = std::filesystem;
     const fs::path home = host::folder(host::Folder::Application), folder = home / "fscommand";
