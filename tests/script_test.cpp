@@ -116,7 +116,7 @@ std::string forVersion(const std::string& source, int version) {
     return text.append(rest, source.data() + source.size());
 }
 
-bool passes(const char* path) {
+bool passes(const char* path, bool print) {
     const fs::path folder = fs::temp_directory_path() / ("script_test" + std::to_string(getpid()));
     fs::create_directories(folder);
     std::string fault;
@@ -129,7 +129,9 @@ bool passes(const char* path) {
         for (; first <= last; ++first) {
             const odc::Movie movie =
                 odc::buildMovie(forVersion(source, first), fs::path(path).parent_path(), odc::languageOf(path), fs::path(path).filename());
-            odc::checkTrace(movie.expected, play(movie, folder, true));
+            const std::string trace = play(movie, folder, true);
+            if (print) std::fputs(trace.c_str(), stdout);
+            odc::checkTrace(movie.expected, trace);
             if (fs::path(path).extension() == ".od3") odc::checkTrace(movie.expected, play(movie, folder, false));
         }
     } catch (const odc::Error& error) {
@@ -146,8 +148,9 @@ bool passes(const char* path) {
 int main(int argc, char** argv) {
     setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);  // dates read the same everywhere
     bool good = argc > 1;
+    const bool print = good && argv[1] == std::string_view("-p");  // shows the trace output
     runOnScriptThread([&] {
-        for (int i = 1; i < argc; ++i) good &= passes(argv[i]);
+        for (int i = print ? 2 : 1; i < argc; ++i) good &= passes(argv[i], print);
     });
     return good ? 0 : 1;
 }

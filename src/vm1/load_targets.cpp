@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "display/display_object.h"
-#include "foundation/strings/utf.h"
+#include "net/io/loaded_text.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "security/load_request.h"
@@ -60,20 +60,7 @@ bool TextTarget::onProgress(const uint8_t* data, uint32_t count) {
 }
 
 std::string TextTarget::decodedText() const {
-    struct Mark {
-        std::string_view bytes;
-        int encoding;
-    };
-    constexpr Mark kMarks[] = {
-        {"\xEF\xBB\xBF", encodingUtf8}, {"\xFE\xFF", encodingUtf16Big}, {"\xFF\xFE", encodingUtf16Little}};
-    if (getMovieVersion(asker_.movie) < 6) return bytes_;
-    Mark found{"", asker_.player.useCodepage ? encodingSystemScript : encodingUtf8};
-    for (const Mark& mark : kMarks) {
-        if (bytes_.starts_with(mark.bytes)) found = mark;
-    }
-    const size_t skipped = found.bytes.size();
-    const OwnedText text(convertToUtf8(bytes_.c_str() + skipped, found.encoding, bytes_.size() - skipped));
-    return text ? text.get() : "";
+    return getMovieVersion(asker_.movie) < 6 ? bytes_ : decodeLoadedText(bytes_, asker_.player.useCodepage);
 }
 
 bool ClipVariablesTarget::onOpen() {

@@ -45,6 +45,8 @@ void destroy(Player& player) {
 // --- Movies
 
 void movieOpened(MovieThread& movie) {
+    // Until now its object has passed for a clip of the first machine, and was set up as one.
+    if (movie.usesOrk2() && movie.displayObject) movie.displayObject->flags &= ~DisplayObject::kInitialized;
     if (LoaderInfoObject* info = LoaderInfoObject::ifMade(movie)) info->opened(movie);
 }
 

@@ -9,6 +9,7 @@
 #include "vm2/core/domain.h"
 #include "vm2/core/kob_parser.h"
 #include "vm2/core/pool.h"
+#include "vm2/core/sampler.h"
 
 namespace ork2 {
 
@@ -29,6 +30,8 @@ PlayerVmCore::PlayerVmCore(Player& player)
     if (config.od3DynamicProfile) startDynamicProfile();
     console.sink = this;
     initBuiltinPool();
+    sampler->enabled = config.od3Sampling;
+    if (config.od3AutoStartSampling) sampler->startSampling();
 }
 
 PlayerVmCore::~PlayerVmCore() {
@@ -103,6 +106,7 @@ void PlayerVmCore::interrupt(MethodEnv* env) {
         abortScripts();
         throwUncatchable(toplevel, ErrorId::kScriptTerminated);
     }
+    if (sampler->isRunning()) startScriptTimer(*this);  // what is being measured may take its time
     switch (watchdog.judge()) {
         case Watchdog::Verdict::kInTime:
             return;

@@ -19,6 +19,7 @@
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "api/system/system.h"
 
 namespace ork2 {
 namespace {
@@ -168,15 +169,20 @@ void LoaderObject::abandonLoad() {
     PlayerVmCore::of(core()).service<BusyLoaders>().remove(this);
 }
 
-// Code of another site never joins the domain that was asked for. It goes where that site's movies live.
+// Code of another site never joins the domain that was asked for. It gets a new one, which shares nothing.
 void LoaderObject::bindApplicationDomain() {
     MovieThread& movie = *targetMovie;
     SecurityContext& rights = *movie.securityContext;
     const bool hasCode = movie.contentKind == MovieThread::kMovie;
-    if (!hasCode || rights.exactRecord == movie.parentMovie->securityContext->exactRecord) {
+    if (hasCode && !movie.usesOrk2() && PlayerVmCore::of(core()).service<SecuritySettings>().refusesOrk1Movies) {
+        refuse(ErrorId::kOrk1LoadBlocked, "");
+    } else if (!hasCode || rights.exactRecord == movie.parentMovie->securityContext->exactRecord) {
         if (hasCode && !applicationDomain_->securityContext) applicationDomain_->securityContext = &rights;
         PlayerCodeContext::make(movie, applicationDomain_->domainEnv);
-    } else if (PlayerCodeContext* own = PlayerCodeContext::of(movie)) {
+    } else {
+        rights.exactRecord->toplevel = nullptr;
+        PlayerCodeContext* own = PlayerCodeContext::of(movie);
+        if (!own) return;
         enterScripts(PlayerVmCore::of(core()), nullptr, own, [&] {
             applicationDomain_ = ApplicationDomainObject::of(own->toplevel(), *own);
             contentLoaderInfo->applicationDomain = applicationDomain_;
@@ -232,8 +238,9 @@ void LoaderObject::finish() {
 
 void LoaderObject::fail() {
     const MovieThread& movie = *targetMovie;
+    const bool hasBegun = movie.bytesReceived && httpStatus < 400;  // an error's page is not the file
     const ErrorId why = !transferFailed       ? ErrorId::kUnknownFileType
-                        : movie.bytesReceived ? ErrorId::kLoadNeverCompleted
+                        : hasBegun ? ErrorId::kLoadNeverCompleted
                                               : ErrorId::kUrlNotFound;
     finish();
     const bool hasUrl = movie.rights != MovieThread::Rights::kFromBytes;

@@ -79,6 +79,7 @@ void LoaderInfoObject::dataArrived(MovieThread& from) {
 void LoaderInfoObject::rootConstructed(DisplayObjectObject& root) {
     MovieThread& from = *root.nativeObject->timeline->movie;
     if (!loader || !isCurrent(from)) return;
+    root.creatorContext = from.securityContext;  // its loader has made the object for a first machine's movie
     // An image is shown by a movie that the player has made up; scripts get only the picture.
     DisplayObjectObject* picture = from.contentKind > MovieThread::kMovie
                                        ? DisplayObjectObject::of(root.nativeObject->firstChild)

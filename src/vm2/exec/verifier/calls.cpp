@@ -169,7 +169,7 @@ void Verifier::construct(uint32_t argc) {
         return replace(argc + 1, instanceType, true);
     }
     callLate(LateOp::kConstruct, newSite(argc), argc + 1, instanceType);
-    nullCheck(top());
+    if (instanceType) nullCheck(top());  // a function may answer null
 }
 
 void Verifier::constructSuper() {

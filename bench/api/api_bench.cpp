@@ -1,0 +1,74 @@
+// What scripts of the second machine pay for display objects, beside the same work in Qt Quick, and the time
+// from starting a player to a movie's first trace. CPU milliseconds, best of five.
+#include <cmath>
+#include <cstdio>
+#include <ctime>
+#include <fstream>
+#include <iterator>
+#include <map>
+
+#include "memory/script_thread.h"
+#include "odc/odc.h"
+#include "platform/headless/headless.h"
+#include "platform/shell/application.h"
+#include "platform/shell/standalone_player.h"
+
+namespace {
+
+// Measured once on the machine that this project is developed on.
+constexpr std::pair<const char*, double> kQtQuick[] = {{"make", 70}, {"set", 53},  {"read", 11}, {"frame", 35},
+                                                       {"move", 10}, {"map", 310}, {"pixels", 7}};
+
+double cpuMilliseconds() {
+    timespec now;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return double(now.tv_sec) * 1e3 + double(now.tv_nsec) / 1e6;
+}
+
+double started;
+std::map<std::string, double> best;
+
+void note(void*, const char* line) {
+    const std::string name(line, std::char_traits<char>::length(line) - 1);
+    const double used = cpuMilliseconds() - started;
+    if (name.find(' ') != name.npos) std::puts(name.c_str());  // an error
+    if (name != "-" && (!best.contains(name) || used < best[name])) best[name] = used;
+    started = cpuMilliseconds();
+}
+
+void play(const std::string& source, odc::Language language, int frames) {
+    const odc::Bytes movie = odc::buildMovie(source, ".", language).bytes;
+    const std::string path = host::folder(host::Folder::Temporary) + "/bench.zmv";
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(movie.data()), std::ssize(movie));
+    started = cpuMilliseconds();
+    Application application;
+    application.globals.traceSink = note;
+    application.open(path.c_str());
+    host::step(frames * 1000 / 12);
+}
+
+void run() {
+    play("#movie 10\ntrace('cold');", odc::Language::kOd3, 2);
+    for (int i = 0; i < 5; ++i) {
+        play("#movie 8\ntrace('first');", odc::Language::kOd2, 2);
+        play("#movie 10\ntrace('second');", odc::Language::kOd3, 2);
+    }
+    std::ifstream lines(LINES_FILE);
+    play({std::istreambuf_iterator<char>(lines), {}}, odc::Language::kOd3, 510);
+
+    double product = 1;
+    std::printf("line      here  Qt Quick  ratio\n");
+    for (const auto& [name, theirs] : kQtQuick) {
+        std::printf("%-6s %7.1f %9.0f %6.2f\n", name, best[name], theirs, best[name] / theirs);
+        product *= best[name] / theirs;
+    }
+    std::printf("mean %26.2f\n", std::pow(product, 1.0 / std::size(kQtQuick)));
+    std::printf("start: first machine %.1f, second machine %.1f (the first time %.1f)\n", best["first"],
+                best["second"], best["cold"]);
+}
+
+}  // namespace
+
+int main() {
+    runOnScriptThread(run);
+}

@@ -1,0 +1,123 @@
+#include "api/system/system.h"
+
+#include "api/integration/toplevel.h"
+#include "api/system/system.natives.h"
+#include "foundation/host_name.h"
+#include "player/core/capabilities.h"
+#include "player/core/player.h"
+#include "player/core/url_request.h"
+#include "security/policy_file_manager.h"
+
+namespace ork2 {
+namespace {
+
+SecurityContext& caller(NativeCall& call) {
+    return PlayerToplevel::of(call).currentSecurityContext();
+}
+
+Player& playerOf(NativeCall& call) {
+    return PlayerVmCore::of(call.core).player;
+}
+
+void allowDomains(NativeCall& call, Rest domains, bool insecure) {
+    SecurityContext& context = caller(call);
+    for (const Atom domain : domains) {
+        if (!domain.isString()) call.toplevel().throwArgumentError(ErrorId::kAllowDomainNeedsStrings);
+    }
+    for (const Atom domain : domains) context.allowDomain(call.core.string(domain)->toUTF8().c_str(), insecure);
+}
+
+bool isTrustedFile(NativeCall& call) {
+    return caller(call).sandboxType() == DomainRecord::kLocalTrusted;
+}
+
+Capabilities capabilities(NativeCall& call) {
+    return Capabilities::forVersion(caller(call).version);
+}
+
+}  // namespace
+
+// --- Security
+
+void SecurityNatives::allowDomain(NativeCall& call, AbstractClass*, Rest domains) {
+    allowDomains(call, domains, false);
+}
+
+void SecurityNatives::allowInsecureDomain(NativeCall& call, AbstractClass*, Rest domains) {
+    allowDomains(call, domains, true);
+}
+
+void SecurityNatives::loadPolicyFile(NativeCall& call, AbstractClass*, String* url) {
+    PlayerToplevel::of(call).checkNullArgument(url, "url");
+    SecurityContext& context = caller(call);
+    if (url->empty()) return;
+    CharBuffer address = CharBuffer::fromCString(url->toUTF8().c_str());
+    normalizeAllowedDomain(address);
+    playerOf(call).policyFileManager->addPolicyFileUrl(address.text(), context);
+}
+
+bool SecurityNatives::get_exactSettings(NativeCall& call, AbstractClass*) {
+    return caller(call).exactSettings();
+}
+
+void SecurityNatives::set_exactSettings(NativeCall& call, AbstractClass*, bool value) {
+    if (caller(call).isExactSettingsLocked()) call.toplevel().throwError(ErrorId::kExactSettingsUsed);
+    caller(call).setExactSettings(value);
+}
+
+bool SecurityNatives::get_disableORK1Loading(NativeCall& call, AbstractClass*) {
+    return PlayerVmCore::of(call.core).service<SecuritySettings>().refusesOrk1Movies;
+}
+
+void SecurityNatives::set_disableORK1Loading(NativeCall& call, AbstractClass*, bool value) {
+    if (!caller(call).canAccessStageOwner()) call.toplevel().throwSecurityError(ErrorId::kDisableOrk1NotAllowed);
+    PlayerVmCore::of(call.core).service<SecuritySettings>().refusesOrk1Movies = value;
+}
+
+// --- System
+
+void SystemNatives::pause(NativeCall& call, AbstractClass*) {
+    if (isTrustedFile(call)) playerOf(call).pause();
+}
+
+void SystemNatives::resume(NativeCall& call, AbstractClass*) {
+    if (isTrustedFile(call)) playerOf(call).resume();
+}
+
+void SystemNatives::exit(NativeCall& call, AbstractClass*) {
+    if (!isTrustedFile(call)) call.toplevel().throwSecurityError(ErrorId::kExitUntrusted);
+    auto request = std::make_unique<UrlRequest>(&playerOf(call));
+    request->url.assign("FSCommand:quit");
+    request->securityContext = &caller(call);
+    playerOf(call).submitRequest(request.release());
+}
+
+bool SystemNatives::get_useCodePage(NativeCall& call, AbstractClass*) {
+    return playerOf(call).useCodepage;
+}
+
+void SystemNatives::set_useCodePage(NativeCall& call, AbstractClass*, bool value) {
+    playerOf(call).useCodepage = value;
+}
+
+// --- Capabilities
+
+#define NUMBER_CAPABILITY(Type, name) \
+    Type CapabilitiesNatives::get_##name(NativeCall& call, AbstractClass*) { return capabilities(call).name; }
+#define TEXT_CAPABILITY(name, source) \
+    String* CapabilitiesNatives::get_##name(NativeCall& call, AbstractClass*) { return call.core.newString(capabilities(call).source); }
+
+NUMBER_CAPABILITY(double, screenResolutionX)
+NUMBER_CAPABILITY(double, screenResolutionY)
+NUMBER_CAPABILITY(double, screenDPI)
+NUMBER_CAPABILITY(double, pixelAspectRatio)
+NUMBER_CAPABILITY(bool, hasIME)
+TEXT_CAPABILITY(screenColor, screenColor)
+TEXT_CAPABILITY(os, os)
+TEXT_CAPABILITY(manufacturer, manufacturer)
+TEXT_CAPABILITY(language, language)
+TEXT_CAPABILITY(version, version())
+TEXT_CAPABILITY(playerType, playerType)
+TEXT_CAPABILITY(serverString, serverString())
+
+}  // namespace ork2

@@ -1,0 +1,7 @@
+#pragma once
+
+#include <string>
+
+// The bytes of a text file as UTF-8. A byte-order mark names their encoding; without one it is UTF-8, or the
+// system's code page.
+std::string decodeLoadedText(const std::string& bytes, bool useCodePage);

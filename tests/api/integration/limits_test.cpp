@@ -1,0 +1,154 @@
+#include <cstdlib>
+
+#include "api/integration/enter.h"
+#include "api/integration/toplevel.h"
+#include "memory/region.h"
+#include "player/movie/movie_thread.h"
+#include "tests/api/integration/od3_movies.h"
+#include "vm2/core/pool.h"
+#include "vm2/core/domain.h"
+
+// The second machine in the player: what ends scripts, and what they leave behind.
+namespace {
+
+using namespace ork2;
+
+class Limits : public Od3Movies {
+  protected:
+    void start(const std::string& script, const std::string& directives = "") {
+        trace.clear();
+        if (player) application.close(*player);
+        writeFile("child.zmv", od3("dynamic class Child extends MovieClip {}\nvar ballast:Array = new Array(1000).join('x').split('');",
+                                   "#class . Child\n#box square 10 10 FF0000\n#place square - 1\n"));
+        player = application.open(writeFile("main.zmv", od3(script, directives)).c_str());
+        ASSERT_TRUE(player);
+    }
+
+    uint32_t pagesAfterCollection() {
+        player->gc->collect();
+        host::step(20);  // what the finalizers have let go
+        player->gc->collect();
+        return player->gc->pagesInUse();
+    }
+
+    const bool stressed = std::getenv("ZINDO_GC");
+};
+
+TEST_F(Limits, AScriptThatNeverEndsIsWarnedAndThenEndedButTheMovieGoesOn) {
+    start(R"(
+        var frames:int = 0;
+        addEventListener("enterFrame", function(e:Event):void {
+            if (++frames == 3) trace("goes on");
+            if (frames == 2) for (;;) try { for (;;) {} } catch (error:ScriptTimeoutError) { trace(error.errorID); }
+        });)");
+    player->scriptTimeout = 200;
+    host::useRealClock(true);
+    while (!has(trace, "goes on")) host::step(20);
+    host::useRealClock(false);
+    EXPECT_TRUE(trace.starts_with("1502\nScriptTimeoutError: Error #1503")) << trace;
+    EXPECT_EQ(host::shown().size(), 1u);
+}
+
+TEST_F(Limits, ExhaustedMemoryEndsTheMovieAndTheNextOnePlays) {
+    if (stressed) GTEST_SKIP() << "filling the memory takes too long";
+    for (const char* item : {"{}", "[all]", "new Sprite()", "'text' + all.n++", "new Error()", "<a b='c'/>"}) {
+        const uint32_t allPages = region::collectedPagesInUse() + region::collectedPagesLeft();
+        region::limitCollectedPages(region::collectedPagesInUse() + (32 << 20) / region::kPageSize);
+        start("var all = {n: 0}; trace('begins'); for (;;) try { all = {n: 0, before: all, item: " +
+              std::string(item) + "}; } catch (e) {}");
+        host::step(100);
+        EXPECT_EQ(trace, "begins\n") << item;
+        EXPECT_FALSE(player->rootMovie->headerRead()) << item;
+        region::limitCollectedPages(allPages);
+    }
+    start("trace('next');");
+    host::step(100);
+    EXPECT_EQ(trace, "next\n");
+}
+
+TEST_F(Limits, AnUncaughtErrorEndsOneScriptAndAVerifyErrorAllFrameScripts) {
+    start(R"(
+        var frames:int = 0;
+        addEventListener("enterFrame", function(e:Event):void {
+            if (++frames == 1) throw new Error("first");
+            if (frames == 2) (function() { %raw(; 0xFF); })();
+        });
+        play();
+#frame
+        trace("goes on");
+#frame
+        trace("never");)");
+    host::step(200);
+    EXPECT_TRUE(trace.starts_with("Error: first\n") && has(trace, "goes on") && has(trace, "VerifyError: Error #1011")) << trace;
+    EXPECT_FALSE(has(trace, "never"));
+    host::shown();
+}
+
+TEST_F(Limits, MemoryStaysLevelWhileObjectsAndMoviesComeAndGo) {
+    const std::pair<const char*, int> kWork[] = {
+        {R"(for (var i:int = 0; i < 1000; ++i) {
+                var made:Sprite = addChild(i % 10 ? new Sprite() : new Ball()) as Sprite;
+                made.addEventListener("click", trace);
+                made.addChild(new Shape());
+                removeChild(made);
+            })",
+         100},
+        {"loader.load(new URLRequest('child.zmv'));", 1000},
+        {"loader.unloadAndStop(false); loader = new Loader();"
+         "loader.loadBytes(small);",
+         1000}};
+    for (const auto& [work, rounds] : kWork) {
+        start(std::string(R"(
+            class Ball extends MovieClip {}
+            var loader:Loader = addChild(new Loader()) as Loader, small:ByteArray, frames:int = 0;
+            loader.contentLoaderInfo.addEventListener("complete", function(e:Event):void { small = e.target.bytes; });
+            loader.load(new URLRequest("child.zmv"));
+            addEventListener("enterFrame", function(e:Event):void {
+                if (!small || ++frames % 4) return;
+                if (frames == 8) trace("works");)") + work + "});",
+              "#box square 10 10 FF0000\n#clip ball\n#place square - 1\n#frame\n#end\n#class ball Ball\n");
+        constexpr int kRoundMs = 80;
+        host::step((stressed ? 2 : 10) * kRoundMs);
+        const uint32_t before = pagesAfterCollection();
+        host::step((stressed ? 2 : rounds) * kRoundMs);
+        EXPECT_LT(pagesAfterCollection(), before + 100) << work;
+        EXPECT_EQ(trace, "works\n");
+    }
+}
+
+TEST_F(Limits, EveryMethodOfBothLibrariesVerifies) {
+    start("trace('runs');");
+    host::step(40);
+    PlayerCodeContext& context = *PlayerCodeContext::of(*player->rootMovie);
+    PlayerToplevel& top = context.toplevel();
+    enterScripts(top.vm(), nullptr, &context, [&] {
+        for (ConstantPool* pool : {top.vm().builtinPool, &top.vm().playerPool()}) {
+            for (Traits* type : pool->instanceTraits) {
+                const ScriptEnv* script = top.libraryEnv->getNamedScriptEnv({type->ns, type->name, true}).value;
+                if (script) const_cast<ScriptEnv*>(script)->global();
+            }
+            top.vm().verifyEagerly = true;
+            for (MethodInfo* method : pool->methods) {
+                if (method && method->declaringTraits && method->declaringTraits->scope) pool->queueMethod(method);
+            }
+            pool->runPendingVerification(&top);
+            top.vm().verifyEagerly = false;
+        }
+    });
+    EXPECT_EQ(trace, "runs\n");
+}
+
+TEST_F(Limits, TheStaticProfileIsPrintedWhenThePlayerCloses) {
+    {
+        Application own;
+        own.globals.config.od3StaticProfile = true;
+        own.globals.traceSink = application.globals.traceSink;
+        own.globals.traceSinkContext = &trace;
+        own.open(writeFile("main.zmv", od3("")).c_str());
+    }
+    for (const char* piece : {"\nverified instructions ", "\ncpool string size ", " %\t returnvoid\n"})
+        EXPECT_TRUE(has(trace, piece)) << piece;
+    EXPECT_FALSE(has(trace, "bodies size 0"));
+}
+
+}  // namespace

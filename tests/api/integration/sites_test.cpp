@@ -1,0 +1,137 @@
+#include "tests/api/integration/od3_movies.h"
+
+// What movies of two sites, and of the two machines, may do to each other.
+namespace {
+
+class Sites : public Od3Movies {
+  protected:
+    Sites() {
+        for (const char* site : {"a", "b", "c"}) serve(site + std::string("/image.gif"), kImage);
+        serve("c/crossdomain.xml", policy(R"(<allow-access-from domain="a.localhost"/>)"));
+    }
+
+    const std::string kImage{"GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35};
+};
+
+TEST_F(Sites, AMovieOfAnotherSiteIsClosedUntilItOpensItself) {
+    const std::string child = "package { public class Secret {} }\nvar word = 'told';\n";
+    serve("b/closed.zmv", od3(child));
+    serve("b/open.zmv", od3(child + "Security.allowDomain('a.localhost');"));
+    EXPECT_EQ(playOd3(R"(
+        function look(loader:Loader):void {
+            var info:LoaderInfo = loader.contentLoaderInfo;
+            ids(function() { return Object(loader.content).word; }, function() { return Object(info.content).word; },
+                function() { return Object(loader.getChildAt(0)).word; }, function() { return info.bytes.length > 0; },
+                function() { return info.applicationDomain.getDefinition("Secret"); },
+                function() { return ApplicationDomain.currentDomain.hasDefinition("Secret"); },
+                function() { return info.childAllowsParent; }, function() { return info.parentAllowsChild; },
+                function() { return info.sameDomain; });
+        }
+        var own:LoaderContext = new LoaderContext(false, ApplicationDomain.currentDomain);
+        load("$b/closed.zmv", look, own); load("$b/open.zmv", look, own);)"),
+              "2121 2121 2121 2121 2119 false false false false\n"
+              "told told told true [class Secret] false true false false\n");
+}
+
+TEST_F(Sites, ALoadedMovieReachesNeitherItsParentNorTheStage) {
+    serve("b/spy.zmv", od3(R"(
+        addEventListener("addedToStage", function(e:Event):void {
+            ids(function() { return parent; }, function() { return loaderInfo.loader; },
+                function() { return stage.getChildAt(0); }, function() { stage.addChild(new Sprite()); },
+                function() { stage.addEventListener("keyDown", trace); },
+                function() { return ApplicationDomain.currentDomain.hasDefinition("Secret"); },
+                function() { Security.disableORK1Loading = true; }, function() { System.exit(); });
+        });
+        var added:Boolean = stage && dispatchEvent(new Event("addedToStage"));)"));
+    EXPECT_EQ(playOd3("package { public class Secret {} }\nload('$b/spy.zmv', function(loader) {});"),
+              "2047 2121 2121 2070 2070 false 2110 2017\n");
+}
+
+TEST_F(Sites, APolicyFileOpensImagesAndLetsMoviesBeImported) {
+    const std::string part = od3("dynamic class Part extends MovieClip {}\nvar word = 'told';", "#class . Part\n");
+    for (const char* place : {"b/part.zmv", "c/part.zmv"}) serve(place, part);
+    EXPECT_EQ(playOd3(R"(
+        function image(loader:Loader):void {
+            var info:LoaderInfo = loader.contentLoaderInfo;
+            ids(function() { return info.contentType; }, function() { return loader.width; }, function() { return loader.content; });
+        }
+        function word(loader:Loader):void { trace(Object(loader.content).word, loader.content is MovieClip); }
+        var checked:LoaderContext = new LoaderContext(true);
+        load("image.gif", image); load("$b/image.gif", image); load("$b/image.gif", image, checked);
+        load("$c/image.gif", image, checked);
+        var imported:LoaderContext = new LoaderContext(false, null, SecurityDomain.currentDomain);
+        load("$b/part.zmv", word, imported); load("$c/part.zmv", word, imported);
+        load("missing.zmv", word);)"),
+              "image/gif 1 [object Bitmap]\nimage/gif 1 2122\nimage/gif 1 2123\nimage/gif 1 [object Bitmap]\n"
+              "securityError 2048\ntold true\nioError 2035\n");
+}
+
+TEST_F(Sites, DataIsReadFromTheOwnSiteAndWhereAPolicyFileAllowsIt) {
+    for (const char* place : {"a/data", "b/data", "c/data"}) serve(place, "a=1");
+    redirect("a/away", "$b/data");
+    EXPECT_EQ(playOd3(R"(
+        function ask(request:URLRequest):void {
+            steps.push(function():void {
+                var loader:URLLoader = new URLLoader(request), status:int;
+                loader.addEventListener("httpStatus", function(e:HTTPStatusEvent):void { status = e.status; });
+                loader.addEventListener("complete", function(e:Event):void { trace(status, loader.data); next(); });
+                loader.addEventListener("ioError", function(e:IOErrorEvent):void { trace(status); failed(e); });
+                loader.addEventListener("securityError", failed);
+            });
+        }
+        for each (var url:String in ["$b/data", "$c/data", "away", "missing"]) ask(new URLRequest(url));
+        var post:URLRequest = new URLRequest("data");
+        post.method = "POST";
+        post.data = new URLVariables("q=a+b");
+        post.requestHeaders = [new URLRequestHeader("X-Own", "yes")];
+        ask(post);)"),
+              "securityError 2048\n200 a=1\n0\nioError 2032\n404\nioError 2032\n200 a=1\n");
+    const std::string sent = requestsFor("a/data").at(0);
+    EXPECT_TRUE(sent.starts_with("POST") && has(sent, "X-Own: yes") && sent.ends_with("q=a%20b")) << sent;
+}
+
+TEST_F(Sites, TheFirstMachineCanBeKeptOut) {
+    serve("a/old.zmv", movie("trace('old');"));
+    EXPECT_EQ(playOd3(R"(
+        load("old.zmv", function(loader) { Security.disableORK1Loading = true; });
+        load("old.zmv", trace); load("image.gif", trace);)"),
+              "old\nsecurityError 2111\n[object Loader]\n");
+}
+
+TEST_F(Sites, AMovieIsUnloadedWhileItsScriptRuns) {
+    serve("a/quits.zmv", od3(R"(
+        dynamic class Quits extends MovieClip {}
+        addEventListener("enterFrame", function(e:Event):void {
+            if (!parent) return;
+            Loader(parent).unloadAndStop();
+            trace("still here", parent, addChild(new Sprite()).root == root);
+        });)", "#class . Quits\n"));
+    EXPECT_EQ(playOd3(R"(
+        var frames:int = 0;
+        load("quits.zmv", function(loader) {});
+        steps.push(function():void { addEventListener("enterFrame", function(e:Event):void { if (++frames == 5) next(); }); });)"),
+              "still here null true\n");
+}
+
+TEST_F(Sites, AMovieOfTheFirstMachineLoadsOneOfTheSecond) {
+    serve("a/new.zmv", od3(R"(
+        ids(function() { return parent; }, function() { return stage.numChildren; },
+            function() { return stage.getChildAt(0); }, function() { return loaderInfo.loader; });
+        var frames:int = 0;
+        addEventListener("enterFrame", function(e:Event):void { x = ++frames; });)",
+                           "#box square 10 20 FF0000\n#place square - 1\n"));
+    EXPECT_EQ(play(R"(
+        function show(place, clip) {
+            then(function() {
+                loadMovie("new.zmv", place);
+                setTimeout(function() { trace(%GetVariable(place)._height); unloadMovie(place); setTimeout(next, 100); }, 500);
+            });
+        }
+        function loadMovie(url, place) { %GetURL2(url, place; 64); }
+        function unloadMovie(place) { loadMovie("", place); }
+        createEmptyMovieClip("place", 1);
+        show("place"); show("_level1");)"),
+              "null 1 null 2099\n20\n[object Stage] 2 null 2099\n20\n");
+}
+
+}  // namespace
