@@ -5,8 +5,8 @@
 #include "memory/region.h"
 #include "player/movie/movie_thread.h"
 #include "tests/api/integration/od3_movies.h"
-#include "vm2/core/pool.h"
 #include "vm2/core/domain.h"
+#include "vm2/core/pool.h"
 
 // The second machine in the player: what ends scripts, and what they leave behind.
 namespace {
@@ -18,7 +18,8 @@ class Limits : public Od3Movies {
     void start(const std::string& script, const std::string& directives = "") {
         trace.clear();
         if (player) application.close(*player);
-        writeFile("child.zmv", od3("dynamic class Child extends MovieClip {}\nvar ballast:Array = new Array(1000).join('x').split('');",
+        writeFile("child.zmv", od3("dynamic class Child extends MovieClip {}\nvar ballast:Array = new "
+                                   "Array(1000).join('x').split('');",
                                    "#class . Child\n#box square 10 10 FF0000\n#place square - 1\n"));
         player = application.open(writeFile("main.zmv", od3(script, directives)).c_str());
         ASSERT_TRUE(player);
@@ -51,7 +52,8 @@ TEST_F(Limits, AScriptThatNeverEndsIsWarnedAndThenEndedButTheMovieGoesOn) {
 
 TEST_F(Limits, ExhaustedMemoryEndsTheMovieAndTheNextOnePlays) {
     if (stressed) GTEST_SKIP() << "filling the memory takes too long";
-    for (const char* item : {"{}", "[all]", "new Sprite()", "'text' + all.n++", "new Error()", "<a b='c'/>"}) {
+    for (const char* item :
+         {"{}", "[all]", "new Sprite()", "'text' + all.n++", "new Error()", "<a b='c'/>"}) {
         const uint32_t allPages = region::collectedPagesInUse() + region::collectedPagesLeft();
         region::limitCollectedPages(region::collectedPagesInUse() + (32 << 20) / region::kPageSize);
         start("var all = {n: 0}; trace('begins'); for (;;) try { all = {n: 0, before: all, item: " +
@@ -79,24 +81,25 @@ TEST_F(Limits, AnUncaughtErrorEndsOneScriptAndAVerifyErrorAllFrameScripts) {
 #frame
         trace("never");)");
     host::step(200);
-    EXPECT_TRUE(trace.starts_with("Error: first\n") && has(trace, "goes on") && has(trace, "VerifyError: Error #1011")) << trace;
+    EXPECT_TRUE(trace.starts_with("Error: first\n") && has(trace, "goes on") &&
+                has(trace, "VerifyError: Error #1011"))
+        << trace;
     EXPECT_FALSE(has(trace, "never"));
     host::shown();
 }
 
 TEST_F(Limits, MemoryStaysLevelWhileObjectsAndMoviesComeAndGo) {
-    const std::pair<const char*, int> kWork[] = {
-        {R"(for (var i:int = 0; i < 1000; ++i) {
+    const std::pair<const char*, int> kWork[] = {{R"(for (var i:int = 0; i < 1000; ++i) {
                 var made:Sprite = addChild(i % 10 ? new Sprite() : new Ball()) as Sprite;
                 made.addEventListener("click", trace);
                 made.addChild(new Shape());
                 removeChild(made);
             })",
-         100},
-        {"loader.load(new URLRequest('child.zmv'));", 1000},
-        {"loader.unloadAndStop(false); loader = new Loader();"
-         "loader.loadBytes(small);",
-         1000}};
+                                                  100},
+                                                 {"loader.load(new URLRequest('child.zmv'));", 1000},
+                                                 {"loader.unloadAndStop(false); loader = new Loader();"
+                                                  "loader.loadBytes(small);",
+                                                  1000}};
     for (const auto& [work, rounds] : kWork) {
         start(std::string(R"(
             class Ball extends MovieClip {}
@@ -105,7 +108,8 @@ TEST_F(Limits, MemoryStaysLevelWhileObjectsAndMoviesComeAndGo) {
             loader.load(new URLRequest("child.zmv"));
             addEventListener("enterFrame", function(e:Event):void {
                 if (!small || ++frames % 4) return;
-                if (frames == 8) trace("works");)") + work + "});",
+                if (frames == 8) trace("works");)") +
+                  work + "});",
               "#box square 10 10 FF0000\n#clip ball\n#place square - 1\n#frame\n#end\n#class ball Ball\n");
         constexpr int kRoundMs = 80;
         host::step((stressed ? 2 : 10) * kRoundMs);
@@ -124,12 +128,14 @@ TEST_F(Limits, EveryMethodOfBothLibrariesVerifies) {
     enterScripts(top.vm(), nullptr, &context, [&] {
         for (ConstantPool* pool : {top.vm().builtinPool, &top.vm().playerPool()}) {
             for (Traits* type : pool->instanceTraits) {
-                const ScriptEnv* script = top.libraryEnv->getNamedScriptEnv({type->ns, type->name, true}).value;
+                const ScriptEnv* script =
+                    top.libraryEnv->getNamedScriptEnv({type->ns, type->name, true}).value;
                 if (script) const_cast<ScriptEnv*>(script)->global();
             }
             top.vm().verifyEagerly = true;
             for (MethodInfo* method : pool->methods) {
-                if (method && method->declaringTraits && method->declaringTraits->scope) pool->queueMethod(method);
+                const Traits* owner = method ? method->declaringTraits.get() : nullptr;
+                if (owner && owner->scope && !owner->isInterface()) pool->queueMethod(method);
             }
             pool->runPendingVerification(&top);
             top.vm().verifyEagerly = false;

@@ -48,7 +48,8 @@ TEST_F(Sites, ALoadedMovieReachesNeitherItsParentNorTheStage) {
 }
 
 TEST_F(Sites, APolicyFileOpensImagesAndLetsMoviesBeImported) {
-    const std::string part = od3("dynamic class Part extends MovieClip {}\nvar word = 'told';", "#class . Part\n");
+    const std::string part =
+        od3("dynamic class Part extends MovieClip {}\nvar word = 'told';", "#class . Part\n");
     for (const char* place : {"b/part.zmv", "c/part.zmv"}) serve(place, part);
     EXPECT_EQ(playOd3(R"(
         function image(loader:Loader):void {
@@ -105,7 +106,8 @@ TEST_F(Sites, AMovieIsUnloadedWhileItsScriptRuns) {
             if (!parent) return;
             Loader(parent).unloadAndStop();
             trace("still here", parent, addChild(new Sprite()).root == root);
-        });)", "#class . Quits\n"));
+        });)",
+                             "#class . Quits\n"));
     EXPECT_EQ(playOd3(R"(
         var frames:int = 0;
         load("quits.zmv", function(loader) {});
@@ -121,7 +123,7 @@ TEST_F(Sites, AMovieOfTheFirstMachineLoadsOneOfTheSecond) {
         addEventListener("enterFrame", function(e:Event):void { x = ++frames; });)",
                            "#box square 10 20 FF0000\n#place square - 1\n"));
     EXPECT_EQ(play(R"(
-        function show(place, clip) {
+        function show(place) {
             then(function() {
                 loadMovie("new.zmv", place);
                 setTimeout(function() { trace(%GetVariable(place)._height); unloadMovie(place); setTimeout(next, 100); }, 500);
@@ -129,9 +131,24 @@ TEST_F(Sites, AMovieOfTheFirstMachineLoadsOneOfTheSecond) {
         }
         function loadMovie(url, place) { %GetURL2(url, place; 64); }
         function unloadMovie(place) { loadMovie("", place); }
-        createEmptyMovieClip("place", 1);
-        show("place"); show("_level1");)"),
+        createEmptyMovieClip("holder", 1);
+        show("holder"); show("_level1");)"),
               "null 1 null 2099\n20\n[object Stage] 2 null 2099\n20\n");
+}
+
+TEST_F(Sites, TagsFindTheCharactersOfTheLoaderByTheirClasses) {
+    serve("a/borrower.zmv",
+          od3("dynamic class Borrower extends MovieClip {}\ntrace(getChildAt(0), width);",
+              "#class . Borrower\n#tag 70 00 08 01 00 \"Box\" 00\n#tag 89 \"Beep\" 00 04 FF 00\n"));
+    host::heard();
+    EXPECT_EQ(playOd3(R"(
+        package { public class Box extends Sprite {} public class Beep {} }
+        load("borrower.zmv", function(loader) {});)",
+                      "#box square 7 7 FF0000\n#clip box\n#place square - 1\n#end\n#class box Box\n"
+                      "#tag 14 $sound 3E 04 00 00 00 00 20 00 20 00 20 00 20\n#class sound Beep\n"),
+              "[object Box] 7\n");
+    host::step(300);
+    EXPECT_GT(std::ranges::count(host::heard(), 0x2000), 100);
 }
 
 }  // namespace
