@@ -21,8 +21,8 @@ struct CalendarDate {
     int month, date;
 };
 
-CalendarDate calendarDate(double ms) {
-    const int64_t day = int64_t(std::floor(ms / msPerDay)) - kMarchOfYear0;
+CalendarDate dateOfDay(int64_t daysSince1970) {
+    const int64_t day = daysSince1970 - kMarchOfYear0;
     const int64_t era = floorDivide(day, kDaysPerEra);
     const auto dayOfEra = uint32_t(day - era * kDaysPerEra);
     const uint32_t yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
@@ -31,6 +31,17 @@ CalendarDate calendarDate(double ms) {
     const int month = int(monthsSinceMarch + 2) % 12;
     return {int32_t(era * 400 + yearOfEra + (month < 2)), month,
             int(dayOfYear - (153 * monthsSinceMarch + 2) / 5) + 1};
+}
+
+// Year, month and date are asked for one after the other, so the last answer is kept.
+CalendarDate calendarDate(double ms) {
+    thread_local struct {
+        int64_t day = 0;
+        CalendarDate date = {1970, 0, 1};
+    } last;
+    const auto day = int64_t(std::floor(ms / msPerDay));
+    if (day != last.day) last = {day, dateOfDay(day)};
+    return last.date;
 }
 
 }  // namespace

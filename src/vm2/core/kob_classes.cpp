@@ -135,13 +135,13 @@ void KobParser::parseClassInfos() {
             out_.format("::%S cinit_index=%d\n", instances->name.get(), init->id);
         }
         const NativeClass* native = nativeClass(i);
-        Traits* type = parseTraits(
-            {.base = core_.traits.classType,
-             .ns = instances->ns,
-             .name = core_.internString(core_.concatStrings(instances->name, core_.charStrings['$'])),
-             .protectedNs = instances->protectedNs,
-             .flags = Traits::kDynamic | Traits::kFinal,
-             .nativeSize = native ? native->classSize : uint32_t{sizeof(ClassClosure)}});
+        Traits* type =
+            parseTraits({.base = core_.traits.classType,
+                         .ns = instances->ns,
+                         .name = core_.internString(core_.concatStrings({instances->name.get(), "$"})),
+                         .protectedNs = instances->protectedNs,
+                         .flags = Traits::kDynamic | Traits::kFinal,
+                         .nativeSize = native ? native->classSize : uint32_t{sizeof(ClassClosure)}});
         type->nativeInfo = native;
         type->itraits = instances;
         bindInitializer(init, type, Naming::kClassInit);

@@ -67,6 +67,27 @@ TEST_F(Sites, APolicyFileOpensImagesAndLetsMoviesBeImported) {
               "securityError 2048\ntold true\nioError 2035\n");
 }
 
+TEST_F(Sites, PixelsOfAnotherSiteAreDrawnOnlyWithItsLeave) {
+    const std::string paint = "graphics.beginFill(0xFF0000); graphics.drawRect(0, 0, 5, 5);";
+    serve("b/closed.zmv", od3(paint));
+    serve("b/open.zmv", od3(paint + "Security.allowDomain('a.localhost');"));
+    EXPECT_EQ(playOd3(R"(
+        function pixel(source:DisplayObject):String {
+            var copy:BitmapData = new BitmapData(1, 1);
+            copy.draw(source);
+            return copy.getPixel(0, 0).toString(16);
+        }
+        function draw(loader:Loader):void {
+            var holder:Sprite = new Sprite();
+            holder.addChild(loader);
+            ids(function() { return pixel(loader); }, function() { return pixel(holder); });
+        }
+        load("image.gif", draw); load("$b/image.gif", draw);
+        load("$b/image.gif", draw, new LoaderContext(true)); load("$c/image.gif", draw, new LoaderContext(true));
+        load("$b/closed.zmv", draw); load("$b/open.zmv", draw);)"),
+              "ff0000 ff0000\n2122 2122\n2123 2123\nff0000 ff0000\n2121 2121\nff0000 ff0000\n");
+}
+
 TEST_F(Sites, DataIsReadFromTheOwnSiteAndWhereAPolicyFileAllowsIt) {
     for (const char* place : {"a/data", "b/data", "c/data"}) serve(place, "a=1");
     redirect("a/away", "$b/data");

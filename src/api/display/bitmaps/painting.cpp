@@ -24,11 +24,8 @@ namespace {
 using Natives = BitmapDataNatives;
 
 void checkReadable(PlayerToplevel& top, DisplayObject& object) {
-    SecurityContext& reader = top.currentSecurityContext();
-    if (const SecurityContext* closed = checkDrawAccess(&reader, object)) {
-        top.throwSecurityError(ErrorId::kSandboxPolicyRefused, "BitmapData.draw", urlOf(reader),
-                               urlOf(*closed));
-    }
+    if (SecurityContext* closed = checkDrawAccess(&top.currentSecurityContext(), object))
+        top.checkAccess(closed, "BitmapData.draw");  // throws the error of this refusal
 }
 
 }  // namespace
