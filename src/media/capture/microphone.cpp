@@ -10,6 +10,7 @@
 struct Microphone::Held : GCRootRegion {
     using GCRootRegion::GCRootRegion;
     Member<Ork1Object> object;
+    MicrophoneListener* listener = nullptr;
 };
 
 Microphone::Microphone(Player& player, Ork1Object& object, MicrophoneDevice& device, bool createdAsDefault)
@@ -24,6 +25,20 @@ Microphone::~Microphone() {
 
 Ork1Object& Microphone::object() const {
     return *held_->object;
+}
+
+MicrophoneListener* Microphone::listener() const {
+    return held_->listener;
+}
+
+void Microphone::setListener(MicrophoneListener* listener) {
+    held_->listener = listener;
+    setTransform({});
+}
+
+void Microphone::setTransform(const SoundTransformRecord& transform) {
+    const std::lock_guard guard(lock_);
+    transform_ = transform;
 }
 
 void Microphone::addMonitor(StreamAudio& monitor, LiveAudioSource** slot, bool) {
@@ -62,13 +77,17 @@ bool Microphone::hasConsumers() {
 
 void Microphone::deliver(const MediaMessage& message) {
     const std::lock_guard guard(lock_);
-    if (allowed_)
-        monitors_.forEach([&](void* monitor) { static_cast<StreamAudio*>(monitor)->playMessage(message); });
+    if (!allowed_) return;
+    monitors_.forEach([&](void* monitor) {
+        static_cast<StreamAudio*>(monitor)->playMessage(message, nullptr,
+                                                        transform_ ? &*transform_ : nullptr);
+    });
 }
 
 void Microphone::dispatchActivity() {
     if (!activityChanged || isMuted()) return;
     activityChanged = false;
+    if (listener()) listener()->activityChanged(!device.isSilent());
     player_.ork1->callHandler(&object(), "onActivity", {Ork1Atom::boolean(!device.isSilent())});
 }
 

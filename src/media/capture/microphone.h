@@ -13,6 +13,15 @@
 class Ork1Object;
 class Player;
 
+// The second machine's object of a microphone; collected.
+class MicrophoneListener {
+  public:
+    virtual void activityChanged(bool activating) = 0;
+
+  protected:
+    ~MicrophoneListener() = default;
+};
+
 // A device as one movie has it: with a script object, and with the clips that listen to it. Nothing is
 // recorded for it, and nothing reaches these, unless the user allows that movie the microphone.
 //
@@ -30,6 +39,12 @@ class Microphone final : public LiveAudioSource, private MicrophoneClient {
     void recheckPrivacy();
     void dispatchActivity();  // "onActivity", when silence has begun or ended
 
+    // With a listener it is heard through a transform of its own, not through that of the clips.
+    MicrophoneListener* listener() const;
+    void setListener(MicrophoneListener* listener);
+    SoundTransformRecord transform() const { return transform_.value_or(SoundTransformRecord()); }
+    void setTransform(const SoundTransformRecord& transform);
+
     MicrophoneDevice& device;
     const bool createdAsDefault;
 
@@ -41,9 +56,10 @@ class Microphone final : public LiveAudioSource, private MicrophoneClient {
 
     Player& player_;
     const std::unique_ptr<Held> held_;
-    std::mutex lock_;  // for changes of the next two, and for the capture thread
+    std::mutex lock_;  // for changes of the next three, and for the capture thread
     BackPointerList monitors_;
     bool allowed_ = false;
+    std::optional<SoundTransformRecord> transform_;
 };
 
 // The microphones that a player's movies have asked for.

@@ -107,6 +107,22 @@ TEST_F(MicrophoneTest, AClipPlaysWhatIsSpoken) {
     }
 }
 
+TEST_F(MicrophoneTest, TheSecondMachineHearsItThroughItsOwnTransform) {
+    Stage stage(R"(#movie 10 od3
+        var m:Microphone = Microphone.get(), half:SoundTransform = new SoundTransform();
+        m.addEventListener("activity", function(e) { trace("active:" + e.activating); });
+        m.addEventListener("error", function(e) { trace(e.text); });
+        m.setRate(15);
+        m.setCodec("mp3");
+        trace([Microphone.names, m == Microphone.get(), Microphone.get(2), m.name, m.rate, m.codec]);
+        half.volume = 0.5;
+        m.soundTransform = half;
+        m.setLoopback(true);)");
+    EXPECT_EQ(stage.trace(), "The codec string was unknown. Desk,Headset,true,,Desk,16,NellyMoser ");
+    EXPECT_NEAR(peak(speak(stage, tone(16000, 0.03), 16000)), 5000, 800);
+    EXPECT_EQ(stage.trace(), "active:true ");
+}
+
 TEST_F(MicrophoneTest, SpeexComesThroughAndTheCodecMayChangeMeanwhile) {
     Stage stage(kListening +
                 "c.attachAudio(m); function change() { m.setCodec('speex'); m.setSilenceLevel(0); }");
@@ -158,24 +174,15 @@ TEST_F(MicrophoneTest, RecordsOnlyWhileItIsAllowedAndHeard) {
 
 TEST_F(MicrophoneTest, AnotherSourceTakesItsPlace) {
     struct Source final : LiveAudioSource {
-        void addMonitor(StreamAudio& audio, LiveAudioSource**, bool fromVersion8) override {
-            monitor = &audio;
-            isNew = fromVersion8;
-        }
+        void addMonitor(StreamAudio& audio, LiveAudioSource**, bool) override { monitor = &audio; }
         void removeMonitor(StreamAudio&) override { monitor = nullptr; }
         StreamAudio* monitor = nullptr;
-        bool isNew = false;
     } source;
     Stage stage(kListening +
-                R"(var stream = {}; c.attachAudio(m); new Sound(c).setVolume(10); new Sound().setVolume(50);
-        function toStream() { c.attachAudio(stream); }
+                R"(c = _root; c.attachAudio(m); new Sound(c).setVolume(10); new Sound().setVolume(50);
         function back() { c.attachAudio(m); })");
-    Ork1Object* stream =
-        stage.player->rootMovie->scriptObject->findPropertyByCString("stream")->value.get().plain().object();
-    stream->kind = kNetStreamObject;
-    stream->setNativeData(static_cast<LiveAudioSource*>(&source), nullptr);
-    call(stage, "toStream");
-    ASSERT_TRUE(source.monitor && source.isNew);
+    TimelineSound::of(*stage.player->rootMovie).attachAudio(&source, true);
+    ASSERT_TRUE(source.monitor);
     EXPECT_EQ(host::recordingRate(), 0);
 
     // Too little to begin with, until the source is taken away.
