@@ -83,10 +83,9 @@ class SoundTarget final : public LoadTarget {
     // settled whose sound it is.
     bool announce() {
         if (!sound_.isLoading || std::exchange(announced_, true)) return sound_.isLoading;
-        Player& player = core().player;
         sound_.url = url.text.text();
-        const bool isOwn = checkMediaAccess(player, requester_, sound_.url.c_str()) == AccessStatus::kAllowed;
-        sound_.owner = isOwn ? &requester_ : player.securityManager->contextForData(url);
+        sound_.owner = core().player.securityManager->contextForData(url);
+        if (!sound_.owner) sound_.endLoad();
         SoundChannelObject::updateAll(core());
         dispatchEventOfType(sound_, core().name<"open">());
         return sound_.isLoading;

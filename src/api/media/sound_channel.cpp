@@ -98,7 +98,7 @@ bool SoundChannelObject::start() {
 
 void SoundChannelObject::update() {
     if (!channel_->origin) return;
-    if (sound_->owner) channel_->origin->securityContext = sound_->owner;
+    channel_->origin->soundOwner = sound_->owner;
     const std::lock_guard guard(player().globals->soundLock);
     channel_->transform = composeSoundTransforms(MediaState::of(player()).transform, transform_);
 }

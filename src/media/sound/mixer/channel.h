@@ -53,7 +53,8 @@ struct SoundOrigin : GCRootRegion {
     Member<TimelineThread> clip;     // whose transforms apply: the owner while that is there; or null
     Member<Ork1Object> soundObject;  // is told when the sound has ended; or null
     Member<SecurityContext> securityContext;
-    bool followsClips = true;  // else the starter keeps the channel's transform up to date
+    Member<SecurityContext> soundOwner;  // whose samples they are; null: the starter's
+    bool followsClips = true;            // else the starter keeps the channel's transform up to date
 };
 
 // Where a Sound object's sound stands, in frames at 44100 Hz. The audio thread writes it.

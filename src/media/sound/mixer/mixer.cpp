@@ -152,7 +152,9 @@ SoundMixer::Snapshot SoundMixer::snapshot() {
     if (!ownersAreKnown_) return result;
     std::copy_n(buffer_.begin(), result.samples.size(), result.samples.begin());
     for (const auto& channel : channels_) {
-        if (channel->isInLastBuffer) result.owners.push_back(channel->origin->securityContext);
+        const SoundOrigin& origin = *channel->origin;
+        if (channel->isInLastBuffer)
+            result.owners.push_back(origin.soundOwner ? origin.soundOwner : origin.securityContext);
     }
     return result;
 }
