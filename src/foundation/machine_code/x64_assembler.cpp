@@ -24,7 +24,13 @@ void padTo(std::vector<uint8_t>& bytes, uint32_t multiple) {
 }  // namespace
 
 void Assembler::clear() {
-    for (auto& bytes : bytes_) bytes.clear();
+    constexpr size_t kUsualBytes = 1024, kUsualLabels = 64;
+    for (auto& bytes : bytes_) {
+        bytes.clear();
+        bytes.reserve(kUsualBytes);
+    }
+    labels_.reserve(kUsualLabels);
+    fixups_.reserve(kUsualLabels);
     labels_.clear();
     fixups_.clear();
     constants_.clear();

@@ -127,7 +127,7 @@ class Function:
             (2, lambda: self.element(depth - 1)),
             (0.5, lambda: f"(+{self.pick(['list', 'things'])}[{self.index(depth - 1)}])"),
             (0.5, lambda: self.pick(["list.length", "ints.length", "(s0 || '').length", "(boxes[i0 & 1] == null)"])),
-            (0.5, lambda: f"'a\\u20acz'.charCodeAt({self.pick(['i1', 'i1 & 3'])})"),
+            (1.5, lambda: f"'a\\u20acz'.charCodeAt({self.pick(['i1', 'i1 & 3'])})"),
             (1, lambda: f"Math.{self.pick(['abs', 'sqrt', 'floor', 'ceil', 'round', 'sin'])}({e()})"),
             (0.5, lambda: f"Math.{self.pick(['min', 'max'])}({e()}, {e()})"),
             (1, lambda: f"%{self.pick(['li8', 'li16', 'li32', 'lf32', 'lf64'])}({self.address(depth - 1)})"),

@@ -1,8 +1,8 @@
 // Integers stay integers.
 //
-// The language computes with doubles, also where all operands are ints. While no result passes 2^53 those doubles
-// are exact, so integer instructions give the same; they are used wherever such a double ends as an int, an index, a
-// Value or one side of a comparison. The records for the doubles are then dead.
+// The language computes with doubles, also where all operands are ints. While no result passes 2^53 those
+// doubles are exact, so integer instructions give the same; they are used wherever such a double ends as an
+// int, an index, a Value or one side of a comparison. The records for the doubles are then dead.
 #include <cmath>
 
 #include "vm2/exec/late/operators.h"
@@ -19,15 +19,20 @@ constexpr int kMaxNodes = 32;  // a value may be used twice, so a short text can
 
 std::optional<CodegenMIR::Whole> CodegenMIR::wholeOf(Ref real) const {
     int budget = kMaxNodes;
-    return wholeOf(real, budget);
+    const std::optional<Whole> whole = describeTree(real, budget);
+    return whole && !whole->charCode ? whole : std::nullopt;
 }
 
-std::optional<CodegenMIR::Whole> CodegenMIR::wholeOf(Ref real, int& budget) const {
+std::optional<CodegenMIR::Whole> CodegenMIR::describeTree(Ref real, int& budget) const {
     const MirInstruction& record = b_[real];
     if (--budget < 0) return std::nullopt;
     switch (record.op) {
-        case MirOp::kIntToReal: return Whole{b_[record.in[0]].kind == Kind::kWord ? 0x1p31 : double{Value::kIntegerLimit}};
-        case MirOp::kUintToReal: return Whole{0x1p32};
+        case MirOp::kIntToReal:
+            return Whole{b_[record.in[0]].kind == Kind::kWord ? 0x1p31 : double{Value::kIntegerLimit}};
+        case MirOp::kUintToReal:
+            return Whole{0x1p32};
+        case MirOp::kCodeToReal:
+            return Whole{.bound = UINT16_MAX, .charCode = record.in[0]};
         case MirOp::kImm: {
             const auto value = std::bit_cast<double>(record.number);
             if (std::fabs(value) > kExactLimit || value != std::trunc(value)) return std::nullopt;
@@ -37,14 +42,20 @@ std::optional<CodegenMIR::Whole> CodegenMIR::wholeOf(Ref real, int& budget) cons
         case MirOp::kSub:
         case MirOp::kMul:
         case MirOp::kRem:
-        case MirOp::kNeg: break;
-        default: return std::nullopt;
+        case MirOp::kNeg:
+            break;
+        default:
+            return std::nullopt;
     }
 
-    const std::optional<Whole> left = wholeOf(record.in[0], budget);
-    const std::optional<Whole> right = record.op == MirOp::kNeg ? Whole{0} : left ? wholeOf(record.in[1], budget) : std::nullopt;
-    if (!left || !right) return std::nullopt;
-    Whole whole{left->bound + right->bound, left->products + right->products, left->isExact && right->isExact, true};
+    const std::optional<Whole> left = describeTree(record.in[0], budget);
+    const std::optional<Whole> right = record.op == MirOp::kNeg ? Whole{0}
+                                       : left                   ? describeTree(record.in[1], budget)
+                                                                : std::nullopt;
+    if (!left || !right || (left->charCode && right->charCode)) return std::nullopt;
+    Whole whole{left->bound + right->bound, left->products + right->products, left->isExact && right->isExact,
+                true};
+    whole.charCode = left->charCode | right->charCode;
     if (record.op == MirOp::kMul) {
         if (!whole.isExact) return std::nullopt;
         whole.bound = left->bound * right->bound;
@@ -55,7 +66,8 @@ std::optional<CodegenMIR::Whole> CodegenMIR::wholeOf(Ref real, int& budget) cons
         if (!whole.isExact || !b_.constantOf(record.in[1]) || right->bound == 0) return std::nullopt;
         whole.bound = right->bound;
     } else if (record.op != MirOp::kNeg) {
-        whole.mayBeNegativeZero = left->mayBeNegativeZero && (record.op == MirOp::kSub || right->mayBeNegativeZero);
+        whole.mayBeNegativeZero =
+            left->mayBeNegativeZero && (record.op == MirOp::kSub || right->mayBeNegativeZero);
     }
     whole.isExact &= whole.bound < kExactLimit;
     return whole;
@@ -69,15 +81,20 @@ bool CodegenMIR::isExactWhole(Ref real) const {
 // Of a double that is whole: its low 32 bits as a word, or all as a Long.
 Ref CodegenMIR::integerOf(Ref real, Kind kind) {
     const MirInstruction record = b_[real];
-    const auto narrowed = [&](Ref wide) { return kind == Kind::kWord ? b_.pure(MirOp::kLowWord, kind, wide) : wide; };
+    const auto narrowed = [&](Ref wide) {
+        return kind == Kind::kWord ? b_.pure(MirOp::kLowWord, kind, wide) : wide;
+    };
     switch (record.op) {
         case MirOp::kImm:
-            return narrowed(b_.constant(Kind::kLong, static_cast<uint64_t>(static_cast<int64_t>(std::bit_cast<double>(record.number)))));
+            return narrowed(b_.constant(Kind::kLong, static_cast<uint64_t>(static_cast<int64_t>(
+                                                         std::bit_cast<double>(record.number)))));
+        case MirOp::kCodeToReal:
         case MirOp::kIntToReal:
         case MirOp::kUintToReal:
             if (b_[record.in[0]].kind == Kind::kLong) return narrowed(record.in[0]);
             if (kind == Kind::kWord) return record.in[0];
-            return b_.pure(record.op == MirOp::kIntToReal ? MirOp::kIntToLong : MirOp::kUintToLong, kind, record.in[0]);
+            return b_.pure(record.op == MirOp::kUintToReal ? MirOp::kUintToLong : MirOp::kIntToLong, kind,
+                           record.in[0]);
         case MirOp::kNeg:
             return b_.pure(MirOp::kNeg, kind, integerOf(record.in[0], kind));
         default:
@@ -91,14 +108,25 @@ Ref CodegenMIR::integerOf(Ref real, Kind kind) {
 // Dividing by 0 gives an infinity or a NaN, and so the int 0.
 Ref CodegenMIR::realToInt(Ref real, bool isProduct) {
     const MirInstruction record = b_[real];
-    if (record.op == MirOp::kImm) return b_.word(static_cast<uint32_t>(doubleToInt32(std::bit_cast<double>(record.number))));
-    const bool dividesWholes = (record.op == MirOp::kDiv || record.op == MirOp::kRem) && isExactWhole(record.in[0]) && isExactWhole(record.in[1]);
-    if (isProduct || dividesWholes || isExactWhole(real)) return integerOf(real, Kind::kWord);
-    return withRoutine(MirOp::kRealToInt, Routine::kRealToInt, {real});
+    if (record.op == MirOp::kImm)
+        return b_.word(static_cast<uint32_t>(doubleToInt32(std::bit_cast<double>(record.number))));
+    const bool dividesWholes = (record.op == MirOp::kDiv || record.op == MirOp::kRem) &&
+                               isExactWhole(record.in[0]) && isExactWhole(record.in[1]);
+    if (isProduct || dividesWholes) return integerOf(real, Kind::kWord);
+
+    int budget = kMaxNodes;
+    const std::optional<Whole> whole = describeTree(real, budget);
+    if (!whole || !whole->isExact) return withRoutine(MirOp::kRealToInt, Routine::kRealToInt, {real});
+    const Ref low = integerOf(real, Kind::kWord);
+    if (!whole->charCode) return low;
+    const Ref isOutside = b_.pure(MirOp::kShiftRight, Kind::kWord, whole->charCode, b_.word(31));
+    return b_.pure(MirOp::kAnd, Kind::kWord, low,
+                   b_.pure(MirOp::kXor, Kind::kWord, isOutside, b_.word(UINT32_MAX)));
 }
 
 Ref CodegenMIR::compareNumbers(MirOp outcome, Ref left, Ref right) {
-    if (!isExactWhole(left) || !isExactWhole(right)) return b_.compare(outcome, MirOp::kCompareReal, left, right);
+    if (!isExactWhole(left) || !isExactWhole(right))
+        return b_.compare(outcome, MirOp::kCompareReal, left, right);
     const auto isWord = [&](Ref real, MirOp conversion, double least, double most) {
         const MirInstruction& record = b_[real];
         if (record.op != MirOp::kImm) return record.op == conversion && b_[record.in[0]].kind == Kind::kWord;
@@ -109,7 +137,8 @@ Ref CodegenMIR::compareNumbers(MirOp outcome, Ref left, Ref right) {
     const bool areUints = isUint(left) && isUint(right);
     const Kind kind = areUints || (isInt(left) && isInt(right)) ? Kind::kWord : Kind::kLong;
     const Ref first = integerOf(left, kind);
-    return b_.compare(outcome, areUints ? MirOp::kCompareUint : MirOp::kCompareInt, first, integerOf(right, kind));
+    return b_.compare(outcome, areUints ? MirOp::kCompareUint : MirOp::kCompareInt, first,
+                      integerOf(right, kind));
 }
 
 }  // namespace ork2::jit

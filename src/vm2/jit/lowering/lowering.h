@@ -1,9 +1,10 @@
 // The compiler's front end: turns the verifier's walk into MIR.
 //
-// Each slot of the verifier's frame stands for the record that computes it, in the form of its static type: int,
-// uint and Boolean as a word, Number as a double, classes as a pointer without tag, * and Object as a Value. A local
-// is put into its variable at every store, scopes and operands when a block ends. Conversions are undone where they
-// meet their opposite, so a number that passes through an untyped place in one block is never boxed.
+// Each slot of the verifier's frame stands for the record that computes it, in the form of its static type:
+// int, uint and Boolean as a word, Number as a double, classes as a pointer without tag, * and Object as a
+// Value. A local is put into its variable at every store, scopes and operands when a block ends. Conversions
+// are undone where they meet their opposite, so a number that passes through an untyped place in one block is
+// never boxed.
 #pragma once
 
 #include <map>
@@ -79,6 +80,7 @@ class CodegenMIR final : public CodeSink {
         int products = 0;
         bool isExact = true;  // no double on the way was rounded
         bool mayBeNegativeZero = false;
+        Ref charCode = 0;  // among its leaves; where that is -1, the double is a NaN
     };
 
     // --- Slots, records and control (lowering.cpp)
@@ -95,7 +97,9 @@ class CodegenMIR final : public CodeSink {
     Ref coreField(Kind kind, const void* field);
     Ref append(const MirInstruction& record);
     Ref withRoutine(MirOp op, Routine routine, Inputs inputs, int64_t number = 0);
-    Ref call(Routine routine, Inputs inputs, int64_t number = 0) { return withRoutine(MirOp::kCall, routine, inputs, number); }
+    Ref call(Routine routine, Inputs inputs, int64_t number = 0) {
+        return withRoutine(MirOp::kCall, routine, inputs, number);
+    }
     void callIfSet(Ref flags, Routine routine);
 
     // --- Entry (entry.cpp)
@@ -123,7 +127,7 @@ class CodegenMIR final : public CodeSink {
     // --- Whole numbers (integers.cpp)
 
     std::optional<Whole> wholeOf(Ref real) const;
-    std::optional<Whole> wholeOf(Ref real, int& budget) const;
+    std::optional<Whole> describeTree(Ref real, int& budget) const;
     bool isExactWhole(Ref real) const;
     Ref integerOf(Ref real, Kind kind);
     Ref realToInt(Ref real, bool isProduct);
@@ -167,7 +171,8 @@ class CodegenMIR final : public CodeSink {
     MirBuilder b_;
     std::vector<Held> held_;
     Ref env_ = 0;
-    std::map<Ref, MethodInfo*> likelyFunctions_;  // what was loaded from a slot of ConstantPool::likelyFunctions
+    std::map<Ref, MethodInfo*>
+        likelyFunctions_;          // what was loaded from a slot of ConstantPool::likelyFunctions
     std::vector<LabelId> labels_;  // by target
     // The offsets at which protected ranges begin or end, and between which of them the node's position lies.
     std::vector<uint32_t> rangeEdges_;

@@ -32,14 +32,16 @@ Ref CodegenMIR::arithmetic(MirOp op, Typed left, Typed right) {
         return toNumber({anyArithmetic(op, left, right, true), Rep::kAtom});
     }
     const Ref a = toNumber(left), b = toNumber(right);
-    return op == MirOp::kRem ? withRoutine(op, Routine::kRealModulo, {a, b}) : b_.pure(op, Kind::kDouble, a, b);
+    return op == MirOp::kRem ? withRoutine(op, Routine::kRealModulo, {a, b})
+                             : b_.pure(op, Kind::kDouble, a, b);
 }
 
 // The result is a Value.
 Ref CodegenMIR::add(Typed left, Typed right) {
     const auto isNumber = [&](Typed value) { return value.isNumeric() || isKnownNumber(value.ref); };
     if (isNumber(left) && isNumber(right)) return box({arithmetic(MirOp::kAdd, left, right), Rep::kNumber});
-    if (!isPointerRep(left.rep) && !isPointerRep(right.rep)) return anyArithmetic(MirOp::kAdd, left, right, false);
+    if (!isPointerRep(left.rep) && !isPointerRep(right.rep))
+        return anyArithmetic(MirOp::kAdd, left, right, false);
     const Ref a = box(left);
     return call(Routine::kAdd, {a, box(right)});
 }
@@ -67,16 +69,20 @@ Ref CodegenMIR::compareEqual(uint32_t slot, bool strict) {
     const auto hasIdentity = [&](const Traits* type) {
         return isNull(type) || (repOf(type) == Rep::kObject && !type->is(Traits::kNotComparedByIdentity));
     };
-    const auto isNullOrString = [&](const Traits* type) { return isNull(type) || type == core_.traits.string; };
-    const bool comparesWords = (hasIdentity(leftType) && hasIdentity(rightType)) ||
-                               (repOf(leftType) == Rep::kBoolean && repOf(rightType) == Rep::kBoolean) ||
-                               (isNullOrString(leftType) && isNullOrString(rightType) && leftType != rightType);
+    const auto isNullOrString = [&](const Traits* type) {
+        return isNull(type) || type == core_.traits.string;
+    };
+    const bool comparesWords =
+        (hasIdentity(leftType) && hasIdentity(rightType)) ||
+        (repOf(leftType) == Rep::kBoolean && repOf(rightType) == Rep::kBoolean) ||
+        (isNullOrString(leftType) && isNullOrString(rightType) && leftType != rightType);
     if (comparesWords) {
         const Ref left = read(slot);
         return b_.compare(MirOp::kEq, MirOp::kCompareUint, left, read(slot + 1));
     }
     const Typed left = operand(slot);
-    return compareValues(MirOp::kEq, strict ? Routine::kStrictEquals : Routine::kEquals, left, operand(slot + 1));
+    return compareValues(MirOp::kEq, strict ? Routine::kStrictEquals : Routine::kEquals, left,
+                         operand(slot + 1));
 }
 
 // --- The verifier's
@@ -87,47 +93,83 @@ void CodegenMIR::emit(Op op, uint32_t slot) {
     const auto second = [&] { return operand(slot + 1); };
     const auto integer = [&](int32_t n) { return Typed{b_.word(static_cast<uint32_t>(n)), Rep::kInt}; };
     const auto onWords = [&](MirOp how) { return b_.pure(how, Kind::kWord, first.ref, read(slot + 1)); };
-    const auto onWord = [&](MirOp how, Ref word, int32_t n) { return b_.pure(how, Kind::kWord, word, integer(n).ref); };
+    const auto onWord = [&](MirOp how, Ref word, int32_t n) {
+        return b_.pure(how, Kind::kWord, word, integer(n).ref);
+    };
 
     const auto result = [&]() -> Ref {
         switch (op) {
-            case Op::kAdd: return add(first, second());
-            case Op::kAddD: return arithmetic(MirOp::kAdd, first, second());
-            case Op::kSubtract: return arithmetic(MirOp::kSub, first, second());
-            case Op::kMultiply: return arithmetic(MirOp::kMul, first, second());
-            case Op::kDivide: return arithmetic(MirOp::kDiv, first, second());
-            case Op::kModulo: return arithmetic(MirOp::kRem, first, second());
-            case Op::kNegate: return b_.pure(MirOp::kNeg, Kind::kDouble, toNumber(first));
-            case Op::kIncrement: return arithmetic(MirOp::kSub, first, integer(-1));  // adding would join texts
-            case Op::kDecrement: return arithmetic(MirOp::kSub, first, integer(1));
+            case Op::kAdd:
+                return add(first, second());
+            case Op::kAddD:
+                return arithmetic(MirOp::kAdd, first, second());
+            case Op::kSubtract:
+                return arithmetic(MirOp::kSub, first, second());
+            case Op::kMultiply:
+                return arithmetic(MirOp::kMul, first, second());
+            case Op::kDivide:
+                return arithmetic(MirOp::kDiv, first, second());
+            case Op::kModulo:
+                return arithmetic(MirOp::kRem, first, second());
+            case Op::kNegate:
+                return b_.pure(MirOp::kNeg, Kind::kDouble, toNumber(first));
+            case Op::kIncrement:
+                return arithmetic(MirOp::kSub, first, integer(-1));  // adding would join texts
+            case Op::kDecrement:
+                return arithmetic(MirOp::kSub, first, integer(1));
 
-            case Op::kAddI: return onWords(MirOp::kAdd);
-            case Op::kSubtractI: return onWords(MirOp::kSub);
-            case Op::kMultiplyI: return onWords(MirOp::kMul);
-            case Op::kBitAnd: return onWords(MirOp::kAnd);
-            case Op::kBitOr: return onWords(MirOp::kOr);
-            case Op::kBitXor: return onWords(MirOp::kXor);
-            case Op::kLShift: return onWords(MirOp::kShiftLeft);
-            case Op::kRShift: return onWords(MirOp::kShiftRight);
-            case Op::kURShift: return onWords(MirOp::kShiftZeros);
-            case Op::kNegateI: return b_.pure(MirOp::kNeg, Kind::kWord, first.ref);
-            case Op::kIncrementI: return onWord(MirOp::kAdd, first.ref, 1);
-            case Op::kDecrementI: return onWord(MirOp::kAdd, first.ref, -1);
-            case Op::kBitNot: return onWord(MirOp::kXor, first.ref, -1);
-            case Op::kNot: return onWord(MirOp::kXor, first.ref, 1);
-            case Op::kSxi1: return onWord(MirOp::kShiftRight, onWord(MirOp::kShiftLeft, first.ref, 31), 31);
-            case Op::kSxi8: return b_.pure(MirOp::kExtend8, Kind::kWord, first.ref);
-            case Op::kSxi16: return b_.pure(MirOp::kExtend16, Kind::kWord, first.ref);
+            case Op::kAddI:
+                return onWords(MirOp::kAdd);
+            case Op::kSubtractI:
+                return onWords(MirOp::kSub);
+            case Op::kMultiplyI:
+                return onWords(MirOp::kMul);
+            case Op::kBitAnd:
+                return onWords(MirOp::kAnd);
+            case Op::kBitOr:
+                return onWords(MirOp::kOr);
+            case Op::kBitXor:
+                return onWords(MirOp::kXor);
+            case Op::kLShift:
+                return onWords(MirOp::kShiftLeft);
+            case Op::kRShift:
+                return onWords(MirOp::kShiftRight);
+            case Op::kURShift:
+                return onWords(MirOp::kShiftZeros);
+            case Op::kNegateI:
+                return b_.pure(MirOp::kNeg, Kind::kWord, first.ref);
+            case Op::kIncrementI:
+                return onWord(MirOp::kAdd, first.ref, 1);
+            case Op::kDecrementI:
+                return onWord(MirOp::kAdd, first.ref, -1);
+            case Op::kBitNot:
+                return onWord(MirOp::kXor, first.ref, -1);
+            case Op::kNot:
+                return onWord(MirOp::kXor, first.ref, 1);
+            case Op::kSxi1:
+                return onWord(MirOp::kShiftRight, onWord(MirOp::kShiftLeft, first.ref, 31), 31);
+            case Op::kSxi8:
+                return b_.pure(MirOp::kExtend8, Kind::kWord, first.ref);
+            case Op::kSxi16:
+                return b_.pure(MirOp::kExtend16, Kind::kWord, first.ref);
 
-            case Op::kEquals: return compareEqual(slot, false);
-            case Op::kStrictEquals: return compareEqual(slot, true);
-            case Op::kLessThan: return compareValues(MirOp::kLt, Routine::kLessThan, first, second());
-            case Op::kLessEquals: return compareValues(MirOp::kLe, Routine::kLessEquals, first, second());
-            case Op::kGreaterThan: return compareValues(MirOp::kLt, Routine::kLessThan, second(), first);
-            case Op::kGreaterEquals: return compareValues(MirOp::kLe, Routine::kLessEquals, second(), first);
+            case Op::kEquals:
+                return compareEqual(slot, false);
+            case Op::kStrictEquals:
+                return compareEqual(slot, true);
+            case Op::kLessThan:
+                return compareValues(MirOp::kLt, Routine::kLessThan, first, second());
+            case Op::kLessEquals:
+                return compareValues(MirOp::kLe, Routine::kLessEquals, first, second());
+            case Op::kGreaterThan:
+                return compareValues(MirOp::kLt, Routine::kLessThan, second(), first);
+            case Op::kGreaterEquals:
+                return compareValues(MirOp::kLe, Routine::kLessEquals, second(), first);
 
-            case Op::kConcat: return call(Routine::kConcat, {first.ref, box(second())});
-            default: return call(Routine::kToString, {box(first)});
+            case Op::kConcat:
+                return call(Routine::kConcat, {first.ref, box(second())});
+            default:
+                return call(Routine::kToString, {box(first)});
         }
     };
     write(slot, result());
@@ -136,7 +178,9 @@ void CodegenMIR::emit(Op op, uint32_t slot) {
 void CodegenMIR::accessMemory(Op op, uint32_t slot) {
     const bool loads = op <= Op::kLf64;
     const Ref result = append({.op = loads ? MirOp::kMemoryLoad : MirOp::kMemoryStore,
-                               .kind = !loads ? Kind::kNone : op >= Op::kLf32 ? Kind::kDouble : Kind::kWord,
+                               .kind = !loads            ? Kind::kNone
+                                       : op >= Op::kLf32 ? Kind::kDouble
+                                                         : Kind::kWord,
                                .effect = Effect::kThrow,
                                .variant = static_cast<uint8_t>(op),
                                .in = {read(loads ? slot : slot + 1), loads ? 0 : read(slot)},
@@ -155,17 +199,29 @@ void CodegenMIR::emitIntrinsic(Intrinsic which, uint32_t slot) {
                 const Ref withFlags = b_.loadFixed(read(slot), Layout::kStringLength);
                 return b_.pure(MirOp::kAnd, Kind::kWord, withFlags, b_.word(Layout::kStringLengthMask));
             }
-            case Intrinsic::kCharCodeAt: return withRoutine(MirOp::kCharCode, Routine::kNaN, {read(slot), argument()});
-            case Intrinsic::kVectorLength: return b_.load(Kind::kWord, read(slot), Layout::kVectorLength);
-            case Intrinsic::kAbs: return b_.pure(MirOp::kAbs, Kind::kDouble, argument());
-            case Intrinsic::kSqrt: return b_.pure(MirOp::kSqrt, Kind::kDouble, argument());
-            case Intrinsic::kFloor: return rounded(MirOp::kFloor, Routine::kFloor, argument());
-            case Intrinsic::kCeil: return rounded(MirOp::kCeil, Routine::kCeil, argument());
+            case Intrinsic::kCharCodeAt:
+                return b_.pure(MirOp::kCodeToReal, Kind::kDouble,
+                               b_.pure(MirOp::kCharCode, Kind::kWord, read(slot), argument()));
+            case Intrinsic::kVectorLength:
+                return b_.load(Kind::kWord, read(slot), Layout::kVectorLength);
+            case Intrinsic::kAbs:
+                return b_.pure(MirOp::kAbs, Kind::kDouble, argument());
+            case Intrinsic::kSqrt:
+                return b_.pure(MirOp::kSqrt, Kind::kDouble, argument());
+            case Intrinsic::kFloor:
+                return rounded(MirOp::kFloor, Routine::kFloor, argument());
+            case Intrinsic::kCeil:
+                return rounded(MirOp::kCeil, Routine::kCeil, argument());
             case Intrinsic::kRound:
-                return rounded(MirOp::kFloor, Routine::kFloor, b_.pure(MirOp::kAdd, Kind::kDouble, b_.real(0.5), argument()));
-            case Intrinsic::kSin: return call(Routine::kSin, {argument()});
-            case Intrinsic::kCos: return call(Routine::kCos, {argument()});
-            default: return b_.pure(which == Intrinsic::kMin ? MirOp::kMin : MirOp::kMax, Kind::kDouble, argument(), argument(2));
+                return rounded(MirOp::kFloor, Routine::kFloor,
+                               b_.pure(MirOp::kAdd, Kind::kDouble, b_.real(0.5), argument()));
+            case Intrinsic::kSin:
+                return call(Routine::kSin, {argument()});
+            case Intrinsic::kCos:
+                return call(Routine::kCos, {argument()});
+            default:
+                return b_.pure(which == Intrinsic::kMin ? MirOp::kMin : MirOp::kMax, Kind::kDouble,
+                               argument(), argument(2));
         }
     };
     write(slot, result());

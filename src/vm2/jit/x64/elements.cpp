@@ -91,17 +91,31 @@ void Generator::setElement(const MirInstruction& record) {
 }
 
 void Generator::charCode(const MirInstruction& record) {
-    const Reg string = general(record.in[0]), index = general(record.in[1]);
-    const Xmm result = asXmm(registers_.forResult());
-    const SlowPath slow = slowPath(record, {});
+    const Reg string = general(record.in[0]), index = general(record.in[1]), result = generalResult();
+    const Label done = as_.newLabel();
+    as_.movImm(result, UINT32_MAX);
     as_.mov(Width::k32, kRax, at(string, Layout::kStringLength));
     as_.aluImm(Alu::kAnd, Width::k32, kRax, Layout::kStringLengthMask);
     as_.alu(Alu::kCmp, Width::k32, index, kRax);
-    as_.jump(Cond::kAboveEqual, slow.start);
+    as_.jump(Cond::kAboveEqual, done);
     as_.mov(Width::k32, kRax, at(string, Layout::kStringUnits));
-    as_.extend(kMovzx16, Width::k32, kRax, at(kRax, index, 1));
-    as_.intToDouble(Width::k32, result, kRax);
-    as_.bind(slow.done);
+    as_.extend(kMovzx16, Width::k32, result, at(kRax, index, 1));
+    as_.bind(done);
+}
+
+void Generator::codeToReal(const MirInstruction& record) {
+    const Reg code = general(record.in[0]);
+    const Xmm result = asXmm(registers_.forResult());
+    const Label outside = as_.newLabel(), done = as_.newLabel();
+    as_.test(Width::k32, code, code);
+    as_.jump(Cond::kSign, outside);
+    as_.intToDouble(Width::k32, result, code);
+    as_.bind(done);
+
+    const ColdSection cold(as_);
+    as_.bind(outside);
+    as_.sse(kMovsd, result, as_.constant(Value::kNaN));
+    as_.jump(done);
 }
 
 }  // namespace ork2::jit

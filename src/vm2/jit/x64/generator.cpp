@@ -208,6 +208,8 @@ void Generator::select(const MirInstruction& record) {
             return getElement(record);
         case MirOp::kSetElement:
             return setElement(record);
+        case MirOp::kCodeToReal:
+            return codeToReal(record);
         case MirOp::kCharCode:
             return charCode(record);
         case MirOp::kIfEqual:

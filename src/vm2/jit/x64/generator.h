@@ -1,8 +1,8 @@
 // Turns a method's MIR into x86-64 code, in one pass from the first record to the last.
 //
-// The code is an Entry. Its frame is: return address, the caller's rbp, then what Frame hands out; rsp stands still
-// in the body. Whatever seldom runs lies behind the method: the calls of records that do their usual case in line,
-// throws, and the way into a loop from outside.
+// The code is an Entry. Its frame is: return address, the caller's rbp, then what Frame hands out; rsp stands
+// still in the body. Whatever seldom runs lies behind the method: the calls of records that do their usual
+// case in line, throws, and the way into a loop from outside.
 #pragma once
 
 #include <optional>
@@ -17,8 +17,8 @@ namespace ork2::jit {
 
 class Generator {
   public:
-    Generator(const Mir& mir, const Liveness& liveness, const uintptr_t* stackLimit, x64::Assembler& assembler,
-              PrintWriter* listing);
+    Generator(const Mir& mir, const Liveness& liveness, const uintptr_t* stackLimit,
+              x64::Assembler& assembler, PrintWriter* listing);
 
     // Empty when the frame would be too large. Valid while the assembler keeps it.
     std::span<const uint8_t> generate();
@@ -110,6 +110,7 @@ class Generator {
     void getElement(const MirInstruction& record);
     void setElement(const MirInstruction& record);
     void charCode(const MirInstruction& record);
+    void codeToReal(const MirInstruction& record);
 
     Reg general(Ref input) { return asGeneral(registers_.inRegister(input)); }
     Xmm real(Ref input) { return asXmm(registers_.inRegister(input)); }
