@@ -47,6 +47,28 @@ TEST_F(Sites, ALoadedMovieReachesNeitherItsParentNorTheStage) {
               "2047 2121 2121 2070 2070 false 2110 2017\n");
 }
 
+TEST_F(Sites, EventsAndTheFocusCrossOnlyBetweenMoviesThatTrustEachOther) {
+    const std::string child = R"(
+        loaderInfo.addEventListener("init", function(e:Event):void {
+            var inner:Sprite = addChild(new Sprite()) as Sprite;
+            addEventListener("ping", function(e:Event):void { trace("own"); });
+            trace(inner.willTrigger("parents"));
+            inner.dispatchEvent(new Event("ping", true));
+            stage.focus = inner;
+        });)";
+    serve("b/closed.zmv", od3(child));
+    serve("b/open.zmv", od3(child + "Security.allowDomain('a.localhost');"));
+    EXPECT_EQ(playOd3(R"(
+        Security.allowDomain("b.localhost");
+        addEventListener("parents", trace);
+        addEventListener("ping", function(e:Event):void { trace("captured"); }, true);
+        addEventListener("ping", function(e:Event):void { trace("bubbled"); });
+        function look(loader:Loader):void { trace(stage.isFocusInaccessible(), stage.focus); }
+        load("$b/closed.zmv", look); load("$b/open.zmv", look);)"),
+              "false\nown\ntrue null\n"
+              "true\ncaptured\nown\nbubbled\nfalse [object Sprite]\n");
+}
+
 TEST_F(Sites, APolicyFileOpensImagesAndLetsMoviesBeImported) {
     const std::string part =
         od3("dynamic class Part extends MovieClip {}\nvar word = 'told';", "#class . Part\n");
