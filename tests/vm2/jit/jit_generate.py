@@ -12,6 +12,7 @@ import sys
 import tempfile
 
 FUNCTIONS = 100
+WAYS = ["--interpreted", "--compiled", "--compiled-plainly"]
 
 PRELUDE = """
 interface Meter { function measure(x:int, scale:Number = 0.5):Number; function get reading():*; }
@@ -230,18 +231,15 @@ def agrees(runner, seed):
     with tempfile.NamedTemporaryFile("w", suffix=".od3") as file:
         file.write(program(seed))
         file.flush()
-        runs = {way: subprocess.run([runner, "-p", way, file.name], capture_output=True, text=True, errors="replace")
-                for way in ("--interpreted", "--compiled", "--compiled-plainly")}
-    expected = runs["--interpreted"].stdout.splitlines()
-    for way, run in runs.items():
-        lines = run.stdout.splitlines()
-        if run.returncode or len(lines) != 2 * FUNCTIONS:
-            print(f"seed {seed} {way}: exit code {run.returncode}, {len(lines)} lines\n{run.stdout[-600:]}{run.stderr[:2000]}")
+        run = subprocess.run([runner, "-p", *WAYS, file.name], capture_output=True, text=True, errors="replace")
+    lines, count = run.stdout.splitlines(), 2 * FUNCTIONS
+    if run.returncode or len(lines) != count * len(WAYS):
+        print(f"seed {seed}: exit code {run.returncode}, {len(lines)} lines\n{run.stdout[-600:]}{run.stderr[:2000]}", flush=True)
+        return False
+    for number, line in enumerate(lines):
+        if line != lines[number % count]:
+            print(f"seed {seed}\n{WAYS[0]} {lines[number % count]}\n{WAYS[number // count]} {line}", flush=True)
             return False
-        for wanted, got in zip(expected, lines):
-            if wanted != got:
-                print(f"seed {seed}\n--interpreted {wanted}\n{way} {got}")
-                return False
     return True
 
 

@@ -1,13 +1,14 @@
-// Runs OD3 texts without a player and compares what they trace with the lines that they expect: once interpreted,
-// and once with every method compiled.
+// Runs OD3 texts without a player and compares what they trace with the lines that they expect: once
+// interpreted, and once with every method compiled.
 //
-//     od3_test [WAY] FILE...      exit code 1 when a file fails; its first difference is printed
-//     od3_test -p [WAY] FILE...   prints what they trace, and the machine's console; interpreted unless WAY is given
+//     od3_test [WAY...] FILE...      exit code 1 when a file fails; its first difference is printed
+//     od3_test -p [WAY...] FILE...   prints what they trace, and the machine's console; without WAY interpreted
 //
-// WAY is --interpreted, --compiled, or --compiled-plainly: without reusing or dropping any of the compiler's records.
+// WAY is --interpreted, --compiled, or --compiled-plainly: none of the compiler's records is reused or dropped.
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <vector>
 
 #include "memory/script_thread.h"
 #include "odc/source.h"
@@ -26,23 +27,31 @@ const Way kWays[] = {
     {"--compiled-plainly", {.enabled = true, .reusesRecords = false, .dropsDeadCode = false}},
 };
 
-bool passes(const std::filesystem::path& path, const Way& way, bool onlyPrints) {
+void run(const odc::Bytecode& code, const Way& way, bool onlyPrints) {
+    ork2::TestMachine machine(way.switches);
+    machine.core().compileInitializers = true;
+    std::string traced;
+    for (const odc::Bytes& kob : code.files) traced += machine.load(kob);
+    if (onlyPrints) {
+        std::fputs((machine.console + traced).c_str(), stdout);
+    } else {
+        odc::checkTrace(code.expected, traced);
+    }
+}
+
+bool passes(const std::filesystem::path& path, std::span<const Way> ways, bool onlyPrints) {
+    const char* running = "";
     try {
         const auto source = odc::readFile("", path);
         if (!source) throw odc::Error(0, "cannot read it");
         const odc::Bytecode code = odc::buildBytecode(*source, path.parent_path(), path.filename());
-        ork2::TestMachine machine(way.switches);
-        machine.core().compileInitializers = true;
-        std::string traced;
-        for (const odc::Bytes& kob : code.files) traced += machine.load(kob);
-        if (onlyPrints) {
-            std::fputs((machine.console + traced).c_str(), stdout);
-        } else {
-            odc::checkTrace(code.expected, traced);
+        for (const Way& way : ways) {
+            running = way.option;
+            run(code, way, onlyPrints);
         }
         return true;
     } catch (const odc::Error& error) {
-        std::fprintf(stderr, "%s:%s (%s)\n", error.file.empty() ? path.c_str() : error.file.c_str(), error.what(), way.option);
+        std::fprintf(stderr, "%s:%s %s\n", error.file.empty() ? path.c_str() : error.file.c_str(), error.what(), running);
         return false;
     }
 }
@@ -51,21 +60,23 @@ bool passes(const std::filesystem::path& path, const Way& way, bool onlyPrints) 
 
 int main(int argc, char** argv) {
     setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);  // dates read the same everywhere
-    std::span<char*> arguments(argv + 1, argc - 1);
-    const auto takes = [&](std::string_view option) {
-        const bool isThere = !arguments.empty() && arguments[0] == option;
-        if (isThere) arguments = arguments.subspan(1);
-        return isThere;
-    };
-    const bool onlyPrints = takes("-p");
-    const Way* chosen = std::ranges::find_if(kWays, takes, &Way::option);
-    const std::span<const Way> ways = chosen != std::end(kWays) ? std::span(chosen, 1) : std::span(kWays, onlyPrints ? 1 : 2);
-
-    bool good = !arguments.empty();
-    runOnScriptThread([&] {
-        for (const char* path : arguments) {
-            good &= std::ranges::all_of(ways, [&](const Way& way) { return passes(path, way, onlyPrints); });
+    bool onlyPrints = false;
+    std::vector<Way> ways;
+    std::vector<const char*> files;
+    for (const std::string_view argument : std::span(argv + 1, argc - 1)) {
+        if (const Way* way = std::ranges::find(kWays, argument, &Way::option); way != std::end(kWays)) {
+            ways.push_back(*way);
+        } else if (argument == "-p") {
+            onlyPrints = true;
+        } else {
+            files.push_back(argument.data());
         }
+    }
+    if (ways.empty()) ways.assign(kWays, kWays + (onlyPrints ? 1 : 2));
+
+    bool good = !files.empty();
+    runOnScriptThread([&] {
+        for (const char* file : files) good &= passes(file, ways, onlyPrints);
     });
     return good ? 0 : 1;
 }
