@@ -8,6 +8,7 @@
 #include "api/display/ork1_movie.natives.h"
 #include "api/display/shape.natives.h"
 #include "api/display/simple_button.natives.h"
+#include "api/media/video.natives.h"
 #include "api/text/text_field.natives.h"
 #include "api/text/text_snapshot.natives.h"
 #include "display/display_object.h"
@@ -30,6 +31,8 @@ inline std::optional<ApiClass> defaultClassOf(const DisplayObject& object) {
             return TextFieldNatives::kClass;
         case kStaticTextKind:
             return StaticTextNatives::kClass;
+        case kVideoKind:
+            return VideoNatives::kClass;
         case kSpriteKind:
         case kLoadedMovieKind:
         case kStageKind:

@@ -142,6 +142,8 @@ void AvcVideoDecoder::drain() {
 void AvcVideoDecoder::flushPictures() {
     isPrimed_ = false;
     waiting_.clear();
+    copyPicturesBefore(INT64_MAX);
+    if (decoder_) decoder_->reset(decoder_.get(), 0);  // a stream that is closed keeps no buffers
 }
 
 // --- Pictures

@@ -1,5 +1,6 @@
 #include "media/pipeline/mp4_player.h"
 
+#include <system_error>
 #include <utility>
 
 #include "foundation/file_system.h"
@@ -12,7 +13,7 @@ constexpr size_t kRingSize = 64, kRingBytes = 16 << 20;
 
 }  // namespace
 
-Mp4Player::Mp4Player(Container::Options options) : options_(options), thread_(&Mp4Player::threadMain, this) {}
+Mp4Player::Mp4Player(Container::Options options) : options_(options) {}
 
 Mp4Player::~Mp4Player() {
     {
@@ -20,7 +21,7 @@ Mp4Player::~Mp4Player() {
         shutDown_ = true;
     }
     wake_.notify_one();
-    thread_.join();
+    if (thread_.joinable()) thread_.join();
 }
 
 // --- The bytes
@@ -28,7 +29,11 @@ Mp4Player::~Mp4Player() {
 void Mp4Player::setSource(std::unique_ptr<Mp4DataSource> source) {
     const Lock lock(lock_);
     source_ = std::move(source);
-    wake_.notify_one();
+    try {
+        thread_ = std::thread(&Mp4Player::threadMain, this);
+    } catch (const std::system_error&) {
+        fail(kFailed);
+    }
 }
 
 void Mp4Player::fail(Status status) {

@@ -42,6 +42,16 @@ class AmfDataReader : public BigEndianReader {
     std::string_view readString() { return asText(readBytes(readU16())); }
     std::string_view readLongString() { return asText(readBytes(readU32())); }
 
+    uint32_t readU29() {  // AMF3's integer: seven bits a byte, but eight in a fourth
+        uint32_t value = 0;
+        for (int i = 0; i < 3; ++i) {
+            const uint8_t byte = readU8();
+            value = value << 7 | (byte & 0x7F);
+            if (!(byte & 0x80)) return value;
+        }
+        return value << 8 | readU8();
+    }
+
     struct RecordHeader {
         uint16_t code;
         uint32_t length;  // of what follows the header
@@ -66,7 +76,7 @@ class AmfDataWriter : public BigEndianWriter {
         writeU32(uint32_t(text.size()));
         writeBytes(asBytes(text));
     }
-    void writeU29(uint32_t value) {  // AMF3's integer: seven bits a byte, but eight in a fourth
+    void writeU29(uint32_t value) {
         const int lastBits = value >> 21 ? 8 : 7;
         for (int shift = lastBits + 14; shift >= lastBits; shift -= 7) {
             if (value >> shift || lastBits == 8) writeU8(uint8_t(value >> shift | 0x80));

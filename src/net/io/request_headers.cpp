@@ -131,7 +131,7 @@ std::vector<std::string> requestFields(const UrlRequest& request, const std::str
     if (const std::string from = referer(request.securityContext, url); !from.empty()) {
         fields.push_back("Referer: " + from);
     }
-    fields.push_back(std::string("x-zindo-version: ") + kPlayerVersion);
+    fields.push_back(std::string("x-zindo-version: ").append(kPlayerVersion));
     if (const std::string lower = lowered(url); lower.ends_with(".jpg") || lower.ends_with(".jpeg")) {
         fields.push_back("Cache-Control: no-transform");
     }

@@ -63,19 +63,19 @@ NetStream::~NetStream() {
 
 // --- What scripts ask for
 
-void NetStream::play(const char* name) {
+AccessStatus NetStream::play(const char* name) {
     close();
-    if (!connection->playsFiles()) return;
+    if (!connection->playsFiles()) return AccessStatus::kNone;
     session_ = connection->session();
     file_ = std::make_shared<Mp4Player>(options_);
     keepServed();
-    openFile(name);
+    const AccessStatus access = context_ ? checkUrlNavigation(name, *context_, player, NavigationKind::kMedia)
+                                         : AccessStatus::kAllowed;
+    access == AccessStatus::kAllowed ? openFile(name) : file_->openFile(nullptr);
+    return access;
 }
 
 void NetStream::openFile(const char* name) {
-    if (context_ &&
-        checkUrlNavigation(name, *context_, player, NavigationKind::kMedia) != AccessStatus::kAllowed)
-        return file_->openFile(nullptr);
     const Url url = player.resolveMovieUrl(name);
     if (url.scheme == Url::local) {
         fileContext_ = player.securityManager->contextForData(url);

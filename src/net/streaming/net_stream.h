@@ -13,7 +13,7 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     NetStream(NetConnection& connection, SecurityContext* context, Container::Options options);
     ~NetStream() override;
 
-    void play(const char* name);
+    AccessStatus play(const char* name);  // a refusal is also told as a file that is not found
     void publish();
     void pause(bool paused) { playback.setPaused(paused); }
     void seek(double time);

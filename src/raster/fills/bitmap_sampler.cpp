@@ -257,6 +257,9 @@ void copy15(const BitmapSampling& sampling, SamplePosition at, int count, uint8_
 
 void copyAttached32(const BitmapSampling& sampling, SamplePosition at, int count, uint8_t* pixels) {
     auto* out = reinterpret_cast<uint32_t*>(pixels);
+    if (isUnitStep(at, sampling.step(), count)) {
+        return sampling.surface->attachment->fetchRow(int(at.u >> 16), int(at.v >> 16), count, out);
+    }
     forAttached(sampling, at, count, [&](int i, uint32_t argb) { out[i] = argb; });
 }
 

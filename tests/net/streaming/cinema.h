@@ -47,7 +47,12 @@ class Cinema : public Stage {
     }
 
     explicit Cinema(const std::string& script, std::vector<odc::File> files = {}, int version = 8)
-        : Stage(source(script, version), withFilms(std::move(files))) {}
+        : Cinema(Whole{source(script, version)}, std::move(files)) {}
+    struct Whole {
+        std::string source;
+    };
+    explicit Cinema(const Whole& movie, std::vector<odc::File> files = {})
+        : Stage(movie.source, withFilms(std::move(files))) {}
 
     Samples play(int ms) {
         stepWithStreams(*player, ms);

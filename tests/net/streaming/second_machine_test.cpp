@@ -1,0 +1,89 @@
+#include "tests/media/pipeline/container/mp4_files.h"
+#include "tests/net/streaming/cinema.h"
+
+namespace {
+
+// As Cinema::source.
+std::string source(const std::string& script) {
+    return R"(#movie 10 160x100 50 od3
+        import zindo.media.*; import zindo.net.*; import zindo.events.*; import zindo.utils.*;
+        var nc = new NetConnection();
+        nc.connect(null);
+        var ns = new NetStream(nc), screen = new Video(64, 48), on = {};
+        ns.addEventListener("netStatus", function(event) {
+            var code = event.info.code.substr(10);
+            trace(code + (event.info.level == "error" ? "!" : ""));
+            if (on[code]) on[code]();
+        });
+        function attempt(action) { try { action(); trace("ok"); } catch (error) { trace(error.errorID); } }
+        addChild(screen);
+        screen.attachVideo(ns);
+)" + script +
+           "\n";
+}
+
+TEST(SecondMachine, playsAFilm) {
+    Cinema cinema(Cinema::Whole{source(R"(
+        ns.client = {onMetaData: function(info) { trace(info.width, info.seekpoints.length, info.trackinfo[0].timescale); }};
+        on["Play.Stop"] = function() { trace(screen.videoWidth, ns.totalFrames, ns.info.droppedFrames, ns.bytesLoaded == ns.bytesTotal); };
+        ns.play("film.mp4");)")});
+    EXPECT_EQ(cinema.picturesDuring(2400), numbers(0, 49));
+    EXPECT_EQ(cinema.trace(),
+              "Play.Start 64 3 12800 Buffer.Full Buffer.Flush Buffer.Empty Play.Stop 64 50 0 true ");
+}
+
+TEST(SecondMachine, hasItsOwnVolume) {
+    Cinema cinema(Cinema::Whole{source(R"(
+        var transform = ns.soundTransform;
+        transform.volume = 0.25;
+        ns.soundTransform = transform;
+        transform.volume = 1;
+        ns.play("a");)")},
+                  {file("a", zmsFile(levelSound(0, 1000) + levelSound(100, 1000) + levelSound(200, 1000)))});
+    EXPECT_NEAR(cinema.play(200).back(), 250, 3);
+}
+
+TEST(SecondMachine, callsItsClientWithAnyData) {
+    std::string nested;
+    for (int i = 0; i < 500000; ++i) nested += fromHex("0A 00000001");
+    const std::string values =
+        fromHex("0A 00000006 0101 05 06 0B 4000000000000000 0000 070001 08 00000002 000131 0200016B 0000 09");
+    const std::string tags =
+        zmsTag(18, 0, amfString("onCue") + values) + zmsTag(18, 0, amfString("onCue") + values.substr(0, 9)) +
+        zmsTag(18, 0, amfString("onCue") + nested) + zmsTag(18, 0, amfString("unknown")) +
+        zmsTag(18, 0, amfString("valueOf")) + zmsTag(18, 0, amfString("onFault"));
+    Cinema cinema(Cinema::Whole{source(R"(
+        ns.client = {
+            onCue: function(v) { trace(v[0], v[1], v[2], v[3].time, v[4] == v[3], v[5].length, v[5][1]); },
+            valueOf: function() { trace("never"); },
+            onFault: function() { throw new Error("own"); },
+            onImageData: function(info) { trace(info.data.length, info.data[0]); ns.close(); }
+        };
+        ns.addEventListener("asyncError", function(event) { trace(event.error.message); ns.play("b"); });
+        ns.play("a");)")},
+                  {file("a", zmsFile(tags)), file("b", mp4File(Track{{entry("png ")}}.bytes()))});
+    cinema.play(300);
+    EXPECT_EQ(cinema.trace(),
+              "Play.Start Buffer.Full Buffer.Flush true null undefined 2 true 2 k own Play.Start Buffer.Full "
+              "Buffer.Flush 1 97 ");
+}
+
+TEST(SecondMachine, throwsWhatItsClassesPromise) {
+    Cinema cinema(Cinema::Whole{source(R"(
+        attempt(function() { new NetStream(new NetConnection()); });
+        attempt(function() { new Video(-1); });
+        attempt(function() { screen.attachVideo({}); });
+        attempt(function() { ns.client = null; });
+        attempt(function() { nc.objectEncoding = 1; });
+        attempt(function() { ns.play("http://localhost/a"); });
+        trace(new Video().width, screen.videoWidth, ns.client == ns, ns.objectEncoding, nc.isConnected, nc.uri);
+        nc.addEventListener("netStatus", function(event) {
+            attempt(function() { nc.connect(null); });
+            nc.close();
+            attempt(function() { ns.play("film.mp4"); });
+        });)")});
+    cinema.play(100);
+    EXPECT_EQ(cinema.trace(), "2126 2027 2004 2004 2008 2028 320 0 true 3 true null 2132 2154 2132 2154 ");
+}
+
+}  // namespace
