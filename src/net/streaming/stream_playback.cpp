@@ -83,6 +83,7 @@ void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
     if (isFilling_ && (hasMessages() || (!hasStarted_ && newest_)) && isFull()) {
         isFilling_ = false;
         hasStarted_ = true;
+        clockReadAt_ = readMicroseconds();  // the first picture may have taken long
         listener.onBufferStatus("NetStream.Buffer.Full");
     }
     if (!isFilling_ && isFlushing_ && !std::exchange(isFlushTold_, true)) {
