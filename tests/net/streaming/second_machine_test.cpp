@@ -32,6 +32,24 @@ TEST(SecondMachine, playsAFilm) {
               "Play.Start 64 3 12800 Buffer.Full Buffer.Flush Buffer.Empty Play.Stop 64 50 0 true ");
 }
 
+TEST(SecondMachine, seesAPlacedVideoAndOutlivesThoseThatAreCollected) {
+    const std::string frame = flatScreenFrame(0x123456);
+    Cinema cinema(Cinema::Whole{source(R"(
+        var placed = getChildAt(0);
+        trace(placed is Video, placed.videoWidth);
+        for (var i = 0; i < 100; i++) new Video().attachVideo(ns);
+        ns.play("a");
+#tag 60 $film 01 00 10 00 10 00 00 03
+#tag 61 $film 00 00)" + hex(std::vector(frame.begin(), frame.end())) +
+                                       "\n#place film - 1 100 0")},
+                  {file("a", zmsFile(bluePictures(3)))});
+    cinema.play(100);
+    cinema.player->gc->collect();
+    cinema.play(300);
+    EXPECT_EQ(std::pair(cinema.pixel(), cinema.pixel(108, 8)), std::pair(3u, 0x123456u));
+    EXPECT_TRUE(cinema.trace().starts_with("true 16 "));
+}
+
 TEST(SecondMachine, hasItsOwnVolume) {
     Cinema cinema(Cinema::Whole{source(R"(
         var transform = ns.soundTransform;
