@@ -64,18 +64,23 @@ PlayerCodeContext* contextFor(const DisplayObject& object) {
     return movie ? PlayerCodeContext::of(movie->usesOrk2() ? *movie : *movie->parentMovie) : nullptr;
 }
 
+LoaderInfoObject* loaderInfoOf(const DisplayObject& root) {
+    return root.timeline ? LoaderInfoObject::of(*root.timeline->movie) : nullptr;
+}
+
 // The parent's script object gets a property of the child's name.
 void constructTimelineObject(DisplayObject& object, ObjectList& newRoots) {
     const bool isRoot = isMainTimeline(object);
     if (object.ork2Object() || (!isRoot && !object.parent)) return;
+    DisplayObjectObject* parent = DisplayObjectObject::of(object.parent);  // the constructor may move it
     DisplayObjectObject* made =
         createScriptObjectFor(object, object.parent ? AddedEvents::kSend : AddedEvents::kLeaveOut);
     if (!made || !object.timeline) return;
     enterScripts(PlayerToplevel::of(made).vm(), nullptr, contextFor(object), [&] {
         if (isRoot) {
             newRoots.add(&object);
-            LoaderInfoObject::of(*object.timeline->movie)->rootConstructed(*made);
-        } else if (DisplayObjectObject* parent = DisplayObjectObject::of(object.parent)) {
+            if (LoaderInfoObject* info = loaderInfoOf(object)) info->rootConstructed(*made);
+        } else if (parent) {
             parent->nameChild(object, made->atom());
         }
     });
@@ -185,8 +190,7 @@ void executeQueued(PlayerVmCore& core) {
         runFrameScripts(core, queues, newRoots);
         broadcast(core, Broadcast::kExitFrame);
         for (DisplayObject* root : newRoots) {
-            if (root->timeline)
-                LoaderInfoObject::of(*root->timeline->movie)->firstFrameDone(*root->timeline->movie);
+            if (LoaderInfoObject* info = loaderInfoOf(*root)) info->firstFrameDone(*root->timeline->movie);
         }
     });
 }

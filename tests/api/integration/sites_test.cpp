@@ -142,6 +142,16 @@ TEST_F(Sites, TheFirstMachineCanBeKeptOut) {
               "old\nsecurityError 2111\n[object Loader]\n");
 }
 
+TEST_F(Sites, AMovieOfTheFirstMachineReplacesItselfInALoader) {
+    serve("a/old.zmv", movie("setTimeout(function() { _root.loadMovie('other.zmv'); }, 50);"));
+    serve("a/other.zmv", movie("trace('other');"));
+    EXPECT_EQ(playOd3(R"(
+        var shown:DisplayObject;
+        load("old.zmv", function(loader) { shown = loader.content; });
+        steps.push(function():void { setTimeout(function():void { trace(shown.loaderInfo, shown.parent); next(); }, 1000); });)"),
+              "other\nnull [object Loader]\n");
+}
+
 TEST_F(Sites, AMovieIsUnloadedWhileItsScriptRuns) {
     serve("a/quits.zmv", od3(R"(
         dynamic class Quits extends MovieClip {}
@@ -185,7 +195,7 @@ TEST_F(Sites, TagsFindTheCharactersOfTheLoaderByTheirClasses) {
               "#class . Borrower\n#tag 70 00 08 01 00 \"Box\" 00\n#tag 89 \"Beep\" 00 04 FF 00\n"));
     host::heard();
     EXPECT_EQ(playOd3(R"(
-        package { public class Box extends Sprite {} public class Beep {} }
+        package { public class Box extends Sprite {} public class Beep extends Sound {} }
         load("borrower.zmv", function(loader) {});)",
                       "#box square 7 7 FF0000\n#clip box\n#place square - 1\n#end\n#class box Box\n"
                       "#tag 14 $sound 3E 04 00 00 00 00 20 00 20 00 20 00 20\n#class sound Beep\n"),

@@ -30,6 +30,7 @@ LoaderInfoObject* LoaderInfoObject::ifMade(const MovieThread& movie) {
 
 LoaderInfoObject* LoaderInfoObject::of(MovieThread& movie) {
     if (LoaderInfoObject* known = ifMade(movie)) return known;
+    if (!PlayerCodeContext::ifMade(movie)) return nullptr;
     PlayerCodeContext& context = *PlayerCodeContext::ifMade(movie);
     const PseudoFrame frame(context.toplevel().core(), nullptr, &context);
     auto* info = context.toplevel().constructInternal<LoaderInfoObject>(LoaderInfoNatives::kClass);

@@ -20,8 +20,8 @@ class LoaderInfoObject final : public EventDispatcherObject {
     LoaderInfoObject(VTable* vtable, ScriptObject* prototype);
     ~LoaderInfoObject() override;
 
-    static LoaderInfoObject* of(
-        MovieThread& movie);  // of the second machine, or loaded by a Loader; may throw
+    // Null for a movie of the first machine that no Loader has loaded. May throw.
+    static LoaderInfoObject* of(MovieThread& movie);
     static LoaderInfoObject* ifMade(const MovieThread& movie);
 
     void reset();  // for the next load
