@@ -8,8 +8,9 @@
 // stay whole. One number may come as either kind; scripts cannot tell. The collector finds an atom in the low
 // half.
 //
-// A NaN with chosen bits would read as a pointer: every double that comes from memory goes through loaded().
-// Arithmetic on clean doubles gives clean doubles.
+// A NaN with chosen bits would read as a pointer, if not at once then after arithmetic has made it quiet. So
+// every double that comes from memory goes through loaded(), which leaves one NaN only. Arithmetic on such
+// clean doubles gives clean doubles.
 #pragma once
 
 #include <bit>
@@ -35,10 +36,7 @@ class Value {
     static constexpr Value integer(int64_t n) { return Value(kZero + static_cast<uint64_t>(n)); }  // must fit
     static constexpr bool fits(int64_t n) { return n >= -kIntegerLimit && n < kIntegerLimit; }
     static constexpr Value number(double clean) { return Value(std::bit_cast<uint64_t>(clean)); }
-    static constexpr Value loaded(double any) {
-        const auto bits = std::bit_cast<uint64_t>(any);
-        return Value(bits < kAtomBase ? bits : kNaN);
-    }
+    static constexpr Value loaded(double any) { return any == any ? number(any) : Value(kNaN); }
     static constexpr Value plain(Atom noNumber) { return Value(kAtomBase | noNumber.w); }
     static constexpr Value undefined() { return plain(Atom::undefined()); }
     static constexpr Value null() { return plain(Atom::null()); }

@@ -30,8 +30,10 @@ void Generator::jumpUnlessIntegers(Reg a, Reg b, Label target) {
 // --- Into Values
 
 void Generator::cleanDouble(Reg bits) {
-    compareWith(bits, Value::kAtomBase);
-    as_.cmov(Cond::kAboveEqual, Width::k64, bits, as_.constant(Value::kNaN));
+    constexpr uint64_t kInfinity = 0x7FF0'0000'0000'0000;
+    as_.lea(Width::k64, kRax, at(bits, bits, 0));  // without the sign
+    compareWith(kRax, 2 * kInfinity);
+    as_.cmov(Cond::kAbove, Width::k64, bits, as_.constant(Value::kNaN));
 }
 
 // An int has been extended to 64 bits.
@@ -56,7 +58,8 @@ void Generator::box(const MirInstruction& record) {
         return cleanDouble(result);
     }
     const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
-    if (rep == Rep::kInt && mir_[record.in[0]].kind == Kind::kWord) as_.extend(kMovsx32, Width::k64, result, result);
+    if (rep == Rep::kInt && mir_[record.in[0]].kind == Kind::kWord)
+        as_.extend(kMovsx32, Width::k64, result, result);
     boxInPlace(result, rep);
 }
 
@@ -200,7 +203,8 @@ void Generator::cast(const MirInstruction& record) {
     as_.jump(Cond::kEqual, slow.done);
     as_.movImm(kRcx, Layout::supertypeHash(::fromWord<Traits>(type)));
     as_.alu(Alu::kAnd, Width::k32, kRcx, at(kRax, Layout::kTraitsSupertypeMask));
-    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, kRcx, 2, Layout::kTraitsSupertypes), static_cast<int32_t>(type));
+    as_.aluImm(Alu::kCmp, Width::k32, at(kRax, kRcx, 2, Layout::kTraitsSupertypes),
+               static_cast<int32_t>(type));
     as_.jump(Cond::kNotEqual, slow.start);
     as_.bind(slow.done);
 }
@@ -257,7 +261,10 @@ void Generator::anyArithmetic(const MirInstruction& record) {
     const auto onDoubles = [&](bool inLine) {
         unboxNumber(kXmm14, a, slow.start, inLine && mir_[record.in[0]].likelyDouble);
         unboxNumber(kXmm15, b, slow.start, inLine && mir_[record.in[1]].likelyDouble);
-        as_.sse(record.op == MirOp::kAnyAdd ? kAddsd : record.op == MirOp::kAnySub ? kSubsd : kMulsd, kXmm14, kXmm15);
+        as_.sse(record.op == MirOp::kAnyAdd   ? kAddsd
+                : record.op == MirOp::kAnySub ? kSubsd
+                                              : kMulsd,
+                kXmm14, kXmm15);
         as_.movBits(result, kXmm14);
     };
     if (record.likelyDouble) {
