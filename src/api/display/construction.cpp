@@ -75,7 +75,13 @@ void constructTimelineObject(DisplayObject& object, ObjectList& newRoots) {
     DisplayObjectObject* parent = DisplayObjectObject::of(object.parent);  // the constructor may move it
     DisplayObjectObject* made =
         createScriptObjectFor(object, object.parent ? AddedEvents::kSend : AddedEvents::kLeaveOut);
-    if (!made || !object.timeline) return;
+    if (!object.timeline) return;
+    if (!made) {
+        MovieThread& movie = *object.timeline->movie;
+        if (LoaderInfoObject* info = isRoot ? LoaderInfoObject::ifMade(movie) : nullptr)
+            info->rootFailed(movie);
+        return;
+    }
     enterScripts(PlayerToplevel::of(made).vm(), nullptr, contextFor(object), [&] {
         if (isRoot) {
             newRoots.add(&object);

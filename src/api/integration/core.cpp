@@ -4,6 +4,7 @@
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "foundation/player_globals.h"
+#include "memory/script_thread.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm2/core/domain.h"
@@ -157,6 +158,10 @@ void PlayerVmCore::reportUncaughtError(Exception* error) {
         stopScripts |= istype(thrown, verifyError);
     }
     if (error->reported) return;
+    // The error may be that the stack is used up, and its text comes from a script too.
+    constexpr uintptr_t kRoomForReport = 64 * 1024;
+    const Finally restore([this, limit = stackLimit] { stackLimit = limit; });
+    stackLimit = std::min(stackLimit, script_thread::stackLimit() - kRoomForReport);
     tryScript(*this, Catch::kSwallow, [&] {
         String* frames = error->stackTrace->format(*this);
         consoleWriteLine(frames->empty() ? string(thrown) : concatStrings({string(thrown), "\n", frames}));

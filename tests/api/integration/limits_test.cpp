@@ -88,6 +88,18 @@ TEST_F(Limits, AnUncaughtErrorEndsOneScriptAndAVerifyErrorAllFrameScripts) {
     host::shown();
 }
 
+TEST_F(Limits, AStackOverflowIsReportedWhereItHappens) {
+    for (const char* endless :
+         {"var own:EventDispatcher = new EventDispatcher();"
+          "own.addEventListener('x', own.dispatchEvent); own.dispatchEvent(new Event('x'));",
+          "gotoAndPlay(2);\n#frame\ngotoAndPlay(1);"}) {
+        start(endless);
+        host::step(20);
+        EXPECT_TRUE(trace.starts_with("StackOverflowError: Error #1023")) << endless;
+        host::shown();
+    }
+}
+
 TEST_F(Limits, MemoryStaysLevelWhileObjectsAndMoviesComeAndGo) {
     const std::pair<const char*, int> kWork[] = {{R"(for (var i:int = 0; i < 1000; ++i) {
                 var made:Sprite = addChild(i % 10 ? new Sprite() : new Ball()) as Sprite;
@@ -97,6 +109,10 @@ TEST_F(Limits, MemoryStaysLevelWhileObjectsAndMoviesComeAndGo) {
             })",
                                                   100},
                                                  {"loader.load(new URLRequest('child.zmv'));", 1000},
+                                                 {R"(loader = new Loader();
+            loader.contentLoaderInfo.addEventListener("init", function(e:Event):void { loader.unload(); });
+            loader.loadBytes(small);)",
+                                                  300},
                                                  {"loader.unloadAndStop(false); loader = new Loader();"
                                                   "loader.loadBytes(small);",
                                                   1000}};

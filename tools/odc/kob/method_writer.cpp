@@ -84,7 +84,7 @@ uint32_t MethodWriter::classInitializer(Program* program, const Class& owner) {
 
 // Functions, classes, statements; but the core library cannot make a function before it has its classes.
 uint32_t MethodWriter::scriptInitializer(Program* program, const Script& script) {
-    MethodWriter writer(program, *script.parts[0]);
+    MethodWriter writer(program, script.parts.empty() ? *script.definitions[0]->scope : *script.parts[0]);
     const bool isCore = program->options.kind == Options::kCoreLibrary;
     writer.markFile();
     writer.enterReceiver();

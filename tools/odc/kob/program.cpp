@@ -123,6 +123,16 @@ void Program::addUnit(const SourceFile& source, Node* block, uint32_t fileNamesp
         globals_.emplace(definition->name, definition);
         if (definition->kind == Definition::kClass) declareClass(definition);
     }
+    if (options.kind == Options::kLibrary) separateLaterClasses(script);
+}
+
+// A class that older movies do not have gets a script of its own: the one of its file could not store it.
+void Program::separateLaterClasses(Script* script) {
+    std::erase_if(script->definitions, [this](Definition* definition) {
+        const bool isLater = definition->defined && definition->attributes().find("Version");
+        if (isLater) scripts.push_back({{}, {definition}});
+        return isLater;
+    });
 }
 
 void Program::declare(Node& statement, const Scope& scope, std::vector<Definition*>* into) {

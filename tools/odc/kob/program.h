@@ -104,7 +104,7 @@ struct Class {
 };
 
 struct Script {
-    std::vector<const Scope*> parts;  // of its units
+    std::vector<const Scope*> parts;  // of its units; none when it only makes one class
     std::vector<Definition*> definitions;
 };
 
@@ -174,6 +174,7 @@ class Program {
     // --- program.cpp
     void addFile(const SourceFile& source);
     void addUnit(const SourceFile& source, Node* block, uint32_t fileNamespace, Script* script);
+    void separateLaterClasses(Script* script);
     void declare(Node& statement, const Scope& scope, std::vector<Definition*>* into);
     void declareClass(Definition* definition);
     void assignNamespace(Definition* definition);

@@ -67,7 +67,9 @@ bool LoaderInfoObject::isCurrent(const MovieThread& from) const {
 }
 
 void LoaderInfoObject::opened(MovieThread& from) {
-    if (loader && isCurrent(from)) loader->bindApplicationDomain();
+    if (!loader || !isCurrent(from)) return;
+    hasStarted_ = hasAllData_ = false;
+    loader->bindApplicationDomain();
 }
 
 // A Loader tells of its own progress, also before there is a movie.
@@ -88,15 +90,19 @@ void LoaderInfoObject::rootConstructed(DisplayObjectObject& root) {
     loader->attachContent(picture ? *picture : root);
 }
 
+void LoaderInfoObject::rootFailed(MovieThread& from) {
+    if (loader && isCurrent(from)) loader->abandonLoad();
+}
+
 void LoaderInfoObject::firstFrameDone(MovieThread& from) {
     if (!isCurrent(from)) return;
     movie = &from;
-    ready = true;
+    ready = hasStarted_ = true;
     width = from.frameRect.xmax / kTwipsPerPixel;
     height = from.frameRect.ymax / kTwipsPerPixel;
     dispatchEventOfType(*this, PlayerVmCore::of(core()).name<"init">());
     if (loader && loader->onInit) loader->onInit(*loader);
-    if (isCurrent(from) && completeIsDue_) complete();
+    if (isCurrent(from) && hasAllData_) endLoad();
 }
 
 void LoaderInfoObject::dataEnded(MovieThread& from) {
@@ -104,14 +110,15 @@ void LoaderInfoObject::dataEnded(MovieThread& from) {
     if (from.hasFailed() || !from.framesLoaded()) {
         if (loader) return loader->fail();
         dispatchIOErrorEvent(*this, ErrorId::kLoadNeverCompleted, nullptr);
-    } else if (ready) {
-        complete();
     } else {
-        completeIsDue_ = true;
+        completeIsDue_ = hasAllData_ = true;
+        if (hasStarted_) endLoad();
     }
 }
 
-void LoaderInfoObject::complete() {
+// A load that has been unloaded between its first frame and its last byte ends in silence.
+void LoaderInfoObject::endLoad() {
+    if (loader && !(ready && completeIsDue_)) return loader->abandonLoad();
     completeIsDue_ = false;
     if (loader) loader->finish();
     PlayerVmCore& vm = PlayerVmCore::of(core());

@@ -31,6 +31,7 @@ class LoaderInfoObject final : public EventDispatcherObject {
     void opened(MovieThread& from);  // it has its header and its own rights
     void dataArrived(MovieThread& from);
     void rootConstructed(DisplayObjectObject& root);
+    void rootFailed(MovieThread& from);  // instead: its constructor has thrown, and nothing follows
     void firstFrameDone(MovieThread& from);
     void dataEnded(MovieThread& from);
 
@@ -48,8 +49,9 @@ class LoaderInfoObject final : public EventDispatcherObject {
   private:
     bool hidesForeignListeners() const override { return true; }
     bool isCurrent(const MovieThread& from) const;
-    void complete();
+    void endLoad();
 
+    bool hasStarted_ = false, hasAllData_ = false;  // of the load; unlike the others they outlast an unload
     bool completeIsDue_ = false;
     uint32_t bytesReported_ = 0;
 };
