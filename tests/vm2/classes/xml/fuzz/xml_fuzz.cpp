@@ -50,20 +50,24 @@ void readAndWrite(const Toplevel& toplevel, uint8_t bits, std::string_view utf8)
     }
 }
 
+TestMachine* machine;
+
 }  // namespace
 
-extern "C" int LLVMFuzzerRunDriver(int* argc, char*** argv, int (*test)(const uint8_t*, size_t));
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    if (size > 0)
+        readAndWrite(machine->toplevel(), data[0], {reinterpret_cast<const char*>(data) + 1, size - 1});
+    return 0;
+}
 
-int main(int argc, char** argv) {
-    static TestMachine* machine;
+// The whole fuzzer runs on the script thread.
+extern "C" int __real_main(int argc, char** argv);
+extern "C" int __wrap_main(int argc, char** argv) {
+    int status = 0;
     runOnScriptThread([&] {
         TestMachine own;
         machine = &own;
-        LLVMFuzzerRunDriver(&argc, &argv, [](const uint8_t* data, size_t size) {
-            if (size > 0)
-                readAndWrite(machine->toplevel(), data[0],
-                             {reinterpret_cast<const char*>(data) + 1, size - 1});
-            return 0;
-        });
+        status = __real_main(argc, argv);
     });
+    return status;
 }
