@@ -65,6 +65,10 @@ Rect boundsOnStage(DisplayObject& object) {
     return bounds;
 }
 
+Matrix flatMatrixToStage(DisplayObject& object) {
+    return FlatWay(object.player(), &object).matrix;
+}
+
 Point mouseIn(DisplayObject& object) {
     const Player& player = object.player();
     Point point;

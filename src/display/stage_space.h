@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/geometry/matrix.h"
 #include "foundation/geometry/point.h"
 #include "foundation/geometry/rect.h"
 
@@ -10,4 +11,5 @@ class DisplayObject;
 void localToStage(DisplayObject& object, Point* point);
 void stageToLocal(DisplayObject& object, Point* point);  // unchanged when the object has no extent
 Rect boundsOnStage(DisplayObject& object);               // with all that is in it, strokes included
+Matrix flatMatrixToStage(DisplayObject& object);         // only as far as the nearest object in space
 Point mouseIn(DisplayObject& object);                    // in its own space

@@ -1,5 +1,6 @@
 #include "api/geom/transform.h"
 
+#include <cmath>
 #include <numbers>
 
 #include "api/display/display_object.natives.h"
@@ -8,6 +9,7 @@
 #include "api/geom/values.h"
 #include "api/integration/toplevel.h"
 #include "bitmap/cache/cache_3d_state.h"
+#include "display/stage_space.h"
 
 namespace ork2 {
 
@@ -84,8 +86,8 @@ void Natives::set_colorTransform(NativeCall& call, TransformObject* self, Script
 
 ScriptObject* Natives::get_concatenatedMatrix(NativeCall& call, TransformObject* self) {
     if (!self->displayObject()) return nullptr;
-    Matrix matrix;
-    self->displayObject()->concatenatedMatrix(&matrix, false);
+    Matrix matrix = flatMatrixToStage(*self->displayObject());  // off the stage there is no way to the window
+    if (self->owner->isOnStage()) self->displayObject()->concatenatedMatrix(&matrix, false);
     return newMatrix(PlayerToplevel::of(call), matrix);
 }
 
@@ -99,7 +101,12 @@ ScriptObject* Natives::get_concatenatedColorTransform(NativeCall& call, Transfor
 ScriptObject* Natives::get_pixelBounds(NativeCall& call, TransformObject* self) {
     if (!self->displayObject()) return nullptr;
     Rect bounds;
-    self->displayObject()->pixelBounds(&bounds);
+    if (self->owner->isOnStage()) {
+        self->displayObject()->pixelBounds(&bounds);
+    } else if (const Rect twips = boundsOnStage(*self->displayObject()); !twips.isEmpty()) {
+        const auto down = [](int32_t edge) { return int32_t(std::floor(twipsToPixels(edge))); };
+        bounds = {down(twips.xmin), -down(-twips.xmax), down(twips.ymin), -down(-twips.ymax)};
+    }
     return newRectangle(PlayerToplevel::of(call), bounds);
 }
 
