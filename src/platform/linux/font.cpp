@@ -13,8 +13,10 @@
 #include <memory>
 #include <unordered_map>
 
+#include "platform/host/font_file.h"
 #include "platform/linux/font_map.h"
 #include FT_FREETYPE_H
+#include FT_TRUETYPE_TABLES_H
 
 namespace host {
 namespace {
@@ -178,8 +180,9 @@ class FontMap {
         return pango_layout_get_line_readonly(layout_, 0);
     }
 
-    PangoFont* load(FontId id, double size) {
+    PangoFont* load(FontId id, double size, int style = 0) {
         PangoFontDescription* request = pango_font_description_copy(fonts_[id].request);
+        applyStyle(request, style);
         pango_font_description_set_absolute_size(request, size * PANGO_SCALE);
         PangoFont* font = pango_font_map_load_font(map_, context_, request);
         pango_font_description_free(request);
@@ -322,6 +325,16 @@ struct Utf8Text {
     }
 };
 
+// Does nothing when the file cannot be read.
+template <typename Use>
+void withFace(const Font& font, Use use) {
+    FT_Library library;
+    FT_Face face;
+    if (FT_Init_FreeType(&library) != 0) return;
+    if (FT_New_Face(library, font.file.c_str(), font.index, &face) == 0) use(face);
+    FT_Done_FreeType(library);
+}
+
 }  // namespace
 
 FontId findFont(const char* name) {
@@ -349,21 +362,37 @@ bool fontHeight(FontId id, float* ascent, float* descent) {
     Font* font = fontMap().get(id);
     if (!font) return false;
     if (font->ascent == 0 && font->descent == 0) {
-        FT_Library library;
-        FT_Face face;
-        if (FT_Init_FreeType(&library) != 0) return false;
-        if (FT_New_Face(library, font->file.c_str(), font->index, &face) == 0) {
-            if (face->units_per_EM > 0) {
-                font->ascent = float(face->ascender) / face->units_per_EM;
-                font->descent = -float(face->descender) / face->units_per_EM;
-            }
-            FT_Done_Face(face);
-        }
-        FT_Done_FreeType(library);
+        withFace(*font, [&](FT_Face face) {
+            if (face->units_per_EM == 0) return;
+            font->ascent = float(face->ascender) / face->units_per_EM;
+            font->descent = -float(face->descender) / face->units_per_EM;
+        });
     }
     *ascent = font->ascent;
     *descent = font->descent;
     return font->ascent != 0 || font->descent != 0;
+}
+
+FontId styledFont(FontId id, int style) {
+    constexpr double kAnySize = 12;
+    PangoFont* font = style && fontMap().get(id) ? fontMap().load(id, kAnySize, style) : nullptr;
+    if (!font) return id;
+    const FontId styled = fontMap().add(font, style);
+    g_object_unref(font);
+    return styled;
+}
+
+std::vector<uint8_t> fontTable(FontId id, uint32_t tag) {
+    std::vector<uint8_t> bytes;
+    if (const Font* font = fontMap().get(id)) {
+        withFace(*font, [&](FT_Face face) {
+            FT_ULong size = 0;
+            if (FT_Load_Sfnt_Table(face, tag, 0, nullptr, &size) != 0) return;
+            bytes.resize(size);
+            if (FT_Load_Sfnt_Table(face, tag, 0, bytes.data(), &size) != 0) bytes.clear();
+        });
+    }
+    return bytes;
 }
 
 TextLine layoutText(FontId id, int size, int style, const char16_t* text, int count) {

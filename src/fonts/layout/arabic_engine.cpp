@@ -1,0 +1,52 @@
+// Arabic: each letter takes the form that its neighbours ask for.
+#include "fonts/layout/script_engine.h"
+
+namespace fonts {
+namespace {
+
+using namespace Shaping;
+
+enum Form : uint8_t { kIsolated, kInitial, kMedial, kFinal, kTransparent };  // in engineScratch
+
+template <Form form>
+constexpr auto hasForm = everyGlyphHas<&GlyphRecord::engineScratch, uint8_t(form)>;
+
+int analyse(GlyphRun& run, int start, int end) {
+    GlyphRecord* open = nullptr;  // the last letter, if it can join the next
+    for (int i = start; i < end; ++i) {
+        const JoiningType type = Unicode::joiningType(run[i].code);
+        if (type == JoiningType::kTransparent) {
+            run[i].engineScratch = kTransparent;
+            continue;
+        }
+        const bool bothWays = type == JoiningType::kCausing || type == JoiningType::kDual;
+        const bool joins = open && (bothWays || type == JoiningType::kRight);
+        if (joins) open->engineScratch = open->engineScratch == kFinal ? kMedial : kInitial;
+        run[i].engineScratch = joins ? kFinal : kIsolated;
+        open = bothWays || type == JoiningType::kLeft ? &run[i] : nullptr;
+    }
+    return defaultAnalyse(run, start, end, LigatureLevel::kNone);
+}
+
+int shape(GlyphRun& run, int start, int end) {
+    static constexpr Feature kPositionings[] = {{tag("curs")}, {tag("mark")}, {tag("mkmk")}, kKerning};
+    std::vector<Feature> substitutions = {{tag("ccmp")},
+                                          {tag("locl")},
+                                          kVertical,
+                                          {tag("init"), hasForm<kInitial>},
+                                          {tag("medi"), hasForm<kMedial>},
+                                          {tag("fina"), hasForm<kFinal>},
+                                          {tag("isol"), hasForm<kIsolated>},
+                                          {tag("calt")},
+                                          {tag("cswh")},
+                                          {tag("mset")}};
+    addDigitFeatures(substitutions, run, start, end);
+    addLigatureFeatures(substitutions);
+    return applyFeatures(run, start, end, substitutions, kPositionings);
+}
+
+}  // namespace
+
+const ScriptEngine kArabicEngine = {analyse, shape};
+
+}  // namespace fonts

@@ -1,0 +1,205 @@
+#include <numeric>
+#include <utility>
+
+#include "fonts/layout/indic.h"
+
+namespace fonts {
+namespace indic {
+namespace {
+
+using namespace Shaping;
+
+// Fonts of the first convention have other script tags, and expect a consonant before its virama in all
+// forms.
+constexpr std::pair<Tag, Tag> kEarlierTags[] = {
+    {tag("dev2"), tag("deva")}, {tag("bng2"), tag("beng")}, {tag("gjr2"), tag("gujr")},
+    {tag("gur2"), tag("guru")}, {tag("knd2"), tag("knda")}, {tag("mlm2"), tag("mlym")},
+    {tag("ory2"), tag("orya")}, {tag("tel2"), tag("telu")}, {tag("tml2"), tag("taml")}};
+
+constexpr Decomposition kKhmerSplitVowels[] = {{0x17BE, U"\u17C1\u17BE"},
+                                               {0x17BF, U"\u17C1\u17BF"},
+                                               {0x17C0, U"\u17C1\u17C0"},
+                                               {0x17C4, U"\u17C1\u17C4"},
+                                               {0x17C5, U"\u17C1\u17C5"}};
+
+bool isReph(const GlyphRecord& record) {
+    return Category::of(record).isRa();
+}
+bool isPreBase(const GlyphRecord& record) {
+    return Category::of(record).form() == Form::kPreBase;
+}
+bool isAboveBase(const GlyphRecord& record) {
+    return Category::of(record).is(Type::kMatra, Side::kAbove);
+}
+
+bool isBelowBase(const GlyphRecord& record) {
+    return Category::of(record).form() == Form::kBelowBase ||
+           Category::of(record).is(Type::kNukta, Side::kBelow);
+}
+
+bool isPostBase(const GlyphRecord& record) {
+    return Category::of(record).form() == Form::kPostBase ||
+           Category::of(record).is(Type::kMatra, Side::kRight);
+}
+
+bool isConsonantOrVirama(const GlyphRecord& record) {
+    return Category::of(record).type() == Type::kConsonant || Category::of(record).type() == Type::kVirama;
+}
+
+constexpr auto isNotParted = joinsAtLeast<kAfterJoiner>;
+
+bool isPlain(const GlyphRun& run, int first, int last) {
+    for (int i = first + 1; i <= last; ++i)
+        if (run.boundary(i).ligatureLevel != kPlain) return false;
+    return true;
+}
+
+bool isPlainCluster(const GlyphRun& run, int first, int last) {
+    return isPlain(run, first, last) && everyGlyph<isConsonantOrVirama>(run, first, last);
+}
+
+bool startsWords(const GlyphRun& run, int first, int last) {
+    for (int i = first; i <= last; ++i)
+        if (!run.boundary(i).word) return false;
+    return true;
+}
+
+// Puts a syllable's glyphs in written order: each goes to the end of its zone.
+class Reordering {
+  public:
+    Reordering(GlyphRun& run, int start, int end) : run_(run), start_(start), end_(end) {}
+
+    void reorder() {
+        int i = start_;
+        for (; i < end_ && isReph(run_[i]); ++i) ++sizes_[kReph];
+        for (; i < end_ && belongsToBase(category(i)); ++i) addToBase(i);
+        while (i < end_ && category(i).form() != Form::kNone) {
+            place(i, zoneOfForm(category(i).form()));
+            for (++i; i < end_ && category(i).type() == Type::kNukta; ++i) ++sizes_[kBelowForms];
+        }
+        for (; i < end_; ++i)
+            if (const auto zone = zoneOfSign(category(i))) place(i, *zone);
+        if (const int reph = sizes_[kReph]) {
+            const bool late = category(start_ + reph - 1).bits & Category::kLateReph;
+            run_.moveRecords(start_, start_ + reph, endOf(late ? kPostMatras : kAboveMatras));
+        }
+    }
+
+  private:
+    // clang-format off
+    enum Zone {
+        kReph, kPreMatras, kPreForms, kBase, kNearAbove, kNearBelow, kNearPost, kBelowForms, kBelowMatras,
+        kBelowSigns, kAboveMatras, kPostForms, kPostMatras, kAboveSigns, kPostSigns, kZoneCount,
+    };
+    // clang-format on
+
+    static bool belongsToBase(Category c) {
+        return c.bits == Category::of(Type::kConsonant).bits || c.type() == Type::kOther ||
+               c.type() == Type::kVirama || c.type() == Type::kNukta;
+    }
+
+    static Zone zoneOfForm(Form form) {
+        return form == Form::kPreBase ? kPreForms : form == Form::kBelowBase ? kBelowForms : kPostForms;
+    }
+
+    static std::optional<Zone> zoneOfSign(Category c) {
+        // By Side.
+        static constexpr Zone kMatras[] = {kPreMatras, kPostMatras, kAboveMatras, kBelowMatras};
+        static constexpr Zone kNearMatras[] = {kPreMatras, kNearPost, kNearAbove, kNearBelow};
+        static constexpr std::optional<Zone> kSigns[] = {{}, kPostSigns, kAboveSigns, kBelowSigns};
+        if (c.type() == Type::kMatra) return (c.isNearBase() ? kNearMatras : kMatras)[int(c.side())];
+        return c.type() == Type::kSign ? kSigns[int(c.side())] : std::nullopt;
+    }
+
+    Category category(int i) const { return Category::of(run_[i]); }
+    int endOf(Zone zone) const { return std::accumulate(sizes_, sizes_ + zone + 1, start_); }
+
+    // A virama that is still visible divides the syllable: nothing moves across it.
+    void addToBase(int i) {
+        ++sizes_[kBase];
+        if (category(i).type() != Type::kVirama) return;
+        afterVirama_ = i + 1;
+        sizes_[kBase] += std::exchange(sizes_[kReph], 0);
+    }
+
+    void place(int i, Zone zone) {
+        const bool staysInBase = zone < kBase && afterVirama_;
+        run_.moveRecords(i, i + 1, staysInBase ? afterVirama_++ : endOf(zone));
+        ++sizes_[staysInBase ? kBase : zone];
+    }
+
+    GlyphRun& run_;
+    const int start_, end_;
+    int sizes_[kZoneCount] = {};
+    int afterVirama_ = 0;  // 0: there is none
+};
+
+void swapFormPairs(GlyphRun& run, int start, int end) {
+    for (int i = start; i + 1 < end; ++i) {
+        if (Category::of(run[i]).form() == Form::kNone || isReph(run[i])) continue;
+        std::swap(run[i].code, run[i + 1].code);
+        ++i;
+    }
+}
+
+int applyEach(GlyphRun& run, int start, int end, LayoutTable table, Tag script,
+              std::span<const Feature> features) {
+    for (const Feature& feature : features)
+        end = applyLayoutFeatures(run, start, end, table, script, {&feature, 1});
+    return end;
+}
+
+int substitute(GlyphRun& run, int start, int end, Tag script, bool earlier) {
+    const Feature basic[] = {{tag("ccmp")},
+                             {tag("locl")},
+                             kVertical,
+                             {tag("nukt")},
+                             {tag("akhn"), isPlainCluster},
+                             {tag("rphf"), everyGlyph<isReph>},
+                             {tag("rkrf"), isPlain},
+                             {tag("pref"), everyGlyph<isPreBase>},
+                             {tag("blwf"), earlier ? isPlain : everyGlyph<isBelowBase>},
+                             {tag("abvf"), everyGlyph<isAboveBase>},
+                             {tag("pstf"), everyGlyph<isPostBase>},
+                             {tag("half"), isNotParted},
+                             {tag("vatu")},
+                             {tag("cjct"), isPlain}};
+    std::vector<Feature> presentation = {{tag("init"), startsWords},
+                                         {tag("pres"), isPlain},
+                                         {tag("clig"), isPlain},
+                                         {tag("abvs"), isNotParted},
+                                         {tag("blws"), isNotParted},
+                                         {tag("psts"), isNotParted},
+                                         {tag("haln")}};
+    addDigitFeatures(presentation, run, start, end);
+
+    if (earlier) swapFormPairs(run, start, end);
+    end = applyEach(run, start, end, LayoutTable::kSubstitution, script, basic);
+    for (int i = start; i < end; i = run.nextAtom(i, end)) Reordering(run, i, run.nextAtom(i, end)).reorder();
+    return applyEach(run, start, end, LayoutTable::kSubstitution, script, presentation);
+}
+
+int shape(GlyphRun& run, int start, int end) {
+    static constexpr Feature kPositionings[] = {
+        {tag("abvm")}, {tag("blwm")}, {tag("mark")}, kKerning, {tag("dist")}};
+    const SfntFont& font = *run[start].font;
+    Tag script = scriptTag(run[start].script);
+    const bool earlier = !font.hasScript(run.error, LayoutTable::kSubstitution, script);
+    for (const auto& [current, old] : kEarlierTags)
+        if (earlier && current == script) script = old;
+    if (font.tables().gsub) end = substitute(run, start, end, script, earlier);
+    loadMetrics(run, start, end);
+    return applyEach(run, start, end, LayoutTable::kPositioning, script, kPositionings);
+}
+
+int analyseKhmer(GlyphRun& run, int start, int end) {
+    return analyse(run, start, decompose(run, start, end, kKhmerSplitVowels));
+}
+
+}  // namespace
+}  // namespace indic
+
+const ScriptEngine kIndicEngine = {indic::analyse, indic::shape},
+                   kKhmerEngine = {indic::analyseKhmer, indic::shape};
+
+}  // namespace fonts

@@ -1,0 +1,217 @@
+#include <bit>
+
+#include "fonts/layout/lookup_runner.h"
+
+namespace fonts {
+namespace {
+
+constexpr int kMaxNesting = 16;
+constexpr int64_t kBaseSteps = 1 << 16, kStepsPerGlyph = 1 << 12;
+
+}  // namespace
+
+int applyLayoutFeatures(GlyphRun& run, int start, int end, LayoutTable table, Tag script,
+                        std::span<const Feature> features) {
+    if (start >= end) return end;
+    const SfntFont& font = *run[start].font;
+    if (!font.layoutTable(table)) return end;
+    FeatureQuery query{table, script, run[start].locale->openTypeTag, {}};
+    query.features.reserve(features.size());
+    for (const Feature& feature : features) query.features.push_back(feature.name);
+
+    FontError error = FontError::kNone;
+    LookupRunner::Job job{run,
+                          table,
+                          {*font.layoutTable(table), error},
+                          {},
+                          {},
+                          features,
+                          start,
+                          run.count() - end,
+                          kBaseSteps + kStepsPerGlyph * (end - start)};
+    if (font.tables().gdef) {
+        const FontDataStream gdef(*font.tables().gdef, error);
+        job.glyphClasses = gdef.linked(4);
+        job.markClasses = gdef.linked(10);
+    }
+    for (const Lookup& lookup : font.lookups(error, query))
+        LookupRunner(job, lookup.index, run.count() - job.recordsAfter).runOverRange(lookup);
+    fail(run.error, error);
+    return run.count() - job.recordsAfter;
+}
+
+LookupRunner::LookupRunner(Job& job, uint32_t lookupIndex, int end, int depth)
+    : job_(job),
+      run_(job.run),
+      lookup_(lookupAt(job.table, lookupIndex)),
+      flags_(lookup_.readU16(2)),
+      recordsAfter_(job.run.count() - end),
+      depth_(depth) {
+    if (depth > kMaxNesting) lookup_.fail(FontError::kMalformed);
+}
+
+void LookupRunner::runOverRange(const Lookup& lookup) {
+    job_.activeFeatures = lookup.features;
+    for (int position = job_.contextStart; position < end() && !lookup_.failed();) {
+        const Next next = lookup.mayBeginAt(run_[position].code) ? applyAt(position) : Next();
+        position = next.value_or(position + 1);
+    }
+}
+
+bool LookupRunner::step() {
+    if (--job_.steps < 0) lookup_.fail(FontError::kMalformed);
+    return !lookup_.failed();
+}
+
+LookupRunner::GlyphClass LookupRunner::glyphClass(Glyph glyph) const {
+    const uint32_t value = job_.glyphClasses ? classOf(*job_.glyphClasses, glyph) : 0;
+    return value <= uint32_t(GlyphClass::kMark) ? GlyphClass(value) : GlyphClass::kUnknown;
+}
+
+// Bits 1 to 3 of the flags ignore the class of that number; the high byte names the only marks that count.
+bool LookupRunner::shouldSkipGlyph(int position) const {
+    if (flags_ <= 1) return false;
+    const Glyph glyph = run_[position].code;
+    const GlyphClass kind = glyphClass(glyph);
+    if (kind != GlyphClass::kUnknown && flags_ >> int(kind) & 1) return true;
+    const uint32_t markType = flags_ >> 8;
+    return kind == GlyphClass::kMark && markType &&
+           markType != (job_.markClasses ? classOf(*job_.markClasses, glyph) : 0);
+}
+
+std::optional<int> LookupRunner::nextGlyph(int position, int limit) {
+    while (++position < limit && step())
+        if (!shouldSkipGlyph(position)) return position;
+    return {};
+}
+
+std::optional<int> LookupRunner::previousGlyph(int position) {
+    while (--position >= job_.contextStart && step())
+        if (!shouldSkipGlyph(position)) return position;
+    return {};
+}
+
+bool LookupRunner::accepts(std::span<const int> positions) const {
+    for (const int position : positions)
+        if (run_[position].kind == RecordKind::kSpace) return false;
+    for (uint32_t bits = job_.activeFeatures; bits; bits &= bits - 1) {
+        const auto filter = job_.features[std::countr_zero(bits)].filter;
+        if (!filter || filter(run_, positions.front(), positions.back())) return true;
+    }
+    return false;
+}
+
+LookupRunner::Next LookupRunner::applyAt(int position) {
+    if (shouldSkipGlyph(position)) return {};
+    for (uint32_t i = 0; i < lookup_.readU16(4) && step(); ++i)
+        if (const Next next = applySubtable(Subtable(job_.kind, lookup_, i), position)) return next;
+    return {};
+}
+
+LookupRunner::Next LookupRunner::applySubtable(const Subtable& subtable, int position) {
+    using enum Subtable::Type;
+    const auto index = coverageIndex(subtable.firstCoverage(), run_[position].code);
+    if (!index) return {};
+    switch (subtable.type) {
+        case kSingle:
+        case kMultiple:
+        case kAlternate:
+            return substitute(subtable, *index, position);
+        case kLigature:
+            return ligate(subtable.data.follow(6 + 2 * *index), position);
+        case kContext:
+        case kChainingContext:
+            return applyContext(subtable, *index, position);
+        case kSingleAdjustment:
+            return adjustSingle(subtable, *index, position);
+        case kPair:
+            return adjustPair(subtable, *index, position);
+        case kCursive:
+            attachCursive(subtable.data, *index, position);
+            return {};
+        default:
+            return attachMark(subtable, *index, position);
+    }
+}
+
+bool LookupRunner::Pattern::matches(uint32_t value, Glyph glyph) const {
+    if (by == By::kCoverage) return coverageIndex(source->from(value), glyph).has_value();
+    return value == (by == By::kGlyph ? glyph : source ? classOf(*source, glyph) : 0);
+}
+
+// `positions` holds the first glyph; `values` are for the others, `count` in all.
+bool LookupRunner::matchInput(std::vector<int>& positions, FontDataStream values, uint32_t count,
+                              const Pattern& pattern) {
+    for (uint32_t i = 0; i + 1 < count; ++i) {
+        const auto next = nextGlyph(positions.back(), end());
+        if (!next || !pattern.matches(values.readU16(2 * i), run_[*next].code)) return false;
+        positions.push_back(*next);
+    }
+    return count > 0;
+}
+
+LookupRunner::Next LookupRunner::applyContext(const Subtable& subtable, uint32_t index, int position) {
+    const FontDataStream data = subtable.data;
+    if (subtable.format == 3) {
+        const Pattern coverage{Pattern::By::kCoverage, data};
+        return applyRule(subtable, data.from(2), {coverage, coverage, coverage}, position);
+    }
+    const Pattern glyphs{Pattern::By::kGlyph, {}};
+    Patterns patterns{glyphs, glyphs, glyphs};
+    uint32_t setsAt = 4;
+    if (subtable.format == 2) {
+        const auto classes = [&](uint32_t at) { return Pattern{Pattern::By::kClass, data.linked(at)}; };
+        const bool chains = subtable.type == Subtable::Type::kChainingContext;
+        patterns =
+            chains ? Patterns{classes(4), classes(6), classes(8)} : Patterns{glyphs, classes(4), glyphs};
+        setsAt = chains ? 10 : 6;
+        index = patterns.input.source ? classOf(*patterns.input.source, run_[position].code) : 0;
+    }
+    const auto rules = index < data.readU16(setsAt) ? data.linked(setsAt + 2 + 2 * index) : std::nullopt;
+    for (uint32_t i = 0; rules && i < rules->readU16(0) && step(); ++i)
+        if (const Next next = applyRule(subtable, rules->follow(2 + 2 * i), patterns, position)) return next;
+    return {};
+}
+
+LookupRunner::Next LookupRunner::applyRule(const Subtable& subtable, FontDataStream rule,
+                                           const Patterns& patterns, int position) {
+    const bool chains = subtable.type == Subtable::Type::kChainingContext;
+    uint64_t at = 0;
+    const auto read = [&] { return rule.readU16((at += 2) - 2); };
+    // Only a chaining rule has the two sequences around its input.
+    const auto matchAround = [&](const Pattern& pattern, int from, auto advance) {
+        std::optional<int> glyph = from;
+        for (uint32_t left = chains ? read() : 0; left > 0; --left) {
+            glyph = advance(*glyph);
+            if (!glyph || !pattern.matches(read(), run_[*glyph].code)) return false;
+        }
+        return true;
+    };
+
+    if (!matchAround(patterns.backtrack, position, [&](int from) { return previousGlyph(from); })) return {};
+    const uint32_t inputCount = read();
+    uint32_t recordCount = chains ? 0 : read();
+    if (subtable.format == 3) at += 2;  // the first glyph's coverage, which has been tested
+    positions_ = {position};
+    if (!matchInput(positions_, rule.from(at), inputCount, patterns.input)) return {};
+    at += 2 * (inputCount - 1);
+    if (!matchAround(patterns.lookahead, positions_.back(),
+                     [&](int from) { return nextGlyph(from, contextEnd()); }))
+        return {};
+    if (!accepts(positions_)) return {};
+    if (chains) recordCount = read();
+    return applyNestedLookups(rule.from(at), recordCount, positions_);
+}
+
+int LookupRunner::applyNestedLookups(FontDataStream records, uint32_t count, std::span<const int> positions) {
+    const int afterMatch = run_.count() - positions.back() - 1;
+    for (uint32_t i = 0; i < count && step(); ++i) {
+        const uint32_t index = records.readU16(4 * i);
+        const int matchEnd = run_.count() - afterMatch;
+        if (index < positions.size() && positions[index] < matchEnd)
+            LookupRunner(job_, records.readU16(4 * i + 2), matchEnd, depth_ + 1).applyAt(positions[index]);
+    }
+    return run_.count() - afterMatch;
+}
+
+}  // namespace fonts

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "fonts/layout/glyph_run.h"
+
+namespace fonts {
+
+struct Feature {
+    Tag name;
+    // Whether it is switched on for the records from `first` up to and with `last`. Null: always.
+    bool (*filter)(const GlyphRun& run, int first, int last) = nullptr;
+};
+
+// Runs the 'GSUB' or 'GPOS' lookups of the features over a range of glyphs, in the font and language of its
+// first record; gives the range's new end. A font that nests lookups or works without end is malformed.
+int applyLayoutFeatures(GlyphRun& run, int start, int end, LayoutTable table, Tag script,
+                        std::span<const Feature> features);
+
+}  // namespace fonts

@@ -1,0 +1,192 @@
+#include "fonts/layout/shaping.h"
+
+#include "fonts/layout/rules.h"
+#include "fonts/layout/script_engine.h"
+#include "fonts/system_fonts.h"
+
+namespace fonts::Shaping {
+namespace {
+
+// A space that a font lacks is as wide as its `model` there, or else 1 / `perEm` of the em (0: nothing).
+struct SpecialSpace {
+    char32_t code;
+    int32_t perEm;
+    char32_t model = 0;
+};
+
+constexpr SpecialSpace kSpaceWidths[] = {{0x00A0, 1, ' '}, {0x2000, 2},      {0x2001, 1}, {0x2002, 2},
+                                         {0x2003, 1},      {0x2004, 3},      {0x2005, 4}, {0x2006, 6},
+                                         {0x2007, 1, '0'}, {0x2008, 1, '.'}, {0x2009, 8}, {0x200A, 24},
+                                         {0x200B, 0},      {0x202F, 8},      {0x205F, 5}, {0x3000, 1}};
+
+const ScriptEngine& engineFor(Script script) {
+    using enum Script;
+    // clang-format off
+    switch (script) {
+        case kArabic: return kArabicEngine;
+        case kBengali: case kDevanagari: case kGujarati: case kGurmukhi: case kKannada: case kMalayalam:
+        case kOriya: case kSinhala: case kTamil: case kTelugu: return kIndicEngine;
+        case kKhmer: return kKhmerEngine;
+        case kLao: case kThai: return kThaiEngine;
+        case kTibetan: case kLycian: return kTibetanEngine;
+        default: return kDefaultEngine;
+    }
+    // clang-format on
+}
+
+void setCell(GlyphRecord& record, int32_t before, int32_t after) {
+    record.xPlacement = record.cellBefore = before;
+    record.cellAfter = after;
+    record.xAdvance = before + after;
+    record.yPlacement = record.yAdvance = 0;
+}
+
+void setGlyph(GlyphRecord& record, const SfntFont& font, Glyph glyph) {
+    record.kind = RecordKind::kGlyph;
+    record.font = &font;
+    record.code = glyph;
+}
+
+bool makeUpSpace(FontError& error, GlyphRecord& record, const SfntFont& font) {
+    const auto space = std::ranges::find(kSpaceWidths, char32_t(record.code), &SpecialSpace::code);
+    const Glyph blank = space == std::end(kSpaceWidths) ? 0 : font.glyphFor(error, ' ');
+    if (!blank) return false;
+    int32_t width = space->perEm ? fix11MulDiv(record.fontSize, 1, space->perEm) : 0;
+    if (const Glyph model = space->model ? font.glyphFor(error, space->model) : 0)
+        width = fix11MulDiv(font.horizontalAdvance(error, model), record.fontSize, font.unitsPerEm());
+    setGlyph(record, font, blank);
+    record.kind = RecordKind::kSpace;
+    setCell(record, 0, width);
+    return true;
+}
+
+// Changes nothing unless the font can show the whole atom.
+bool mapCluster(GlyphRun& run, int start, int end, const SfntFont& font) {
+    if (end - start == 1) {
+        const Glyph glyph = font.glyphFor(run.error, run[start].code);
+        if (glyph) setGlyph(run[start], font, glyph);
+        return glyph || makeUpSpace(run.error, run[start], font);
+    }
+    std::u32string codes, glyphs;
+    for (int i = start; i < end; ++i) codes += run[i].code;
+    for (const char32_t code : codes) glyphs += font.glyphFor(run.error, code);
+    if (Unicode::isVariationSelector(codes[1])) {
+        if (const Glyph variant = font.variationGlyph(run.error, codes[0], codes[1])) glyphs[0] = variant;
+        glyphs.erase(1, 1);
+    }
+    if (glyphs.find(U'\0') != glyphs.npos) {
+        const auto composite = Unicode::compose(codes);
+        glyphs.assign(1, composite ? font.glyphFor(run.error, *composite) : 0);
+        if (!glyphs[0]) return false;
+    }
+    run.mergeRecords(start, end - int(glyphs.size()) + 1, glyphs[0]);
+    for (const Glyph glyph : glyphs) setGlyph(run[start++], font, glyph);
+    return true;
+}
+
+void mapAtoms(GlyphRun& run, int start, const MovingEnd& end, const FallbackFontTable* fallbackFonts) {
+    for (int i = start; i < end;) {
+        const MovingEnd atomEnd(run, run.nextAtom(i, end));
+        const SfntFont& own = *run[i].font;
+        const auto shows = [&](const SfntFont& font) { return mapCluster(run, i, atomEnd, font); };
+        if (!shows(own) && !(fallbackFonts && fallbackFonts->find(run[i].script, *run[i].locale, shows))) {
+            for (int k = i; k < atomEnd; ++k) setGlyph(run[k], own, own.glyphFor(run.error, run[k].code));
+        }
+        i = atomEnd;
+    }
+}
+
+// Moves the vertical advance of a glyph of a chain into its placement. `height` is where the pen has come to,
+// walking the line from left to right or the other way.
+void foldLink(GlyphRecord& record, int32_t& height, bool rightward) {
+    if (!rightward) height -= record.yAdvance;
+    record.yPlacement += height;
+    if (rightward) height += record.yAdvance;
+    record.yAdvance = 0;
+}
+
+// Attached glyphs climb and fall with their advances; each chain is hung on its glyph that stays on the
+// baseline.
+void foldCursiveChains(GlyphRun& run, int start, int end) {
+    for (int i = start; i < end; ++i) {
+        GlyphRecord& anchor = run[i];
+        if (!anchor.noVerticalPosition) continue;
+        const bool leftToRight = !anchor.isRightToLeft();
+        const int32_t left = -anchor.yPlacement, right = anchor.yAdvance - anchor.yPlacement;
+        anchor.yPlacement = anchor.yAdvance = 0;
+        int32_t height = leftToRight ? left : right;
+        for (int k = i; k > start && run.boundary(k).cursiveLink; --k)
+            foldLink(run[k - 1], height, !leftToRight);
+        height = leftToRight ? right : left;
+        while (i + 1 < end && run.boundary(i + 1).cursiveLink) foldLink(run[++i], height, leftToRight);
+    }
+}
+
+void scale(GlyphRecord& record) {
+    if (record.kind == RecordKind::kSpace) return;
+    for (int32_t* length : {&record.xAdvance, &record.yAdvance, &record.xPlacement, &record.yPlacement,
+                            &record.cellBefore, &record.cellAfter})
+        if (*length) *length = fix11MulDiv(*length, record.fontSize, record.font->unitsPerEm());
+}
+
+int shapeText(GlyphRun& run, int start, int rangeEnd, const FallbackFontTable* fallbackFonts) {
+    using R = GlyphRecord;
+    const ScriptEngine& engine = engineFor(run[start].script);
+    const MovingEnd end(run, engine.analyse(run, start, rangeEnd));
+    mapAtoms(run, start, end, fallbackFonts);
+    for (int i = start; i < end;) {
+        const int alikeEnd = run.endOfSame(i, end, &R::locale, &R::fontSize, &R::font, &R::rotation,
+                                           &R::baselineShift, &R::alignmentBaseline);
+        const int shapedEnd = engine.shape(run, i, alikeEnd);
+        foldCursiveChains(run, i, shapedEnd);
+        for (; i < shapedEnd; ++i) scale(run[i]);
+    }
+    return end;
+}
+
+void measureGroup(GlyphRecord& record) {
+    const BaselineTable& extent = record.extras->groupBaselines;
+    switch (record.rotation) {
+        case Rotation::kQuarter:
+            return setCell(record, extent.top, -extent.bottom);
+        case Rotation::kThreeQuarters:
+            return setCell(record, -extent.bottom, extent.top);
+        case Rotation::kHalf:
+            return setCell(record, groupWidth(*record.group()), 0);
+        default:
+            return setCell(record, 0, groupWidth(*record.group()));
+    }
+}
+
+}  // namespace
+
+void shapeRun(GlyphRun& run, const FallbackFontTable* fallbackFonts) {
+    using R = GlyphRecord;
+    for (int i = 0; i < run.count();) {
+        GlyphRecord& record = run[i];
+        if (record.isCharacter()) {
+            i = shapeText(run, i, run.endOfSame(i, run.count(), &R::kind, &R::script, &R::embeddingLevel),
+                          fallbackFonts);
+            continue;
+        }
+        if (GlyphRun* group = record.group()) {
+            shapeRun(*group, fallbackFonts);
+            fail(run.error, group->error);
+            measureGroup(record);
+        } else if (record.kind == RecordKind::kGraphic) {
+            const InlineBox box = record.extras->box.rotated(record.rotation);
+            setCell(record, -box.left, box.right);
+        }
+        ++i;
+    }
+}
+
+int32_t groupWidth(const GlyphRun& run) {
+    int64_t width = 0;
+    for (int i = 0; i < run.count(); ++i)
+        if (run[i].eastAsianClass != kLineEndClass)
+            width += run[i].spaceBefore + run[i].xAdvance + run[i].spaceAfter;
+    return saturate(width);
+}
+
+}  // namespace fonts::Shaping

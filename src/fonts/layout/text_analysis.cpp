@@ -1,0 +1,177 @@
+#include "fonts/layout/text_analysis.h"
+
+#include "fonts/unicode/bidi.h"
+
+namespace fonts::TextAnalysis {
+namespace {
+
+void listLeaves(GlyphRun& run, uint8_t groupLevel, std::vector<GlyphRecord*>& leaves) {
+    for (int i = 0; i < run.count(); ++i) {
+        if (GlyphRun* group = run[i].group()) {
+            run[i].embeddingLevel = run[i].lineLevel = groupLevel;
+            listLeaves(*group, groupLevel, leaves);
+        } else {
+            leaves.push_back(&run[i]);
+        }
+    }
+}
+
+void assignLevels(GlyphRun& run, uint8_t paragraphLevel) {
+    std::vector<GlyphRecord*> leaves;
+    listLeaves(run, paragraphLevel, leaves);
+    std::vector<BidiClass> classes;
+    for (const GlyphRecord* leaf : leaves)
+        classes.push_back(leaf->isCharacter() ? Unicode::bidiClass(leaf->code) : BidiClass::kWS);
+    const std::vector<uint8_t> levels = resolveBidiLevels(std::move(classes), paragraphLevel);
+    for (size_t i = 0; i < leaves.size(); ++i) leaves[i]->embeddingLevel = leaves[i]->lineLevel = levels[i];
+}
+
+bool continuesAtom(GraphemeClass before, GraphemeClass after) {
+    using enum GraphemeClass;
+    const auto isControl = [](GraphemeClass c) { return c == kCR || c == kLF || c == kControl; };
+    if (isControl(before) || isControl(after)) return before == kCR && after == kLF;
+    if (after == kExtend || after == kVirama || before == kPrepend) return true;
+    if (before == kL) return after == kL || after == kV || after == kLV || after == kLVT;
+    if (before == kLV || before == kV) return after == kV || after == kT;
+    return (before == kLVT || before == kT) && after == kT;
+}
+
+void markAtoms(GlyphRun& run) {
+    using enum GraphemeClass;
+    GraphemeClass before = kControl;
+    Script viramaScript = Script::kUnresolved;
+    for (int i = 0; i < run.count(); ++i) {
+        const char32_t code = run[i].code;
+        const GraphemeClass current = run[i].isCharacter() ? Unicode::graphemeClass(code) : kControl;
+        const bool conjunct =
+            before == kVirama && current == kConsonant && Unicode::script(code) == viramaScript;
+        run.boundary(i).atom = !conjunct && !continuesAtom(before, current);
+        if (current == kVirama) viramaScript = Unicode::script(code);
+        // A joiner after a virama does not end the syllable.
+        if (before != kVirama || current != kExtend) before = current;
+    }
+    run.boundary(run.count()).atom = true;
+}
+
+bool continuesWord(WordBreakClass before, WordBreakClass after) {
+    using enum WordBreakClass;
+    const bool alphanumeric = after == kALetter || after == kNumeric;
+    switch (before) {
+        case kExtendNumLet:
+            return after == kExtendNumLet || after == kKatakana || alphanumeric;
+        case kKatakana:
+            return after == kExtendNumLet || after == kKatakana;
+        case kALetter:
+        case kNumeric:
+            return after == kExtendNumLet || alphanumeric;
+        default:
+            return before == kCR && after == kLF;
+    }
+}
+
+// The apostrophe of "don't", the point of "3.5".
+bool joinsAround(WordBreakClass before, WordBreakClass middle, WordBreakClass after) {
+    using enum WordBreakClass;
+    if (before != after) return false;
+    if (before == kALetter) return middle == kMidLetter || middle == kMidNumLet;
+    return before == kNumeric && (middle == kMidNum || middle == kMidNumLet);
+}
+
+void markWords(GlyphRun& run) {
+    using enum WordBreakClass;
+    WordBreakClass beforeLast = kOther, last = kOther;
+    int lastIndex = 0;
+    bool afterCharacter = false;
+    for (int i = 0; i < run.count(); i = run.nextAtom(i, run.count())) {
+        const WordBreakClass current = run[i].isCharacter() ? Unicode::wordBreakClass(run[i].code) : kOther;
+        if (afterCharacter && (current == kFormat || current == kExtend)) continue;
+        const bool joined = joinsAround(beforeLast, last, current);
+        if (joined) run.boundary(lastIndex).word = false;
+        run.boundary(i).word = !joined && !continuesWord(last, current);
+        beforeLast = last;
+        last = current;
+        lastIndex = i;
+        afterCharacter = run[i].isCharacter();
+    }
+    run.boundary(run.count()).word = true;
+}
+
+std::optional<Script> firstScript(const GlyphRun& run, int start, int end) {
+    for (int i = start; i < end; ++i) {
+        const Script script = run[i].isCharacter() ? Unicode::script(run[i].code) : Script::kCommon;
+        if (script != Script::kCommon) return script;
+    }
+    return {};
+}
+
+void assignScripts(GlyphRun& run) {
+    Script script = firstScript(run, 0, run.count()).value_or(Script::kLatin);
+    for (int i = 0; i < run.count();) {
+        const int end = run.nextAtom(i, run.count());
+        script = firstScript(run, i, end).value_or(script);
+        for (; i < end; ++i) run[i].script = script;
+    }
+}
+
+void resolveKerning(GlyphRun& run) {
+    const auto kerns = [](const GlyphRecord& record) {
+        using enum Script;
+        return record.isCharacter() && record.script != kHan && record.script != kHiragana &&
+               record.script != kKatakana;
+    };
+    for (int i = 0; i < run.count(); ++i) {
+        Kerning& kerning = run.boundary(i).kerning;
+        if (kerning == Kerning::kAuto)
+            kerning = i > 0 && kerns(run[i - 1]) && kerns(run[i]) ? Kerning::kOn : Kerning::kOff;
+    }
+}
+
+void segment(GlyphRun& run) {
+    markAtoms(run);
+    markWords(run);
+    assignScripts(run);
+    resolveKerning(run);
+    for (int i = 0; i < run.count(); ++i)
+        if (GlyphRun* group = run[i].group()) segment(*group);
+}
+
+}  // namespace
+
+void analyse(GlyphRun& run, uint8_t paragraphLevel) {
+    assignLevels(run, paragraphLevel);
+    segment(run);
+    run.buildBoundaryTable();
+}
+
+int applyCase(GlyphRun& run, int start, int end, CaseMapping mapping) {
+    const int rest = run.count() - end;
+    for (int i = start; i < run.count() - rest; ++i) {
+        GlyphRecord& record = run[i];
+        if (!record.isCharacter()) continue;
+        const auto map = mapping == CaseMapping::kLower ? Unicode::toLower : Unicode::toUpper;
+        const std::u32string mapped = map(record.code, *record.locale);
+        const bool changed = mapped.size() > 1 || mapped[0] != record.code;
+        record.caseClass = mapping == CaseMapping::kUpper                  ? CaseClass::kCaps
+                           : mapping == CaseMapping::kSmallCaps && changed ? CaseClass::kSmallCaps
+                                                                           : CaseClass::kNone;
+        run.expandRecord(i, mapped);
+        i += int(mapped.size()) - 1;
+    }
+    return run.count() - rest;
+}
+
+void resolveRotation(GlyphRun& run, Rotation upright, Rotation other) {
+    Rotation ofAtom = other;
+    for (int i = 0; i < run.count(); ++i) {
+        GlyphRecord& record = run[i];
+        if (GlyphRun* group = record.group()) resolveRotation(*group, Rotation::kNone, Rotation::kNone);
+        if (!record.isCharacter()) continue;
+        if (run.boundary(i).atom) {
+            const EastAsianWidth width = Unicode::eastAsianWidth(record.code);
+            ofAtom = width == EastAsianWidth::kFull || width == EastAsianWidth::kWide ? upright : other;
+        }
+        if (record.rotation == Rotation::kAuto) record.rotation = ofAtom;
+    }
+}
+
+}  // namespace fonts::TextAnalysis

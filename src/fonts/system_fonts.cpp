@@ -1,0 +1,78 @@
+#include "fonts/system_fonts.h"
+
+#include "platform/host/font_file.h"
+
+namespace fonts {
+namespace {
+
+std::unique_ptr<SfntFont> openSystemFont(FontError& error, const SystemFontCache::Request& request) {
+    const host::FontId family = host::findFont(request.name.c_str());
+    if (family == host::kNoFont) return nullptr;
+    const host::FontId id = host::styledFont(family, request.style);
+    std::map<Tag, std::vector<uint8_t>> tables;
+    const auto loadTable = [&](Tag name) {
+        const auto [table, isNew] = tables.try_emplace(name);
+        if (isNew) table->second = host::fontTable(id, name);
+        return table->second.empty() ? FontTable() : FontTable(table->second);
+    };
+    if (!loadTable(tag("glyf")) && !loadTable(tag("CFF "))) return nullptr;
+    auto font = SfntFont::loadTables(error, loadTable);
+    if (!font) return nullptr;
+    font->platformFont = id;
+    for (auto& [name, bytes] : tables) font->ownedTables.push_back(std::move(bytes));
+    return font;
+}
+
+}  // namespace
+
+const SfntFont* SystemFontCache::findOrOpen(FontError& error, std::string_view name, int style) {
+    Request request{std::string(name), style};
+    if (const auto known = fonts_.find(request); known != fonts_.end()) return known->second.get();
+    auto font = openSystemFont(error, request);
+    return failed(error) ? nullptr : (fonts_[std::move(request)] = std::move(font)).get();
+}
+
+const SystemFontCache::Request* SystemFontCache::findByFont(const SfntFont& font) const {
+    for (const auto& [request, cached] : fonts_)
+        if (cached.get() == &font) return &request;
+    return nullptr;
+}
+
+void FallbackFontTable::add(Script script, const Locale& locale, std::string name) {
+    names_[{script, &locale}].push_back(std::move(name));
+}
+
+const SfntFont* FallbackFontTable::find(Script script, const Locale& locale,
+                                        const std::function<bool(const SfntFont&)>& accepts) const {
+    for (const Locale* step = &locale; step; step = step->parent()) {
+        const auto names = names_.find({script, step});
+        if (names == names_.end()) continue;
+        for (const std::string& name : names->second) {
+            FontError ignored = FontError::kNone;
+            const SfntFont* font = cache_.findOrOpen(ignored, name, 0);
+            if (font && accepts(*font)) return font;
+        }
+    }
+    return nullptr;
+}
+
+// The platform layer has stand-ins for these names.
+void registerFallbackFonts(FallbackFontTable& table) {
+    using enum Script;
+    const Locale& root = Locale::root();
+    table.add(kCanadianAboriginal, root, "Euphemia UCAS");
+    table.add(kCherokee, root, "Plantagenet Cherokee");
+    table.add(kHangul, root, "AppleGothic");
+    for (const Script script : {kCyrillic, kGreek, kHebrew, kLatin}) {
+        table.add(script, root, "Geneva");
+        table.add(script, root, "Lucida Grande");
+    }
+    for (const Script script : {kHan, kHiragana, kKatakana}) {
+        table.add(script, Locale::parse("ja"), "ヒラギノ明朝 Pro W3");
+        table.add(script, Locale::parse("zh_CN"), "儷黑 Pro");
+        table.add(script, Locale::parse("zh_TW"), "Hei");
+        table.add(script, root, "华文黑体");
+    }
+}
+
+}  // namespace fonts

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "fonts/sfnt/sfnt_font.h"
+#include "fonts/unicode/unicode.h"
+
+// Installed fonts as the line-layout engine uses them: opened like fonts from movies, and shaped by us.
+namespace fonts {
+
+// Asks the platform once for each name and style, and keeps the fonts open.
+class SystemFontCache {
+  public:
+    // Null, without an error, when nothing of that name with TrueType or CFF outlines is installed.
+    const SfntFont* findOrOpen(FontError& error, std::string_view name, int style);
+
+    struct Request {
+        std::string name;  // UTF-8
+        int style;         // host::kBold, host::kItalic
+        auto operator<=>(const Request&) const = default;
+    };
+    const Request* findByFont(const SfntFont& font) const;
+
+  private:
+    std::map<Request, std::unique_ptr<SfntFont>> fonts_;
+};
+
+// The fonts to try for characters that a text's own font lacks.
+class FallbackFontTable {
+  public:
+    explicit FallbackFontTable(SystemFontCache& cache) : cache_(cache) {}
+
+    void add(Script script, const Locale& locale, std::string name);
+
+    // The first font that `accepts`, from the locale's own to those of the root. Fonts are opened as they are
+    // reached; those that do not open are passed over.
+    const SfntFont* find(Script script, const Locale& locale,
+                         const std::function<bool(const SfntFont&)>& accepts) const;
+
+  private:
+    SystemFontCache& cache_;
+    std::map<std::pair<Script, const Locale*>, std::vector<std::string>> names_;
+};
+
+void registerFallbackFonts(FallbackFontTable& table);
+
+}  // namespace fonts

@@ -1,0 +1,204 @@
+#include <gtest/gtest.h>
+
+#include "fonts/system_fonts.h"
+#include "foundation/big_endian.h"
+#include "tests/fonts/text_fixture.h"
+
+namespace fonts::test {
+namespace {
+
+using Words = std::vector<int>;
+
+Words operator+(Words a, const Words& b) {
+    a.insert(a.end(), b.begin(), b.end());
+    return a;
+}
+
+Words wordsOf(const char (&name)[5]) {
+    return {int(tag(name) >> 16), int(tag(name) & 0xFFFF)};
+}
+
+Words head(int unitsPerEm) {
+    return Words{1, 0, 0, 0, 0, 0, 0, 0, 0, unitsPerEm} + Words(17);
+}
+Words cmap(const Words& subtable, int platform = 3) {
+    return Words{0, 1, platform, 1, 0, 12} + subtable;
+}
+
+// One feature of the default script with one lookup.
+Words layoutTable(const char (&feature)[5], int type, const Words& subtable) {
+    return Words{1, 0, 10, 30, 44, 1} + wordsOf("DFLT") + Words{8, 4, 0, 0, 0xFFFF, 1, 0, 1} +
+           wordsOf(feature) + Words{8, 0, 1, 0, 1, 4, type, 0, 1, 8} + subtable;
+}
+
+// A font of 1000 units in which "abc" are the glyphs 1 to 3, and whatever `tables` adds or replaces.
+struct SmallFont {
+    explicit SmallFont(std::map<Tag, Words> tables) {
+        tables.insert({{tag("head"), head(1000)}, {tag("cmap"), cmap({6, 0, 0, 'a', 3, 1, 2, 3})}});
+        font = SfntFont::loadTables(error, [&](Tag name) -> FontTable {
+            if (!tables.contains(name)) return {};
+            for (const int word : tables[name]) bytes[name].writeU16(uint16_t(word));
+            return bytes[name].bytes;
+        });
+    }
+    FontError error = FontError::kNone;
+    std::map<Tag, BigEndianWriter> bytes;
+    std::unique_ptr<SfntFont> font;
+};
+
+std::u16string glyphsOf(std::u16string_view text, const SfntFont& font) {
+    const GlyphRun run = shaped(characters(text, font));
+    std::u16string glyphs;
+    for (int i = 0; i < run.count(); ++i) glyphs += char16_t(run[i].code);
+    return glyphs;
+}
+
+TEST(SfntFont, CharacterMapFormats) {
+    const Words subtables[] = {Words{0, 0, 0} + Words(48) + Words{7} + Words(79),
+                               Words{2, 0, 0} + Words(256) + Words{'a', 1, 2, 2, 5},
+                               {4, 0, 0, 2, 0, 0, 0, 'a', 0, 'a', 7 - 'a', 0},
+                               {4, 0, 0, 2, 0, 0, 0, 'b', 0, 'a', 2, 2, 5, 0},
+                               Words{8, 0, 0, 0, 0, 0} + Words(4096) + Words{0, 1, 0, 'a', 0, 'a', 0, 7},
+                               {10, 0, 0, 0, 0, 0, 0, 'a', 0, 1, 7},
+                               {12, 0, 0, 0, 0, 0, 0, 1, 0, '`', 0, 'a', 0, 6}};
+    for (const Words& subtable : subtables) {
+        SmallFont small({{tag("cmap"), cmap(subtable)}});
+        EXPECT_EQ(small.font->glyphFor(small.error, 'a'), 7u) << subtable[0];
+        EXPECT_EQ(small.font->glyphFor(small.error, 'b'), 0u) << subtable[0];
+        EXPECT_FALSE(failed(small.error));
+    }
+}
+
+TEST(SfntFont, RefusesWhatItCannotUse) {
+    EXPECT_EQ(SmallFont({{tag("head"), head(0)}}).error, FontError::kMalformed);
+    EXPECT_EQ(SmallFont({{tag("cmap"), cmap({6, 0, 0, 0, 0}, 1)}}).error, FontError::kMalformed);
+    EXPECT_EQ(SmallFont({{tag("loca"), Words(1)}}).error, FontError::kMalformed);
+    for (const auto& [size, expected] :
+         {std::pair{14, FontError::kOutsideData}, {5000, FontError::kNotAvailable}}) {
+        FontError error = FontError::kNone;
+        EXPECT_FALSE(SfntFont::open(error, FontBytes(fileBytes(kSans)).first(size)));
+        EXPECT_EQ(error, expected);
+    }
+}
+
+TEST(SfntFont, MetricsAndTheirDefaults) {
+    FontError error = FontError::kNone;
+    const auto baselines = [&](const SfntFont& font, Axis axis) {
+        Words all;
+        for (size_t i = 0; i < kBaselineCount; ++i) all.push_back(font.baseline(error, Baseline(i), axis));
+        return all;
+    };
+    const auto fallback = openFallbackFont();
+    EXPECT_EQ(fallback->glyphFor(error, 'a'), 0u);
+    EXPECT_EQ(fallback->horizontalAdvance(error, 5), 500);
+    EXPECT_EQ(fallback->verticalOrigin(error, 0), 700);
+    EXPECT_EQ(fallback->underlineMetrics(error)->position, -75);
+    EXPECT_EQ(baselines(*fallback, Axis::kHorizontal), (Words{678, 178, -322, 0, 678, -322}));
+    EXPECT_EQ(baselines(*fallback, Axis::kVertical), (Words{1000, 500, 0, 322, 1000, 0}));
+
+    const SmallFont bare({{tag("BASE"), Words{1, 0, 8, 0, 4, 10, 1} + wordsOf("ideo") + Words{1} +
+                                            wordsOf("DFLT") + Words{8, 6, 0, 0, 0, 1, 6, 1, -120}}});
+    EXPECT_EQ(baselines(*bare.font, Axis::kHorizontal), (Words{880, 380, -120, 0, 723, -272}));
+    EXPECT_EQ(bare.font->superscriptMetrics(error).yOffset, 350);
+    EXPECT_EQ(bare.font->strikeoutMetrics(error).position, 262);
+    EXPECT_EQ(bare.font->verticalAdvance(error, 1), 1000);
+    EXPECT_EQ(font(kMono).deviceAdvance(error, 40, 12), 7);
+    EXPECT_FALSE(failed(error));
+}
+
+TEST(Shaping, ComposesWhatTheFontHasOnlyWhole) {
+    const GlyphRun run =
+        shaped(characters(u"e\u0301", *SmallFont({{tag("cmap"), cmap({6, 0, 0, U'é', 1, 9})}}).font));
+    EXPECT_EQ(run.count(), 1);
+    EXPECT_EQ(run[0].code, 9u);
+}
+
+// Each character is its own glyph in this font, which has no 'GSUB'.
+TEST(Shaping, ThaiAndTibetanWithoutLayoutTables) {
+    const SmallFont identity({{tag("cmap"), cmap({12, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0xFFFF, 0, 0})}});
+    const std::pair<const char16_t*, const char16_t*> cases[] = {
+        {u"ป่", u"ป\uF705"},
+        {u"ปี่", u"ป\uF702\uF713"},
+        {u"ก่", u"ก\uF70A"},
+        {u"ฎุ", u"ฎ\uF718"},
+        {u"ญุ", u"\uF70F\u0E38"},
+        {u"\u0F40\u0F72\u0FB1", u"\u0F40\u0FB1\u0F72"},
+        {u"\u0F40\u0F77", u"\u0F40\u0FB2\u0F71\u0F80"}};
+    for (const auto& [text, expected] : cases) EXPECT_EQ(glyphsOf(text, *identity.font), expected);
+}
+
+TEST(Shaping, IndicReordering) {
+    const SmallFont identity({{tag("cmap"), cmap({12, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0xFFFF, 0, 0})},
+                              {tag("GSUB"), layoutTable("none", 1, {})}});
+    const std::pair<const char16_t*, const char16_t*> cases[] = {
+        {u"\u0915\u094D\u0937\u093F", u"\u0915\u094D\u093F\u0937"},  // the vowel stops at a visible virama
+        {u"\u0930\u094D\u0915\u0902", u"\u0915\u0930\u094D\u0902"},  // reph
+        {u"\u0930\u094D\u200D\u0915", u"\u0930\u094D\u0915"},
+        {u"\u0995\u09CB", u"\u09C7\u0995\u09BE"},
+        {u"\u0D15\u0D4D\u0D30", u"\u0D30\u0D4D\u0D15"},  // a pre-base form, in the first convention
+        {u"\u1780\u17C4", u"\u17C1\u1780\u17C4"}};
+    for (const auto& [text, expected] : cases) EXPECT_EQ(glyphsOf(text, *identity.font), expected);
+}
+
+TEST(OpenType, OldKerningTableInBothForms) {
+    const Words pairs = {1, 0, 0, 0, 1, 2, -50};
+    const std::pair<Words, int> cases[] = {{Words{0, 1, 0, 20, 1} + pairs, -50},
+                                           {Words{0, 1, 0, 20, 5} + pairs, 0},
+                                           {Words{1, 0, 0, 1, 0, 22, 0, 0} + pairs, -50}};
+    for (const auto& [table, advance] : cases)
+        EXPECT_EQ(shaped(characters(u"ab", *SmallFont({{tag("kern"), table}}).font))[0].xAdvance, advance);
+}
+
+TEST(OpenType, CursiveChainsHangOnTheirFirstGlyph) {
+    // Entry at (0, 0), exit at (400, 100).
+    const SmallFont small(
+        {{tag("cmap"), cmap({6, 0, 0, 0x628, 1, 1})},
+         {tag("GPOS"), layoutTable("curs", 3, {1, 10, 1, 16, 22, 1, 1, 1, 1, 0, 0, 1, 400, 100})}});
+    const GlyphRun run = shaped(characters(u"ببب", *small.font));
+    EXPECT_EQ((Words{run[0].yPlacement, run[1].yPlacement, run[2].yPlacement}), (Words{0, 100, 200}));
+    EXPECT_EQ((Words{run[0].yAdvance, run[1].yAdvance, run[2].yAdvance}), Words(3));
+}
+
+TEST(OpenType, HostileLookupsEndWithAnError) {
+    const std::tuple<int, Words, FontError> cases[] = {
+        {5, {3, 1, 2, 16, 0, 0, 0, 0, 1, 1, 1}, FontError::kMalformed},  // calls itself, twice
+        {2, Words{1, 8, 1, 14, 1, 1, 1, 2000} + Words(2000, 1),
+         FontError::kMalformed},  // multiplies the text
+        {8, {1, 4, 1, 1, 1}, FontError::kUnsupported},
+        {4, {1, 8, 1, 900, 1, 1, 1}, FontError::kOutsideData}};
+    for (const auto& [type, subtable, expected] : cases) {
+        const SmallFont small({{tag("GSUB"), layoutTable("ccmp", type, subtable)}});
+        const GlyphRun run = shaped(characters(u"aab", *small.font));
+        EXPECT_EQ(run.error, expected) << type;
+        EXPECT_EQ(run.count(), 3);
+    }
+}
+
+TEST(SystemFonts, AreOpenedOnceAndSupplyMissingCharacters) {
+    FontError error = FontError::kNone;
+    SystemFontCache cache;
+    const SfntFont *plain = cache.findOrOpen(error, "DejaVu Sans", 0),
+                   *bold = cache.findOrOpen(error, "DejaVu Sans", host::kBold);
+    ASSERT_TRUE(plain && bold && plain->isSystemFont());
+    EXPECT_EQ(cache.findOrOpen(error, "DejaVu Sans", 0), plain);
+    EXPECT_GT(bold->horizontalAdvance(error, bold->glyphFor(error, 'm')),
+              plain->horizontalAdvance(error, plain->glyphFor(error, 'm')));
+    EXPECT_EQ(cache.findByFont(*bold)->style, host::kBold);
+    EXPECT_FALSE(cache.findOrOpen(error, "No Such Font", 0) || failed(error));
+
+    FallbackFontTable table(cache);
+    registerFallbackFonts(table);
+    table.add(Script::kLatin, Locale::parse("zh"), "No Such Font");
+    table.add(Script::kLatin, Locale::parse("zh"), "DejaVu Sans");
+    const auto empty = openFallbackFont();
+    GlyphRun run = characters(u"abก", *empty);
+    run[0].locale = &Locale::parse("zh_TW");
+    TextAnalysis::analyse(run, 0);
+    Shaping::shapeRun(run, &table);
+    EXPECT_EQ(run[0].font, plain);
+    EXPECT_EQ(cache.findByFont(*run[1].font)->name, "Geneva");
+    EXPECT_EQ(run[2].font, empty.get());
+}
+
+}  // namespace
+}  // namespace fonts::test

@@ -1,0 +1,121 @@
+#include <gtest/gtest.h>
+
+#include "tests/fonts/text_fixture.h"
+
+namespace fonts::test {
+namespace {
+
+// "glyph@x,y" from left to right, for text of one direction.
+std::string picture(GlyphRun run) {
+    LineFinisher::orderLine(run, 0, run.count(), run.count(), 0);
+    std::string text;
+    for (int i = 0; i < run.count(); ++i) {
+        const GlyphRecord& glyph = run[run[0].isRightToLeft() ? run.count() - 1 - i : i];
+        text += (i ? " " : "") + std::to_string(glyph.code) + "@" + std::to_string(glyph.penX);
+        if (glyph.penY) text += "," + std::to_string(glyph.penY);
+    }
+    return failed(run.error) ? "error" : text;
+}
+
+std::string picture(std::u16string_view text, const char* path) {
+    return picture(shaped(characters(text, font(path))));
+}
+
+// The expected glyphs are those of `hb-shape --no-glyph-names --remove-default-ignorables`.
+TEST(Shaping, AgreesWithHarfBuzz) {
+    const std::tuple<const char*, const char16_t*, const char*> cases[] = {
+        {kSans, u"office AVA To",
+         "82@0 5044@1253 70@3233 72@4359 3@5619 36@6270 57@7540 36@8810 3@10211 55@10862 82@11765"},
+        {kSans, u"q̣́ x̂", "84@0 724@1160,-429 690@1135 3@1300 91@1951 691@3073"},
+        {kSans, u"of\u200Cfice", "82@0 73@1253 5042@1974 70@3264 72@4390"},
+        {kSans, u"سلام", "1390@0 5366@1268 5293@2490"},
+        {kSans, u"العربية", "5262@0 5358@1098 5259@1716 5288@2286 5318@3416 5337@4404 1365@5028"},
+        {kSans, u"مُحَمَّد", "5284@0 6020@1113,-350 5342@1075 1399@2347,-200 5278@2259 1400@3619,-350 5341@3581"},
+        {kSans, u"بلا", "5366@0 5259@1222"},
+        {kSans, u"שָׁלוֹם", "1332@0 1306@1359 1324@1359 1331@1917 1305@3081 1314@3081 1344@3081"},
+        {kCantarell, u"Waffle fjord AVATAR",
+         "223@0 244@980 311@1492 490@1832 287@2450 1109@2978 311@3198 341@3538 370@3784 409@4351 280@4728 "
+         "1109@5298 1@5518 222@6144 1@6747 187@7373 1@7939 165@8565"},
+        {kCantarell, u"Привет", "514@0 606@699 596@1270 586@1849 591@2374 608@2902"},
+        {kHindi, u"हिन्दी", "368@0 362@266 541@793 343@1187 369@1728"},
+        {kHindi, u"क्षत्रिय", "520@0 368@657 593@923 352@1462"},
+        {kHindi, u"कर्मों", "326@0 351@749 674@1328"},
+        {kHindi, u"विद्यार्थी", "368@0 358@266 639@809 367@1524 342@1790 577@2475"},
+        {kHindi, u"राष्ट्र", "353@0 367@436 650@702 516@1175,-110"},
+        {kHindi, u"ज़्यादा", "562@0 352@599 367@1195 343@1461 367@2002"},
+        {kHindi, u"श्रृंखला", "517@0 372@709 307@711,-2 327@709 355@1534 367@2261"},
+        {kHindi, u"क्\u200Cष", "326@0 382@499,-19 360@749"},
+        {kHindi, u"महान्", "351@0 362@579 367@1106 345@1372 382@1957"},
+        {kThai, u"น้ำ", "234@0 282@594 278@574 259@668"},
+        {kThai, u"ที่ปู่", "232@0 262@691 277@691 236@691 331@1228 266@1327"},
+        {kThai, u"ญู่ป้า", "336@0 331@800 266@800 236@800 332@1237 259@1436"},
+        {kThai, u"ภาษาไทย", "241@0 259@712 250@1150 259@1816 273@2254 232@2703 243@3394"},
+    };
+    for (const auto& [path, text, expected] : cases) EXPECT_EQ(picture(text, path), expected);
+}
+
+TEST(Shaping, TextsThatLookAlike) {
+    const std::tuple<const char*, const char16_t*, const char16_t*> cases[] = {
+        {kSans, u"a\tb\r\n", u"a b "},
+        {kSans, u"a\u00AD\u0001b\uFE00", u"ab"},
+        {kSans, u"\u202E(\u202C", u")"},
+        {kSans, u"ب\u200D", u"\uFE91"},
+        {kThai, u"ก่ำ", u"กํ่า"}};
+    for (const auto& [path, text, same] : cases)
+        EXPECT_EQ(picture(text, path), picture(same, path)) << picture(same, path);
+}
+
+TEST(Shaping, FormatsSwitchFeatures) {
+    GlyphRun plain = characters(u"fiAV", font(kSans));
+    plain.boundary(1).ligatureLevel = LigatureLevel::kMinimum;
+    plain.boundary(3).kerning = Kerning::kOff;
+    EXPECT_EQ(picture(shaped(plain)), "73@0 76@721 36@1290 57@2691");
+
+    GlyphRun digits = characters(u"11", font(kCantarell));
+    digits[1].digitCase = DigitCase::kOldStyle;
+    digits = shaped(digits);
+    EXPECT_NE(digits[0].code, digits[1].code);
+
+    GlyphRun vertical = characters(u"「a", font(kJapanese));
+    vertical[0].rotation = vertical[1].rotation = Rotation::kAuto;
+    TextAnalysis::analyse(vertical, 0);
+    TextAnalysis::resolveRotation(vertical, Rotation::kQuarter, Rotation::kNone);
+    Shaping::shapeRun(vertical, nullptr);
+    EXPECT_NE(vertical[0].code, font(kJapanese).glyphFor(vertical.error, U'「'));
+    EXPECT_EQ(vertical[1].rotation, Rotation::kNone);
+
+    EXPECT_EQ(shaped(characters(u"\u2005", font(kHindi)))[0].xAdvance, font(kHindi).unitsPerEm() / 4);
+}
+
+TEST(TextAnalysis, AtomsAndWords) {
+    using Indices = std::vector<uint32_t>;
+    const std::tuple<const char16_t*, bool, Indices> cases[] = {
+        {u"a\r\ne\u0301\U0001F600", false, {1, 3, 5, 7}},
+        {u"क्\u200Dकिक", false, {5, 6}},
+        {u"\u1100\u1161\u11A8เกก", false, {3, 5, 6}},
+        {u"don't 3.5 a.", true, {5, 6, 9, 10, 11, 12}},
+        {u"a\u00ADb_1 a.1", true, {5, 6, 7, 8, 9}}};
+    for (const auto& [text, wordsOnly, expected] : cases) {
+        GlyphRun run = characters(text, font(kSans));
+        TextAnalysis::analyse(run, 0);
+        Indices found;
+        for (auto at = run.nextBoundary(0, wordsOnly); at; at = run.nextBoundary(*at, wordsOnly))
+            found.push_back(*at);
+        EXPECT_EQ(found, expected);
+        EXPECT_EQ(run.previousBoundary(expected[1], wordsOnly), expected[0]);
+        EXPECT_FALSE(run.previousBoundary(0, wordsOnly));
+    }
+    EXPECT_EQ(characters(std::u16string{'a', 0xD800}, font(kSans)).error, FontError::kInvalidArgument);
+}
+
+// This would take minutes if each edit moved the rest of the run.
+TEST(GlyphRun, ManyEditsInOnePass) {
+    std::u16string text;
+    for (int i = 0; i < 50000; ++i) text += u"ß\u200D";
+    GlyphRun run = characters(text, font(kSans));
+    EXPECT_EQ(TextAnalysis::applyCase(run, 0, run.count(), TextAnalysis::CaseMapping::kUpper), 150000);
+    EXPECT_EQ(shaped(std::move(run)).count(), 100000);
+}
+
+}  // namespace
+}  // namespace fonts::test
