@@ -112,6 +112,12 @@ pcre2_code* compileLeniently(std::u16string source, uint32_t options) {
     return nullptr;
 }
 
+// The library refuses \K in a lookaround, but not in a group that a lookaround calls. The match may then
+// start behind its end or before the search did, which no caller could cut out or go on from.
+Match ifInOrder(Match match, uint32_t from) {
+    return from <= match.start() && match.start() <= match.end() ? match : Match();
+}
+
 template <class T>
 T patternInfo(const pcre2_code* code, uint32_t what) {
     T value{};
@@ -182,16 +188,18 @@ Match Pattern::find(OrkCore& core, const Subject& subject, uint32_t from) {
     if (!code_ || from > units.size() || splitsPair(units, from)) return {};
     considerMachineCode(units.size());
 
-    for (size_t block = dependsOnStart_ ? units.size() : kFirstBlock;; block *= 2) {
+    for (size_t first = from, block = dependsOnStart_ ? units.size() : kFirstBlock;; block *= 2) {
         core.checkInterrupt();
-        size_t lastStart = std::min(units.size(), from + block);
+        size_t lastStart = std::min(units.size(), first + block);
         lastStart += splitsPair(units, lastStart + 1);
-        const int groups = search(units, from, lastStart);
-        if (groups > 0)
-            return Match({pcre2_get_ovector_pointer(Workspace::get().results), size_t(groups) * 2});
+        const int groups = search(units, first, lastStart);
+        if (groups > 0) {
+            const size_t* offsets = pcre2_get_ovector_pointer(Workspace::get().results);
+            return ifInOrder(Match({offsets, size_t(groups) * 2}), from);
+        }
         if (groups == PCRE2_ERROR_HEAPLIMIT) Workspace::get().dropResults();  // they hold that heap
         if (groups != PCRE2_ERROR_NOMATCH || lastStart == units.size()) return {};
-        from = uint32_t(lastStart + 1);
+        first = lastStart + 1;
     }
 }
 

@@ -11,19 +11,22 @@ namespace {
 using Kind = E4XNode::Kind;
 
 // In the order of E4XNode::Kind.
-constexpr Text kKindNames[] = {u"attribute", u"text", u"text", u"comment", u"processing-instruction", u"element"};
+constexpr Text kKindNames[] = {u"attribute", u"text", u"text", u"comment", u"processing-instruction",
+                               u"element"};
 
 // Of several outermost nodes; null unless there is one element, and no text beside it.
 E4XNode* rootAmong(const NodeList& nodes) {
     E4XNode* root = nullptr;
     for (E4XNode* node : nodes) {
-        if (node->asElement() ? root != nullptr : node->kind == Kind::kText && !node->value->isWhitespace()) return nullptr;
+        if (node->asElement() ? root != nullptr : node->kind == Kind::kText && !node->value->isWhitespace())
+            return nullptr;
         if (node->asElement()) root = node;
     }
     return root;
 }
 
-void collectDescendants(const Toplevel& toplevel, const E4XElement& element, const Multiname& name, NodeList* into) {
+void collectDescendants(const Toplevel& toplevel, const E4XElement& element, const Multiname& name,
+                        NodeList* into) {
     guardWalk(toplevel);
     if (name.isAttribute()) {
         for (E4XNode* attribute : element.attributes())
@@ -57,7 +60,9 @@ Atom XMLClass::toXML(Atom value) {
     E4XNode* node = onlyNodeOf(c, value);
     if (!c.isXMLList(value)) {
         const NodeList& nodes = parseXml(toplevel(), c.string(value))->children();
-        node = nodes.empty() ? E4XNode::makeLeaf(c.gc, Kind::kText, c.names.empty) : nodes.size() == 1 ? nodes[0] : rootAmong(nodes);
+        node = nodes.empty()       ? E4XNode::makeLeaf(c.gc, Kind::kText, c.names.empty)
+               : nodes.size() == 1 ? nodes[0]
+                                   : rootAmong(nodes);
         if (node) node->parent = nullptr;
     }
     if (!node) toplevel().throwTypeError(ErrorId::kXmlMarkupAfterRoot);
@@ -110,13 +115,17 @@ Atom XMLValue::getDescendants(const Multiname& given) {
     return found->atom();
 }
 
-// What is neither a method nor a child is asked of the one item of a list, and then of the text of simple content.
+// What is neither a method nor a child is asked of the one item of a list, and then of the text of simple
+// content.
 Atom XMLValue::callProperty(const Multiname& name, int32_t argc, Atom* argv) {
     Atom function = delegate->getMultinameProperty(name);
     if (function.isUndefined()) {
         function = getMultinameProperty(name);
         const XMLListObject* const children = XMLListObject::from(core(), function);
-        if (children && children->length() == 0 && length() == 1 && item(0)->hasSimpleContent()) {
+        const bool passesOn = children && children->length() == 0 && length() == 1;
+        if (passesOn && core().isXMLList(atom()))
+            return XMLObject::make(toplevel(), item(0))->callProperty(name, argc, argv);
+        if (passesOn && item(0)->hasSimpleContent()) {
             const Atom text = stringValueOf(toplevel(), *item(0))->atom();
             argv[0] = text;
             return toplevel().callproperty(text, name, argc, argv, toplevel().toVTable(text));
@@ -165,7 +174,8 @@ String* XMLObject::kindName() const {
 XMLListObject* XMLObject::select(const Multiname& name) {
     XMLListObject* const found = XMLListObject::make(toplevel());
     found->setTarget(node_, name);
-    if (const Selection* const kept = element() && !name.isAttribute() ? element()->keptSelection(name) : nullptr) {
+    if (const Selection* const kept =
+            element() && !name.isAttribute() ? element()->keptSelection(name) : nullptr) {
         found->share(kept);
     } else if (const NodeList* const candidates = candidatesFor(*node_, name)) {
         for (E4XNode* candidate : *candidates)
