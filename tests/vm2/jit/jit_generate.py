@@ -189,7 +189,7 @@ class Function:
             (1, lambda: f"{self.pick(['a0', 'a1'])} {self.pick(['-=', '*=', '%='])} {harmless()};"),
             (0.3, lambda: f"%{self.pick(['si8', 'si16', 'si32'])}({harmless()}, {self.address(1)});"),
             # No NaN: only compiled code keeps its bits.
-            (0.2, lambda: f"%{self.pick(['sf32', 'sf64'])}(+{harmless()} || 0.1, {self.address(1)});"),
+            (0.2, lambda: f"%{self.pick(['sf32', 'sf64'])}(Number({harmless()}) || 0.1, {self.address(1)});"),
             (0.3, lambda: self.pick(["%inclocal(; n0);", "%declocal(; n1);", "%declocal_i(; i1);", "small = i2 & 3;"])),
             (0.3, lambda: f"box = {self.pick(['any', 'boxes[0]', 'box.next || box', '(box.next = new Crate(i0))'])};"),
         ]
