@@ -34,7 +34,8 @@ ConstantPool* parseLibrary(OrkCore& core, Toplevel* toplevel, Domain* domain, co
     return decodeKob(core, toplevel, domain, library.kob, &library, versions);
 }
 
-KobParser::KobParser(ConstantPool& pool, Toplevel* toplevel, const NativeLibrary* natives, AllowedVersions versions)
+KobParser::KobParser(ConstantPool& pool, Toplevel* toplevel, const NativeLibrary* natives,
+                     AllowedVersions versions)
     : pool_(pool),
       core_(*pool.core),
       toplevel_(toplevel),
@@ -57,7 +58,9 @@ void KobParser::parse() {
     measure(Section::kScripts, [&] { parseScriptInfos(); });
     measure(Section::kBodies, [&] { parseMethodBodies(); });
 
-    // Last, so that a broken file leaves nothing in the domain.
+    // Last, so that a broken file leaves nothing in the domain. The entry script comes first, as in
+    // prepareScripts: a name must lead the verifier and the running code to the same script.
+    if (!pool_.scripts.empty()) declareDefinitions(pool_.scripts[pool_.scripts.size() - 1]);
     for (MethodInfo* script : pool_.scripts) declareDefinitions(script);
 }
 
@@ -100,7 +103,8 @@ MethodInfo* KobParser::parseMethodInfo(uint32_t index) {
     const uint8_t flags = in_.u8();
     if (pool_.verbose) {
         out_.format("        name_index=%d", nameIndex);
-        if (nameIndex && nameIndex < pool_.strings.size()) out_.format(" \"%S\"", pool_.strings[nameIndex].get());
+        if (nameIndex && nameIndex < pool_.strings.size())
+            out_.format(" \"%S\"", pool_.strings[nameIndex].get());
         out_.format("\n        flags=%d\n", flags);
     }
 
@@ -126,7 +130,8 @@ MethodInfo* KobParser::parseMethodInfo(uint32_t index) {
 
 MethodInfo* KobParser::makeMethod(uint32_t index, uint8_t flags, uint32_t nameIndex) {
     if (flags & MethodInfo::kNative) {
-        const Entry* entry = natives_ && index < natives_->methods.size() ? natives_->methods[index] : nullptr;
+        const Entry* entry =
+            natives_ && index < natives_->methods.size() ? natives_->methods[index] : nullptr;
         if (!entry) in_.fail(ErrorId::kNativeInLoadedCode);
         auto* method = gcNew<NativeMethod>(core_.gc, 0, &pool_, *entry);
         method->flags = MethodInfo::kAbstract;
@@ -160,7 +165,8 @@ KobParser::Annotation KobParser::parseMetadataInfo() {
         const uint32_t key = in_.u30(), value = in_.u30();
         if (pool_.verbose) out_.format("%c%d,%d", i ? ' ' : '(', key, value);
         if (limitsVersion && !key) {
-            annotation.excluded |= !isAllowedVersion(pool_.strings[checkNonZeroIndex(value, pool_.strings.size())]);
+            annotation.excluded |=
+                !isAllowedVersion(pool_.strings[checkNonZeroIndex(value, pool_.strings.size())]);
         }
     }
     if (pool_.verbose) out_.write(itemCount ? ")\n" : "\n");
@@ -168,7 +174,8 @@ KobParser::Annotation KobParser::parseMetadataInfo() {
 }
 
 bool KobParser::isAllowedVersion(const String* version) const {
-    return std::ranges::any_of(*versions_, [&](std::string_view allowed) { return version->equalsLatin1(allowed); });
+    return std::ranges::any_of(*versions_,
+                               [&](std::string_view allowed) { return version->equalsLatin1(allowed); });
 }
 
 // --- Bodies
@@ -182,7 +189,8 @@ void KobParser::parseMethodBody() {
     beginItem();
     MethodInfo* method = checkMethodIndex(in_.u30());
     MethodBody body{};
-    for (uint32_t* field : {&body.maxStack, &body.localCount, &body.initScopeDepth, &body.maxScopeDepth, &body.codeLength}) {
+    for (uint32_t* field :
+         {&body.maxStack, &body.localCount, &body.initScopeDepth, &body.maxScopeDepth, &body.codeLength}) {
         *field = in_.u30();
     }
     if (body.localCount <= uint32_t(method->paramCount)) in_.fail(ErrorId::kCorruptKob);
@@ -190,14 +198,17 @@ void KobParser::parseMethodBody() {
     body.codePos = in_.position();
     in_.take(body.codeLength);
     if (pool_.verbose) {
-        out_.format("    %d:method[%d] max_stack=%d local_count=%d init_scope_depth=%d max_scope_depth=%d code_length=%d",
-                    itemOffset_, method->id, body.maxStack, body.localCount, body.initScopeDepth, body.maxScopeDepth,
-                    body.codeLength);
+        out_.format(
+            "    %d:method[%d] max_stack=%d local_count=%d init_scope_depth=%d max_scope_depth=%d "
+            "code_length=%d",
+            itemOffset_, method->id, body.maxStack, body.localCount, body.initScopeDepth, body.maxScopeDepth,
+            body.codeLength);
     }
     if (parseHandlers()) method->flags |= MethodInfo::kHasExceptions;
 
     if (method->is(MethodInfo::kNative)) in_.fail(ErrorId::kNativeWithBody, method);
-    if (method->declaringTraits && method->declaringTraits->isInterface()) in_.fail(ErrorId::kInterfaceWithBody, method);
+    if (method->declaringTraits && method->declaringTraits->isInterface())
+        in_.fail(ErrorId::kInterfaceWithBody, method);
     auto* bytecode = static_cast<BytecodeMethod*>(method);
     if (bytecode->hasBody()) in_.fail(ErrorId::kDuplicateBody, method);
     bytecode->body = body;
@@ -237,8 +248,10 @@ void KobParser::declareDefinitions(MethodInfo* script) {
             pool_.privateScripts.addIfAbsent(name, ns, script);
             continue;
         }
-        if (entry.isSlot() || !domain.lookupScript(name, ns)) domain.namedScripts.addIfAbsent(name, ns, script);
-        if (entry.kind == TraitKind::kClass) domain.namedTraits.addIfAbsent(name, ns, pool_.instanceTraits[entry.subject]);
+        if (entry.isSlot() || !domain.lookupScript(name, ns))
+            domain.namedScripts.addIfAbsent(name, ns, script);
+        if (entry.kind == TraitKind::kClass)
+            domain.namedTraits.addIfAbsent(name, ns, pool_.instanceTraits[entry.subject]);
     }
 }
 
@@ -270,7 +283,8 @@ const Multiname& KobParser::multinameAt(uint32_t index) const {
 uint32_t KobParser::readQNameIndex() {
     const uint32_t index = checkNonZeroIndex(in_.u30(), pool_.multinames.size());
     const Multiname& name = pool_.multinames[index];
-    if (!name.isQualified() || !name.name || !name.getNamespace()) in_.fail(ErrorId::kPoolEntryWrongType, index);
+    if (!name.isQualified() || !name.name || !name.getNamespace())
+        in_.fail(ErrorId::kPoolEntryWrongType, index);
     return index;
 }
 

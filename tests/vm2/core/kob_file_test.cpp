@@ -301,6 +301,15 @@ const Case kBrokenFiles[] = {
          k.addClass("B", "A", {member(k, "m", kOverridingMethod)});
      },
      "#1053"},
+    {"method of a method's activation, whose scopes nobody knows",
+     [](Kob& k) {
+         const uint32_t outer = k.declare({0, 0, 0, MethodInfo::kNeedActivation});
+         const Fields code{Op::kNewActivation, Op::kCallProperty, k.name("inner"), 0, Op::kReturnValue};
+         k.bodies.add({outer, 8, 8, 0, 8, code.size(), code, 0, Fields(Section{member(k, "inner")})});
+         k.addClass("C", "Object", {{k.name("m"), T::kMethod, 0, outer}});
+         k.trace({instance(k, "C"), Op::kCallProperty, k.name("m"), 0});
+     },
+     "#1101"},
 };
 
 // Each also tells the console what does not fit.
@@ -435,6 +444,13 @@ const Case kUnusualFiles[] = {
          k.trace({instance(k, "B"), Op::kGetProperty, k.name("m", k.ns(kNamespace, "I"))});
      },
      "m\n"},
+    {"name that an earlier script defines too",
+     [](Kob& k) {
+         k.scripts.add({k.method(), Fields(Section{slot(k, "v", "int", {k.ints.add({1}), kInt})})});
+         k.globals.add(slot(k, "v", "int", {k.ints.add({2}), kInt}));
+         k.trace(global(k, "v"));
+     },
+     "2\n"},
 };
 
 std::string run(TestMachine& machine, const Case& test) {
