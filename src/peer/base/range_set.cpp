@@ -1,0 +1,64 @@
+#include "peer/base/range_set.h"
+
+#include <algorithm>
+
+namespace peer {
+
+uint64_t RangeSet::valueCount() const {
+    uint64_t count = 0;
+    for (const auto& [start, end] : ranges_) count += end - start + 1;
+    return count == 0 && !isEmpty() ? UINT64_MAX : count;
+}
+
+bool RangeSet::containsValue(uint64_t value) const {
+    const auto after = ranges_.upper_bound(value);
+    return after != ranges_.begin() && std::prev(after)->second >= value;
+}
+
+RangeSet::Ranges::iterator RangeSet::firstEndingAtOrAfter(uint64_t value) {
+    const auto after = ranges_.upper_bound(value);
+    return after != ranges_.begin() && std::prev(after)->second >= value ? std::prev(after) : after;
+}
+
+void RangeSet::addRange(uint64_t start, uint64_t end) {
+    if (end < start) return;
+    auto range = firstEndingAtOrAfter(start ? start - 1 : 0);
+    while (range != ranges_.end() && (end == UINT64_MAX || range->first <= end + 1)) {
+        start = std::min(start, range->first);
+        end = std::max(end, range->second);
+        range = ranges_.erase(range);
+    }
+    ranges_.emplace_hint(range, start, end);
+}
+
+uint64_t RangeSet::removeRange(uint64_t start, uint64_t end) {
+    if (end < start) return 0;
+    uint64_t removed = 0;
+    for (auto range = firstEndingAtOrAfter(start); range != ranges_.end() && range->first <= end;) {
+        const auto [low, high] = *range;
+        range = ranges_.erase(range);
+        if (low < start) ranges_.emplace(low, start - 1);
+        if (high > end) ranges_.emplace(end + 1, high);
+        removed += std::min(high, end) - std::max(low, start) + 1;
+    }
+    return removed;
+}
+
+void RangeSet::addAll(const RangeSet& other) {
+    if (&other == this) return;
+    for (const auto& [start, end] : other.ranges_) addRange(start, end);
+}
+
+void RangeSet::intersectWith(const RangeSet& other) {
+    const RangeSet outside = other.complement();
+    for (const auto& [start, end] : outside.ranges_) removeRange(start, end);
+}
+
+RangeSet RangeSet::complement() const {
+    RangeSet result;
+    result.addRange(0, UINT64_MAX);
+    for (const auto& [start, end] : ranges_) result.removeRange(start, end);
+    return result;
+}
+
+}  // namespace peer

@@ -1,0 +1,140 @@
+#include "peer/session/attempt.h"
+
+#include "peer/core/handshake.h"
+
+namespace peer {
+namespace {
+
+using State = PeerSession::State;
+
+constexpr Milliseconds kOpeningTimeout = 95'000, kRepeatStep = 1500;
+constexpr size_t kMaxRedirectAddresses = 24, kMaxEarlyDatagrams = 12;
+
+}  // namespace
+
+SessionAttempt::Repeater::Repeater(PeerTimerList& timers, Milliseconds delay,
+                                   std::function<void(uint32_t)> send)
+    : timer_(timers, [this, send] {
+          send(count_++);
+          timer_.schedule(count_ * kRepeatStep);
+      }) {
+    timer_.schedule(delay);
+}
+
+SessionAttempt::SessionAttempt(PeerSession& session, ByteView target, ByteView tag)
+    : session_(session),
+      instance_(session.instance()),
+      target_(target),
+      tag_(tag),
+      peerId_(target),
+      timeout_(instance_.timers(), [this] { session_.close(CloseReason::kAbort); }) {
+    instance_.sessions().attemptsByTag.add(tag_, session);
+    if (!peerId_.empty()) instance_.sessions().attemptsByPeerId.add(peerId_, session);
+    timeout_.schedule(kOpeningTimeout);
+}
+
+void SessionAttempt::stop() {
+    instance_.sessions().attemptsByTag.remove(tag_, session_);
+    instance_.sessions().attemptsByPeerId.remove(peerId_, session_);
+    timeout_.cancel();
+    hellos_.clear();
+    keying_.reset();
+}
+
+void SessionAttempt::probeAddress(const PeerAddress& address, Milliseconds delay) {
+    if (session_.state() != State::kOpening) return;
+    hellos_.try_emplace(address, instance_.timers(), delay,
+                        [this, address](uint32_t sentBefore) { sendHello(address, sentBefore); });
+}
+
+void SessionAttempt::sendHello(const PeerAddress& address, uint32_t sentBefore) {
+    for (InterfaceId interface = 1; interface <= instance_.interfaceCount(); ++interface) {
+        if (instance_.hellosToSkip(interface) > sentBefore) continue;
+        instance_.handshake().queueChunk({ChunkType::kIHello, field(target_) + tag_, {address, interface}});
+    }
+}
+
+bool SessionAttempt::matchesAddress(const PeerAddress& address) const {
+    return session_.state() == State::kKeying ? address == session_.path().address
+                                              : hellos_.contains(address);
+}
+
+bool SessionAttempt::onRedirect(std::span<const PeerAddress> addresses) {
+    for (const PeerAddress& address : addresses) {
+        if (hellos_.size() < kMaxRedirectAddresses) probeAddress(address, 0);
+    }
+    return session_.state() == State::kOpening;
+}
+
+bool SessionAttempt::onRHello(ByteView cookie, ByteView certificateBytes, const Path& from) {
+    if (session_.state() != State::kOpening) return false;
+    const auto certificate = PeerCertificate::parse(certificateBytes);
+    if (!certificate || (!target_.empty() && !discriminatorMatches(target_, *certificate))) return false;
+    initiation_ = instance_.crypto().startKeyAgreement(*certificate);
+    if (!initiation_) return false;
+
+    session_.path_ = from;
+    session_.farCertificate_ = certificate;
+    // Flows that move to another session with this peer leave this one without users, which ends it.
+    instance_.offerSessionToPendingFlows(session_, takePeerId(certificate->discriminator()));
+    if (session_.state() != State::kOpening) return true;
+    session_.state_ = State::kKeying;
+    hellos_.clear();
+    startKeying(cookie);
+    return true;
+}
+
+// Answers with the session that has this id already.
+PeerSession* SessionAttempt::takePeerId(Bytes peerId) {
+    SessionDirectory& sessions = instance_.sessions();
+    sessions.attemptsByPeerId.remove(peerId_, session_);
+    peerId_ = std::move(peerId);
+    PeerSession* other = sessions.openByPeerId.find(peerId_);
+    if (!other) other = sessions.attemptsByPeerId.find(peerId_);
+    sessions.attemptsByPeerId.add(peerId_, session_);
+    return other;
+}
+
+void SessionAttempt::startKeying(ByteView cookie) {
+    const Bytes body =
+        join({littleEndian32(session_.id()), field(cookie), field(instance_.crypto().ownCertificate().bytes),
+              field(initiation_->component), CryptoAdapter::kSignature});
+    keying_.emplace(instance_.timers(), 0, [this, body](uint32_t) {
+        instance_.handshake().queueChunk({ChunkType::kIIKeying, body, session_.path()});
+    });
+}
+
+void SessionAttempt::onStartupPacket(ReceivedPacket& packet) {
+    while (const auto chunk = session_.state() == State::kKeying ? packet.readChunk() : std::nullopt) {
+        WireReader body(chunk->body);
+        if (chunk->type == ChunkType::kCookieChange && !onCookieChange(body)) return;
+        if (chunk->type == ChunkType::kRIKeying && !onRIKeying(body)) return;
+    }
+}
+
+bool SessionAttempt::onCookieChange(WireReader& body) {
+    body.readField();  // the old cookie
+    if (body.failed() || !mayChangeCookie_) return false;
+    mayChangeCookie_ = false;
+    startKeying(body.rest());
+    return true;
+}
+
+bool SessionAttempt::onRIKeying(WireReader& body) {
+    const SessionId responder = body.readLittleEndian32();
+    const ByteView component = body.readField();
+    if (body.failed()) return false;
+    auto keys = instance_.crypto().finishKeyAgreement(*session_.farCertificate(), component, *initiation_);
+    if (!keys) return false;
+    session_.open(std::move(*keys), responder);
+    instance_.offerSessionToPendingFlows(session_);
+    for (const Bytes& datagram : earlyDatagrams_) instance_.dispatchPacket(datagram, Path(session_.path()));
+    return true;
+}
+
+void SessionAttempt::keepEarlyDatagram(ByteView datagram) {
+    if (earlyDatagrams_.size() == kMaxEarlyDatagrams) earlyDatagrams_.pop_front();
+    earlyDatagrams_.emplace_back(datagram);
+}
+
+}  // namespace peer

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "peer/session/session.h"
+
+// The initiator's side of the handshake (core/handshake.h): it says hello at every address it learns, takes
+// the first fitting answer, and repeats its keying until the session opens. Whatever arrives here may be
+// forged, so nothing is kept of a chunk that fails.
+namespace peer {
+
+class SessionAttempt {
+  public:
+    static constexpr size_t kTagSize = 16;
+
+    SessionAttempt(PeerSession& session, ByteView target, ByteView tag);  // the target may be empty
+    void stop();
+
+    void probeAddress(const PeerAddress& address, Milliseconds delay);
+    bool matchesAddress(const PeerAddress& address) const;
+
+    bool onRedirect(std::span<const PeerAddress> addresses);
+    bool onRHello(ByteView cookie, ByteView certificate, const Path& from);
+    void onStartupPacket(ReceivedPacket& packet);
+    void keepEarlyDatagram(ByteView datagram);  // one that has overtaken the responder's keying
+
+  private:
+    // Sends again and again, each pause longer than the one before.
+    class Repeater {
+      public:
+        Repeater(PeerTimerList& timers, Milliseconds delay, std::function<void(uint32_t sentBefore)> send);
+
+      private:
+        uint32_t count_ = 0;
+        PeerTimer timer_;
+    };
+
+    void sendHello(const PeerAddress& address, uint32_t sentBefore);
+    PeerSession* takePeerId(Bytes peerId);
+    void startKeying(ByteView cookie);
+    bool onCookieChange(WireReader& body);
+    bool onRIKeying(WireReader& body);
+
+    PeerSession& session_;
+    PeerInstance& instance_;
+    const Bytes target_, tag_;
+    Bytes peerId_;  // under which the directory has it: the target, until a certificate tells better
+    PeerTimer timeout_;
+
+    std::map<PeerAddress, Repeater> hellos_;
+    std::optional<CryptoAdapter::Initiation> initiation_;
+    std::optional<Repeater> keying_;
+    bool mayChangeCookie_ = true;
+    std::deque<Bytes> earlyDatagrams_;
+};
+
+}  // namespace peer

@@ -1,0 +1,151 @@
+// The life of a session: opening, staying alive, closing.
+#include "peer/session/session.h"
+
+#include "peer/core/handshake.h"
+#include "peer/session/attempt.h"
+
+namespace peer {
+namespace {
+
+constexpr Milliseconds kKeepaliveRetry = 5000, kCloseRequestPeriod = 5000, kFarCloseLinger = 19'000;
+constexpr Milliseconds kLateKeyingTime = 1000;
+
+}  // namespace
+
+PeerSession::PeerSession(PeerInstance& instance)
+    : instance_(instance),
+      limits_(instance.settings.sessionDefaults),
+      lastSendTime_(instance.now()),
+      idleTimer_(instance.timers(), [this] { close(CloseReason::kGraceful); }),
+      keepaliveTimer_(instance.timers(), [this] { onKeepaliveTimer(); }),
+      closeRequestTimer_(instance.timers(), [this] { queueChunk(ChunkType::kCloseRequest, {}); }),
+      closeWaitTimer_(instance.timers(), [this] { finishClosing(State::kClosed); }) {}
+
+PeerSession::~PeerSession() = default;
+
+bool PeerSession::startAttempt(ByteView target) {
+    const auto tag = instance_.crypto().randomBytes(SessionAttempt::kTagSize);
+    if (!tag) {
+        close(CloseReason::kAbort);
+        return false;
+    }
+    initiator_ = true;
+    state_ = State::kOpening;
+    attempt_ = std::make_shared<SessionAttempt>(*this, target, *tag);
+    return true;
+}
+
+void PeerSession::endAttempt() {
+    if (!attempt_) return;
+    attempt_->stop();
+    instance_.keepUntilIdle(std::move(attempt_));
+}
+
+void PeerSession::acceptKeying(SessionId initiator, const PeerCertificate& certificate, ByteView component,
+                               CryptoAdapter::Answer answer, const Path& path) {
+    path_ = path;
+    farCertificate_ = certificate;
+    initiatorComponent_ = component;
+    keyingAnswer_ = join({littleEndian32(id_), field(answer.component), CryptoAdapter::kSignature});
+    open(std::move(answer.keys), initiator);
+    sendRIKeying();
+}
+
+bool PeerSession::absorbKeying(SessionId initiator, ByteView component) {
+    // When both ends called at once, the far end's keying may come after the answer that made it void. One
+    // that is meant will come again.
+    if (initiator_) return instance_.now() < openedAt_ + kLateKeyingTime;
+    if (initiator != farId_ || component != initiatorComponent_) return false;
+    sendRIKeying();
+    return true;
+}
+
+void PeerSession::sendRIKeying() {
+    instance_.handshake().queueChunk({ChunkType::kRIKeying, keyingAnswer_, path_, farId_});
+}
+
+void PeerSession::open(SessionKeys keys, SessionId farId) {
+    endAttempt();
+    keys_ = std::move(keys);
+    farId_ = farId;
+    state_ = State::kOpen;
+    openedAt_ = instance_.now();
+    instance_.sessions().openByAddress.add(path_.address, *this);
+    instance_.sessions().openByPeerId.add(farCertificate_->discriminator(), *this);
+    if (userCount_ == 0) idleTimer_.schedule(limits_.idleLimit);
+    keepaliveTimer_.schedule(limits_.keepaliveInterval, kKeepaliveRetry);
+}
+
+void PeerSession::addUser() {
+    ++userCount_;
+    idleTimer_.cancel();
+}
+
+void PeerSession::releaseUser() {
+    if (--userCount_ > 0) return;
+    if (state_ == State::kOpening) close(CloseReason::kAbort);
+    if (isOpen()) idleTimer_.schedule(limits_.idleLimit);
+}
+
+void PeerSession::setLimits(const SessionLimits& limits) {
+    if (idleTimer_.isRunning()) idleTimer_.setDue(idleTimer_.due() - limits_.idleLimit + limits.idleLimit);
+    if (isOpen() && limits.keepaliveInterval != limits_.keepaliveInterval)
+        keepaliveTimer_.setDue(instance_.now());
+    limits_ = limits;
+}
+
+void PeerSession::onKeepaliveTimer() {
+    const Milliseconds now = instance_.now();
+    const Milliseconds due = (transmission_.isTimerArmed() ? now : lastSendTime_) + limits_.keepaliveInterval;
+    if (now < due) return keepaliveTimer_.setDue(due);
+    probePath();
+}
+
+void PeerSession::probePath() {
+    if (isOpen()) transmission_.sendKeepalive();
+}
+
+void PeerSession::close(CloseReason reason) {
+    const State before = state_;
+    const bool ending = before == State::kClosing || before == State::kFarClosing;
+    if (before == State::kAbandoned || before == State::kClosed) return;
+    if (ending && (reason == CloseReason::kGraceful || reason == CloseReason::kFarRequest)) return;
+
+    leaveIndices();
+    transmission_.stop();
+    if (!keys_) {
+        finishClosing(State::kAbandoned);
+    } else if (reason == CloseReason::kGraceful) {
+        state_ = State::kClosing;
+        closeRequestTimer_.schedule(0, kCloseRequestPeriod);
+        closeWaitTimer_.schedule(limits_.closeWait);
+    } else if (reason == CloseReason::kFarRequest) {
+        state_ = State::kFarClosing;
+        closeWaitTimer_.schedule(kFarCloseLinger);
+    } else {
+        if (reason == CloseReason::kAbort && before != State::kFarClosing)
+            queueChunk(ChunkType::kCloseAck, {});
+        finishClosing(State::kClosed);
+    }
+    // Listeners come last, and find the session as it will stay.
+    instance_.dropSessionFromPendingFlows(*this);
+    flows_.closeAll();
+}
+
+void PeerSession::leaveIndices() {
+    endAttempt();
+    idleTimer_.cancel();
+    keepaliveTimer_.cancel();
+    if (!isOpen()) return;
+    instance_.sessions().openByAddress.remove(path_.address, *this);
+    instance_.sessions().openByPeerId.remove(farCertificate_->discriminator(), *this);
+}
+
+void PeerSession::finishClosing(State state) {
+    state_ = state;
+    closeRequestTimer_.cancel();
+    closeWaitTimer_.cancel();
+    instance_.unregisterSession(*this);
+}
+
+}  // namespace peer
