@@ -26,9 +26,9 @@ Words cmap(const Words& subtable, int platform = 3) {
 }
 
 // One feature of the default script with one lookup.
-Words layoutTable(const char (&feature)[5], int type, const Words& subtable) {
+Words layoutTable(const char (&feature)[5], int type, const Words& subtable, int flags = 0) {
     return Words{1, 0, 10, 30, 44, 1} + wordsOf("DFLT") + Words{8, 4, 0, 0, 0xFFFF, 1, 0, 1} +
-           wordsOf(feature) + Words{8, 0, 1, 0, 1, 4, type, 0, 1, 8} + subtable;
+           wordsOf(feature) + Words{8, 0, 1, 0, 1, 4, type, flags, 1, 8} + subtable;
 }
 
 // A font of 1000 units in which "abc" are the glyphs 1 to 3, and whatever `tables` adds or replaces.
@@ -67,6 +67,28 @@ TEST(SfntFont, CharacterMapFormats) {
         EXPECT_EQ(small.font->glyphFor(small.error, 'b'), 0u) << subtable[0];
         EXPECT_FALSE(failed(small.error));
     }
+}
+
+TEST(SfntFont, VariationSequences) {
+    // With U+FE00, "a" keeps its glyph and "b" takes glyph 9.
+    const Words variations = {14,     0, 0, 0, 1,        0xFE, 0, 0, 0x1600,   0,
+                              0x1E00, 0, 1, 0, 'a' << 8, 0,    1, 0, 'b' << 8, 0x900};
+    SmallFont small(
+        {{tag("cmap"), Words{0, 2, 3, 1, 0, 20, 0, 5, 0, 36, 6, 0, 0, 'a', 3, 1, 2, 3} + variations}});
+    EXPECT_EQ(glyphsOf(u"a\uFE00b\uFE00b\uFE01c\uFE00", *small.font), u"\1\11\2\3");
+    EXPECT_EQ(small.font->variationGlyph(small.error, 'a', 0xFE00), 1u);
+}
+
+TEST(OpenType, AlternatesAndLigatureCarets) {
+    const SmallFont alternates({{tag("GSUB"), layoutTable("ccmp", 3, {1, 8, 1, 14, 1, 1, 1, 2, 7, 8})}});
+    EXPECT_EQ(glyphsOf(u"ab", *alternates.font), u"\7\2");
+
+    const SmallFont small({{tag("hhea"), Words{1} + Words(16) + Words{1}},
+                           {tag("hmtx"), {900, 0}},
+                           {tag("GSUB"), layoutTable("liga", 4, {1, 8, 1, 14, 1, 1, 1, 1, 4, 9, 2, 2})},
+                           {tag("GDEF"), {1, 0, 0, 0, 12, 0, 6, 1, 12, 1, 1, 9, 1, 4, 1, 200}}});
+    const auto lines = layOutParagraph(u"ab", *small.font, EastAsianRules(), 5000, 0);
+    EXPECT_EQ((Words{lines.at(0).atoms.at(1).left, lines[0].right}), (Words{200, 900}));
 }
 
 TEST(SfntFont, RefusesWhatItCannotUse) {
@@ -140,23 +162,30 @@ TEST(Shaping, IndicReordering) {
     for (const auto& [text, expected] : cases) EXPECT_EQ(glyphsOf(text, *identity.font), expected);
 }
 
-TEST(OpenType, OldKerningTableInBothForms) {
+TEST(OpenType, OldKerningTable) {
     const Words pairs = {1, 0, 0, 0, 1, 2, -50};
-    const std::pair<Words, int> cases[] = {{Words{0, 1, 0, 20, 1} + pairs, -50},
-                                           {Words{0, 1, 0, 20, 5} + pairs, 0},
-                                           {Words{1, 0, 0, 1, 0, 22, 0, 0} + pairs, -50}};
+    const std::pair<Words, int> cases[] = {
+        {Words{0, 1, 0, 20, 1} + pairs, -50},
+        {Words{0, 1, 0, 20, 5} + pairs, 0},
+        {Words{0, 1, 0, 28, 0x201, 2, 14, 20, 26, 1, 1, 26, 2, 1, 0, -30}, -30},
+        {Words{1, 0, 0, 1, 0, 22, 0, 0} + pairs, -50}};
     for (const auto& [table, advance] : cases)
         EXPECT_EQ(shaped(characters(u"ab", *SmallFont({{tag("kern"), table}}).font))[0].xAdvance, advance);
 }
 
-TEST(OpenType, CursiveChainsHangOnTheirFirstGlyph) {
-    // Entry at (0, 0), exit at (400, 100).
-    const SmallFont small(
-        {{tag("cmap"), cmap({6, 0, 0, 0x628, 1, 1})},
-         {tag("GPOS"), layoutTable("curs", 3, {1, 10, 1, 16, 22, 1, 1, 1, 1, 0, 0, 1, 400, 100})}});
-    const GlyphRun run = shaped(characters(u"ببب", *small.font));
-    EXPECT_EQ((Words{run[0].yPlacement, run[1].yPlacement, run[2].yPlacement}), (Words{0, 100, 200}));
-    EXPECT_EQ((Words{run[0].yAdvance, run[1].yAdvance, run[2].yAdvance}), Words(3));
+TEST(OpenType, CursiveChainsHangOnTheGlyphThatTheLookupNames) {
+    constexpr int kIgnoreMarks = 8, kRightToLeft = 1;
+    // Glyph 1 has its entry at (0, 0) and its exit at (400, 100); glyph 2 is a mark.
+    const Words anchors = {1, 10, 1, 16, 22, 1, 1, 1, 1, 0, 0, 1, 400, 100};
+    for (const auto& [flags, heights] :
+         {std::pair{0, Words{0, 100, 200}}, {kRightToLeft, Words{-200, -100, 0}}}) {
+        const SmallFont small({{tag("cmap"), cmap({6, 0, 0, 0x64A, 2, 1, 2})},
+                               {tag("GDEF"), {1, 0, 12, 0, 0, 0, 1, 2, 1, 3}},
+                               {tag("GPOS"), layoutTable("curs", 3, anchors, flags | kIgnoreMarks)}});
+        GlyphRun run = shaped(characters(u"\u064A\u064B\u064A\u064A", *small.font));
+        LineFinisher::orderLine(run, 0, run.count(), run.count(), 1);
+        EXPECT_EQ((Words{run[0].penY, run[2].penY, run[3].penY}), heights);
+    }
 }
 
 TEST(OpenType, HostileLookupsEndWithAnError) {

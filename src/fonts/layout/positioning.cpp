@@ -116,6 +116,8 @@ void LookupRunner::attachCursive(FontDataStream subtable, uint32_t index, int po
         beginAt(run_[*second], *entry);
     }
     run_[flags_ & kRightToLeftFlag ? position : *second].noVerticalPosition = false;
+    // A chain must not come to hang on a mark that was passed over.
+    for (int i = position + 1; i < *second; ++i) run_[i].noVerticalPosition = false;
     link(run_, position, *second);
 }
 
