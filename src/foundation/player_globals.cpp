@@ -97,7 +97,9 @@ bool hasHost(const Configuration::Texts& hosts, const char* host) {
 }  // namespace
 
 PlayerGlobals::PlayerGlobals() = default;
-PlayerGlobals::~PlayerGlobals() = default;
+PlayerGlobals::~PlayerGlobals() {
+    release();
+}
 
 void PlayerGlobals::init(FileSystem& files) {
     fileSystem = &files;
