@@ -89,7 +89,7 @@ std::string play(const odc::Movie& movie, const fs::path& folder, bool compiled)
             if (player->ork1 && !player->ork1->missingNatives.empty()) {
                 const auto& native = player->ork1->missingNatives[0];
                 throw odc::Error{0, "the class library needs native " + std::to_string(native.classNumber) +
-                                     ", " + std::to_string(native.method)};
+                                        ", " + std::to_string(native.method)};
             }
         }
     }
@@ -127,12 +127,13 @@ bool passes(const char* path, bool print) {
         const std::string source(std::istreambuf_iterator<char>(in), {});
         if (std::sscanf(source.c_str(), "#movie %1d-%1d", &first, &last) != 2) first = last = 0;
         for (; first <= last; ++first) {
-            const odc::Movie movie =
-                odc::buildMovie(forVersion(source, first), fs::path(path).parent_path(), odc::languageOf(path), fs::path(path).filename());
+            const odc::Movie movie = odc::buildMovie(forVersion(source, first), fs::path(path).parent_path(),
+                                                     odc::languageOf(path), fs::path(path).filename());
             const std::string trace = play(movie, folder, true);
             if (print) std::fputs(trace.c_str(), stdout);
             odc::checkTrace(movie.expected, trace);
-            if (fs::path(path).extension() == ".od3") odc::checkTrace(movie.expected, play(movie, folder, false));
+            if (fs::path(path).extension() == ".od3")
+                odc::checkTrace(movie.expected, play(movie, folder, false));
         }
     } catch (const odc::Error& error) {
         fault = error.what();

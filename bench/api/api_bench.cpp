@@ -16,8 +16,8 @@
 namespace {
 
 // Measured once on the machine that this project is developed on.
-constexpr std::pair<const char*, double> kQtQuick[] = {{"make", 70}, {"set", 53},  {"read", 11}, {"frame", 35},
-                                                       {"move", 10}, {"map", 310}, {"pixels", 7}};
+constexpr std::pair<const char*, double> kQtQuick[] = {
+    {"make", 70}, {"set", 53}, {"read", 11}, {"frame", 35}, {"move", 10}, {"map", 310}, {"pixels", 7}};
 
 double cpuMilliseconds() {
     timespec now;
@@ -39,7 +39,8 @@ void note(void*, const char* line) {
 void play(const std::string& source, odc::Language language, int frames) {
     const odc::Bytes movie = odc::buildMovie(source, ".", language).bytes;
     const std::string path = host::folder(host::Folder::Temporary) + "/bench.zmv";
-    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(movie.data()), std::ssize(movie));
+    std::ofstream(path, std::ios::binary)
+        .write(reinterpret_cast<const char*>(movie.data()), std::ssize(movie));
     started = cpuMilliseconds();
     Application application;
     application.globals.traceSink = note;

@@ -1,9 +1,10 @@
-// Calls functions of an OD3 text, each in a machine of its own, and prints name, result and the least CPU time in
-// milliseconds. `compare` sets these beside other machines.
+// Calls functions of an OD3 text, each in a machine of its own, and prints name, result and the least CPU
+// time in milliseconds. `compare` sets these beside other machines.
 //
 //     od3_bench interpreted|compiled FILE FUNCTION...
 //
-// Two names are no functions: "boot" starts a machine, "many" calls 5,000 different small functions once each.
+// Two names are no functions: "boot" starts a machine, "many" calls 5,000 different small functions once
+// each.
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
@@ -29,13 +30,16 @@ std::string manyFunctions() {
     for (int i = 0; i < kManyFunctions; ++i) {
         const std::string n = std::to_string(i);
         source += "function f" + n + "(a:int):int { var s:int = " + n +
-                  "; for (var i:int = 0; i < 3; i++) s = (s * 31 + a) & 65535; return s; }\nsum = f" + n + "(sum);\n";
+                  "; for (var i:int = 0; i < 3; i++) s = (s * 31 + a) & 65535; return s; }\nsum = f" + n +
+                  "(sum);\n";
     }
     return source + "trace(sum);";
 }
 
 void measure(const std::string& name, const std::string& text, bool compiled) {
-    const std::string source = name == "many" ? manyFunctions() : name == "boot" ? "trace(0)" : text + "\ntrace(" + name + "());";
+    const std::string source = name == "many"   ? manyFunctions()
+                               : name == "boot" ? "trace(0)"
+                                                : text + "\ntrace(" + name + "());";
     const odc::Bytes kob = odc::buildBytecode(source).files.front();
     std::string result;
     double least = 1e9;

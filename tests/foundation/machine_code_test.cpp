@@ -15,8 +15,10 @@ namespace {
 
 // What objdump reads, an instruction a line, with single blanks.
 std::vector<std::string> disassemble(std::span<const uint8_t> code) {
-    const std::string path = std::filesystem::temp_directory_path() / ("machine_code" + std::to_string(getpid()));
-    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(code.data()), std::streamsize(code.size()));
+    const std::string path =
+        std::filesystem::temp_directory_path() / ("machine_code" + std::to_string(getpid()));
+    std::ofstream(path, std::ios::binary)
+        .write(reinterpret_cast<const char*>(code.data()), std::streamsize(code.size()));
     const std::string command = "objdump -D -b binary -m i386:x86-64 -M intel --no-show-raw-insn " + path +
                                 " | grep -P '^ +[0-9a-f]+:\\t' | cut -f2 | tr -s ' '";
     std::vector<std::string> lines;
@@ -28,13 +30,15 @@ std::vector<std::string> disassemble(std::span<const uint8_t> code) {
 }
 
 TEST(Assembler, AgreesWithObjdumpOnEveryRegisterAndAddress) {
-    const std::string wide[] = {"rax", "rcx", "rdx", "rbx", "rsp", "rbp", "rsi", "rdi", "r8", "r9", "r10", "r11", "r12", "r13", "r14", "r15"};
+    const std::string wide[] = {"rax", "rcx", "rdx", "rbx", "rsp", "rbp", "rsi", "rdi",
+                                "r8",  "r9",  "r10", "r11", "r12", "r13", "r14", "r15"};
     const std::string bytes[] = {"al", "cl", "dl", "bl", "spl", "bpl", "sil", "dil"};
     Assembler as;
     std::vector<std::string> expected;
     for (int i = 0; i < 16; ++i) {
         const auto reg = static_cast<Reg>(i);
-        const std::string q = wide[i], d = i < 8 ? 'e' + q.substr(1) : q + 'd', b = i < 8 ? bytes[i] : q + 'b';
+        const std::string q = wide[i], d = i < 8 ? 'e' + q.substr(1) : q + 'd',
+                          b = i < 8 ? bytes[i] : q + 'b';
         const std::string x = "xmm" + std::to_string(i);
         as.store8(at(kRax), reg), expected.push_back("mov BYTE PTR [rax]," + b);
         as.set(Cond::kLess, reg), expected.push_back("setl " + b);
@@ -47,7 +51,8 @@ TEST(Assembler, AgreesWithObjdumpOnEveryRegisterAndAddress) {
         as.movBits(reg, kXmm14), expected.push_back("movq " + q + ",xmm14");
         as.sse(kAddsd, static_cast<Xmm>(i), at(kR8)), expected.push_back("addsd " + x + ",QWORD PTR [r8]");
         as.push(reg), expected.push_back("push " + q);
-        as.lea(Width::k64, kR9, at(reg)), expected.push_back("lea r9,[" + q + (i % 8 == kRbp ? "+0x0]" : "]"));
+        as.lea(Width::k64, kR9, at(reg)),
+            expected.push_back("lea r9,[" + q + (i % 8 == kRbp ? "+0x0]" : "]"));
         as.lea(Width::k32, kRsi, at(reg, -128)), expected.push_back("lea esi,[" + q + "-0x80]");
         as.lea(Width::k32, kRsi, at(reg, 128)), expected.push_back("lea esi,[" + q + "+0x80]");
         if (reg == kRsp) continue;

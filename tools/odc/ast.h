@@ -7,8 +7,8 @@
 namespace odc {
 
 // One kind of node serves the whole tree; this table says what its fields hold. An expression in parentheses
-// stands for itself. A kid marked ? may be null. A type is a Name, with its package in the text, or an ApplyType;
-// null is "*".
+// stands for itself. A kid marked ? may be null. A type is a Name, with its package in the text, or an
+// ApplyType; null is "*".
 enum class NodeKind {
     // expressions
     Number,       // number

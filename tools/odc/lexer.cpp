@@ -30,7 +30,10 @@ class Lexer {
   public:
     Lexer(std::string_view source, Language language, int line, bool byteStrings,
           std::vector<Expectation>* expected)
-        : rest_(source), od3_(language == Language::kOd3), line_(line), byteStrings_(byteStrings),
+        : rest_(source),
+          od3_(language == Language::kOd3),
+          line_(line),
+          byteStrings_(byteStrings),
           expected_(expected) {}
 
     std::vector<Token> run() {
@@ -47,7 +50,9 @@ class Lexer {
         tokens_.push_back(next());
     }
 
-    void add(Token::Kind kind, std::string_view text) { tokens_.push_back({kind, std::string(text), 0, line_}); }
+    void add(Token::Kind kind, std::string_view text) {
+        tokens_.push_back({kind, std::string(text), 0, line_});
+    }
 
     bool valueMayBegin() const {
         if (tokens_.empty()) return true;
@@ -70,7 +75,8 @@ class Lexer {
             if (rest_[end] == '[' || rest_[end] == ']') inClass = rest_[end] == '[';
             if (rest_[end] == '\\') end++;
         }
-        if (end >= rest_.size() || rest_[end] != '/') throw Error(line_, "this regular expression has no end");
+        if (end >= rest_.size() || rest_[end] != '/')
+            throw Error(line_, "this regular expression has no end");
         add(Token::RegExp, take(end + 1).substr(1, end - 1));
         add(Token::String, word());
     }
@@ -190,7 +196,8 @@ class Lexer {
         if (rest_[0] == '"' || rest_[0] == '\'') return {Token::String, quoted(), 0, line_};
         if (isNameStart(rest_[0])) return {Token::Name, std::string(word()), 0, line_};
         for (std::string_view sign : kOd3Signs)
-            if (od3_ && rest_.starts_with(sign)) return {Token::Sign, std::string(take(sign.size())), 0, line_};
+            if (od3_ && rest_.starts_with(sign))
+                return {Token::Sign, std::string(take(sign.size())), 0, line_};
         for (std::string_view sign : kSigns)
             if (rest_.starts_with(sign)) return {Token::Sign, std::string(take(sign.size())), 0, line_};
         throw Error(line_, "unknown character '" + std::string(1, rest_[0]) + "'");
@@ -253,7 +260,8 @@ class Lexer {
     }
 
     bool lowSurrogateFollows() const {
-        return rest_.size() > 3 && (rest_.starts_with("\\uD") || rest_.starts_with("\\ud")) && (rest_[3] | 0x20) >= 'c';
+        return rest_.size() > 3 && (rest_.starts_with("\\uD") || rest_.starts_with("\\ud")) &&
+               (rest_[3] | 0x20) >= 'c';
     }
 
     uint32_t hexDigits(size_t count) {

@@ -5,9 +5,9 @@
 namespace odc {
 
 struct Token {
-    // The text of a RegExp is its pattern; a String with its flags follows. An XML literal is Xml (text: "XML" or
-    // "XMLList"), its pieces and XmlEnd. A piece is a String, or XmlValue, the tokens of an expression and "}"; the
-    // text of XmlValue names the opcode that turns the value into XML.
+    // The text of a RegExp is its pattern; a String with its flags follows. An XML literal is Xml (text:
+    // "XML" or "XMLList"), its pieces and XmlEnd. A piece is a String, or XmlValue, the tokens of an
+    // expression and "}"; the text of XmlValue names the opcode that turns the value into XML.
     enum Kind { Name, Number, String, Sign, RegExp, Xml, XmlValue, XmlEnd, End };
 
     Kind kind;

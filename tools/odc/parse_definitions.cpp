@@ -104,13 +104,15 @@ Attributes Parser::attributes() {
     Attributes result;
     while (accept("[")) result.metadata.push_back(metadata());
     for (; !beginsDefinition(*token_, ahead(1)); token_++) {
-        const auto flag = std::ranges::find_if(kFlags, [this](const auto& f) { return f.first == token_->text; });
+        const auto flag =
+            std::ranges::find_if(kFlags, [this](const auto& f) { return f.first == token_->text; });
         if (flag != std::end(kFlags)) {
             result.*flag->second = true;
         } else if (result.access.empty()) {
             result.access = token_->text;
         } else {
-            throw Error(token_->line, "a definition has one namespace: " + result.access + " or " + token_->text);
+            throw Error(token_->line,
+                        "a definition has one namespace: " + result.access + " or " + token_->text);
         }
     }
     return result;

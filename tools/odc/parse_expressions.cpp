@@ -11,12 +11,12 @@ struct Operator {
     bool onlyOd3 = false;
 };
 constexpr Operator kBinary[] = {
-    {"||", 1},       {"&&", 2},  {"|", 3}, {"^", 4},  {"&", 5},  {"==", 6},  {"!=", 6},         {"===", 6},
-    {"!==", 6},      {"<", 7},   {">", 7}, {"<=", 7}, {">=", 7}, {"in", 7, true}, {"instanceof", 7}, {"is", 7, true},
-    {"as", 7, true}, {"<<", 8},  {">>", 8}, {">>>", 8}, {"+", 9}, {"-", 9},   {"*", 10},         {"/", 10},
-    {"%", 10}};
-constexpr std::string_view kAssign[] = {"=",  "+=", "-=",  "*=",  "/=",   "%=",  "&=",
-                                        "|=", "^=", "<<=", ">>=", ">>>=", "&&=", "||="};
+    {"||", 1},         {"&&", 2},       {"|", 3},        {"^", 4},  {"&", 5},  {"==", 6},  {"!=", 6},
+    {"===", 6},        {"!==", 6},      {"<", 7},        {">", 7},  {"<=", 7}, {">=", 7},  {"in", 7, true},
+    {"instanceof", 7}, {"is", 7, true}, {"as", 7, true}, {"<<", 8}, {">>", 8}, {">>>", 8}, {"+", 9},
+    {"-", 9},          {"*", 10},       {"/", 10},       {"%", 10}};
+constexpr std::string_view kAssign[] = {
+    "=", "+=", "-=", "*=", "/=", "%=", "&=", "|=", "^=", "<<=", ">>=", ">>>=", "&&=", "||="};
 
 }  // namespace
 
@@ -157,7 +157,8 @@ NodePtr Parser::primary() {
     if (isConstant(*token_)) return leaf(Kind::Constant);
     if (accept("function")) return function();
     if (accept("new")) return construction();
-    if (isName(*token_) || token_->is("@") || (od3_ && token_->is("*"))) return propertyName(nullptr, Kind::Name);
+    if (isName(*token_) || token_->is("@") || (od3_ && token_->is("*")))
+        return propertyName(nullptr, Kind::Name);
     if (token_->is("(")) return inParentheses();
     if (accept("[")) {
         NodePtr node = make(Kind::Array);

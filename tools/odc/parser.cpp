@@ -25,8 +25,8 @@ NodePtr Parser::parse(std::vector<Token> tokens, Language language) {
 // What is missing belongs behind the token before this one, maybe lines above.
 void Parser::unexpected(const std::string& wanted) {
     const Token& before = token_ == tokens_.data() ? *token_ : token_[-1];
-    throw Error(before.line,
-                "expected " + wanted + " before " + (token_->kind == Token::String ? "a text" : token_->text));
+    throw Error(before.line, "expected " + wanted + " before " +
+                                 (token_->kind == Token::String ? "a text" : token_->text));
 }
 
 const Token& Parser::ahead(size_t count) const {
@@ -74,7 +74,8 @@ bool Parser::isConstant(const Token& token) {
 
 // The core library of OD3 defines `undefined`.
 std::string Parser::name() {
-    if (!isName(*token_) || (isConstant(*token_) && !(od3_ && token_->text == "undefined"))) unexpected("a name");
+    if (!isName(*token_) || (isConstant(*token_) && !(od3_ && token_->text == "undefined")))
+        unexpected("a name");
     return (token_++)->text;
 }
 

@@ -20,7 +20,7 @@ class URLStreamObject final : public EventDispatcherObject, public DataInput {
 
     DataFormat format;
     ByteRingBuffer unread;
-    bool isOpen = false;     // also after the end of the load
+    bool isOpen = false;      // also after the end of the load
     uint32_t generation = 0;  // a load of an earlier one is no longer wanted
 };
 

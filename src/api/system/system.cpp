@@ -24,7 +24,8 @@ void allowDomains(NativeCall& call, Rest domains, bool insecure) {
     for (const Atom domain : domains) {
         if (!domain.isString()) call.toplevel().throwArgumentError(ErrorId::kAllowDomainNeedsStrings);
     }
-    for (const Atom domain : domains) context.allowDomain(call.core.string(domain)->toUTF8().c_str(), insecure);
+    for (const Atom domain : domains)
+        context.allowDomain(call.core.string(domain)->toUTF8().c_str(), insecure);
 }
 
 bool isTrustedFile(NativeCall& call) {
@@ -70,7 +71,8 @@ bool SecurityNatives::get_disableORK1Loading(NativeCall& call, AbstractClass*) {
 }
 
 void SecurityNatives::set_disableORK1Loading(NativeCall& call, AbstractClass*, bool value) {
-    if (!caller(call).canAccessStageOwner()) call.toplevel().throwSecurityError(ErrorId::kDisableOrk1NotAllowed);
+    if (!caller(call).canAccessStageOwner())
+        call.toplevel().throwSecurityError(ErrorId::kDisableOrk1NotAllowed);
     PlayerVmCore::of(call.core).service<SecuritySettings>().refusesOrk1Movies = value;
 }
 
@@ -102,10 +104,14 @@ void SystemNatives::set_useCodePage(NativeCall& call, AbstractClass*, bool value
 
 // --- Capabilities
 
-#define NUMBER_CAPABILITY(Type, name) \
-    Type CapabilitiesNatives::get_##name(NativeCall& call, AbstractClass*) { return capabilities(call).name; }
-#define TEXT_CAPABILITY(name, source) \
-    String* CapabilitiesNatives::get_##name(NativeCall& call, AbstractClass*) { return call.core.newString(capabilities(call).source); }
+#define NUMBER_CAPABILITY(Type, name)                                        \
+    Type CapabilitiesNatives::get_##name(NativeCall& call, AbstractClass*) { \
+        return capabilities(call).name;                                      \
+    }
+#define TEXT_CAPABILITY(name, source)                                           \
+    String* CapabilitiesNatives::get_##name(NativeCall& call, AbstractClass*) { \
+        return call.core.newString(capabilities(call).source);                  \
+    }
 
 NUMBER_CAPABILITY(double, screenResolutionX)
 NUMBER_CAPABILITY(double, screenResolutionY)

@@ -101,7 +101,8 @@ bool NetworkIoThread::run() {
 
 bool NetworkIoThread::wait() {
     std::array<pollfd, 1 + kRelay> waits = {{{event_, POLLIN, 0}}};  // then one for each interface
-    for (InterfaceId id = kIpv4; id <= kRelay; ++id) waits[id] = {ports_[id - 1].socket.descriptor(), POLLIN, 0};
+    for (InterfaceId id = kIpv4; id <= kRelay; ++id)
+        waits[id] = {ports_[id - 1].socket.descriptor(), POLLIN, 0};
     const int timeout = isBusy() ? 0 : int(instance_->timeUntilNextTimer());
     const bool sound = poll(waits.data(), waits.size(), timeout) >= 0 || errno == EINTR;
     signalled_ = waits[0].revents;

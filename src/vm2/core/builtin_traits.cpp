@@ -80,7 +80,8 @@ void OrkCore::initBuiltinTraits(ConstantPool& pool) {
 
 void OrkCore::initBuiltinClassTraits(ConstantPool& pool) {
     for (const Builtin& builtin : kBuiltins) {
-        if (builtin.classObject) traits.*builtin.classObject = pool.classInits[uint32_t(builtin.id)]->declaringTraits;
+        if (builtin.classObject)
+            traits.*builtin.classObject = pool.classInits[uint32_t(builtin.id)]->declaringTraits;
     }
 }
 

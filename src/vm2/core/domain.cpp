@@ -5,7 +5,8 @@
 namespace ork2 {
 namespace {
 
-// What the root-most of a chain of domains answers. Scripts can make the chain long, so this does not recurse.
+// What the root-most of a chain of domains answers. Scripts can make the chain long, so this does not
+// recurse.
 template <class Link, class Ask>
 auto askFromRoot(const Link* link, Ask ask) {
     decltype(ask(*link)) answer{};

@@ -1,8 +1,8 @@
-// Loaded code lies in a tree of domains. A look-up asks the root first, so no movie can replace a definition of
-// its parent, least of all one of the libraries.
+// Loaded code lies in a tree of domains. A look-up asks the root first, so no movie can replace a definition
+// of its parent, least of all one of the libraries.
 //
-// A Domain holds what the parser declares, and may be shared by toplevels; a DomainEnv holds the scripts that run
-// for it in one toplevel. Definitions only accumulate.
+// A Domain holds what the parser declares, and may be shared by toplevels; a DomainEnv holds the scripts that
+// run for it in one toplevel. Definitions only accumulate.
 #pragma once
 
 #include <cstdint>
@@ -21,8 +21,8 @@ class Traits;
 // A script object whose bytes can serve as domain memory.
 class DomainMemoryProvider {
   public:
-    // False refuses. Otherwise it calls resizeGlobalMemory now and whenever its bytes move or change length, and
-    // never has fewer than Domain::kMinMemorySize.
+    // False refuses. Otherwise it calls resizeGlobalMemory now and whenever its bytes move or change length,
+    // and never has fewer than Domain::kMinMemorySize.
     virtual bool subscribe(Domain* domain) = 0;
     virtual void unsubscribe(Domain* domain) = 0;
     virtual ScriptObject* scriptObject() = 0;

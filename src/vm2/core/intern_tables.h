@@ -1,7 +1,8 @@
-// The one String for each text, and the one Namespace for each URI and kind, so that names compare by address.
+// The one String for each text, and the one Namespace for each URI and kind, so that names compare by
+// address.
 //
-// The tables lie outside the collector's sight and do not keep their entries alive. They do hold a count on each,
-// so an entry dies only in a full collection, and prune is called before that sweeps.
+// The tables lie outside the collector's sight and do not keep their entries alive. They do hold a count on
+// each, so an entry dies only in a full collection, and prune is called before that sweeps.
 #pragma once
 
 #include <cstdint>

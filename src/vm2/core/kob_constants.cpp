@@ -5,16 +5,39 @@ namespace ork2 {
 namespace {
 
 // As the listing calls them, by ConstantKind.
-constexpr const char* kKindNames[] = {
-    "const-0",  "utf8",      "const-2",     "int",          "uint",
-    "private",  "double",    "qname",       "namespace",    "multiname",
-    "false",    "true",      "null",        "@qname",       "@multiname",
-    "rtqname",  "@rtqname",  "rtqnamelate", "@rtqnamelate", "",
-    "",         "namespaceset", "namespace", "internal",    "protected",
-    "explicit", "staticprotected", "multinamelate", "@multinamelate", "typename"};
+constexpr const char* kKindNames[] = {"const-0",
+                                      "utf8",
+                                      "const-2",
+                                      "int",
+                                      "uint",
+                                      "private",
+                                      "double",
+                                      "qname",
+                                      "namespace",
+                                      "multiname",
+                                      "false",
+                                      "true",
+                                      "null",
+                                      "@qname",
+                                      "@multiname",
+                                      "rtqname",
+                                      "@rtqname",
+                                      "rtqnamelate",
+                                      "@rtqnamelate",
+                                      "",
+                                      "",
+                                      "namespaceset",
+                                      "namespace",
+                                      "internal",
+                                      "protected",
+                                      "explicit",
+                                      "staticprotected",
+                                      "multinamelate",
+                                      "@multinamelate",
+                                      "typename"};
 
-// The flags of a multiname also tell its fields: namespace, name and set, in this order, unless they come at run
-// time. 0 for a kind that is no plain multiname.
+// The flags of a multiname also tell its fields: namespace, name and set, in this order, unless they come at
+// run time. 0 for a kind that is no plain multiname.
 constexpr uint32_t flagsOf(ConstantKind kind) {
     using enum Multiname::Flag;
     switch (kind) {
@@ -91,8 +114,10 @@ void KobParser::parseCpool() {
         if (pool_.verbose) listConstant("string", index, ConstantKind::kUtf8).format("%a\n", value->atom());
         return value;
     });
-    parseConstants(Section::kNamespaces, pool_.namespaces, [&](uint32_t index) { return parseNamespace(index); });
-    parseConstants(Section::kNamespaceSets, pool_.namespaceSets, [&](uint32_t index) { return parseNamespaceSet(index); });
+    parseConstants(Section::kNamespaces, pool_.namespaces,
+                   [&](uint32_t index) { return parseNamespace(index); });
+    parseConstants(Section::kNamespaceSets, pool_.namespaceSets,
+                   [&](uint32_t index) { return parseNamespaceSet(index); });
     measure(Section::kMultinames, [&] { parseMultinames(); });
 }
 
@@ -101,9 +126,10 @@ Namespace* KobParser::parseNamespace(uint32_t index) {
     const std::optional<Namespace::Kind> kind = namespaceKindOf(constantKind);
     if (!kind) in_.fail(ErrorId::kPoolEntryWrongType, index);
     String* uri = readString();
-    Namespace* ns = kind == Namespace::Kind::kPrivate
-                        ? gcNew<Namespace>(core_.gc, 0, Atom::nullString(), uri ? uri : core_.names.empty, *kind)
-                        : core_.internNamespace(core_.newNamespace(uri ? uri : core_.names.undefined, *kind));
+    Namespace* ns =
+        kind == Namespace::Kind::kPrivate
+            ? gcNew<Namespace>(core_.gc, 0, Atom::nullString(), uri ? uri : core_.names.empty, *kind)
+            : core_.internNamespace(core_.newNamespace(uri ? uri : core_.names.undefined, *kind));
     if (pool_.verbose) listConstant("ns", index, constantKind).format("%a\n", ns->atom());
     return ns;
 }
@@ -116,7 +142,8 @@ NamespaceSet* KobParser::parseNamespaceSet(uint32_t index) {
         if (!ns) in_.fail(ErrorId::kIllegalNamespace);
         set->set(i, ns);
     }
-    if (pool_.verbose) listConstant("ns_set", index, ConstantKind::kNamespaceSet).format("%S\n", set->format(core_));
+    if (pool_.verbose)
+        listConstant("ns_set", index, ConstantKind::kNamespaceSet).format("%S\n", set->format(core_));
     return set;
 }
 
@@ -129,7 +156,8 @@ void KobParser::parseMultinames() {
         for (uint32_t i = 1; i < count; ++i) {
             beginItem();
             const ConstantKind kind = parseMultiname(i);
-            if (pool_.verbose && isLastPass) listConstant("mn", i, kind).writeMultiname(&pool_.multinames[i]).write("\n");
+            if (pool_.verbose && isLastPass)
+                listConstant("mn", i, kind).writeMultiname(&pool_.multinames[i]).write("\n");
         }
     }
 }
@@ -150,7 +178,8 @@ ConstantKind KobParser::parseMultiname(uint32_t index) {
         if (name.isQualified() && !name.hasRuntimeNamespace()) name.setNamespace(readNamespace());
         if (!name.hasRuntimeName()) name.setName(readString());
         if (name.hasNamespaceSet()) {
-            name.setNamespaceSet(pool_.namespaceSets[checkNonZeroIndex(in_.u30(), pool_.namespaceSets.size())]);
+            name.setNamespaceSet(
+                pool_.namespaceSets[checkNonZeroIndex(in_.u30(), pool_.namespaceSets.size())]);
         }
     }
     pool_.multinames[index] = name;

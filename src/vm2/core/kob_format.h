@@ -64,6 +64,7 @@ constexpr std::optional<Namespace::Kind> namespaceKindOf(ConstantKind kind) {
 enum class TraitKind : uint8_t { kSlot = 0, kMethod = 1, kGetter = 2, kSetter = 3, kClass = 4, kConst = 6 };
 constexpr uint8_t kTraitKindMask = 0x0F, kTraitFinal = 0x10, kTraitOverride = 0x20, kTraitHasMetadata = 0x40;
 
-constexpr uint8_t kClassSealed = 0x01, kClassFinal = 0x02, kClassInterface = 0x04, kClassHasProtectedNs = 0x08;
+constexpr uint8_t kClassSealed = 0x01, kClassFinal = 0x02, kClassInterface = 0x04,
+                  kClassHasProtectedNs = 0x08;
 
 }  // namespace ork2

@@ -1,7 +1,7 @@
 // Turns the bytes of a KOB file into a ConstantPool, and declares its classes and scripts in a Domain.
 //
-// The structure of the whole file is checked here, and the first fault is thrown as a VerifyError. Signatures and
-// slot types are resolved when they are first needed, and code is left to the verifier.
+// The structure of the whole file is checked here, and the first fault is thrown as a VerifyError. Signatures
+// and slot types are resolved when they are first needed, and code is left to the verifier.
 #pragma once
 
 #include <cstdint>

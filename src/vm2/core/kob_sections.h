@@ -1,5 +1,5 @@
-// The parser behind kob_parser.h, a function for each section of the file: the constants in kob_constants.cpp,
-// classes, scripts and their members in kob_classes.cpp, the rest in kob_parser.cpp.
+// The parser behind kob_parser.h, a function for each section of the file: the constants in
+// kob_constants.cpp, classes, scripts and their members in kob_classes.cpp, the rest in kob_parser.cpp.
 //
 // A fault jumps out of it, so all that it builds hangs on the pool.
 #pragma once

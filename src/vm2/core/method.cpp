@@ -10,8 +10,9 @@
 namespace ork2 {
 
 ExceptionHandlerTable* ExceptionHandlerTable::make(OrkCore& core, uint32_t count) {
-    auto* table = new (core.allocRecord(sizeof(ExceptionHandlerTable) + uint64_t{count} * sizeof(ExceptionHandler)))
-        ExceptionHandlerTable;
+    auto* table =
+        new (core.allocRecord(sizeof(ExceptionHandlerTable) + uint64_t{count} * sizeof(ExceptionHandler)))
+            ExceptionHandlerTable;
     table->count_ = count;
     return table;
 }
@@ -75,7 +76,8 @@ void MethodInfo::initFunctionTraits(Toplevel* toplevel) {
 
     OrkCore& core = *pool->core;
     Traits* function = core.traits.function;
-    Traits* type = Traits::newTraits(core, function, 0, 0, std::max<uint32_t>(function->sizeofInstance, sizeof(ClassClosure)));
+    Traits* type = Traits::newTraits(core, function, 0, 0,
+                                     std::max<uint32_t>(function->sizeofInstance, sizeof(ClassClosure)));
     type->flags |= Traits::kDynamic | Traits::kFinal;
     type->pool = pool;
     type->itraits = core.traits.object;
@@ -86,7 +88,8 @@ void MethodInfo::initFunctionTraits(Toplevel* toplevel) {
 
     // A function that declares no types takes any number of arguments, as in ECMA-262.
     const std::span<Param> params(params_ + 1, paramCount);
-    const bool untyped = !returnType && std::ranges::none_of(params, [](const Param& p) { return p.type.get(); });
+    const bool untyped =
+        !returnType && std::ranges::none_of(params, [](const Param& p) { return p.type.get(); });
     if (params.empty()) {
         flags |= kIgnoreRest;
     } else if (untyped && !is(kHasOptional)) {
@@ -120,8 +123,8 @@ String* MethodInfo::makeName() const {
     OrkCore& core = *pool->core;
     auto member = [&](const char* separator) {
         const Multiname& trait = pool->multiname(nameIndex_);
-        return core.concatStrings(
-            {declaringTraits->format(), separator, Multiname::formatQName(core, trait.getNamespace(), trait.name)});
+        return core.concatStrings({declaringTraits->format(), separator,
+                                   Multiname::formatQName(core, trait.getNamespace(), trait.name)});
     };
     switch (naming_) {
         case Naming::kInstanceInit:

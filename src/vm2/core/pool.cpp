@@ -53,7 +53,8 @@ Atom ConstantPool::getDefaultValue(ConstantRef constant, Traits* type, Toplevel*
     const Atom value = getConstant(constant, type, toplevel);
     const bool takesNull = repOf(type) == Rep::kAtom || isPointerRep(repOf(type));
     if (value.isNull() ? !takesNull : !core->istype(value, type)) {
-        core->throwVerifyError(toplevel, ErrorId::kIllegalDefaultValue, Multiname(type->ns, type->name, true));
+        core->throwVerifyError(toplevel, ErrorId::kIllegalDefaultValue,
+                               Multiname(type->ns, type->name, true));
     }
     return value.isNull() && type ? defaultOfType(*core, type) : value;
 }
@@ -82,7 +83,8 @@ Atom ConstantPool::getConstant(ConstantRef constant, Traits* type, Toplevel* top
             return Atom::null();
         default:
             if (!type) core->throwVerifyError(toplevel, ErrorId::kCorruptKob);
-            core->throwVerifyError(toplevel, ErrorId::kIllegalDefaultValue, Multiname(type->ns, type->name, true));
+            core->throwVerifyError(toplevel, ErrorId::kIllegalDefaultValue,
+                                   Multiname(type->ns, type->name, true));
     }
 }
 
@@ -100,7 +102,8 @@ Traits* ConstantPool::resolveTypeName(uint32_t index, Toplevel* toplevel, Void v
     const Multiname& name = multinames[index];
     Traits* type = getNamedTraits(name, toplevel);
     if (name.isParameterized()) {
-        type = resolveParameterizedType(type, resolveTypeName(name.typeParameter, toplevel, Void::kRefused, depth + 1));
+        type = resolveParameterizedType(
+            type, resolveTypeName(name.typeParameter, toplevel, Void::kRefused, depth + 1));
     }
     if (!type) {
         if (!toplevel) core->console.write("class not found: ").writeMultiname(&name).write("\n");
@@ -161,7 +164,11 @@ Binding ConstantPool::checkOverride(Traits* type, const TraitEntry& entry, Tople
     if (sameKind && entry.overrides == entry.isPartOf(inherited)) return inherited;
 
     if (verbose && inherited) {
-        core->console.write("illegal override in ").writeTraits(type).write(": ").writeMultiname(&name).write("\n");
+        core->console.write("illegal override in ")
+            .writeTraits(type)
+            .write(": ")
+            .writeMultiname(&name)
+            .write("\n");
     }
     core->throwVerifyError(toplevel, ErrorId::kIllegalOverride, name, type);
 }
@@ -182,7 +189,9 @@ void ConstantPool::runPendingVerification(Toplevel* toplevel) {
         MethodInfo* method = pendingVerification_[last];
         pendingVerification_.removeAt(last);
         // It may have been called since, and an interface's method has nothing to verify.
-        if (method->is(MethodInfo::kEntered) || (method->is(MethodInfo::kAbstract) && !method->is(MethodInfo::kNative))) continue;
+        if (method->is(MethodInfo::kEntered) ||
+            (method->is(MethodInfo::kAbstract) && !method->is(MethodInfo::kNative)))
+            continue;
         method->verify(toplevel);
         method->flags |= MethodInfo::kEntered;
     }

@@ -19,8 +19,8 @@ void* allocateFor(const void* table, uint32_t count, uint32_t size) {
     return block;
 }
 
-// A weakly held atom is its target's GCWeakRef under the tag of a box: the collector traces it, and nothing is
-// counted.
+// A weakly held atom is its target's GCWeakRef under the tag of a box: the collector traces it, and nothing
+// is counted.
 Atom weakForm(Atom a) {
     assert(!a.isDouble());
     if (a.isNull() || a.tag() > Atom::kNamespace) return a;
@@ -69,8 +69,8 @@ void Hashtable::add(Atom key, Atom value) {
     ++count_;
 }
 
-// Removed pairs are cleared out before the table doubles. A large table that would be full again at once doubles
-// all the same, or each removal would cost a rebuild.
+// Removed pairs are cleared out before the table doubles. A large table that would be full again at once
+// doubles all the same, or each removal would cost a rebuild.
 uint32_t Hashtable::grownCapacity() const {
     constexpr uint32_t kLarge = 1024;
     if (!hasRemoved_) return capacity() * 2;
@@ -188,8 +188,8 @@ void WeakValueHashtable::prune() {
     }
 }
 
-// Visits the entries of a name until `stop` says so, and answers that entry or the empty one behind them. Only the
-// name is hashed, so one walk serves a whole namespace set.
+// Visits the entries of a name until `stop` says so, and answers that entry or the empty one behind them.
+// Only the name is hashed, so one walk serves a whole namespace set.
 template <class Stop>
 MultinameHashtable::Entry* MultinameHashtable::probe(const String* name, Stop stop) const {
     const uint32_t word = toWord(name);

@@ -1,7 +1,7 @@
 // The machine's hash tables: from atom to atom, and from a qualified name to a word.
 //
-// Keys compare by their word, so strings must be interned. A table lies inside a collected block, is valid when
-// zeroed, and takes memory at its first entry. Where it cannot grow it throws error 1000.
+// Keys compare by their word, so strings must be interned. A table lies inside a collected block, is valid
+// when zeroed, and takes memory at its first entry. Where it cannot grow it throws error 1000.
 #pragma once
 
 #include <cstdint>
@@ -13,8 +13,8 @@ namespace ork2 {
 
 class Multiname;
 
-// Open addressing. Scripts see the order of integer keys in for-in, so their start, the steps and the growth are
-// fixed. Undefined is never a key: it marks removed pairs, which stay until the next rebuild.
+// Open addressing. Scripts see the order of integer keys in for-in, so their start, the steps and the growth
+// are fixed. Undefined is never a key: it marks removed pairs, which stay until the next rebuild.
 class Hashtable {
   public:
     struct Pair {
@@ -49,8 +49,8 @@ class Hashtable {
     bool getAtomPropertyIsEnumerable(Atom key) const;
     void setAtomPropertyIsEnumerable(Atom key, bool enumerable);  // Keys::kPropertyNames only
 
-    // for-in. Indexes count pairs from 1, and 0 both starts and ends. Where no pair is (any more), the key is the
-    // null string; so is the value, but for undefined past the end.
+    // for-in. Indexes count pairs from 1, and 0 both starts and ends. Where no pair is (any more), the key is
+    // the null string; so is the value, but for undefined past the end.
     int32_t nextIndex(int32_t index) const;
     Atom keyAt(int32_t index) const;
     Atom valueAt(int32_t index) const;

@@ -48,7 +48,8 @@ void storeInSlot(Rep rep, Atom value, void* place) {
     }
 }
 
-ScopeTypeChain* ScopeTypeChain::make(OrkCore& core, const ScopeTypeChain* outer, uint32_t added, uint32_t expected) {
+ScopeTypeChain* ScopeTypeChain::make(OrkCore& core, const ScopeTypeChain* outer, uint32_t added,
+                                     uint32_t expected) {
     const uint32_t inherited = outer ? outer->size : 0;
     const uint64_t fullSize = uint64_t{inherited} + added + expected;
     auto* chain = new (core.allocRecord(sizeof(ScopeTypeChain) + fullSize * sizeof(Entry))) ScopeTypeChain;
@@ -72,7 +73,8 @@ Traits* Traits::newTraits(OrkCore& core, Traits* base, uint32_t nameCount, uint3
     const uint32_t supertypeCount = interfaceCount + (base ? base->supertypeCount_ + 1 : 0);
     if (supertypeCount > kMaxSupertypes) core.throwOutOfMemory();
     const uint32_t tableSize = std::bit_ceil(supertypeCount * 2 + 1);
-    auto* type = new (core.allocRecord(sizeof(Traits) + tableSize * sizeof(uint32_t))) Traits(core, tableSize, sizeofInstance);
+    auto* type = new (core.allocRecord(sizeof(Traits) + tableSize * sizeof(uint32_t)))
+        Traits(core, tableSize, sizeofInstance);
     type->bindings.reserve(nameCount);
     if (!base) return type;
 
@@ -133,11 +135,13 @@ Binding Traits::findBinding(const Multiname& name) const {
 }
 
 std::span<const TraitEntry> Traits::entries() const {
-    return entryCount ? std::span(pool->traitEntries).subspan(firstEntry, entryCount) : std::span<TraitEntry>();
+    return entryCount ? std::span(pool->traitEntries).subspan(firstEntry, entryCount)
+                      : std::span<TraitEntry>();
 }
 
 void Traits::applySlotDefaults(ScriptObject* instance) const {
-    char* const start = reinterpret_cast<char*>(instance) + instance->traits()->sizeofInstance - sizeofInstance;
+    char* const start =
+        reinterpret_cast<char*>(instance) + instance->traits()->sizeofInstance - sizeofInstance;
     for (const SlotDefault& slot : std::span(defaults_, defaultCount_)) {
         storeInSlot(slot.rep, slot.value, start + slot.offset);
     }
@@ -147,7 +151,8 @@ void Traits::destroyInstance(ScriptObject* instance) const {
     char* const start = reinterpret_cast<char*>(instance);
     if (hasCountedSlots_) {
         for (const SlotInfo& slot : slots()) {
-            if (slot.rep == Rep::kAtom || isPointerRep(slot.rep)) storeInSlot(slot.rep, Atom::null(), start + slot.offset);
+            if (slot.rep == Rep::kAtom || isPointerRep(slot.rep))
+                storeInSlot(slot.rep, Atom::null(), start + slot.offset);
         }
     }
     if (hashtableOffset != kNoHashtable) reinterpret_cast<Hashtable*>(start + hashtableOffset)->destroy();
@@ -171,7 +176,8 @@ MetadataPos Traits::getSlotMetadataPos(uint32_t slot) const {
 }
 
 MetadataPos Traits::getMethodMetadataPos(uint32_t dispId) const {
-    return findMetadata(this, [&](const TraitEntry& entry) { return !entry.isSlot() && entry.place == dispId; });
+    return findMetadata(this,
+                        [&](const TraitEntry& entry) { return !entry.isSlot() && entry.place == dispId; });
 }
 
 }  // namespace ork2

@@ -1,8 +1,8 @@
-// A type: the instances of a class, a class object, a script's global object, an activation, a catch scope or a
-// function value. It binds names to slots and methods, and fixes the layout of an instance.
+// A type: the instances of a class, a class object, a script's global object, an activation, a catch scope or
+// a function value. It binds names to slots and methods, and fixes the layout of an instance.
 //
-// The parser enters the names. Slot types, offsets, methods and the size exist only after resolveSignatures, which
-// the first user of a type calls. Types are shared by all toplevels, so they never point to an object.
+// The parser enters the names. Slot types, offsets, methods and the size exist only after resolveSignatures,
+// which the first user of a type calls. Types are shared by all toplevels, so they never point to an object.
 //
 // An instance is its C++ object (sizeofInstance bytes), then the slots, and among them the table of dynamic
 // properties.
@@ -25,8 +25,8 @@ class Traits;
 struct NativeClass;
 struct TraitEntry;
 
-// How a value of a type lies in a slot, an argument area or a result: as an atom (*, Object, void), as a number,
-// as 0 or 1, or as a pointer without tag. Only kNumber takes two words.
+// How a value of a type lies in a slot, an argument area or a result: as an atom (*, Object, void), as a
+// number, as 0 or 1, or as a pointer without tag. Only kNumber takes two words.
 enum class Rep : uint8_t { kAtom, kInt, kUint, kNumber, kBoolean, kString, kNamespace, kObject };
 
 constexpr uint32_t sizeOfRep(Rep rep) {
@@ -56,7 +56,8 @@ class Binding {
     constexpr Binding() = default;
     constexpr Binding(Kind kind, uint32_t index) : word_(index << 3 | kind) {}
     static constexpr Binding fromWord(uint32_t word) {
-        return word == MultinameHashtable::kAmbiguous ? Binding(kAmbiguous, 0) : Binding(Kind(word & 7), word >> 3);
+        return word == MultinameHashtable::kAmbiguous ? Binding(kAmbiguous, 0)
+                                                      : Binding(Kind(word & 7), word >> 3);
     }
 
     constexpr uint32_t word() const { return word_; }
@@ -87,7 +88,8 @@ class alignas(8) ScopeTypeChain {
     };
 
     // The entries of `outer` (may be null), `added` empty ones, and `expected` (0 or 1) beyond `size`.
-    static ScopeTypeChain* make(OrkCore& core, const ScopeTypeChain* outer, uint32_t added, uint32_t expected = 0);
+    static ScopeTypeChain* make(OrkCore& core, const ScopeTypeChain* outer, uint32_t added,
+                                uint32_t expected = 0);
 
     Entry& operator[](uint32_t i) { return reinterpret_cast<Entry*>(this + 1)[i]; }
     const Entry& operator[](uint32_t i) const { return reinterpret_cast<const Entry*>(this + 1)[i]; }
@@ -116,11 +118,11 @@ class alignas(8) Traits {
         kNumeric = 0x40,
         kHasInterfaces = 0x80,
         kNotComparedByIdentity = 0x100,
-        kDictionary = 0x400,        // property names stay atoms
-        kCustomConstruct = 0x800,   // `new` must go through the class object
+        kDictionary = 0x400,       // property names stay atoms
+        kCustomConstruct = 0x800,  // `new` must go through the class object
         kActivation = 0x1000,
-        // A subtype has a larger C++ object, which pushes this type's slots back: the offsets of slots() hold only
-        // for instances of exactly this type.
+        // A subtype has a larger C++ object, which pushes this type's slots back: the offsets of slots() hold
+        // only for instances of exactly this type.
         kSlotsMove = 0x2000,
     };
     struct SlotInfo {
@@ -176,18 +178,22 @@ class alignas(8) Traits {
         if (!isLinked()) link(toplevel);
     }
     std::span<const SlotInfo> slots() const { return {slots_, slotCount}; }
-    std::span<MethodInfo* const> methods() const { return {methods_, methodCount}; }  // by dispatch id; with holes
+    std::span<MethodInfo* const> methods() const {
+        return {methods_, methodCount};
+    }  // by dispatch id; with holes
     uint32_t extraSize() const { return totalSize - sizeofInstance; }
 
-    // Stores the start values of this type's own slots, where they are not zero. Due when the type's initializer is
-    // entered (MethodInfo::kSetsSlotDefaults), and for a type without one when the instance is made.
+    // Stores the start values of this type's own slots, where they are not zero. Due when the type's
+    // initializer is entered (MethodInfo::kSetsSlotDefaults), and for a type without one when the instance is
+    // made.
     void applySlotDefaults(ScriptObject* instance) const;
     // Releases what the slots and the dynamic table of a dying instance hold.
     void destroyInstance(ScriptObject* instance) const;
 
     // --- Texts and metadata
 
-    std::span<const TraitEntry> entries() const;  // the members that the type declares itself, in the file's order
+    std::span<const TraitEntry> entries()
+        const;                   // the members that the type declares itself, in the file's order
     String* getQualifiedName();  // "a.b::Name"; a class object's type shows as its class
     String* format() const;
     MetadataPos getSlotMetadataPos(uint32_t slot) const;
@@ -207,7 +213,7 @@ class alignas(8) Traits {
     Member<Traits> itraits;  // of a class object's type: its instances'
     Member<MethodInfo> init;
     Member<ConstantPool> pool;
-    Member<ScopeTypeChain> scope;  // null until the code that makes the type's objects is verified
+    Member<ScopeTypeChain> scope;             // null until the code that makes the type's objects is verified
     const NativeClass* nativeInfo = nullptr;  // of a class object's type
     MetadataPos metadataPos;                  // of the definition of the class
     MultinameHashtable bindings;              // Binding::word()

@@ -1,5 +1,5 @@
-// Completes a type at its first use: lays out the slots, places the methods, and checks that each method fits what
-// it overrides or implements.
+// Completes a type at its first use: lays out the slots, places the methods, and checks that each method fits
+// what it overrides or implements.
 #include <algorithm>
 #include <utility>
 
@@ -10,8 +10,8 @@
 namespace ork2 {
 namespace {
 
-// Hands out offsets in the order of asking. A Number lies at a multiple of 8, and the gap that this may leave goes
-// to the next small slot.
+// Hands out offsets in the order of asking. A Number lies at a multiple of 8, and the gap that this may leave
+// goes to the next small slot.
 class SlotLayout {
   public:
     explicit SlotLayout(uint32_t start) : size_(start) {}
@@ -49,7 +49,8 @@ class TraitsLinker {
     }
 
     void link() {
-        for (const TraitEntry& entry : type_.entries()) entry.isSlot() ? defineSlot(entry) : placeMethod(entry);
+        for (const TraitEntry& entry : type_.entries())
+            entry.isSlot() ? defineSlot(entry) : placeMethod(entry);
         defineMissingSlots();
         finishLayout();
         for (MethodInfo* method : type_.methods()) {
@@ -78,10 +79,13 @@ class TraitsLinker {
   private:
     template <class T>
     void allocate(T*& table, uint32_t count) {
-        GC::writeBarrier(&table, count ? static_cast<T*>(core_.allocRecord(uint64_t{count} * sizeof(T))) : nullptr);
+        GC::writeBarrier(&table,
+                         count ? static_cast<T*>(core_.allocRecord(uint64_t{count} * sizeof(T))) : nullptr);
     }
 
-    [[noreturn]] void fail(ErrorId id, ErrorArg a = {}, ErrorArg b = {}) { core_.throwVerifyError(toplevel_, id, a, b); }
+    [[noreturn]] void fail(ErrorId id, ErrorArg a = {}, ErrorArg b = {}) {
+        core_.throwVerifyError(toplevel_, id, a, b);
+    }
 
     // Inherited slots keep their place relative to the end of the C++ object.
     uint32_t shift() const { return type_.sizeofInstance - type_.base->sizeofInstance; }
@@ -92,7 +96,8 @@ class TraitsLinker {
         const uint32_t ownSlots = type_.slotCount - (base ? base->slotCount : 0);
         allocate(type_.slots_, type_.slotCount);
         allocate(type_.methods_, type_.methodCount);
-        allocate(type_.defaults_, ownSlots + slotEntries);  // a file may define a slot twice, and another never
+        allocate(type_.defaults_,
+                 ownSlots + slotEntries);  // a file may define a slot twice, and another never
         type_.defaultCount_ = 0;
         if (!base) return;
 
@@ -100,14 +105,16 @@ class TraitsLinker {
             type_.slots_[i] = base->slots_[i];
             type_.slots_[i].offset += shift();
         }
-        for (uint32_t i = 0; i < base->methodCount; ++i) GC::writeBarrier(type_.methods_ + i, base->methods_[i]);
+        for (uint32_t i = 0; i < base->methodCount; ++i)
+            GC::writeBarrier(type_.methods_ + i, base->methods_[i]);
         type_.flags |= base->flags & Traits::kDictionary;
     }
 
     void defineSlot(const TraitEntry& entry) {
         ConstantPool& pool = *type_.pool;
-        Traits* slotType = entry.kind == TraitKind::kClass ? pool.classInits[entry.subject]->declaringTraits.get()
-                                                           : pool.getTraitsOrThrow(entry.subject, toplevel_);
+        Traits* slotType = entry.kind == TraitKind::kClass
+                               ? pool.classInits[entry.subject]->declaringTraits.get()
+                               : pool.getTraitsOrThrow(entry.subject, toplevel_);
         defineSlot(entry.place, slotType, {entry.value, entry.valueKind});
     }
 
@@ -186,11 +193,14 @@ class TraitsLinker {
             return false;
         };
 
-        if (wanted.isMethod()) return found.isMethod() ? fits(wanted.index(), found.index()) : missing("method");
+        if (wanted.isMethod())
+            return found.isMethod() ? fits(wanted.index(), found.index()) : missing("method");
         if (!found.isAccessor()) return missing("accessor");
         bool ok = true;
-        if (wanted.hasGetter()) ok &= found.hasGetter() ? fits(wanted.getterId(), found.getterId()) : missing("getter");
-        if (wanted.hasSetter()) ok &= found.hasSetter() ? fits(wanted.setterId(), found.setterId()) : missing("setter");
+        if (wanted.hasGetter())
+            ok &= found.hasGetter() ? fits(wanted.getterId(), found.getterId()) : missing("getter");
+        if (wanted.hasSetter())
+            ok &= found.hasSetter() ? fits(wanted.setterId(), found.setterId()) : missing("setter");
         return ok;
     }
 
@@ -200,7 +210,8 @@ class TraitsLinker {
         const Binding exact = type_.findBinding(member.name(), member.ns());
         const Binding inPublic = type_.findBinding(member.name(), core_.publicNamespace);
         // A subclass may have added the other half of an accessor since its base was bound this way.
-        const bool isOutdated = exact.isAccessor() && inPublic.isAccessor() && exact.index() == inPublic.index();
+        const bool isOutdated =
+            exact.isAccessor() && inPublic.isAccessor() && exact.index() == inPublic.index();
         if ((isSameKind(exact) && !isOutdated) || !isSameKind(inPublic) || exact == inPublic) return exact;
         type_.bindings.add(member.name(), member.ns(), inPublic.word());
         return inPublic;
@@ -242,7 +253,8 @@ class TraitsLinker {
     bool checkReceiver(const Traits* declared, MethodInfo& over) {
         if (declared == &type_) return true;
         if (type_.is(Traits::kMachineType)) return false;
-        if (declared != core_.traits.object) return !declared->is(Traits::kMachineType) && type_.findSupertype(declared);
+        if (declared != core_.traits.object)
+            return !declared->is(Traits::kMachineType) && type_.findSupertype(declared);
         over.flags |= MethodInfo::kBoxedReceiver;
         return true;
     }

@@ -21,12 +21,14 @@ struct Layout {
                              kVTableScope = offsetof(VTable, scope),
                              kVTablePoolEnv = offsetof(VTable, poolEnv), kVTableInit = offsetof(VTable, init),
                              kVTableInstances = offsetof(VTable, ivtable), kVTableMethods = sizeof(VTable);
-    static constexpr int32_t kVTableToplevel = offsetof(VTable, toplevel), kVTableFunction = offsetof(VTable, constructorEntry);
+    static constexpr int32_t kVTableToplevel = offsetof(VTable, toplevel),
+                             kVTableFunction = offsetof(VTable, constructorEntry);
     static constexpr int32_t kToplevelClasses = offsetof(Toplevel, builtinClasses_);
     static constexpr int32_t kScopeValues = sizeof(ScopeChain);
     static constexpr int32_t kTraitsInstanceSize = offsetof(Traits, sizeofInstance),
                              kTraitsInterfaceTable = offsetof(Traits, interfaceTable),
-                             kTraitsSupertypeMask = offsetof(Traits, supertypeMask_), kTraitsSupertypes = sizeof(Traits);
+                             kTraitsSupertypeMask = offsetof(Traits, supertypeMask_),
+                             kTraitsSupertypes = sizeof(Traits);
     // Where the search for a supertype begins, before the mask.
     static uint32_t supertypeHash(const Traits* type) { return Traits::hashOf(type); }
 

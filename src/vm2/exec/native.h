@@ -105,7 +105,8 @@ class Arguments {
     T take() {
         const int32_t index = taken_++;
         if constexpr (std::is_same_v<T, Rest>) {
-            return {reinterpret_cast<const Atom*>(next_), size_t(call_.argc >= index ? call_.argc - index + 1 : 0)};
+            return {reinterpret_cast<const Atom*>(next_),
+                    size_t(call_.argc >= index ? call_.argc - index + 1 : 0)};
         } else {
             if (index > 0 && index > call_.argc) return fromDefault<T>(call_.env.method->defaultValue(index));
             const Slot* slot = next_;

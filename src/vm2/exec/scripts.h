@@ -12,8 +12,8 @@ class OrkCore;
 class ScriptEnv;
 class Toplevel;
 
-// Runs the core library for a new security domain. `domainEnv` belongs to the core's builtin domain and has no
-// toplevel yet.
+// Runs the core library for a new security domain. `domainEnv` belongs to the core's builtin domain and has
+// no toplevel yet.
 Toplevel* startToplevel(OrkCore& core, DomainEnv& domainEnv);
 
 // Lets other code find what the file's scripts define; each of them runs when one of its names is first used.

@@ -6,10 +6,19 @@ namespace ork2 {
 
 namespace {
 
-constexpr std::string_view kSectionLabels[] = {
-    "cpool size ",          "cpool int size ",           "cpool uint size ",      "cpool double size ", "cpool string size ",
-    "cpool namespacesize ", "cpool namespace set size ", "cpool multiname size ", "methods size ",      "instances size ",
-    "classes size ",        "scripts size ",             "bodies size "};
+constexpr std::string_view kSectionLabels[] = {"cpool size ",
+                                               "cpool int size ",
+                                               "cpool uint size ",
+                                               "cpool double size ",
+                                               "cpool string size ",
+                                               "cpool namespacesize ",
+                                               "cpool namespace set size ",
+                                               "cpool multiname size ",
+                                               "methods size ",
+                                               "instances size ",
+                                               "classes size ",
+                                               "scripts size ",
+                                               "bodies size "};
 
 }  // namespace
 
@@ -22,7 +31,8 @@ void StaticProfiler::countInstruction(Op op, uint32_t bytes) {
 
 void StaticProfiler::report(PrintWriter& out) const {
     out.format("verified instructions %d\nverified code size %d\n", total_.count, total_.bytes);
-    for (size_t i = 0; i < sections_.size(); ++i) out.write(kSectionLabels[i]).writeInt(sections_[i]).writeChar('\n');
+    for (size_t i = 0; i < sections_.size(); ++i)
+        out.write(kSectionLabels[i]).writeInt(sections_[i]).writeChar('\n');
     for (int code = 0; code < kOpcodeCount; ++code) {
         const auto [count, bytes] = opcodes_[code];
         if (!count) continue;

@@ -1,4 +1,5 @@
-// What the bytes of the loaded files are spent on. The core has this profiler only while the configuration asks for it.
+// What the bytes of the loaded files are spent on. The core has this profiler only while the configuration
+// asks for it.
 #pragma once
 
 #include <array>
@@ -14,8 +15,20 @@ class StaticProfiler {
   public:
     // In the report's order.
     enum class Section : uint8_t {
-        kPool, kInts, kUints, kDoubles, kStrings, kNamespaces, kNamespaceSets, kMultinames,
-        kMethods, kInstances, kClasses, kScripts, kBodies, kCount
+        kPool,
+        kInts,
+        kUints,
+        kDoubles,
+        kStrings,
+        kNamespaces,
+        kNamespaceSets,
+        kMultinames,
+        kMethods,
+        kInstances,
+        kClasses,
+        kScripts,
+        kBodies,
+        kCount
     };
 
     void countSection(Section section, uint32_t bytes) { sections_[static_cast<size_t>(section)] += bytes; }

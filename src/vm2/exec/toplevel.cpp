@@ -1,7 +1,7 @@
 #include "vm2/exec/toplevel.h"
 
-#include "vm2/core/e4x_object.h"
 #include "vm2/classes/objects/function.h"
+#include "vm2/core/e4x_object.h"
 
 namespace ork2 {
 

@@ -53,7 +53,8 @@ class Compilation {
 
   private:
     void install(void* entry, std::span<const uint8_t> code);
-    void printStatistics(const Liveness& liveness, const Generator& generator, size_t codeSize, uint64_t generating);
+    void printStatistics(const Liveness& liveness, const Generator& generator, size_t codeSize,
+                         uint64_t generating);
 
     BytecodeMethod& method_;
     OrkCore& core_;
@@ -90,20 +91,26 @@ void Compilation::install(void* entry, std::span<const uint8_t> code) {
     if (CodeMemory::wantsNames()) CodeMemory::name(entry, code.size(), method_.format()->toUTF8());
 }
 
-void Compilation::printStatistics(const Liveness& liveness, const Generator& generator, size_t codeSize, uint64_t generating) {
+void Compilation::printStatistics(const Liveness& liveness, const Generator& generator, size_t codeSize,
+                                  uint64_t generating) {
     const uint64_t now = readMicroseconds(), total = now - started_;
-    const auto ratio = [](uint64_t count, uint64_t microseconds) { return count / std::max<uint64_t>(microseconds, 1); };
+    const auto ratio = [](uint64_t count, uint64_t microseconds) {
+        return count / std::max<uint64_t>(microseconds, 1);
+    };
     const uint64_t records = frontEnd_.builder().size() - 1, instructions = assembler_.instructionCount();
     const Registers::Statistics& registers = generator.statistics();
     PrintWriter& out = core_.console;
-    out.format("size profile %S\n  kob %d mir %d md %d\n", method_.name(), method_.body.codeLength, records * sizeof(MirInstruction), codeSize);
-    out.format("  %dK mir/s  %dK md/s  %d", ratio(1000 * records, generating - started_), ratio(1000 * instructions, now - generating),
-               ratio(100 * (now - generating), total));
+    out.format("size profile %S\n  kob %d mir %d md %d\n", method_.name(), method_.body.codeLength,
+               records * sizeof(MirInstruction), codeSize);
+    out.format("  %dK mir/s  %dK md/s  %d", ratio(1000 * records, generating - started_),
+               ratio(1000 * instructions, now - generating), ratio(100 * (now - generating), total));
     out.writeChar('%').format(" in compile during %d micros\n", total);
-    out.format("  %d bytes from %d MIR instructions %d MD. max span %d cse %d dead %d\n", codeSize, records, instructions,
-               listing_ ? liveness.longestSpan() : 0, frontEnd_.builder().reuseCount(), liveness.deadCount());
-    out.format("  %d bytes of stack with %d spills %d steals %d remats using %d times\n", generator.frameSize(), registers.spills,
-               registers.steals, registers.reloads, registers.timesFull);
+    out.format("  %d bytes from %d MIR instructions %d MD. max span %d cse %d dead %d\n", codeSize, records,
+               instructions, listing_ ? liveness.longestSpan() : 0, frontEnd_.builder().reuseCount(),
+               liveness.deadCount());
+    out.format("  %d bytes of stack with %d spills %d steals %d remats using %d times\n",
+               generator.frameSize(), registers.spills, registers.steals, registers.reloads,
+               registers.timesFull);
 }
 
 }  // namespace

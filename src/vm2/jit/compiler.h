@@ -1,6 +1,7 @@
-// The native code compiler. A method is compiled at its first call, in the walk that verifies it; there is no second
-// tier and no way back. lowering/ makes MIR of the walk, mir/ finds what is dead and where the loops are, x64/
-// writes the machine code. Compiled and interpreted code give the same results and call each other freely.
+// The native code compiler. A method is compiled at its first call, in the walk that verifies it; there is no
+// second tier and no way back. lowering/ makes MIR of the walk, mir/ finds what is dead and where the loops
+// are, x64/ writes the machine code. Compiled and interpreted code give the same results and call each other
+// freely.
 //
 // ZINDO_JIT=A-B compiles only the methods that come A-th to B-th, which finds the one that a fault hides in;
 // ZINDO_JIT_CODE=1 lists the bytes of each.
@@ -13,8 +14,8 @@ class Toplevel;
 
 namespace jit {
 
-// Throws what the verifier throws. False when the method is to be interpreted: the switches say so, it is too large,
-// or there is no memory for its code.
+// Throws what the verifier throws. False when the method is to be interpreted: the switches say so, it is too
+// large, or there is no memory for its code.
 bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel);
 
 }  // namespace jit

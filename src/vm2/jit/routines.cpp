@@ -156,7 +156,13 @@ RoutineInfo describe(std::string_view name, R (*function)(P...), Effect effect) 
     constexpr int words = ((kindOf<P>() != Kind::kDouble) + ... + 0);
     static_assert(words <= kWordRegisters, "nothing is passed on the stack");
     constexpr bool takesEnv = std::is_same_v<std::tuple_element_t<0, std::tuple<P..., void*>>, MethodEnv*>;
-    return {name, reinterpret_cast<const void*>(function), effect, kindOf<R>(), words, takesEnv, std::is_same_v<R, bool>};
+    return {name,
+            reinterpret_cast<const void*>(function),
+            effect,
+            kindOf<R>(),
+            words,
+            takesEnv,
+            std::is_same_v<R, bool>};
 }
 
 }  // namespace

@@ -45,8 +45,8 @@ struct CompiledFrame : CallStackNode {
     uint32_t position;
 };
 
-// The part of a method behind its "jmpi". It works in the machine frame at `base`, from its start for entry 0, else
-// from that handler on, counted from 1.
+// The part of a method behind its "jmpi". It works in the machine frame at `base`, from its start for entry
+// 0, else from that handler on, counted from 1.
 using ProtectedBody = Result (*)(void* base, uint32_t entry);
 
 }  // namespace ork2::jit

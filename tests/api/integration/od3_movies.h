@@ -29,7 +29,8 @@ class Od3Movies : public NetworkTest {
             }
             stop();
         )";
-        const odc::Bytes bytes = odc::buildMovie(withSites(source + script + "\n"), ".", odc::Language::kOd3).bytes;
+        const odc::Bytes bytes =
+            odc::buildMovie(withSites(source + script + "\n"), ".", odc::Language::kOd3).bytes;
         return {bytes.begin(), bytes.end()};
     }
 

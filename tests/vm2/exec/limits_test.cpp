@@ -40,7 +40,8 @@ TEST(Limits, EveryKindOfLoopCanBeInterrupted) {
             TestMachine machine({.enabled = compiled});
             Alarm alarm;
             alarm.attach(machine.core());
-            const std::string traced = machine.run(std::string("function f():void { trace('in');") + loop + "} f()");
+            const std::string traced =
+                machine.run(std::string("function f():void { trace('in');") + loop + "} f()");
             EXPECT_TRUE(traced.starts_with("in\nuncaught ")) << loop << traced;
             alarm.detach(machine.core());
         }
@@ -58,14 +59,19 @@ TEST(Limits, AMethodOfManyRegistersAndLabelsIsRefusedBeforeItsStatesFillTheMemor
 TEST(Limits, LargeFramesCountForTheStack) {
     for (const bool compiled : {false, true}) {
         TestMachine machine({.enabled = compiled});
-        EXPECT_TRUE(machine.run("[Raw(locals=60000)] function f():void { f(); %returnvoid(); } f()").find("#1023") != std::string::npos);
+        EXPECT_TRUE(
+            machine.run("[Raw(locals=60000)] function f():void { f(); %returnvoid(); } f()").find("#1023") !=
+            std::string::npos);
     }
 }
 
 TEST(Limits, WhatTheCompilerHasNoRoomForIsInterpreted) {
-    const std::string source = "package { public function small(x:*):* { return x + 1; }"
-                               "public function wide(x:*):* { return [" + repeated(9000, "x, ") + "x].length; } }"
-                               "trace(small(1), wide(0))";
+    const std::string source =
+        "package { public function small(x:*):* { return x + 1; }"
+        "public function wide(x:*):* { return [" +
+        repeated(9000, "x, ") +
+        "x].length; } }"
+        "trace(small(1), wide(0))";
     TestMachine roomy({.enabled = true});
     EXPECT_EQ(roomy.run(source), "2 9001\n");
     EXPECT_TRUE(isCompiled(roomy, "small"));
@@ -83,7 +89,8 @@ TEST(Libraries, EveryMethodOfTheCoreLibraryPassesAndCompiles) {
     TestMachine machine({.enabled = true});
     int compiled = 0;
     for (MethodInfo* method : machine.core().builtinPool->methods) {
-        const bool hasCode = !method->is(MethodInfo::kNative) && !method->is(MethodInfo::kInterpretOnly) && method->declaringTraits;
+        const bool hasCode = !method->is(MethodInfo::kNative) && !method->is(MethodInfo::kInterpretOnly) &&
+                             method->declaringTraits;
         if (!hasCode) continue;
         if (!method->is(MethodInfo::kEntered)) method->verify(&machine.toplevel());
         EXPECT_TRUE(method->is(MethodInfo::kCompiled)) << method->format()->toUTF8();

@@ -25,20 +25,23 @@ TEST(Listings, ShowTheStateBeforeEachInstruction) {
                      %lookupswitch(-3; rest, first); %target(; first); %pop("text"); %target(; rest);
                      %returnvalue(%getproperty(s; "length")); %nop(); }
                    f("ab"))");
-    expectParts(machine.console,
-                {"                        stack: int\n"
-                 "                        scope: [global] \n"
-                 "                         locals: Object String? \n"
-                 "  2:lookupswitch default:13 maxcase:0 10\n",
-                 "B0:\n", "  10:pushstring \"text\"\n", "getproperty length\n", "- 17:nop\n", "interp ",
-                 "                        stack: -3\n", "  2:lookupswitch", "stack: 2\n", "returnvalue\n", "exit "});
+    expectParts(machine.console, {"                        stack: int\n"
+                                  "                        scope: [global] \n"
+                                  "                         locals: Object String? \n"
+                                  "  2:lookupswitch default:13 maxcase:0 10\n",
+                                  "B0:\n", "  10:pushstring \"text\"\n", "getproperty length\n", "- 17:nop\n",
+                                  "interp ", "                        stack: -3\n", "  2:lookupswitch",
+                                  "stack: 2\n", "returnvalue\n", "exit "});
 }
 
 TEST(Listings, AFailureListsTheMethodUpToIt) {
     TestMachine machine;
-    EXPECT_EQ(machine.run("[Raw] function f():void { %pushdouble(; 1.5); %getproperty(; 0); %returnvoid(); } f()").substr(0, 34),
-              "uncaught VerifyError: Error #1032:");
-    expectParts(machine.console, {"verify ", "  0:pushdouble 1.5\n", "stack: Number\n", "  2:getproperty invalid multiname index 0\n"});
+    EXPECT_EQ(
+        machine.run("[Raw] function f():void { %pushdouble(; 1.5); %getproperty(; 0); %returnvoid(); } f()")
+            .substr(0, 34),
+        "uncaught VerifyError: Error #1032:");
+    expectParts(machine.console, {"verify ", "  0:pushdouble 1.5\n", "stack: Number\n",
+                                  "  2:getproperty invalid multiname index 0\n"});
     EXPECT_EQ(machine.console.find("returnvoid"), std::string::npos);
 }
 
@@ -46,16 +49,22 @@ TEST(Listings, TheCompilerShowsItsRecordsAndStatistics) {
     TestMachine machine({.enabled = true});
     machine.core().verbose = true;
     machine.core().startStaticProfile();
-    EXPECT_EQ(machine.run("function f(a:int, b:int):int { return %add(a ^ b, a ^ b); } trace(f(6, 3))"), "10\n");
-    expectParts(machine.console, {"\txor   @", "        \tcse   @", "\tfadd  @", "\tadd   @", "\tret   @", "generate ",
-                                  "     \tdead   @", "size profile ", "% in compile during ", " MIR instructions ", " bytes of stack with "});
+    EXPECT_EQ(machine.run("function f(a:int, b:int):int { return %add(a ^ b, a ^ b); } trace(f(6, 3))"),
+              "10\n");
+    expectParts(machine.console, {"\txor   @", "        \tcse   @", "\tfadd  @", "\tadd   @", "\tret   @",
+                                  "generate ", "     \tdead   @", "size profile ", "% in compile during ",
+                                  " MIR instructions ", " bytes of stack with "});
     EXPECT_EQ(machine.console.find("fadd", machine.console.find("generate ")), std::string::npos);
 }
 
 TEST(Profiles, TheDynamicOneListsOpcodesByFallingTimeAndThenForgetsThem) {
     TestMachine machine;
     DynamicProfiler profiler;
-    for (const auto& [op, time] : {std::pair(Op::kNop, 1000), {Op::kAdd, 1100}, {Op::kMark, 1700}, {Op::kNop, 1900}, {Op::kPop, 2000}}) {
+    for (const auto& [op, time] : {std::pair(Op::kNop, 1000),
+                                   {Op::kAdd, 1100},
+                                   {Op::kMark, 1700},
+                                   {Op::kNop, 1900},
+                                   {Op::kPop, 2000}}) {
         profiler.mark(op, time);
     }
     profiler.report(machine.core().console);
@@ -80,7 +89,8 @@ TEST(Profiles, CountWhatIsLoadedVerifiedAndRun) {
     machine.core().startDynamicProfile();
     machine.run("function f(x:*):* { for (var i:int = 0; i < 50000; i++) x = x % 0.75; } f(1)");
     machine.core().printProfiles();
-    expectParts(machine.console, {"verified instructions ", "cpool double size 9\n", "bodies size ", "1 B\t", " %\t modulo\n", "total count=500"});
+    expectParts(machine.console, {"verified instructions ", "cpool double size 9\n", "bodies size ", "1 B\t",
+                                  " %\t modulo\n", "total count=500"});
 }
 
 struct Watcher final : Debugger, CallObserver {

@@ -2,9 +2,11 @@
 // interpreted, and once with every method compiled.
 //
 //     od3_test [WAY...] FILE...      exit code 1 when a file fails; its first difference is printed
-//     od3_test -p [WAY...] FILE...   prints what they trace, and the machine's console; without WAY interpreted
+//     od3_test -p [WAY...] FILE...   prints what they trace, and the machine's console; without WAY
+//     interpreted
 //
-// WAY is --interpreted, --compiled, or --compiled-plainly: none of the compiler's records is reused or dropped.
+// WAY is --interpreted, --compiled, or --compiled-plainly: none of the compiler's records is reused or
+// dropped.
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -51,7 +53,8 @@ bool passes(const std::filesystem::path& path, std::span<const Way> ways, bool o
         }
         return true;
     } catch (const odc::Error& error) {
-        std::fprintf(stderr, "%s:%s %s\n", error.file.empty() ? path.c_str() : error.file.c_str(), error.what(), running);
+        std::fprintf(stderr, "%s:%s %s\n", error.file.empty() ? path.c_str() : error.file.c_str(),
+                     error.what(), running);
         return false;
     }
 }

@@ -17,7 +17,8 @@ class TestMachine {
     explicit TestMachine(CompilerSwitches compiler = {});
     ~TestMachine();
 
-    // Each answers what was traced. An error that nobody catches is its last line, as "uncaught " and its text.
+    // Each answers what was traced. An error that nobody catches is its last line, as "uncaught " and its
+    // text.
     std::string run(std::string_view source);  // in OD3; throws odc::Error
     std::string load(std::span<const uint8_t> kob);
 

@@ -77,7 +77,8 @@ void Assembler::account(Op op, uint32_t count, int runtimeParts) {
     maxDepth_ = std::max(maxDepth_, depth_);
     scopes_ += (op == kPushScope || op == kPushWith) - (op == kPopScope);
     maxScopes_ = std::max(maxScopes_, scopes_);
-    reachable_ = op != kJump && op != kLookupSwitch && op != kThrow && op != kReturnVoid && op != kReturnValue;
+    reachable_ =
+        op != kJump && op != kLookupSwitch && op != kThrow && op != kReturnVoid && op != kReturnValue;
 }
 
 void Assembler::emit(Op op, Multiname name, uint32_t second) {

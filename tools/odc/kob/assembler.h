@@ -1,5 +1,5 @@
-// The code of one method. It counts the depths of both stacks, and drops what no path reaches: the verifier would
-// take a `label` in such code for reachable, with whatever state stands before it.
+// The code of one method. It counts the depths of both stacks, and drops what no path reaches: the verifier
+// would take a `label` in such code for reachable, with whatever state stands before it.
 #pragma once
 
 #include "odc/writer.h"

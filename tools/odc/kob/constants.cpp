@@ -1,4 +1,5 @@
-// Expressions that are worked out by the tool: start values of slots, defaults of parameters, labels of a switch.
+// Expressions that are worked out by the tool: start values of slots, defaults of parameters, labels of a
+// switch.
 #include <cfloat>
 #include <cmath>
 
@@ -13,18 +14,17 @@ using Kind = NodeKind;
 
 constexpr int kDeepestDefinition = 64;  // ends constants that are defined by each other
 
-constexpr std::pair<std::string_view, double> kCoreConstants[] = {
-    {"NaN", NAN},
-    {"Infinity", INFINITY},
-    {"Number.NaN", NAN},
-    {"Number.POSITIVE_INFINITY", INFINITY},
-    {"Number.NEGATIVE_INFINITY", -INFINITY},
-    {"Number.MAX_VALUE", DBL_MAX},
-    {"Number.MIN_VALUE", DBL_TRUE_MIN},
-    {"int.MAX_VALUE", INT32_MAX},
-    {"int.MIN_VALUE", INT32_MIN},
-    {"uint.MAX_VALUE", UINT32_MAX},
-    {"uint.MIN_VALUE", 0}};
+constexpr std::pair<std::string_view, double> kCoreConstants[] = {{"NaN", NAN},
+                                                                  {"Infinity", INFINITY},
+                                                                  {"Number.NaN", NAN},
+                                                                  {"Number.POSITIVE_INFINITY", INFINITY},
+                                                                  {"Number.NEGATIVE_INFINITY", -INFINITY},
+                                                                  {"Number.MAX_VALUE", DBL_MAX},
+                                                                  {"Number.MIN_VALUE", DBL_TRUE_MIN},
+                                                                  {"int.MAX_VALUE", INT32_MAX},
+                                                                  {"int.MIN_VALUE", INT32_MIN},
+                                                                  {"uint.MAX_VALUE", UINT32_MAX},
+                                                                  {"uint.MIN_VALUE", 0}};
 
 Constant number(double value) {
     return {Constant::kNumber, std::isnan(value) ? NAN : value};
@@ -49,9 +49,17 @@ std::optional<Constant> binary(const std::string& op, const Constant& a, const C
     if (a.kind != Constant::kNumber || b.kind != Constant::kNumber) return {};
     const double x = a.number, y = b.number;
     const int32_t i = toInt(x), j = toInt(y);
-    const std::pair<std::string_view, double> results[] = {
-        {"+", x + y}, {"-", x - y}, {"*", x * y},          {"/", x / y},          {"%", std::fmod(x, y)}, {"&", i & j},
-        {"|", i | j}, {"^", i ^ j}, {"<<", i << (j & 31)}, {">>", i >> (j & 31)}, {">>>", uint32_t(i) >> (j & 31)}};
+    const std::pair<std::string_view, double> results[] = {{"+", x + y},
+                                                           {"-", x - y},
+                                                           {"*", x * y},
+                                                           {"/", x / y},
+                                                           {"%", std::fmod(x, y)},
+                                                           {"&", i & j},
+                                                           {"|", i | j},
+                                                           {"^", i ^ j},
+                                                           {"<<", i << (j & 31)},
+                                                           {">>", i >> (j & 31)},
+                                                           {">>>", uint32_t(i) >> (j & 31)}};
     for (const auto& [text, result] : results)
         if (text == op) return number(result);
     return {};
@@ -114,7 +122,9 @@ std::optional<Constant> Program::constantOf(const Node& node, const Scope& scope
 std::optional<StoredValue> Program::store(const Constant& given, const Type& type) {
     const auto value = convert(given, type);
     if (!value) return {};
-    const auto itself = [](ConstantKind kind) { return StoredValue{uint32_t(kind), kind}; };  // any index but 0
+    const auto itself = [](ConstantKind kind) {
+        return StoredValue{uint32_t(kind), kind};
+    };  // any index but 0
     switch (value->kind) {
         case Constant::kUndefined:
             return StoredValue{};
@@ -128,7 +138,8 @@ std::optional<StoredValue> Program::store(const Constant& given, const Type& typ
             break;
     }
     if (isInt(value->number)) return StoredValue{pool.integer(int32_t(value->number)), ConstantKind::kInt};
-    if (isUint(value->number)) return StoredValue{pool.unsignedInteger(uint32_t(value->number)), ConstantKind::kUint};
+    if (isUint(value->number))
+        return StoredValue{pool.unsignedInteger(uint32_t(value->number)), ConstantKind::kUint};
     return StoredValue{pool.number(value->number), ConstantKind::kDouble};
 }
 

@@ -9,8 +9,9 @@ bool isForTheTool(const Metadata& metadata) {
 }
 
 Trait writeTrait(Program* program, Definition* definition) {
-    static constexpr Trait::Kind kByKind[] = {Trait::kVariable, Trait::kConstant, Trait::kConstant, Trait::kClass,
-                                              Trait::kVariable, Trait::kMethod,   Trait::kGetter,   Trait::kSetter};
+    static constexpr Trait::Kind kByKind[] = {Trait::kVariable, Trait::kConstant, Trait::kConstant,
+                                              Trait::kClass,    Trait::kVariable, Trait::kMethod,
+                                              Trait::kGetter,   Trait::kSetter};
     const Attributes& attributes = definition->attributes();
     Trait trait{program->nameOf(*definition), kByKind[definition->kind], 0};
     if (definition->isSlot()) {
@@ -36,11 +37,13 @@ void writeClass(Program* program, const Class& defined) {
     entry.name = program->nameOf(*defined.definition);
     entry.base = program->nameOf(defined.base);
     entry.protectedNamespace = defined.protectedNamespace;
-    entry.flags = uint8_t((attributes.isDynamic ? 0 : ClassEntry::kSealed) | (attributes.isFinal ? ClassEntry::kFinal : 0) |
+    entry.flags = uint8_t((attributes.isDynamic ? 0 : ClassEntry::kSealed) |
+                          (attributes.isFinal ? ClassEntry::kFinal : 0) |
                           (defined.isInterface() ? ClassEntry::kInterface : ClassEntry::kHasProtected));
     for (const Type& interface : defined.interfaces) entry.interfaces.push_back(program->nameOf(interface));
     for (Definition* member : defined.members)
-        (member->attributes().isStatic ? entry.staticTraits : entry.instanceTraits).push_back(writeTrait(program, member));
+        (member->attributes().isStatic ? entry.staticTraits : entry.instanceTraits)
+            .push_back(writeTrait(program, member));
     entry.constructor = MethodWriter::constructor(program, defined);
     if (defined.constructor) defined.constructor->method = entry.constructor;
     entry.initializer = MethodWriter::classInitializer(program, defined);
@@ -55,7 +58,8 @@ Bytes writeProgram(Program* program) {
     for (const Script& script : program->scripts) {
         Traits traits;
         for (Definition* definition : script.definitions)
-            inFile(*definition->scope->unit->file, [&] { traits.push_back(writeTrait(program, definition)); });
+            inFile(*definition->scope->unit->file,
+                   [&] { traits.push_back(writeTrait(program, definition)); });
         program->file.addScript(MethodWriter::scriptInitializer(program, script), traits);
     }
     return program->file.bytes();

@@ -134,7 +134,8 @@ Type MethodWriter::vector(const Node& node) {
 // The class object of a type; null for "*".
 void MethodWriter::classValue(const Node* type) {
     if (!type) return code_.emit(Op::kPushNull);
-    if (type->kind != Kind::ApplyType) return code_.emit(Op::kGetLex, program_.nameOf(program_.typeOf(type, scope_)));
+    if (type->kind != Kind::ApplyType)
+        return code_.emit(Op::kGetLex, program_.nameOf(program_.typeOf(type, scope_)));
     classValue(type->kids[0].get());
     classValue(type->type.get());
     code_.emit(Op::kApplyType, 1);
@@ -171,7 +172,8 @@ Type MethodWriter::call(const Node& node, Use use) {
         return {};
     }
     // A function in a variable gets no receiver; nor does one that an expression answers.
-    const bool isProperty = callee.kind == Kind::Name || callee.kind == Kind::Member || callee.kind == Kind::Index;
+    const bool isProperty =
+        callee.kind == Kind::Name || callee.kind == Kind::Member || callee.kind == Kind::Index;
     if (!isProperty || callee.isAttribute || isPlainName(callee, "this") ||
         (isPlainName(callee) && meaningOf(callee.text).variable)) {
         value(callee);
@@ -193,7 +195,8 @@ Type MethodWriter::call(const Node& node, Use use) {
 
 Type MethodWriter::construct(const Node& node) {
     const Node& callee = *node.kids[0];
-    const bool isProperty = (callee.kind == Kind::Name && !isPlainName(callee, "this")) || callee.kind == Kind::Member;
+    const bool isProperty =
+        (callee.kind == Kind::Name && !isPlainName(callee, "this")) || callee.kind == Kind::Member;
     const Reference target = isProperty ? reference(callee) : Reference();
     if (!isProperty || target.variable || target.isSuper()) {
         value(callee);

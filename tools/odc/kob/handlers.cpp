@@ -26,7 +26,8 @@ void MethodWriter::tryCatch(const Node& node) {
 void MethodWriter::catchClause(const Node& clause, uint32_t from, uint32_t to) {
     Variable caught{program_.typeOf(clause.type.get(), scope_)};
     const bool isCaptured = capturedNames(clause).contains(clause.text);
-    const uint32_t name = isCaptured ? pool_.qname(*program_.namespaceOf("internal", scope_), clause.text) : 0;
+    const uint32_t name =
+        isCaptured ? pool_.qname(*program_.namespaceOf("internal", scope_), clause.text) : 0;
     beginHandler(from, to, program_.nameOf(caught.type), name);
     if (isCaptured) {
         caught.reg = newRegister({});
@@ -98,7 +99,8 @@ void MethodWriter::tryFinally(const Node& node) {
             number(double(way));
             code_.branch(Op::kIfNe, other);
         }
-        if (way == kThrowsAgain || finally.exits[way - kFirstExit].hasValue) code_.getLocal(finally.variable.reg);
+        if (way == kThrowsAgain || finally.exits[way - kFirstExit].hasValue)
+            code_.getLocal(finally.variable.reg);
         way == kThrowsAgain ? code_.emit(Op::kThrow) : leave(finally.exits[way - kFirstExit]);
         code_.bind(other);
     }

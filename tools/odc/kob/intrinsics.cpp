@@ -52,7 +52,8 @@ void MethodWriter::instruction(const Node& node, Op op, std::string_view operand
         for (size_t i = 1; i < given.size(); i++) cases.push_back(namedLabel(*given[i]));
         code_.lookupSwitch(namedLabel(*given[0]), cases);
     } else if (op == Op::kDebug) {
-        code_.debugRegister(operand(*given[1], 's').index, wholeNumber(*given[2]) + 1, wholeNumber(*given[3]));
+        code_.debugRegister(operand(*given[1], 's').index, wholeNumber(*given[2]) + 1,
+                            wholeNumber(*given[3]));
     } else if (operands == "j") {
         code_.branch(op, namedLabel(*given[0]));
     } else {

@@ -131,7 +131,8 @@ void KobFile::addBody(uint32_t method, const Body& body) {
         fields({method, body.maxStack, body.registers, 0, body.maxScopes, uint32_t(body.code.size())}).bytes);
     bodies_.append(body.code);
     bodies_.u30(uint32_t(body.handlers.size()));
-    for (const Handler& h : body.handlers) bodies_.append(fields({h.from, h.to, h.target, h.type, h.variable}).bytes);
+    for (const Handler& h : body.handlers)
+        bodies_.append(fields({h.from, h.to, h.target, h.type, h.variable}).bytes);
     writeTraits(body.activation, &bodies_);
 }
 

@@ -40,8 +40,8 @@ enum class ConstantKind : uint8_t {
 
 using Namespaces = std::vector<uint32_t>;
 
-// Every function answers the index of its constant and adds it when it is new. Index 0 is never given out; as a
-// namespace, a name or a type it means "any".
+// Every function answers the index of its constant and adds it when it is new. Index 0 is never given out; as
+// a namespace, a name or a type it means "any".
 class Pool {
   public:
     uint32_t integer(int32_t value);

@@ -14,7 +14,7 @@ struct Operator {
     Op op;
     Type::Kind result;
     Type::Kind operands = Type::kAny;
-    Op onInts = kNone;                       // gives the low 32 bits of the result
+    Op onInts = kNone;                    // gives the low 32 bits of the result
     Op ifHolds = kNone, ifFails = kNone;  // as a branch
     bool isNegated = false;
 };
@@ -101,7 +101,8 @@ Type MethodWriter::unary(const Node& node, const Type& wanted) {
 }
 
 Type MethodWriter::binary(const Node& node, const Type& wanted) {
-    if (node.text != ",") return operate(node, wanted, [&](const Type& as) { return value(*node.kids[0], as); });
+    if (node.text != ",")
+        return operate(node, wanted, [&](const Type& as) { return value(*node.kids[0], as); });
     effect(*node.kids[0]);
     return value(*node.kids[1], wanted);
 }
@@ -195,10 +196,10 @@ Type MethodWriter::expectedType(const Node& node) {
         case Kind::New:
             return expectedCallType(node);
         case Kind::Unary:
-            return {node.text == "~"                        ? Type::kInt
-                    : node.text == "-" || node.text == "+"  ? Type::kNumber
+            return {node.text == "~"                            ? Type::kInt
+                    : node.text == "-" || node.text == "+"      ? Type::kNumber
                     : node.text == "!" || node.text == "delete" ? Type::kBoolean
-                                                            : Type::kAny};
+                                                                : Type::kAny};
         case Kind::Binary:
             return expectedResult(node);
         case Kind::Conditional:

@@ -90,8 +90,8 @@ Multiname MethodWriter::propertyName(const Node& node, Reference* reference) {
     Namespaces set = reference->object ? scope_.open : program_.namespacesFor(node.text, scope_);
     if (node.qualifier) {
         const std::string& qualifier = node.qualifier->text;
-        const auto ns =
-            meaningOf(qualifier).variable ? std::nullopt : program_.namespaceOf(qualifier, scope_);
+        std::optional<uint32_t> ns;
+        if (!meaningOf(qualifier).variable) ns = program_.namespaceOf(qualifier, scope_);
         if (!ns) {
             reference->lateNamespace = node.qualifier.get();
             return {pool_.runtimeQName(name, node.isAttribute), 1 + lateNames};

@@ -37,10 +37,11 @@ void MethodWriter::statement(const Node& node) {
         case Kind::Var:
             return variables(node);
         case Kind::Declare:
-            assign(reference(*makeNode(Kind::Name, node.line, node.kids[0]->text)), Use::kEffect, [&](const Type&) {
-                pushFunction(*node.kids[0], node.attributes);
-                return Type();
-            });
+            assign(reference(*makeNode(Kind::Name, node.line, node.kids[0]->text)), Use::kEffect,
+                   [&](const Type&) {
+                       pushFunction(*node.kids[0], node.attributes);
+                       return Type();
+                   });
             return;
         case Kind::Break:
         case Kind::Continue:
@@ -156,7 +157,8 @@ void MethodWriter::forIn(const Node& node) {
     code_.bindLoopHead(head);
 
     const Node& target = *node.kids[0];
-    const NodePtr declared = target.kind == Kind::Var ? makeNode(Kind::Name, node.line, target.names[0]) : nullptr;
+    const NodePtr declared =
+        target.kind == Kind::Var ? makeNode(Kind::Name, node.line, target.names[0]) : nullptr;
     assign(reference(declared ? *declared : target), Use::kEffect, [&](const Type&) {
         code_.getLocal(object);
         code_.getLocal(index);
@@ -175,7 +177,8 @@ void MethodWriter::labeled(const Node& node) {
     const Node* inner = &node;
     while (inner->kind == Kind::Labeled) inner = inner->kids[0].get();
     const Label end = code_.newLabel();
-    enclosures_.push_back({.kind = Enclosure::kLabeled, .name = node.text, .end = end, .labelsLoop = isLoop(*inner)});
+    enclosures_.push_back(
+        {.kind = Enclosure::kLabeled, .name = node.text, .end = end, .labelsLoop = isLoop(*inner)});
     statement(*node.kids[0]);
     enclosures_.pop_back();
     code_.bind(end);

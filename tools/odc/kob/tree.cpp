@@ -32,7 +32,8 @@ class Lifter {
             } else if (!stays(*kid)) {
                 declare(kid.get());
                 const bool isLoopVariable = node->kind == Kind::ForIn && &kid == &node->kids[0];
-                kid = isLoopVariable ? makeNode(Kind::Name, kid->line, kid->names[0]) : assignments(kid.get());
+                kid =
+                    isLoopVariable ? makeNode(Kind::Name, kid->line, kid->names[0]) : assignments(kid.get());
             }
         }
     }
@@ -58,8 +59,9 @@ class Lifter {
         NodePtr block = makeNode(Kind::Block, line);
         for (size_t i = 0; i < variables->names.size(); i++) {
             if (!variables->kids[i]) continue;
-            NodePtr assignment = makeNode(Kind::Assign, line, "", makeNode(Kind::Name, line, variables->names[i]),
-                                          std::move(variables->kids[i]));
+            NodePtr assignment =
+                makeNode(Kind::Assign, line, "", makeNode(Kind::Name, line, variables->names[i]),
+                         std::move(variables->kids[i]));
             block->kids.push_back(makeNode(Kind::Expression, line, "", std::move(assignment)));
         }
         return block;

@@ -10,7 +10,8 @@ namespace odc::kob {
 
 using Names = std::set<std::string>;
 
-// Calls `visit` for everything below the node. It is told of a function, package or class, but not of its inside.
+// Calls `visit` for everything below the node. It is told of a function, package or class, but not of its
+// inside.
 void visitBelow(const Node& node, const std::function<void(const Node&)>& visit);
 
 // Whether the node is this name, standing alone.
@@ -23,12 +24,13 @@ const Node* lateName(const Node& node);
 // The names that a function uses and does not declare.
 Names freeNames(const Node& function);
 
-// The names that must be found through the scope chain, so that a register cannot hold their variables: those used
-// by functions inside the node, by `with` blocks and by filters.
+// The names that must be found through the scope chain, so that a register cannot hold their variables: those
+// used by functions inside the node, by `with` blocks and by filters.
 Names capturedNames(const Node& node);
 
-// For code whose variables are properties of an object: turns the `var` statements below `block` into assignments, and
-// answers a declaration without a value for each name. Those with attributes stay, and so do constants on request.
+// For code whose variables are properties of an object: turns the `var` statements below `block` into
+// assignments, and answers a declaration without a value for each name. Those with attributes stay, and so do
+// constants on request.
 enum class Constants { kStay, kBecomeVariables };
 std::vector<NodePtr> liftVariables(Node* block, Constants constants);
 

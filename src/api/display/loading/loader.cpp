@@ -8,6 +8,7 @@
 #include "api/integration/toplevel.h"
 #include "api/net/url_request.h"
 #include "api/system/application_domain.h"
+#include "api/system/system.h"
 #include "api/utils/byte_array.h"
 #include "bitmap/cache/perspective_settings.h"
 #include "display/bitmap_cache.h"
@@ -19,7 +20,6 @@
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
-#include "api/system/system.h"
 
 namespace ork2 {
 namespace {
@@ -174,7 +174,8 @@ void LoaderObject::bindApplicationDomain() {
     MovieThread& movie = *targetMovie;
     SecurityContext& rights = *movie.securityContext;
     const bool hasCode = movie.contentKind == MovieThread::kMovie;
-    if (hasCode && !movie.usesOrk2() && PlayerVmCore::of(core()).service<SecuritySettings>().refusesOrk1Movies) {
+    if (hasCode && !movie.usesOrk2() &&
+        PlayerVmCore::of(core()).service<SecuritySettings>().refusesOrk1Movies) {
         refuse(ErrorId::kOrk1LoadBlocked, "");
     } else if (!hasCode || rights.exactRecord == movie.parentMovie->securityContext->exactRecord) {
         if (hasCode && !applicationDomain_->securityContext) applicationDomain_->securityContext = &rights;
@@ -239,9 +240,9 @@ void LoaderObject::finish() {
 void LoaderObject::fail() {
     const MovieThread& movie = *targetMovie;
     const bool hasBegun = movie.bytesReceived && httpStatus < 400;  // an error's page is not the file
-    const ErrorId why = !transferFailed       ? ErrorId::kUnknownFileType
-                        : hasBegun ? ErrorId::kLoadNeverCompleted
-                                              : ErrorId::kUrlNotFound;
+    const ErrorId why = !transferFailed ? ErrorId::kUnknownFileType
+                        : hasBegun      ? ErrorId::kLoadNeverCompleted
+                                        : ErrorId::kUrlNotFound;
     finish();
     const bool hasUrl = movie.rights != MovieThread::Rights::kFromBytes;
     dispatchIOErrorEvent(*contentLoaderInfo, why, hasUrl ? movie.initialUrl.text.text() : nullptr);

@@ -1,10 +1,10 @@
 // The tree behind XML values. Scripts never hold a node, only an XMLObject or XMLListObject that names it.
 //
-// Placing a node into an element does not take it out of the one that listed it before. So a node may be listed
-// by several elements, while `parent` is the one that took it last. No element is ever below itself.
+// Placing a node into an element does not take it out of the one that listed it before. So a node may be
+// listed by several elements, while `parent` is the one that took it last. No element is ever below itself.
 //
-// Nodes are plain collected records. What walks a tree calls guardWalk at each element, since scripts decide how
-// deep and how large it is.
+// Nodes are plain collected records. What walks a tree calls guardWalk at each element, since scripts decide
+// how deep and how large it is.
 #pragma once
 
 #include "vm2/classes/arrays/elements.h"
@@ -107,8 +107,8 @@ class E4XElement final : public E4XNode {
     E4XNode* removeChild(uint32_t index);
     bool liesBelow(const Toplevel& toplevel, const E4XNode& node) const;  // or is that node
 
-    // Loops over `x.item[i]` ask for the same children again and again, so a large element keeps its last answer.
-    // Null when it keeps none.
+    // Loops over `x.item[i]` ask for the same children again and again, so a large element keeps its last
+    // answer. Null when it keeps none.
     const Selection* keptSelection(const Multiname& name);
 
     const NodeList& attributes() const { return attributes_; }

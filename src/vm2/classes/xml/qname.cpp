@@ -51,12 +51,15 @@ bool QNameObject::equals(Atom other) {
 // Types know their members by interned namespaces, which those of nodes are not.
 Multiname QNameObject::multiname() const {
     Multiname own = name();
-    if (!own.hasNamespaceSet() && own.getNamespace()) own.setNamespace(core().internNamespace(own.getNamespace()));
+    if (!own.hasNamespaceSet() && own.getNamespace())
+        own.setNamespace(core().internNamespace(own.getNamespace()));
     return own;
 }
 
 Atom QNameObject::nextName(int32_t index) {
-    return index == 1 ? core().names.uri->atom() : index == 2 ? core().internChars(u"localName")->atom() : Atom::null();
+    return index == 1   ? core().names.uri->atom()
+           : index == 2 ? core().internChars(u"localName")->atom()
+                        : Atom::null();
 }
 
 // In the other order than the names.
@@ -72,7 +75,8 @@ Atom QNameClass::construct(int32_t argc, Atom* argv) {
         return QNameObject::make(toplevel(), QNameObject::nameFrom(toplevel(), given))->atom();
     }
     Namespace* ns = nullptr;
-    if (!argv[1].isNull()) ns = c.internNamespace(argv[1].isNamespace() ? argv[1].ns() : newNamespaceFromAtom(c, argv[1]));
+    if (!argv[1].isNull())
+        ns = c.internNamespace(argv[1].isNamespace() ? argv[1].ns() : newNamespaceFromAtom(c, argv[1]));
     return QNameObject::make(toplevel(), {ns, localNameFrom(c, argv[2]), ns != nullptr})->atom();
 }
 

@@ -11,7 +11,7 @@ class QNameObject final : public E4XObject {
     QNameObject(VTable* vtable, ScriptObject* prototype) : E4XObject(vtable, prototype) {}
 
     static QNameObject* make(const Toplevel& toplevel, const Multiname& name);
-    static QNameObject* from(const OrkCore& core, Atom value);  // null for any other value
+    static QNameObject* from(const OrkCore& core, Atom value);        // null for any other value
     static Multiname nameFrom(const Toplevel& toplevel, Atom value);  // that of `new QName(value)`
 
     Multiname name() const { return name_.get(); }

@@ -10,19 +10,23 @@ namespace ork2 {
 class XMLListObject;
 
 struct XMLSettings {
-    bool ignoreComments = true, ignoreProcessingInstructions = true, ignoreWhitespace = true, prettyPrinting = true;
+    bool ignoreComments = true, ignoreProcessingInstructions = true, ignoreWhitespace = true,
+         prettyPrinting = true;
     int32_t prettyIndent = 2;
 
     bool ignores(E4XNode::Kind kind) const {
-        return kind == E4XNode::Kind::kComment ? ignoreComments
-                                               : kind == E4XNode::Kind::kInstruction && ignoreProcessingInstructions;
+        return kind == E4XNode::Kind::kComment
+                   ? ignoreComments
+                   : kind == E4XNode::Kind::kInstruction && ignoreProcessingInstructions;
     }
 };
 
 class XMLClass final : public ClassClosure {
   public:
     using ClassClosure::ClassClosure;
-    static XMLClass& of(const Toplevel& toplevel) { return *toplevel.builtinClass<XMLClass>(CoreClass::kXml); }
+    static XMLClass& of(const Toplevel& toplevel) {
+        return *toplevel.builtinClass<XMLClass>(CoreClass::kXml);
+    }
 
     Atom toXML(Atom value);
     Atom call(int32_t argc, Atom* argv) override;
@@ -42,7 +46,9 @@ class XMLValue : public E4XObject {
     virtual XMLListObject* select(const Multiname& name) = 0;
 
     Atom getAtomProperty(Atom name) final { return getMultinameProperty(toXMLName(toplevel(), name)); }
-    void setAtomProperty(Atom name, Atom value) final { setMultinameProperty(toXMLName(toplevel(), name), value); }
+    void setAtomProperty(Atom name, Atom value) final {
+        setMultinameProperty(toXMLName(toplevel(), name), value);
+    }
     bool deleteAtomProperty(Atom name) final { return deleteMultinameProperty(toXMLName(toplevel(), name)); }
     bool hasAtomProperty(Atom name) final { return hasMultinameProperty(toXMLName(toplevel(), name)); }
 
@@ -64,7 +70,8 @@ class XMLValue : public E4XObject {
 
 class XMLObject final : public XMLValue {
   public:
-    XMLObject(VTable* vtable, ScriptObject* prototype, E4XNode* node) : XMLValue(vtable, prototype), node_(node) {}
+    XMLObject(VTable* vtable, ScriptObject* prototype, E4XNode* node)
+        : XMLValue(vtable, prototype), node_(node) {}
 
     static XMLObject* make(const Toplevel& toplevel, E4XNode* node);
     static Atom atomOf(const Toplevel& toplevel, E4XNode* node);  // undefined for null
@@ -84,7 +91,9 @@ class XMLObject final : public XMLValue {
     bool delUintProperty(uint32_t) override { return true; }
 
     bool equals(Atom other) override;
-    bool holdsSameNode(const E4XObject& other) const override { return node_ == static_cast<const XMLObject&>(other).node_; }
+    bool holdsSameNode(const E4XObject& other) const override {
+        return node_ == static_cast<const XMLObject&>(other).node_;
+    }
     bool hasSimpleContent() const override { return node_->hasSimpleContent(); }
     String* toString() override;
     String* format(OrkCore& core) const override;

@@ -11,9 +11,9 @@ namespace {
 using Kind = E4XNode::Kind;
 
 // In the order of XMLChange.
-constexpr Text kChangeNames[] = {u"attributeAdded",   u"attributeRemoved", u"attributeChanged", u"nodeAdded",
-                                 u"nodeRemoved",      u"nodeChanged",      u"namespaceAdded",   u"namespaceRemoved",
-                                 u"namespaceSet",     u"nameSet",          u"textSet"};
+constexpr Text kChangeNames[] = {
+    u"attributeAdded", u"attributeRemoved", u"attributeChanged", u"nodeAdded", u"nodeRemoved", u"nodeChanged",
+    u"namespaceAdded", u"namespaceRemoved", u"namespaceSet",     u"nameSet",   u"textSet"};
 
 // From `node` upwards.
 E4XElement* nextListener(E4XNode* node) {
@@ -28,12 +28,14 @@ Namespace* onlyNamespaceOf(const Multiname& name) {
 
 String* joinedBySpaces(const Toplevel& toplevel, const NodeList& nodes) {
     StringBuilder text(toplevel.core().gc);
-    for (uint32_t i = 0; i < nodes.size(); ++i) text.append(i ? " " : "").append(stringValueOf(toplevel, *nodes[i]));
+    for (uint32_t i = 0; i < nodes.size(); ++i)
+        text.append(i ? " " : "").append(stringValueOf(toplevel, *nodes[i]));
     return text.finish();
 }
 
 // `start` is the changed node, or the element that has just lost it.
-void notifyFrom(const Toplevel& toplevel, E4XNode* start, E4XNode* changed, XMLChange change, Atom value, Atom detail) {
+void notifyFrom(const Toplevel& toplevel, E4XNode* start, E4XNode* changed, XMLChange change, Atom value,
+                Atom detail) {
     for (E4XElement* listener = nextListener(start); listener; listener = nextListener(listener->parent)) {
         Atom argv[] = {toplevel.atom(),
                        XMLObject::atomOf(toplevel, listener),
@@ -83,7 +85,8 @@ void XMLEditor::refuseCycle(Atom value) const {
 E4XNode* XMLEditor::nodeFor(Atom value) const {
     OrkCore& core = toplevel_.core();
     const XMLObject* const xml = XMLObject::from(core, value);
-    return xml && !xml->node()->isAttribute() ? xml->node() : E4XNode::makeLeaf(core.gc, Kind::kText, core.string(value));
+    return xml && !xml->node()->isAttribute() ? xml->node()
+                                              : E4XNode::makeLeaf(core.gc, Kind::kText, core.string(value));
 }
 
 void XMLEditor::insertValueAt(uint32_t index, Atom value) const {
@@ -95,7 +98,8 @@ void XMLEditor::insertValueAt(uint32_t index, Atom value) const {
     }
     E4XNode* const node = nodeFor(value);
     element_->insertChild(index, node);
-    if (node != onlyNodeOf(toplevel_.core(), value)) notify(toplevel_, node, XMLChange::kTextSet, node->value->atom());
+    if (node != onlyNodeOf(toplevel_.core(), value))
+        notify(toplevel_, node, XMLChange::kTextSet, node->value->atom());
 }
 
 E4XNode* XMLEditor::replaceAt(uint32_t index, Atom value) const {
@@ -112,7 +116,8 @@ E4XNode* XMLEditor::replaceAt(uint32_t index, Atom value) const {
     E4XNode* const node = nodeFor(value);
     E4XNode* const old = element_->replaceChild(index, node);
     if (node != onlyNodeOf(toplevel_.core(), value))
-        notify(toplevel_, node, XMLChange::kTextSet, node->value->atom(), old->value ? old->value->atom() : Atom::undefined());
+        notify(toplevel_, node, XMLChange::kTextSet, node->value->atom(),
+               old->value ? old->value->atom() : Atom::undefined());
     return old;
 }
 
@@ -153,11 +158,13 @@ void XMLEditor::remove(const Multiname& name) const {
 
 void XMLEditor::removeAttribute(uint32_t index) const {
     const E4XNode* const removed = element_->removeAttribute(index);
-    notify(toplevel_, element_, XMLChange::kAttributeRemoved, removed->localName()->atom(), removed->value->atom());
+    notify(toplevel_, element_, XMLChange::kAttributeRemoved, removed->localName()->atom(),
+           removed->value->atom());
 }
 
 Atom XMLEditor::copyOf(Atom value) const {
-    if (const XMLListObject* const list = XMLListObject::from(toplevel_.core(), value)) return list->copy()->atom();
+    if (const XMLListObject* const list = XMLListObject::from(toplevel_.core(), value))
+        return list->copy()->atom();
     const XMLObject* const xml = XMLObject::from(toplevel_.core(), value);
     return xml ? XMLObject::atomOf(toplevel_, xml->node()->deepCopy(toplevel_)) : value;
 }
@@ -184,12 +191,13 @@ void XMLEditor::putAttribute(const Multiname& name, String* value) const {
     for (uint32_t i = 0; i < attributes.size();) {
         const bool isSelected = attributes[i]->isSelectedBy(name);
         if (isSelected && !kept) kept = attributes[i];
-        isSelected && attributes[i] != kept ? removeAttribute(i) : void(++i);
+        isSelected&& attributes[i] != kept ? removeAttribute(i) : void(++i);
     }
     if (kept) {
         const String* const old = kept->value;
         kept->value = value;
-        return notify(toplevel_, element_, XMLChange::kAttributeChanged, kept->localName()->atom(), old->atom());
+        return notify(toplevel_, element_, XMLChange::kAttributeChanged, kept->localName()->atom(),
+                      old->atom());
     }
     if (!name.name) return;
     E4XNode* const added = E4XNode::makeLeaf(toplevel_.core().gc, Kind::kAttribute, value);
@@ -203,7 +211,8 @@ void XMLEditor::putText(const Multiname& name, String* text) const {
     const auto index = removeAllButFirst(name);
     E4XElement* const child = index ? element_->children()[*index]->asElement() : E4XElement::make(core.gc);
     if (!index) {
-        Namespace* const ns = name.namespaces().size() > 1 ? toplevel_.getDefaultNamespace() : name.getNamespace();
+        Namespace* const ns =
+            name.namespaces().size() > 1 ? toplevel_.getDefaultNamespace() : name.getNamespace();
         child->setName(core, name.name, ns);
         element_->appendChild(child);
         child->declareNamespace(core, ns);
@@ -245,8 +254,10 @@ void XMLEditor::mergeTexts(uint32_t index) const {
         text->value = String::concat(text->value, children[index + 1]->value);
         announce(XMLChange::kNodeRemoved, element_->removeChild(index + 1));
     }
-    if (stillStands() && text->value->isWhitespace()) announce(XMLChange::kNodeRemoved, element_->removeChild(index));
-    if (text->value != old) notifyFrom(toplevel_, element_, text, XMLChange::kTextSet, text->value->atom(), old->atom());
+    if (stillStands() && text->value->isWhitespace())
+        announce(XMLChange::kNodeRemoved, element_->removeChild(index));
+    if (text->value != old)
+        notifyFrom(toplevel_, element_, text, XMLChange::kTextSet, text->value->atom(), old->atom());
 }
 
 void XMLEditor::removeNamespace(Namespace* ns) const {
@@ -265,7 +276,8 @@ void XMLEditor::removeNamespace(Namespace* ns) const {
     }
     const NodeList& children = element_->children();
     for (uint32_t i = 0; i < children.size(); ++i)
-        if (E4XElement* const child = children[i]->asElement()) XMLEditor(toplevel_, child).removeNamespace(ns);
+        if (E4XElement* const child = children[i]->asElement())
+            XMLEditor(toplevel_, child).removeNamespace(ns);
     notify(toplevel_, element_, XMLChange::kNamespaceRemoved, ns->atom());
 }
 

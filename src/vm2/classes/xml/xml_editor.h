@@ -22,14 +22,15 @@ enum class XMLChange : uint8_t {
 };
 
 // Calls the notifiers from `changed` upwards.
-void notify(const Toplevel& toplevel, E4XNode* changed, XMLChange change, Atom value, Atom detail = Atom::undefined());
+void notify(const Toplevel& toplevel, E4XNode* changed, XMLChange change, Atom value,
+            Atom detail = Atom::undefined());
 
 // A `value` is an XML, an XMLList for all its items, or anything else for a text.
 class XMLEditor {
   public:
     XMLEditor(const Toplevel& toplevel, E4XElement* element) : toplevel_(toplevel), element_(element) {}
 
-    Atom copyOf(Atom value) const;  // deep, of an XML or XMLList
+    Atom copyOf(Atom value) const;       // deep, of an XML or XMLList
     void refuseCycle(Atom value) const;  // TypeError 1118
     void insertValueAt(uint32_t index, Atom value) const;
     // Answers the node that stood there; an index beyond the children appends.
@@ -61,8 +62,8 @@ class XMLEditor {
     E4XElement* const element_;
 };
 
-// The text of a value that is no XML, or is an attribute or a text, alone or as the one item of a list. Else the
-// value itself.
+// The text of a value that is no XML, or is an attribute or a text, alone or as the one item of a list. Else
+// the value itself.
 Atom textIfPrimitive(const Toplevel& toplevel, Atom value);
 
 }  // namespace ork2

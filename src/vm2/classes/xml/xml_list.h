@@ -15,7 +15,9 @@ class XMLListObject final : public XMLValue {
 
     const NodeList& nodes() const { return shared_ ? shared_->nodes : own_; }
     NodeList& editNodes();
-    void share(const Selection* selection) { shared_ = const_cast<Selection*>(selection); }  // in an empty list
+    void share(const Selection* selection) {
+        shared_ = const_cast<Selection*>(selection);
+    }  // in an empty list
 
     void setTarget(E4XNode* node, const Multiname& name = {});
     void setTarget(XMLListObject* list, const Multiname& name = {});

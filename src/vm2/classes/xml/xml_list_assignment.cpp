@@ -73,7 +73,8 @@ bool XMLListObject::appendPlaceFor(Atom value, E4XElement* parent) {
     OrkCore& c = core();
     Multiname name = targetName_.get();
     if (name.isAttribute()) {
-        if (!name.name || (parent && XMLObject::make(toplevel(), parent)->hasMultinameProperty(name))) return false;
+        if (!name.name || (parent && XMLObject::make(toplevel(), parent)->hasMultinameProperty(name)))
+            return false;
         E4XNode* const attribute = E4XNode::makeLeaf(c.gc, Kind::kAttribute, c.names.empty);
         attribute->setName(c, name.name, name.namespaces().size() > 1 ? nullptr : name.getNamespace());
         attribute->parent = parent;  // which lists one of this name when the value is put
@@ -84,9 +85,11 @@ bool XMLListObject::appendPlaceFor(Atom value, E4XElement* parent) {
 
     const E4XNode* const given = c.isXML(value) ? onlyNodeOf(c, value) : nullptr;
     const bool isText = !name.name || (given && (given->isAttribute() || given->kind == Kind::kText));
-    E4XNode* const place = isText ? E4XNode::makeLeaf(c.gc, Kind::kText, c.names.empty) : E4XElement::make(c.gc);
+    E4XNode* const place =
+        isText ? E4XNode::makeLeaf(c.gc, Kind::kText, c.names.empty) : E4XElement::make(c.gc);
     if (given && given->asElement()) name = given->name();
-    if (const XMLListObject* const list = from(c, value); list && list->targetName_.get().name) name = list->targetName_.get();
+    if (const XMLListObject* const list = from(c, value); list && list->targetName_.get().name)
+        name = list->targetName_.get();
     if (!isText) place->setName(c, name.name, namespaceForNewNode(toplevel(), name));
     if (parent) {
         XMLEditor(toplevel(), parent).refuseCycle(value);
@@ -123,7 +126,8 @@ void XMLListObject::assignList(uint32_t index, const XMLListObject& list) {
     }
     if (!at) return;
     const XMLEditor editor(toplevel(), parent);
-    if (items->length() > 0 && items->item(0) != old) editor.announce(XMLChange::kNodeChanged, items->item(0), old);
+    if (items->length() > 0 && items->item(0) != old)
+        editor.announce(XMLChange::kNodeChanged, items->item(0), old);
     for (uint32_t i = 1; i < items->length(); ++i) editor.announce(XMLChange::kNodeAdded, items->item(i));
 }
 

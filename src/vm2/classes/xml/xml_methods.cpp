@@ -43,7 +43,8 @@ XMLListObject* textsOf(XMLValue* self) {
 
 XMLListObject* elementsOf(XMLValue* self, Atom given) {
     const Multiname name = toXMLMultiname(self->toplevel(), toXMLName(self->toplevel(), given));
-    return gatherChildren(self, name, [&name](const E4XNode& child) { return child.asElement() && child.isSelectedBy(name); });
+    return gatherChildren(
+        self, name, [&name](const E4XNode& child) { return child.asElement() && child.isSelectedBy(name); });
 }
 
 XMLListObject* instructionsOf(XMLValue* self, Atom given) {
@@ -113,9 +114,13 @@ String* validName(NativeCall& call, String* name) {
 
 // --- Settings
 
-#define SETTING(Type, name)                                                                   \
-    Type XMLNatives::get_##name(NativeCall&, XMLClass* self) { return self->settings.name; } \
-    void XMLNatives::set_##name(NativeCall&, XMLClass* self, Type value) { self->settings.name = value; }
+#define SETTING(Type, name)                                                \
+    Type XMLNatives::get_##name(NativeCall&, XMLClass* self) {             \
+        return self->settings.name;                                        \
+    }                                                                      \
+    void XMLNatives::set_##name(NativeCall&, XMLClass* self, Type value) { \
+        self->settings.name = value;                                       \
+    }
 SETTING(bool, ignoreComments)
 SETTING(bool, ignoreProcessingInstructions)
 SETTING(bool, ignoreWhitespace)
@@ -125,23 +130,43 @@ SETTING(int32_t, prettyIndent)
 
 // --- What both classes do alike
 
-#define FOR_BOTH(Natives, Self)                                                                                  \
-    XMLListObject* Natives::attribute(NativeCall& call, Self* self, Atom name) {                                 \
-        return selectBy(self, toAttributeName(call.toplevel(), name));                                           \
-    }                                                                                                            \
-    XMLListObject* Natives::attributes(NativeCall&, Self* self) { return self->select(anyAttribute()); }         \
-    XMLListObject* Natives::children(NativeCall&, Self* self) { return self->select({}); }                       \
-    XMLListObject* Natives::comments(NativeCall&, Self* self) { return commentsOf(self); }                       \
-    XMLListObject* Natives::descendants(NativeCall&, Self* self, Atom name) { return descendantsOf(self, name); } \
-    XMLListObject* Natives::elements(NativeCall&, Self* self, Atom name) { return elementsOf(self, name); }      \
-    XMLListObject* Natives::processingInstructions(NativeCall&, Self* self, Atom name) {                         \
-        return instructionsOf(self, name);                                                                       \
-    }                                                                                                            \
-    XMLListObject* Natives::text(NativeCall&, Self* self) { return textsOf(self); }                              \
-    bool Natives::hasOwnProperty(NativeCall&, Self* self, Atom name) { return self->hasAtomProperty(name); }     \
-    bool Natives::hasSimpleContent(NativeCall&, Self* self) { return self->hasSimpleContent(); }                 \
-    String* Natives::toString(NativeCall&, Self* self) { return self->toString(); }                              \
-    String* Natives::toXMLString(NativeCall&, Self* self) { return self->toXMLString(); }
+#define FOR_BOTH(Natives, Self)                                                          \
+    XMLListObject* Natives::attribute(NativeCall& call, Self* self, Atom name) {         \
+        return selectBy(self, toAttributeName(call.toplevel(), name));                   \
+    }                                                                                    \
+    XMLListObject* Natives::attributes(NativeCall&, Self* self) {                        \
+        return self->select(anyAttribute());                                             \
+    }                                                                                    \
+    XMLListObject* Natives::children(NativeCall&, Self* self) {                          \
+        return self->select({});                                                         \
+    }                                                                                    \
+    XMLListObject* Natives::comments(NativeCall&, Self* self) {                          \
+        return commentsOf(self);                                                         \
+    }                                                                                    \
+    XMLListObject* Natives::descendants(NativeCall&, Self* self, Atom name) {            \
+        return descendantsOf(self, name);                                                \
+    }                                                                                    \
+    XMLListObject* Natives::elements(NativeCall&, Self* self, Atom name) {               \
+        return elementsOf(self, name);                                                   \
+    }                                                                                    \
+    XMLListObject* Natives::processingInstructions(NativeCall&, Self* self, Atom name) { \
+        return instructionsOf(self, name);                                               \
+    }                                                                                    \
+    XMLListObject* Natives::text(NativeCall&, Self* self) {                              \
+        return textsOf(self);                                                            \
+    }                                                                                    \
+    bool Natives::hasOwnProperty(NativeCall&, Self* self, Atom name) {                   \
+        return self->hasAtomProperty(name);                                              \
+    }                                                                                    \
+    bool Natives::hasSimpleContent(NativeCall&, Self* self) {                            \
+        return self->hasSimpleContent();                                                 \
+    }                                                                                    \
+    String* Natives::toString(NativeCall&, Self* self) {                                 \
+        return self->toString();                                                         \
+    }                                                                                    \
+    String* Natives::toXMLString(NativeCall&, Self* self) {                              \
+        return self->toXMLString();                                                      \
+    }
 FOR_BOTH(XMLNatives, XMLObject)
 FOR_BOTH(XMLListNatives, XMLListObject)
 #undef FOR_BOTH
@@ -153,7 +178,8 @@ XMLListObject* XMLNatives::child(NativeCall& call, XMLObject* self, Atom name) {
     const auto index = indexIn(wanted);
     if (!index) return selectBy(self, wanted);
     XMLListObject* const found = XMLListObject::make(call.toplevel());
-    if (self->element() && *index < self->element()->children().size()) found->appendNode(self->element()->children()[*index]);
+    if (self->element() && *index < self->element()->children().size())
+        found->appendNode(self->element()->children()[*index]);
     return found;
 }
 
@@ -186,7 +212,8 @@ Atom XMLNatives::parent(NativeCall& call, XMLObject* self) {
 // --- XML: changing children
 
 XMLObject* XMLNatives::appendChild(NativeCall& call, XMLObject* self, Atom child) {
-    XMLListObject* const end = XMLListObject::make(call.toplevel());  // an empty list puts its item behind all children
+    XMLListObject* const end =
+        XMLListObject::make(call.toplevel());  // an empty list puts its item behind all children
     end->setTarget(self->node());
     end->setUintProperty(0, toInserted(call, child));
     return self;
@@ -242,7 +269,8 @@ Atom XMLNatives::localName(NativeCall&, XMLObject* self) {
 }
 
 Atom XMLNatives::name(NativeCall& call, XMLObject* self) {
-    return self->node()->localName() ? QNameObject::make(call.toplevel(), self->node()->name())->atom() : Atom::null();
+    return self->node()->localName() ? QNameObject::make(call.toplevel(), self->node()->name())->atom()
+                                     : Atom::null();
 }
 
 void XMLNatives::setLocalName(NativeCall& call, XMLObject* self, Atom name) {
@@ -279,7 +307,8 @@ XMLObject* XMLNatives::addNamespace(NativeCall& call, XMLObject* self, Atom give
 }
 
 XMLObject* XMLNatives::removeNamespace(NativeCall& call, XMLObject* self, Atom ns) {
-    if (self->element()) XMLEditor(call.toplevel(), self->element()).removeNamespace(toNamespace(call.core, ns));
+    if (self->element())
+        XMLEditor(call.toplevel(), self->element()).removeNamespace(toNamespace(call.core, ns));
     return self;
 }
 
@@ -314,7 +343,8 @@ ArrayObject* XMLNatives::namespaceDeclarations(NativeCall& call, XMLObject* self
     for (const Atom declared : self->element()->namespaces.view()) {
         const Namespace& own = *declared.ns();
         const auto repeats = [&own](Atom outer) {
-            return outer.ns()->uri() == own.uri() && (!own.hasPrefix() || outer.ns()->prefix() == own.prefix());
+            return outer.ns()->uri() == own.uri() &&
+                   (!own.hasPrefix() || outer.ns()->prefix() == own.prefix());
         };
         if (!own.uri()->empty() && std::ranges::none_of(inherited.view(), repeats)) result->push(declared);
     }
@@ -327,7 +357,8 @@ XMLListObject* XMLListNatives::child(NativeCall& call, XMLListObject* self, Atom
     XMLListObject* const found = XMLListObject::make(call.toplevel());
     found->setTarget(self);
     for (uint32_t i = 0; i < self->length(); ++i) {
-        const XMLListObject* const part = XMLNatives::child(call, XMLObject::make(call.toplevel(), self->item(i)), name);
+        const XMLListObject* const part =
+            XMLNatives::child(call, XMLObject::make(call.toplevel(), self->item(i)), name);
         if (part->length() > 0) found->append(part->atom());
     }
     return found;

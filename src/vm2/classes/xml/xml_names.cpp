@@ -18,7 +18,8 @@ void interpretName(OrkCore& core, Multiname* name) {
 
 void addNamespace(OrkCore& core, Namespace* added, Multiname* name) {
     const std::span<Namespace* const> given = name->namespaces();
-    if (std::ranges::any_of(given, [added](const Namespace* ns) { return ns->hasUriAndKindOf(*added); })) return;
+    if (std::ranges::any_of(given, [added](const Namespace* ns) { return ns->hasUriAndKindOf(*added); }))
+        return;
     NamespaceSet* const set = NamespaceSet::make(core, uint32_t(given.size()) + 1);
     for (uint32_t i = 0; i <= given.size(); ++i) set->set(i, i < given.size() ? given[i] : added);
     name->setNamespaceSet(set);

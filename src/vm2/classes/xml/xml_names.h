@@ -28,7 +28,8 @@ class StoredName {
 Multiname toXMLName(const Toplevel& toplevel, Atom value);
 Multiname toAttributeName(const Toplevel& toplevel, Atom value);
 
-// A name without a qualifier also looks in the default XML namespace; "*" and a leading "@" get their meaning.
+// A name without a qualifier also looks in the default XML namespace; "*" and a leading "@" get their
+// meaning.
 Multiname toXMLMultiname(const Toplevel& toplevel, const Multiname& name);
 
 // Of a name like "3".

@@ -36,7 +36,8 @@ class TreeBuilder {
           declaring_(gcNew<NodeList>(core_.gc, 0)) {}
 
     E4XElement* build() {
-        wrapper_->declareNamespace(core_, newNamespacePrefixUri(core_, core_.names.empty->atom(), defaultUri_->atom()));
+        wrapper_->declareNamespace(
+            core_, newNamespacePrefixUri(core_, core_.names.empty->atom(), defaultUri_->atom()));
         declaring_->push(wrapper_);
         XMLTokenizer tokenizer(source_->view(), settings_.ignoreWhitespace);
         Unwound<XMLParseToken> token;
@@ -71,10 +72,13 @@ class TreeBuilder {
     }
 
     // Makes no String for a part without references.
-    Text decoded(Text part) const { return part.find(u'&') == part.npos ? part : decodeXml(source_, part)->view(); }
+    Text decoded(Text part) const {
+        return part.find(u'&') == part.npos ? part : decodeXml(source_, part)->view();
+    }
 
     E4XNode* addLeaf(Kind kind, Text value) {
-        String* const text = value.size() <= kLongestSharedText ? core_.internChars(value) : core_.newString(value);
+        String* const text =
+            value.size() <= kLongestSharedText ? core_.internChars(value) : core_.newString(value);
         E4XNode* const leaf = E4XNode::makeLeaf(core_.gc, kind, text);
         open_->appendChild(leaf);
         return leaf;
@@ -95,7 +99,8 @@ class TreeBuilder {
         open_->appendChild(element);
         open_ = element;
         for (const auto& attribute : token.attributes)
-            if (startsWithInAnyCase(attribute.name, kXmlns)) declare(decoded(attribute.name), attribute.value);
+            if (startsWithInAnyCase(attribute.name, kXmlns))
+                declare(decoded(attribute.name), attribute.value);
         if (!element->namespaces.empty()) declaring_->push(element);
         for (const auto& attribute : token.attributes)
             if (!startsWithInAnyCase(attribute.name, kXmlns)) addAttribute(attribute, token.text);
@@ -107,12 +112,14 @@ class TreeBuilder {
         const Text rest = attributeName.substr(kXmlns.size());
         if (rest == u":") toplevel_.throwTypeError(ErrorId::kXmlBadQName, core_.newString(attributeName));
         const String* const prefix = core_.internChars(rest.starts_with(u':') ? rest.substr(1) : Text());
-        open_->declareNamespace(core_, newNamespacePrefixUri(core_, prefix->atom(), decodeXml(source_, uri)->atom()));
+        open_->declareNamespace(
+            core_, newNamespacePrefixUri(core_, prefix->atom(), decodeXml(source_, uri)->atom()));
         guardWalk(toplevel_);
     }
 
     void addAttribute(const XMLParseToken::Attribute& given, Text tagName) {
-        E4XNode* const attribute = E4XNode::makeLeaf(core_.gc, Kind::kAttribute, decodeXml(source_, given.value));
+        E4XNode* const attribute =
+            E4XNode::makeLeaf(core_.gc, Kind::kAttribute, decodeXml(source_, given.value));
         name(attribute, decoded(given.name));
         const Multiname own = attribute->name();
         for (const E4XNode* other : open_->attributes()) {
@@ -127,7 +134,8 @@ class TreeBuilder {
         const size_t colon = qualified.find(u':');
         if (colon == 0) toplevel_.throwTypeError(ErrorId::kXmlBadQName, core_.newString(qualified));
         const bool hasPrefix = colon != qualified.npos;
-        Namespace* const ns = hasPrefix || !node->isAttribute() ? resolvePrefix(qualified, hasPrefix ? colon : 0) : nullptr;
+        Namespace* const ns =
+            hasPrefix || !node->isAttribute() ? resolvePrefix(qualified, hasPrefix ? colon : 0) : nullptr;
         node->setName(core_, core_.internChars(hasPrefix ? qualified.substr(colon + 1) : qualified), ns);
         guardWalk(toplevel_);
     }
@@ -140,17 +148,22 @@ class TreeBuilder {
                 if (declared.ns()->prefix().string()->view() == prefix) return declared.ns();
         }
         if (prefix != u"xml")
-            toplevel_.throwTypeError(ErrorId::kXmlPrefixUnbound, core_.newString(prefix), core_.newString(qualified));
-        return newNamespacePrefixUri(core_, core_.newString(prefix)->atom(), core_.newString(kXmlNamespaceUri)->atom());
+            toplevel_.throwTypeError(ErrorId::kXmlPrefixUnbound, core_.newString(prefix),
+                                     core_.newString(qualified));
+        return newNamespacePrefixUri(core_, core_.newString(prefix)->atom(),
+                                     core_.newString(kXmlNamespaceUri)->atom());
     }
 
     void endTag(Text name) {
         if (open_ == wrapper_) toplevel_.throwTypeError(ErrorId::kXmlMarkupAfterRoot);
         const Namespace& ns = *open_->nameSpace();
-        const Text local = open_->localName()->view(), prefix = ns.hasPrefix() ? ns.prefix().string()->view() : Text();
-        const bool fits = name == local ? prefix.empty() || ns.uri() == defaultUri_
-                                        : !prefix.empty() && name.size() == prefix.size() + 1 + local.size() &&
-                                              name.starts_with(prefix) && name[prefix.size()] == u':' && name.ends_with(local);
+        const Text local = open_->localName()->view(),
+                   prefix = ns.hasPrefix() ? ns.prefix().string()->view() : Text();
+        const bool fits = name == local
+                              ? prefix.empty() || ns.uri() == defaultUri_
+                              : !prefix.empty() && name.size() == prefix.size() + 1 + local.size() &&
+                                    name.starts_with(prefix) && name[prefix.size()] == u':' &&
+                                    name.ends_with(local);
         if (!fits) throwUnclosed();
         close();
     }

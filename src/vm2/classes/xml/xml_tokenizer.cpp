@@ -56,7 +56,8 @@ Reference readReference(Text text) {
 
 String* decodeXml(String* source, Text part) {
     size_t next = part.find(u'&');
-    if (next == part.npos) return source->substring(uint32_t(part.data() - source->getData()), uint32_t(part.size()));
+    if (next == part.npos)
+        return source->substring(uint32_t(part.data() - source->getData()), uint32_t(part.size()));
     StringBuilder text(GC::of(source));
     for (; next != part.npos; next = part.find(u'&')) {
         const Reference reference = readReference(part.substr(next + 1));
@@ -67,7 +68,9 @@ String* decodeXml(String* source, Text part) {
 }
 
 bool startsWithInAnyCase(Text text, Text prefix) {
-    const auto lower = [](char16_t unit) { return unit >= u'A' && unit <= u'Z' ? char16_t(unit | 0x20) : unit; };
+    const auto lower = [](char16_t unit) {
+        return unit >= u'A' && unit <= u'Z' ? char16_t(unit | 0x20) : unit;
+    };
     return std::ranges::equal(text.substr(0, prefix.size()), prefix, {}, lower);
 }
 

@@ -1,7 +1,7 @@
 // Cuts XML text into tokens. It checks quotes and ends, but no names, and throws nothing.
 //
-// A token is made of views into the text, with references like "&lt;" as they stand; decodeXml turns a view into a
-// String.
+// A token is made of views into the text, with references like "&lt;" as they stand; decodeXml turns a view
+// into a String.
 #pragma once
 
 #include <vector>
@@ -24,7 +24,15 @@ enum class XMLStatus : int32_t {
 };
 
 struct XMLParseToken {
-    enum Type : uint32_t { kTag = 1, kText = 3, kCData = 4, kInstruction = 7, kComment = 8, kDocType = 10, kDeclaration = 13 };
+    enum Type : uint32_t {
+        kTag = 1,
+        kText = 3,
+        kCData = 4,
+        kInstruction = 7,
+        kComment = 8,
+        kDocType = 10,
+        kDeclaration = 13
+    };
     struct Attribute {
         Text name, value;
     };

@@ -148,7 +148,8 @@ class XmlWriter {
         const String* const uri = node.nameSpace()->uri();
         if (uri->empty()) return nullptr;
         for (const Declaration& candidate : *declared_)
-            if (!candidate.hiddenAt && candidate.uri == uri && !(node.isAttribute() && candidate.prefix.empty()))
+            if (!candidate.hiddenAt && candidate.uri == uri &&
+                !(node.isAttribute() && candidate.prefix.empty()))
                 return &candidate;
         return nullptr;
     }

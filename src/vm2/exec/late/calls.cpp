@@ -15,7 +15,8 @@ namespace {
 
 // No argument is wider than its Value, so the argument area grows where the row lay.
 template <bool converts>
-[[gnu::always_inline]] inline Value passInSlots(MethodEnv* callee, const MethodInfo& method, int32_t argc, Value* args) {
+[[gnu::always_inline]] inline Value passInSlots(MethodEnv* callee, const MethodInfo& method, int32_t argc,
+                                                Value* args) {
     OrkCore& core = *callee->core;
     auto* const area = reinterpret_cast<Slot*>(args);
     Slot* next = area;
@@ -33,7 +34,8 @@ template <bool converts>
     for (int32_t i = declared + 1; i <= argc; ++i) *next++ = args[i].toAtom(core).word();
 
     const Result result = callee->impl(callee, argc, area, 0);
-    return method.returnRep == Rep::kNumber ? Value::loaded(result.d) : fromWord(method.returnRep, static_cast<uint32_t>(result.i));
+    return method.returnRep == Rep::kNumber ? Value::loaded(result.d)
+                                            : fromWord(method.returnRep, static_cast<uint32_t>(result.i));
 }
 
 [[gnu::noinline]] Value callOtherThanFunction(MethodEnv* env, Value function, int32_t argc, Value* args) {
@@ -153,7 +155,9 @@ VTable* vtableOf(MethodEnv* env, Value receiver, Rep rep) {
 uint32_t bindInterfaceMethod(MethodEnv* env, ScriptObject* receiver, const Site* site) {
     Traits* type = receiver->traits();
     const Binding found = type->findBinding(site->name), wanted = site->binding;
-    const bool isOfKind = wanted.isMethod() ? found.isMethod() : wanted.hasGetter() ? found.hasGetter() : found.hasSetter();
+    const bool isOfKind = wanted.isMethod()    ? found.isMethod()
+                          : wanted.hasGetter() ? found.hasGetter()
+                                               : found.hasSetter();
     const uint32_t id = wanted.hasSetter() ? found.setterId() : found.index();
     MethodInfo* method = isOfKind ? type->methods()[id] : nullptr;
     if (method) method->resolveSignature(&env->toplevel());
@@ -192,8 +196,10 @@ Value callProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
     if (operands[0].isObject() && operands[0].object()->traits() == site->type) {
         const ScriptObject& object = *operands[0].object();
         const auto argc = static_cast<int32_t>(site->count);
-        if (site->access == Site::Access::kMethod) return callChecked(object.vtable->method(site->offset), argc, operands);
-        if (site->access == Site::Access::kSlot) return callFunction(env, load(site->rep, placeIn(&object, site->offset)), argc, operands);
+        if (site->access == Site::Access::kMethod)
+            return callChecked(object.vtable->method(site->offset), argc, operands);
+        if (site->access == Site::Access::kSlot)
+            return callFunction(env, load(site->rep, placeIn(&object, site->offset)), argc, operands);
     }
     return callOnAnything(env, operands, *site, true);
 }

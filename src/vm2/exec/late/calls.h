@@ -21,8 +21,8 @@ Value callChecked(MethodEnv* callee, int32_t argc, Value* args);
 
 // For a receiver that is not null. `rep` is that of its static type.
 VTable* vtableOf(MethodEnv* env, Value receiver, Rep rep);
-// The dispatch id of the site's interface method in the receiver. It is entered in the type's interface table, at the
-// site's `offset`.
+// The dispatch id of the site's interface method in the receiver. It is entered in the type's interface
+// table, at the site's `offset`.
 uint32_t bindInterfaceMethod(MethodEnv* env, ScriptObject* receiver, const Site* site);
 MethodEnv* staticCallee(MethodEnv* env, uint32_t methodIndex);
 

@@ -71,7 +71,8 @@ Atom* toAtoms(OrkCore& core, Value* values, size_t count) {
 
 String* concat(String* text, Value right) {
     if (right.isPlain()) return String::concat(text, right.string());
-    return String::append(text, right.isInteger() ? NumberText::ofInteger(right.asInteger()) : NumberText(right.asDouble()));
+    return String::append(
+        text, right.isInteger() ? NumberText::ofInteger(right.asInteger()) : NumberText(right.asDouble()));
 }
 
 Value add(MethodEnv* env, Value a, Value b) {
@@ -106,7 +107,8 @@ Value modulo(MethodEnv* env, Value a, Value b) {
 
 bool equals(MethodEnv* env, Value a, Value b) {
     if (a.isNumber() && b.isNumber()) return a.asNumber() == b.asNumber();
-    if (b.isNullOrUndefined() && !(a.isObject() && a.object()->traits()->is(Traits::kNotComparedByIdentity))) {
+    if (b.isNullOrUndefined() &&
+        !(a.isObject() && a.object()->traits()->is(Traits::kNotComparedByIdentity))) {
         return a.isNullOrUndefined();
     }
     OrkCore& core = *env->core;

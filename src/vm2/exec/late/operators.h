@@ -134,8 +134,8 @@ inline Value multiplyIntegers(Value a, Value b) {
     return exact && !isNegativeZero ? Value::integer(product) : Value::number(a.asNumber() * b.asNumber());
 }
 
-// The usual divisor is whole and does not change, so the reciprocal is ready before the dividend is. With a quotient
-// that is right or one too small the difference is exact.
+// The usual divisor is whole and does not change, so the reciprocal is ready before the dividend is. With a
+// quotient that is right or one too small the difference is exact.
 inline double moduloOfDoubles(double a, double b) {
     constexpr double kLimit = 0x1p50, kRoundsToWhole = 0x1.8p52;
     if (a > 0 && a < kLimit && b >= 1 && b < kLimit && b + kRoundsToWhole - kRoundsToWhole == b) {

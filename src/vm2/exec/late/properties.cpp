@@ -18,7 +18,8 @@ bool isPlainAndDynamic(const ScriptObject& object) {
     return object.isDynamic() && typeid(object) == typeid(ScriptObject);
 }
 
-Site::Access accessOf(MethodEnv* env, const ScriptObject& object, const Multiname& name, Binding binding, Use use) {
+Site::Access accessOf(MethodEnv* env, const ScriptObject& object, const Multiname& name, Binding binding,
+                      Use use) {
     if (!binding) {
         const bool isPlainName = name.isBinding() && name.containsNamespace(env->core->publicNamespace) &&
                                  !name.name->hasCachedIndex();
@@ -61,7 +62,8 @@ Hashtable::Pair* findOwnProperty(const ScriptObject& object, Site& site) {
 // Where the site found it last time, if it is there in this object too.
 [[gnu::always_inline]] inline Hashtable::Pair* rememberedPair(const ScriptObject& object, const Site& site) {
     if (site.access != Site::Access::kTable) return nullptr;
-    return static_cast<Hashtable*>(placeIn(&object, site.offset))->findAt(site.pairIndex, Atom::fromString(site.name.name));
+    return static_cast<Hashtable*>(placeIn(&object, site.offset))
+        ->findAt(site.pairIndex, Atom::fromString(site.name.name));
 }
 
 Value getByName(MethodEnv* env, Value object, const Multiname& name) {
@@ -220,14 +222,17 @@ const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& sit
 // These two need no frame for what they do themselves.
 Value getProperty(MethodEnv* env, Value object, Site* site) {
     if (object.isObject() && object.object()->traits() == site->type) {
-        if (site->access == Site::Access::kSlot) return load(site->rep, placeIn(object.object(), site->offset));
-        if (const Hashtable::Pair* pair = rememberedPair(*object.object(), *site)) return Value::of(pair->value.get());
+        if (site->access == Site::Access::kSlot)
+            return load(site->rep, placeIn(object.object(), site->offset));
+        if (const Hashtable::Pair* pair = rememberedPair(*object.object(), *site))
+            return Value::of(pair->value.get());
     }
     return lookUpProperty(env, object, site);
 }
 
 void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
-    if (object.isObject() && object.object()->traits() == site->type && value.isInteger() && Atom::fitsInt(value.asInteger())) {
+    if (object.isObject() && object.object()->traits() == site->type && value.isInteger() &&
+        Atom::fitsInt(value.asInteger())) {
         Hashtable::Pair* pair = rememberedPair(*object.object(), *site);
         if (pair && pair->value.get().isNumber()) return pair->value.start(Atom::fromSmallInt(value.asInt()));
     }
@@ -255,7 +260,8 @@ Multiname completeName(MethodEnv* env, const Site& site, const Value* parts) {
 Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
     if (object.isObject()) [[likely]] {
         ScriptObject& target = *object.object();
-        if (const uint64_t index = indexOf(key); index <= UINT32_MAX) return getByIndex(*env->core, target, static_cast<uint32_t>(index));
+        if (const uint64_t index = indexOf(key); index <= UINT32_MAX)
+            return getByIndex(*env->core, target, static_cast<uint32_t>(index));
         if (key.isString()) {
             key = Value::of(env->core->internString(key.string()));
             if (namesDynamicProperty(target, key.string(), *site)) {
@@ -270,7 +276,8 @@ Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
 void setElement(MethodEnv* env, Value object, Value key, Value value, Site* site) {
     if (object.isObject()) [[likely]] {
         ScriptObject& target = *object.object();
-        if (const uint64_t index = indexOf(key); index <= UINT32_MAX) return setByIndex(env, target, static_cast<uint32_t>(index), value);
+        if (const uint64_t index = indexOf(key); index <= UINT32_MAX)
+            return setByIndex(env, target, static_cast<uint32_t>(index), value);
         if (key.isString()) {
             key = Value::of(env->core->internString(key.string()));
             if (namesDynamicProperty(target, key.string(), *site)) {

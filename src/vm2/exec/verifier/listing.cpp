@@ -20,7 +20,7 @@ void Verifier::printState() {
     const auto printEach = [&](uint32_t first, uint32_t end) {
         for (uint32_t slot = first; slot < end; ++slot) {
             printValue(state_[slot]);
-sink_.printSlot(slot);
+            sink_.printSlot(slot);
             out.writeChar(' ');
         }
     };
@@ -29,7 +29,7 @@ sink_.printSlot(slot);
     for (uint32_t slot = state_.stackBase; slot < state_.stackEnd(); ++slot) {
         out.writeChar(' ');
         printValue(state_[slot]);
-sink_.printSlot(slot);
+        sink_.printSlot(slot);
     }
     out.write("\n                        scope: ");
     for (uint32_t i = 0; i < outerScopeCount(); ++i) {

@@ -203,7 +203,7 @@ class Verifier {
     Instruction instruction_{};
     bool unreachable_ = false;
     MethodInfo* freshFunction_ = nullptr;  // made since the last store into a slot
-    uint64_t registersVersion_ = 1;  // changes whenever what is known about a register does
+    uint64_t registersVersion_ = 1;        // changes whenever what is known about a register does
 
     std::map<int64_t, Target> targets_;  // those that lie ahead, and all labels
     TargetId targetCount_ = 0;

@@ -14,12 +14,18 @@ constexpr size_t kMaxOperandsSaved = 16;  // below those of a guessed call
 
 CoreClass classOfPrimitive(Rep rep) {
     switch (rep) {
-        case Rep::kInt: return CoreClass::kInt;
-        case Rep::kUint: return CoreClass::kUint;
-        case Rep::kNumber: return CoreClass::kNumber;
-        case Rep::kBoolean: return CoreClass::kBoolean;
-        case Rep::kString: return CoreClass::kString;
-        default: return CoreClass::kNamespace;
+        case Rep::kInt:
+            return CoreClass::kInt;
+        case Rep::kUint:
+            return CoreClass::kUint;
+        case Rep::kNumber:
+            return CoreClass::kNumber;
+        case Rep::kBoolean:
+            return CoreClass::kBoolean;
+        case Rep::kString:
+            return CoreClass::kString;
+        default:
+            return CoreClass::kNamespace;
     }
 }
 
@@ -32,7 +38,11 @@ void CodegenMIR::pass(Ref argument, uint32_t& offset) {
 }
 
 Ref CodegenMIR::callMethod(Ref callee, uint32_t argc, Rep result) {
-    const MirInstruction record{.op = MirOp::kCallMethod, .kind = storedKindOf(result), .effect = Effect::kCall, .in = {callee}, .number = argc};
+    const MirInstruction record{.op = MirOp::kCallMethod,
+                                .kind = storedKindOf(result),
+                                .effect = Effect::kCall,
+                                .in = {callee},
+                                .number = argc};
     return fromWord(append(record), result);
 }
 
@@ -43,27 +53,38 @@ Ref CodegenMIR::vtableOfReceiver(uint32_t receiver) {
     if (rep == Rep::kObject) return vtableOf(read(receiver));
     if (rep == Rep::kAtom) return call(Routine::kVTableOf, {read(receiver)}, static_cast<int64_t>(rep));
     const Ref toplevel = b_.loadFixed(ownVTable(), Layout::kVTableToplevel);
-    const Ref classObject = b_.loadFixed(toplevel, Layout::kToplevelClasses + static_cast<int32_t>(classOfPrimitive(rep)) * kPointerSize);
+    const Ref classObject = b_.loadFixed(
+        toplevel, Layout::kToplevelClasses + static_cast<int32_t>(classOfPrimitive(rep)) * kPointerSize);
     return b_.loadFixed(vtableOf(classObject), Layout::kVTableInstances);
 }
 
 // The MethodEnv.
 Ref CodegenMIR::findCallee(const EarlyCall& early, uint32_t receiver) {
-    const auto methodIn = [&](Ref vtable) { return b_.loadFixed(vtable, Layout::kVTableMethods + early.index * kPointerSize); };
+    const auto methodIn = [&](Ref vtable) {
+        return b_.loadFixed(vtable, Layout::kVTableMethods + early.index * kPointerSize);
+    };
     const auto base = [&] { return b_.loadFixed(ownVTable(), Layout::kVTableBase); };
     switch (early.kind) {
-        case EarlyCall::kVirtual: return methodIn(vtableOfReceiver(receiver));
-        case EarlyCall::kSuper: return methodIn(base());
-        case EarlyCall::kSuperInit: return b_.loadFixed(base(), Layout::kVTableInit);
-        case EarlyCall::kStatic: return call(Routine::kStaticCallee, {}, early.index);
+        case EarlyCall::kVirtual:
+            return methodIn(vtableOfReceiver(receiver));
+        case EarlyCall::kSuper:
+            return methodIn(base());
+        case EarlyCall::kSuperInit:
+            return b_.loadFixed(base(), Layout::kVTableInit);
+        case EarlyCall::kStatic:
+            return call(Routine::kStaticCallee, {}, early.index);
         case EarlyCall::kConstructor:
-            return b_.loadFixed(b_.loadFixed(vtableOf(read(receiver)), Layout::kVTableInstances), Layout::kVTableInit);
-        case EarlyCall::kInterface: break;
+            return b_.loadFixed(b_.loadFixed(vtableOf(read(receiver)), Layout::kVTableInstances),
+                                Layout::kVTableInit);
+        case EarlyCall::kInterface:
+            break;
     }
-    const Ref object = read(receiver), vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
+    const Ref object = read(receiver), vtable = vtableOf(object),
+              type = b_.loadFixed(vtable, Layout::kVTableTraits);
     const int64_t entry = Layout::kTraitsInterfaceTable + early.site->offset * sizeof(Traits::InterfaceEntry);
     const Inputs inputs = {b_.load(Kind::kWord, type, entry), b_.word(::toWord(early.method)),
-                           b_.load(Kind::kWord, type, entry + offsetof(Traits::InterfaceEntry, dispId)), object};
+                           b_.load(Kind::kWord, type, entry + offsetof(Traits::InterfaceEntry, dispId)),
+                           object};
     const Ref dispId = withRoutine(MirOp::kIfEqual, Routine::kBindInterface, inputs, ::toWord(early.site));
     const Ref distance = b_.pure(MirOp::kMul, Kind::kWord, dispId, b_.word(kPointerSize));
     return b_.loadFixed(b_.pure(MirOp::kAdd, Kind::kWord, vtable, distance), Layout::kVTableMethods);
@@ -86,8 +107,9 @@ bool CodegenMIR::readArrayLength(const EarlyCall& early, uint32_t receiver) {
 void CodegenMIR::emitCall(const EarlyCall& early, uint32_t receiver) {
     if (readArrayLength(early, receiver)) return;
     const bool constructs = early.kind == EarlyCall::kConstructor;
-    const Ref self = constructs ? call(Routine::kNewInstance, {read(receiver)})
-                     : early.kind == EarlyCall::kInterface ? toAtom(operand(receiver)) : toWord(receiver);
+    const Ref self = constructs                            ? call(Routine::kNewInstance, {read(receiver)})
+                     : early.kind == EarlyCall::kInterface ? toAtom(operand(receiver))
+                                                           : toWord(receiver);
     b_.remark("        \tstore args\n");
     uint32_t offset = 0;
     pass(self, offset);
@@ -103,10 +125,13 @@ std::optional<CodegenMIR::Typed> CodegenMIR::functionCalledBy(LateOp op, const S
     const Traits* owner = (*state_)[first].traits;
     if (op == LateOp::kCall) {
         const FrameValue& receiver = (*state_)[first + 1];
-        const bool isKnown = receiver.traits == core_.traits.null || (receiver.notNull && receiver.rep() == Rep::kObject);
+        const bool isKnown =
+            receiver.traits == core_.traits.null || (receiver.notNull && receiver.rep() == Rep::kObject);
         return isKnown ? std::optional(Typed{read(first), repOf(owner)}) : std::nullopt;
     }
-    const Binding binding = op == LateOp::kCallProperty && owner && (*state_)[first].notNull ? owner->findBinding(site->name) : Binding();
+    const Binding binding = op == LateOp::kCallProperty && owner && (*state_)[first].notNull
+                                ? owner->findBinding(site->name)
+                                : Binding();
     if (!binding.isSlot()) return std::nullopt;
     return Typed{loadSlot(read(first), owner, binding.index()), owner->slots()[binding.index()].rep};
 }
@@ -115,7 +140,9 @@ std::optional<CodegenMIR::Typed> CodegenMIR::functionCalledBy(LateOp op, const S
 Ref CodegenMIR::callFunction(const MethodInfo& function, Ref vtable, uint32_t receiver, uint32_t argc) {
     const bool getsGlobal = (*state_)[receiver].traits == core_.traits.null;
     uint32_t offset = 0;
-    pass(getsGlobal ? b_.loadFixed(b_.loadFixed(vtable, Layout::kVTableScope), Layout::kScopeValues) : toAtom(operand(receiver)), offset);
+    pass(getsGlobal ? b_.loadFixed(b_.loadFixed(vtable, Layout::kVTableScope), Layout::kScopeValues)
+                    : toAtom(operand(receiver)),
+         offset);
     for (int32_t i = 1; i <= static_cast<int32_t>(argc); ++i) {
         Traits* type = i <= function.paramCount ? function.paramType(i) : nullptr;
         const Ref argument = coerce(operand(receiver + i), type);
@@ -131,23 +158,28 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
     const MethodInfo* function = likely == likelyFunctions_.end() ? nullptr : likely->second;
     // Behind a label nothing is known of how a product was made.
     const auto operands = std::span(state_->values).subspan(state_->stackBase, state_->stackDepth);
-    if (!function || !function->acceptsCount(static_cast<int32_t>(site->count)) || !function->declaringTraits->scope->size ||
-        operands.size() > kMaxOperandsSaved + count || std::ranges::any_of(operands.first(operands.size() - count), &FrameValue::isProduct)) {
+    if (!function || !function->acceptsCount(static_cast<int32_t>(site->count)) ||
+        !function->declaringTraits->scope->size || operands.size() > kMaxOperandsSaved + count ||
+        std::ranges::any_of(operands.first(operands.size() - count), &FrameValue::isProduct)) {
         return write(first, callLate(op, site, first, count));
     }
 
     const LabelId other = b_.newLabel(), done = b_.newLabel();
-    const auto expect = [&](MirOp outcome, Ref a, Ref b) { b_.jumpIf(b_.compare(outcome, MirOp::kCompareUint, a, b), false, other); };
+    const auto expect = [&](MirOp outcome, Ref a, Ref b) {
+        b_.jumpIf(b_.compare(outcome, MirOp::kCompareUint, a, b), false, other);
+    };
     const auto finish = [&](Ref result) {
         b_.def(first, result);
         b_.jump(done);
     };
     emitBlockEnd();
-    const Ref atom = toAtom(*called), object = b_.pure(MirOp::kXor, Kind::kWord, atom, b_.word(Atom::kObject));
+    const Ref atom = toAtom(*called),
+              object = b_.pure(MirOp::kXor, Kind::kWord, atom, b_.word(Atom::kObject));
     expect(MirOp::kEq, b_.pure(MirOp::kAnd, Kind::kWord, object, b_.word(Atom::kTagMask)), b_.word(0));
     expect(MirOp::kNe, object, b_.word(0));
     const Ref vtable = vtableOf(object);
-    expect(MirOp::kEq, b_.loadFixed(vtable, Layout::kVTableTraits), b_.word(::toWord(function->declaringTraits.get())));
+    expect(MirOp::kEq, b_.loadFixed(vtable, Layout::kVTableTraits),
+           b_.word(::toWord(function->declaringTraits.get())));
     finish(callFunction(*function, vtable, first + count - site->count - 1, site->count));
 
     startBlock(other);
@@ -166,7 +198,8 @@ Ref CodegenMIR::storeValues(FrameArea area, uint32_t first, uint32_t count) {
 
 Ref CodegenMIR::callLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
     const uint32_t scopeCount = lateOperation(op).usesScopes ? state_->scopeDepth : 0;
-    const Inputs inputs = {storeValues(FrameArea::kArguments, first, count), storeValues(FrameArea::kScopes, state_->localCount, scopeCount)};
+    const Inputs inputs = {storeValues(FrameArea::kArguments, first, count),
+                           storeValues(FrameArea::kScopes, state_->localCount, scopeCount)};
     return call(routineOf(op), inputs, ::toWord(site));
 }
 
@@ -174,7 +207,8 @@ void CodegenMIR::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, u
     const Ref pair = b_.area(FrameArea::kArguments, 2 * sizeof(Value));
     b_.store(pair, 0, read(objectRegister));
     b_.store(pair, sizeof(Value), box(operand(indexRegister)));
-    write(result, call(Routine::kHasNext2, {pair, b_.pure(MirOp::kAdd, Kind::kWord, pair, b_.word(sizeof(Value)))}));
+    write(result,
+          call(Routine::kHasNext2, {pair, b_.pure(MirOp::kAdd, Kind::kWord, pair, b_.word(sizeof(Value)))}));
     write(objectRegister, b_.load(Kind::kValue, pair, 0));
     write(indexRegister, b_.load(Kind::kWord, pair, sizeof(Value)));
 }

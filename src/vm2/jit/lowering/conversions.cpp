@@ -7,11 +7,15 @@ namespace ork2::jit {
 // The value is of the type, but a number may come in either of its forms.
 Ref CodegenMIR::constantOf(Value value, Rep rep) {
     switch (rep) {
-        case Rep::kAtom: return b_.constant(Kind::kValue, value.bits());
-        case Rep::kNumber: return b_.real(value.asNumber());
+        case Rep::kAtom:
+            return b_.constant(Kind::kValue, value.bits());
+        case Rep::kNumber:
+            return b_.real(value.asNumber());
         case Rep::kInt:
-        case Rep::kUint: return b_.word(static_cast<uint32_t>(doubleToInt32(value.asNumber())));
-        default: return b_.word(late::toWord(core_, rep, value));
+        case Rep::kUint:
+            return b_.word(static_cast<uint32_t>(doubleToInt32(value.asNumber())));
+        default:
+            return b_.word(late::toWord(core_, rep, value));
     }
 }
 
@@ -26,7 +30,8 @@ CodegenMIR::Typed CodegenMIR::unwrap(Typed value) {
     const MirInstruction record = b_[value.ref];
     if (record.op == MirOp::kValueToReal && isKnownNumber(record.in[0])) return {record.in[0], Rep::kAtom};
     if (record.op == MirOp::kBox) {
-        if (b_[record.in[0]].kind == Kind::kLong) return {b_.pure(MirOp::kIntToReal, Kind::kDouble, record.in[0]), Rep::kNumber};
+        if (b_[record.in[0]].kind == Kind::kLong)
+            return {b_.pure(MirOp::kIntToReal, Kind::kDouble, record.in[0]), Rep::kNumber};
         return {record.in[0], static_cast<Rep>(record.variant)};
     }
     if (record.op == MirOp::kImm && record.kind == Kind::kValue) {
@@ -63,12 +68,14 @@ Ref CodegenMIR::box(Typed value) {
 
 Ref CodegenMIR::toAtom(Typed value) {
     value = unwrap(value);
-    if (isPointerRep(value.rep)) return b_.pure(MirOp::kOr, Kind::kWord, value.ref, b_.word(late::tagOf(value.rep)));
+    if (isPointerRep(value.rep))
+        return b_.pure(MirOp::kOr, Kind::kWord, value.ref, b_.word(late::tagOf(value.rep)));
     if (b_[value.ref].op == MirOp::kAtomToValue) return b_[value.ref].in[0];
     const Ref boxed = box(value);
     if (const std::optional<int64_t> bits = b_.constantOf(boxed)) {
         const Value constant = Value::fromBits(static_cast<uint64_t>(*bits));
-        if (constant.isPlain() || (constant.isInteger() && Atom::fitsInt(constant.asInteger()))) return b_.word(constant.toAtom(core_).word());
+        if (constant.isPlain() || (constant.isInteger() && Atom::fitsInt(constant.asInteger())))
+            return b_.word(constant.toAtom(core_).word());
     }
     return withRoutine(MirOp::kValueToAtom, Routine::kToAtom, {boxed});
 }
@@ -86,33 +93,45 @@ Ref CodegenMIR::toWord(uint32_t slot) {
 
 Ref CodegenMIR::toNumber(Typed value) {
     switch (value.rep) {
-        case Rep::kNumber: return value.ref;
+        case Rep::kNumber:
+            return value.ref;
         case Rep::kInt:
-        case Rep::kBoolean: return b_.pure(MirOp::kIntToReal, Kind::kDouble, value.ref);
-        case Rep::kUint: return b_.pure(MirOp::kUintToReal, Kind::kDouble, value.ref);
-        default: return unbox(MirOp::kValueToReal, Routine::kToNumber, value);
+        case Rep::kBoolean:
+            return b_.pure(MirOp::kIntToReal, Kind::kDouble, value.ref);
+        case Rep::kUint:
+            return b_.pure(MirOp::kUintToReal, Kind::kDouble, value.ref);
+        default:
+            return unbox(MirOp::kValueToReal, Routine::kToNumber, value);
     }
 }
 
 Ref CodegenMIR::toInt(Typed value, bool isProduct) {
     if (value.rep == Rep::kNumber) return realToInt(value.ref, isProduct);
-    return value.isNumeric() || value.rep == Rep::kBoolean ? value.ref : unbox(MirOp::kValueToInt, Routine::kToInt, value);
+    return value.isNumeric() || value.rep == Rep::kBoolean
+               ? value.ref
+               : unbox(MirOp::kValueToInt, Routine::kToInt, value);
 }
 
 // Only an object runs a script for it.
 Ref CodegenMIR::unbox(MirOp op, Routine routine, Typed value) {
     const Ref boxed = box(value);
     const Effect effect = isKnownNumber(boxed) || value.rep == Rep::kString ? Effect::kPure : Effect::kCall;
-    return append({.op = op, .kind = routineInfo(routine).result, .effect = effect, .routine = routine, .in = {boxed}});
+    return append(
+        {.op = op, .kind = routineInfo(routine).result, .effect = effect, .routine = routine, .in = {boxed}});
 }
 
 Ref CodegenMIR::toBoolean(Typed value) {
     switch (value.rep) {
-        case Rep::kBoolean: return value.ref;
-        case Rep::kNumber: return compareNumbers(MirOp::kNe, value.ref, b_.real(0));
-        case Rep::kAtom: return withRoutine(MirOp::kValueToBool, Routine::kToBoolean, {value.ref});
-        case Rep::kString: return call(Routine::kToBoolean, {box(value)});
-        default: return b_.compare(MirOp::kNe, MirOp::kCompareInt, value.ref, b_.word(0));
+        case Rep::kBoolean:
+            return value.ref;
+        case Rep::kNumber:
+            return compareNumbers(MirOp::kNe, value.ref, b_.real(0));
+        case Rep::kAtom:
+            return withRoutine(MirOp::kValueToBool, Routine::kToBoolean, {value.ref});
+        case Rep::kString:
+            return call(Routine::kToBoolean, {box(value)});
+        default:
+            return b_.compare(MirOp::kNe, MirOp::kCompareInt, value.ref, b_.word(0));
     }
 }
 
@@ -126,17 +145,24 @@ Ref CodegenMIR::coerce(Typed value, Traits* type) {
     const auto slowly = [&] { return call(Routine::kCoerce, {box(value)}, ::toWord(type)); };
     switch (repOf(type)) {
         case Rep::kInt:
-        case Rep::kUint: return toInt(value);
-        case Rep::kNumber: return toNumber(value);
-        case Rep::kBoolean: return toBoolean(value);
-        case Rep::kObject: return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, ::toWord(type));
+        case Rep::kUint:
+            return toInt(value);
+        case Rep::kNumber:
+            return toNumber(value);
+        case Rep::kBoolean:
+            return toBoolean(value);
+        case Rep::kObject:
+            return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, ::toWord(type));
         case Rep::kString:
-        case Rep::kNamespace: return value.rep == type->rep ? value.ref : toPointer(slowly());
-        case Rep::kAtom: break;
+        case Rep::kNamespace:
+            return value.rep == type->rep ? value.ref : toPointer(slowly());
+        case Rep::kAtom:
+            break;
     }
     if (type == core_.traits.voidType) return slowly();
     if (!type || value.rep != Rep::kAtom) return box(value);
-    return withRoutine(MirOp::kIfUnequal, Routine::kNull, {value.ref, constantOf(Value::undefined(), Rep::kAtom), value.ref});
+    return withRoutine(MirOp::kIfUnequal, Routine::kNull,
+                       {value.ref, constantOf(Value::undefined(), Rep::kAtom), value.ref});
 }
 
 // --- The verifier's

@@ -16,10 +16,12 @@ void CodegenMIR::prologue(const FrameState& state) {
     mir.thrownVariable = state.stackBase;
 
     receiveArguments();
-    if (method_.is(MethodInfo::kSetsSlotDefaults)) call(Routine::kSlotDefaults, {read(0)}, ::toWord(method_.declaringTraits.get()));
+    if (method_.is(MethodInfo::kSetsSlotDefaults))
+        call(Routine::kSlotDefaults, {read(0)}, ::toWord(method_.declaringTraits.get()));
     b_.remark("    debug_enter\n");
     const Ref attention = b_.pure(MirOp::kUintToLong, Kind::kLong, coreField(Kind::kWord, &core_.attention));
-    callIfSet(b_.pure(MirOp::kOr, Kind::kLong, attention, coreField(Kind::kLong, &core_.hooks)), Routine::kEnter);
+    callIfSet(b_.pure(MirOp::kOr, Kind::kLong, attention, coreField(Kind::kLong, &core_.hooks)),
+              Routine::kEnter);
     if (!method_.exceptions) return;
 
     for (const ExceptionHandler& handler : method_.exceptions->handlers()) {
@@ -38,7 +40,8 @@ void CodegenMIR::pushNode() {
     b_.store(node(), kNodeLine, b_.word(0));
     b_.store(0, ::toWord(&core_.callStack), b_.pure(MirOp::kUintToLong, Kind::kLong, node()));
     const Ref invocations = b_.load(Kind::kLong, env(), Layout::kEnvInvocations);
-    b_.store(env(), Layout::kEnvInvocations, b_.pure(MirOp::kAdd, Kind::kLong, invocations, b_.constant(Kind::kLong, 1)));
+    b_.store(env(), Layout::kEnvInvocations,
+             b_.pure(MirOp::kAdd, Kind::kLong, invocations, b_.constant(Kind::kLong, 1)));
     if (!method_.is(MethodInfo::kSetDxns)) return;
     b_.remark("    init dxns\n");
     const Ref scope = b_.loadFixed(ownVTable(), Layout::kVTableScope);
@@ -72,7 +75,8 @@ void CodegenMIR::receiveArguments() {
         }
         Ref argument = b_.append(load);
         // A caller that knows the receiver only as Object or by an interface passes it as an atom.
-        if (i == 0 && isPointerRep(rep)) argument = b_.pure(MirOp::kAnd, Kind::kWord, argument, b_.word(~Atom::kTagMask));
+        if (i == 0 && isPointerRep(rep))
+            argument = b_.pure(MirOp::kAnd, Kind::kWord, argument, b_.word(~Atom::kTagMask));
         write(i, fromWord(argument, rep));
         offset += sizeOfRep(rep);
     }

@@ -87,15 +87,22 @@ Ref CodegenMIR::coreField(Kind kind, const void* field) {
 // Before what may throw, the node learns which handlers protect it.
 Ref CodegenMIR::append(const MirInstruction& record) {
     if (mayThrow(record.effect) && !rangeEdges_.empty()) {
-        const auto stretch = static_cast<size_t>(std::ranges::upper_bound(rangeEdges_, state_->pc) - rangeEdges_.begin());
-        if (std::exchange(storedStretch_, stretch) != stretch) b_.store(node(), kNodePosition, b_.word(state_->pc));
+        const auto stretch =
+            static_cast<size_t>(std::ranges::upper_bound(rangeEdges_, state_->pc) - rangeEdges_.begin());
+        if (std::exchange(storedStretch_, stretch) != stretch)
+            b_.store(node(), kNodePosition, b_.word(state_->pc));
     }
     return b_.append(record);
 }
 
 Ref CodegenMIR::withRoutine(MirOp op, Routine routine, Inputs inputs, int64_t number) {
     const RoutineInfo& info = routineInfo(routine);
-    return append({.op = op, .kind = info.result, .effect = info.effect, .routine = routine, .in = inputs, .number = number});
+    return append({.op = op,
+                   .kind = info.result,
+                   .effect = info.effect,
+                   .routine = routine,
+                   .in = inputs,
+                   .number = number});
 }
 
 void CodegenMIR::callIfSet(Ref flags, Routine routine) {

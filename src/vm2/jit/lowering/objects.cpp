@@ -14,7 +14,9 @@ int rowForKey(Kind kind) {
 }
 
 Storage storageFor(Rep element) {
-    return element == Rep::kInt ? Storage::kInts : element == Rep::kUint ? Storage::kUints : Storage::kDoubles;
+    return element == Rep::kInt    ? Storage::kInts
+           : element == Rep::kUint ? Storage::kUints
+                                   : Storage::kDoubles;
 }
 
 }  // namespace
@@ -38,9 +40,11 @@ void CodegenMIR::emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) {
 }
 
 void CodegenMIR::emitFindDef(Site* site, uint32_t slot) {
-    const Ref definitions = b_.loadFixed(b_.loadFixed(ownVTable(), Layout::kVTablePoolEnv), Layout::kPoolEnvDefinitions);
+    const Ref definitions =
+        b_.loadFixed(b_.loadFixed(ownVTable(), Layout::kVTablePoolEnv), Layout::kPoolEnvDefinitions);
     const Ref known = b_.load(Kind::kWord, definitions, site->count * sizeof(uint32_t));
-    write(slot, withRoutine(MirOp::kIfUnequal, Routine::kFindDefinition, {known, b_.word(0), known}, ::toWord(site)));
+    write(slot, withRoutine(MirOp::kIfUnequal, Routine::kFindDefinition, {known, b_.word(0), known},
+                            ::toWord(site)));
 }
 
 // --- Slots
@@ -48,13 +52,16 @@ void CodegenMIR::emitFindDef(Site* site, uint32_t slot) {
 // What the offsets of the type's slots count from.
 Ref CodegenMIR::slotBase(Ref object, const Traits* owner) {
     if (!owner->is(Traits::kSlotsMove)) return object;
-    const Ref size = b_.loadFixed(b_.loadFixed(vtableOf(object), Layout::kVTableTraits), Layout::kTraitsInstanceSize);
-    return b_.pure(MirOp::kAdd, Kind::kWord, object, b_.pure(MirOp::kSub, Kind::kWord, size, b_.word(owner->sizeofInstance)));
+    const Ref size =
+        b_.loadFixed(b_.loadFixed(vtableOf(object), Layout::kVTableTraits), Layout::kTraitsInstanceSize);
+    return b_.pure(MirOp::kAdd, Kind::kWord, object,
+                   b_.pure(MirOp::kSub, Kind::kWord, size, b_.word(owner->sizeofInstance)));
 }
 
 Ref CodegenMIR::loadSlot(Ref object, const Traits* owner, uint32_t index) {
     const Traits::SlotInfo& slot = owner->slots()[index];
-    const Ref value = fromWord(b_.load(storedKindOf(slot.rep), slotBase(object, owner), slot.offset), slot.rep);
+    const Ref value =
+        fromWord(b_.load(storedKindOf(slot.rep), slotBase(object, owner), slot.offset), slot.rep);
     const auto likely = method_.pool->likelyFunctions.find({owner, index});
     if (likely != method_.pool->likelyFunctions.end()) likelyFunctions_[value] = likely->second;
     return value;
@@ -130,11 +137,14 @@ void CodegenMIR::emitSetTypedElement(uint32_t vector, Rep type) {
 
 void CodegenMIR::emitGetElement(Site* site, uint32_t object) {
     const std::optional<Storage> storage = storageOf(object);
-    if (!storage) return write(object, call(Routine::kGetElement, {box(operand(object)), box(operand(object + 1))}, ::toWord(site)));
+    if (!storage)
+        return write(object, call(Routine::kGetElement, {box(operand(object)), box(operand(object + 1))},
+                                  ::toWord(site)));
 
     const Ref key = keyOf(operand(object + 1));
     const bool holdsAtoms = storage >= Storage::kAtoms;
-    const Routine routine = (holdsAtoms ? Routine::kGetAtomByLong : Routine::kGetValueByLong) + rowForKey(b_[key].kind);
+    const Routine routine =
+        (holdsAtoms ? Routine::kGetAtomByLong : Routine::kGetValueByLong) + rowForKey(b_[key].kind);
     emitNullCheck(object);
     const Ref found = element(MirOp::kGetElement, *storage, routine, {read(object), key}, site);
     write(object, holdsAtoms ? fromWord(found, Rep::kAtom) : found);
@@ -145,15 +155,18 @@ void CodegenMIR::emitSetElement(Site* site, uint32_t object) {
     const std::optional<Storage> storage = storageOf(object);
     const Typed value = operand(object + 2);
     const bool isNumber = value.isNumeric() || isKnownNumber(value.ref);
-    const bool inPlace = storage == Storage::kArray ? !isPointerRep(value.rep) : storage && storage != Storage::kAtoms && isNumber;
+    const bool inPlace = storage == Storage::kArray ? !isPointerRep(value.rep)
+                                                    : storage && storage != Storage::kAtoms && isNumber;
     if (!inPlace) {
-        call(Routine::kSetElement, {box(operand(object)), box(operand(object + 1)), box(value)}, ::toWord(site));
+        call(Routine::kSetElement, {box(operand(object)), box(operand(object + 1)), box(value)},
+             ::toWord(site));
         return;
     }
     const Ref key = keyOf(operand(object + 1));
-    const auto [first, stored] = storage == Storage::kArray     ? std::pair(Routine::kPutAtomByLong, toAtom(value))
-                                 : storage == Storage::kDoubles ? std::pair(Routine::kPutDoubleByLong, toNumber(value))
-                                                                : std::pair(Routine::kPutIntByLong, toInt(value));
+    const auto [first, stored] =
+        storage == Storage::kArray     ? std::pair(Routine::kPutAtomByLong, toAtom(value))
+        : storage == Storage::kDoubles ? std::pair(Routine::kPutDoubleByLong, toNumber(value))
+                                       : std::pair(Routine::kPutIntByLong, toInt(value));
     emitNullCheck(object);
     element(MirOp::kSetElement, *storage, first + rowForKey(b_[key].kind), {read(object), key, stored}, site);
 }

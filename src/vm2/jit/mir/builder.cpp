@@ -16,19 +16,28 @@ constexpr bool isReusable(Effect effect) {
 }
 
 constexpr bool commutes(MirOp op) {
-    return op == MirOp::kAdd || op == MirOp::kMul || op == MirOp::kAnd || op == MirOp::kOr || op == MirOp::kXor;
+    return op == MirOp::kAdd || op == MirOp::kMul || op == MirOp::kAnd || op == MirOp::kOr ||
+           op == MirOp::kXor;
 }
 
 std::optional<uint32_t> foldWords(MirOp op, uint32_t a, uint32_t b) {
     switch (op) {
-        case MirOp::kAdd: return a + b;
-        case MirOp::kSub: return a - b;
-        case MirOp::kMul: return a * b;
-        case MirOp::kAnd: return a & b;
-        case MirOp::kOr: return a | b;
-        case MirOp::kXor: return a ^ b;
-        case MirOp::kShiftLeft: return a << (b & 31);
-        default: return std::nullopt;
+        case MirOp::kAdd:
+            return a + b;
+        case MirOp::kSub:
+            return a - b;
+        case MirOp::kMul:
+            return a * b;
+        case MirOp::kAnd:
+            return a & b;
+        case MirOp::kOr:
+            return a | b;
+        case MirOp::kXor:
+            return a ^ b;
+        case MirOp::kShiftLeft:
+            return a << (b & 31);
+        default:
+            return std::nullopt;
     }
 }
 
@@ -40,9 +49,12 @@ bool leavesWordAlone(MirOp op, uint32_t b) {
         case MirOp::kXor:
         case MirOp::kShiftLeft:
         case MirOp::kShiftRight:
-        case MirOp::kShiftZeros: return b == 0;
-        case MirOp::kAnd: return b == UINT32_MAX;
-        default: return false;
+        case MirOp::kShiftZeros:
+            return b == 0;
+        case MirOp::kAnd:
+            return b == UINT32_MAX;
+        default:
+            return false;
     }
 }
 
@@ -121,13 +133,20 @@ Ref MirBuilder::fold(MirOp op, Kind kind, Ref a, Ref b) {
     if (!left || b) return 0;
     const int64_t asSigned = mir_[a].kind == Kind::kWord ? static_cast<int32_t>(*left) : *left;
     switch (op) {
-        case MirOp::kIntToLong: return constant(kind, static_cast<uint64_t>(asSigned));
-        case MirOp::kUintToLong: return constant(kind, static_cast<uint64_t>(*left));
-        case MirOp::kLowWord: return word(static_cast<uint32_t>(*left));
-        case MirOp::kIntToReal: return real(static_cast<double>(asSigned));
-        case MirOp::kUintToReal: return real(static_cast<double>(*left));
-        case MirOp::kNeg: return kind == Kind::kDouble ? real(-std::bit_cast<double>(*left)) : 0;
-        default: return 0;
+        case MirOp::kIntToLong:
+            return constant(kind, static_cast<uint64_t>(asSigned));
+        case MirOp::kUintToLong:
+            return constant(kind, static_cast<uint64_t>(*left));
+        case MirOp::kLowWord:
+            return word(static_cast<uint32_t>(*left));
+        case MirOp::kIntToReal:
+            return real(static_cast<double>(asSigned));
+        case MirOp::kUintToReal:
+            return real(static_cast<double>(*left));
+        case MirOp::kNeg:
+            return kind == Kind::kDouble ? real(-std::bit_cast<double>(*left)) : 0;
+        default:
+            return 0;
     }
 }
 
@@ -197,14 +216,18 @@ void MirBuilder::jumpIf(Ref condition, bool sense, LabelId label) {
         control(sense ? whenTrue : whenFalse, append(compare), label);
     };
     switch (outcome.op) {
-        case MirOp::kEq: return on(mir_[outcome.in[0]], MirOp::kJumpEq, MirOp::kJumpNe);
-        case MirOp::kLt: return on(mir_[outcome.in[0]], MirOp::kJumpLt, MirOp::kJumpNlt);
-        case MirOp::kLe: return on(mir_[outcome.in[0]], MirOp::kJumpLe, MirOp::kJumpNle);
+        case MirOp::kEq:
+            return on(mir_[outcome.in[0]], MirOp::kJumpEq, MirOp::kJumpNe);
+        case MirOp::kLt:
+            return on(mir_[outcome.in[0]], MirOp::kJumpLt, MirOp::kJumpNlt);
+        case MirOp::kLe:
+            return on(mir_[outcome.in[0]], MirOp::kJumpLe, MirOp::kJumpNle);
         case MirOp::kNe:
             // For a NaN "ne" is 0, but "jne" jumps.
             if (mir_[outcome.in[0]].op == MirOp::kCompareReal) break;
             return on(mir_[outcome.in[0]], MirOp::kJumpNe, MirOp::kJumpEq);
-        default: break;
+        default:
+            break;
     }
     on({.op = MirOp::kCompareInt, .in = {condition, word(0)}}, MirOp::kJumpNe, MirOp::kJumpEq);
 }

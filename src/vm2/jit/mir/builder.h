@@ -1,5 +1,5 @@
-// Appends records to a method's MIR. Whatever is saved, is saved at that moment: a record that equals an earlier one
-// of the same block is not appended again, and operations on constants are folded.
+// Appends records to a method's MIR. Whatever is saved, is saved at that moment: a record that equals an
+// earlier one of the same block is not appended again, and operations on constants are folded.
 #pragma once
 
 #include <bit>
@@ -19,7 +19,9 @@ class MirBuilder {
     MirBuilder(bool reuse, PrintWriter* listing);
 
     Mir& mir() { return mir_; }
-    const MirInstruction& operator[](Ref ref) const { return mir_[ref]; }  // until the next record is appended
+    const MirInstruction& operator[](Ref ref) const {
+        return mir_[ref];
+    }  // until the next record is appended
     Ref size() const { return mir_.end(); }
     uint32_t reuseCount() const { return reuseCount_; }
 
@@ -41,7 +43,9 @@ class MirBuilder {
     Ref pure(MirOp op, Kind kind, Ref a, Ref b = 0);
     // Without a base, the displacement is the address.
     Ref load(Kind kind, Ref base, int64_t displacement, Effect effect = Effect::kRead);
-    Ref loadFixed(Ref base, int64_t displacement) { return load(Kind::kWord, base, displacement, Effect::kPure); }
+    Ref loadFixed(Ref base, int64_t displacement) {
+        return load(Kind::kWord, base, displacement, Effect::kPure);
+    }
     void store(Ref base, int64_t displacement, Ref value);
     void def(uint32_t variable, Ref value);
     Ref use(uint32_t variable, Kind kind);

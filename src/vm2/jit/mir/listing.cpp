@@ -27,10 +27,12 @@ void writeName(PrintWriter& out, const Mir& mir, const MirInstruction& record) {
     const int start = out.column();
     const Kind kind = record.op == MirOp::kDef ? mir[record.in[0]].kind : record.kind;
     const bool namesItsKind = record.op >= MirOp::kExtend8 && record.op <= MirOp::kCast;
-    if (!namesItsKind) out.write(kind == Kind::kDouble ? "f" : kind == Kind::kLong ? "l" : kind == Kind::kValue ? "v" : "");
+    if (!namesItsKind)
+        out.write(kind == Kind::kDouble ? "f" : kind == Kind::kLong ? "l" : kind == Kind::kValue ? "v" : "");
     if (record.op == MirOp::kMul && kind == Kind::kWord) out.writeChar('i');
     out.write(kRows[static_cast<size_t>(record.op)].text);
-    if ((record.op == MirOp::kLoad || record.op == MirOp::kCall) && record.effect == Effect::kPure) out.write("op");
+    if ((record.op == MirOp::kLoad || record.op == MirOp::kCall) && record.effect == Effect::kPure)
+        out.write("op");
     out.padToColumn(start + kWidth - 1);
 }
 
@@ -70,7 +72,8 @@ void formatIns(PrintWriter& out, const Mir& mir, Ref ref) {
         case kTable: {
             const char* before = "";
             out.format(" (@%d) [", record.in[0]);
-            for (LabelId label : mir.tables[record.number]) writeTarget(out.write(std::exchange(before, ", ")), mir, label);
+            for (LabelId label : mir.tables[record.number])
+                writeTarget(out.write(std::exchange(before, ", ")), mir, label);
             return void(out.writeChar(']'));
         }
         case kInputs:

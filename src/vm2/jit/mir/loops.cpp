@@ -11,7 +11,8 @@ namespace {
 std::map<Ref, Ref> findLoops(const Mir& mir) {
     std::map<Ref, Ref> loops;
     for (Ref ref = 1; ref < mir.end(); ++ref) {
-        if (isBranch(mir[ref].op) && mir.labels[mir[ref].number] < ref) loops[mir.labels[mir[ref].number]] = ref;
+        if (isBranch(mir[ref].op) && mir.labels[mir[ref].number] < ref)
+            loops[mir.labels[mir[ref].number]] = ref;
     }
     return loops;
 }
@@ -21,7 +22,8 @@ std::vector<Loop::Variable> busiestVariables(const Mir& mir, const Liveness& liv
         Kind kind = Kind::kNone;
         bool mixed = false;
         uint32_t uses = 0, defs = 0;
-        // One that a turn of the loop hands to the next gains most: through memory each turn would wait for it.
+        // One that a turn of the loop hands to the next gains most: through memory each turn would wait for
+        // it.
         uint32_t weight() const { return defs ? 2 * (uses + defs) : uses; }
     };
     std::map<uint32_t, Tally> tallies;

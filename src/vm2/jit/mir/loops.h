@@ -1,4 +1,5 @@
-// The innermost loops of a method, and the variables that each uses most: those stay in registers while it runs.
+// The innermost loops of a method, and the variables that each uses most: those stay in registers while it
+// runs.
 #pragma once
 
 #include <vector>
@@ -13,7 +14,7 @@ struct Loop {
         Kind kind;
     };
 
-    Ref first, last;                 // its head's "bb", and the last jump back to it
+    Ref first, last;                  // its head's "bb", and the last jump back to it
     std::vector<Variable> variables;  // read in the loop and of one kind all through it; the busiest first
 
     bool contains(Ref ref) const { return ref >= first && ref <= last; }

@@ -1,10 +1,11 @@
 // MIR, the intermediate code between the verifier's walk and machine code.
 //
-// A method is a flat list of records in program order. An input is the index of the earlier record that computes
-// it, so the list is also the graph of values. No value lives across a label: what must, is put into a variable
-// ("def") and read again ("use"). A variable is a slot of the verifier's frame and has a fixed home in the machine
-// frame, which is always up to date; so an exception handler can be entered from anywhere. A conditional jump does
-// not end the life of values.
+// A method is a flat list of records in program order. An input is the index of the earlier record that
+// computes it, so the list is also the graph of values. No value lives across a label: what must, is put into
+// a variable
+// ("def") and read again ("use"). A variable is a slot of the verifier's frame and has a fixed home in the
+// machine frame, which is always up to date; so an exception handler can be entered from anywhere. A
+// conditional jump does not end the life of values.
 #pragma once
 
 #include <array>
@@ -60,7 +61,8 @@ struct MirInstruction {
     Routine routine{};
     bool likelyDouble = false;  // of a Value: which test to put first
     std::array<Ref, kMaxInputs> in = {};
-    int64_t number = 0;  // a constant's bits, a displacement, a label, a variable or a routine's last argument
+    int64_t number =
+        0;  // a constant's bits, a displacement, a label, a variable or a routine's last argument
 
     bool operator==(const MirInstruction&) const = default;
 };
@@ -79,13 +81,13 @@ enum class Incoming : uint8_t { kEnv, kArgumentCount, kArguments };
 enum class Storage : uint8_t { kInts, kUints, kDoubles, kAtoms, kArray };
 
 struct Mir {
-    std::vector<MirInstruction> records;        // the first is a placeholder
-    std::vector<Ref> labels;                    // the "bb" of each
-    std::vector<std::vector<LabelId>> tables;   // of "jmpt"
-    std::vector<LabelId> handlers;              // in the order of the method's table
+    std::vector<MirInstruction> records;       // the first is a placeholder
+    std::vector<Ref> labels;                   // the "bb" of each
+    std::vector<std::vector<LabelId>> tables;  // of "jmpt"
+    std::vector<LabelId> handlers;             // in the order of the method's table
     uint32_t variableCount = 0;
-    uint32_t envVariable = 0;                   // the last; its home is the call-stack node's field
-    uint32_t thrownVariable = 0;                // where a handler finds its exception
+    uint32_t envVariable = 0;     // the last; its home is the call-stack node's field
+    uint32_t thrownVariable = 0;  // where a handler finds its exception
     std::array<uint32_t, static_cast<size_t>(FrameArea::kCount)> areaSizes = {};
 
     const MirInstruction& operator[](Ref ref) const { return records[ref]; }

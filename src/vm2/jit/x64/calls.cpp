@@ -27,15 +27,19 @@ void Generator::passArguments(const MirInstruction& record, std::span<const Ref>
     Argument all[MirInstruction::kMaxInputs];
     for (Ref input : inputs) {
         if (!input) continue;
-        const AnyReg to = mir_[input].kind == Kind::kDouble ? static_cast<AnyReg>(kFirstXmm + doubles++) : AnyReg{kArgumentRegisters[words++]};
+        const AnyReg to = mir_[input].kind == Kind::kDouble ? static_cast<AnyReg>(kFirstXmm + doubles++)
+                                                            : AnyReg{kArgumentRegisters[words++]};
         all[count++] = {to, input, registers_.temporaryOf(input)};
     }
     const std::span<Argument> arguments(all, count);
     const auto moveRegister = [&](AnyReg to, AnyReg from) {
-        from < kFirstXmm ? registers_.move(to, asGeneral(from), Kind::kLong) : registers_.move(to, asXmm(from), Kind::kDouble);
+        from < kFirstXmm ? registers_.move(to, asGeneral(from), Kind::kLong)
+                         : registers_.move(to, asXmm(from), Kind::kDouble);
     };
     const auto waits = [](const Argument& a) { return a.from != kNoRegister && a.from != a.to; };
-    const auto canGo = [&](const Argument& a) { return waits(a) && !std::ranges::count(arguments, a.to, &Argument::from); };
+    const auto canGo = [&](const Argument& a) {
+        return waits(a) && !std::ranges::count(arguments, a.to, &Argument::from);
+    };
 
     while (std::ranges::any_of(arguments, waits)) {
         if (const auto next = std::ranges::find_if(arguments, canGo); next != arguments.end()) {
@@ -52,7 +56,8 @@ void Generator::passArguments(const MirInstruction& record, std::span<const Ref>
         if (argument.from == kNoRegister) registers_.copy(argument.to, argument.value);
     }
     if (takesEnv) as_.mov(Width::k32, kRdi, frame_.home(mir_.envVariable));
-    if (words < routineInfo(record.routine).wordCount) as_.movImm(kArgumentRegisters[words], static_cast<uint64_t>(record.number));
+    if (words < routineInfo(record.routine).wordCount)
+        as_.movImm(kArgumentRegisters[words], static_cast<uint64_t>(record.number));
 }
 
 void Generator::callRoutine(Routine routine) {

@@ -16,22 +16,31 @@ constexpr uint64_t kSignBit = uint64_t{1} << 63;
 int32_t widthOfAccess(Op op) {
     switch (op) {
         case Op::kLi8:
-        case Op::kSi8: return 1;
+        case Op::kSi8:
+            return 1;
         case Op::kLi16:
-        case Op::kSi16: return 2;
+        case Op::kSi16:
+            return 2;
         case Op::kLf64:
-        case Op::kSf64: return 8;
-        default: return 4;
+        case Op::kSf64:
+            return 8;
+        default:
+            return 4;
     }
 }
 
 Alu aluOf(MirOp op) {
     switch (op) {
-        case MirOp::kAdd: return Alu::kAdd;
-        case MirOp::kSub: return Alu::kSub;
-        case MirOp::kAnd: return Alu::kAnd;
-        case MirOp::kOr: return Alu::kOr;
-        default: return Alu::kXor;
+        case MirOp::kAdd:
+            return Alu::kAdd;
+        case MirOp::kSub:
+            return Alu::kSub;
+        case MirOp::kAnd:
+            return Alu::kAnd;
+        case MirOp::kOr:
+            return Alu::kOr;
+        default:
+            return Alu::kXor;
     }
 }
 
@@ -40,7 +49,8 @@ Alu aluOf(MirOp op) {
 std::optional<int32_t> Generator::immediate(Ref input) const {
     const MirInstruction& record = mir_[input];
     const auto value = static_cast<int32_t>(record.number);
-    const bool fits = record.op == MirOp::kImm && record.kind != Kind::kDouble && (record.kind == Kind::kWord || value == record.number);
+    const bool fits = record.op == MirOp::kImm && record.kind != Kind::kDouble &&
+                      (record.kind == Kind::kWord || value == record.number);
     return fits ? std::optional(value) : std::nullopt;
 }
 
@@ -50,7 +60,8 @@ Operand Generator::address(const MirInstruction& record) {
     const auto displacement = static_cast<int32_t>(record.number);
     if (!record.in[0]) return at(kNoReg, displacement);
     const MirInstruction& base = mir_[record.in[0]];
-    if (base.op == MirOp::kArea) return at(kRbp, frame_.offsetOf(static_cast<FrameArea>(base.number)) + displacement);
+    if (base.op == MirOp::kArea)
+        return at(kRbp, frame_.offsetOf(static_cast<FrameArea>(base.number)) + displacement);
     return at(general(record.in[0]), displacement);
 }
 
@@ -62,7 +73,8 @@ void Generator::load(const MirInstruction& record) {
 void Generator::store(const MirInstruction& record) {
     const Operand to = address(record);
     const Kind kind = mir_[record.in[1]].kind;
-    if (const std::optional<int32_t> value = immediate(record.in[1])) return as_.storeImm(widthOf(kind), to, *value);
+    if (const std::optional<int32_t> value = immediate(record.in[1]))
+        return as_.storeImm(widthOf(kind), to, *value);
     registers_.store(to, registers_.inRegister(record.in[1]), kind);
 }
 
@@ -82,8 +94,11 @@ void Generator::optionalArgument(const MirInstruction& record) {
 void Generator::accessDomainMemory(const MirInstruction& record) {
     const auto op = static_cast<Op>(record.variant);
     const Reg index = general(record.in[0]);
-    const AnyReg value = record.op == MirOp::kMemoryLoad ? registers_.forResult() : registers_.inRegister(record.in[1]);
-    const auto field = [&](int32_t offset) { return at(kNoReg, static_cast<int32_t>(record.number) + offset); };
+    const AnyReg value =
+        record.op == MirOp::kMemoryLoad ? registers_.forResult() : registers_.inRegister(record.in[1]);
+    const auto field = [&](int32_t offset) {
+        return at(kNoReg, static_cast<int32_t>(record.number) + offset);
+    };
     as_.mov(Width::k32, kRax, field(Layout::kMemorySize));
     as_.lea(Width::k64, kRcx, at(index, widthOfAccess(op)));
     as_.alu(Alu::kCmp, Width::k64, kRcx, kRax);
@@ -92,20 +107,26 @@ void Generator::accessDomainMemory(const MirInstruction& record) {
 
     const Operand place = at(kRax, index, 0);
     switch (op) {
-        case Op::kLi8: return as_.extend(kMovzx8, Width::k32, asGeneral(value), place);
-        case Op::kLi16: return as_.extend(kMovzx16, Width::k32, asGeneral(value), place);
+        case Op::kLi8:
+            return as_.extend(kMovzx8, Width::k32, asGeneral(value), place);
+        case Op::kLi16:
+            return as_.extend(kMovzx16, Width::k32, asGeneral(value), place);
         case Op::kLi32:
-        case Op::kLf64: return registers_.move(value, place, record.kind);
+        case Op::kLf64:
+            return registers_.move(value, place, record.kind);
         case Op::kLf32:
             as_.sse(kMovss, asXmm(value), place);
             return as_.sse(kCvtss2sd, asXmm(value), asXmm(value));
-        case Op::kSi8: return as_.store8(place, asGeneral(value));
-        case Op::kSi16: return as_.store16(place, asGeneral(value));
+        case Op::kSi8:
+            return as_.store8(place, asGeneral(value));
+        case Op::kSi16:
+            return as_.store16(place, asGeneral(value));
         case Op::kSf32:
             as_.sse(kMovapd, kXmm15, asXmm(value));
             as_.sse(kCvtsd2ss, kXmm15, kXmm15);
             return as_.sse(kMovssStore, kXmm15, place);
-        default: return registers_.store(place, value, mir_[record.in[1]].kind);
+        default:
+            return registers_.store(place, value, mir_[record.in[1]].kind);
     }
 }
 
@@ -121,16 +142,24 @@ void Generator::compare(const MirInstruction& record) {
     const Reg reg = general(left);
     const std::optional<int32_t> value = immediate(right);
     if (value == 0) return as_.test(width, reg, reg);
-    value ? as_.aluImm(Alu::kCmp, width, reg, *value) : as_.alu(Alu::kCmp, width, reg, registers_.operand(right));
+    value ? as_.aluImm(Alu::kCmp, width, reg, *value)
+          : as_.alu(Alu::kCmp, width, reg, registers_.operand(right));
 }
 
 void Generator::setFromFlags(Reg to, MirOp outcome, MirOp compare) {
     const bool isReal = compare == MirOp::kCompareReal, isSigned = compare == MirOp::kCompareInt;
     switch (outcome) {
-        case MirOp::kEq: as_.set(Cond::kEqual, kRax); break;
-        case MirOp::kNe: as_.set(Cond::kNotEqual, kRax); break;  // a NaN sets the zero flag
-        case MirOp::kLt: as_.set(isReal ? Cond::kAbove : isSigned ? Cond::kLess : Cond::kBelow, kRax); break;
-        default: as_.set(isReal ? Cond::kAboveEqual : isSigned ? Cond::kLessEqual : Cond::kBelowEqual, kRax);
+        case MirOp::kEq:
+            as_.set(Cond::kEqual, kRax);
+            break;
+        case MirOp::kNe:
+            as_.set(Cond::kNotEqual, kRax);
+            break;  // a NaN sets the zero flag
+        case MirOp::kLt:
+            as_.set(isReal ? Cond::kAbove : isSigned ? Cond::kLess : Cond::kBelow, kRax);
+            break;
+        default:
+            as_.set(isReal ? Cond::kAboveEqual : isSigned ? Cond::kLessEqual : Cond::kBelowEqual, kRax);
     }
     if (isReal && outcome == MirOp::kEq) {
         as_.set(Cond::kNoParity, kRcx);
@@ -147,37 +176,48 @@ void Generator::outcome(const MirInstruction& record) {
 
 void Generator::integerArithmetic(const MirInstruction& record) {
     const Width width = widthOf(record.kind);
-    if (record.op == MirOp::kNeg) return as_.unary(Unary::kNeg, width, asGeneral(registers_.forResultFrom(record.in[0])));
+    if (record.op == MirOp::kNeg)
+        return as_.unary(Unary::kNeg, width, asGeneral(registers_.forResultFrom(record.in[0])));
 
     if (const std::optional<int32_t> value = immediate(record.in[1])) {
         if (record.op != MirOp::kAdd && record.op != MirOp::kMul) {
-            return as_.aluImm(aluOf(record.op), width, asGeneral(registers_.forResultFrom(record.in[0])), *value);
+            return as_.aluImm(aluOf(record.op), width, asGeneral(registers_.forResultFrom(record.in[0])),
+                              *value);
         }
         const Reg left = general(record.in[0]), result = asGeneral(registers_.forResultAfterInputs());
-        return record.op == MirOp::kAdd ? as_.lea(width, result, at(left, *value)) : as_.imulImm(width, result, left, *value);
+        return record.op == MirOp::kAdd ? as_.lea(width, result, at(left, *value))
+                                        : as_.imulImm(width, result, left, *value);
     }
     const Operand right = registers_.operand(record.in[1]);
     const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
-    record.op == MirOp::kMul ? as_.imul(width, result, right) : as_.alu(aluOf(record.op), width, result, right);
+    record.op == MirOp::kMul ? as_.imul(width, result, right)
+                             : as_.alu(aluOf(record.op), width, result, right);
 }
 
 void Generator::shift(const MirInstruction& record) {
-    const Shift op = record.op == MirOp::kShiftLeft ? Shift::kLeft : record.op == MirOp::kShiftRight ? Shift::kRightSigned : Shift::kRight;
+    const Shift op = record.op == MirOp::kShiftLeft    ? Shift::kLeft
+                     : record.op == MirOp::kShiftRight ? Shift::kRightSigned
+                                                       : Shift::kRight;
     const std::optional<int32_t> count = immediate(record.in[1]);
     if (!count) registers_.copy(kRcx, record.in[1]);
     const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
     count ? as_.shift(op, Width::k32, result, *count & 31) : as_.shiftByCl(op, Width::k32, result);
 }
 
-// Multiplies by a reciprocal that is a little too large, which is exact for dividends within 2^53. The answer is in
-// rdx; the dividend is in neither rax nor rdx.
+// Multiplies by a reciprocal that is a little too large, which is exact for dividends within 2^53. The answer
+// is in rdx; the dividend is in neither rax nor rdx.
 void Generator::divideByConstant(Reg dividend, int64_t divisor, bool wantsRemainder) {
-    constexpr int kDividendBits = 53, kLeastShift = 62;  // the upper half of a product with four times the dividend
-    const int shift = std::max(kLeastShift, kDividendBits + 1 + static_cast<int>(std::bit_width(static_cast<uint64_t>(divisor))));
-    as_.movImm(kRdx, static_cast<uint64_t>((static_cast<unsigned __int128>(1) << shift) / static_cast<uint64_t>(divisor)) + 1);
+    constexpr int kDividendBits = 53,
+                  kLeastShift = 62;  // the upper half of a product with four times the dividend
+    const int shift = std::max(
+        kLeastShift, kDividendBits + 1 + static_cast<int>(std::bit_width(static_cast<uint64_t>(divisor))));
+    as_.movImm(kRdx, static_cast<uint64_t>((static_cast<unsigned __int128>(1) << shift) /
+                                           static_cast<uint64_t>(divisor)) +
+                         1);
     as_.lea(Width::k64, kRax, at(kNoReg, dividend, 2));
     as_.unary(Unary::kMulSigned, Width::k64, kRdx);
-    if (shift > kLeastShift) as_.shift(Shift::kRightSigned, Width::k64, kRdx, static_cast<uint8_t>(shift - kLeastShift));
+    if (shift > kLeastShift)
+        as_.shift(Shift::kRightSigned, Width::k64, kRdx, static_cast<uint8_t>(shift - kLeastShift));
     as_.mov(Width::k64, kRax, dividend);
     as_.shift(Shift::kRight, Width::k64, kRax, 63);  // toward zero
     as_.alu(Alu::kAdd, Width::k64, kRdx, kRax);
@@ -209,10 +249,14 @@ void Generator::divide(const MirInstruction& record) {
 // --- Doubles and conversions
 
 void Generator::realArithmetic(const MirInstruction& record) {
-    const auto with = [&](Opcode op, Operand right) { as_.sse(op, asXmm(registers_.forResultFrom(record.in[0])), right); };
+    const auto with = [&](Opcode op, Operand right) {
+        as_.sse(op, asXmm(registers_.forResultFrom(record.in[0])), right);
+    };
     switch (record.op) {
-        case MirOp::kNeg: return with(kXorpd, as_.constant(kSignBit));
-        case MirOp::kAbs: return with(kAndpd, as_.constant(~kSignBit));
+        case MirOp::kNeg:
+            return with(kXorpd, as_.constant(kSignBit));
+        case MirOp::kAbs:
+            return with(kAndpd, as_.constant(~kSignBit));
         case MirOp::kSqrt:
         case MirOp::kFloor:
         case MirOp::kCeil: {
@@ -230,24 +274,36 @@ void Generator::realArithmetic(const MirInstruction& record) {
             as_.sse(record.op == MirOp::kMin ? kMinsd : kMaxsd, result, right);
             return as_.bind(done);
         }
-        case MirOp::kAdd: return with(kAddsd, registers_.operand(record.in[1]));
-        case MirOp::kSub: return with(kSubsd, registers_.operand(record.in[1]));
-        case MirOp::kMul: return with(kMulsd, registers_.operand(record.in[1]));
-        default: return with(kDivsd, registers_.operand(record.in[1]));
+        case MirOp::kAdd:
+            return with(kAddsd, registers_.operand(record.in[1]));
+        case MirOp::kSub:
+            return with(kSubsd, registers_.operand(record.in[1]));
+        case MirOp::kMul:
+            return with(kMulsd, registers_.operand(record.in[1]));
+        default:
+            return with(kDivsd, registers_.operand(record.in[1]));
     }
 }
 
 void Generator::convert(const MirInstruction& record) {
-    const Operand from = record.op == MirOp::kUintToReal ? Operand(general(record.in[0])) : registers_.operand(record.in[0]);
+    const Operand from =
+        record.op == MirOp::kUintToReal ? Operand(general(record.in[0])) : registers_.operand(record.in[0]);
     const AnyReg to = registers_.forResultAfterInputs();
     switch (record.op) {
-        case MirOp::kExtend8: return as_.extend(kMovsx8, Width::k32, asGeneral(to), from);
-        case MirOp::kExtend16: return as_.extend(kMovsx16, Width::k32, asGeneral(to), from);
-        case MirOp::kIntToLong: return as_.extend(kMovsx32, Width::k64, asGeneral(to), from);
-        case MirOp::kUintToLong: return registers_.move(to, from, Kind::kWord);
-        case MirOp::kLowWord: return as_.mov(Width::k32, asGeneral(to), from);
-        case MirOp::kIntToReal: return as_.intToDouble(widthOf(mir_[record.in[0]].kind), asXmm(to), from);
-        default: return as_.intToDouble(Width::k64, asXmm(to), from);
+        case MirOp::kExtend8:
+            return as_.extend(kMovsx8, Width::k32, asGeneral(to), from);
+        case MirOp::kExtend16:
+            return as_.extend(kMovsx16, Width::k32, asGeneral(to), from);
+        case MirOp::kIntToLong:
+            return as_.extend(kMovsx32, Width::k64, asGeneral(to), from);
+        case MirOp::kUintToLong:
+            return registers_.move(to, from, Kind::kWord);
+        case MirOp::kLowWord:
+            return as_.mov(Width::k32, asGeneral(to), from);
+        case MirOp::kIntToReal:
+            return as_.intToDouble(widthOf(mir_[record.in[0]].kind), asXmm(to), from);
+        default:
+            return as_.intToDouble(Width::k64, asXmm(to), from);
     }
 }
 

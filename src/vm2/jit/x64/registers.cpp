@@ -48,7 +48,8 @@ Operand Frame::home(int64_t variable) {
 
 // --- Where values lie
 
-Registers::Registers(const Mir& mir, const Liveness& liveness, Frame& frame, Assembler& assembler, PrintWriter* listing)
+Registers::Registers(const Mir& mir, const Liveness& liveness, Frame& frame, Assembler& assembler,
+                     PrintWriter* listing)
     : mir_(mir),
       liveness_(liveness),
       frame_(frame),
@@ -77,14 +78,16 @@ Operand Registers::elsewhere(Ref value) {
 void Registers::move(AnyReg to, Operand from, Kind kind) {
     const bool fromRegister = from.kind == Operand::kRegister;
     if (kind == Kind::kDouble) {
-        if (!fromRegister || from.base != asXmm(to)) as_.sse(fromRegister ? kMovapd : kMovsd, asXmm(to), from);
+        if (!fromRegister || from.base != asXmm(to))
+            as_.sse(fromRegister ? kMovapd : kMovsd, asXmm(to), from);
     } else if (!fromRegister || from.base != to) {
         as_.mov(widthOf(kind), asGeneral(to), from);
     }
 }
 
 void Registers::store(Operand to, AnyReg from, Kind kind) {
-    kind == Kind::kDouble ? as_.sse(kMovsdStore, asXmm(from), to) : as_.store(widthOf(kind), to, asGeneral(from));
+    kind == Kind::kDouble ? as_.sse(kMovsdStore, asXmm(from), to)
+                          : as_.store(widthOf(kind), to, asGeneral(from));
 }
 
 void Registers::restore(AnyReg to, Ref value) {
@@ -127,7 +130,8 @@ AnyReg Registers::take(Kind kind) {
     uint64_t bestGain = 0;
     forEachIn(temporariesFor(kind) & ~locked_, [&](AnyReg reg) {
         const Ref holder = holders_[reg];
-        const uint64_t gain = !holder ? UINT64_MAX : uint64_t{liesElsewhere(holder)} << 32 | liveness_.lastUse(holder);
+        const uint64_t gain =
+            !holder ? UINT64_MAX : uint64_t{liesElsewhere(holder)} << 32 | liveness_.lastUse(holder);
         if (gain > bestGain) best = reg, bestGain = gain;
     });
     assert(best != kNoRegister);
@@ -159,7 +163,8 @@ void Registers::end() {
 }
 
 void Registers::listActive(uint32_t set) {
-    static constexpr const char* kNames[] = {"eax", "ecx", "edx", "ebx", "esp", "ebp", "esi", "edi", "r8d", "r9d", "r10d", "r11d"};
+    static constexpr const char* kNames[] = {"eax", "ecx", "edx", "ebx", "esp",  "ebp",
+                                             "esi", "edi", "r8d", "r9d", "r10d", "r11d"};
     int busy = 0;
     forEachIn(set, [&](AnyReg reg) {
         if (!holders_[reg]) return;
@@ -187,7 +192,8 @@ AnyReg Registers::inRegister(Ref input) {
 
 Operand Registers::operand(Ref input) {
     const bool isWordConstant = isConstant(mir_[input].op) && mir_[input].kind == Kind::kWord;
-    return places_[input].reg != kNoRegister || isWordConstant ? asOperand(inRegister(input)) : elsewhere(input);
+    return places_[input].reg != kNoRegister || isWordConstant ? asOperand(inRegister(input))
+                                                               : elsewhere(input);
 }
 
 AnyReg Registers::forResult() {
@@ -273,7 +279,8 @@ Operand Registers::saveSlot(AnyReg reg) {
 void Registers::saveAroundColdCall() {
     forEachIn(kGeneralTemporaries | kDoubleTemporaries, [&](AnyReg reg) {
         const Ref value = holders_[reg];
-        if (value && value != current_ && livesOn(value) && !liesElsewhere(value)) store(saveSlot(reg), reg, mir_[value].kind);
+        if (value && value != current_ && livesOn(value) && !liesElsewhere(value))
+            store(saveSlot(reg), reg, mir_[value].kind);
     });
 }
 
@@ -320,14 +327,18 @@ void Registers::forEachPinned(const Loop& loop, Visit visit) {
 }
 
 void Registers::enterLoop(const Loop* loop) {
-    if (loop_) forEachPinned(*loop_, [&](Loop::Variable variable, AnyReg) { pinned_[variable.number] = kNoRegister; });
+    if (loop_)
+        forEachPinned(*loop_,
+                      [&](Loop::Variable variable, AnyReg) { pinned_[variable.number] = kNoRegister; });
     loop_ = loop;
-    if (loop_) forEachPinned(*loop_, [&](Loop::Variable variable, AnyReg reg) { pinned_[variable.number] = reg; });
+    if (loop_)
+        forEachPinned(*loop_, [&](Loop::Variable variable, AnyReg reg) { pinned_[variable.number] = reg; });
 }
 
 void Registers::loadVariablesOf(const Loop& loop, bool onlyDoubles) {
     forEachPinned(loop, [&](Loop::Variable variable, AnyReg reg) {
-        if (!onlyDoubles || variable.kind == Kind::kDouble) move(reg, frame_.home(variable.number), variable.kind);
+        if (!onlyDoubles || variable.kind == Kind::kDouble)
+            move(reg, frame_.home(variable.number), variable.kind);
     });
 }
 

@@ -1,12 +1,12 @@
 // Where each value of a method lies while its code is generated, and the layout of its machine frame.
 //
-// A value gets a temporary register when it is computed or needed, and keeps it until its last use. When none is
-// free, the value that lives longest loses its own. It is stored for that only if it lies nowhere else: constants
-// can be made again, and whatever was read from or put into a variable is there until that variable changes. No
-// value lives across a label, and no temporary across a call.
+// A value gets a temporary register when it is computed or needed, and keeps it until its last use. When none
+// is free, the value that lives longest loses its own. It is stored for that only if it lies nowhere else:
+// constants can be made again, and whatever was read from or put into a variable is there until that variable
+// changes. No value lives across a label, and no temporary across a call.
 //
-// Inside an innermost loop its busiest variables also have registers of their own, which every "def" writes beside
-// the home. So nothing is to be done when the loop is left, by whatever way.
+// Inside an innermost loop its busiest variables also have registers of their own, which every "def" writes
+// beside the home. So nothing is to be done when the loop is left, by whatever way.
 //
 //   rax rcx rdx, xmm14 xmm15      free for the code of any one record
 //   rsi rdi r8-r11, xmm0-xmm6     temporaries
@@ -67,14 +67,16 @@ class Registers {
         uint32_t timesFull = 0;  // counted only for a listing
     };
 
-    Registers(const Mir& mir, const Liveness& liveness, Frame& frame, x64::Assembler& assembler, PrintWriter* listing);
+    Registers(const Mir& mir, const Liveness& liveness, Frame& frame, x64::Assembler& assembler,
+              PrintWriter* listing);
 
-    // --- For the record being generated. These may write code, so they come before any jump of that record's.
+    // --- For the record being generated. These may write code, so they come before any jump of that
+    // record's.
 
     void begin(Ref record) { current_ = record; }
     void end();
 
-    AnyReg inRegister(Ref input);  // not to be changed
+    AnyReg inRegister(Ref input);     // not to be changed
     x64::Operand operand(Ref input);  // a register or memory; of a constant, not for a form with an immediate
     AnyReg forResult();               // none of the inputs'
     AnyReg forResultFrom(Ref input);  // holding that input's value; its own, if this is its last use
@@ -98,7 +100,7 @@ class Registers {
     void saveBeforeCall();
     void forgetAfterCall();
     void startBlock();
-    void enterLoop(const Loop* loop);      // or none
+    void enterLoop(const Loop* loop);  // or none
     void loadVariablesOf(const Loop& loop, bool onlyDoubles = false);
 
     const Statistics& statistics() const { return statistics_; }
