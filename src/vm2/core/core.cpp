@@ -11,12 +11,16 @@
 #include "vm2/core/pool.h"
 #include "vm2/core/sampler.h"
 #include "vm2/core/unicode_utils.h"
-#include "vm2/exec/env.h"
 #include "vm2/exec/dynamic_profiler.h"
+#include "vm2/exec/env.h"
 #include "vm2/exec/static_profiler.h"
 
 namespace ork2 {
 namespace {
+
+// Scripts meet their limit this much before native code meets the thread's. So a recursion that passes
+// through the player always ends in an error that scripts can catch, whichever frames are the larger.
+constexpr uintptr_t kRoomForEmbedding = 64 * 1024;
 
 // Pages in use before the collector begins: starting the libraries should not need it.
 constexpr uint32_t kStartThreshold = 768;
@@ -80,7 +84,7 @@ OrkCore::OrkCore(GC* gc)
     : GCRootRegion(gc, this, bytesOfPages(this)),
       GCObserver(gc),
       gc(gc),
-      stackLimit(script_thread::stackLimit()),
+      stackLimit(script_thread::stackLimit() + kRoomForEmbedding),
       console(*this),
       sampler(std::make_unique<Sampler>(*this)) {
     gc->core = this;
