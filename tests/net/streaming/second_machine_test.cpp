@@ -1,3 +1,4 @@
+#include "memory/sanitizers.h"
 #include "tests/media/pipeline/container/mp4_files.h"
 #include "tests/net/streaming/cinema.h"
 
@@ -62,8 +63,13 @@ TEST(SecondMachine, hasItsOwnVolume) {
 }
 
 TEST(SecondMachine, callsItsClientWithAnyData) {
+#ifdef ZINDO_THREAD_SANITIZER
+    constexpr int kDepth = 5000;  // its own record of calls overflows before the stack does
+#else
+    constexpr int kDepth = 500000;
+#endif
     std::string nested;
-    for (int i = 0; i < 500000; ++i) nested += fromHex("0A 00000001");
+    for (int i = 0; i < kDepth; ++i) nested += fromHex("0A 00000001");
     const std::string values =
         fromHex("0A 00000006 0101 05 06 0B 4000000000000000 0000 070001 08 00000002 000131 0200016B 0000 09");
     const std::string tags =
