@@ -42,6 +42,7 @@ TEST_F(Limits, AScriptThatNeverEndsIsWarnedAndThenEndedButTheMovieGoesOn) {
             if (++frames == 3) trace("goes on");
             if (frames == 2) for (;;) try { for (;;) {} } catch (error:ScriptTimeoutError) { trace(error.errorID); }
         });)");
+    host::shown();  // the dialogs of other tests
     player->scriptTimeout = 200;
     host::useRealClock(true);
     while (!has(trace, "goes on")) host::step(20);
