@@ -48,10 +48,12 @@ enum class Mouse;
 }
 
 // What subsystems keep for a player. Each declares its record and makes it on first use.
-struct BoundText;     // text fields bound to variables
-struct MediaState;    // sounds that have ended, private sound levels, capture devices
-struct NetworkState;  // file transfers, sockets
-struct PrintState;
+struct BoundText;       // text fields bound to variables
+struct MediaState;      // sounds that have ended, private sound levels, capture devices
+struct NetworkState;    // file transfers, sockets
+struct PrintState;      // print jobs
+struct ShaderState;     // shader jobs that run
+struct StorageState;    // stored objects, local connections, the settings panel
 struct StreamingState;  // connections and streams that have something to do
 
 // What a key does in a text field; the actions are the text field's numbers.
@@ -402,6 +404,8 @@ class Player : public GCRootRegion, public RasterClient {
     MediaState* media = nullptr;
     NetworkState* network = nullptr;
     PrintState* print = nullptr;
+    ShaderState* shaders = nullptr;
+    StorageState* storage = nullptr;
     StreamingState* streaming = nullptr;
 
   private:
