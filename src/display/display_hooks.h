@@ -3,7 +3,6 @@
 class DisplayObject;
 class Ork1Object;
 class Player;
-class ShaderProgram;
 
 // What the second machine's object of a display object says about the mouse.
 struct MouseRules {
@@ -20,9 +19,6 @@ struct MouseRules {
 // installed. Null: nothing happens, movies play on without that.
 struct DisplayHooks {
     using Notice = void (*)(DisplayObject& object);
-
-    // --- Shaders
-    const ShaderProgram* (*blendShader)(const DisplayObject& object) = nullptr;
 
     // --- First script machine: whether the running code may read the object. Null: it may
     bool (*mayUseObject)(Player& player, Ork1Object& object) = nullptr;

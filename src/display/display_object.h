@@ -13,7 +13,6 @@
 #include "vm1/object/ork1_atom.h"
 
 class BitmapCache;
-class BlendShader;
 struct Character;
 class DisplayList;
 class DisplayObject;
@@ -28,6 +27,7 @@ struct RasterEdge;
 class RenderContext;
 class RenderPass;
 struct Scale9Grid;
+class ShaderProgram;
 class TextRenderSettings;
 struct TextSelection;
 class TimelineThread;
@@ -48,7 +48,7 @@ struct DisplayObjectExtension {
     std::shared_ptr<TextRenderSettings> fontRenderingState;
     std::shared_ptr<TextSelection> textSelection;
     std::shared_ptr<PerspectiveSettings> perspective;
-    std::shared_ptr<BlendShader> blendShader;
+    std::shared_ptr<const ShaderProgram> blendShader;
     ColorTransform colorTransform;
     Rect scale9Grid;
     int32_t tabIndex = -1;   // -1: none
@@ -156,7 +156,7 @@ class DisplayObject : public GCFinalizable {
     void setFocusRect(int8_t value);
     void setRatio(uint16_t ratio);
     void setForceSmoothing(bool on);
-    void setBlendShader(std::shared_ptr<BlendShader> shader);
+    void setBlendShader(std::shared_ptr<const ShaderProgram> shader);
 
     bool setMask(DisplayObject* mask);  // null: none. False: an object cannot mask itself
 

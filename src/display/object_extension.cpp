@@ -99,7 +99,7 @@ void DisplayObject::setRatio(uint16_t ratio) {
 void DisplayObject::setForceSmoothing(bool on) {
     setProperty(&DisplayObjectExtension::forceSmoothing, on);
 }
-void DisplayObject::setBlendShader(std::shared_ptr<BlendShader> shader) {
+void DisplayObject::setBlendShader(std::shared_ptr<const ShaderProgram> shader) {
     setProperty(&DisplayObjectExtension::blendShader, std::move(shader));
 }
 

@@ -2,7 +2,6 @@
 
 #include "display/bitmap_cache.h"
 #include "display/character_kind.h"
-#include "display/display_hooks.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/scale9_grid.h"
@@ -39,7 +38,7 @@ void openGroup(const DisplayObject& object, DrawContext* context) {
     if ((mode < kBlendLayer && groups.empty()) || groups.size() >= BlendGroupStack::kMaxGroups) return;
     BlendGroup group;
     group.mode = mode;
-    if (mode == kBlendShader && displayHooks.blendShader) group.shader = displayHooks.blendShader(object);
+    if (mode == kBlendShader) group.shader = object.ext->blendShader.get();
     if (mode >= kBlendLayer && object.firstChild && context->colorTransform.flags) {
         group.setColorTransform(context->colorTransform);
         context->colorTransform.setIdentity();
