@@ -1,42 +1,16 @@
 #include "net/io/socket_base.h"
 
 #include <netdb.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cerrno>
-#include <thread>
 #include <utility>
-#include <vector>
 
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
-
-// Shared with the thread that asks for the name, so that nobody need wait for that.
-struct SocketBase::Lookup {
-    ~Lookup() {
-        if (addresses) freeaddrinfo(addresses);
-    }
-    void run(const std::string& host, int32_t port) {
-        addrinfo hints{};
-        hints.ai_socktype = SOCK_STREAM;
-        hints.ai_flags = AI_NUMERICSERV;
-        const bool bracketed = host.starts_with('[') && host.ends_with(']');
-        const std::string name = bracketed ? host.substr(1, host.size() - 2) : host;
-        if (getaddrinfo(name.c_str(), std::to_string(port).c_str(), &hints, &addresses) == 0)
-            next = addresses;
-        ended = true;
-    }
-
-    addrinfo* addresses = nullptr;
-    const addrinfo* next = nullptr;  // to try
-    std::atomic<bool> ended = false;
-};
 
 static bool wouldWait() {
     return errno == EAGAIN || errno == EINTR;
@@ -67,20 +41,16 @@ void SocketBase::connect(const std::string& host, int32_t port) {
     if (state_ != kClosed || closed) return;
     state_ = kResolving;
     connectStart_ = getMilliseconds();
-    lookup_ = std::make_shared<Lookup>();
-    if (IpAddress().parse(host, true)) return lookup_->run(host, port);
-    std::thread([lookup = lookup_, host, port] { lookup->run(host, port); }).detach();
+    lookup_ = HostLookup::start(host, port);
 }
 
 void SocketBase::connectToNext() {
     state_ = kConnecting;
-    while (const addrinfo* at = lookup_->next) {
-        lookup_->next = at->ai_next;
-        closeDescriptor();
-        descriptor_ = socket(at->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-        address_.fromSocketAddress(at->ai_addr);
-        if (descriptor_ < 0) continue;
-        if (::connect(descriptor_, at->ai_addr, at->ai_addrlen) == 0 || errno == EINPROGRESS) return;
+    closeDescriptor();
+    while (const addrinfo* address = lookup_->next()) {
+        address_.fromSocketAddress(address->ai_addr);
+        descriptor_ = beginConnection(*address);
+        if (descriptor_ >= 0) return;
     }
     close();
 }
@@ -88,11 +58,7 @@ void SocketBase::connectToNext() {
 void SocketBase::pollConnect() {
     pollfd wait{descriptor_, POLLOUT, 0};
     if (::poll(&wait, 1, 0) <= 0) return;
-    int error = 0;
-    socklen_t size = sizeof error;
-    if (getsockopt(descriptor_, SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error) return connectToNext();
-    const int on = 1;
-    setsockopt(descriptor_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    if (!finishConnection(descriptor_)) return connectToNext();
     lookup_.reset();
     state_ = kConnected;
     onConnect(false);
@@ -108,7 +74,7 @@ bool SocketBase::isPeerThisMachine() const {
 
 void SocketBase::poll() {
     constexpr int32_t kLongestConnect = 15000;
-    if (state_ == kResolving && lookup_->ended) connectToNext();
+    if (state_ == kResolving && lookup_->hasEnded()) connectToNext();
     if (state_ == kConnecting) pollConnect();
     if (state_ == kConnected) flush();
     if (state_ == kConnected) return receive();

@@ -8,6 +8,7 @@
 #include "foundation/host_name.h"
 #include "foundation/stream_registry.h"
 #include "net/io/byte_ring_buffer.h"
+#include "net/io/host_lookup.h"
 
 // One TCP connection of a player. Derive from it, make it with `new`, and connect once.
 //
@@ -38,8 +39,6 @@ class SocketBase : public RegisteredStream {
     virtual void onClose() = 0;  // of a connection that stood
 
   private:
-    struct Lookup;
-
     void connectToNext();
     void pollConnect();
     void flush();
@@ -49,7 +48,7 @@ class SocketBase : public RegisteredStream {
     State state_ = kClosed;
     int descriptor_ = -1;
     int32_t connectStart_ = 0;  // milliseconds
-    std::shared_ptr<Lookup> lookup_;
+    std::shared_ptr<HostLookup> lookup_;
     IpAddress address_;
     ByteRingBuffer sendBuffer_;
 };

@@ -26,6 +26,11 @@ void UdpSocket::close() {
     family_ = PeerAddress::Family::kNone;
 }
 
+bool UdpSocket::allowBroadcast() {
+    const int yes = 1;
+    return setsockopt(descriptor_, SOL_SOCKET, SO_BROADCAST, &yes, sizeof yes) == 0;
+}
+
 PeerAddress UdpSocket::localAddress() const {
     sockaddr_storage address{};
     socklen_t size = sizeof address;

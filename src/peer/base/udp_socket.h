@@ -15,6 +15,7 @@ class UdpSocket {
 
     bool open(const PeerAddress& local);  // port 0: the system chooses
     void close();
+    bool allowBroadcast();  // datagrams may go to all machines of the local network
 
     int descriptor() const { return descriptor_; }  // -1 while closed
     PeerAddress localAddress() const;

@@ -6,8 +6,11 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <utility>
+
+#include "platform/linux/proxy_settings.h"
 
 namespace host {
 
@@ -77,6 +80,22 @@ size_t onBody(char* data, size_t, size_t count, HttpTransfer* transfer) {
     return count;
 }
 
+// libcurl itself follows the environment; what the user has set for the desktop comes first.
+void setProxy(CURL* easy, const std::string& url) {
+    const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> parts(curl_url(), curl_url_cleanup);
+    char* name = nullptr;
+    if (curl_url_set(parts.get(), CURLUPART_URL, url.c_str(), 0) ||
+        curl_url_get(parts.get(), CURLUPART_HOST, &name, 0)) {
+        return;
+    }
+    const std::optional<Proxy> proxy = desktopProxyFor(name, curl_strnequal(url.c_str(), "https:", 6));
+    curl_free(name);
+    if (!proxy) return;
+    curl_easy_setopt(easy, CURLOPT_PROXY, proxy->host.c_str());
+    curl_easy_setopt(easy, CURLOPT_PROXYPORT, long{proxy->port});
+    curl_easy_setopt(easy, CURLOPT_NOPROXY, "");
+}
+
 }  // namespace
 
 HttpTransfer* startHttp(const HttpRequest& request) {
@@ -90,7 +109,9 @@ HttpTransfer* startHttp(const HttpRequest& request) {
     }
     transfer->fields = curl_slist_append(transfer->fields, "Expect:");
 
-    curl_easy_setopt(easy, CURLOPT_URL, escaped(request.url).c_str());
+    const std::string url = escaped(request.url);
+    curl_easy_setopt(easy, CURLOPT_URL, url.c_str());
+    setProxy(easy, url);
     curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https,ftp");
     curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
     curl_easy_setopt(easy, CURLOPT_HTTPHEADER, transfer->fields);

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <sys/socket.h>
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+struct addrinfo;
+
+// The addresses of a host, asked for on a thread of its own: that may take half a minute, and cannot be
+// ended. Thread and caller share the record, so nobody need wait for it.
+class HostLookup {
+  public:
+    static std::shared_ptr<HostLookup> start(const std::string& host, int32_t port);
+    ~HostLookup();
+
+    bool hasEnded() const { return ended_; }  // an address written out is there at once
+    const addrinfo* next();                   // the addresses in turn, then null
+
+  private:
+    void run(const std::string& host, int32_t port);
+
+    addrinfo* addresses_ = nullptr;
+    const addrinfo* next_ = nullptr;
+    std::atomic<bool> ended_ = false;
+};
+
+// A TCP socket that does not block, and whose connection to the address has begun. -1: it failed.
+int beginConnection(const addrinfo& address);
+// To be asked once it can be written to. True: it stands, and sends small messages at once.
+bool finishConnection(int descriptor);

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+class IpAddress;
+
+bool isLocalAddress(const IpAddress& address);  // one of this machine's own, but not the loopback
+
+// Notices when the machine gets or loses an address.
+class NetworkInterfaceMonitor {
+  public:
+    bool hasChanged();  // since the last true answer; looks every 2 seconds
+
+  private:
+    std::vector<std::string> addresses_;
+    int32_t lastLook_ = 0;  // milliseconds
+    bool hasLooked_ = false;
+};

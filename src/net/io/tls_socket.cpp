@@ -1,0 +1,142 @@
+#include "net/io/tls_socket.h"
+
+#include <netdb.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <utility>
+
+#include "net/io/host_lookup.h"
+
+TlsSocket::TlsSocket() : closing_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
+
+TlsSocket::~TlsSocket() {
+    if (tls_) host::closeTls(tls_);
+    if (descriptor_ >= 0) ::close(descriptor_);
+    ::close(closing_);
+}
+
+void TlsSocket::close() {
+    closed_ = true;
+    eventfd_write(closing_, 1);
+}
+
+// False: it is closing, or the time is over.
+bool TlsSocket::waitFor(int16_t events, int32_t milliseconds) {
+    pollfd waits[] = {{closing_, POLLIN, 0}, {descriptor_, events, 0}};
+    int ready;
+    do {
+        ready = poll(waits, std::size(waits), milliseconds);
+    } while (ready < 0 && errno == EINTR);
+    return ready > 0 && !waits[0].revents;
+}
+
+// --- Connecting
+
+bool TlsSocket::connect(const std::string& host, int32_t port) {
+    constexpr int32_t kLongestConnect = 15000, kLookupStep = 5;
+    if (descriptor_ >= 0) return false;
+    const auto lookup = HostLookup::start(host, port);
+    while (!lookup->hasEnded() && !closed_) waitFor(0, kLookupStep);
+    while (!closed_) {
+        const addrinfo* const address = lookup->next();
+        if (!address) break;
+        descriptor_ = beginConnection(*address);
+        if (descriptor_ < 0) continue;
+        if (waitFor(POLLOUT, kLongestConnect) && finishConnection(descriptor_)) return true;
+        ::close(std::exchange(descriptor_, -1));
+    }
+    return false;
+}
+
+TlsSocket::Result TlsSocket::connectSecure(const std::string& host, int32_t port) {
+    return connect(host, port) ? handshake(host) : kNotConnected;
+}
+
+TlsSocket::Result TlsSocket::handshake(const std::string& host) {
+    using host::TlsHandshake;
+    if (tls_) return kSecured;
+    if (descriptor_ < 0) return kNotConnected;
+    const bool bracketed = host.starts_with('[') && host.ends_with(']');
+    host::Tls* const tls = host::startTls(descriptor_, bracketed ? host.substr(1, host.size() - 2) : host);
+    if (!tls) return kUnavailable;
+    while (true) {
+        const TlsHandshake state = host::continueTls(tls);
+        if (state == TlsHandshake::NeedsRead || state == TlsHandshake::NeedsWrite) {
+            if (waitFor(state == TlsHandshake::NeedsRead ? POLLIN : POLLOUT)) continue;
+            host::closeTls(tls);
+            return kNotConnected;
+        }
+        if (state == TlsHandshake::Secured) {
+            tls_ = tls;
+            return kSecured;
+        }
+        host::closeTls(tls);
+        close();
+        switch (state) {
+            case TlsHandshake::Expired:
+                return kExpired;
+            case TlsHandshake::OtherHost:
+                return kOtherHost;
+            case TlsHandshake::UnknownSigner:
+                return kUnknownSigner;
+            case TlsHandshake::Revoked:
+                return kRevoked;
+            case TlsHandshake::BadCertificate:
+                return kBadCertificate;
+            default:
+                return kFailed;
+        }
+    }
+}
+
+// --- Bytes. These two answer as host::readTls() and host::writeTls() do.
+
+int TlsSocket::readNow(std::span<uint8_t> buffer) {
+    if (tls_) {
+        std::lock_guard guard(lock_);
+        return host::readTls(tls_, buffer.data(), buffer.size());
+    }
+    const ssize_t count = recv(descriptor_, buffer.data(), buffer.size(), 0);
+    if (count >= 0) return int(count);
+    return errno == EAGAIN || errno == EINTR ? host::kTlsNeedsRead : host::kTlsFailed;
+}
+
+int TlsSocket::writeNow(std::span<const uint8_t> bytes) {
+    if (tls_) {
+        std::lock_guard guard(lock_);
+        return host::writeTls(tls_, bytes.data(), bytes.size());
+    }
+    const ssize_t count = ::send(descriptor_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    if (count >= 0) return int(count);
+    return errno == EAGAIN || errno == EINTR ? host::kTlsNeedsWrite : host::kTlsFailed;
+}
+
+// True: the call is worth another try.
+bool TlsSocket::waitAfter(int result) {
+    if (result == host::kTlsNeedsRead) return waitFor(POLLIN);
+    return result == host::kTlsNeedsWrite && waitFor(POLLOUT);
+}
+
+int32_t TlsSocket::receive(std::span<uint8_t> buffer) {
+    while (!closed_) {
+        const int count = readNow(buffer);
+        if (count > 0) return count;
+        if (!waitAfter(count)) break;
+    }
+    return -1;
+}
+
+bool TlsSocket::send(std::span<const uint8_t> bytes) {
+    while (!bytes.empty() && !closed_) {
+        const int count = writeNow(bytes);
+        if (count > 0) {
+            bytes = bytes.subspan(size_t(count));
+        } else if (!waitAfter(count)) {
+            return false;
+        }
+    }
+    return bytes.empty();
+}

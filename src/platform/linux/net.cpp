@@ -1,0 +1,123 @@
+#include "platform/host/net.h"
+
+#include <arpa/inet.h>
+#include <curl/curl.h>
+#include <ifaddrs.h>
+#include <net/if.h>
+#include <strings.h>
+
+#include <cstdlib>
+#include <memory>
+#include <optional>
+#include <string_view>
+
+#include "platform/linux/proxy_settings.h"
+
+namespace host {
+namespace {
+
+struct AddressBytes {
+    explicit AddressBytes(const std::string& text)
+        : size(inet_pton(AF_INET, text.c_str(), bytes) == 1    ? 4
+               : inet_pton(AF_INET6, text.c_str(), bytes) == 1 ? 16
+                                                               : 0) {}
+    bool beginsLike(const AddressBytes& other, int bits) const {
+        if (size != other.size || bits < 0 || bits > 8 * size) return false;
+        for (int bit = 0; bit < bits; ++bit) {
+            if ((bytes[bit / 8] ^ other.bytes[bit / 8]) & (0x80 >> bit % 8)) return false;
+        }
+        return true;
+    }
+
+    unsigned char bytes[16] = {};
+    int size;
+};
+
+bool covers(std::string_view exception, const std::string& host) {
+    if (exception == "*") return true;
+    if (const size_t slash = exception.find('/'); slash != exception.npos) {
+        const AddressBytes network{std::string(exception.substr(0, slash))}, address(host);
+        return address.size &&
+               address.beginsLike(network, std::atoi(std::string(exception.substr(slash + 1)).c_str()));
+    }
+    if (exception.starts_with('*')) exception.remove_prefix(1);
+    if (exception.starts_with('.')) exception.remove_prefix(1);
+    if (exception.empty() || exception.size() > host.size()) return false;
+    const size_t start = host.size() - exception.size();
+    return strncasecmp(&host[start], exception.data(), exception.size()) == 0 &&
+           (start == 0 || (host[start - 1] == '.' && !AddressBytes(host).size));
+}
+
+// "http://user:password@host:port" or less. Proxies that speak TLS or SOCKS themselves are not for us.
+Proxy parseProxy(const char* value) {
+    std::string text = value ? value : "";
+    if (text.find("://") == text.npos) text.insert(0, "http://");
+    const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
+    if (!text.starts_with("http://") || curl_url_set(url.get(), CURLUPART_URL, text.c_str(), 0)) return {};
+    constexpr int kUsualPort = 1080;
+    char *host = nullptr, *port = nullptr;
+    curl_url_get(url.get(), CURLUPART_HOST, &host, 0);
+    curl_url_get(url.get(), CURLUPART_PORT, &port, 0);
+    const Proxy proxy = host ? Proxy{host, port ? std::atoi(port) : kUsualPort} : Proxy{};
+    curl_free(host);
+    curl_free(port);
+    return proxy;
+}
+
+const char* variable(const char* name, const char* otherName) {
+    const char* const value = std::getenv(name);
+    return value ? value : std::getenv(otherName);
+}
+
+ProxySettings environmentSettings() {
+    // The upper-case form of the first could come from a web server's client.
+    ProxySettings settings{
+        parseProxy(std::getenv("http_proxy")), parseProxy(variable("https_proxy", "HTTPS_PROXY")), {}};
+    const char* const exceptions = variable("no_proxy", "NO_PROXY");
+    for (std::string_view rest = exceptions ? exceptions : ""; !rest.empty();) {
+        const size_t length = std::min(rest.find_first_of(", "), rest.size());
+        if (length) settings.exceptions.emplace_back(rest.substr(0, length));
+        rest.remove_prefix(std::min(length + 1, rest.size()));
+    }
+    return settings;
+}
+
+Proxy choose(const ProxySettings& settings, const std::string& host, bool secure) {
+    const bool bracketed = host.starts_with('[') && host.ends_with(']');
+    const std::string name = bracketed ? host.substr(1, host.size() - 2) : host;
+    for (const std::string& exception : settings.exceptions) {
+        if (covers(exception, name)) return {};
+    }
+    const Proxy& proxy = secure ? settings.secure : settings.plain;
+    return proxy.port ? proxy : Proxy{};
+}
+
+}  // namespace
+
+std::optional<Proxy> desktopProxyFor(const std::string& host, bool secure) {
+    const std::optional<ProxySettings> settings = desktopProxySettings();
+    return settings ? std::optional(choose(*settings, host, secure)) : std::nullopt;
+}
+
+Proxy proxyFor(const std::string& host, bool secure) {
+    const std::optional<Proxy> desktop = desktopProxyFor(host, secure);
+    return desktop ? *desktop : choose(environmentSettings(), host, secure);
+}
+
+std::vector<std::string> localAddresses(int family) {
+    std::vector<std::string> result;
+    ifaddrs* first = nullptr;
+    if (getifaddrs(&first)) return result;
+    for (const ifaddrs* at = first; at; at = at->ifa_next) {
+        if (!at->ifa_addr || at->ifa_addr->sa_family != family || at->ifa_flags & IFF_LOOPBACK) continue;
+        char text[INET6_ADDRSTRLEN];
+        const void* const bytes =
+            family == AF_INET ? static_cast<void*>(&reinterpret_cast<sockaddr_in*>(at->ifa_addr)->sin_addr)
+                              : &reinterpret_cast<sockaddr_in6*>(at->ifa_addr)->sin6_addr;
+        if (inet_ntop(family, bytes, text, sizeof text)) result.emplace_back(text);
+    }
+    freeifaddrs(first);
+    return result;
+}
+
+}  // namespace host
