@@ -8,6 +8,7 @@
 #include "odc/lexer.h"
 #include "odc/ork1.h"
 #include "odc/placement.h"
+#include "odc/shader.h"
 #include "odc/source.h"
 #include "odc/tags.h"
 
@@ -135,6 +136,7 @@ class Builder {
             {"file", &Builder::file},
             {"class", &Builder::linkClass},
             {"script", &Builder::startScript},
+            {"shader", &Builder::shader},
             {"source", &Builder::sourceFile},
             {"debug", &Builder::debug}};
         Words words(line.substr(1), source_.number());
@@ -366,6 +368,20 @@ class Builder {
         shape.read(
             Words("M 0 0 L " + width + " 0 " + width + " " + height + " 0 " + height + " Z", line->line()));
         writeShape(shape, define(name, kindOf(tag::Shape1), *line), line, definitions());
+    }
+
+    // #shader NAME ... #end: a function that returns the bytecode
+    void shader(Words* line) {
+        if (language_ != Language::kOd3) line->fail("only OD3 scripts have shaders");
+        const std::string name = line->word("a name");
+        std::string text;
+        while (!blockEnds(line->line())) text += source_.lines[source_.next++] + '\n';
+        std::string function = "function " + name +
+                               "():ByteArray { var code:ByteArray = new ByteArray();"
+                               " for each (var byte:int in [";
+        for (uint8_t byte : assembleShader(text, line->line() + 1)) function += std::to_string(byte) + ",";
+        function.back() = ']';
+        timeline_->script.add(line->line(), function + ") code.writeByte(byte); return code; }");
     }
 
     // Reads the lines of a drawing up to #end, or up to `#to`.

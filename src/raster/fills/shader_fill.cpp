@@ -2,9 +2,7 @@
 
 #include "raster/scan/band_painter.h"
 #include "raster/scan/compositing.h"
-
-void (*fillWithShader)(const ShaderProgram& shader, float x, float y, float stepX, float stepY, int count,
-                       ColorQuad* colors) = nullptr;
+#include "shader/engine/program.h"
 
 namespace {
 
@@ -12,19 +10,15 @@ constexpr float kPixel = 1.0f / 65536;
 
 void shaderRun(const FillColorRecord& fill, const BandPainter& painter, int x0, int x1, ColorQuad* colors) {
     const auto& data = fill.data<ShaderFillData>();
-    if (data.shader && fillWithShader) {
+    if (data.shader) {
         const SamplePosition at = mapSample(data.inverse, int64_t{x0} << 16, int64_t{painter.destY} << 16);
-        // Programs work on four pixels at once; the places of what is left over are computed anew.
-        const int count = x1 - x0, whole = count & ~3;
-        auto run = [&](int first, int n) {
-            if (n == 0) return;
-            const int64_t u = at.u + data.offsetX + int64_t{data.inverse.a} * first;
-            const int64_t v = at.v + data.offsetY + int64_t{data.inverse.b} * first;
-            fillWithShader(*data.shader, u * kPixel + 0.5f, v * kPixel + 0.5f, data.inverse.a * kPixel,
-                           data.inverse.b * kPixel, n, colors + first);
-        };
-        run(0, whole);
-        run(whole, count - whole);
+        ShaderImage images[kMostShaderTextures];
+        data.shader->readTextures(images);
+        const ShaderImage target{
+            .pixels = colors, .width = x1 - x0, .height = 1, .format = ShaderImage::kWords};
+        data.shader->renderSpan(target, images, (at.u + data.offsetX) * kPixel + 0.5f,
+                                (at.v + data.offsetY) * kPixel + 0.5f, data.inverse.a * kPixel,
+                                data.inverse.b * kPixel, x1 - x0, 1);
     }
     if (data.lut) data.lut->applyToSpan(colors, x1 - x0);
 }

@@ -23,8 +23,3 @@ struct ShaderFillData : MappedFillData {
 // The caller then computes the inverse matrix and chooses the fill's procedures.
 void setShaderFill(FillColorRecord& fill, const ColorTransform& transform, const Matrix& matrix,
                    const ShaderProgram* shader);
-
-// Runs a shader over `count` pixels: the first is at (x, y), each further one at (stepX, stepY) from the
-// last. Null until there are shaders. Several threads call it at once.
-extern void (*fillWithShader)(const ShaderProgram& shader, float x, float y, float stepX, float stepY,
-                              int count, ColorQuad* colors);

@@ -5,8 +5,7 @@
 #include "raster/kernels/lanes.h"
 #include "raster/kernels/span_kernels.h"
 #include "raster/scan/band_painter.h"
-
-void (*blendWithShader)(const ShaderBlend&, const ColorQuad*, bool, ColorQuad*, int) = nullptr;
+#include "shader/engine/program.h"
 
 namespace {
 
@@ -201,10 +200,28 @@ void compositeRun(FillColorRecord& fill, ColorQuad* source, ColorQuad* colors, i
     blendSpan(source, false, colors, count, fill.blendMode, fill.shaderBlend);
 }
 
+namespace {
+
+// The program's first texture is what lies below, its second what comes.
+void blendWithShader(const ShaderBlend& shader, const ColorQuad* source, bool single, ColorQuad* colors,
+                     int count) {
+    const ShaderImage target{
+        .pixels = colors, .width = count, .height = 1, .format = ShaderImage::kWords, .inStep = true};
+    ShaderImage images[kMostShaderTextures];
+    shader.program->readTextures(images);
+    images[0] = images[1] = target;
+    images[1].pixels = const_cast<ColorQuad*>(source);  // only read
+    images[1].single = single;
+    shader.program->renderSpan(target, images, static_cast<float>(shader.x) + 0.5f,
+                               static_cast<float>(shader.y) + 0.5f, 1, 0, count, 1);
+}
+
+}  // namespace
+
 void blendSpan(const ColorQuad* source, bool single, ColorQuad* colors, int count, uint8_t mode,
                const ShaderBlend& shader) {
     const SpanKernels& kernels = spanKernels();
-    if (mode == kBlendShader && shader.program && blendWithShader) {
+    if (mode == kBlendShader && shader.program) {
         blendWithShader(shader, source, single, colors, count);
     } else if (mode < std::size(kernels.blend) && kernels.blend[mode]) {
         kernels.blend[mode](source, single, colors, count);
@@ -219,7 +236,7 @@ void blendPixel(ColorQuad source, ColorQuad* color, uint8_t mode, const ShaderBl
     if (mode == kBlendAlpha || mode == kBlendErase) {
         const int alpha = mode == kBlendAlpha ? source.alpha : 255 - source.alpha;
         *color = shiftQuad(scaleQuad(*color, (257 * alpha + 1) >> 8), 8);
-    } else if (mode == kBlendShader && !(shader.program && blendWithShader)) {
+    } else if (mode == kBlendShader && !shader.program) {
         *color = {255, 255, 0, 0};
     } else {
         blendSpan(&source, true, color, 1, mode, shader);

@@ -31,7 +31,3 @@ void compositeRun(FillColorRecord& fill, ColorQuad* source, ColorQuad* colors, i
 void blendSpan(const ColorQuad* source, bool single, ColorQuad* colors, int count, uint8_t mode,
                const ShaderBlend& shader);
 void blendPixel(ColorQuad source, ColorQuad* color, uint8_t mode, const ShaderBlend& shader);
-
-// Runs a blend shader, whose program is there; null until there are shaders. Several threads call it at once.
-extern void (*blendWithShader)(const ShaderBlend& shader, const ColorQuad* source, bool single,
-                               ColorQuad* colors, int count);

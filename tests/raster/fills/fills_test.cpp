@@ -13,6 +13,7 @@
 #include "raster/fills/shader_fill.h"
 #include "raster/scan/band_painter.h"
 #include "tests/raster/canvas.h"
+#include "tests/support/shader_text.h"
 
 namespace {
 
@@ -409,46 +410,34 @@ TEST(AllFills, PaintedByManyThreads) {
     EXPECT_EQ(renderer.calls, 12000) << "each glyph once";
 }
 
-struct ShaderCall {
-    float x, y, stepX, stepY;
-    int count;
-};
-std::vector<ShaderCall> shaderCalls;
+// Blue and green are twice the place.
+const char kPlaces[] =
+    "in float2 f0.xy _OutCoord\nout float4 f1 dst\nconst f2.x 0.007843138\nmul f0.xy f2.x\nmov f1.z f0.x\n"
+    "mov f1.y f0.y\nconst f1.w 1";
 
 TEST(ShaderFill, RunsTheShaderAtPixelCentres) {
-    fillWithShader = [](const ShaderProgram&, float x, float y, float stepX, float stepY, int count,
-                        ColorQuad* colors) {
-        shaderCalls.push_back({x, y, stepX, stepY, count});
-        std::fill_n(colors, count, ColorQuad{200, 200, 200, 255});
-    };
+    const std::shared_ptr<const ShaderProgram> program = shaderProgram(kPlaces);
     Canvas canvas(32, 32, 1);
     FillColorRecord* fill = canvas.newFill();
     ColorTransform half;
     half.redMultiplier = 128;
     half.updateFlags();
-    const ShaderProgram* program = reinterpret_cast<const ShaderProgram*>(&canvas);  // never looked at
-    setShaderFill(*fill, half, Matrix(), program);
-    EXPECT_EQ(run(fill, 10, 17, 20)[6], (ColorQuad{200, 200, 100, 255}));
-    ASSERT_EQ(shaderCalls.size(), 2u) << "pixels by fours, then the rest";
-    EXPECT_EQ(shaderCalls[0].x, 10.5f);
-    EXPECT_EQ(shaderCalls[0].y, 20.5f);
-    EXPECT_EQ(shaderCalls[0].stepX, 1);
-    EXPECT_EQ(shaderCalls[0].count, 4);
-    EXPECT_EQ(shaderCalls[1].x, 14.5f);
-    EXPECT_EQ(shaderCalls[1].count, 3);
+    setShaderFill(*fill, half, Matrix(), program.get());
+    const auto colors = run(fill, 10, 117, 20);
+    for (int i : {0, 6, 63, 64, 106})
+        EXPECT_EQ(colors[i], (ColorQuad{uint16_t(21 + 2 * i), 41, 0, 255})) << i;
 
     Matrix mirrored;
     mirrored.a = -65536;
+    mirrored.tx = 50 << 16;
     fill->releaseCache();
-    setShaderFill(*fill, half, Matrix(), program);
+    setShaderFill(*fill, half, Matrix(), program.get());
     fill->data<ShaderFillData>().inverse = mirrored;
-    run(fill, 0, 1, 0);
-    EXPECT_EQ(shaderCalls[2].x, -0.5f);
+    EXPECT_EQ(run(fill, 0, 1, 0)[0].blue, 99);
 
     fill->releaseCache();
     const ColorQuad below{1, 2, 3, 255};
     EXPECT_EQ(run(fill, 0, 1, 0, below)[0], below) << "its shader has gone";
-    fillWithShader = nullptr;
 }
 
 }  // namespace

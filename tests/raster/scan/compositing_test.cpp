@@ -7,6 +7,7 @@
 
 #include "raster/kernels/span_kernels.h"
 #include "tests/raster/canvas.h"
+#include "tests/support/shader_text.h"
 
 namespace {
 
@@ -227,28 +228,21 @@ TEST(Compositing, EraseNeedsALayerOrPermission) {
     }
 }
 
-// A blend shader gets each run with its place; here it shows the place.
+// A blend shader gets each run with its place and what lies below; here it shows them.
 TEST(Compositing, BlendShaders) {
-    blendWithShader = [](const ShaderBlend& shader, const ColorQuad* source, bool single, ColorQuad* colors,
-                         int count) {
-        for (int i = 0; i < count; ++i) {
-            colors[i].blue = uint16_t((shader.x + i) / 2);
-            colors[i].green = uint16_t(shader.y);
-            colors[i].red = source[single ? 0 : i].red;
-        }
-    };
+    const std::shared_ptr<const ShaderProgram> program = shaderProgram(
+        "in float2 f0.xy _OutCoord\nout float4 f1 dst\nnear f2 f0.xy 0\nnear f3 f0.xy 1\nconst f4.x "
+        "0.0039215689\n"
+        "mul f0.xy f4.x\nconst f1 1\nmov f1.z f0.x\nmov f1.y f2.y\nmov f1.x f3.x");
     Canvas c(300, 3, 4);
-    c.raster.setBackground(0, 0, 0);
+    c.raster.setBackground(0, 0x55, 0);
     BlendGroupStack groups;
-    groups.groups.push_back(
-        {.mode = kBlendShader, .shader = reinterpret_cast<const ShaderProgram*>(&groups)});
-    c.addRect(20, 1, 290, 2.5, c.solid(0xFF770000), &groups);
+    groups.groups.push_back({.mode = kBlendShader, .shader = program.get()});
+    c.addRect(20, 1, 241, 2.5, c.solid(0xFF770000), &groups);
     c.raster.flush();
-    blendWithShader = nullptr;
-    EXPECT_EQ(c.at(20, 1), 0xFF77010Au);
-    EXPECT_EQ(c.at(289, 1), 0xFF770190u);
-    EXPECT_EQ(c.at(250, 2), 0xFF3B013Eu);  // half covered
-    EXPECT_EQ(c.at(19, 1), 0xFF000000u);
+    EXPECT_EQ(c.at(20, 1), 0xFF775514u);
+    EXPECT_EQ(c.at(239, 1), 0xFF7755F0u);
+    EXPECT_EQ(c.at(19, 1), 0xFF005500u);
 }
 
 TEST(Compositing, FifteenBitTargets) {

@@ -1,0 +1,2 @@
+#define STRIP_KERNELS sse2Strips
+#include "shader/engine/strips.inc"
