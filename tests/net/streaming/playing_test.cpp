@@ -11,16 +11,21 @@ int crossings(const Samples& samples) {
 }
 
 TEST(Playing, showsEveryPictureInOrderAndInItsColours) {
-    // The stripe is the same samples in both; only the second names its matrix.
-    for (const auto& [name, red] : {std::pair{"film.mp4", 0xFF0000}, {"tail.mov", 0xE90002}}) {
+    // The stripe is the same samples in both; only the second names its matrix. The first decodes its key
+    // frame two pictures before it is shown.
+    const struct {
+        const char *name, *keyFrame, *width;
+        int red;
+    } films[] = {{"film.mp4", "0.72", "64", 0xFF0000}, {"tail.mov", "0.8", "50", 0xE90002}};
+    for (const auto& [name, keyFrame, width, red] : films) {
         Cinema cinema(std::string("ns.play('") + name + R"(');
             ns.onMetaData = function(info) { trace(info.videocodecid + "/" + info.seekpoints[1].time); };
             on["Play.Stop"] = function() { trace([screen.width, ns.totalFrames, ns.info.droppedFrames, ns.videoCodecID]); };)");
         EXPECT_EQ(cinema.picturesDuring(2400), numbers(0, 49)) << name;
         EXPECT_TRUE(isNear(cinema.pixel(10, 47), red)) << name;
-        EXPECT_EQ(cinema.trace(),
-                  std::string("Play.Start avc1/0.8 Buffer.Full Buffer.Flush Buffer.Empty Play.Stop ") +
-                      (red == 0xFF0000 ? "64" : "50") + ",50,0,7 ");
+        EXPECT_EQ(cinema.trace(), std::string("Play.Start avc1/") + keyFrame +
+                                      " Buffer.Full Buffer.Flush Buffer.Empty Play.Stop " + width +
+                                      ",50,0,7 ");
     }
 }
 
@@ -71,7 +76,7 @@ TEST(Playing, standsWhilePausedAndShowsWhereItStands) {
     EXPECT_TRUE(side(cinema.play(280)).empty());
     EXPECT_EQ(cinema.picturesDuring(800), numbers(40, 49));
     EXPECT_EQ(cinema.trace(),
-              "Play.Start Buffer.Full 0 Seek.Notify Buffer.Full Buffer.Flush 1.6 Buffer.Empty Play.Stop ");
+              "Play.Start Buffer.Full 0 Seek.Notify Buffer.Full Buffer.Flush 1.52 Buffer.Empty Play.Stop ");
 }
 
 TEST(Playing, seeksFromAnyHandler) {

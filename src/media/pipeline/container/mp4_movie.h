@@ -85,6 +85,9 @@ struct Mp4Track {
     uint32_t timescale = 0;                          // ticks in a second
     uint64_t duration = 0;
     uint16_t language = 0;  // three letters of five bits
+    // From its first edit: where in the media the movie begins, in ticks, and how long the track waits before
+    // that, in the movie's. Encoders name here by how much reordered pictures are late.
+    uint64_t firstTick = 0, emptyTime = 0;
 
     std::vector<Mp4SampleDescription> descriptions;
     std::vector<ChunkRun> chunkRuns;

@@ -39,6 +39,7 @@ const Mp4Parser::BoxKind* Mp4Parser::kindOf(FourCc type) {
         {fourCc("moov"), &Mp4Parser::readChildren, BoxKind::kNoVersion},
         {fourCc("trak"), &Mp4Parser::readTrack, BoxKind::kNoVersion},
         {fourCc("mdia"), &Mp4Parser::readChildren, BoxKind::kNoVersion},
+        {fourCc("edts"), &Mp4Parser::readChildren, BoxKind::kNoVersion},
         {fourCc("minf"), &Mp4Parser::readChildren, BoxKind::kNoVersion},
         {fourCc("stbl"), &Mp4Parser::readChildren, BoxKind::kNoVersion},
         {fourCc("udta"), &Mp4Parser::readChildren, BoxKind::kNoVersion},
@@ -46,6 +47,7 @@ const Mp4Parser::BoxKind* Mp4Parser::kindOf(FourCc type) {
         {fourCc("mvhd"), &Mp4Parser::readMovieHeader, 1},
         {fourCc("tkhd"), &Mp4Parser::readTrackHeader, 1, kInTrack},
         {fourCc("mdhd"), &Mp4Parser::readMediaHeader, 1, kInTrack},
+        {fourCc("elst"), &Mp4Parser::readEdits, 1, kInTrack},
         {fourCc("stsd"), &Mp4Parser::readDescriptions, 0, kInTrack},
         {fourCc("stsz"), &Mp4Parser::readSizes, 0, kInTrack},
         {fourCc("stsc"), &Mp4Parser::readChunkRuns, 0, kInTrack},
@@ -159,6 +161,30 @@ bool Mp4Parser::readMediaHeader(Mp4Box& box) {
     if (track().timescale) track().duration = in.readNumber(version_ ? 8 : 4);
     if (track().duration) track().language = in.readU16();
     return track().duration <= INT64_MAX;
+}
+
+// Only where the track begins: what later edits cut out or repeat is played as it lies in the file.
+bool Mp4Parser::readEdits(Mp4Box& box) {
+    constexpr uint64_t kLongest = INT64_MAX / 4;
+    BigEndianReader& in = box.body;
+    const uint32_t size = version_ ? 8 : 4;
+    const uint64_t kNoMedia = version_ ? UINT64_MAX : UINT32_MAX;
+    uint64_t emptyTime = 0;
+    for (uint32_t count = in.readU32(); count && in.remaining(); --count) {
+        const uint64_t length = in.readNumber(size), start = in.readNumber(size);
+        in.skip(4);  // speed
+        if (in.failed() || length > kLongest) break;
+        if (start == kNoMedia) {
+            emptyTime = length;
+            continue;
+        }
+        if (start <= kLongest) {
+            track().firstTick = start;
+            track().emptyTime = emptyTime;
+        }
+        break;
+    }
+    return true;
 }
 
 // --- The tables of samples

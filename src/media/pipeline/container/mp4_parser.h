@@ -29,6 +29,7 @@ class Mp4Parser {
     bool readMovieHeader(Mp4Box& box);
     bool readTrackHeader(Mp4Box& box);
     bool readMediaHeader(Mp4Box& box);
+    bool readEdits(Mp4Box& box);
     bool readSizes(Mp4Box& box);
     bool readChunkRuns(Mp4Box& box);
     bool readTimeRuns(Mp4Box& box);

@@ -26,7 +26,8 @@ class RunCursor {
 
 class TrackCursor {
   public:
-    TrackCursor(const Mp4Track& track, uint8_t index) : track_(track), index_(index) {}
+    TrackCursor(const Mp4Movie& movie, uint8_t index)
+        : track_(movie.tracks[index]), index_(index), ticks_(startOf(movie, track_)) {}
 
     bool hasSamples() const { return chunk_ < track_.chunkOffsets.size(); }
     double seconds() const { return seconds_; }
@@ -34,8 +35,10 @@ class TrackCursor {
     std::optional<Mp4Sample> endOfSequence();
 
   private:
-    int32_t toMs(int64_t ticks) const {
-        return int32_t(std::min(std::rint(double(ticks) / track_.timescale * 1000), double(INT32_MAX)));
+    static int64_t startOf(const Mp4Movie& movie, const Mp4Track& track);
+    int32_t toMs(int64_t ticks) const {  // 0 for what lies before the movie
+        return int32_t(
+            std::clamp(std::rint(double(ticks) / track_.timescale * 1000), 0.0, double(INT32_MAX)));
     }
     Mp4Sample sampleOf(Mp4SampleKind kind) const {
         return {.timeMs = toMs(ticks_), .kind = kind, .trackIndex = index_, .isKey = true};
@@ -45,8 +48,8 @@ class TrackCursor {
 
     const Mp4Track& track_;
     uint8_t index_;
-    int64_t ticks_ = 0;
-    double seconds_ = 0;
+    int64_t ticks_;
+    double seconds_ = double(ticks_) / track_.timescale;
     uint64_t offset_ = 0;
     size_t chunk_ = 0, nextChunkRun_ = 0, nextSync_ = 0;
     uint32_t sample_ = 0, sampleInChunk_ = 0, samplesPerChunk_ = 0;
@@ -54,6 +57,12 @@ class TrackCursor {
     const Mp4SampleDescription* description_ = nullptr;
     bool hasEnded_ = false;
 };
+
+// When the first sample is decoded. Sound is not cut at its start: its decoder drops that by itself.
+int64_t TrackCursor::startOf(const Mp4Movie& movie, const Mp4Track& track) {
+    const double wait = movie.timescale ? double(track.emptyTime) / movie.timescale * track.timescale : 0;
+    return int64_t(std::min(wait, double(INT64_MAX / 4))) - (track.isVideo ? int64_t(track.firstTick) : 0);
+}
 
 // Answers the configuration that its samples need first. A second call for the chunk changes nothing.
 std::optional<Mp4Sample> TrackCursor::beginChunk() {
@@ -98,7 +107,7 @@ std::optional<Mp4Sample> TrackCursor::next() {
     Mp4Sample sample = sampleOf(description_ ? description_->kind : kNone);
     sample.offset = offset_;
     sample.size = track_.commonSize ? track_.commonSize : track_.sizes[sample_];
-    sample.compositionOffsetMs = *delay ? toMs(std::max<int64_t>(ticks_ + *delay, 0)) - sample.timeMs : 0;
+    sample.compositionOffsetMs = *delay ? toMs(ticks_ + *delay) - sample.timeMs : 0;
     sample.vp6Crop = description_ ? description_->vp6Crop : 0;
     sample.isKey = takeKey();
 
@@ -134,7 +143,7 @@ std::optional<Mp4Sample> nextSample(std::vector<TrackCursor>& tracks, bool hasAv
 std::vector<Mp4Sample> listSamples(const Mp4Movie& movie, uint64_t fileLength) {
     std::vector<TrackCursor> tracks;
     for (size_t i = 0; i < movie.tracks.size(); ++i) {
-        if (movie.tracks[i].plays()) tracks.emplace_back(movie.tracks[i], uint8_t(i));
+        if (movie.tracks[i].plays()) tracks.emplace_back(movie, uint8_t(i));
     }
     std::vector<Mp4Sample> samples;
     for (size_t steps = 0; steps < kLongestList; ++steps) {

@@ -125,7 +125,7 @@ TEST(Mp4, listsThePacketsThatFfprobeFinds) {
             const Mp4Sample& sample = samples.at(count++);
             EXPECT_EQ(sample.offset, offset);
             EXPECT_EQ(sample.size, size);
-            EXPECT_NEAR(sample.timeMs, decoded * 1000, 0.51);
+            EXPECT_NEAR(sample.timeMs, std::max(decoded, 0.0) * 1000, 0.51);
             EXPECT_NEAR(sample.timeMs + sample.compositionOffsetMs, shown * 1000, 0.51);
         }
         EXPECT_EQ(count, samples.size());
@@ -134,6 +134,8 @@ TEST(Mp4, listsThePacketsThatFfprobeFinds) {
 
 TEST(Mp4, wrapsSamplesAsAServerWould) {
     const std::string twoChunks = table("stco", 1, {kData, kData + 3});
+    const std::string edits =
+        box("edts", box("elst", words({0, 2, 60, 0xFFFFFFFF, 0x10000, 72, 20, 0x10000})));
     const struct {
         const char* what;
         std::string tracks;
@@ -148,6 +150,9 @@ TEST(Mp4, wrapsSamplesAsAServerWould) {
          Track{{kVp6}}.bytes() + Track{.entries = {kAac}, .times = table("stts", 2, {1, 30})}.bytes() +
              Track{{kAac}}.bytes(),
          "v0:24C061 a0:AF001210 a0:AF0161 a30:AF0162 v40:24C062 a60:AF0163 v80:24C063 "},
+        {"a track that begins later, from within its media; sound is not cut",
+         Track{.entries = {kVp6}, .more = edits}.bytes() + Track{.entries = {kMp3}, .more = edits}.bytes(),
+         "v80:24C061 a100:2F61 v120:24C062 a140:2F62 v160:24C063 a180:2F63 "},
         {"a configuration at each change of description",
          Track{.entries = {kAac, audioEntry("mp4a", fromHex("1190"))},
                .runs = table("stsc", 3, {1, 2, 1, 2, 1, 2}),

@@ -9,7 +9,10 @@ film() {  # NAME SIZE OPTION...
 tone=(-f lavfi -i "sine=1000:r=48000:d=2")
 film film.mp4 64x48 "${tone[@]}" -bf 2 -c:a aac -b:a 24k -movflags +faststart
 film tail.mov 50x38 "${tone[@]}" -bf 0 -c:a libmp3lame -b:a 32k -colorspace bt470bg
-for name in film.mp4 tail.mov; do
-    ffprobe -v error -ignore_editlist 1 -show_entries packet=pts_time,dts_time,size,pos -of csv=p=0 "$name" |
-        grep . | cut -d, -f1-4 >"$name.packets"
+packets() {  # STREAM OPTION...
+    ffprobe -v error -select_streams "$@" -show_entries packet=pts_time,dts_time,size,pos -of csv=p=0 "$name" |
+        grep . | cut -d, -f1-4
+}
+for name in film.mp4 tail.mov; do  # the player does not cut sound at its start
+    { packets V && packets a -ignore_editlist 1; } | sort -t, -nk4 >"$name.packets"
 done
