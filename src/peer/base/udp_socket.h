@@ -18,6 +18,7 @@ class UdpSocket {
     bool allowBroadcast();  // datagrams may go to all machines of the local network
 
     int descriptor() const { return descriptor_; }  // -1 while closed
+    PeerAddress::Family family() const { return family_; }
     PeerAddress localAddress() const;
 
     void sendTo(ByteView datagram, const PeerAddress& to) const;

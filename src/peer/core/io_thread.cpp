@@ -13,7 +13,6 @@
 namespace peer {
 namespace {
 
-constexpr size_t kLongestDatagram = 5000;
 constexpr uint32_t kHellosBeforeRelay = 2;
 constexpr int kPassesForOneWait = 16;  // asking the system what is ready costs as much as a datagram
 
@@ -70,7 +69,7 @@ void NetworkIoThread::sendTo(ByteView datagram, const Path& path) {
     if (path.interface == kRelay) {
         relay_->sendData(datagram, path.address);
     } else {
-        ports_[path.interface - 1].socket.sendTo(datagram, path.address);
+        ports_[path.interface - 1].socket.send(datagram, path.address);
     }
 }
 
@@ -87,6 +86,7 @@ bool NetworkIoThread::run() {
         int passes = 0;
         do runPass();
         while (isBusy() && ++passes < kPassesForOneWait);
+        for (Port& port : ports_) port.socket.flush();
     }
     if (relay_) relay_->close();
     relay_.reset();
@@ -106,7 +106,10 @@ bool NetworkIoThread::wait() {
     const int timeout = isBusy() ? 0 : int(instance_->timeUntilNextTimer());
     const bool sound = poll(waits.data(), waits.size(), timeout) >= 0 || errno == EINTR;
     signalled_ = waits[0].revents;
-    for (InterfaceId id = kIpv4; id <= kRelay; ++id) ports_[id - 1].mayRead = waits[id].revents;
+    for (InterfaceId id = kIpv4; id <= kRelay; ++id) {
+        Port& port = ports_[id - 1];
+        port.mayRead = waits[id].revents || port.socket.holdsReceived();
+    }
     return sound;
 }
 
@@ -129,9 +132,8 @@ void NetworkIoThread::runPass() {
 }
 
 void NetworkIoThread::receive(InterfaceId interface) {
-    std::array<char, kLongestDatagram> buffer;
     PeerAddress from;
-    const auto datagram = ports_[interface - 1].socket.receiveFrom(buffer, from);
+    const auto datagram = ports_[interface - 1].socket.receive(from);
     ports_[interface - 1].mayRead = datagram.has_value();
     if (!datagram) return;
     if (interface == kRelay) {

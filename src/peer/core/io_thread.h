@@ -5,7 +5,7 @@
 #include <mutex>
 #include <thread>
 
-#include "peer/base/udp_socket.h"
+#include "peer/core/datagram_port.h"
 #include "peer/core/turn_client.h"
 
 // An instance with real sockets and a real clock. Its owner's thread calls run(), once, and from then on is
@@ -51,7 +51,7 @@ class NetworkIoThread final : private PeerPlatform, private TurnClientListener {
   private:
     enum class State { kRunning, kClosing, kClosed };
     struct Port {
-        UdpSocket socket;
+        DatagramPort socket;
         bool mayRead = false, wantsWrite = false;
     };
 
@@ -68,7 +68,7 @@ class NetworkIoThread final : private PeerPlatform, private TurnClientListener {
         instance_->receivePacket(datagram, {from, kRelay});
     }
     void sendToServer(ByteView message, const PeerAddress& server) override {
-        ports_[kRelay - 1].socket.sendTo(message, server);
+        ports_[kRelay - 1].socket.send(message, server);
     }
 
     bool wait();
