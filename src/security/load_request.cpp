@@ -134,10 +134,6 @@ bool checkLegacyDomainMatch(Request request) {
     player.logMessage(Player::kNotice, Message::kAskingUser, request->targetText.text(),
                       request->sourceText.text());
     record.queueRequest(std::move(request));
-    if (settingsHooks.askLegacyDomainMatch) {
-        settingsHooks.askLegacyDomainMatch(player, context, shownSource.c_str(), shownTarget.c_str());
-    } else {
-        record.decide(false);
-    }
+    askLegacyDomainMatch(player, context, shownSource.c_str(), shownTarget.c_str());
     return record.legacyMatchingAnswer != DomainRecord::kRefused;
 }

@@ -40,7 +40,7 @@ void SecurityManager::askLocalTrust(const char* url, const char* other, bool oth
 }
 
 void SecurityManager::storeLocalTrustPath(const char* path) {
-    if (settingsHooks.proposeTrustedPath) settingsHooks.proposeTrustedPath(player, path);
+    proposeTrustedPath(player, path);
     PlayerGlobals& globals = *player.globals;
     const std::string page = globals.settingsSiteUrl + "/go/settmgr_locsecy_" + globals.language +
                              (globals.hasTrustEntries() ? "_author" : "_user");

@@ -28,7 +28,6 @@ Url urlOf(const char* text) {
 class Security : public testing::Test {
   protected:
     Security() { globals.getOptionFlags().set(1); }
-    ~Security() override { settingsHooks = {}; }
 
     SecurityContext* open(const Movie& movie) {
         return manager.contextForMovie(urlOf(movie.url), movie.version, false,
@@ -176,7 +175,7 @@ TEST_F(Security, OldMoviesMayAskForTheirNeighbours) {
         checkLegacyDomainMatch(std::make_unique<NotedRequest>(*player, *context, url, notes));
     };
     ask(other, "http://img.b.test/");  // nobody can be asked
-    settingsHooks.askLegacyDomainMatch = [](Player&, SecurityContext&, const char*, const char*) {};
+    old->domainRecord()->legacyMatchingAnswer = DomainRecord::kAsking;
     ask(old, "http://img.a.test/");
     ask(old, "https://www.a.test/");
     ask(old, "http://img.b.test/");

@@ -14,7 +14,7 @@ using Arguments = std::vector<std::string>;
 constexpr char kUsage[] =
     "odc movie SOURCE -o MOVIE     the movie of a source, and beside it the further files it describes\n"
     "odc kob SOURCE -o FILE        the KOB file of an OD3 source without a movie\n"
-    "odc ork1 SOURCE -o FILE.cpp   the movie as the C array ork1Library of ork1LibrarySize bytes\n"
+    "odc array SOURCE -o FILE.cpp NAME   the movie as the C array NAME of NAMESize bytes\n"
     "odc library ROOT -o FOLDER SYMBOL FILE... [--core FILE...]\n"
     "                              a class library of the second machine as C++ files\n";
 
@@ -49,13 +49,13 @@ void writeKob(const Path& source, const Path& target) {
     write(target, code.files[0]);
 }
 
-void writeOrk1Library(const Path& source, const Path& target) {
+void writeArray(const Path& source, const Path& target, const std::string& name) {
     const odc::Bytes bytes = movieOf(source).bytes;
-    const std::string size = std::to_string(bytes.size());
-    write(target, "extern const unsigned char ork1Library[" + size +
-                      "];\nextern const unsigned ork1LibrarySize;\n" +
-                      "const unsigned ork1LibrarySize = " + size + ";\nconst unsigned char ork1Library[" +
-                      size + "] = {" + odc::byteList(bytes) + "};\n");
+    const std::string size = std::to_string(bytes.size()),
+                      array = "const unsigned char " + name + "[" + size + "]",
+                      length = "const unsigned " + name + "Size";
+    write(target, "extern " + array + ";\nextern " + length + ";\n" + length + " = " + size + ";\n" + array +
+                      " = {" + odc::byteList(bytes) + "};\n");
 }
 
 // A file that would stay the same is left alone, so that nothing is compiled again for it.
@@ -74,10 +74,11 @@ bool run(const std::string& command, const Path& source, const Path& target, con
         writeLibrary(source, target, rest);
         return true;
     }
-    const auto writer = command == "movie"  ? writeMovie
-                        : command == "kob"  ? writeKob
-                        : command == "ork1" ? writeOrk1Library
-                                            : nullptr;
+    if (command == "array" && rest.size() == 1) {
+        writeArray(source, target, rest[0]);
+        return true;
+    }
+    const auto writer = command == "movie" ? writeMovie : command == "kob" ? writeKob : nullptr;
     if (!writer || !rest.empty()) return false;
     writer(source, target);
     return true;

@@ -100,7 +100,10 @@ Container* Container::of(const DisplayObject* object) {
 uint32_t Container::numChildren() const {
     if (!nativeObject) return 0;
     if (nativeObject->hasFlag(DisplayObject::kChildrenChanged)) nativeObject->rebuildChildIndex();
-    return nativeObject->childCount;
+    // The player's own levels lie above all that scripts can see and place.
+    uint32_t count = nativeObject->childCount;
+    while (count && nativeObject->childIndex[count - 1]->depth > Player::kLastMovieLevel) --count;
+    return count;
 }
 
 void Container::addChildAt(DisplayObjectObject* child, std::optional<int32_t> index) {

@@ -21,7 +21,7 @@ MicrophoneList& listOf(NativeCall& call) {
 }
 
 MicrophoneDevice& deviceOf(const MicrophoneObject* self) {
-    return self->microphone->device;
+    return self->microphone->device();
 }
 
 double finiteOrZero(double value) {
@@ -37,6 +37,10 @@ MicrophoneObject::MicrophoneObject(VTable* vtable, ScriptObject* prototype)
 
 void MicrophoneObject::activityChanged(bool activating) {
     dispatchActivityEvent(*this, activating);
+}
+
+void MicrophoneObject::privacyChanged(bool isMuted) {
+    dispatchStatusEvent(*this, isMuted ? "Microphone.Muted" : "Microphone.Unmuted", "status");
 }
 
 MicrophoneObject* Natives::get(NativeCall& call, ClassClosure*, int32_t index) {

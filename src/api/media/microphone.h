@@ -11,6 +11,7 @@ class MicrophoneObject final : public EventDispatcherObject, public MicrophoneLi
     MicrophoneObject(VTable* vtable, ScriptObject* prototype);
 
     void activityChanged(bool activating) override;
+    void privacyChanged(bool isMuted) override;
 
     Microphone* microphone = nullptr;  // goes with the player's movie, as all scripts do
 };

@@ -1,5 +1,7 @@
 #include "media/capture/microphone.h"
 
+#include <algorithm>
+
 #include "platform/host/audio.h"
 #include "player/core/player.h"
 #include "security/scoped_context.h"
@@ -14,13 +16,21 @@ struct Microphone::Held : GCRootRegion {
 };
 
 Microphone::Microphone(Player& player, Ork1Object& object, MicrophoneDevice& device, bool createdAsDefault)
-    : device(device), createdAsDefault(createdAsDefault), player_(player), held_(new Held(player.gc)) {
+    : createdAsDefault(createdAsDefault), player_(player), device_(&device), held_(new Held(player.gc)) {
     held_->object = &object;
     device.addClient(*this);
 }
 
 Microphone::~Microphone() {
-    device.removeClient(*this);
+    device_->removeClient(*this);
+}
+
+void Microphone::use(MicrophoneDevice& device) {
+    if (&device == device_) return;
+    device_->removeClient(*this);
+    device_ = &device;
+    device.addClient(*this);
+    device.updateCaptureThread();
 }
 
 Ork1Object& Microphone::object() const {
@@ -46,7 +56,7 @@ void Microphone::addMonitor(StreamAudio& monitor, LiveAudioSource** slot, bool) 
     monitors_.addUnique(&monitor, slot);
     guard.unlock();
     recheckPrivacy();
-    device.updateCaptureThread();
+    device().updateCaptureThread();
 }
 
 void Microphone::removeMonitor(StreamAudio& monitor) {
@@ -54,7 +64,7 @@ void Microphone::removeMonitor(StreamAudio& monitor) {
     monitors_.remove(&monitor);
     allowed_ &= !monitors_.isEmpty();
     guard.unlock();
-    device.updateCaptureThread();
+    device().updateCaptureThread();
 }
 
 bool Microphone::isMuted(bool mayAsk) const {
@@ -68,7 +78,7 @@ void Microphone::recheckPrivacy() {
     std::unique_lock guard(lock_);
     allowed_ = allowed;
     guard.unlock();
-    device.updateCaptureThread();
+    device().updateCaptureThread();
 }
 
 bool Microphone::hasConsumers() {
@@ -87,8 +97,20 @@ void Microphone::deliver(const MediaMessage& message) {
 void Microphone::dispatchActivity() {
     if (!activityChanged || isMuted()) return;
     activityChanged = false;
-    if (listener()) listener()->activityChanged(!device.isSilent());
-    player_.ork1->callHandler(&object(), "onActivity", {Ork1Atom::boolean(!device.isSilent())});
+    if (listener()) listener()->activityChanged(!device().isSilent());
+    player_.ork1->callHandler(&object(), "onActivity", {Ork1Atom::boolean(!device().isSilent())});
+}
+
+void Microphone::dispatchPrivacy() {
+    const bool muted = isMuted();
+    if (listener()) return listener()->privacyChanged(muted);
+    Ork1Machine& machine = *player_.ork1;
+    const SecurityContextScope rights(player_, object().effectiveContext());
+    Ork1Object* const info = machine.newPlainObject();
+    if (!info) return;
+    info->setStringMemberByName("code", muted ? "Microphone.Muted" : "Microphone.Unmuted");
+    info->setStringMemberByName("level", "status");
+    machine.callHandler(&object(), "onStatus", {Ork1Atom::rawObject(info)});
 }
 
 const std::vector<std::string>& MicrophoneList::names() {
@@ -96,13 +118,19 @@ const std::vector<std::string>& MicrophoneList::names() {
     return *names_;
 }
 
+// The one that the user has chosen; else the first, which is the system's.
+int MicrophoneList::defaultIndex() {
+    const auto chosen = std::ranges::find(names(), microphoneSettings(player_).device);
+    return chosen == names().end() ? 0 : int(chosen - names().begin());
+}
+
 Microphone* MicrophoneList::get(int index) {
     const bool isDefault = index == kDefault;
-    if (isDefault) index = 0;  // the platform lists it first
+    if (isDefault) index = defaultIndex();
     const ScopedSecurityWarnings quiet(player_, false);
     SecurityContext* const caller = player_.securityContext;
     for (const auto& each : microphones_) {
-        if (each->device.index != index || each->createdAsDefault != isDefault) continue;
+        if (each->device().index != index || each->createdAsDefault != isDefault) continue;
         if (!caller || caller->canAccess(each->object().securityContext)) return each.get();
     }
     Ork1Machine& machine = *player_.ork1;
@@ -110,8 +138,11 @@ Microphone* MicrophoneList::get(int index) {
     if (!object) return nullptr;
     object->kind = kMicrophoneObject;
     machine.setPrototypeFromClass(object, machine.makeName("Microphone"));
-    MicrophoneDevice& device = MicrophoneRegistry::of(*player_.globals).getDevice(index);
-    return microphones_.emplace_back(new Microphone(player_, *object, device, isDefault)).get();
+    MicrophoneRegistry& registry = MicrophoneRegistry::of(*player_.globals);
+    const bool isNew = !registry.hasDevice(index);
+    microphones_.emplace_back(new Microphone(player_, *object, registry.getDevice(index), isDefault));
+    if (isNew) settingsChanged();
+    return microphones_.back().get();
 }
 
 Microphone* MicrophoneList::findByObject(const Ork1Object* object) const {
@@ -125,5 +156,24 @@ void MicrophoneList::serviceAll() {
     for (size_t i = 0; i < microphones_.size(); ++i) {  // handlers may ask for more
         microphones_[i]->recheckPrivacy();
         microphones_[i]->dispatchActivity();
+    }
+}
+
+void MicrophoneList::privacyChanged() {
+    for (size_t i = 0; i < microphones_.size(); ++i) {
+        microphones_[i]->recheckPrivacy();
+        microphones_[i]->dispatchPrivacy();
+    }
+}
+
+void MicrophoneList::settingsChanged() {
+    const MicrophoneSettings settings = microphoneSettings(player_);
+    for (const auto& each : microphones_) each->device().followUser(settings.gain, settings.suppressesEcho);
+}
+
+void MicrophoneList::defaultDeviceChanged() {
+    MicrophoneDevice& device = MicrophoneRegistry::of(*player_.globals).getDevice(defaultIndex());
+    for (const auto& each : microphones_) {
+        if (each->createdAsDefault) each->use(device);
     }
 }

@@ -17,6 +17,7 @@ class Player;
 class MicrophoneListener {
   public:
     virtual void activityChanged(bool activating) = 0;
+    virtual void privacyChanged(bool isMuted) = 0;
 
   protected:
     ~MicrophoneListener() = default;
@@ -38,6 +39,7 @@ class Microphone final : public LiveAudioSource, private MicrophoneClient {
     bool isMuted(bool mayAsk = false) const;
     void recheckPrivacy();
     void dispatchActivity();  // "onActivity", when silence has begun or ended
+    void dispatchPrivacy();   // "onStatus": whether it is muted
 
     // With a listener it is heard through a transform of its own, not through that of the clips.
     MicrophoneListener* listener() const;
@@ -45,7 +47,8 @@ class Microphone final : public LiveAudioSource, private MicrophoneClient {
     SoundTransformRecord transform() const { return transform_.value_or(SoundTransformRecord()); }
     void setTransform(const SoundTransformRecord& transform);
 
-    MicrophoneDevice& device;
+    MicrophoneDevice& device() const { return *device_; }
+    void use(MicrophoneDevice& device);  // from now on
     const bool createdAsDefault;
 
   private:
@@ -55,6 +58,7 @@ class Microphone final : public LiveAudioSource, private MicrophoneClient {
     void deliver(const MediaMessage& message) override;
 
     Player& player_;
+    MicrophoneDevice* device_;
     const std::unique_ptr<Held> held_;
     std::mutex lock_;  // for changes of the next three, and for the capture thread
     BackPointerList monitors_;
@@ -74,8 +78,14 @@ class MicrophoneList {
     Microphone* get(int index);
     Microphone* findByObject(const Ork1Object* object) const;
     void serviceAll();  // once a frame
+    // The user has allowed or forbidden them, or changed their settings.
+    void privacyChanged();
+    void settingsChanged();
+    void defaultDeviceChanged();
 
   private:
+    int defaultIndex();
+
     Player& player_;
     std::optional<std::vector<std::string>> names_;
     std::vector<std::unique_ptr<Microphone>> microphones_;

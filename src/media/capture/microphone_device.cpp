@@ -167,6 +167,13 @@ void MicrophoneDevice::setGain(double gain) {
 void MicrophoneDevice::setUseEchoSuppression(bool on) {
     const std::lock_guard guard(settingsLock_);
     settings_.useEchoSuppression = on;
+    hasOwnEchoSetting_ = true;
+}
+
+void MicrophoneDevice::followUser(double gain, bool suppressesEcho) {
+    setGain(gain);
+    const std::lock_guard guard(settingsLock_);
+    if (!hasOwnEchoSetting_) settings_.useEchoSuppression = suppressesEcho;
 }
 
 void MicrophoneDevice::setSilenceLevel(double level, int32_t timeoutMs) {

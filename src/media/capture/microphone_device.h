@@ -54,6 +54,7 @@ class MicrophoneDevice {
     void setEncodeQuality(int quality);
     void setGain(double gain);
     void setUseEchoSuppression(bool on);
+    void followUser(double gain, bool suppressesEcho);  // his settings; a movie's own echo suppression stays
     void setSilenceLevel(double level, int32_t timeoutMs);  // -1: the usual timeout
 
     int activityLevel() const;  // 0 to 100; -1 while nothing is recorded
@@ -71,6 +72,7 @@ class MicrophoneDevice {
     MicrophoneRegistry& registry_;
     mutable std::mutex settingsLock_;
     Settings settings_;
+    bool hasOwnEchoSetting_ = false;
     std::mutex clientsLock_;  // taken before a client's own
     std::vector<MicrophoneClient*> clients_;
     std::atomic<float> activity_ = -1;  // mean amplitude of the last packet
@@ -87,7 +89,8 @@ class MicrophoneRegistry {
     explicit MicrophoneRegistry(const SoundMixer& mixer) : mixer_(mixer) {}
 
     MicrophoneDevice& getDevice(int index);
-    bool isSoundPlaying() const;  // any thread
+    bool hasDevice(int index) const { return devices_.contains(index); }  // somebody has asked for it
+    bool isSoundPlaying() const;                                          // any thread
 
     std::atomic<int> playingStreams = 0;  // live ones
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <span>
 #include <string>
 
 // What the desktop adds to plain files. Any thread. Paths are absolute, with "/".
@@ -19,6 +21,10 @@ std::string folder(Folder which);  // Data, Cache and Administrator need not exi
 // The path when it exists; else the one existing path that differs only in the case of A to Z; else empty.
 // For reading only.
 std::string existingPath(const std::string& path);
+
+// Puts a file of these bytes, which only this user may read, in the place of what is at the path, links
+// included. False: that is as it was. Nobody ever finds half of it there, whatever ends the program.
+bool replaceFile(const std::string& path, std::span<const uint8_t> bytes);
 
 // Notes on the file where it was downloaded from; an existing mark stays. True also where the file system
 // cannot hold marks. Either address may be null or empty.

@@ -1,9 +1,13 @@
 #include "platform/host/file.h"
 
 #include <errno.h>
+#include <fcntl.h>
+#include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <string_view>
@@ -38,6 +42,16 @@ std::string likeNamed(const std::string& folder, std::string_view name) {
     return found;
 }
 
+bool writeAll(int file, std::span<const uint8_t> bytes) {
+    while (!bytes.empty()) {
+        const ssize_t count = write(file, bytes.data(), bytes.size());
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) return false;
+        bytes = bytes.subspan(size_t(count));
+    }
+    return fdatasync(file) == 0;  // the name must not reach the disk before the content
+}
+
 }  // namespace
 
 std::string existingPath(const std::string& path) {
@@ -60,6 +74,17 @@ std::string existingPath(const std::string& path) {
         result += other;
     }
     return exists(result) ? result : std::string();
+}
+
+bool replaceFile(const std::string& path, std::span<const uint8_t> bytes) {
+    std::string successor = path + ".XXXXXX";
+    const int file = mkostemp(successor.data(), O_CLOEXEC);
+    if (file < 0) return false;
+    const bool isWhole = writeAll(file, bytes);
+    const bool isClosed = close(file) == 0;
+    if (isWhole && isClosed && rename(successor.c_str(), path.c_str()) == 0) return true;
+    unlink(successor.c_str());
+    return false;
 }
 
 bool markDownloaded(const std::string& path, const char* dataUrl, const char* originUrl) {

@@ -20,8 +20,7 @@ constexpr Command kCommands[] = {
     {"quit", [](StandalonePlayer&, Application& application, const char*) { application.quit(); }},
     {"fullscreen",
      [](StandalonePlayer& player, Application&, const char* on) {
-         player.setFullScreenForMovie(equalsNoCase(on, "toggle") ? !player.isFullScreen()
-                                                                 : parseBoolString(on));
+         player.setFullScreen(equalsNoCase(on, "toggle") ? !player.isFullScreen() : parseBoolString(on));
      }},
     {"trapallkeys", [](StandalonePlayer& player, Application&,
                        const char* on) { player.trapsAllKeys = parseBoolString(on); }},

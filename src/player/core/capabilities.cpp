@@ -1,7 +1,6 @@
 #include "player/core/capabilities.h"
 
 #include "foundation/strings/char_buffer.h"
-#include "platform/host/input_method.h"
 #include "platform/host/system.h"
 #include "platform/host/window.h"
 
@@ -15,6 +14,10 @@ std::string escaped(std::string_view text) {
     return result;
 }
 
+bool needsInputMethod(const std::string& language) {
+    return language == "ja" || language == "ko" || language.starts_with("zh");
+}
+
 }  // namespace
 
 Capabilities Capabilities::forVersion(int movieVersion) {
@@ -24,7 +27,7 @@ Capabilities Capabilities::forVersion(int movieVersion) {
     all.screenResolutionY = screen.h;
     all.manufacturer = movieVersion < 9 ? kManufacturerBefore9 : kManufacturer;
     all.language = host::language();
-    all.hasIME = host::hasInputMethod();
+    all.hasIME = needsInputMethod(all.language);
     return all;
 }
 

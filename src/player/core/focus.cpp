@@ -3,6 +3,7 @@
 
 #include "display/display_object.h"
 #include "player/calls/events.h"
+#include "player/calls/storage.h"
 #include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
@@ -92,7 +93,8 @@ bool Player::isTabStop(DisplayObject& object) const {
 }
 
 void Player::moveFocus(bool backward) {
-    DisplayObject* root = displayList.stageRoot;
+    const DisplayObject* const panel = storage_calls::panel(*this);
+    const DisplayObject* const root = panel ? panel : displayList.stageRoot.get();
     std::vector<TabStop> stops;
     for (DisplayObject* o = root->firstChild; o;) {
         const bool visible = o->hasFlag(DisplayObject::kVisible);

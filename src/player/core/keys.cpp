@@ -1,5 +1,6 @@
 #include "display/display_object.h"
 #include "player/calls/events.h"
+#include "player/calls/storage.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -30,11 +31,14 @@ void Player::keyDown(const KeyEvent& event) {
     focus.inKeyEvent = true;
     focus.changedInKeyEvent = false;
 
-    sendClipEvent(kKeyDownEvent);
-    sendKeyPress(event);
-    broadcast("Key", "onKeyDown");
+    const bool movieHears = !storage_calls::panel(*this);  // else the settings panel has the keys
+    if (movieHears) {
+        sendClipEvent(kKeyDownEvent);
+        sendKeyPress(event);
+        broadcast("Key", "onKeyDown");
+    }
     if (event.pressesButtons() && focus.rectShown) displayList.trackButton(focus.object, true, true);
-    event_calls::key(*this, event, true);
+    if (movieHears) event_calls::key(*this, event, true);
     runQueuedScripts();
     focus.inKeyEvent = false;
 

@@ -1,6 +1,7 @@
 #include "display/display_object.h"
 #include "foundation/geometry/matrix.h"
 #include "player/calls/events.h"
+#include "player/calls/storage.h"
 #include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
@@ -11,6 +12,9 @@
 // Positions come in window pixels. The object under the pointer is found first; then the first machine's
 // clips and listeners hear of the event, the button under the pointer, the text field, and the second
 // machine. What they have queued runs before the call returns.
+//
+// While the settings panel shows, only its clips hear of moves and presses. All hear of releases: a movie may
+// have been dragging something when it appeared.
 
 bool Player::acceptsInput() const {
     return !closing && !inputBlocked && modalCount <= 0 && !isHeld();
@@ -26,15 +30,32 @@ void Player::setMousePosition(int32_t x, int32_t y) {
     mousePosition = {wholePixelsToTwips(x), wholePixelsToTwips(y)};
 }
 
+static bool isPanelOpen(const Player& player) {
+    return storage_calls::panel(player);
+}
+
+static bool takesInput(const Player& player, const DisplayObject* object) {
+    const DisplayObject* const panel = storage_calls::panel(player);
+    return !panel || (object && object->isSelfOrDescendantOf(panel));
+}
+
 DisplayObject* Player::findMouseTarget() {
     DisplayObject* target = mouseInside ? displayList.mouseTargetAt(mousePixels, false) : nullptr;
+    if (!takesInput(*this, target)) target = nullptr;
     mouseTarget.set(target);
     return target;
 }
 
+static bool isRelease(uint32_t clipEvent) {
+    return clipEvent == kMouseUpEvent || clipEvent == kKeyUpEvent;
+}
+
 void Player::sendClipEvent(uint32_t clipEvent) {
     SafeList<TimelineThread>::Iterator all(displayList.timelines);
-    while (TimelineThread* clip = all.next()) clip->dispatchClipEvent(static_cast<ClipEvent>(clipEvent));
+    while (TimelineThread* clip = all.next()) {
+        if (isRelease(clipEvent) || takesInput(*this, clip->displayObject))
+            clip->dispatchClipEvent(static_cast<ClipEvent>(clipEvent));
+    }
 }
 
 void Player::broadcast(const char* object, const char* message) {
@@ -55,10 +76,11 @@ void Player::mouseMove(int32_t x, int32_t y) {
     setMousePosition(x, y);
     findMouseTarget();
     sendClipEvent(kMouseMoveEvent);
-    broadcast("Mouse", "onMouseMove");  // may remove the object: it is looked up again
+    if (!isPanelOpen(*this))
+        broadcast("Mouse", "onMouseMove");  // may remove the object: it is looked up again
     displayList.trackButton(mouseTarget.get(), mouseIsDown, false);
     sendTextMouse(text_calls::Mouse::kMove);
-    event_calls::mouse(*this, event_calls::Mouse::kMove);
+    if (!isPanelOpen(*this)) event_calls::mouse(*this, event_calls::Mouse::kMove);
     finishEvent();
 }
 
@@ -69,7 +91,7 @@ void Player::mouseDown(int32_t x, int32_t y) {
     setMousePosition(x, y);
     findMouseTarget();
     sendClipEvent(kMouseDownEvent);
-    broadcast("Mouse", "onMouseDown");
+    if (!isPanelOpen(*this)) broadcast("Mouse", "onMouseDown");
     displayList.trackButton(mouseTarget.get(), true, false);
     // Text fields get the focus in this way, and the tab stops of the second machine; everything else takes
     // it away.
@@ -78,7 +100,7 @@ void Player::mouseDown(int32_t x, int32_t y) {
         target && (isSelectableText(*target) || (target->isOrk2Content() && isTabStop(*target)));
     setStageFocus(takesFocus ? target : nullptr, kFocusByMouse);
     sendTextMouse(text_calls::Mouse::kPress);
-    event_calls::mouse(*this, event_calls::Mouse::kDown);
+    if (!isPanelOpen(*this)) event_calls::mouse(*this, event_calls::Mouse::kDown);
     finishEvent();
 }
 
@@ -100,7 +122,7 @@ void Player::mouseWheel(int32_t delta, int32_t x, int32_t y) {
     setMousePosition(x, y);
     DisplayObject* target = findMouseTarget();
     if (target && isText(*target)) text_calls::wheel(*target, delta);
-    event_calls::mouse(*this, event_calls::Mouse::kWheel, delta);
+    if (!isPanelOpen(*this)) event_calls::mouse(*this, event_calls::Mouse::kWheel, delta);
     finishEvent();
 }
 
@@ -131,7 +153,7 @@ void Player::mouseTargetChanged() {
     // A mouse that stands still leaves the focused button alone.
     const bool keysLead = focus.rectShown && displayList.keysHaveMouseButton;
     if (!keysLead && displayList.trackButton(target, mouseIsDown, false)) runActions(false);
-    event_calls::mouse(*this, event_calls::Mouse::kRest);
+    if (!isPanelOpen(*this)) event_calls::mouse(*this, event_calls::Mouse::kRest);
     setCursor(updateCursor());
 }
 
@@ -146,8 +168,10 @@ bool Player::isSelectableText(DisplayObject& object) const {
 }
 
 Player::Cursor Player::updateCursor() {
-    if (mouseHidden) return kHiddenCursor;
-    if (cursorChoice != kNoChange) return cursorChoice;
+    if (!isPanelOpen(*this)) {
+        if (mouseHidden) return kHiddenCursor;
+        if (cursorChoice != kNoChange) return cursorChoice;
+    }
     DisplayObject* target = mouseTarget.get();
     if (!target) return kArrow;
     if (isText(*target)) {

@@ -10,6 +10,7 @@
 #include "player/calls/api.h"
 #include "player/calls/events.h"
 #include "player/calls/sound.h"
+#include "player/calls/storage.h"
 #include "player/calls/streaming.h"
 #include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
@@ -47,6 +48,12 @@ struct PlayStep {
 
     static bool debugger(Player& player) {
         return !playerHooks.serviceDebugger || !playerHooks.serviceDebugger(player);
+    }
+
+    // Users also open it while the movie is paused.
+    static bool settingsPanel(Player& player) {
+        if (player.modalCount <= 0 && !player.printing) storage_calls::serviceSettings(player);
+        return true;
     }
 
     static bool isPlaying(Player& player) {
@@ -177,6 +184,7 @@ const PlayStepLine playStepLines[] = {
     {"finish movie", PlayStep::finishMovie},
     {"held", PlayStep::isFree},
     {"debugger", PlayStep::debugger},
+    {"settings panel", PlayStep::settingsPanel},
     {"playing", PlayStep::isPlaying},
     {"pacing", PlayStep::isDue},
     {"profile: step", PlayStep::profile<ProfileRecord::kFrameBegin>},
@@ -186,7 +194,6 @@ const PlayStepLine playStepLines[] = {
     {"connections", PlayStep::always<streaming_calls::service>},
     {"file references", nullptr, &PlayerHooks::serviceFileReferences},
     {"local connections", nullptr, &PlayerHooks::serviceLocalConnections},
-    {"settings panel", nullptr, &PlayerHooks::processPanelResponse},
     {"microphones", PlayStep::always<sound_calls::serviceMicrophones>},
     {"cameras", nullptr, &PlayerHooks::serviceCameras},
     {"script sounds", PlayStep::always<api_calls::serviceSounds>},
@@ -199,7 +206,7 @@ const PlayStepLine playStepLines[] = {
     {"actions", PlayStep::actions},
     {"second machine", PlayStep::always<api_calls::executeQueued>},
     {"loaded movies", PlayStep::loadedMovies},
-    {"shared objects", nullptr, &PlayerHooks::flushSharedObjects},
+    {"shared objects", PlayStep::always<storage_calls::serviceObjects>},
     {"load requests", PlayStep::loadRequests},
     {"mouse", PlayStep::mouse},
     {"print job", nullptr, &PlayerHooks::endIdlePrintJob},

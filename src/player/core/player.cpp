@@ -6,6 +6,7 @@
 #include "memory/script_thread.h"
 #include "player/calls/api.h"
 #include "player/calls/sound.h"
+#include "player/calls/storage.h"
 #include "player/calls/streaming.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player_hooks.h"
@@ -69,6 +70,7 @@ void Player::reset() {
     resetting = true;
     removeWindowTimers();
     if (playerHooks.resetServices) playerHooks.resetServices(*this);
+    storage_calls::reset(*this);
     streaming_calls::reset(*this);
     policyFileManager->clear();
     externalInterface.reset();

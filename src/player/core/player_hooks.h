@@ -39,17 +39,15 @@ struct PlayerHooks {
     void (*targetMissing)(Player& player, TimelineThread* base, const char* path) = nullptr;
     void (*profile)(Player& player, ProfileRecord record) = nullptr;
 
-    // --- Network, devices and stored objects, in the order of the play step
+    // --- Network and devices, in the order of the play step
     Work serviceSockets = nullptr;
     Work serviceFileReferences = nullptr;
     Work serviceLocalConnections = nullptr;
-    Work processPanelResponse = nullptr;
     Work serviceCameras = nullptr;
-    Work flushSharedObjects = nullptr;
     Work endIdlePrintJob = nullptr;
     void (*printClip)(Player& player, const UrlRequest& request) = nullptr;  // the request's target
 
-    Work resetServices = nullptr;    // sounds, stored objects, print jobs and settings of the old movie end
+    Work resetServices = nullptr;    // print jobs of the old movie end
     Work destroyServices = nullptr;  // the player is being destroyed: its machine, managers and records go
     void (*movieStopped)(Player& player, MovieThread& movie) = nullptr;  // its listeners and connections go
 };

@@ -30,9 +30,10 @@ extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass,
 extern const Ork1NativeClass bitmapBlocksClass, bitmapDataClass, bitmapPaintingClass;
 extern const Ork1NativeClass clipAudioClass, microphoneClass, soundClass;
 extern const Ork1NativeClass accessibilityClass, capabilitiesClass, clipboardClass, constructingClass,
-    externalInterfaceClass, inputMethodClass, policyFileResolverClass, redrawRegionsClass, remoteUsageClass,
-    updateClass, xmlTokensClass;
-extern const Ork1NativeClass netConnectionClass, netStreamClass, videoClass;
+    externalInterfaceClass, policyFileResolverClass, redrawRegionsClass, remoteUsageClass, updateClass,
+    xmlTokensClass;
+extern const Ork1NativeClass netConnectionClass, netStreamClass, settingsPanelClass, sharedObjectClass,
+    videoClass;
 
 static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &bitmapBlocksClass,
@@ -43,6 +44,8 @@ static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &videoClass,
                                                       &netConnectionClass,
                                                       &netStreamClass,
+                                                      &settingsPanelClass,
+                                                      &sharedObjectClass,
                                                       &objectClass,
                                                       &bindingFlagsClass,
                                                       &bindingMethodsClass,
@@ -67,7 +70,6 @@ static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &accessibilityClass,
                                                       &capabilitiesClass,
                                                       &clipboardClass,
-                                                      &inputMethodClass,
                                                       &constructingClass,
                                                       &externalInterfaceClass,
                                                       &policyFileResolverClass,

@@ -2,30 +2,40 @@
 
 #include "media/sound/mixer/media_state.h"
 #include "media/sound/mixer/timeline_sound.h"
+#include "platform/host/file.h"
 #include "player/movie/movie_thread.h"
-#include "security/settings.h"
+#include "security/storage/object_file.h"
+#include "security/storage/storage_state.h"
 #include "tests/media/sound/stage.h"
 #include "vm1/ork1_machine.h"
 
 namespace {
 
-bool muted, asked;
+const std::string kSettings =
+    host::folder(host::Folder::Data) + "/zindo.invalid/support/vovadidevid/sys/#local/settings.sol";
 
+// The user has allowed it to local movies, for good.
 class MicrophoneTest : public testing::Test {
   protected:
     MicrophoneTest() {
         host::setAudioInputs({"Desk", "Headset"});
-        muted = asked = false;
-        settingsHooks.checkDevicePrivacy = [](Player&, SecurityContext*, bool mayAsk) {
-            asked |= mayAsk;
-            return muted;
-        };
+        AmfDataWriter file;
+        beginObjectFile(file, 0, "local/settings");
+        file.writeU32(0);
+        for (const char* name : {"allow", "always"}) {
+            file.writeString(name);
+            file.writeMarker(Amf0Marker::kBoolean);
+            file.writeU16(0x0100);  // true, and the member's state
+        }
+        endObjectFile(file, "");
+        EXPECT_TRUE(writeStoredFile(kSettings, file.bytes));
     }
-    ~MicrophoneTest() override {
-        host::setAudioInputs({});
-        settingsHooks.checkDevicePrivacy = nullptr;
-    }
+    ~MicrophoneTest() override { host::setAudioInputs({}); }
 };
+
+SettingsManager& settingsOf(Stage& stage) {
+    return StorageState::of(*stage.player).settings;
+}
 
 const std::string kListening = R"(#movie 10
     var m = Microphone.get();
@@ -79,7 +89,6 @@ TEST_F(MicrophoneTest, ScriptsGetAndSetIt) {
               "8,undefined,undefined ");
     host::setAudioInputs({});
     EXPECT_EQ(Stage("trace(Microphone.get()); trace(Microphone.names.length);").trace(), "null 0 ");
-    EXPECT_FALSE(asked);
 }
 
 TEST_F(MicrophoneTest, AClipPlaysWhatIsSpoken) {
@@ -152,18 +161,18 @@ TEST_F(MicrophoneTest, TellsOfSilenceAfterItsTimeout) {
 
 TEST_F(MicrophoneTest, RecordsOnlyWhileItIsAllowedAndHeard) {
     for (const char* end : {"c.attachAudio(false);", "c.removeMovieClip();", "", "reset"}) {
-        muted = true;
+        removeStoredFile(kSettings);
         Stage stage(kListening + "c.attachAudio(m); function end() {" + end + ";}");
         stage.play(200);
         call(stage, "level");
-        EXPECT_TRUE(asked);
+        EXPECT_TRUE(settingsOf(stage).isPanelShown());
         EXPECT_EQ(host::recordingRate(), 0);
-        muted = false;
+        settingsOf(stage).decideDevices(true);
         stage.play(100);
         EXPECT_GT(peak(speak(stage, tone(4000, 0.03), 8000)), 5000);
 
         call(stage, "end");
-        muted = !*end;
+        if (!*end) settingsOf(stage).decideDevices(false);
         if (*end == 'r') stage.player->reset();
         stage.play(400);
         EXPECT_EQ(host::recordingRate(), 0) << end;

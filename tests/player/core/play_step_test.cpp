@@ -65,9 +65,7 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
     HOOK(serviceSockets);
     HOOK(serviceFileReferences);
     HOOK(serviceLocalConnections);
-    HOOK(processPanelResponse);
     HOOK(serviceCameras);
-    HOOK(flushSharedObjects);
     HOOK(endIdlePrintJob);
     HOOK(framePaused);
 #undef HOOK
@@ -82,9 +80,9 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
 
     player->playFrame();
     EXPECT_EQ(steps,
-              "39 sockets file references local connections settings panel "
+              "39 sockets file references local connections "
               "cameras timer 41 actions "
-              "loaded shared objects print job 75 76 42 40 frame paused");
+              "loaded print job 75 76 42 40 frame paused");
     EXPECT_EQ(player->taken(), "FSCommand:x() ");
 }
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr char kPlainText[] = "text/plain", kRichText[] = "ZMVR";
+constexpr char kPlainText[] = "text/plain", kRichText[] = "application/x-zindo-rich-text";
 
 // One for the program's life: what is copied outlasts the movie that it came from.
 struct CopiedText final : host::ClipboardSource {

@@ -58,7 +58,7 @@ int32_t integerArgument(Ork1NativeCall& call, uint32_t i) {
 void set(Ork1NativeCall& call) {
     Microphone* const microphone = listOf(call).findByObject(call.thisObject());
     if (!microphone || !call.argumentCount) return;
-    MicrophoneDevice& device = microphone->device;
+    MicrophoneDevice& device = microphone->device();
     switch (call.method) {
         case kSetSilenceLevel: {
             const double level = numberArgument(call, 0);
@@ -89,7 +89,7 @@ Ork1Atom deviceName(Ork1NativeCall& call, size_t index) {
 
 Ork1Atom propertyOf(Ork1NativeCall& call, const Microphone& microphone) {
     Ork1Machine& machine = call.machine();
-    const MicrophoneDevice& device = microphone.device;
+    const MicrophoneDevice& device = microphone.device();
     const MicrophoneDevice::Settings settings = device.settings();
     switch (Property(call.method)) {
         case kIndex:

@@ -16,13 +16,6 @@ class Ork1NetConnection final : public NetConnection {
     Member<Ork1Object> object_;
 };
 
-Ork1Object* findSystemObject(Ork1Machine& machine) {
-    Ork1Object* const global = machine.getGlobalObject(true);
-    Ork1Atom system;
-    return global && machine.getMemberByName(global, "System", &system) && system.isObject() ? system.object()
-                                                                                             : global;
-}
-
 void showState(Ork1Atom object) {
     object.object()->setBooleanMemberByName("isConnected", netConnectionOf(object)->isConnected());
 }
@@ -58,6 +51,13 @@ void close(Ork1NativeCall& call) {
 constexpr Ork1NativeMethod kMethods[] = {{0, connect}, {1, close}, {200, bind}};
 
 }  // namespace
+
+Ork1Object* findSystemObject(Ork1Machine& machine) {
+    Ork1Object* const global = machine.getGlobalObject(true);
+    Ork1Atom system;
+    return global && machine.getMemberByName(global, "System", &system) && system.isObject() ? system.object()
+                                                                                             : global;
+}
 
 NetConnection* netConnectionOf(Ork1Atom value) {
     const bool isOne = value.isObject() && value.object()->kind == kNetConnectionObject;

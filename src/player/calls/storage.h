@@ -1,0 +1,17 @@
+#pragma once
+
+class DisplayObject;
+class Player;
+
+// What the stage asks of stored objects and of the user's settings; security/storage/calls.cpp answers.
+namespace storage_calls {
+
+void serviceObjects(Player& player);
+void reset(Player& player);  // what the movie has stored is saved, questions to the user are dropped
+
+// --- The settings panel
+void serviceSettings(Player& player);              // at each tick
+bool isPanelShown(const Player& player);           // or about to be
+const DisplayObject* panel(const Player& player);  // it alone has the mouse and the keys; null: there is none
+
+}  // namespace storage_calls

@@ -1,0 +1,75 @@
+#include <utility>
+
+#include "foundation/clock.h"
+#include "player/calls/storage.h"
+#include "security/settings.h"
+#include "security/storage/storage_state.h"
+#include "vm1/ork1_machine.h"
+
+StorageState& StorageState::of(Player& player) {
+    if (!player.storage) player.storage = new StorageState(player);
+    return *player.storage;
+}
+
+// Settings are values of the first machine. Null: the player has none.
+static SettingsManager* settingsOf(Player& player) {
+    return player.ork1 ? &StorageState::of(player).settings : nullptr;
+}
+
+// --- For the stage
+
+void storage_calls::serviceSettings(Player& player) {
+    if (player.storage) player.storage->settings.service();
+}
+
+void storage_calls::serviceObjects(Player& player) {
+    if (player.storage) player.storage->objects.service();
+}
+
+void storage_calls::reset(Player& player) {
+    if (player.storage) player.storage->objects.saveAll();
+    delete std::exchange(player.storage, nullptr);
+}
+
+const DisplayObject* storage_calls::panel(const Player& player) {
+    return player.storage ? player.storage->settings.panel() : nullptr;
+}
+
+bool storage_calls::isPanelShown(const Player& player) {
+    return player.storage && player.storage->settings.isPanelShown();
+}
+
+// --- For the rights of movies
+
+bool isTrustedPath(Player& player, const char* url) {
+    SettingsManager* const settings = settingsOf(player);
+    return settings && settings->isTrustedPath(url);
+}
+
+Configuration::Answer localCrossDomainDecision(Player& player) {
+    SettingsManager* const settings = settingsOf(player);
+    return settings ? settings->localCrossDomainDecision() : Configuration::ask;
+}
+
+void proposeTrustedPath(Player& player, const char* path) {
+    SettingsManager* const settings = settingsOf(player);
+    if (!settings) return;
+    settings->store.put("localSecPath", path);
+    settings->store.put("localSecPathTime", player.ork1->number(getTimeSince1970Ms()));
+}
+
+void askLegacyDomainMatch(Player& player, SecurityContext& context, const char* source, const char* target) {
+    SettingsManager* const settings = settingsOf(player);
+    if (!settings) return context.domainRecord()->decide(false);
+    settings->askLegacyDomainMatch(context, source, target);
+}
+
+bool checkDevicePrivacy(Player& player, SecurityContext* context, bool mayAsk) {
+    SettingsManager* const settings = settingsOf(player);
+    return !settings || settings->isMuted(context, mayAsk);
+}
+
+MicrophoneSettings microphoneSettings(Player& player) {
+    SettingsStore& store = StorageState::of(player).settings.store;
+    return {store.number("gain"), store.isOn("echosuppression"), store.text("defaultmicrophone")};
+}

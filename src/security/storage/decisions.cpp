@@ -1,0 +1,197 @@
+#include <algorithm>
+#include <array>
+
+#include "foundation/platform_path.h"
+#include "foundation/player_globals.h"
+#include "foundation/strings/byte_text.h"
+#include "media/sound/mixer/media_state.h"
+#include "security/scoped_context.h"
+#include "security/storage/storage_state.h"
+#include "vm1/ork1_machine.h"
+
+// What the user's settings, the administrator's and the answers in the panel allow.
+
+namespace {
+
+SettingsManager& settingsOf(Player& player) {
+    return StorageState::of(player).settings;
+}
+
+// --- Questions
+
+class DevicesRequest final : public PanelRequest {
+  public:
+    using PanelRequest::PanelRequest;
+
+    void describe(Ork1Object& input) override { input.setNumberMemberByName("mode", 2); }
+
+    bool answer(Ork1Atom value) override {
+        const bool allows = !value.isUndefined() && player.ork1->toInt32(value) == 1;
+        settingsOf(player).store.allowDevices(*context, allows);
+        settingsOf(player).decideDevices(allows);
+        return true;
+    }
+
+    bool isSettled() override {
+        const SettingsStore::Site site = settingsOf(player).store.site(*context);
+        return settingsOf(player).areDevicesAllowed() || (site.remembersDevices && !site.allowsDevices);
+    }
+};
+
+class StorageRequestPanel final : public PanelRequest {
+  public:
+    StorageRequestPanel(Player& player, SecurityContext& context, int64_t neededBytes, uint32_t objectId)
+        : PanelRequest(player, context), neededBytes_(neededBytes), objectId_(objectId) {}
+
+    void describe(Ork1Object& input) override {
+        constexpr int64_t kKilobyte = 1024;
+        const int64_t used = StorageState::of(player).objects.bytesUsed(storageSites(*context));
+        input.setNumberMemberByName("mode", 1);
+        input.setNumberMemberByName("kcurrent", double((used + kKilobyte - 1) / kKilobyte));
+        input.setNumberMemberByName("krequest", double((neededBytes_ + kKilobyte - 1) / kKilobyte));
+    }
+
+    // The panel has stored the limit that the user wants.
+    bool answer(Ork1Atom) override {
+        StorageState::of(player).objects.finishFlush(objectId_, neededBytes_);
+        return true;
+    }
+
+    // No answer would help against the administrator's limit.
+    bool isSettled() override {
+        const StorageLimit limit = settingsOf(player).storageLimit(*context);
+        const StorageLimit most = administratorsLimit(*player.globals);
+        const bool needsAnswer = !limit.isNever() && !limit.isUnlimited() && limit.bytes < neededBytes_ &&
+                                 (most.isUnlimited() || neededBytes_ <= most.bytes);
+        if (!needsAnswer) answer({});
+        return !needsAnswer;
+    }
+
+    static StorageLimit administratorsLimit(const PlayerGlobals& globals) {
+        constexpr std::array<int64_t, 6> kBytes = {
+            StorageLimit::kUnlimited, 0, 10240, 102400, 1024000, 10240000};
+        return {kBytes[size_t(globals.config.localStorageLimit) % kBytes.size()]};
+    }
+
+  private:
+    const int64_t neededBytes_;
+    const uint32_t objectId_;
+};
+
+class DomainRequest final : public PanelRequest {
+  public:
+    DomainRequest(Player& player, SecurityContext& context, const char* source, const char* target)
+        : PanelRequest(player, context), record_(context.domainRecord()), source_(source), target_(target) {}
+
+    void describe(Ork1Object& input) override {
+        input.setNumberMemberByName("mode", 5);
+        for (const char* name : {"domain", "accessorDomain"})
+            input.setStringMemberByName(name, source_.c_str());
+        input.setStringMemberByName("providerDomain", target_.c_str());
+    }
+
+    bool answer(Ork1Atom value) override {
+        const OwnedText text = value.isText() ? player.ork1->toCString(value) : nullptr;
+        const char* const always = matchPrefixNoCase(text.get(), "always_");
+        const bool allows = text && std::string(always ? always : text.get()) == "allow";
+        if (always) {
+            settingsOf(player).store.put("crossdomainAlways", Ork1Atom::boolean(true));
+            settingsOf(player).store.put("crossdomainAllow", Ork1Atom::boolean(allows));
+        }
+        record_->decide(allows);
+        return true;
+    }
+
+  private:
+    const Member<DomainRecord> record_;
+    const std::string source_, target_;
+};
+
+}  // namespace
+
+// --- Camera and microphone
+
+bool SettingsManager::isMuted(SecurityContext* requester, bool mayAsk) {
+    SecurityContext* const root = player_.securityContextOfRoot();
+    if (!requester || !root) return true;
+    const PlayerGlobals& globals = *player_.globals;
+    if (globals.config.avHardwareDisable && !globals.isAVHardwareEnabledDomain(requester->url().host.text()))
+        return true;
+    if (requester->isTrusted()) return false;
+    const ScopedSecurityWarnings quiet(player_, false);
+    if (!requester->canAccess(root)) return true;
+    if (devices_ == Devices::kUndecided) {
+        const SettingsStore::Site site = store.site(*root);
+        if (site.remembersDevices) {
+            devices_ = site.allowsDevices ? Devices::kAllowed : Devices::kDenied;
+        } else if (mayAsk) {
+            devices_ = Devices::kAsking;
+            add(std::make_unique<DevicesRequest>(player_, *root), false);
+        }
+    }
+    return devices_ != Devices::kAllowed;
+}
+
+void SettingsManager::decideDevices(bool allows) {
+    devices_ = allows ? Devices::kAllowed : Devices::kDenied;
+    MediaState::of(player_).microphones.privacyChanged();
+}
+
+bool SettingsManager::askAboutDevicesAgain(SecurityContext& requester) {
+    if (devices_ != Devices::kDenied) return false;
+    devices_ = Devices::kUndecided;
+    isMuted(&requester, true);
+    return devices_ == Devices::kAsking;
+}
+
+// --- Storage
+
+StorageLimit SettingsManager::storageLimit(SecurityContext& context) {
+    const StorageLimit most = StorageRequestPanel::administratorsLimit(*player_.globals);
+    if (context.isTrusted()) return most.bytes ? most : StorageLimit{StorageLimit::kUnlimited};
+    const StorageLimit wanted = store.site(context).limit;
+    return most.isUnlimited() || (!wanted.isUnlimited() && most.bytes > wanted.bytes) ? wanted : most;
+}
+
+void SettingsManager::requestStorage(SecurityContext& context, int64_t neededBytes, uint32_t objectId) {
+    add(std::make_unique<StorageRequestPanel>(player_, context, neededBytes, objectId), false);
+}
+
+// --- Other sites and local movies
+
+void SettingsManager::askLegacyDomainMatch(SecurityContext& context, const char* source, const char* target) {
+    if (store.isOn("crossdomainAlways"))
+        return context.domainRecord()->decide(store.isOn("crossdomainAllow"));
+    add(std::make_unique<DomainRequest>(player_, context, source, target), false);
+}
+
+const SettingsManager::Trust& SettingsManager::trust() {
+    if (trust_) return *trust_;
+    trust_.emplace();
+    const Ork1Atom paths = store.get("trustedPaths");
+    for (uint32_t i = 0; paths.isObject() && i < paths.object()->count; ++i) {
+        const Ork1Property& record = paths.object()->records[i];
+        PlatformPath path;
+        if (!record.isEmpty() && !(record.attributes() & kDontEnumerate) &&
+            Url::fileUrlToPath(record.name()->utf8(), path)) {
+            trust_->paths.push_back(path.utf8());
+        }
+    }
+    if (store.isOn("crossdomainAlways"))
+        trust_->localCrossDomain =
+            store.isOn("crossdomainAllow") ? Configuration::allow : Configuration::deny;
+    return *trust_;
+}
+
+bool SettingsManager::isTrustedPath(const char* url) {
+    PlatformPath path;
+    if (!Url::fileUrlToPath(url, path)) return false;
+    const std::string file = path.utf8();
+    return std::ranges::any_of(trust().paths, [&](const std::string& trusted) {
+        return file == trusted || (file.starts_with(trusted) && file[trusted.size()] == '/');
+    });
+}
+
+Configuration::Answer SettingsManager::localCrossDomainDecision() {
+    return trust().localCrossDomain;
+}

@@ -1,0 +1,189 @@
+#include "security/storage/settings_manager.h"
+
+#include <algorithm>
+
+#include "display/display_object.h"
+#include "foundation/player_globals.h"
+#include "media/sound/mixer/media_state.h"
+#include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
+#include "security/security_manager.h"
+#include "security/storage/storage_state.h"
+#include "vm1/ork1_machine.h"
+
+// The panel's movie; made from panel.od2 by the build.
+extern const unsigned char settingsPanel[];
+extern const unsigned settingsPanelSize;
+
+namespace {
+
+constexpr int32_t kPanelLevel = Player::kLastMovieLevel + 1;
+constexpr int32_t kPanelWidth = 215, kPanelHeight = 138;  // pixels
+
+int32_t kilobytes(int64_t bytes) {
+    return int32_t((bytes + 1023) / 1024);
+}
+
+// The settings of the root movie's site. The panel stores what the user changes, and tells which setting that
+// was.
+class SettingsRequest final : public PanelRequest {
+  public:
+    using PanelRequest::PanelRequest;
+
+    void describe(Ork1Object& input) override {
+        input.setNumberMemberByName("mode", 0);
+        input.setNumberMemberByName("kcurrent", kilobytes(objects().bytesUsed(storageSites(*context))));
+        input_ = &input;
+    }
+
+    bool answer(Ork1Atom value) override {
+        if (!value.isText()) return true;
+        const OwnedText text = player.ork1->toCString(value);
+        const std::string changed = text ? text.get() : "";
+        SettingsManager& settings = StorageState::of(player).settings;
+        MicrophoneList& microphones = MediaState::of(player).microphones;
+        if (equalsNoCase(changed, "allow")) {
+            settings.decideDevices(settings.store.site(*context).allowsDevices);
+        } else if (equalsNoCase(changed, "defaultmicrophone")) {
+            microphones.defaultDeviceChanged();
+        } else if (equalsNoCase(changed, "gain") || equalsNoCase(changed, "echosuppression")) {
+            microphones.settingsChanged();
+        } else if (equalsNoCase(changed, "klimit")) {
+            keepLimit(settings.storageLimit(*context));
+        }
+        return equalsNoCase(changed, "ok");
+    }
+
+  private:
+    SharedObjects& objects() { return StorageState::of(player).objects; }
+
+    // What is above the site's limit goes.
+    void keepLimit(StorageLimit limit) {
+        const std::vector<std::string> sites = storageSites(*context);
+        if (limit.isUnlimited() || objects().bytesUsed(sites) <= limit.bytes) return;
+        objects().deleteSites(sites);
+        input_->setNumberMemberByName("kcurrent", kilobytes(objects().bytesUsed(sites)));
+    }
+
+    Member<Ork1Object> input_;
+};
+
+}  // namespace
+
+// --- The queue
+
+bool SettingsManager::showSettings(int32_t page) {
+    SecurityContext* const root = player_.securityContextOfRoot();
+    if (page == kSettingsSite) {
+        const std::string address =
+            player_.globals->settingsSiteUrl + "/go/player_settings_" + player_.globals->language;
+        const ScopedSecurityContext playersOwn(player_);
+        return player_.openUrlInWindow(address.c_str(), "_blank");
+    }
+    if (!root || (!requests_.empty() && dynamic_cast<SettingsRequest*>(requests_.front().get())))
+        return false;
+    if (page != kLastPage) store.put("panel", player_.ork1->integer(page));
+    add(std::make_unique<SettingsRequest>(player_, *root), true);
+    return true;
+}
+
+void SettingsManager::add(std::unique_ptr<PanelRequest> request, bool isUrgent) {
+    requests_.insert(isUrgent ? requests_.begin() : requests_.end(), std::move(request));
+}
+
+void SettingsManager::service() {
+    if (shown_ && (isAnswered_ || requests_.front().get() != shown_)) {
+        if (isAnswered_) std::erase_if(requests_, [&](const auto& each) { return each.get() == shown_; });
+        closePanel();
+    }
+    if (shown_) {
+        placePanel();
+        player_.updateWindow();  // it is as quick as the mouse, however slow the movie is
+        return;
+    }
+    for (size_t i = 0; i < requests_.size();) {
+        PanelRequest* const request = requests_[i].get();  // scripts that run meanwhile may add others
+        if (request->isSettled()) {
+            std::erase_if(requests_, [&](const auto& each) { return each.get() == request; });
+        } else {
+            ++i;
+        }
+    }
+    if (requests_.empty()) return;
+    if (const std::optional<Point> place = panelPlace()) return showPanel(*requests_.front());
+    const std::unique_ptr<PanelRequest> unasked = std::move(requests_.front());
+    requests_.pop_front();
+    unasked->answer(Ork1Atom::undefined());
+}
+
+void SettingsManager::takeAnswer(Ork1Atom value) {
+    if (shown_ && !isAnswered_) isAnswered_ = shown_->answer(value);
+}
+
+// --- The panel
+
+const DisplayObject* SettingsManager::panel() const {
+    const MovieThread* const movie = shown_ ? player_.findLevel(kPanelLevel) : nullptr;
+    return movie ? movie->displayObject.get() : nullptr;
+}
+
+std::optional<Point> SettingsManager::panelPlace() const {
+    const Rect window = player_.windowRect();
+    if (player_.windowMode != WindowMode::kPlain || window.width() < kPanelWidth ||
+        window.height() < kPanelHeight)
+        return std::nullopt;
+    return Point{(window.width() - kPanelWidth) / 2, (window.height() - kPanelHeight) / 2};
+}
+
+void SettingsManager::showPanel(PanelRequest& request) {
+    SecurityContext* const own = player_.securityManager->builtinContext();
+    const ScopedSecurityContext playersOwn(player_, own);
+    Ork1Machine& machine = *player_.ork1;
+    const std::string site = SettingsStore::nameOf(*request.context);
+    store.site(*request.context);  // the panel finds all settings there
+    MovieThread* const movie = player_.openLevel(kPanelLevel, own);
+    Ork1Object* const input = machine.newPlainObject();
+    if (!movie || !input) return;
+    shown_ = &request;
+    isAnswered_ = false;
+    player_.saveFocusForPanel();
+
+    constexpr uint32_t kPanelNatives = 2107, kAnswer = 98;
+    input->setStringMemberByName("domain", site.c_str());
+    request.describe(*input);
+    movie->scriptObject->setMemberByName("inputState", Ork1Atom::rawObject(input));
+    movie->scriptObject->setMemberByName(
+        "AlertResponse", machine.objectAtom(machine.createNativeFunction(kPanelNatives, kAnswer)));
+    movie->url.set(player_.globals->internalUrlPrefix.c_str());
+    movie->initialUrl = movie->url;
+    movie->setTotalBytes(int32_t(settingsPanelSize));
+    movie->pushData(settingsPanel, settingsPanelSize);
+    movie->loadComplete(true);
+    placePanel();
+    player_.runQueuedScripts();
+    player_.updateWindow();  // the movie may be paused
+    player_.mouseTargetChanged();
+}
+
+void SettingsManager::closePanel() {
+    shown_ = nullptr;
+    player_.closeLevel(kPanelLevel);
+    if (requests_.empty()) player_.restoreFocusAfterPanel();
+    player_.mouseTargetChanged();
+}
+
+// In its natural size in the middle of the window, however the stage lies there.
+void SettingsManager::placePanel() {
+    const std::optional<Point> place = panelPlace();
+    const MovieThread* const movie = player_.findLevel(kPanelLevel);
+    if (!place || !movie || !movie->displayObject) return;
+    Matrix toPixels, toStage, matrix;
+    player_.displayList.pixelMatrix(&toPixels);
+    if (!toPixels.invert(&toStage)) return;
+    matrix.set(1.0 / kTwipsPerPixel, 0, 0, 1.0 / kTwipsPerPixel, place->x, place->y, true);
+    matrix.concatFloat(toStage, &matrix, true);
+    if (matrix.nearlyEqualFloat(movie->displayObject->matrix, 1e-6)) return;
+    movie->displayObject->invalidate();
+    movie->displayObject->setMatrix(matrix);
+    movie->displayObject->invalidate();
+}

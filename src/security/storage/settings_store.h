@@ -1,0 +1,64 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "memory/collected_list.h"
+#include "player/core/player.h"
+#include "vm1/object/ork1_object.h"
+
+class Ork1SharedObject;
+class SecurityContext;
+
+// How much a site may store.
+struct StorageLimit {
+    static constexpr int32_t kNever = -1,
+                             kUnlimited = -2;  // never: the user does not want to be asked, either
+
+    bool isNever() const { return bytes == kNever; }
+    bool isUnlimited() const { return bytes == kUnlimited; }
+
+    int64_t bytes;
+};
+
+// What the user has set, for all sites and for each of them. It lies in stored objects of the player's own,
+// which the movie of the settings panel opens, too. Several players share the files: whoever reads a setting
+// has what was saved last.
+class SettingsStore {
+  public:
+    explicit SettingsStore(Player& player) : player_(player), kept_(player.gc) {}
+
+    // --- For all sites; what was never set has its default
+    Ork1Atom get(const char* key);
+    bool isOn(const char* key);
+    int32_t number(const char* key);
+    std::string text(const char* key);
+    void put(const char* key, Ork1Atom value);
+    void put(const char* key, const char* text);
+
+    // --- For the site of a movie
+    struct Site {
+        bool allowsDevices;     // camera and microphone
+        bool remembersDevices;  // the user wants no more questions about them
+        StorageLimit limit;
+    };
+    Site site(SecurityContext& context);
+    void allowDevices(SecurityContext& context, bool allows);
+    static std::string nameOf(SecurityContext& context);
+
+  private:
+    struct Default {
+        const char* key;
+        Ork1Atom value;
+    };
+    Ork1SharedObject& open(const std::string& name);
+    Ork1SharedObject& global();
+    Ork1SharedObject& ofSite(SecurityContext& context);
+    void setMissing(Ork1SharedObject& settings, std::initializer_list<Default> defaults);
+    void forgetUnremembered();
+
+    Player& player_;
+    std::map<std::string, Ork1SharedObject*> open_;
+    CollectedList<Member<Ork1Object>> kept_;  // their script objects
+    bool hasForgotten_ = false;
+};

@@ -1,0 +1,268 @@
+#include "security/storage/shared_object.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "foundation/clock.h"
+#include "foundation/host_name.h"
+#include "foundation/platform_path.h"
+#include "foundation/player_globals.h"
+#include "foundation/strings/byte_text.h"
+#include "player/core/player.h"
+#include "security/scoped_context.h"
+#include "security/storage/object_file.h"
+#include "security/storage/storage_state.h"
+
+SharedObject::SharedObject(Player& player, SecurityContext& owner, Machine machine)
+    : GCRootRegion(player.gc),
+      player(player),
+      owner(&owner),
+      machine(machine),
+      id(StorageState::of(player).nextObjectId++) {}
+
+// --- Saving
+
+// A script that was stopped must not keep its movie's data from being saved, and however long they are, they
+// are written whole or not at all.
+std::optional<SharedObject::Image> SharedObject::encodeWhole() {
+    const SecurityContextScope rights(player, owner);
+    const ScopedPlayerFlag<&Player::abortScripts> goesOn(player, false);
+    const int32_t scriptStart = std::exchange(player.scriptStartTime, getMilliseconds());
+    std::optional<Image> image = encode();
+    player.scriptStartTime = scriptStart;
+    return player.abortScripts ? std::nullopt : std::move(image);
+}
+
+uint32_t SharedObject::size() {
+    const std::optional<Image> image = encodeWhole();
+    return image && image->hasData ? uint32_t(image->bytes.size()) : 0;
+}
+
+SharedObject::Flush SharedObject::flush(bool mayAsk, double neededBytes) {
+    const std::optional<Image> image = hasFile() ? encodeWhole() : std::nullopt;
+    if (!image) return Flush::kFailed;
+    const bool hasChanged = mustWrite_ || image->bytes != saved_;
+    if (!hasChanged && !(neededBytes > 0)) return Flush::kStored;
+
+    SettingsManager& settings = StorageState::of(player).settings;
+    const StorageLimit limit = settings.storageLimit(*owner);
+    if (!hasChanged && (limit.isUnlimited() || double(limit.bytes) > neededBytes)) return Flush::kStored;
+    if (!limit.isUnlimited()) {
+        const int64_t used = storageUsed(*player.globals, file.siteFolder, file.existing);
+        const double size = image->hasData ? double(image->bytes.size()) : 0;
+        const int64_t needed = int64_t(std::min(std::max(size, std::trunc(neededBytes)), double(INT32_MAX)));
+        if (needed > 0 && used + needed > limit.bytes) {
+            if (!mayAsk || limit.isNever()) return Flush::kFailed;
+            isWaiting = true;
+            settings.requestStorage(*owner, used + needed, id);
+            return Flush::kPending;
+        }
+    }
+    return write(*image) ? Flush::kStored : Flush::kFailed;
+}
+
+bool SharedObject::write(const Image& image) {
+    if (image.hasData ? !writeStoredFile(target(), image.bytes)
+                      : !removeStoredFile(target()) || !removeStoredFile(file.olderPath)) {
+        return false;
+    }
+    file.existing = image.hasData ? target() : "";
+    saved_ = image.bytes;
+    savedTime_ = storedFileTime(target());
+    mustWrite_ = false;
+    return true;
+}
+
+void SharedObject::clear() {
+    createData();
+    serverVersion = 0;
+    memberStates.clear();
+    mustWrite_ = true;
+    flush(false);
+}
+
+void SharedObject::reloadIfReplaced() {
+    if (mustWrite_ || storedFileTime(target()) == savedTime_) return;
+    file.existing = target();
+    createData();
+    load();
+}
+
+void SharedObject::load() {
+    const std::string source = file.existing;
+    savedTime_ = storedFileTime(target());
+    const std::vector<uint8_t> bytes = readStoredFile(source);
+    const std::optional<ObjectFile> found = parseObjectFile(bytes);
+    if (found && equalsNoCase(withoutIdleParts(std::string(found->name)), withoutIdleParts(request.name))) {
+        const SecurityContextScope rights(player, owner);
+        serverWord = found->serverWord;
+        readData(found->data);
+    }
+    if (std::optional<Image> image = encodeWhole()) saved_ = std::move(image->bytes);
+    if (!file.mustMove || !found) return;
+    mustWrite_ = true;
+    if (flush(true) == Flush::kStored) removeStoredFile(source);
+}
+
+// --- Whose objects
+
+static bool isLocalMovie(const SecurityContext& context) {
+    return context.rootUrl().scheme == Url::local;
+}
+
+static StorageSite siteOf(SecurityContext& context) {
+    const Url& url = context.rootUrl();
+    PlatformPath path;
+    if (!isLocalMovie(context) || !Url::fileUrlToPath(url.text.text(), path)) {
+        const std::string movie = url.path.text();
+        return {hostStorageFolder(context.settingsDomain().text()), movie.substr(0, movie.find('?'))};
+    }
+    const bool usesNetwork = context.sandboxType() == DomainRecord::kLocalWithNetwork;
+    return {storageSiteOfUrl(usesNetwork ? "file:///localWithNet" : "file:///local").folder, path.utf8(),
+            url.text.text()};
+}
+
+std::vector<std::string> storageSites(const std::string& url) {
+    if (url != "file:///") return {storageSiteOfUrl(url).folder};
+    return {storageSiteOfUrl("file:///local").folder, storageSiteOfUrl("file:///localWithNet").folder};
+}
+
+std::vector<std::string> storageSites(SecurityContext& context) {
+    return isLocalMovie(context) ? storageSites("file:///") : std::vector{siteOf(context).folder};
+}
+
+std::string serverUriIn(const std::string& text) {
+    std::string found = text;
+    for (size_t at = text.find("rtmp"); at != text.npos; at = text.find("rtmp", at)) {
+        const size_t end = text.find_first_not_of("est", at + 4);
+        if (end == text.npos || text.compare(end, 3, "://")) break;
+        found = text.substr(at);
+        at = text.find('?', at);
+        if (at == text.npos) break;
+    }
+    return found.substr(0, found.find('?'));
+}
+
+// Of the application, from "rtmp://host/application" or "rtmp:/application". Empty: it names none.
+static std::string serverPathOf(const std::string& uri) {
+    if (!matchPrefixNoCase(uri.c_str(), "rtmp")) return {};
+    const size_t host = uri.find("://");
+    const size_t start = host == uri.npos ? uri.find(":/") : uri.find('/', host + 3);
+    if (start == uri.npos) return {};
+    const std::string path = uri.substr(uri.find('/', start));
+    return isStorageName(path.substr(1)) ? path : "";
+}
+
+// The player's own settings belong to no movie.
+static bool isSettingsSite(const PlayerGlobals& globals, const StorageSite& site) {
+    UrlParts own;
+    splitUrl(globals.internalUrlPrefix.c_str(), own);
+    return equalsNoCase(site.folder, domainOfHost(own.host, false)) &&
+           matchPrefixNoCase(site.moviePath.c_str(), own.path.c_str());
+}
+
+static std::optional<StoragePlace> placeFor(Player& player, SecurityContext& context,
+                                            const SharedObjectRequest& request) {
+    const bool isOffline = player.allowNetworkingMode == Player::kNoNetworking;
+    if (isOffline && !(request.isLocal() && context.isTrusted())) return std::nullopt;
+    if (request.isSecure && !isHttps(context.url().text.text())) return std::nullopt;
+    const StorageSite site = siteOf(context);
+    if (!context.isTrusted() && isSettingsSite(*player.globals, site)) return std::nullopt;
+    const std::string serverPath = serverPathOf(request.serverUri.value_or(""));
+    if (!request.isLocal() && serverPath.empty()) return std::nullopt;
+    return storagePlace(site, {request.name, request.localPath, serverPath, request.isSecure});
+}
+
+// --- The list
+
+SharedObject* SharedObjects::find(SecurityContext& context, const SharedObjectRequest& request,
+                                  SharedObject::Machine machine) {
+    SharedObjectRequest wanted = request;
+    if (!request.isLocal()) wanted.localPath.reset();
+    const std::optional<StoragePlace> place = placeFor(player_, context, wanted);
+    if (!place) return nullptr;
+    const auto isWanted = [&](const std::unique_ptr<SharedObject>& each) {
+        const SharedObjectRequest& has = each->request;
+        return each->machine == machine && equalsNoCase(each->key, place->key) &&
+               has.isLocal() == request.isLocal() &&
+               equalsNoCase(has.serverUri.value_or(""), request.serverUri.value_or("")) &&
+               has.isKeptByServer == request.isKeptByServer && has.isSecure == request.isSecure;
+    };
+    if (std::ranges::none_of(objects_, isWanted)) return nullptr;
+    // One that no script has any more is opened again: another player may have changed its file.
+    player_.gc->reapZeroCountTable();
+    service();
+    const auto found = std::ranges::find_if(objects_, isWanted);
+    return found == objects_.end() ? nullptr : found->get();
+}
+
+bool SharedObjects::open(std::unique_ptr<SharedObject> object, const SharedObjectRequest& request) {
+    const std::optional<StoragePlace> place = placeFor(player_, *object->owner, request);
+    if (!place) return false;
+    SharedObject& opened = *object;
+    opened.request = request;
+    opened.key = place->key;
+    if (request.isLocal() || request.localPath) {
+        std::optional<StoredFile> file = findStoredFile(*player_.globals, *place);
+        if (!file) return false;
+        opened.file = std::move(*file);
+    }
+    for (const auto& each : objects_) {  // the other machine may have it open
+        if (equalsNoCase(each->file.path, opened.file.path)) each->flush(false);
+    }
+    objects_.insert(objects_.begin(), std::move(object));
+    opened.createData();
+    if (opened.hasFile()) opened.load();
+    return true;
+}
+
+void SharedObjects::service() {
+    for (size_t i = 0; i < objects_.size(); ++i) {  // by number: whatever runs meanwhile may open others
+        SharedObject& object = *objects_[i];
+        if (!object.isAbandoned || object.isWaiting) continue;
+        object.flush(false);
+        std::erase_if(objects_, [&](const auto& each) { return each.get() == &object; });
+        --i;
+    }
+}
+
+void SharedObjects::saveAll() {
+    for (size_t i = 0; i < objects_.size(); ++i) objects_[i]->flush(false);
+    objects_.clear();
+}
+
+void SharedObjects::finishFlush(uint32_t id, int64_t neededBytes) {
+    const auto found = std::ranges::find(objects_, id, [](const auto& each) { return each->id; });
+    if (found == objects_.end()) return;
+    SharedObject& object = **found;
+    object.isWaiting = false;
+    const StorageLimit limit = StorageState::of(player_).settings.storageLimit(*object.owner);
+    const bool isStored = (limit.isUnlimited() || limit.bytes >= neededBytes) &&
+                          object.flush(false) == SharedObject::Flush::kStored;
+    object.sendStatus(isStored ? SharedObject::Status{"SharedObject.Flush.Success", false}
+                               : SharedObject::Status{"SharedObject.Flush.Failed", true});
+}
+
+int64_t SharedObjects::bytesUsed(const std::vector<std::string>& sites) {
+    int64_t used = 0;
+    for (const std::string& site : sites) {
+        const std::string folder = siteFolders(*player_.globals, site).current;
+        if (!site.empty() && !folder.empty()) used += storageUsed(*player_.globals, folder);
+    }
+    return used;
+}
+
+void SharedObjects::deleteSites(const std::vector<std::string>& sites) {
+    for (const std::string& site : sites) {
+        const SiteFolders folders = siteFolders(*player_.globals, site);
+        if (site.empty() || folders.current.empty()) continue;
+        deleteStorage(*player_.globals, folders.older);
+        deleteStorage(*player_.globals, folders.current);
+        for (const auto& object : objects_) {
+            if (!equalsNoCase(object->file.siteFolder, folders.current)) continue;
+            object->mustWrite_ = true;
+            object->file.existing.clear();
+        }
+    }
+}

@@ -1,0 +1,126 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "memory/member.h"
+#include "memory/root_region.h"
+#include "net/amf/stream.h"
+#include "security/context.h"
+#include "security/storage/stored_files.h"
+
+class Player;
+
+// What a movie asks for.
+struct SharedObjectRequest {
+    bool isLocal() const { return !serverUri; }
+
+    std::string name;
+    std::optional<std::string> localPath = {};
+    std::optional<std::string> serverUri =
+        {};  // of the application that shares it; none: it lives on this machine
+    bool isKeptByServer = false;
+    bool isSecure = false;
+};
+
+// A named bag of script data that outlives its movie: in a file of this user, at a server, or both. Each
+// script machine derives its own, with the data as its objects.
+//
+// It keeps the data alive, but not the script object that shows them. When that is collected, the data are
+// saved and the record goes. What has changed is found by comparing encodings.
+class SharedObject : public GCRootRegion {
+  public:
+    enum class Machine { kOrk1, kOrk2 };
+
+    SharedObject(Player& player, SecurityContext& owner, Machine machine);
+
+    // Writes the file if something has changed. `neededBytes`: room that is wanted for later. With `mayAsk`
+    // the user is asked for more room, and a status event brings the answer.
+    enum class Flush { kFailed, kStored, kPending };
+    Flush flush(bool mayAsk, double neededBytes = 0);
+    uint32_t size();          // of the file; 0 without data
+    void clear();             // the file goes, too
+    void reloadIfReplaced();  // by another player
+    bool isLocal() const { return request.isLocal(); }
+    bool hasFile() const { return !file.path.empty(); }
+
+    struct Status {
+        const char* code;
+        bool isError;
+    };
+    virtual void sendStatus(const Status& status) = 0;
+
+    Player& player;
+    const Member<SecurityContext> owner;  // of the movie that has opened it
+    const Machine machine;
+    const uint32_t id;
+    SharedObjectRequest request;
+    std::string key;  // what it is found by
+    StoredFile file;
+    bool isAbandoned = false;  // no script has it any more
+    bool isWaiting = false;    // for the user's answer
+
+    // Of an object at a server.
+    uint32_t serverVersion = 0;                                              // of its data
+    uint32_t serverWord = 0;                                                 // that the server wants back
+    enum MemberState : uint8_t { kConfirmed = 0, kChanged = 1, kSent = 2 };  // the last two also together
+    std::unordered_map<std::string, uint8_t> memberStates;  // of those that are not confirmed
+
+  protected:
+    struct Image {
+        std::vector<uint8_t> bytes;  // of the file
+        bool hasData;
+    };
+    virtual std::optional<Image> encode() = 0;  // nothing: the data cannot be written whole
+    virtual void createData() = 0;
+    virtual void readData(std::span<const uint8_t> data) = 0;
+
+  private:
+    friend class SharedObjects;
+
+    std::optional<Image> encodeWhole();
+    const std::string& target() const { return owner->isTrusted() ? file.olderPath : file.path; }
+    void load();
+    bool write(const Image& image);
+
+    std::vector<uint8_t> saved_;  // as the file has it
+    int64_t savedTime_ = 0;       // of the file
+    bool mustWrite_ = false;      // though nothing differs
+};
+
+// The open objects of a player.
+class SharedObjects {
+  public:
+    explicit SharedObjects(Player& player) : player_(player) {}
+
+    // For the movie of these rights: what it asks for, if its machine has that open. Null: it has not, or the
+    // movie may not have it.
+    SharedObject* find(SecurityContext& context, const SharedObjectRequest& request,
+                       SharedObject::Machine machine);
+    // Makes the new record that object. False: the movie may not have it; the record is gone.
+    bool open(std::unique_ptr<SharedObject> object, const SharedObjectRequest& request);
+
+    std::span<const std::unique_ptr<SharedObject>> all() const { return objects_; }
+    void service();                                      // once a frame
+    void saveAll();                                      // at the end of the movie
+    void finishFlush(uint32_t id, int64_t neededBytes);  // the user has answered
+
+    // Of whole sites, by the names of their folders.
+    int64_t bytesUsed(const std::vector<std::string>& sites);
+    void deleteSites(
+        const std::vector<std::string>& sites);  // what is open is written again with its next flush
+
+  private:
+    Player& player_;
+    std::vector<std::unique_ptr<SharedObject>> objects_;
+};
+
+// The folders of the movie's site, or of the site at a URL: local movies have two.
+std::vector<std::string> storageSites(SecurityContext& context);
+std::vector<std::string> storageSites(const std::string& url);
+
+// The "rtmp:" address in a text, without its query.
+std::string serverUriIn(const std::string& text);

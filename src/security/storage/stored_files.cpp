@@ -1,0 +1,214 @@
+#include "security/storage/stored_files.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "foundation/file_system.h"
+#include "foundation/host_name.h"
+#include "foundation/noise.h"
+#include "foundation/platform_path.h"
+#include "foundation/player_globals.h"
+#include "platform/host/file.h"
+#include "security/storage/object_file.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* kAllObjects = "#SharedObjects";
+constexpr size_t kRootLetters = 8;
+
+std::vector<fs::directory_entry> entriesOf(const std::string& folder) {
+    std::vector<fs::directory_entry> entries;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        entries.push_back(*entry);
+    return entries;
+}
+
+bool isFolder(const fs::directory_entry& entry) {
+    std::error_code error;
+    return fs::is_directory(entry.symlink_status(error));
+}
+
+bool isStoredObject(const fs::directory_entry& entry) {
+    constexpr std::array kExtensions = {".sol", ".ssl", ".sor", ".ssr"};
+    std::error_code error;
+    return fs::is_regular_file(entry.symlink_status(error)) &&
+           std::ranges::any_of(kExtensions, [&](const char* extension) {
+               return equalsNoCase(entry.path().extension().string(), extension);
+           });
+}
+
+bool makeFolders(const std::string& path) {
+    for (size_t end = path.find('/', 1);; end = path.find('/', end + 1)) {
+        struct stat info;
+        const std::string folder = path.substr(0, end);
+        if (mkdir(folder.c_str(), 0700) != 0 && (stat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode)))
+            return false;
+        if (end == path.npos) return true;
+    }
+}
+
+// --- Roots
+
+std::string baseFolder(PlayerGlobals& globals) {
+    PlatformPath path;
+    return globals.files().getUserDataFolder(path) ? path.native() : "";
+}
+
+// Nobody can guess the root's name, so no movie can tell where its own or another's data lie.
+std::string makeRoot(const std::string& all) {
+    constexpr char kLetters[] = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";
+    std::array<uint8_t, kRootLetters> seed;
+    if (!fillRandomSeed(seed.data(), seed.size())) return {};
+    std::string root = all + "/";
+    for (const uint8_t byte : seed) root += kLetters[byte % 32];
+    return makeFolders(root) ? root : "";
+}
+
+std::string rootFolder(const std::string& base) {
+    const std::string all = joinPath(base, kAllObjects);
+    for (const fs::directory_entry& entry : entriesOf(all)) {
+        if (isFolder(entry) && entry.path().filename().string().size() == kRootLetters) return entry.path();
+    }
+    return makeRoot(all);
+}
+
+// The player's own settings are no site's data.
+bool isProtected(PlayerGlobals& globals, const std::string& folder) {
+    const std::string site = domainOfUrl(globals.internalUrlPrefix.c_str(), false);
+    return folder == joinPath(joinPath(baseFolder(globals), site), "support/vovadidevid");
+}
+
+// --- Single files
+
+bool exists(const std::string& path) {
+    std::error_code error;
+    return fs::exists(path, error);
+}
+
+// A folder or file that is there is used in the letter case that it has.
+std::string asItStands(const std::string& path) {
+    for (std::string there = path; !there.empty(); there.resize(there.rfind('/'))) {
+        const std::string existing = host::existingPath(there);
+        if (!existing.empty()) return existing + path.substr(there.size());
+    }
+    return path;
+}
+
+// In the folder of a shortened path the files have numbers, and each knows what it stands for.
+std::string findNumbered(const std::string& folder, const std::string& wanted, uint32_t* lastNumber) {
+    for (const fs::directory_entry& entry : entriesOf(asItStands(folder))) {
+        if (!isStoredObject(entry)) continue;
+        if (equalsNoCase(shortenedPathIn(readStoredFile(entry.path())), wanted)) return entry.path();
+        const unsigned long number = std::strtoul(entry.path().stem().c_str(), nullptr, 16);
+        *lastNumber = std::max(*lastNumber, uint32_t(std::min<unsigned long>(number, UINT32_MAX)));
+    }
+    return {};
+}
+
+void shorten(StoredFile& file, const SiteFolders& site, const StoragePlace& place) {
+    const std::string folder = shortenedFolder(place.olderFile);
+    uint32_t lastNumber = 0;
+    file.shortened = place.olderFile;
+    file.existing = file.path = findNumbered(joinPath(site.current, folder), place.olderFile, &lastNumber);
+    if (!file.path.empty()) return;
+    file.existing = findNumbered(joinPath(site.older, folder), place.olderFile, &lastNumber);
+    char name[8 + 1];
+    std::snprintf(name, sizeof name, "%08X", lastNumber + 1);
+    file.path = joinPath(joinPath(site.current, folder), name) + fs::path(place.file).extension().string();
+}
+
+}  // namespace
+
+SiteFolders siteFolders(PlayerGlobals& globals, const std::string& name) {
+    const std::string base = baseFolder(globals);
+    const std::string root = base.empty() ? "" : rootFolder(base);
+    if (root.empty()) return {};
+    return {asItStands(joinPath(root, name)), asItStands(joinPath(base, name))};
+}
+
+std::optional<StoredFile> findStoredFile(PlayerGlobals& globals, const StoragePlace& place) {
+    constexpr size_t kLongestPath =
+        255;  // counted without the folders above: a long home folder hides nothing
+    const size_t siteEnd = place.file.find('/');
+    const SiteFolders site = siteFolders(globals, place.file.substr(0, siteEnd));
+    if (site.current.empty()) return std::nullopt;
+    const std::string rest = place.file.substr(siteEnd);
+
+    StoredFile file;
+    file.siteFolder = site.current;
+    file.path = asItStands(joinPath(site.current, rest));
+    file.olderPath = asItStands(joinPath(site.older, rest));
+    if (std::string(kAllObjects).size() + kRootLetters + place.file.size() + 2 > kLongestPath) {
+        shorten(file, site, place);
+    } else if (exists(file.path)) {
+        file.existing = file.path;
+    }
+    if (file.existing.empty() && exists(file.olderPath)) file.existing = file.olderPath;
+    const std::string oldest = asItStands(joinPath(baseFolder(globals), place.olderFile));
+    if (file.existing.empty() && exists(oldest)) {
+        file.existing = oldest;
+        file.mustMove = true;
+    }
+    return file;
+}
+
+bool writeStoredFile(const std::string& path, std::span<const uint8_t> bytes) {
+    return makeFolders(path.substr(0, path.rfind('/'))) && host::replaceFile(path, bytes);
+}
+
+std::vector<uint8_t> readStoredFile(const std::string& path) {
+    std::error_code error;
+    if (!fs::is_regular_file(path, error)) return {};
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+int64_t storedFileTime(const std::string& path) {
+    struct stat info;
+    return stat(path.c_str(), &info) == 0 ? info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec : 0;
+}
+
+bool removeStoredFile(const std::string& path) {
+    std::error_code error;
+    fs::remove(path, error);
+    return !error;
+}
+
+// --- Sites
+
+int32_t storageUsed(PlayerGlobals& globals, const std::string& siteFolder, const std::string& except) {
+    constexpr int64_t kLeast = 1024;
+    if (isProtected(globals, siteFolder)) return 0;
+    int64_t used = 0;
+    for (const fs::directory_entry& entry : entriesOf(siteFolder)) {
+        std::error_code error;
+        if (isFolder(entry)) {
+            used += storageUsed(globals, entry.path(), except);
+        } else if (entry.is_regular_file(error) && !entry.is_symlink(error) &&
+                   !equalsNoCase(entry.path().string(), except)) {
+            used += std::max(int64_t(entry.file_size(error)), kLeast);
+        }
+    }
+    return int32_t(std::min<int64_t>(used, INT32_MAX));
+}
+
+void deleteStorage(PlayerGlobals& globals, const std::string& siteFolder) {
+    if (isProtected(globals, siteFolder)) return;
+    std::error_code error;
+    for (const fs::directory_entry& entry : entriesOf(siteFolder)) {
+        if (isFolder(entry)) {
+            deleteStorage(globals, entry.path());
+        } else if (isStoredObject(entry)) {  // other files of the player lie beside the older folders
+            fs::remove(entry.path(), error);
+        }
+    }
+    fs::remove(siteFolder, error);  // when it is empty
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "security/storage/storage_path.h"
+
+class PlayerGlobals;
+
+// The folders of this user's stored objects. Paths are absolute. Nothing here follows a symbolic link when it
+// measures or deletes.
+
+// Where one object is kept.
+struct StoredFile {
+    std::string path;        // to be written
+    std::string existing;    // to be read; empty: there is none
+    std::string olderPath;   // where players once kept it, and where their own settings lie
+    std::string siteFolder;  // holds all files of its site
+    std::string shortened;   // what the path stands for when it had to be made up
+    bool mustMove = false;   // the existing file has a name that only older players look for
+};
+
+// Nothing: there is no folder for them.
+std::optional<StoredFile> findStoredFile(PlayerGlobals& globals, const StoragePlace& place);
+
+// Replaces the object's file, and makes its folders. False: the file is as it was.
+bool writeStoredFile(const std::string& path, std::span<const uint8_t> bytes);
+std::vector<uint8_t> readStoredFile(const std::string& path);  // empty: there is none
+int64_t storedFileTime(const std::string& path);  // differs when it was replaced; 0: there is none
+bool removeStoredFile(const std::string& path);   // true also when there is none
+
+// All files of a site but one; each counts as at least a kilobyte.
+int32_t storageUsed(PlayerGlobals& globals, const std::string& siteFolder, const std::string& except = {});
+void deleteStorage(PlayerGlobals& globals, const std::string& siteFolder);
+
+// Of a site, by the name of its folder: as players keep it, and as they once did. Empty: there is no root.
+struct SiteFolders {
+    std::string current, older;
+};
+SiteFolders siteFolders(PlayerGlobals& globals, const std::string& name);

@@ -1,0 +1,283 @@
+#include "vm1/builtins/net/shared_object.h"
+
+#include <cmath>
+
+#include "net/amf/ork1_reader.h"
+#include "net/amf/ork1_writer.h"
+#include "player/core/player.h"
+#include "security/scoped_context.h"
+#include "security/storage/object_file.h"
+#include "security/storage/storage_state.h"
+#include "vm1/builtins/native_call.h"
+#include "vm1/builtins/net/streams.h"
+#include "vm1/ork1_machine.h"
+
+// SharedObject: data that outlive their movie.
+
+Ork1SharedObject::Ork1SharedObject(Ork1Object& object, SecurityContext& owner)
+    : SharedObject(object.player(), owner, Machine::kOrk1), object_(&object) {
+    object.setNativeData(this, [](Ork1Object*, void* record) {
+        auto& self = *static_cast<Ork1SharedObject*>(record);
+        self.object_.set(nullptr);
+        self.isAbandoned = true;
+    });
+    object.kind = kSharedObject;
+}
+
+Ork1SharedObject::~Ork1SharedObject() {
+    if (Ork1Object* const object = object_.get()) {
+        object->ext->nativeHook = nullptr;
+        object->ext->nativeData = nullptr;
+    }
+}
+
+// --- The data
+
+static std::string textOf(Ork1Machine& machine, Ork1Atom name) {
+    const OwnedText text = machine.toCString(name);
+    return text ? text.get() : "";
+}
+
+void Ork1SharedObject::createData() {
+    Ork1Machine& machine = *player.ork1;
+    data_ = machine.newPlainObject();
+    if (!data_) return;
+    if (!isLocal()) {
+        data_->kind = kSharedDataObject;
+        machine.onStoredMemberSet = storeSharedMember;
+        machine.onStoredMemberDeleted = deleteSharedMember;
+    }
+    if (Ork1Object* const object = object_.get())
+        object->setMemberByName("data", Ork1Atom::rawObject(data_), kForceWrite | kReadOnly | kDontDelete);
+}
+
+std::optional<SharedObject::Image> Ork1SharedObject::encode() {
+    if (!data_) return std::nullopt;
+    Ork1Machine& machine = *player.ork1;
+    Ork1AmfWriter writer(machine);
+    beginObjectFile(writer.stream, serverWord, request.name);
+    const bool hasData = writer.writeSharedObjectData(*data_, serverVersion, [&](Ork1Atom name) {
+        const auto state =
+            memberStates.empty() ? memberStates.end() : memberStates.find(textOf(machine, name));
+        return state == memberStates.end() ? uint8_t(kConfirmed) : state->second;
+    });
+    endObjectFile(writer.stream, file.shortened);
+    return Image{std::move(writer.stream.bytes), hasData};
+}
+
+void Ork1SharedObject::readData(std::span<const uint8_t> data) {
+    Ork1Machine& machine = *player.ork1;
+    Ork1AmfReader reader(machine, data);
+    serverVersion = reader.readSharedObjectData(*data_, data.size(), [&](Ork1Atom name, uint8_t state) {
+        if (state && !isLocal()) memberStates[textOf(machine, name)] = kChanged;
+    });
+}
+
+void Ork1SharedObject::noteChange(Ork1Atom name) {
+    memberStates[textOf(*player.ork1, name)] |= kChanged;
+}
+
+static Ork1SharedObject* ownerOfData(Ork1Object& data) {
+    for (const auto& each : StorageState::of(data.player()).objects.all()) {
+        if (each->machine != SharedObject::Machine::kOrk1) continue;
+        auto* const object = static_cast<Ork1SharedObject*>(each.get());
+        if (&object->data() == &data) return object;
+    }
+    return nullptr;
+}
+
+void storeSharedMember(Ork1Object& data, Ork1Atom name, Ork1Atom value) {
+    if (data.putMember(name, value)) {
+        if (Ork1SharedObject* const object = ownerOfData(data)) object->noteChange(name);
+    }
+}
+
+void deleteSharedMember(Ork1Object& data, Ork1Atom name) {
+    Ork1SharedObject* const object = ownerOfData(data);
+    Ork1Property* const record = data.findProperty(name);
+    if (!object || !record) {
+        data.deleteMember(name);
+    } else if (!(record->attributes() & kDontEnumerate)) {
+        record->setValue(Ork1Atom::undefined());
+        record->setAttributes(record->attributes() | kDontEnumerate);
+        object->noteChange(name);
+    }
+}
+
+// --- Events
+
+static void tell(Ork1Object& object, Ork1Object* listener, const SharedObject::Status& status,
+                 const char* description = nullptr) {
+    Player& player = object.player();
+    Ork1Machine& machine = *player.ork1;
+    {
+        const SecurityContextScope rights(player, object.effectiveContext());
+        Ork1Object* const info = machine.newPlainObject();
+        if (!info) return;
+        info->setStringMemberByName("code", status.code);
+        info->setStringMemberByName("level", status.isError ? "error" : "status");
+        if (description) info->setStringMemberByName("description", description);
+        machine.callHandler(listener ? listener : findSystemObject(machine), "onStatus",
+                            {Ork1Atom::rawObject(info)});
+    }
+    player.runQueuedScripts();
+}
+
+void Ork1SharedObject::sendStatus(const Status& status) {
+    if (Ork1Object* const object = object_.get()) tell(*object, object, status);
+}
+
+// --- The class
+
+Ork1SharedObject* sharedObjectOf(Ork1Atom value) {
+    const bool isOne = value.isObject() && value.object()->kind == kSharedObject;
+    return isOne ? static_cast<Ork1SharedObject*>(value.object()->ext->nativeData) : nullptr;
+}
+
+namespace {
+
+SharedObjects& objectsOf(const Ork1NativeCall& call) {
+    return StorageState::of(call.player).objects;
+}
+
+std::string textArgument(Ork1NativeCall& call, uint32_t index) {
+    return textOf(call.machine(), call.argument(index));
+}
+
+bool isTrue(Ork1Atom value) {
+    return value.type() == Ork1Atom::kBoolean && value.isTrue();
+}
+
+// From the name on: name, local path, whether it is secure.
+SharedObjectRequest localRequest(Ork1NativeCall& call, uint32_t name) {
+    SharedObjectRequest request{.name = textArgument(call, name)};
+    if (call.argument(name + 1).isText()) request.localPath = textArgument(call, name + 1);
+    request.isSecure = isTrue(call.argument(name + 2));
+    return request;
+}
+
+// Name, address, and how it is kept: true for the server alone, a local path for a copy here, too.
+SharedObjectRequest remoteRequest(Ork1NativeCall& call, uint32_t name) {
+    SharedObjectRequest request{.name = textArgument(call, name), .serverUri = ""};
+    if (call.argument(name + 1).isText()) request.serverUri = serverUriIn(textArgument(call, name + 1));
+    const Ork1Atom options = call.argument(name + 2);
+    if (options.isText()) request.localPath = textArgument(call, name + 2);
+    request.isKeptByServer = options.isText() || isTrue(options);
+    request.isSecure = isTrue(call.argument(name + 3));
+    return request;
+}
+
+void find(Ork1NativeCall& call, const SharedObjectRequest& request) {
+    SecurityContext* const context = call.player.currentGlobalContext();
+    SharedObject* const found =
+        context ? objectsOf(call).find(*context, request, SharedObject::Machine::kOrk1) : nullptr;
+    auto* const object = static_cast<Ork1SharedObject*>(found);
+    call.result = Ork1Atom::null();
+    if (!object || !object->scriptObject()) return;
+    Ork1Object& shown = *object->scriptObject();
+    // Those of the player's settings were made without any class.
+    if (!shown.getProto())
+        call.machine().setPrototypeFromClass(&shown, call.machine().makeName("SharedObject"));
+    call.result = Ork1Atom::rawObject(&shown);
+    if (!request.isLocal() && object->hasFile() != request.localPath.has_value())
+        object->sendStatus({"SharedObject.BadPersistence", true});
+}
+
+void findLocal(Ork1NativeCall& call) {
+    call.result = Ork1Atom::null();
+    if (call.argumentCount) find(call, localRequest(call, 0));
+}
+
+void findRemote(Ork1NativeCall& call) {
+    call.result = Ork1Atom::null();
+    if (call.argumentCount < 2 || !call.argument(1).isText()) return;
+    SharedObjectRequest request = remoteRequest(call, 0);
+    request.isSecure &= request.localPath.has_value();
+    find(call, request);
+}
+
+// The first argument is the new script object.
+void open(Ork1NativeCall& call, const SharedObjectRequest& request) {
+    call.result = Ork1Atom::boolean(false);
+    SecurityContext* const context = call.player.currentGlobalContext();
+    Ork1Object* const object = call.arguments[0].isObject() ? call.arguments[0].object() : nullptr;
+    if (!context || !object || object->kind != kPlainObject || object->isFunction() ||
+        object->getDisplayObject() || object->ext->nativeHook)
+        return;
+    const bool isOpen = objectsOf(call).open(std::make_unique<Ork1SharedObject>(*object, *context), request);
+    call.result = Ork1Atom::boolean(isOpen);
+    if (!isOpen) tell(*object, nullptr, {"SharedObject.Failed", true}, "Could not create shared object.");
+}
+
+void openLocal(Ork1NativeCall& call) {
+    if (call.argumentCount < 3) {
+        call.result = Ork1Atom::boolean(false);
+    } else {
+        open(call, localRequest(call, 1));
+    }
+}
+
+void openRemote(Ork1NativeCall& call) {
+    if (call.argumentCount < 3) {
+        call.result = Ork1Atom::boolean(false);
+    } else {
+        open(call, remoteRequest(call, 1));
+    }
+}
+
+void flush(Ork1NativeCall& call) {
+    Ork1SharedObject* const object = sharedObjectOf(call.thisValue);
+    if (!object || !object->hasFile()) return;
+    const double needed = call.argument(0).isNumber() ? call.argument(0).number() : 0;
+    const SharedObject::Flush result = object->flush(true, needed);
+    call.result = result == SharedObject::Flush::kPending
+                      ? call.machine().text("pending")
+                      : Ork1Atom::boolean(result == SharedObject::Flush::kStored);
+}
+
+void close(Ork1NativeCall& call) {
+    if (Ork1SharedObject* const object = sharedObjectOf(call.thisValue)) object->flush(true);
+}
+
+void getSize(Ork1NativeCall& call) {
+    if (Ork1SharedObject* const object = sharedObjectOf(call.thisValue))
+        call.result = call.machine().integer(object->size());
+}
+
+void clear(Ork1NativeCall& call) {
+    Ork1SharedObject* const object = sharedObjectOf(call.thisValue);
+    if (!object) return;
+    if (!object->isLocal()) call.machine().callMethod(call.thisValue.object(), "close");
+    object->clear();
+}
+
+// --- For the player's own movies
+
+constexpr std::string_view kAnyHost = "http://a.";  // how settings pages write a superdomain
+
+template <bool deletes>
+void siteStorage(Ork1NativeCall& call) {
+    const SecurityContext* const context = call.player.securityContext;
+    if (!context || !context->isTrusted() || !call.argument(0).isText()) return;
+    std::string url = textArgument(call, 0);
+    if (url.starts_with(kAnyHost)) url = "http://" + url.substr(kAnyHost.size());
+    const std::vector<std::string> sites = storageSites(url);
+    if (deletes) objectsOf(call).deleteSites(sites);
+    call.result = call.machine().integer(objectsOf(call).bytesUsed(sites));
+}
+
+constexpr Ork1NativeMethod kMethods[] = {{2, flush},
+                                         {3, close},
+                                         {4, getSize},
+                                         {6, clear},
+                                         {202, findLocal},
+                                         {203, findRemote},
+                                         {204, openLocal},
+                                         {205, openRemote},
+                                         {206, siteStorage<true>},
+                                         {207, siteStorage<false>}};
+
+}  // namespace
+
+extern const Ork1NativeClass sharedObjectClass;
+const Ork1NativeClass sharedObjectClass{2106, kMethods};

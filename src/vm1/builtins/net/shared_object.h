@@ -1,0 +1,35 @@
+#pragma once
+
+#include "memory/word.h"
+#include "security/storage/shared_object.h"
+#include "vm1/object/ork1_object.h"
+
+// A stored object as the first machine has it: the script object's member "data" holds the values.
+class Ork1SharedObject final : public SharedObject {
+  public:
+    Ork1SharedObject(Ork1Object& object, SecurityContext& owner);
+    ~Ork1SharedObject() override;
+
+    Ork1Object& data() const { return *data_; }
+    Ork1Object* scriptObject() const { return object_.get(); }  // null: it has been collected
+    void sendStatus(const Status& status) override;
+
+    // Of an object at a server: what scripts do to the data themselves. A deleted member stays, without a
+    // value and hidden, until the server has confirmed it.
+    void noteChange(Ork1Atom name);
+
+  private:
+    std::optional<Image> encode() override;
+    void createData() override;
+    void readData(std::span<const uint8_t> data) override;
+
+    HiddenRef<Ork1Object> object_;
+    Member<Ork1Object> data_;
+};
+
+// Null: the value is none.
+Ork1SharedObject* sharedObjectOf(Ork1Atom value);
+
+// For kSharedDataObject, in the place of an ordinary store or deletion.
+void storeSharedMember(Ork1Object& data, Ork1Atom name, Ork1Atom value);
+void deleteSharedMember(Ork1Object& data, Ork1Atom name);
