@@ -254,7 +254,7 @@ TEST(Headless, ShortcutsFollowTheSignNotThePlace) {
         {"the same place on another Latin keyboard", {.key = 0x1F, .modifiers = host::kCtrl, .text = "r"}, 0},
         {"with Shift", {.key = 0x1F, .modifiers = host::kCtrl | host::kShift, .text = "O"}, 0},
         {"without Ctrl", {.key = 0x1F, .text = "o"}, 0},
-        {"disabled item", {.key = 0x0D, .modifiers = host::kCtrl, .text = "w"}, 0},
+        {"disabled item", {.key = 0x0D, .modifiers = host::kCtrl, .text = "w"}, kFile + 2},
         {"sign that needs Shift",
          {.key = 0x18, .modifiers = host::kCtrl | host::kShift, .text = "+"},
          kView + 4},

@@ -3,6 +3,7 @@
 #include "api/display/objects.h"
 #include "api/events/raise.h"
 #include "api/integration/toplevel.h"
+#include "api/ui/context_menu.h"
 #include "player/core/player.h"
 
 namespace ork2 {
@@ -74,6 +75,14 @@ bool Natives::get_doubleClickEnabled(NativeCall&, InteractiveObjectObject* self)
 
 void Natives::set_doubleClickEnabled(NativeCall&, InteractiveObjectObject* self, bool value) {
     self->doubleClickEnabled = value;
+}
+
+ContextMenuObject* Natives::get_contextMenu(NativeCall&, InteractiveObjectObject* self) {
+    return static_cast<ContextMenuObject*>(self->contextMenu.get());
+}
+
+void Natives::set_contextMenu(NativeCall&, InteractiveObjectObject* self, ContextMenuObject* value) {
+    self->contextMenu = value;
 }
 
 ScriptObject* Natives::get_accessibilityImplementation(NativeCall&, InteractiveObjectObject* self) {

@@ -8,6 +8,7 @@
 #include "api/geom/values.h"
 #include "api/integration/toplevel.h"
 #include "foundation/player_globals.h"
+#include "platform/host/window.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -160,11 +161,12 @@ String* Natives::get_colorCorrection(NativeCall& call, StageObject*) {
 void Natives::set_colorCorrection(NativeCall& call, StageObject*, String* value) {
     Player& player = ownedPlayer(call);
     player.colorCorrection = PlayerToplevel::of(call).enumValue(kColorCorrections, "colorCorrection", value);
+    player.displayList.invalidateAll();
 }
 
-// No window system here tells a colour profile.
 String* Natives::get_colorCorrectionSupport(NativeCall& call, StageObject*) {
-    return PlayerVmCore::of(call.core).name<"unsupported">();
+    PlayerVmCore& core = PlayerVmCore::of(call.core);
+    return host::displayProfile(nullptr).empty() ? core.name<"unsupported">() : core.name<"defaultOff">();
 }
 
 // --- Full screen

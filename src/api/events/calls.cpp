@@ -1,4 +1,5 @@
 // Which objects hear of what the user and the window do.
+#include "api/desktop/clipboard.h"
 #include "api/display/objects.h"
 #include "api/events/mouse_tracker.h"
 #include "api/events/raise.h"
@@ -19,6 +20,22 @@ EventDispatcherObject* stageOf(Player& player) {
 EventDispatcherObject& keyTarget(Player& player, const DisplayObject* focus) {
     InteractiveObjectObject* object = InteractiveObjectObject::of(focus);
     return object && object->isOnStage() ? *object : *stageOf(player);
+}
+
+String* editType(PlayerVmCore& core, event_calls::EditCommand command) {
+    switch (command) {
+        case event_calls::EditCommand::kCut:
+            return core.name<"cut">();
+        case event_calls::EditCommand::kCopy:
+            return core.name<"copy">();
+        case event_calls::EditCommand::kPaste:
+            return core.name<"paste">();
+        case event_calls::EditCommand::kClear:
+            return core.name<"clear">();
+        case event_calls::EditCommand::kSelectAll:
+            return core.name<"selectAll">();
+    }
+    return nullptr;
 }
 
 bool isButton(const DisplayObject& object) {
@@ -54,6 +71,20 @@ void event_calls::activated(Player& player, bool active) {
 
 void event_calls::mouse(Player& player, Mouse event, int32_t wheelDelta) {
     if (stageOf(player)) player.ork2->service<MouseTracker>().handle(event, wheelDelta);
+}
+
+bool event_calls::hearsEdit(const Player& player, EditCommand command) {
+    return player.ork2 && player.ork2->canRunScripts() && player.ork2->stage &&
+           anybodyListens(*player.ork2, editType(*player.ork2, command));
+}
+
+void event_calls::edit(Player& player, EditCommand command) {
+    if (!stageOf(player)) return;
+    EventDispatcherObject& target = keyTarget(player, player.focus.object);
+    ork2::ClipboardAccess& clipboard = player.ork2->service<ork2::ClipboardAccess>();
+    clipboard.mayRead = command == EditCommand::kPaste;
+    dispatchEventOfType(target, editType(*player.ork2, command), Flow::kBubbles);
+    clipboard.mayRead = false;
 }
 
 void event_calls::key(Player& player, const KeyEvent& event, bool down) {

@@ -4,6 +4,7 @@
 #include "api/system/system.natives.h"
 #include "foundation/host_name.h"
 #include "player/core/capabilities.h"
+#include "player/core/input_method.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "security/policy_file_manager.h"
@@ -100,6 +101,28 @@ bool SystemNatives::get_useCodePage(NativeCall& call, AbstractClass*) {
 
 void SystemNatives::set_useCodePage(NativeCall& call, AbstractClass*, bool value) {
     playerOf(call).useCodepage = value;
+}
+
+// --- IME
+
+bool IMENatives::getEnabled(NativeCall&, AbstractClass*) {
+    return InputMethod::isEnabled();
+}
+
+void IMENatives::setEnabled(NativeCall& call, AbstractClass*, bool enabled) {
+    if (!InputMethod::setEnabled(enabled))
+        PlayerToplevel::of(call).throwIllegalOperationError(ErrorId::kImeCommandFailed);
+}
+
+String* IMENatives::getConversionMode(NativeCall& call, AbstractClass*) {
+    return call.core.newString(InputMethod::conversionMode());
+}
+
+void IMENatives::setConversionMode(NativeCall& call, AbstractClass*, String* mode) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(mode, "mode");
+    if (!InputMethod::setConversionMode(mode->toUTF8()))
+        top.throwIllegalOperationError(ErrorId::kImeCommandFailed);
 }
 
 // --- Capabilities

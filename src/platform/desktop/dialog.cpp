@@ -16,7 +16,10 @@ struct OpenDialog {
     ~OpenDialog() { openDialogs.pop_back(); }
 };
 
+// Without a window the one that the user works in, so that the dialog lies in front of it.
 GtkWindow* parentOf(Window* window) {
+    for (Window* open : openWindows())
+        if (!window && open->active) window = open;
     return window ? GTK_WINDOW(window->frame) : nullptr;
 }
 

@@ -16,6 +16,8 @@ struct Window {
     ViewPicture picture;   // as large as the view that the player knows of
     GtkWidget *frame, *bar, *view;
     GtkIMContext* inputMethod;
+    GtkWidget* notice = nullptr;  // a label over the view
+    Timer* noticeTimer = nullptr;
     Cursor cursor = Cursor::Arrow;
     int x = 0, y = 0;  // the mouse
     bool pointerOver = false;

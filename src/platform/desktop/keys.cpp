@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "platform/desktop/gtk_window.h"
+#include "platform/host/input_method.h"
 #include "platform/linux/keyboard.h"
 
 namespace host {
@@ -22,6 +23,7 @@ HeldKey heldKeys[128];  // by Linux event code
 // The text that the input method hands over while it looks at a key press.
 std::string committed;
 bool lookingAtKey = false;
+bool methodWanted = true;
 
 struct KeypadKey {
     guint symbol;
@@ -98,7 +100,7 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
 
     committed.clear();
     lookingAtKey = true;
-    const bool taken = gtk_im_context_filter_keypress(window->inputMethod, event);
+    const bool taken = methodWanted && gtk_im_context_filter_keypress(window->inputMethod, event);
     lookingAtKey = false;
     // Part of a character that is still being composed; or the method will hand the same event back later.
     if (taken && committed.empty()) return TRUE;
@@ -136,6 +138,23 @@ void connectKeys(Window* window) {
     g_signal_connect(window->inputMethod, "commit", G_CALLBACK(textCommitted), window);
     g_signal_connect(window->frame, "key-press-event", G_CALLBACK(keyChanged), window);
     g_signal_connect(window->frame, "key-release-event", G_CALLBACK(keyChanged), window);
+}
+
+bool hasInputMethod() {
+    static GtkIMContext* const probe = gtk_im_multicontext_new();
+    const char* id = gtk_im_multicontext_get_context_id(GTK_IM_MULTICONTEXT(probe));
+    return id && std::string_view(id) != "gtk-im-context-simple" &&
+           std::string_view(id) != "gtk-im-context-none";
+}
+
+void useInputMethod(bool on) {
+    methodWanted = on;
+    for (Window* window : openWindows())
+        if (!on) gtk_im_context_reset(window->inputMethod);
+}
+
+bool usesInputMethod() {
+    return methodWanted && hasInputMethod();
 }
 
 void forgetKeys() {

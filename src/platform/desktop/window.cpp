@@ -207,6 +207,33 @@ void requestSize(Window* window, int w, int h) {
                       std::clamp(h, 1, ViewPicture::kMaxSide) + barHeight(window));
 }
 
+// The view, with the label for notices near its upper edge. The mouse goes through the label.
+GtkWidget* makeOverlay(Window* window) {
+    constexpr char kStyle[] =
+        "label { background: rgba(0,0,0,0.75); color: white; padding: 10px 20px; border-radius: 6px; }";
+    GtkWidget* overlay = gtk_overlay_new();
+    window->notice = gtk_label_new(nullptr);
+    GtkCssProvider* style = gtk_css_provider_new();
+    gtk_css_provider_load_from_data(style, kStyle, -1, nullptr);
+    gtk_style_context_add_provider(gtk_widget_get_style_context(window->notice), GTK_STYLE_PROVIDER(style),
+                                   GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+    g_object_unref(style);
+    gtk_widget_set_halign(window->notice, GTK_ALIGN_CENTER);
+    gtk_widget_set_valign(window->notice, GTK_ALIGN_START);
+    gtk_widget_set_margin_top(window->notice, 40);
+    gtk_widget_set_no_show_all(window->notice, TRUE);
+    gtk_container_add(GTK_CONTAINER(overlay), window->view);
+    gtk_overlay_add_overlay(GTK_OVERLAY(overlay), window->notice);
+    gtk_overlay_set_overlay_pass_through(GTK_OVERLAY(overlay), window->notice, TRUE);
+    return overlay;
+}
+
+void hideNotice(void* data) {
+    Window* window = static_cast<Window*>(data);
+    stopTimer(std::exchange(window->noticeTimer, nullptr));
+    gtk_widget_hide(window->notice);
+}
+
 }  // namespace
 
 Visit::~Visit() {
@@ -238,7 +265,7 @@ Window* openWindow(WindowEvents* events, const char* title, int width, int heigh
     GtkWidget* column = gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);
     gtk_container_add(GTK_CONTAINER(window->frame), column);
     gtk_box_pack_start(GTK_BOX(column), window->bar, FALSE, FALSE, 0);
-    gtk_box_pack_start(GTK_BOX(column), window->view, TRUE, TRUE, 0);
+    gtk_box_pack_start(GTK_BOX(column), makeOverlay(window), TRUE, TRUE, 0);
     fillMenuBar(window);
     gtk_widget_show_all(column);
     gtk_widget_add_events(window->view, GDK_POINTER_MOTION_MASK | GDK_BUTTON_PRESS_MASK |
@@ -269,7 +296,8 @@ void closeWindow(Window* window) {
     Visit visit(window);
     std::erase(windows, window);
     window->events = nullptr;
-    for (Timer* timer : {window->sizeTimer, window->leaveTimer, window->activeTimer}) stopTimer(timer);
+    for (Timer* timer : {window->sizeTimer, window->leaveTimer, window->activeTimer, window->noticeTimer})
+        stopTimer(timer);
     if (window->popUp) gtk_widget_destroy(window->popUp);
     for (gpointer object : {gpointer(window->frame), gpointer(window->view), gpointer(window->inputMethod)})
         g_signal_handlers_disconnect_matched(object, G_SIGNAL_MATCH_DATA, 0, 0, nullptr, nullptr, window);
@@ -320,9 +348,17 @@ void setFullScreen(Window* window, bool on) {
         gtk_window_fullscreen(GTK_WINDOW(window->frame));
     } else {
         const Box size = std::exchange(window->windowed, {});
+        hideNotice(window);
         gtk_window_unfullscreen(GTK_WINDOW(window->frame));
         setViewSize(window, size.w, size.h);
     }
+}
+
+void showNotice(Window* window, const char* text, int ms) {
+    gtk_label_set_text(GTK_LABEL(window->notice), text);
+    gtk_widget_show(window->notice);
+    stopTimer(window->noticeTimer);
+    window->noticeTimer = startTimer(ms, ms, hideNotice, window);
 }
 
 Box screenBox(Window* window) {
@@ -335,6 +371,25 @@ Box screenBox(Window* window) {
     GdkRectangle area;
     gdk_monitor_get_geometry(monitor, &area);
     return {area.x, area.y, area.width, area.height};
+}
+
+// X11 has the profile of the first screen as "_ICC_PROFILE" and those of others with their number behind it.
+std::string displayProfile(Window* window) {
+    GdkDisplay* display = gdk_display_get_default();
+    GdkWindow* frame = window ? gtk_widget_get_window(window->frame) : nullptr;
+    GdkMonitor* monitor = frame ? gdk_display_get_monitor_at_window(display, frame) : nullptr;
+    std::string name = "_ICC_PROFILE";
+    for (int i = 1; i < gdk_display_get_n_monitors(display); ++i)
+        if (gdk_display_get_monitor(display, i) == monitor) name += "_" + std::to_string(i);
+    guchar* data = nullptr;
+    int length = 0;
+    constexpr gulong kLongest = 16 << 20;
+    if (!gdk_property_get(gdk_get_default_root_window(), gdk_atom_intern(name.c_str(), FALSE), GDK_NONE, 0,
+                          kLongest, FALSE, nullptr, nullptr, &length, &data))
+        return {};
+    const std::string profile(reinterpret_cast<char*>(data), size_t(length));
+    g_free(data);
+    return profile;
 }
 
 void draw(Window* window, const Pixels& from, Box source, Box target) {

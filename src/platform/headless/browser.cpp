@@ -21,6 +21,8 @@ bool openUrl(const char* url, const char* form) {
     return true;
 }
 
+void keepAwake() {}
+
 std::vector<std::string> browsed() {
     std::lock_guard lock(mutex);
     return std::exchange(addresses, {});

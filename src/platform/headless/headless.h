@@ -32,6 +32,9 @@ void sendActive(Window* window, bool on);
 void sendClose(Window* window);
 void sendMenu(Window* window, int menu, int item);  // opens the menu first; disabled items do nothing
 
+void setDisplayProfile(const std::string& profile);
+void setInputMethod(bool there);  // at first there is none
+
 // What a user sees.
 Window* window(int index);  // in the order they were opened; null behind the last
 const Pixels& frame(Window* window);

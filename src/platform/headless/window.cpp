@@ -82,6 +82,20 @@ void setFullScreen(Window* window, bool on) {
     window->picture.resize(size.w, size.h);
 }
 
+static std::string screenProfile;
+
+void setDisplayProfile(const std::string& profile) {
+    screenProfile = profile;
+}
+
+std::string displayProfile(Window*) {
+    return screenProfile;
+}
+
+void showNotice(Window*, const char* text, int) {
+    noteShown(text);
+}
+
 Box screenBox(Window*) {
     return kScreen;
 }

@@ -6,7 +6,8 @@
 #include "platform/host/window.h"
 
 // Dialogs. Main thread only. They run the event loop until the user answers, so timers go on firing; the
-// window they are called for takes no input meanwhile. `quit` cancels an open dialog.
+// window they are called for (null: the one that the user works in) takes no input meanwhile. `quit` cancels
+// an open dialog.
 namespace host {
 
 struct Field {

@@ -13,7 +13,7 @@ namespace host {
 
 struct MenuItem {
     int item = 0, command = 0;
-    std::string text, shortcut;  // text "-": a separator
+    std::string text = {}, shortcut = {};  // text "-": a separator
     bool enabled = true, checked = false;
     int submenu = 0;  // id of the menu that opens here, 0 for none
 };
@@ -32,7 +32,7 @@ void showMenuBar(Window* window, bool on);  // the view keeps its size
 // Opens a menu of its own at that place of the view and returns at once. A choice arrives as menuChosen.
 void popUpMenu(Window* window, int x, int y, const Menu& menu);
 
-// menu * 65536 + item of the enabled item with that shortcut, else 0.
+// menu * 65536 + item of the item with that shortcut, enabled or not; else 0.
 int findShortcut(const KeyInput& input);
 
 }  // namespace host

@@ -16,6 +16,8 @@ std::string normalizeUnicodeString(const std::string& text);
 // that the browser posts. False for a text without a scheme, and when there is no browser.
 bool openUrl(const char* url, const char* form);
 
+void keepAwake();  // counts as a touch of the user: the screen does not go dark for a while
+
 // Starts the program at that path with those arguments, without a shell, and leaves it to itself. Answers its
 // process id, or 0 when it cannot be run.
 int launch(const std::vector<std::string>& command);

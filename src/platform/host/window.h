@@ -66,7 +66,14 @@ void setViewSize(Window* window, int w, int h);
 void setFullScreen(Window* window, bool on);
 void setSizeLimits(Window* window, int minW, int minH, int maxW, int maxH);  // of the view, for the user
 
+// A line of text over the view for that time, where no movie can cover it.
+void showNotice(Window* window, const char* text, int ms);
+
 Box screenBox(Window* window);  // the screen that shows most of the window; the main screen for null
+
+// The ICC profile of the screen that shows the window (null: the main one); empty when the desktop knows
+// none.
+std::string displayProfile(Window* window);
 
 // Copies `source` of the picture to `target` of the view, scaled when the sizes differ.
 void draw(Window* window, const Pixels& from, Box source, Box target);

@@ -57,7 +57,7 @@ void setMenuItem(int menu, int item, bool enabled, bool checked) {
 int findShortcut(const KeyInput& input) {
     for (const Menu& menu : menuBar())
         for (const MenuItem& item : menu.items)
-            if (item.enabled && matches(item.shortcut, input)) return menu.id * 65536 + item.item;
+            if (matches(item.shortcut, input)) return menu.id * 65536 + item.item;
     return 0;
 }
 

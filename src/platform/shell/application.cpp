@@ -6,11 +6,14 @@
 #include <atomic>
 #include <cstdio>
 #include <cstring>
-#include <filesystem>
 
 #include "foundation/platform_path.h"
+#include "platform/host/dialog.h"
 #include "platform/host/system.h"
 #include "platform/shell/install.h"
+#include "platform/shell/menus/menus.h"
+#include "platform/shell/movie_file.h"
+#include "platform/shell/projector.h"
 #include "platform/shell/standalone_player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -27,13 +30,6 @@ void onEndSignal(int) {
     alarm(kPatience);
 }
 
-// What a program's file has behind it when it carries a movie.
-struct Trailer {
-    char mark[8];
-    uint64_t length;
-};
-constexpr char kMark[] = "ZMVmovie";
-
 }  // namespace
 
 Application::Application() {
@@ -49,17 +45,21 @@ Application::~Application() {
     globals.release();
 }
 
-int Application::run(int argc, char** argv) {
+int Application::run(const std::vector<std::string>& movies) {
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) ::signal(signal, onEndSignal);
-
-    ownMovie_ = playOwnMovie();
+    ownMovie_ = findOwnMovie().has_value();
+    installMenuBar();
     if (!ownMovie_) {
         globals.getOptionFlags().set(1);
         globals.getOptionFlags().lock();
-        for (int i = 1; i < argc; ++i) {
-            if (!open(argv[i])) std::fprintf(stderr, "zindo-player: cannot play %s\n", argv[i]);
+        for (const std::string& movie : movies) {
+            std::string problem;
+            if (!open(movie.c_str(), &problem)) reportProblem(movie, problem);
         }
-        if (players_.empty() && argc > 1) return 1;
+        if (players_.empty() && !movies.empty()) return 1;
+    } else if (!playOwnMovie()) {
+        reportProblem(programPath(), "Its movie is damaged.");
+        return 1;
     }
     if (players_.empty()) {
         StandalonePlayer& player = addPlayer();
@@ -81,38 +81,45 @@ StandalonePlayer& Application::addPlayer() {
     return *players_.back();
 }
 
-StandalonePlayer* Application::open(const char* path) {
-    const bool isFile = files.exists(PlatformPath(path));
-    if (!isFile && !std::strstr(path, "://")) return nullptr;
+StandalonePlayer* Application::open(const char* text, std::string* problem) {
+    std::string ignored;
+    if (!problem) problem = &ignored;
+    const bool isFile = files.exists(PlatformPath(text)) || !std::strstr(text, "://");
+    if (isFile) *problem = problemOfFile(text);
+    if (!problem->empty()) return nullptr;
     StandalonePlayer& player = addPlayer();
     player.createWindow();
-    if (player.openUrl(path, isFile)) {
-        player.automaticQuality = false;
-        return &player;
+    if (!player.openUrl(text, isFile)) {
+        *problem = isFile ? "It is damaged." : "This address cannot be loaded.";
+        close(player);
+        return nullptr;
     }
-    close(player);
-    return nullptr;
+    player.automaticQuality = false;
+    for (size_t i = players_.size(); i-- > 0;) {
+        if (!players_[i]->url.hasText() && players_[i].get() != &player) close(*players_[i]);
+    }
+    return &player;
+}
+
+void Application::reportProblem(const std::string& movie, const std::string& problem) {
+    std::fprintf(stderr, "zindo-player: cannot play %s: %s\n", movie.c_str(), problem.c_str());
+    if (isatty(STDERR_FILENO) || quitting_) return;
+    std::vector<host::Field> fields(2);
+    fields[0].value = "This movie cannot be played:\n" + movie;
+    fields[1].value = problem;
+    host::runForm(nullptr, "Zindo Player", fields, {"OK"});
 }
 
 bool Application::playOwnMovie() {
-    std::error_code error;
-    const std::string program = std::filesystem::read_symlink("/proc/self/exe", error);
+    const std::string program = programPath();
     std::unique_ptr<PlatformFileStream> file(files.openForRead(PlatformPath(program.c_str())));
-    int64_t end, start;
-    uint32_t count;
-    Trailer trailer;
-    if (!file || !file->seek(-int64_t{sizeof trailer}, PlatformFile::fromEnd, end) ||
-        !file->read(&trailer, sizeof trailer, count) || count != sizeof trailer ||
-        std::memcmp(trailer.mark, kMark, sizeof trailer.mark) != 0 || trailer.length > uint64_t(end) ||
-        trailer.length > INT32_MAX ||
-        !file->seek(end - int64_t(trailer.length), PlatformFile::fromStart, start)) {
-        return false;
-    }
+    const std::optional<ProjectorMovie> movie = findOwnMovie();
+    int64_t start;
+    if (!file || !movie || !file->seek(int64_t(movie->start), PlatformFile::fromStart, start)) return false;
     globals.getOptionFlags().set(0);
     StandalonePlayer& player = addPlayer();
     player.createWindow();
-    if (player.playFile(*file, static_cast<uint32_t>(trailer.length), fileUrl(program.c_str()).text()))
-        return true;
+    if (player.playFile(*file, movie->length, fileUrl(program.c_str()).text())) return true;
     close(player);
     return false;
 }

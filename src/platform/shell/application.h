@@ -8,6 +8,7 @@
 #include "platform/host/loop.h"
 #include "platform/shell/file_system.h"
 
+struct ProjectorMovie;
 class StandalonePlayer;
 
 // The program: its windows with their players, from the command line to the last one's end.
@@ -18,12 +19,18 @@ class Application {
 
     // Opens each movie in a window of its own, or an empty window, and plays until the last is closed.
     // Returns the program's exit code.
-    int run(int argc, char** argv);
+    int run(const std::vector<std::string>& movies);
 
-    // A new window with that movie; null when it cannot be read.
-    StandalonePlayer* open(const char* path);
+    // A new window with that movie, a path or an address; windows without a movie go. Null when it cannot be
+    // played; `problem` then says why.
+    StandalonePlayer* open(const char* text, std::string* problem = nullptr);
     void close(StandalonePlayer& player);  // its window at once, the player when nothing of it runs
     void quit();
+    bool isQuitting() const { return quitting_; }
+    bool playsOwnMovie() const { return ownMovie_; }
+
+    // A movie that cannot be played, or not to its end: on the terminal, and without one in a dialog.
+    void reportProblem(const std::string& movie, const std::string& problem);
 
     // Before `globals`, which keeps using it.
     PlatformFileSystem files;

@@ -20,7 +20,8 @@ constexpr Command kCommands[] = {
     {"quit", [](StandalonePlayer&, Application& application, const char*) { application.quit(); }},
     {"fullscreen",
      [](StandalonePlayer& player, Application&, const char* on) {
-         player.setFullScreen(equalsNoCase(on, "toggle") ? !player.isFullScreen() : parseBoolString(on));
+         player.setFullScreenForMovie(equalsNoCase(on, "toggle") ? !player.isFullScreen()
+                                                                 : parseBoolString(on));
      }},
     {"trapallkeys", [](StandalonePlayer& player, Application&,
                        const char* on) { player.trapsAllKeys = parseBoolString(on); }},

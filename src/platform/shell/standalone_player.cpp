@@ -12,9 +12,11 @@
 #include "platform/host/system.h"
 #include "platform/shell/application.h"
 #include "platform/shell/key_codes.h"
+#include "platform/shell/menus/menus.h"
 #include "platform/shell/window_surface.h"
 #include "player/calls/events.h"
 #include "player/calls/storage.h"
+#include "player/core/messages.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
@@ -75,12 +77,18 @@ void StandalonePlayer::setWindowTitleAndSize(int32_t width, int32_t height) {
 }
 
 void StandalonePlayer::setFullScreen(bool on) {
+    constexpr int kNoticeMs = 5000;
     if (!window_ || fullScreen_ == on || (on && storage_calls::isPanelShown(*this))) return;
     fullScreen_ = on;
     host::setFullScreen(window_, on);  // `resized` tells the new size
+    if (on) host::showNotice(window_, "Press Escape to leave full screen", kNoticeMs);
     const Ork1Atom argument = Ork1Atom::boolean(on);
     if (ork1Hooks.broadcast) ork1Hooks.broadcast(*this, "Stage", "onFullScreen", &argument, 1);
     event_calls::fullScreenChanged(*this);
+}
+
+void StandalonePlayer::setFullScreenForMovie(bool on) {
+    if (!on || !windowWanted_) setFullScreen(on);
 }
 
 Rect StandalonePlayer::windowRect() const {
@@ -137,12 +145,47 @@ void StandalonePlayer::removeWindowTimers() {
 void StandalonePlayer::frameTick() {
     Handler handler(*this);
     pollStreams();
+    // The window stays and shows the last picture, but its user must know why.
+    const char* end = !badContent    ? nullptr
+                      : damaged_     ? "It is damaged."
+                      : abortScripts ? "There is not enough memory for it."
+                                     : nullptr;  // it has ended itself
+    const std::string movie = end ? title() : "";
     playFrame();
+    if (end && !badContent) reportEnd(movie, end);
+    if (fullScreen_ && !paused) keepScreenOn();
+}
+
+// Whoever watches in full screen touches nothing.
+void StandalonePlayer::keepScreenOn() {
+    constexpr int32_t kPeriod = 30000;  // milliseconds
+    const int32_t now = getMilliseconds();
+    if (((now - lastKeptAwake_) & 0x7FFFFFFF) < kPeriod) return;
+    lastKeptAwake_ = now;
+    host::keepAwake();
 }
 
 void StandalonePlayer::networkTick() {
     Handler handler(*this);
     pollStreams();
+    // An address that has answered with no movie, or not at all.
+    if (!rootMovie->hasFailed() || rootMovie->headerRead()) {
+        endReported_ = false;
+    } else if (!endReported_) {
+        endReported_ = true;
+        reportEnd(title(), rootMovie->bytesReceived ? "It is no movie." : "It cannot be loaded.");
+    }
+}
+
+void StandalonePlayer::reportEnd(const std::string& movie, const char* reason) {
+    damaged_ = false;
+    if (window_) application_.reportProblem(movie, reason);
+}
+
+void StandalonePlayer::logMessage(MessageKind kind, Message message, const char* a, const char* b,
+                                  const char* c) {
+    damaged_ |= message == Message::kDamagedContent;
+    Player::logMessage(kind, message, a, b, c);
 }
 
 void StandalonePlayer::caretTick() {
@@ -183,6 +226,7 @@ Point StandalonePlayer::moviePoint(int x, int y) const {
 
 void StandalonePlayer::mouse(const host::MouseInput& input) {
     Handler handler(*this, input.kind == host::MouseInput::Down || input.kind == host::MouseInput::Up);
+    if (input.kind == host::MouseInput::Down) windowWanted_ = false;
     const Point at = moviePoint(input.x, input.y);
     switch (input.kind) {
         case host::MouseInput::Move:
@@ -190,7 +234,10 @@ void StandalonePlayer::mouse(const host::MouseInput& input) {
             break;
         case host::MouseInput::Down:
             if (input.button == 1) mouseDown(at.x, at.y);
-            if (input.button == 2) contextClick(at.x, at.y);
+            if (input.button == 2) {
+                contextClick(at.x, at.y);
+                openContextMenu(*this, input.x, input.y);
+            }
             break;
         case host::MouseInput::Up:
             if (input.button == 1) mouseUp(at.x, at.y);
@@ -236,11 +283,23 @@ void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) 
     if (input.repeat && event.controlOrCommand) return;
     keyDown(event);
     deliverKeyToFocus(asEditKey(event));
-    if (event.isSpecialKey && event.key == KeyEvent::escape && !trapsAllKeys) setFullScreen(false);
+    if (event.isSpecialKey && event.key == KeyEvent::escape && fullScreen_) {
+        windowWanted_ = true;
+        setFullScreen(false);
+    }
 }
 
 void StandalonePlayer::key(const host::KeyInput& input) {
     Handler handler(*this, true);
+    if (input.down && !input.repeat) windowWanted_ = false;
+    if (input.down && (input.modifiers & host::kCtrl) && !trapsAllKeys && runShortcut(input, *this)) {
+        shortcutKey_ = input.key;
+        return;
+    }
+    if (input.key != host::kNoKey && input.key == shortcutKey_) {
+        if (!input.down) shortcutKey_ = host::kNoKey;
+        if (!input.down || input.repeat) return;
+    }
     if (sendModifier(input)) return;
     if (input.text.empty()) return sendKey(0, input);
     const char *text = input.text.data(), *end = text + input.text.size();
@@ -249,6 +308,35 @@ void StandalonePlayer::key(const host::KeyInput& input) {
         text += utf8CharToUtf16(text, end - text, &first, &second);
         sendKey(second ? 0x10000 + ((first & 0x3FF) << 10) + (second & 0x3FF) : first, input);
     }
+}
+
+// --- Menus
+
+void StandalonePlayer::menuOpening(int menu) {
+    Handler handler(*this);
+    updateMenu(menu, *this);
+}
+
+void StandalonePlayer::menuChosen(int menu, int item, int command) {
+    Handler handler(*this, true);
+    windowWanted_ = false;
+    if (menu >= kMovieContextMenu) {
+        chooseContextItem(command, *this);
+    } else {
+        chooseMenuItem(menu, item, *this);
+    }
+}
+
+bool StandalonePlayer::mayEdit(event_calls::EditCommand command) {
+    return event_calls::hearsEdit(*this, command) || (editMenuState() >> (int(command) + 1) & 1);
+}
+
+void StandalonePlayer::edit(event_calls::EditCommand command) {
+    constexpr KeyEvent::SpecialKey kKeys[] = {KeyEvent::cutCommand, KeyEvent::copyCommand,
+                                              KeyEvent::pasteCommand, KeyEvent::clearCommand,
+                                              KeyEvent::selectAllCommand};
+    event_calls::edit(*this, command);
+    deliverKeyToFocus({.key = kKeys[size_t(command)], .isSpecialKey = true});
 }
 
 void StandalonePlayer::restartCaretBlink() {
@@ -296,18 +384,19 @@ bool StandalonePlayer::askAbortScript() {
     return answer == 1;
 }
 
-// Only the first: a movie that fails in every frame must still be usable. The others stand in the trace
-// output.
+// One at a time, and until the user has had enough. All errors stand in the trace output.
 void StandalonePlayer::showScriptError(const char* text) {
-    if (std::exchange(scriptErrorShown_, true)) return;
+    static bool isShown = false;
+    if (!showsScriptErrors_ || std::exchange(isShown, true)) return;
     std::vector<host::Field> fields(2);
     fields[0].value = "A script of this movie has failed:";
     fields[1].kind = host::Field::LongText;
     fields[1].value = text;
     setCursor(kArrow);
     beginModal();
-    host::runForm(window_, "Zindo Player", fields, {"Go On"});
+    showsScriptErrors_ = host::runForm(window_, "Zindo Player", fields, {"No More Messages", "OK"}) != 0;
     endModal();
+    isShown = false;
 }
 
 bool StandalonePlayer::showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) {

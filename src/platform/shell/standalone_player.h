@@ -4,6 +4,8 @@
 
 #include "platform/host/loop.h"
 #include "platform/host/window.h"
+#include "player/calls/events.h"
+#include "player/core/context_menu.h"
 #include "player/core/player.h"
 
 class Application;
@@ -22,11 +24,22 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void closeWindow();
     bool isBusy() const { return handlers_ > 0; }
 
+    Application& application() { return application_; }
     host::Window* window() const { return window_; }
     host::Box view() const { return {0, 0, width_, height_}; }  // what the stage is drawn in
     std::string title() const;
     void setFullScreen(bool on);
+    // For a movie. Once the user has left full screen by Escape, it stays left until the next click or key.
+    void setFullScreenForMovie(bool on);
     void fillView(uint32_t rgb);
+
+    // Commands of the Edit menu: to those who listen to them, and to the text field with the focus.
+    bool mayEdit(event_calls::EditCommand command);
+    void edit(event_calls::EditCommand command);
+
+    // The one opened last, and where; null once its choice was made.
+    std::unique_ptr<ContextMenu> contextMenu;
+    int clickedX = 0, clickedY = 0;
 
     bool trapsAllKeys = false;  // shortcuts belong to the movie
 
@@ -51,6 +64,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void networkTick();  // from the application's timer, which also runs before a movie has its own
     bool showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) override;
     bool handleFSCommand(const char* command, const char* arguments) override;
+    void logMessage(MessageKind kind, Message message, const char* a, const char* b, const char* c) override;
     void openUrlInBrowser(const UrlRequest& request) override;
 
   private:
@@ -77,14 +91,17 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void resized(int width, int height, bool live) override;
     void activated(bool on) override;
     void closeRequested() override;
-    void menuOpening(int) override {}
-    void menuChosen(int, int, int) override {}
+    void menuOpening(int menu) override;
+    void menuChosen(int menu, int item, int command) override;
 
     void sendKey(uint32_t character, const host::KeyInput& input);
     bool sendModifier(const host::KeyInput& input);
     Point moviePoint(int x, int y) const;
 
+    void reportEnd(const std::string& movie, const char* reason);
+
     void frameTick();
+    void keepScreenOn();
     void caretTick();
 
     Application& application_;
@@ -92,10 +109,13 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     int width_ = 0, height_ = 0;
     host::Timer* frameTimer_ = nullptr;
     host::Timer* caretTimer_ = nullptr;
-    int32_t lastCaretActivity_ = 0;  // milliseconds
+    int32_t lastCaretActivity_ = 0, lastKeptAwake_ = 0;  // milliseconds
     Cursor cursor_ = kNoChange;
     int handlers_ = 0;
     bool needsShow_ = false;
     bool fullScreen_ = false;
-    bool scriptErrorShown_ = false;
+    bool showsScriptErrors_ = true;
+    bool windowWanted_ = false;           // by the user, who has left full screen
+    uint8_t shortcutKey_ = host::kNoKey;  // held down; the movie hears nothing of it
+    bool damaged_ = false, endReported_ = false;
 };

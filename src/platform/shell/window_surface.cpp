@@ -20,17 +20,27 @@ host::Pixels WindowSurface::picture() const {
     return {reinterpret_cast<uint32_t*>(pixels()), width(), height(), rowBytes(), false};
 }
 
+constexpr int32_t kMatchColors = 1;  // of Player::colorCorrection
+
+void WindowSurface::draw(host::Box source, host::Box target) {
+    const bool wanted = player_.colorCorrection == kMatchColors;
+    if (wanted && !std::exchange(colorsAsked_, true))
+        colors_ = ColorMatcher::make(host::displayProfile(player_.window()));
+    if (!wanted || !colors_) return host::draw(player_.window(), picture(), source, target);
+    host::draw(player_.window(), colors_->match(picture(), source), {0, 0, source.w, source.h}, target);
+}
+
 void WindowSurface::blitRect(int x, int y, int width, int height) {
     if (!player_.window() || player_.showsPartFullScreen()) return;
     const host::Box box{x, y, width, height};
-    host::draw(player_.window(), picture(), box, box);
+    draw(box, box);
 }
 
 void WindowSurface::present() {
     if (!player_.window() || !player_.showsPartFullScreen()) return;
     const host::Box screen = player_.view();
     const FittedPicture fit = fitPicture(width(), height(), screen.w, screen.h);
-    host::draw(player_.window(), picture(), {0, 0, width(), height()}, fit.place);
+    draw({0, 0, width(), height()}, fit.place);
     for (const host::Box& bar : fit.bars) {
         host::fill(player_.window(), bar, player_.displayList.backgroundColor & 0xFFFFFF);
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/host/window.h"
+#include "platform/shell/color_matcher.h"
 #include "raster/raster_target.h"
 
 class StandalonePlayer;
@@ -24,6 +25,9 @@ class WindowSurface final : public SoftwareSurface {
 
   private:
     host::Pixels picture() const;
+    void draw(host::Box source, host::Box target);
 
     StandalonePlayer& player_;
+    std::unique_ptr<ColorMatcher> colors_;  // null until the movie wants them matched, or they cannot be
+    bool colorsAsked_ = false;
 };

@@ -29,6 +29,11 @@ enum class Mouse {
 };
 void mouse(Player& player, Mouse event, int32_t wheelDelta = 0);
 
+// --- Commands of the Edit menu, for the object with the focus, else for the stage
+enum class EditCommand { kCut, kCopy, kPaste, kClear, kSelectAll };
+bool hearsEdit(const Player& player, EditCommand command);  // somebody listens to it
+void edit(Player& player, EditCommand command);
+
 // --- Keys and the focus; either object may be null
 void key(Player& player, const KeyEvent& event, bool down);
 // Before the user moves the focus. True: it stays where it is.

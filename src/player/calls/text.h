@@ -1,10 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "foundation/geometry/point.h"
 #include "player/core/player.h"
+#include "player/core/url_request.h"
 
 class DisplayObject;
 struct DrawContext;
@@ -44,6 +46,8 @@ void blinkCaret(DisplayObject& field, bool show);  // show: now, else the other 
 bool isSelectable(DisplayObject& field);
 bool isInput(DisplayObject& field);  // else Tab passes it over
 bool isOverLink(DisplayObject& field, Point pixels);
+// Opens the page of the link there in a new window. Null: there is none, or it leads to no page.
+std::unique_ptr<UrlRequest> linkAt(DisplayObject& field, Point pixels);
 // Bits 1 to 5: cut, copy, paste, clear and select all are possible.
 uint32_t editMenuState(DisplayObject& field);
 

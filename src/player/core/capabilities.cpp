@@ -1,6 +1,7 @@
 #include "player/core/capabilities.h"
 
 #include "foundation/strings/char_buffer.h"
+#include "platform/host/input_method.h"
 #include "platform/host/system.h"
 #include "platform/host/window.h"
 
@@ -14,10 +15,6 @@ std::string escaped(std::string_view text) {
     return result;
 }
 
-bool needsInputMethod(const std::string& language) {
-    return language == "ja" || language == "ko" || language.starts_with("zh");
-}
-
 }  // namespace
 
 Capabilities Capabilities::forVersion(int movieVersion) {
@@ -27,7 +24,7 @@ Capabilities Capabilities::forVersion(int movieVersion) {
     all.screenResolutionY = screen.h;
     all.manufacturer = movieVersion < 9 ? kManufacturerBefore9 : kManufacturer;
     all.language = host::language();
-    all.hasIME = needsInputMethod(all.language);
+    all.hasIME = host::hasInputMethod();
     return all;
 }
 

@@ -9,6 +9,7 @@
 #include "player/calls/api.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
+#include "player/movie/content_kind.h"
 #include "player/movie/definitions.h"
 #include "player/movie/image_movie.h"
 #include "player/movie/movie_thread.h"
@@ -22,7 +23,7 @@ static bool hasSignature(const uint8_t* data, char first) {
     return (data[0] | 0x20) == first && (data[1] | 0x20) == 'm' && (data[2] | 0x20) == 'z';
 }
 
-static MovieThread::ContentKind sniff(const uint8_t* data, uint32_t count) {
+MovieThread::ContentKind contentKindOf(const uint8_t* data, uint32_t count) {
     auto begins = [&](const char* text, uint32_t length) {
         return count >= length && std::memcmp(data, text, length) == 0;
     };
@@ -64,7 +65,7 @@ void MovieThread::recognize() {
     uint32_t count = headCount_;
     std::memcpy(head, head_, count);
     headCount_ = 0;
-    contentKind = sniff(head, count);
+    contentKind = contentKindOf(head, count);
     failed_ = contentKind == kNothing;
     takeContent(head, count);
 }

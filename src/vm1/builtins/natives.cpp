@@ -30,8 +30,8 @@ extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass,
 extern const Ork1NativeClass bitmapBlocksClass, bitmapDataClass, bitmapPaintingClass;
 extern const Ork1NativeClass clipAudioClass, microphoneClass, soundClass;
 extern const Ork1NativeClass accessibilityClass, capabilitiesClass, clipboardClass, constructingClass,
-    externalInterfaceClass, policyFileResolverClass, redrawRegionsClass, remoteUsageClass, updateClass,
-    xmlTokensClass;
+    externalInterfaceClass, inputMethodClass, policyFileResolverClass, redrawRegionsClass, remoteUsageClass,
+    updateClass, xmlTokensClass;
 extern const Ork1NativeClass netConnectionClass, netStreamClass, settingsPanelClass, sharedObjectClass,
     videoClass;
 
@@ -70,6 +70,7 @@ static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &accessibilityClass,
                                                       &capabilitiesClass,
                                                       &clipboardClass,
+                                                      &inputMethodClass,
                                                       &constructingClass,
                                                       &externalInterfaceClass,
                                                       &policyFileResolverClass,

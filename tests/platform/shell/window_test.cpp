@@ -1,36 +1,20 @@
 // The program as its user meets it: windows, input and the end.
-#include <gtest/gtest.h>
-
 #include <chrono>
 #include <filesystem>
-#include <fstream>
 #include <thread>
-#include <vector>
 
 #include "memory/region.h"
-#include "odc/odc.h"
-#include "platform/headless/headless.h"
-#include "platform/host/file.h"
-#include "platform/shell/application.h"
-#include "platform/shell/standalone_player.h"
 #include "platform/shell/window_surface.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
+#include "tests/platform/shell/program_test.h"
 #include "text/classic/editing/clipboard_text.h"
 #include "vm1/object/ork1_object.h"
 
 namespace {
 
-std::string makeMovie(const char* name, const std::string& source,
-                      odc::Language language = odc::Language::kOd2) {
-    const std::string path = host::folder(host::Folder::Temporary) + "/" + name;
-    const odc::Bytes bytes = odc::buildMovie(source, ".", language).bytes;
-    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    return path;
-}
-
 class WindowTest : public testing::Test {
   protected:
+    void SetUp() override { host::shown(); }
     void TearDown() override { playerHooks = {}; }
 };
 
@@ -77,19 +61,14 @@ TEST_F(WindowTest, TheProgramEndsWithItsLastWindow) {
     const std::string broken = host::folder(host::Folder::Temporary) + "/broken";
     std::ofstream(broken) << "this is no movie";
     const std::string good = makeMovie("good.zmv", "#movie 8 10x10 100\n");
-    auto run = [](std::vector<std::string> words) {
-        std::vector<char*> arguments;
-        for (std::string& word : words) arguments.push_back(word.data());
-        return Application().run(int(arguments.size()), arguments.data());
-    };
-    EXPECT_EQ(run({"zindo-player", broken, "/no/such/file"}), 1);
+    EXPECT_EQ(Application().run({broken, "/no/such/file"}), 1);
 
     static int frames;
     frames = 0;
     playerHooks.framePaused = [](Player&) {
         if (++frames % 5 == 0) host::sendClose(host::window(0));
     };
-    EXPECT_EQ(run({"zindo-player", broken, good, good}), 0);
+    EXPECT_EQ(Application().run({broken, good, good}), 0);
     EXPECT_GE(frames, 10);
 }
 
@@ -225,11 +204,14 @@ TEST_F(WindowTest, CommandsOfMovies) {
     EXPECT_TRUE(player->handleFSCommand("FSCommand:showmenu", "0") && !player->showMenu);
     EXPECT_TRUE(player->handleFSCommand("FSCommand:TRAPALLKEYS", "true") && player->trapsAllKeys);
     EXPECT_TRUE(player->handleFSCommand("FSCommand:fullscreen", "toggle") && player->isFullScreen());
-    host::sendKey(host::window(0), {.key = 0x35});  // Escape belongs to the movie now
-    EXPECT_TRUE(player->isFullScreen());
-    player->trapsAllKeys = false;
-    host::sendKey(host::window(0), {.key = 0x35});
+    EXPECT_EQ(host::shown(), std::vector<std::string>{"Press Escape to leave full screen"});
+    host::sendKey(host::window(0), {.key = 0x35});  // Escape leaves it, whatever the movie does
     EXPECT_FALSE(player->isFullScreen());
+    player->handleFSCommand("FSCommand:fullscreen", "true");
+    EXPECT_FALSE(player->isFullScreen());
+    host::sendMouse(host::window(0), {.kind = host::MouseInput::Down, .button = 1});
+    player->handleFSCommand("FSCommand:fullscreen", "true");
+    EXPECT_TRUE(player->isFullScreen());
     EXPECT_FALSE(player->handleFSCommand("FSCommand:nonsense", ""));
     EXPECT_FALSE(player->handleFSCommand("quit", ""));
 }

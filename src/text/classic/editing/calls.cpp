@@ -101,6 +101,14 @@ bool text_calls::isOverLink(DisplayObject& object, Point pixels) {
     return field && hitTestLink(*field, pointInField(*field, pixels));
 }
 
+std::unique_ptr<UrlRequest> text_calls::linkAt(DisplayObject& object, Point pixels) {
+    TextField* field = TextField::of(object);
+    std::optional<TextLink> link = field ? hitTestLink(*field, pointInField(*field, pixels)) : std::nullopt;
+    if (!link || !leadsToPage(*link)) return nullptr;
+    link->target = "_blank";
+    return requestOf(*field, *link);
+}
+
 uint32_t text_calls::editMenuState(DisplayObject& object) {
     const TextField* field = TextField::of(object);
     return field ? getEditCommandState(*field) : 0;

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr char kPlainText[] = "text/plain", kRichText[] = "application/x-zindo-rich-text";
+constexpr char kPlainText[] = "text/plain", kRichText[] = "ZMVR";
 
 // One for the program's life: what is copied outlasts the movie that it came from.
 struct CopiedText final : host::ClipboardSource {

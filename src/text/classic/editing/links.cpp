@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr const char *kEvent = "event:", *kFunction = "odfunction:";
+
 void callLinkedFunction(TextField& field, const std::string& call) {
     const FieldScope scope(field);
     if (!scope.clip) return;
@@ -47,16 +49,25 @@ std::optional<TextLink> hitTestLink(TextField& field, Point point) {
     return TextLink{format.url, format.target, image != nullptr};
 }
 
-void activateLink(TextField& field, const TextLink& link) {
-    if (!field.displayObject) return;
-    if (const char* text = field.ork2Field() ? matchPrefixNoCase(link.url.c_str(), "event:") : nullptr)
-        return api_calls::linkActivated(*field.displayObject, text);
-    if (const char* call = matchPrefixNoCase(link.url.c_str(), "odfunction:"))
-        return callLinkedFunction(field, call);
-    auto* request = new UrlRequest(&field.player);
+bool leadsToPage(const TextLink& link) {
+    return !matchPrefixNoCase(link.url.c_str(), kEvent) && !matchPrefixNoCase(link.url.c_str(), kFunction) &&
+           !isCommandTarget(link.url.c_str());
+}
+
+std::unique_ptr<UrlRequest> requestOf(const TextField& field, const TextLink& link) {
+    auto request = std::make_unique<UrlRequest>(&field.player);
     request->url.assign(link.url.c_str());
     request->target.assign(link.target.empty() ? "_self" : link.target.c_str());
     request->clip = field.displayObject->scopeTimeline();
     request->securityContext = rightsOfField(field);
-    field.player.submitRequest(request);
+    return request;
+}
+
+void activateLink(TextField& field, const TextLink& link) {
+    if (!field.displayObject) return;
+    if (const char* text = field.ork2Field() ? matchPrefixNoCase(link.url.c_str(), kEvent) : nullptr)
+        return api_calls::linkActivated(*field.displayObject, text);
+    if (const char* call = matchPrefixNoCase(link.url.c_str(), kFunction))
+        return callLinkedFunction(field, call);
+    field.player.submitRequest(requestOf(field, link).release());
 }

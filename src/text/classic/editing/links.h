@@ -1,12 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 
 #include "foundation/geometry/point.h"
 
 class TextField;
+class UrlRequest;
 
 // The links of a field, in its text and on its images. Points are in its layout units.
 
@@ -17,6 +19,9 @@ struct TextLink {
 
 int32_t linkedCharacterAt(TextField& field, Point point);  // its index; -1: none, or it has no link
 std::optional<TextLink> hitTestLink(TextField& field, Point point);
+
+bool leadsToPage(const TextLink& link);  // false: one of the other two kinds
+std::unique_ptr<UrlRequest> requestOf(const TextField& field, const TextLink& link);  // for its page
 
 // Opens the page. "odfunction:name,argument" calls a function of the field's clip instead, and in the second
 // script machine "event:text" raises an event.

@@ -1,0 +1,116 @@
+#include "platform/shell/dialogs/dialogs.h"
+
+#include <filesystem>
+
+#include "foundation/platform_path.h"
+#include "platform/host/dialog.h"
+#include "platform/shell/application.h"
+#include "platform/shell/projector.h"
+#include "platform/shell/standalone_player.h"
+#include "player/core/capabilities.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/object/ork1_object.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+bool dialogOpen = false;
+
+class OpenDialog {
+  public:
+    OpenDialog() { dialogOpen = true; }
+    ~OpenDialog() { dialogOpen = false; }
+};
+
+void tell(StandalonePlayer& player, const std::string& text) {
+    std::vector<host::Field> fields(1);
+    fields[0].value = text;
+    host::runForm(player.window(), "Zindo Player", fields, {"OK"});
+}
+
+bool openOrTell(StandalonePlayer& asker, const std::string& movie) {
+    std::string problem;
+    if (asker.application().open(movie.c_str(), &problem)) return true;
+    if (!asker.application().isQuitting())
+        tell(asker, "This movie cannot be played:\n" + movie + "\n\n" + problem);
+    return false;
+}
+
+// True when a movie was opened.
+bool browseForMovies(StandalonePlayer& asker) {
+    static std::string lastFolder;  // where the next search begins
+    host::FileDialog dialog;
+    dialog.kind = host::FileDialog::OpenMany;
+    dialog.title = "Open Movie";
+    dialog.button = "Open";
+    dialog.folder = lastFolder;
+    dialog.filters = {{"Movies", {".zmv"}}, {"All files", {".*"}}};
+    bool opened = false;
+    for (const std::string& path : host::runFileDialog(asker.window(), dialog)) {
+        lastFolder = fs::path(path).parent_path();
+        opened |= openOrTell(asker, path);
+    }
+    return opened;
+}
+
+std::string nameOfMovie(const StandalonePlayer& player) {
+    PlatformPath path;
+    if (!Url::fileUrlToPath(player.url.text.text(), path)) return "Movie";
+    return fs::path(path.utf8()).stem();
+}
+
+std::string folderOfMovie(const StandalonePlayer& player) {
+    PlatformPath path;
+    return Url::fileUrlToPath(player.url.text.text(), path) ? fs::path(path.utf8()).parent_path().string()
+                                                            : "";
+}
+
+bool mayReplace(StandalonePlayer& player, const std::string& path) {
+    std::vector<host::Field> fields(1);
+    fields[0].value = "There is a file of this name already:\n" + path;
+    return host::runForm(player.window(), "Create Projector", fields, {"Replace", "Cancel"}) == 0;
+}
+
+}  // namespace
+
+bool isDialogOpen() {
+    return dialogOpen;
+}
+
+void askForMovie(StandalonePlayer& player) {
+    enum { kBrowse, kCancel, kOpen };
+    const OpenDialog open;
+    std::vector<host::Field> fields(1);
+    fields[0].kind = host::Field::Required;
+    fields[0].label = "Movie file or address";
+    while (!player.application().isQuitting()) {
+        const int answer =
+            host::runForm(player.window(), "Open Movie", fields, {"Browse...", "Cancel", "Open"});
+        if (answer == kBrowse ? browseForMovies(player)
+                              : answer != kOpen || openOrTell(player, fields[0].value)) {
+            return;
+        }
+    }
+}
+
+void askForProjector(StandalonePlayer& player) {
+    host::FileDialog dialog;
+    dialog.kind = host::FileDialog::Save;
+    dialog.title = "Create Projector";
+    dialog.folder = folderOfMovie(player);
+    dialog.name = projectorPath(nameOfMovie(player));
+    const std::vector<std::string> chosen = host::runFileDialog(player.window(), dialog);
+    const std::shared_ptr<MovieBytes> movie = player.rootMovie->bytes;  // the movie may end in a dialog
+    if (chosen.empty() || !movie) return;
+    const std::string path = projectorPath(chosen[0]);
+    // The file dialog has asked only about the name that it was given.
+    if (path != chosen[0] && fs::exists(path) && !mayReplace(player, path)) return;
+    const std::string problem = writeProjector(path, {movie->data(), movie->size()});
+    if (!problem.empty()) tell(player, "The projector cannot be written:\n" + path + "\n\n" + problem);
+}
+
+void showAbout(StandalonePlayer& player) {
+    const OpenDialog open;
+    tell(player, std::string("Zindo Player ") + kPlayerVersion);
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+class StandalonePlayer;
+
+// What the menus ask the user. Each runs the event loop until it is answered; the movie plays on.
+
+void askForMovie(StandalonePlayer& player);      // and plays it in a window of its own
+void askForProjector(StandalonePlayer& player);  // where to write it
+void showAbout(StandalonePlayer& player);
+
+// True while the first or the last of these is open: only one movie is asked for at a time.
+bool isDialogOpen();

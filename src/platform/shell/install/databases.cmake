@@ -1,0 +1,15 @@
+# Runs at the end of an installation: writes the desktop entry, which names the program by its whole path, and tells
+# the desktop about it and the type of file. A package (with DESTDIR) leaves that to the package's own tools.
+set(program "${CMAKE_INSTALL_PREFIX}/bin/zindo-player")
+set(share "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/share")
+configure_file("${CMAKE_CURRENT_LIST_DIR}/zindo-player.desktop.in" "${share}/applications/zindo-player.desktop" @ONLY)
+if("$ENV{DESTDIR}" STREQUAL "")
+  foreach(command "update-mime-database;${share}/mime" "update-desktop-database;${share}/applications"
+                  "gtk-update-icon-cache;-q;-t;-f;${share}/icons/hicolor")
+    list(GET command 0 tool)
+    find_program(found_${tool} ${tool})
+    if(found_${tool})
+      execute_process(COMMAND ${command})
+    endif()
+  endforeach()
+endif()

@@ -1,0 +1,151 @@
+#include "player/core/context_menu.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "platform/host/menu.h"
+#include "platform/shell/menus/commands.h"
+#include "platform/shell/menus/menus.h"
+#include "platform/shell/standalone_player.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "text/classic/editing/clipboard_text.h"
+#include "vm1/object/ork1_object.h"
+
+namespace {
+
+// What an item sends back when it is chosen: a Command, or one of these. The movie's own items count from the
+// last.
+enum Choice { kOpenLink = 100, kCopyLink, kFirstCustomItem = 700 };
+
+struct Item {
+    const char* text;  // "-": a separator
+    Command command{};
+    bool BuiltInItems::*leftBy = nullptr;  // the movie can take it out by this; null: it cannot
+};
+
+constexpr Item kMovieItems[] = {{"Zoom In", Command::kZoomIn, &BuiltInItems::zoom},
+                                {"Zoom Out", Command::kZoomOut, &BuiltInItems::zoom},
+                                {"100%", Command::kActualSize, &BuiltInItems::zoom},
+                                {"Show All", Command::kShowAll, &BuiltInItems::zoom},
+                                {"-"},
+                                {"Quality", Command::kHighQuality, &BuiltInItems::quality},
+                                {"-"},
+                                {"Play", Command::kPlay, &BuiltInItems::play},
+                                {"Loop", Command::kLoop, &BuiltInItems::loop},
+                                {"-"},
+                                {"Rewind", Command::kRewind, &BuiltInItems::rewind},
+                                {"-"},
+                                {"Print...", Command::kPrint, &BuiltInItems::print},
+                                {"-"}};
+constexpr Item kAuthorItems[] = {
+    {"Redraw Regions", Command::kRedrawRegions}, {"Debugger...", Command::kDebugger}, {"-"}};
+constexpr Item kTextItems[] = {{"Cut", Command::kCut},
+                               {"Copy", Command::kCopy},
+                               {"Paste", Command::kPaste},
+                               {"Delete", Command::kDelete},
+                               {"-"},
+                               {"Select All", Command::kSelectAll}};
+constexpr Item kLastItems[] = {
+    {"-"}, {"Settings...", Command::kSettings}, {"About Zindo Player", Command::kAbout}};
+constexpr const char *kOpenLinkText = "Open Link in New Window", *kCopyLinkText = "Copy Link";
+
+bool isAllowedCaption(std::string_view caption) {
+    auto isIt = [caption](const Item& item) { return caption == item.text; };
+    return std::ranges::none_of(kMovieItems, isIt) && std::ranges::none_of(kAuthorItems, isIt) &&
+           std::ranges::none_of(kTextItems, isIt) && std::ranges::none_of(kLastItems, isIt) &&
+           caption != kOpenLinkText && caption != kCopyLinkText;
+}
+
+class MenuBuilder {
+  public:
+    MenuBuilder(StandalonePlayer& player, const ContextMenu& model) : player_(player), model_(model) {}
+
+    void add(std::span<const Item> items) {
+        for (const Item& item : items) {
+            if (*item.text == '-') {
+                addSeparator();
+            } else if (!item.leftBy || model_.builtIn.*item.leftBy) {
+                add(item.text, int(item.command), isEnabled(item), isChecked(item));
+                if (item.command == Command::kHighQuality) menu.items.back().submenu = kQualityMenu;
+            }
+        }
+    }
+
+    void add(const std::string& text, int choice, bool enabled = true, bool checked = false) {
+        if (separatorIsDue_ && !menu.items.empty()) menu.items.push_back({.text = "-"});
+        separatorIsDue_ = false;
+        menu.items.push_back({.item = int(menu.items.size()) + 1,
+                              .command = choice,
+                              .text = text,
+                              .enabled = enabled,
+                              .checked = checked});
+    }
+
+    void addSeparator() { separatorIsDue_ = true; }  // between two items only
+
+    host::Menu menu;
+
+  private:
+    bool isEnabled(const Item& item) const {
+        const int edit = int(item.command) - int(Command::kCut);
+        const bool wanted =
+            edit >= 0 && edit < int(std::size(kTextItems)) && model_.editCommands >> (edit + 1) & 1;
+        return wanted || ::isEnabled(item.command, player_);
+    }
+    bool isChecked(const Item& item) const {
+        return item.command != Command::kHighQuality && ::isChecked(item.command, player_);
+    }
+
+    StandalonePlayer& player_;
+    const ContextMenu& model_;
+    bool separatorIsDue_ = false;
+};
+
+void copyLink(const ContextMenu& model, Player& player) {
+    setClipboardText(player.resolveMovieUrl(model.link->url.text()).text.text());
+}
+
+}  // namespace
+
+void openContextMenu(StandalonePlayer& player, int x, int y) {
+    auto model = std::make_unique<ContextMenu>(buildContextMenu(player, isAllowedCaption));
+    if (!player.window()) return;  // a script has closed it
+    MenuBuilder builder(player, *model);
+    const bool isLink = model->kind == ContextMenu::Kind::kLink,
+               isText = model->kind == ContextMenu::Kind::kText;
+    builder.menu.id = isLink ? kLinkContextMenu : isText ? kTextContextMenu : kMovieContextMenu;
+    if (isLink) {
+        builder.add(kOpenLinkText, kOpenLink);
+        builder.add(kCopyLinkText, kCopyLink);
+    } else if (model->custom) {
+        for (size_t i = 0; i < model->custom->items.size(); ++i) {
+            const CustomMenu::Item& item = model->custom->items[i];
+            if (item.separatorBefore) builder.addSeparator();
+            builder.add(item.caption, kFirstCustomItem + int(i), item.enabled);
+        }
+        builder.addSeparator();
+    }
+    if (isText) builder.add(kTextItems);
+    if (!isLink && !isText) builder.add(kMovieItems);
+    if (!isLink && !isText && player.showMenu && isEnabled(Command::kDebugger, player))
+        builder.add(kAuthorItems);
+    builder.add(kLastItems);
+    player.contextMenu = std::move(model);
+    player.clickedX = x;
+    player.clickedY = y;
+    host::popUpMenu(player.window(), x, y, builder.menu);
+}
+
+void chooseContextItem(int choice, StandalonePlayer& player) {
+    const std::unique_ptr<ContextMenu> model = std::move(player.contextMenu);
+    if (choice < kOpenLink) return run(Command(choice), player, player.clickedX, player.clickedY);
+    if (!model || model->movie != player.rootMovie->bytes) return;  // another movie plays by now
+    if (choice == kOpenLink) {
+        player.submitRequest(model->link.release());
+    } else if (choice == kCopyLink) {
+        copyLink(*model, player);
+    } else {
+        model->custom->choose(size_t(choice - kFirstCustomItem));
+    }
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+class StandalonePlayer;
+namespace host {
+struct KeyInput;
+}
+
+// The menus by their numbers. A menu of the bar is brought up to date as it opens.
+enum MenuId {
+    kHelpMenu = 128,
+    kFileMenu,
+    kEditMenu,
+    kControlMenu,
+    kViewMenu,
+    kQualityMenu = 192,
+    kMovieContextMenu = 13241,
+    kTextContextMenu = 13242,
+    kLinkContextMenu = 13300,
+};
+
+void installMenuBar();
+void updateMenu(int menu, StandalonePlayer& player);
+void chooseMenuItem(int menu, int item, StandalonePlayer& player);  // of the bar
+// True: the key was the shortcut of a command that can be used now, and it has run.
+bool runShortcut(const host::KeyInput& input, StandalonePlayer& player);
+
+void openContextMenu(StandalonePlayer& player, int x, int y);  // where the user has clicked, in the view
+void chooseContextItem(int choice, StandalonePlayer& player);

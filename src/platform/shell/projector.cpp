@@ -1,0 +1,91 @@
+#include "platform/shell/projector.h"
+
+#include <climits>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <vector>
+
+#include "platform/shell/copy_files.h"
+#include "platform/shell/movie_file.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Trailer {
+    char mark[8];
+    uint64_t length;
+};
+constexpr char kMark[] = "ZMVmovie", kEnding[] = ".app";
+
+}  // namespace
+
+std::string programPath() {
+    std::error_code error;
+    return fs::read_symlink("/proc/self/exe", error);
+}
+
+std::optional<ProjectorMovie> findOwnMovie() {
+    std::ifstream program("/proc/self/exe", std::ios::binary | std::ios::ate);
+    const uint64_t size = program ? uint64_t(program.tellg()) : 0;
+    Trailer trailer;
+    if (size < sizeof trailer || !program.seekg(size - sizeof trailer) ||
+        !program.read(reinterpret_cast<char*>(&trailer), sizeof trailer) ||
+        std::memcmp(trailer.mark, kMark, sizeof trailer.mark) != 0 ||
+        trailer.length > size - sizeof trailer || trailer.length > INT32_MAX) {
+        return {};
+    }
+    return ProjectorMovie{size - sizeof trailer - trailer.length, uint32_t(trailer.length)};
+}
+
+std::string projectorPath(const std::string& path) {
+    constexpr size_t kLongest = 255, kEndingLength = sizeof kEnding - 1;
+    if (path.ends_with(kEnding)) return path;
+    std::string name = fs::path(path).filename();
+    if (name.size() > kLongest - kEndingLength) {
+        size_t end = kLongest - kEndingLength;
+        while (end > 0 && (name[end] & 0xC0) == 0x80) --end;  // between characters
+        name.resize(end);
+    }
+    return fs::path(path).parent_path() / (name + kEnding);
+}
+
+// The program is copied and completed under another name: a projector that is there works.
+std::string writeProjector(const std::string& path, std::span<const uint8_t> movie) {
+    const fs::path folder = fs::absolute(path).parent_path();
+    fs::path unfinished;
+    std::error_code error =
+        copyFileSystemObject(programPath(), folder, OnClash::kNumber, ".projector", &unfinished);
+    if (error) return error.message();
+
+    const std::optional<ProjectorMovie> own = findOwnMovie();
+    if (own) fs::resize_file(unfinished, own->start, error);
+    if (!error) {
+        std::ofstream file(unfinished, std::ios::binary | std::ios::app);
+        Trailer trailer{{}, movie.size()};
+        std::memcpy(trailer.mark, kMark, sizeof trailer.mark);
+        file.write(reinterpret_cast<const char*>(movie.data()), std::streamsize(movie.size()));
+        file.write(reinterpret_cast<const char*>(&trailer), sizeof trailer);
+        file.close();
+        if (!file) error = std::make_error_code(std::errc::no_space_on_device);
+    }
+    constexpr fs::perms kRunnable = fs::perms::owner_all | fs::perms::group_read | fs::perms::group_exec |
+                                    fs::perms::others_read | fs::perms::others_exec;
+    if (!error) fs::permissions(unfinished, kRunnable, error);
+    if (!error) fs::rename(unfinished, path, error);
+    if (!error) return "";
+    const std::string reason = error.message();
+    fs::remove(unfinished, error);
+    return reason;
+}
+
+std::string writeProjectorOf(const std::string& moviePath, std::string* projector) {
+    const std::string problem = problemOfFile(moviePath);
+    if (!problem.empty()) return problem;
+    std::ifstream file(moviePath, std::ios::binary);
+    const std::vector<char> movie{std::istreambuf_iterator<char>(file), {}};
+    *projector = projectorPath(moviePath + ".prj");
+    return writeProjector(*projector, {reinterpret_cast<const uint8_t*>(movie.data()), movie.size()});
+}

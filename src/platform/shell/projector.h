@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+
+// A projector is one file that plays its own movie: the program, the movie's bytes behind it, and a trailer
+// that tells their length.
+struct ProjectorMovie {
+    uint64_t start;  // in the program's file; before it lies the plain program
+    uint32_t length;
+};
+
+std::string programPath();
+std::optional<ProjectorMovie> findOwnMovie();  // of the running program; none: it is a plain player
+
+// The name with ".app" behind it, as long as a file system takes.
+std::string projectorPath(const std::string& path);
+// Answers why it cannot be written; empty: it is there. What was there before stays until then.
+std::string writeProjector(const std::string& path, std::span<const uint8_t> movie);
+// The same beside a movie's file, for scripts of the command line: "m" becomes "m.prj.app".
+std::string writeProjectorOf(const std::string& moviePath, std::string* projector);

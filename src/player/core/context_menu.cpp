@@ -1,0 +1,52 @@
+#include "player/core/context_menu.h"
+
+#include "display/display_object.h"
+#include "player/calls/menu.h"
+#include "player/calls/text.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "vm1/object/ork1_object.h"
+
+namespace {
+
+// That of the object itself, else of the nearest one around it that has one.
+std::optional<menu_calls::ScriptMenu> findScriptMenu(DisplayObject& target, CaptionCheck isAllowed) {
+    for (DisplayObject* owner = &target; owner; owner = owner->parent) {
+        auto menu = owner->isOrk2Content() ? menu_calls::ork2Menu(*owner, target, isAllowed)
+                                           : menu_calls::ork1Menu(*owner, target, isAllowed);
+        if (menu) return menu;
+    }
+    return {};
+}
+
+}  // namespace
+
+ContextMenu buildContextMenu(Player& player, CaptionCheck isAllowed) {
+    ContextMenu menu;
+    const MovieThread& movie = *player.rootMovie;
+    if (!movie.headerRead() || player.badContent || player.isHeld()) return menu;
+    menu.movie = movie.bytes;
+    DisplayObject* target = player.displayList.mouseTargetAt(player.mousePixels, true);
+    if (!target) target = movie.displayObject;
+    if (!target) return menu;
+
+    if (target->character && target->character->kind == kEditTextKind) {
+        menu.link = text_calls::linkAt(*target, player.mousePixels);
+        if (text_calls::isSelectable(*target)) menu.kind = ContextMenu::Kind::kText;
+    }
+    if (auto found = findScriptMenu(*target, isAllowed)) {
+        menu.builtIn = found->builtIn;
+        if (found->custom && !found->custom->items.empty()) menu.custom = std::move(found->custom);
+        if (found->link) menu.link = std::move(found->link);
+        menu.editCommands = found->editCommands;
+        if (menu.editCommands) menu.kind = ContextMenu::Kind::kText;
+        player.runQueuedScripts();
+    }
+    if (menu.link) menu.kind = ContextMenu::Kind::kLink;
+
+    if (player.showsPartFullScreen()) menu.builtIn.zoom = false;
+    if (player.rootMovie->frameCount < 2) menu.builtIn.play = menu.builtIn.loop = menu.builtIn.rewind = false;
+    if (!player.showMenu) menu.builtIn = {false, false, false, false, false, false};
+    return menu;
+}

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "player/movie/movie_thread.h"
+
+// What a file or reply holds, by its first 8 bytes: a movie, or an image that can be shown as one.
+MovieThread::ContentKind contentKindOf(const uint8_t* data, uint32_t count);

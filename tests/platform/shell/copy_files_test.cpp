@@ -1,0 +1,76 @@
+#include "platform/shell/copy_files.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
+
+#include <fstream>
+#include <iterator>
+
+#include "platform/host/file.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+void write(const fs::path& path, const std::string& text) {
+    std::ofstream(path) << text;
+}
+
+std::string read(const fs::path& path) {
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+struct CopyFiles : testing::Test {
+    const fs::path top = host::folder(host::Folder::Temporary) + "/copy", folder = top / "to";
+    CopyFiles() {
+        fs::remove_all(top);
+        fs::create_directories(folder);
+    }
+};
+
+TEST_F(CopyFiles, ATakenNameFollowsTheRule) {
+    write(top / "Report.txt", "new");
+    write(folder / "Report.txt", "old");
+    EXPECT_EQ(copyFileSystemObject(top / "Report.txt", folder, OnClash::kFail), std::errc::file_exists);
+    fs::path copy;
+    EXPECT_FALSE(copyFileSystemObject(top / "Report.txt", folder, OnClash::kNumber, {}, &copy));
+    EXPECT_EQ(copy.filename(), "Report 1.txt");
+    EXPECT_FALSE(copyFileSystemObject(top / "Report.txt", folder, OnClash::kNumber, {}, &copy));
+    EXPECT_EQ(copy.filename(), "Report 2.txt");
+    EXPECT_FALSE(copyFileSystemObject(top / "Report.txt", folder, OnClash::kReplace));
+    EXPECT_EQ(read(folder / "Report.txt"), "new");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 3);
+    EXPECT_TRUE(copyFileSystemObject(folder / "Report.txt", folder, OnClash::kReplace));  // onto itself
+    EXPECT_EQ(read(folder / "Report.txt"), "new");
+}
+
+TEST_F(CopyFiles, AFolderIsCopiedWholeOrNotAtAll) {
+    fs::create_directories(top / "a/b/c");
+    write(top / "a/b/text", "text");
+    fs::create_symlink("b/text", top / "a/link");
+    fs::permissions(top / "a/b/text", fs::perms::owner_all);
+    ASSERT_FALSE(copyFileSystemObject(top / "a", folder, OnClash::kFail, "copy"));
+    EXPECT_EQ(fs::read_symlink(folder / "copy/link"), "b/text");
+    EXPECT_EQ(fs::status(folder / "copy/b/text").permissions(), fs::perms::owner_all);
+    EXPECT_EQ(fs::last_write_time(folder / "copy/b/text"), fs::last_write_time(top / "a/b/text"));
+    EXPECT_TRUE(copyFileSystemObject(top / "a", top / "a/b", OnClash::kFail));  // into itself
+
+    // The copy breaks off in the middle: what it was to replace is back.
+    write(top / "large", std::string(100000, 'x'));
+    write(folder / "large", "old");
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{1000, before.rlim_max};
+    const auto handler = signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const std::error_code error = copyFileSystemObject(top / "large", folder, OnClash::kReplace);
+    setrlimit(RLIMIT_FSIZE, &before);
+    signal(SIGXFSZ, handler);
+    EXPECT_TRUE(error);
+    EXPECT_EQ(read(folder / "large"), "old");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
+}
+
+}  // namespace

@@ -1,0 +1,202 @@
+// What the user does by menus, shortcuts and the clipboard.
+#include "platform/host/clipboard.h"
+#include "platform/shell/menus/menus.h"
+#include "player/movie/movie_thread.h"
+#include "tests/platform/shell/program_test.h"
+#include "text/classic/editing/clipboard_text.h"
+#include "vm1/object/ork1_object.h"
+
+namespace {
+
+using Lines = std::vector<std::string>;
+
+struct MenuTest : testing::Test {
+    MenuTest() {
+        host::shown();
+        installMenuBar();
+    }
+    host::Window* open(const char* name, const std::string& source,
+                       odc::Language language = odc::Language::kOd2) {
+        player = application.open(makeMovie(name, source, language).c_str());
+        host::step(200);
+        return host::window(0);
+    }
+    void click(int x, int y) {
+        host::sendMouse(host::window(0), {.kind = host::MouseInput::Move, .x = x, .y = y});
+        host::sendMouse(host::window(0), {.kind = host::MouseInput::Down, .x = x, .y = y, .button = 2});
+        host::sendMouse(host::window(0), {.kind = host::MouseInput::Up, .x = x, .y = y, .button = 2});
+    }
+    void ctrl(const char* key, uint8_t code = host::kNoKey) {
+        host::sendKey(host::window(0), {.key = code, .modifiers = host::kCtrl, .text = key});
+        if (!host::window(0)) return;  // it was its last
+        host::sendKey(host::window(0), {.key = code, .modifiers = host::kCtrl, .text = key, .down = false});
+    }
+
+    Application application;
+    Traces traces{application};
+    StandalonePlayer* player = nullptr;
+};
+
+TEST_F(MenuTest, EveryCommandActsFromItsMenuAndByItsShortcut) {
+    host::Window* window =
+        open("m.zmv", "#movie 8 100x100 20\n#box b 50 50 0000FF\n#place b - 1\n#frame +9\n");
+    const TimelineThread& movie = *player->rootMovie;
+    host::sendMenu(window, kViewMenu, 5);  // nothing is zoomed
+    EXPECT_TRUE(player->zoomRectangle.isEmpty());
+    host::sendMenu(window, kViewMenu, 4);
+    EXPECT_EQ(player->zoomRectangle.width(), 50 * kTwipsPerPixel);
+    ctrl("-");
+    EXPECT_EQ(player->zoomRectangle.width(), 100 * kTwipsPerPixel);
+    ctrl("=");
+    EXPECT_EQ(player->zoomRectangle.width(), 50 * kTwipsPerPixel);
+    ctrl("0");
+    EXPECT_EQ(player->stageMode.scale, StageMode::kNoScale);
+    host::sendMenu(window, kViewMenu, 2);
+    EXPECT_EQ(player->stageMode.scale, StageMode::kShowAll);
+    host::sendMenu(window, kQualityMenu, 1);
+    EXPECT_STREQ(player->qualityName(), "LOW");
+
+    EXPECT_TRUE(movie.state & TimelineThread::kPlaying);
+    ctrl("", 0x24);  // Return
+    EXPECT_FALSE(movie.state & TimelineThread::kPlaying);
+    const int32_t stoppedAt = movie.currentFrame;
+    host::step(200);
+    EXPECT_EQ(movie.currentFrame, stoppedAt);
+    ctrl("r");
+    EXPECT_EQ(movie.currentFrame, 0);
+    host::sendMenu(window, kControlMenu, 7);
+    EXPECT_FALSE(movie.state & TimelineThread::kLoop);
+
+    ctrl("f");
+    EXPECT_TRUE(player->isFullScreen());
+    host::sendKey(window, {.key = 0x35});
+    EXPECT_FALSE(player->isFullScreen());
+    host::shown();
+    host::sendMenu(window, kHelpMenu, 1);
+    EXPECT_EQ(host::shown(), Lines{"Zindo Player\nZindo Player 10,0,22,87\n[OK]"});
+    player->trapsAllKeys = true;  // the movie gets them all
+    ctrl("w");
+    EXPECT_TRUE(host::window(0));
+    player->trapsAllKeys = false;
+    ctrl("w");
+    EXPECT_FALSE(host::window(0));
+}
+
+TEST_F(MenuTest, TheOpenDialogPlaysAMovieOrTellsWhyNot) {
+    const std::string second = makeMovie("second.zmv", "#movie 8 70x60\n");
+    host::Window* window = open("first.zmv", "#movie 8 50x50\n");
+    constexpr int kOpen = 2;
+    host::answer(kOpen, {"/no/such.zmv"});
+    host::sendMenu(window, kFileMenu, 1);
+    const Lines shown = host::shown();
+    ASSERT_EQ(shown.size(), 3u);  // asks again after it
+    EXPECT_NE(shown[1].find("There is no such file."), std::string::npos);
+    EXPECT_FALSE(host::window(1));
+
+    host::answer(kOpen, {second});
+    ctrl("o");
+    ASSERT_TRUE(host::window(1));
+    EXPECT_EQ(host::frame(host::window(1)).width, 70);
+}
+
+constexpr char kOrk1Menus[] = R"(#movie 8 100x100 20
+#box b 50 50 0000FF
+#clip c
+#place b - 1
+#end
+#place c c 1
+#frame +2
+stop();
+menu = new ContextMenu(function(owner, menu) { trace(owner + "<" + (menu == _root.menu)); });
+menu.hideBuiltInItems();
+menu.builtInItems.quality = true;
+menu.customItems.push(new ContextMenuItem("One", function(owner, item) { trace(owner + ">" + item.caption); }));
+menu.customItems.push(new ContextMenuItem("Hidden", null, false, true, false));
+menu.customItems.push(new ContextMenuItem("Zoom In", null));
+menu.customItems.push(new ContextMenuItem("Two", null, true, false));
+for (i = 0; i < 20; i++) c["m" + i] = new ContextMenuItem("m" + i, null);
+c.menu = new ContextMenu();
+for (i = 0; i < 20; i++) c.menu.customItems.push(c["m" + i]);
+)";
+
+TEST_F(MenuTest, AMovieOfTheFirstMachineShapesItsContextMenu) {
+    host::Window* window = open("ork1.zmv", kOrk1Menus);
+    click(80, 80);
+    EXPECT_EQ(traces.take(), "_level0<true ");
+    EXPECT_EQ(host::shown(), Lines{"\nOne\n-\nTwo\n-\nQuality\n-\nSettings...\nAbout Zindo Player"});
+    host::sendMenu(window, kMovieContextMenu, 1);
+    EXPECT_EQ(traces.take(), "_level0>One ");
+
+    click(20, 20);  // the clip has a menu of its own, of which 15 items count
+    const Lines shown = host::shown();
+    ASSERT_EQ(shown.size(), 1u);
+    EXPECT_NE(shown[0].find("\nm14\n-\nZoom In\nZoom Out\n100%"), std::string::npos) << shown[0];
+    host::sendMenu(window, kMovieContextMenu, 17);
+    EXPECT_FALSE(player->zoomRectangle.isEmpty());
+
+    ctrl("2");
+    click(80, 80);
+    application.open(makeMovie("other.zmv", "#movie 8 50x50\n").c_str());
+    player->openUrl(makeMovie("next.zmv", "#movie 8 50x50\n").c_str(), true);  // while the menu is open
+    host::sendMenu(window, kMovieContextMenu, 1);
+    EXPECT_EQ(traces.take(), "_level0<true ");
+}
+
+TEST_F(MenuTest, AMovieOfTheSecondMachineShapesItsContextMenuAndUsesTheClipboard) {
+    host::Window* window = open("ork2.zmv", R"(#movie 10 100x100 20
+        var box:Sprite = new Sprite();
+        box.graphics.beginFill(255);
+        box.graphics.drawRect(0, 0, 50, 50);
+        addChild(box);
+        var menu:ContextMenu = new ContextMenu();
+        menu.hideBuiltInItems();
+        var item:ContextMenuItem = new ContextMenuItem("Item");
+        menu.customItems.push(item, new ContextMenuItem("Copy"), null, new ContextMenuItem("Off", true, false));
+        box.contextMenu = menu;
+        menu.addEventListener("menuSelect", function(e:*):void { trace(e.type, e.mouseTarget == box, e.contextMenuOwner == box); });
+        item.addEventListener("menuItemSelect", function(e:*):void { trace(e.type, e.target.caption); });
+        trace(menu.clone().customItems.length, box.contextMenu.clone().builtInItems.zoom);
+
+        function tell(work:Function):void {
+          try { trace(work()); } catch (e:Error) { trace(e.errorID); }
+        }
+        var board:* = Clipboard.generalClipboard;
+        tell(function():* { return new Clipboard(); });
+        tell(function():* { return board.getData("tav:text"); });
+        tell(function():* { return board.putData("tav:text", "x"); });
+        stage.addEventListener("copy", function(e:*):void {
+          board.clear();
+          board.putData("tav:text", "caf\u00e9");
+          board.putData("tav:html", "<b>x</b>");
+          board.setHandler("late", function():* { trace("rendering"); return "done"; });
+          tell(function():* { return board.formats; });
+        });
+        stage.addEventListener("paste", function(e:*):void { trace(board.getData("tav:text"), board.getData("tav:rtf")); });
+        )",
+                                odc::Language::kOd3);
+    EXPECT_EQ(traces.take(), "4 false 2178 2179 2191 ");
+    click(20, 20);
+    EXPECT_EQ(host::shown(), Lines{"\nItem\n-\nOff\n-\nSettings...\nAbout Zindo Player"});
+    host::sendMenu(window, kMovieContextMenu, 1);
+    EXPECT_EQ(traces.take(), "menuSelect true true menuItemSelect Item ");
+
+    ctrl("c");
+    EXPECT_EQ(traces.take(), "tav:text,tav:html,late ");
+    EXPECT_EQ(getClipboardText(), "caf\u00e9");
+    setClipboardText("other");
+    host::sendMenu(window, kEditMenu, 3);
+    EXPECT_EQ(traces.take(), "other null ");
+}
+
+TEST_F(MenuTest, MoviesKnowTheInputMethodAndCanTurnItOff) {
+    host::setInputMethod(true);
+    open("ime.zmv", R"(#movie 8 50x50
+trace(System.capabilities.hasIME + " " + System.IME.getEnabled() + " " + System.IME.getConversionMode());
+trace(System.IME.setEnabled(1) + " " + System.IME.setEnabled(false) + " " + System.IME.getEnabled());
+trace(System.IME.getConversionMode() + " " + System.IME.setConversionMode("KOREAN") + " " + System.IME.KOREAN);
+)");
+    EXPECT_EQ(traces.take(), "true true UNKNOWN false true false ALPHANUMERIC_HALF false KOREAN ");
+    host::setInputMethod(false);
+}
+
+}  // namespace
