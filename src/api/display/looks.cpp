@@ -6,6 +6,7 @@
 #include "api/display/objects.h"
 #include "api/geom/values.h"
 #include "api/integration/toplevel.h"
+#include "api/shader/shader.h"
 #include "display/bitmap_cache.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
@@ -72,6 +73,18 @@ void Natives::set_blendMode(NativeCall& call, DisplayObjectObject* self, String*
     if (mode == object->ext->blendMode) return;
     object->setBlendMode(mode);
     object->invalidate();
+}
+
+void Natives::set_blendShader(NativeCall& call, DisplayObjectObject* self, ShaderObject* value) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(value, "blendShader");
+    top.checkNullArgument(value->data, "data");
+    std::shared_ptr<const ShaderProgram> program = makeShaderProgram(top, value, ShaderUse::kBlend);
+    DisplayObject* object = self->nativeObject;
+    if (!object) return;
+    object->setBlendShader(std::move(program));
+    object->setBlendMode(kBlendShader);
+    changedByScript(*object);
 }
 
 bool Natives::get_cacheAsBitmap(NativeCall&, DisplayObjectObject* self) {

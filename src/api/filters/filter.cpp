@@ -4,6 +4,7 @@
 #include "api/display/objects.h"
 #include "api/filters/filter.natives.h"
 #include "api/filters/pixel_filters.natives.h"
+#include "api/filters/shader_filter.natives.h"
 #include "api/filters/shadow_filters.natives.h"
 #include "api/integration/toplevel.h"
 #include "bitmap/filters/blur_filter.h"
@@ -11,6 +12,7 @@
 #include "bitmap/filters/convolution_filter.h"
 #include "bitmap/filters/displacement_map_filter.h"
 #include "bitmap/filters/filter_list.h"
+#include "bitmap/filters/shader_filter.h"
 #include "bitmap/filters/shadow_filters.h"
 #include "display/bitmap_cache.h"
 #include "vm2/classes/arrays/array.h"
@@ -39,6 +41,7 @@ constexpr struct {
     {ColorMatrixFilterNatives::kClass, makeFilter<ColorMatrixFilter>},
     {GradientBevelFilterNatives::kClass, makeFilter<GradientFilter, true>},
     {DisplacementMapFilterNatives::kClass, makeFilter<DisplacementMapFilter>},
+    {ShaderFilterNatives::kClass, makeFilter<ShaderFilter>},
 };
 
 }  // namespace
@@ -82,9 +85,10 @@ void DisplayObjectNatives::set_filters(NativeCall& call, DisplayObjectObject* se
     PlayerToplevel& top = PlayerToplevel::of(call);
     Unwound<DisplayObjectFilterList> filters;
     for (uint32_t i = 0; value && i < value->length(); ++i) {
-        filters->append(
-            top.coerceTo<BitmapFilterObject>(value->getUintProperty(i), BitmapFilterNatives::kClass, "Filter")
-                ->filter->clone());
+        auto* filter = top.coerceTo<BitmapFilterObject>(value->getUintProperty(i),
+                                                        BitmapFilterNatives::kClass, "Filter");
+        filter->prepare();
+        filters->append(filter->filter->clone());
     }
     DisplayObject* object = self->nativeObject;
     BitmapCache* cache = object ? BitmapCache::ensure(*object) : nullptr;

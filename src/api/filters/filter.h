@@ -14,6 +14,9 @@ class BitmapFilterObject : public ScriptObject {
 
     static BitmapFilterObject* make(Toplevel& toplevel, const BitmapFilter& model);
 
+    // Before it is used: a shader's program is made anew. ArgumentError when that cannot be.
+    void prepare();
+
     std::unique_ptr<BitmapFilter> filter;  // never null
 };
 

@@ -25,12 +25,16 @@ void FilterJob::setPlayer(Player& owner) {
 }
 
 const char* BitmapFilter::className() const {
-    static constexpr const char* kNames[] = {
-        "zindo.filters.DropShadowFilter",     "zindo.filters.BlurFilter",
-        "zindo.filters.GlowFilter",           "zindo.filters.BevelFilter",
-        "zindo.filters.GradientGlowFilter",   "zindo.filters.ConvolutionFilter",
-        "zindo.filters.ColorMatrixFilter",    "zindo.filters.GradientBevelFilter",
-        "zindo.filters.DisplacementMapFilter"};
+    static constexpr const char* kNames[] = {"zindo.filters.DropShadowFilter",
+                                             "zindo.filters.BlurFilter",
+                                             "zindo.filters.GlowFilter",
+                                             "zindo.filters.BevelFilter",
+                                             "zindo.filters.GradientGlowFilter",
+                                             "zindo.filters.ConvolutionFilter",
+                                             "zindo.filters.ColorMatrixFilter",
+                                             "zindo.filters.GradientBevelFilter",
+                                             "zindo.filters.DisplacementMapFilter",
+                                             "zindo.filters.ShaderFilter"};
     return kNames[type_];
 }
 

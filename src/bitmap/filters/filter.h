@@ -52,6 +52,7 @@ class BitmapFilter {
         kColorMatrix = 6,
         kGradientBevel = 7,
         kDisplacementMap = 8,
+        kShader = 9,  // in no movie
     };
 
     virtual ~BitmapFilter() = default;

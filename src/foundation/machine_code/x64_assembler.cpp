@@ -125,7 +125,10 @@ void Assembler::encode(Opcode op, int reg, Operand rm, Width w, bool forceRex) {
     if (rex || forceRex) byte(0x40 | rex);
     if (op & 0xFF00) byte(static_cast<int>(op >> 8 & 0xFF));
     single(static_cast<int>(op & 0xFF));
+    encodeOperand(reg, rm);
+}
 
+void Assembler::encodeOperand(int reg, const Operand& rm) {
     const int field = (reg & 7) << 3;
     switch (rm.kind) {
         case Operand::kRegister:
@@ -225,6 +228,27 @@ void Assembler::round(Rounding how, Xmm reg) {
     single(0x0B);
     byte(0xC0 | (reg & 7) << 3 | (reg & 7));
     byte(static_cast<int>(how));
+}
+
+void Assembler::vector(VectorOp op, int reg, Operand other) {
+    assert(op.map == VectorOp::k0F);
+    static constexpr Opcode kPrefixes[] = {0, 0x660000, 0xF30000, 0xF20000};
+    encode(kPrefixes[op.prefix] | 0x0F00 | op.opcode, reg, other);
+}
+
+void Assembler::wideVector(VectorOp op, int to, int left, Operand right) {
+    constexpr int kWide = 4;
+    byte(0xC4);
+    byte((to < kR8) << 7 | (right.index < kR8) << 6 | (right.base < kR8) << 5 | op.map);
+    byte((~left & 15) << 3 | kWide | op.prefix);
+    single(op.opcode);
+    encodeOperand(to, right);
+}
+
+void Assembler::zeroUpper() {
+    byte(0xC5);
+    byte(0xF8);
+    single(0x77);
 }
 
 void Assembler::jump(Label target) {

@@ -80,6 +80,16 @@ constexpr Opcode kMovsd = 0xF20F10, kMovsdStore = 0xF20F11, kMovss = 0xF30F10, k
                  kAndpd = 0x660F54, kXorpd = 0x660F57, kUcomisd = 0x660F2E, kCvtss2sd = 0xF30F5A,
                  kCvtsd2ss = 0xF20F5A;
 
+// An instruction on whole vectors, which has an older form of two operands and one of three with AVX.
+struct VectorOp {
+    enum Prefix : uint8_t { kNone, k66, kF3, kF2 };
+    enum Map : uint8_t { k0F = 1, k0F38, k0F3A };  // the older form here has only the first
+
+    uint8_t opcode;
+    Prefix prefix = kNone;
+    Map map = k0F;
+};
+
 struct Label {
     int32_t id = -1;
     explicit operator bool() const { return id >= 0; }
@@ -163,6 +173,14 @@ class Assembler {
     void movBits(Xmm to, Reg from) { encode(0x660F6E, to, from, Width::k64); }
     void movBits(Reg to, Xmm from) { encode(0x660F7E, from, to, Width::k64); }
 
+    // --- Vectors. An immediate follows its instruction, which must not refer to a label.
+
+    void vector(VectorOp op, int reg, Operand other);  // 128 bits
+    void wideVector(VectorOp op, int to, int left,
+                    Operand right);  // 256 bits, AVX; `left` 0 where it has none
+    void immediate(uint8_t value) { byte(value); }
+    void zeroUpper();  // after AVX, before code without it
+
     // --- Control
 
     void jump(Label target);
@@ -213,6 +231,7 @@ class Assembler {
     void distanceTo(Label target, int32_t bias);
     void single(int opcode);
     void encodeShort(int opcode, Reg reg, Width w = Width::k32);
+    void encodeOperand(int reg, const Operand& operand);
     void encodeAddress(int reg, const Operand& address);
 
     std::vector<uint8_t> bytes_[kSectionCount];

@@ -9,6 +9,7 @@
 #include "memory/work_scope.h"
 #include "player/calls/api.h"
 #include "player/calls/events.h"
+#include "player/calls/shader.h"
 #include "player/calls/sound.h"
 #include "player/calls/storage.h"
 #include "player/calls/streaming.h"
@@ -197,6 +198,7 @@ const PlayStepLine playStepLines[] = {
     {"microphones", PlayStep::always<sound_calls::serviceMicrophones>},
     {"cameras", nullptr, &PlayerHooks::serviceCameras},
     {"script sounds", PlayStep::always<api_calls::serviceSounds>},
+    {"shader jobs", PlayStep::always<shader_calls::service>},
     {"timelines", PlayStep::timelines},
     {"enter frame", PlayStep::always<event_calls::enterFrame>},
     {"interval timers", PlayStep::intervalTimers},

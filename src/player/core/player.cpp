@@ -5,6 +5,7 @@
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
 #include "player/calls/api.h"
+#include "player/calls/shader.h"
 #include "player/calls/sound.h"
 #include "player/calls/storage.h"
 #include "player/calls/streaming.h"
@@ -87,6 +88,7 @@ void Player::reset() {
     rootMovie->reset();
     rootMovie->displayObject = nullptr;
     sound_calls::reset(*this);
+    shader_calls::reset(*this);
     timers.cancelAll();
     api_calls::reset(*this);
     for (UrlRequest* request : requests_) delete request;

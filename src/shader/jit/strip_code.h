@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 
@@ -25,7 +24,7 @@ class StripCode {
   private:
     using Entry = void (*)(Strip*);
 
-    void generate(const ShaderOpList& code, const StripKernels& kernels);
+    void generate(const ShaderOpList& code, const StripKernels& kernels, uint32_t cellBytes);
 
     std::once_flag made_;
     Entry entry_ = nullptr;

@@ -13,6 +13,11 @@ int32_t toInt(float value) {
     return int32_t(std::nearbyint(value));
 }
 
+// Numbers too small for the usual form count as 0. Arithmetic does that by itself, a choice does not.
+float flushed(float value) {
+    return std::fpclassify(value) == FP_SUBNORMAL ? std::copysign(0.0f, value) : value;
+}
+
 int32_t clampIndex(int32_t index, int size) {
     return index < 0 ? 0 : index > size - 1 ? size - 1 : index;
 }
@@ -76,10 +81,10 @@ struct Pixel {
                 set(r.dest, a / b);
                 break;
             case kMin:
-                set(r.dest, a < b ? a : b);
+                set(r.dest, flushed(a < b ? a : b));
                 break;
             case kMax:
-                set(r.dest, a > b ? a : b);
+                set(r.dest, flushed(a > b ? a : b));
                 break;
             case kMod: {
                 const float floor = std::floor(a / b), product = b * floor;

@@ -141,6 +141,7 @@ void Natives::applyFilter(NativeCall& call, BitmapDataObject* self, BitmapDataOb
     PlayerToplevel& top = PlayerToplevel::of(call);
     const Block block(self, source, sourceRect, destPoint);
     top.checkNullArgument(filter, "filterObject");
+    filter->prepare();
     bool applied = false;
     block.run([&](const RasterTarget& from, RasterTarget& to) {
         FilterJob job(from, block.sourceRect, to, block.destPoint);

@@ -7,6 +7,7 @@
 #include "api/display/graphics/graphics.natives.h"
 #include "api/geom/values.h"
 #include "api/integration/toplevel.h"
+#include "api/shader/shader.h"
 #include "bitmap/data/shown_bitmaps.h"
 #include "display/graphics_words.h"
 #include "vm2/classes/arrays/array.h"
@@ -79,6 +80,16 @@ void bitmapStyle(NativeCall& call, GraphicsObject* self, UsePaint use, BitmapDat
     (drawing->*use)(std::move(paint));
 }
 
+void shaderStyle(NativeCall& call, GraphicsObject* self, UsePaint use, ShaderObject* shader,
+                 ScriptObject* matrix) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(shader, "shader");
+    ShaderPaint paint{makeShaderProgram(top, shader, ShaderUse::kFill), {}};
+    paint.matrix.setScaleFloat(kTwipsPerPixel, kTwipsPerPixel);
+    if (matrix) paint.matrix = readMatrix(matrix, kTwipsPerPixel);
+    if (Graphics* drawing = self->drawing()) (drawing->*use)(std::move(paint));
+}
+
 }  // namespace
 
 void Natives::beginFill(NativeCall& call, GraphicsObject* self, uint32_t color, double alpha) {
@@ -127,6 +138,16 @@ void Natives::beginBitmapFill(NativeCall& call, GraphicsObject* self, BitmapData
 void Natives::lineBitmapStyle(NativeCall& call, GraphicsObject* self, BitmapDataObject* bitmap,
                               ScriptObject* matrix, bool repeat, bool smooth) {
     bitmapStyle(call, self, &Graphics::linePaint, bitmap, matrix, repeat, smooth);
+}
+
+void Natives::beginShaderFill(NativeCall& call, GraphicsObject* self, ShaderObject* shader,
+                              ScriptObject* matrix) {
+    shaderStyle(call, self, &Graphics::beginFill, shader, matrix);
+}
+
+void Natives::lineShaderStyle(NativeCall& call, GraphicsObject* self, ShaderObject* shader,
+                              ScriptObject* matrix) {
+    shaderStyle(call, self, &Graphics::linePaint, shader, matrix);
 }
 
 }  // namespace ork2

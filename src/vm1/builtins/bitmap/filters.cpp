@@ -460,6 +460,7 @@ Ork1Atom filtersToOrk1Array(Ork1NativeCall& call, const DisplayObjectFilterList&
     Ork1Object* const array = call.machine().newArray();
     if (!array) return Ork1Atom::undefined();
     for (size_t i = 0; i < copy.size(); ++i) {
+        if (copy[i].filterType() == BitmapFilter::kShader) continue;  // there is no such class
         const Ork1Atom object = newInstance(call, copy[i].className(), {});
         attach(objectOf(object), copy[i].clone());
         array->arrayPush(object);

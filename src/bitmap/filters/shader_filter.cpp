@@ -1,0 +1,53 @@
+#include "bitmap/filters/shader_filter.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "bitmap/data/for_rows.h"
+#include "bitmap/data/pixel.h"
+#include "shader/engine/program.h"
+
+Rect ShaderFilter::generateFilterRect(const Rect&, const Rect& source, int32_t unit, FilterScale) const {
+    return grown(source, int64_t{leftExtension} * unit, int64_t{rightExtension} * unit,
+                 int64_t{topExtension} * unit, int64_t{bottomExtension} * unit);
+}
+
+Rect ShaderFilter::influence(const Rect&, FilterScale) const {
+    Rect all;
+    all.setHuge();
+    return all;
+}
+
+bool ShaderFilter::applyRect(const FilterJob& job, const Area& area) const {
+    constexpr int64_t kPixelWork = 16;  // a guess at the steps of a program
+    if (!program) return true;
+    const Rect& bounds = job.sourceBounds;
+    // What lies beyond the picture is read from the clear border.
+    const int32_t width = bounds.width() + 2, height = bounds.height() + 2;
+    std::vector<uint32_t> padded(size_t(width) * height);
+    for (int32_t y = 0; y < bounds.height(); ++y) {
+        std::copy_n(pixelAddress(*job.source, bounds.xmin, bounds.ymin + y), bounds.width(),
+                    &padded[size_t(y + 1) * width + 1]);
+    }
+    ShaderImage images[kMostShaderTextures];
+    program->readTextures(images);
+    images[0] = {
+        .pixels = padded.data(), .width = width, .height = height, .rowBytes = width * 4, .offset = 0.5f};
+
+    const bool isOpaque = !isTransparent(*job.destination);
+    const int32_t count = area.wanted.width();
+    forRows(job.workers, area.wanted.height(), count * kPixelWork, [&](int32_t first, int32_t end) {
+        const int32_t top = area.wanted.ymin + first;
+        const ShaderImage target{.pixels = area.destRow(job, top),
+                                 .width = count,
+                                 .height = end - first,
+                                 .rowBytes = job.destination->rowBytes()};
+        program->renderSpan(target, images, static_cast<float>(area.wanted.xmin) + 0.5f,
+                            static_cast<float>(top) + 0.5f, 1, 0, count, end - first);
+        for (int32_t y = top; isOpaque && y < top + end - first; ++y) {
+            uint32_t* const row = area.destRow(job, y);
+            std::for_each(row, row + count, [](uint32_t& pixel) { pixel |= kOpaque; });
+        }
+    });
+    return true;
+}
