@@ -8,18 +8,26 @@
 namespace host {
 namespace {
 
-std::vector<GObject*> openDialogs;
+struct Shown {
+    GObject* dialog;
+    Window* window;  // that it belongs to, or null
+};
+std::vector<Shown> openDialogs;
 
 // Both kinds of dialog end their own loop when they hear of a response.
 struct OpenDialog {
-    explicit OpenDialog(gpointer dialog) { openDialogs.push_back(G_OBJECT(dialog)); }
+    OpenDialog(gpointer dialog, Window* window) { openDialogs.push_back({G_OBJECT(dialog), window}); }
     ~OpenDialog() { openDialogs.pop_back(); }
 };
 
 // Without a window the one that the user works in, so that the dialog lies in front of it.
-GtkWindow* parentOf(Window* window) {
+Window* ownerOf(Window* window) {
     for (Window* open : openWindows())
         if (!window && open->active) window = open;
+    return window;
+}
+
+GtkWindow* parentOf(Window* window) {
     return window ? GTK_WINDOW(window->frame) : nullptr;
 }
 
@@ -115,12 +123,14 @@ std::string patternFor(const std::string& ending) {
 
 }  // namespace
 
-void cancelDialogs() {
-    for (GObject* dialog : openDialogs) g_signal_emit_by_name(dialog, "response", GTK_RESPONSE_CANCEL);
+void cancelDialogs(Window* of) {
+    for (const Shown& shown : openDialogs)
+        if (!of || shown.window == of) g_signal_emit_by_name(shown.dialog, "response", GTK_RESPONSE_CANCEL);
 }
 
 int runForm(Window* window, const char* title, std::vector<Field>& fields,
             const std::vector<std::string>& buttons) {
+    window = ownerOf(window);
     GtkWidget* dialog = gtk_dialog_new();
     gtk_window_set_title(GTK_WINDOW(dialog), title);
     gtk_window_set_transient_for(GTK_WINDOW(dialog), parentOf(window));
@@ -151,9 +161,11 @@ int runForm(Window* window, const char* title, std::vector<Field>& fields,
             g_signal_connect_swapped(widget, "changed", G_CALLBACK(+[](Form* f) { f->enableDefault(); }),
                                      &form);
     form.enableDefault();
+    const bool grows = std::ranges::any_of(fields, [](const Field& f) { return f.kind == Field::LongText; });
+    gtk_window_set_resizable(GTK_WINDOW(dialog), grows);
     gtk_widget_show_all(dialog);
 
-    OpenDialog open(dialog);
+    OpenDialog open(dialog, window);
     const int answer = gtk_dialog_run(form.dialog);
     form.takeValues();
     gtk_widget_destroy(dialog);
@@ -164,6 +176,7 @@ std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog)
     constexpr GtkFileChooserAction kActions[] = {GTK_FILE_CHOOSER_ACTION_OPEN, GTK_FILE_CHOOSER_ACTION_OPEN,
                                                  GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER,
                                                  GTK_FILE_CHOOSER_ACTION_SAVE};
+    window = ownerOf(window);
     GtkFileChooserNative* native =
         gtk_file_chooser_native_new(dialog.title.c_str(), parentOf(window), kActions[dialog.kind],
                                     dialog.button.empty() ? nullptr : dialog.button.c_str(), nullptr);
@@ -182,7 +195,7 @@ std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog)
     }
 
     std::vector<std::string> paths;
-    OpenDialog open(native);
+    OpenDialog open(native, window);
     if (gtk_native_dialog_run(GTK_NATIVE_DIALOG(native)) == GTK_RESPONSE_ACCEPT) {
         GSList* names = gtk_file_chooser_get_filenames(chooser);
         for (GSList* name = names; name; name = name->next) paths.push_back(static_cast<char*>(name->data));

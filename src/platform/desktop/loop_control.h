@@ -13,7 +13,9 @@ class QuietLoop {
     QuietLoop& operator=(const QuietLoop&) = delete;
 };
 
-// Ends every open dialog as if the user had closed it.
-void cancelDialogs();
+struct Window;
+
+// Ends every open dialog, or those of a window, as if the user had closed it.
+void cancelDialogs(Window* of = nullptr);
 
 }  // namespace host

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "platform/desktop/gtk_window.h"
+#include "platform/desktop/loop_control.h"
 
 namespace host {
 namespace {
@@ -294,6 +295,7 @@ Window* openWindow(WindowEvents* events, const char* title, int width, int heigh
 
 void closeWindow(Window* window) {
     Visit visit(window);
+    cancelDialogs(window);
     std::erase(windows, window);
     window->events = nullptr;
     for (Timer* timer : {window->sizeTimer, window->leaveTimer, window->activeTimer, window->noticeTimer})

@@ -80,7 +80,10 @@ void StandalonePlayer::setFullScreen(bool on) {
     constexpr int kNoticeMs = 5000;
     if (!window_ || fullScreen_ == on || (on && storage_calls::isPanelShown(*this))) return;
     fullScreen_ = on;
-    host::setFullScreen(window_, on);  // `resized` tells the new size
+    if (on) windowed_ = view();
+    const host::Box size = on ? host::screenBox(window_) : windowed_;
+    host::setFullScreen(window_, on);
+    resized(size.w, size.h, false);  // the layer tells only when the desktop decides otherwise
     if (on) host::showNotice(window_, "Press Escape to leave full screen", kNoticeMs);
     const Ork1Atom argument = Ork1Atom::boolean(on);
     if (ork1Hooks.broadcast) ork1Hooks.broadcast(*this, "Stage", "onFullScreen", &argument, 1);
@@ -236,7 +239,7 @@ void StandalonePlayer::mouse(const host::MouseInput& input) {
             if (input.button == 1) mouseDown(at.x, at.y);
             if (input.button == 2) {
                 contextClick(at.x, at.y);
-                openContextMenu(*this, input.x, input.y);
+                openContextMenu(*this, input.x, input.y, input.modifiers & host::kAlt);
             }
             break;
         case host::MouseInput::Up:

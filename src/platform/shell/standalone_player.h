@@ -107,6 +107,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     Application& application_;
     host::Window* window_ = nullptr;
     int width_ = 0, height_ = 0;
+    host::Box windowed_;  // the view before full screen
     host::Timer* frameTimer_ = nullptr;
     host::Timer* caretTimer_ = nullptr;
     int32_t lastCaretActivity_ = 0, lastKeptAwake_ = 0;  // milliseconds

@@ -4,6 +4,7 @@
 
 #include "foundation/platform_path.h"
 #include "platform/host/dialog.h"
+#include "platform/host/file.h"
 #include "platform/shell/application.h"
 #include "platform/shell/projector.h"
 #include "platform/shell/standalone_player.h"
@@ -37,9 +38,17 @@ bool openOrTell(StandalonePlayer& asker, const std::string& movie) {
     return false;
 }
 
+std::string folderOfMovie(const StandalonePlayer& player) {
+    PlatformPath path;
+    return Url::fileUrlToPath(player.url.text.text(), path) ? fs::path(path.utf8()).parent_path().string()
+                                                            : "";
+}
+
 // True when a movie was opened.
 bool browseForMovies(StandalonePlayer& asker) {
     static std::string lastFolder;  // where the next search begins
+    if (lastFolder.empty()) lastFolder = folderOfMovie(asker);
+    if (lastFolder.empty()) lastFolder = host::folder(host::Folder::Home);
     host::FileDialog dialog;
     dialog.kind = host::FileDialog::OpenMany;
     dialog.title = "Open Movie";
@@ -58,12 +67,6 @@ std::string nameOfMovie(const StandalonePlayer& player) {
     PlatformPath path;
     if (!Url::fileUrlToPath(player.url.text.text(), path)) return "Movie";
     return fs::path(path.utf8()).stem();
-}
-
-std::string folderOfMovie(const StandalonePlayer& player) {
-    PlatformPath path;
-    return Url::fileUrlToPath(player.url.text.text(), path) ? fs::path(path.utf8()).parent_path().string()
-                                                            : "";
 }
 
 bool mayReplace(StandalonePlayer& player, const std::string& path) {

@@ -7,6 +7,7 @@
 #include "platform/shell/menus/commands.h"
 #include "platform/shell/menus/menus.h"
 #include "platform/shell/standalone_player.h"
+#include "player/core/capabilities.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/editing/clipboard_text.h"
@@ -108,7 +109,7 @@ void copyLink(const ContextMenu& model, Player& player) {
 
 }  // namespace
 
-void openContextMenu(StandalonePlayer& player, int x, int y) {
+void openContextMenu(StandalonePlayer& player, int x, int y, bool withVersion) {
     auto model = std::make_unique<ContextMenu>(buildContextMenu(player, isAllowedCaption));
     if (!player.window()) return;  // a script has closed it
     MenuBuilder builder(player, *model);
@@ -131,6 +132,7 @@ void openContextMenu(StandalonePlayer& player, int x, int y) {
     if (!isLink && !isText && player.showMenu && isEnabled(Command::kDebugger, player))
         builder.add(kAuthorItems);
     builder.add(kLastItems);
+    if (withVersion) builder.add(kPlayerVersion, 0, false);
     player.contextMenu = std::move(model);
     player.clickedX = x;
     player.clickedY = y;

@@ -24,5 +24,6 @@ void chooseMenuItem(int menu, int item, StandalonePlayer& player);  // of the ba
 // True: the key was the shortcut of a command that can be used now, and it has run.
 bool runShortcut(const host::KeyInput& input, StandalonePlayer& player);
 
-void openContextMenu(StandalonePlayer& player, int x, int y);  // where the user has clicked, in the view
+// Where the user has clicked, in the view. With Alt it also tells the version.
+void openContextMenu(StandalonePlayer& player, int x, int y, bool withVersion);
 void chooseContextItem(int choice, StandalonePlayer& player);

@@ -1,0 +1,276 @@
+#!/usr/bin/env python3
+"""Uses the real program on a real desktop as its user does: walk.py PLAYER ODC [FOLDER].
+
+Needs an X server. xdotool is the user and xclip another program. The movies answer F2 by putting what they know of
+themselves on the clipboard. With FOLDER, it keeps a picture of the screen after each step there."""
+import os, signal, subprocess, sys, tempfile, time
+from pathlib import Path
+
+player, odc = sys.argv[1:3]
+pictures = sys.argv[3] if len(sys.argv) > 3 else None
+scale = int(os.environ.get("GDK_SCALE", 1))
+home = Path(tempfile.mkdtemp(prefix="walk"))
+environment = dict(os.environ, HOME=str(home), NO_AT_BRIDGE="1", GSETTINGS_BACKEND="memory", GDK_BACKEND="x11",
+                   DBUS_SESSION_BUS_ADDRESS="disabled:", LC_ALL="C.UTF-8")
+
+ORK1 = """#movie 8 300x200 20
+#tag 9 CC DD EE
+#box b 60 40 0000FF
+#place b - 1 20 20
+#frame +9
+createTextField("t", 10, 100, 20, 150, 30);
+t.type = "input"; t.border = true; t.text = "hello";
+chosen = "-";
+menu = new ContextMenu();
+menu.customItems.push(new ContextMenuItem("Own Item", function() { chosen = "own"; }));
+Key.addListener({onKeyDown: function() {
+  if (Key.getCode() == 113) System.setClipboard([_quality, Stage.displayState, Stage.scaleMode,
+                                                 Math.round(_root._xmouse), t.text, chosen, _currentframe].join(" "));
+}});
+stop();
+"""
+ORK2 = """#movie 10 300x200 20
+var chosen:String = "-";
+var menu:ContextMenu = new ContextMenu();
+menu.hideBuiltInItems();
+var item:ContextMenuItem = new ContextMenuItem("Own Item");
+item.addEventListener("menuItemSelect", function(e:*):void { chosen = "own"; });
+menu.customItems.push(item);
+MovieClip(root).contextMenu = menu;
+stage.addEventListener("keyDown", function(e:KeyboardEvent):void {
+  if (e.keyCode == 113) Clipboard.generalClipboard.putData("tav:text", chosen + " " + stage.displayState);
+});
+"""
+
+
+def run(*command, **options):
+    return subprocess.run([str(word) for word in command], env=environment, stdout=subprocess.PIPE,
+                          stderr=subprocess.PIPE, text=True, timeout=60, **options)
+
+
+def until(what, ask, seconds=20):
+    """Asks until the answer is true, and answers it."""
+    end = time.monotonic() + seconds
+    while True:
+        answer = ask()
+        if answer:
+            return answer
+        if time.monotonic() > end:
+            picture("failed")
+            sys.exit(f"walk: {what}: not after {seconds} s")
+        time.sleep(0.1)
+
+
+def picture(name):
+    if pictures:
+        time.sleep(0.5)
+        run("import", "-window", "root", f"{pictures}/{name}.png")
+
+
+def window(name):
+    """The window with that in its title, once it has the keyboard."""
+    def find():
+        found = run("xdotool", "search", "--onlyvisible", "--name", name).stdout.split()
+        return found and run("xdotool", "getactivewindow").stdout.strip() in found and found[-1]
+    found = until(f"window {name}", find)
+    time.sleep(0.3)
+    return found
+
+
+def keys(*names):
+    for name in names:
+        run("xdotool", "key", name)
+        time.sleep(0.15)
+
+
+def point(at, x, y):
+    run("xdotool", "mousemove", "--window", at, x * scale, y * scale)
+
+
+def click(at, x, y, button=1):
+    point(at, x, y)
+    time.sleep(0.1)
+    run("xdotool", "click", button)
+    time.sleep(0.4)
+
+
+def clipboard():
+    return run("xclip", "-o", "-selection", "clipboard").stdout
+
+
+def expect(what, ask, wanted):
+    """The movie's answer to F2, once it is the one that is wanted."""
+    last = None
+    def check():
+        nonlocal last
+        keys("F2")
+        last = ask(clipboard())
+        return last == wanted
+    end = time.monotonic() + 15
+    while not check():
+        if time.monotonic() > end:
+            picture("failed")
+            sys.exit(f"walk: {what}: {last!r} in place of {wanted!r}")
+    print("ok", what)
+
+
+def field(index):
+    return lambda text: (text.split(" ") + [""] * 8)[index]
+
+
+def same(what, value, wanted):
+    if value != wanted:
+        sys.exit(f"walk: {what}: {value!r} in place of {wanted!r}")
+    print("ok", what)
+
+
+def start(*arguments, folder=None, program=None):
+    return subprocess.Popen([program or player, *map(str, arguments)], env=environment, cwd=folder)
+
+
+def end(process, what, signal_number=signal.SIGTERM):
+    process.send_signal(signal_number)
+    same(what, process.wait(5), 0)
+
+
+def movie(name, source):
+    text = home / (name + (".od2" if source is ORK1 else ".od3"))
+    text.write_text(source)
+    same(f"movie {name}", run(odc, "movie", text, "-o", home / f"{name}.zmv").returncode, 0)
+    return home / f"{name}.zmv"
+
+
+def command_line(first):
+    usage = run(player, "--help")
+    same("--help", (usage.returncode, usage.stdout.startswith("Usage: zindo-player")), (0, True))
+    wrong = run(player, "--wrong")
+    same("unknown option", (wrong.returncode, "Usage: zindo-player" in wrong.stderr), (1, True))
+    made = run(player, "--create-projector", first)
+    same("--create-projector", (made.returncode, made.stdout.strip()), (0, f"{first}.prj.app"))
+    process = start("/no/such.zmv")
+    window("Zindo Player")
+    picture("missing")
+    keys("Return")
+    same("missing file", process.wait(10), 1)
+
+
+def menus_and_keys(first):
+    process = start()
+    main = window("Zindo Player")
+    picture("empty")
+    keys("ctrl+o")
+    window("Open Movie")
+    picture("open")
+    run("xdotool", "type", "--delay", "5", str(first))
+    keys("Return")
+    main = window("first.zmv")
+    picture("movie")
+
+    for number, left in enumerate((15, 55, 110, 165, 212)):
+        click(main, left, 10)
+        picture(f"menu{number}")
+        keys("Escape", "Escape")
+    click(main, 165, 10)
+    keys("Down", "Down", "Down", "Return")  # Zoom In
+    point(main, 290, 150)
+    expect("zoom in", lambda text: field(3)(text) < "225" and field(3)(text) > "210", True)
+    keys("ctrl+2")
+    expect("show all", lambda text: field(3)(text)[:2], "29")
+    click(main, 165, 10)
+    keys("Up", "Up", "Right")
+    picture("quality")
+    keys("Return")
+    expect("quality", field(0), "LOW")
+
+    click(main, 40, 150, 3)
+    picture("context")
+    keys("Down", "Return")
+    expect("context menu", field(5), "own")
+
+    keys("ctrl+f")
+    expect("full screen", field(1), "fullScreen")
+    picture("full")
+    keys("Escape")
+    expect("back in the window", field(1), "normal")
+    return process
+
+
+def text_with_others(main):
+    click(main, 180, 60)
+    click(main, 180, 60, 3)
+    picture("text menu")
+    keys("Escape")
+    keys("ctrl+a", "ctrl+c")
+    until("copied text", lambda: clipboard() == "hello")
+    subprocess.run(
+        ["xclip", "-i", "-selection", "clipboard"], env=environment, input=b"outside", timeout=10,
+        stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+    keys("ctrl+v")
+    expect("copy and paste", field(4), "outside")
+
+
+def projector(main):
+    click(main, 15, 10)
+    keys("Down", "Down", "Down", "Return")
+    window("Create Projector")
+    picture("projector")
+    target = home / "made.app"
+    keys("ctrl+a")
+    run("xdotool", "type", "--delay", "5", str(target))
+    keys("Return")
+    until("projector", target.exists)
+    other = home / "other"
+    other.mkdir()
+    moved = target.rename(other / "moved")
+    return start("/ignored.zmv", folder="/", program=moved)
+
+
+def main():
+    manager = subprocess.Popen(["openbox"], env=environment, stderr=subprocess.DEVNULL)
+    try:
+        first, second = movie("first", ORK1), movie("second", ORK2)
+        command_line(first)
+        process = menus_and_keys(first)
+        text_with_others(window("first.zmv"))
+        made = projector(window("first.zmv"))
+        window("moved")
+        expect("projector", field(4), "hello")
+        keys("ctrl+w")
+        same("the projector ends with its window", made.wait(5), 0)
+
+        window("first.zmv")
+        keys("ctrl+o")
+        window("Open Movie")
+        end(process, "signal while a dialog is open")
+        process = start(first)
+        window("first.zmv")
+        keys("ctrl+o")
+        window("Open Movie")
+        keys("Tab", "Return")
+        time.sleep(1)
+        end(process, "signal while a file dialog is open", signal.SIGHUP)
+
+        process = start()
+        window("Zindo Player")
+        keys("ctrl+o")
+        window("Open Movie")
+        keys("Tab", "Return")  # Browse...
+        time.sleep(1)
+        picture("browse")
+        keys("slash")  # opens a line for the path
+        time.sleep(0.5)
+        run("xdotool", "type", "--delay", "20", str(second)[1:])
+        time.sleep(0.5)
+        keys("Return")
+        at = window("second.zmv")
+        click(at, 40, 150, 3)
+        picture("context2")
+        keys("Down", "Return")
+        expect("context menu of the second machine", field(0), "own")
+        keys("ctrl+q")
+        same("Quit", process.wait(5), 0)
+    finally:
+        manager.terminate()
+
+
+main()
