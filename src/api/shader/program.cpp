@@ -159,13 +159,14 @@ void ShaderNumbers::read(std::span<float> out) const {
     for (uint32_t i = 0; i < count; ++i) out[i] = float(vector_->elements[i]);
 }
 
+void ShaderNumbers::ensureCount(uint64_t count) {
+    if (count <= this->count()) return;
+    bytes_ ? bytes_->setLength(count * sizeof(float)) : vector_->setLength(uint32_t(count));
+}
+
 void ShaderNumbers::write(std::span<const float> numbers) {
-    if (bytes_) {
-        if (bytes_->length() < numbers.size_bytes()) bytes_->setLength(numbers.size_bytes());
-        std::memcpy(bytes_->bytes().data(), numbers.data(), numbers.size_bytes());
-        return;
-    }
-    if (vector_->length() < numbers.size()) vector_->setLength(uint32_t(numbers.size()));
+    ensureCount(numbers.size());
+    if (bytes_) return void(std::memcpy(bytes_->bytes().data(), numbers.data(), numbers.size_bytes()));
     for (uint32_t i = 0; i < numbers.size(); ++i) vector_->elements.set(i, double{numbers[i]});
 }
 

@@ -75,8 +75,9 @@ class ShaderNumbers {
 
     bool isValid() const { return bytes_ || vector_; }  // else it is neither
     uint64_t count() const;
-    void read(std::span<float> out) const;       // as far as there are numbers
-    void write(std::span<const float> numbers);  // grows as needed
+    void ensureCount(uint64_t count);
+    void read(std::span<float> out) const;  // as far as there are numbers
+    void write(std::span<const float> numbers);
 
     ByteArrayObject* bytes() const { return bytes_; }
     DoubleVectorObject* vector() const { return vector_; }

@@ -163,11 +163,14 @@ void Natives::start(NativeCall& call, ShaderJobObject* self, bool wait) {
     {
         Unwound<std::shared_ptr<const ShaderProgram>> program(
             makeShaderProgram(top, self->shader, ShaderUse::kJob));
-        const ShaderImage target = describeTarget(top, *self, **program);
-        self->work = std::make_shared<ShaderJobWork>(*program, target);
+        const ShaderImage image = describeTarget(top, *self, **program);
+        // Numbers find their room first: where there is none, the script hears of it. What the program does
+        // not make of them stays.
+        ShaderNumbers numbers(top, self->target);
+        if (numbers.isValid()) numbers.ensureCount(uint64_t(image.rowBytes) / sizeof(float) * image.height);
+        self->work = std::make_shared<ShaderJobWork>(*program, image);
+        if (numbers.isValid()) numbers.read(self->work->memory);
     }
-    // Numbers that the program does not make stay as they are.
-    if (const ShaderNumbers numbers(top, self->target); numbers.isValid()) numbers.read(self->work->memory);
     self->filled = self->target;
     if (!wait) {
         if (!player.shaders) player.shaders = new ShaderState;
