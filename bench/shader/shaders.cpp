@@ -245,7 +245,8 @@ void compare(const char* name, const std::string& text, ShaderImage target, cons
     ShaderOpList code;
     std::vector<ShaderDeclaration> declarations;
     parseShaderBytecode(odc::assembleShader(text), &code, &declarations);
-    const ShaderProgram program(code, false), interpreted(code, false, {}, {&stripKernels(), false});
+    const ShaderProgram program(std::make_shared<ShaderCode>(code), false),
+        interpreted(std::make_shared<ShaderCode>(code, ShaderEngine{&stripKernels(), false}), false);
     const auto run = [&](const ShaderProgram& each, int first, int rows) {
         ShaderImage band = target, images[kMostShaderTextures];
         std::copy_n(inputs, kMostShaderTextures, images);

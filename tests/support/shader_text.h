@@ -14,5 +14,5 @@ inline std::shared_ptr<const ShaderProgram> shaderProgram(std::string_view text)
     std::vector<ShaderDeclaration> declarations;
     EXPECT_EQ(parseShaderBytecode(odc::assembleShader(text), &code, &declarations),
               ShaderParseResult::kAccepted);
-    return std::make_shared<ShaderProgram>(std::move(code), false);
+    return std::make_shared<ShaderProgram>(std::make_shared<ShaderCode>(std::move(code)), false);
 }

@@ -89,7 +89,7 @@ std::shared_ptr<const ShaderTexture> makeTexture(PlayerToplevel& top, const Shad
 }
 
 // Without values a parameter keeps those of the bytecode.
-void readParameter(PlayerToplevel& top, const ShaderParameterObject& parameter, ShaderOpList* code) {
+void readParameter(PlayerToplevel& top, const ShaderParameterObject& parameter, ShaderProgram* program) {
     if (!parameter.value) return;
     for (int i = 0; i < shaderValueCount(parameter.type); ++i) {
         const Atom value = parameter.value->getUintProperty(uint32_t(i));
@@ -103,7 +103,7 @@ void readParameter(PlayerToplevel& top, const ShaderParameterObject& parameter, 
         } else {
             bits = top.core().toUint32(value);
         }
-        code->records[parameter.firstValue + i].extra = bits;
+        program->setValue(parameter.firstValue + uint32_t(i), bits);
     }
 }
 
@@ -122,13 +122,11 @@ std::shared_ptr<const ShaderProgram> makeShaderProgram(PlayerToplevel& top, cons
     constexpr int kFewestColors = 3;
     const ShaderDataObject* data = shader ? shader->data.get() : nullptr;
     if (!data || !data->code) top.throwArgumentError(ErrorId::kShaderWithoutCode);
-    if (use != ShaderUse::kJob && data->code->outputChannels < kFewestColors)
+    if (use != ShaderUse::kJob && data->code->list().outputChannels < kFewestColors)
         top.throwArgumentError(ErrorId::kShaderOutputType);
     const uint32_t given = kGivenTextures[size_t(use)];
     if (data->inputs.size() < given) top.throwArgumentError(ErrorId::kShaderInputCount);
 
-    Unwound<ShaderOpList> code(*data->code);
-    for (uint32_t i = 0; i < data->parameters.size(); ++i) readParameter(top, *data->parameters[i], &*code);
     Unwound<ShaderTextures> textures;
     for (uint32_t i = 0; i < data->inputs.size(); ++i) {
         const ShaderInputObject& input = *data->inputs[i];
@@ -136,7 +134,11 @@ std::shared_ptr<const ShaderProgram> makeShaderProgram(PlayerToplevel& top, cons
         if (textures->size() <= size_t(input.index)) textures->resize(input.index + 1);
         (*textures)[input.index] = makeTexture(top, input, use == ShaderUse::kJob);
     }
-    return std::make_shared<const ShaderProgram>(std::move(*code), shader->isFast, std::move(*textures));
+    Unwound<std::shared_ptr<ShaderProgram>> program(
+        std::make_shared<ShaderProgram>(data->code, shader->isFast, std::move(*textures)));
+    for (uint32_t i = 0; i < data->parameters.size(); ++i)
+        readParameter(top, *data->parameters[i], program->get());
+    return std::move(*program);
 }
 
 // --- Numbers

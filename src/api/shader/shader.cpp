@@ -42,7 +42,7 @@ void ShaderDataObject::parse(ByteArrayObject& bytecode) {
     if (result == ShaderParseResult::kEndOfData) top.throwEOFError();
     if (result == ShaderParseResult::kRefused) top.throwArgumentError(ErrorId::kInvalidParameter);
     for (const ShaderDeclaration& each : *declarations) declare(each);
-    code = std::make_shared<const ShaderOpList>(std::move(*program));
+    code = std::make_shared<const ShaderCode>(std::move(*program));
 }
 
 // The property of that name; anything else there is an error.

@@ -43,7 +43,7 @@ class ShaderDataObject final : public ScriptObject {
 
     void parse(ByteArrayObject& bytecode);  // ArgumentError 2004, EOFError
 
-    std::shared_ptr<const ShaderOpList> code;  // null until that has succeeded
+    std::shared_ptr<const ShaderCode> code;  // null until that has succeeded
     CollectedList<Member<ShaderParameterObject>> parameters;
     CollectedList<Member<ShaderInputObject>> inputs;
 

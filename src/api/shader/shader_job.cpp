@@ -148,6 +148,11 @@ ShaderImage describeTarget(PlayerToplevel& top, const ShaderJobObject& job, cons
 }  // namespace ork2
 
 struct ShaderState {
+    // None keeps the processor from ending the others.
+    ~ShaderState() {
+        for (const auto& each : jobs) each->job->work->cancelled = true;
+    }
+
     std::vector<std::unique_ptr<ork2::RunningJob>> jobs;
 };
 

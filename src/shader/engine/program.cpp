@@ -7,11 +7,7 @@
 #include <cstring>
 #include <new>
 
-#include "shader/jit/strip_code.h"
-
 namespace {
-
-using enum ShaderOpCode;
 
 // Numbers too small for the usual form count as 0, which spares their long way through the processor.
 class ScopedFlushToZero {
@@ -59,133 +55,36 @@ constexpr uint64_t firstLanes(int count) {
     return ~uint64_t{0} >> (kMostStripLanes - count);
 }
 
-// The cells that a step writes for certain.
-bool writesDest(const ShaderOpRecord& record) {
-    return operandsOf(record.code) != ShaderOperands::kNothing && record.code != kSample &&
-           record.code != kIf;
-}
-
 }  // namespace
 
-const StripKernels& stripKernels() {
-    static const StripKernels& fastest = __builtin_cpu_supports("avx2") ? avx2Strips : sse2Strips;
-    return fastest;
-}
+ShaderProgram::ShaderProgram(std::shared_ptr<const ShaderCode> code, bool isFast, ShaderTextures textures)
+    : code_(std::move(code)),
+      isFast_(isFast),
+      textures_(std::move(textures)),
+      constants_(code_->constants()),
+      startValues_(code_->startValues()) {}
 
-ShaderProgram::ShaderProgram(ShaderOpList code, bool isFast, ShaderTextures textures, ShaderEngine engine)
-    : code_(std::move(code)), isFast_(isFast), textures_(std::move(textures)), engine_(engine) {
-    // The cells of a strip should stay in the nearest cache.
-    constexpr uint32_t kManyCells = 128;
-    constexpr int kShortStrip = 16;
-    stripLanes_ = code_.cellCount > kManyCells ? kShortStrip : kMostStripLanes;
-    findStartValues();
-    findBlockEnds();
-    generated_ = std::make_unique<StripCode>();
+void ShaderProgram::setValue(uint32_t record, uint32_t bits) {
+    for (auto* values : {&constants_, &startValues_})
+        for (ShaderCode::StartValue& each : *values)
+            if (each.record == record) each.value = bits;
 }
-
-ShaderProgram::~ShaderProgram() = default;
 
 void ShaderProgram::readTextures(ShaderImage (&images)[kMostShaderTextures]) const {
     for (size_t i = 0; i < textures_.size(); ++i)
         if (textures_[i]) images[i] = textures_[i]->image();
 }
 
-// Cells hold what the pixels before have left. So parameters that the program changes start anew with each
-// strip, and whatever it may read before it has written it starts with 0.
-void ShaderProgram::findStartValues() {
-    std::vector<bool> isWritten(code_.cellCount), isChanged(code_.cellCount), isConstant(code_.cellCount);
-    for (const ShaderOpRecord& record : code_.records) {
-        if (record.code == kConst) isConstant[record.dest] = isWritten[record.dest] = true;
-        if (writesDest(record) || record.code == kCoordX || record.code == kCoordY)
-            isChanged[record.dest] = true;
-        for (int i = 0; record.code == kSample && i < 4; ++i)
-            if (hasComponent(record.mask, i)) isChanged[record.dest + i] = true;
-    }
-
-    // What a branch writes is there for that branch only.
-    std::vector<uint32_t> branchWrites;
-    std::vector<size_t> branchStarts;
-    const auto leaveBranch = [&] {
-        for (; branchWrites.size() > branchStarts.back(); branchWrites.pop_back())
-            isWritten[branchWrites.back()] = false;
-    };
-    const auto write = [&](uint32_t cell) {
-        if (isWritten[cell]) return;
-        isWritten[cell] = true;
-        if (!branchStarts.empty()) branchWrites.push_back(cell);
-    };
-    std::vector<bool> isCleared(code_.cellCount);
-    const auto read = [&](uint32_t cell) {
-        if (isWritten[cell] || isCleared[cell]) return;
-        isCleared[cell] = true;
-        startValues_.push_back({cell, 0});
-    };
-    for (const ShaderOpRecord& record : code_.records) {
-        switch (record.code) {
-            case kConst:
-                break;
-            case kIf:
-                read(record.right);
-                branchStarts.push_back(branchWrites.size());
-                break;
-            case kElse:
-                leaveBranch();
-                break;
-            case kEndIf:
-                leaveBranch();
-                branchStarts.pop_back();
-                break;
-            case kOutput:
-                for (int i = 0; i < 4; ++i) read(record.dest + i);
-                break;
-            default:
-                const ShaderOperands operands = operandsOf(record.code);
-                if (operands != ShaderOperands::kNothing) read(record.right);
-                if (operands == ShaderOperands::kBoth || operands == ShaderOperands::kSelection)
-                    read(record.left);
-                if (operands == ShaderOperands::kSelection) read(record.extra);
-                if (record.code != kSample) write(record.dest);  // an image may lack channels
-        }
-    }
-    for (const ShaderOpRecord& record : code_.records) {
-        if (record.code == kConst)
-            (isChanged[record.dest] ? startValues_ : constants_).push_back({record.dest, record.extra});
-    }
-}
-
-// Where to go on when no pixel takes part: the block's next branch or its end.
-void ShaderProgram::findBlockEnds() {
-    std::vector<uint32_t> open;
-    for (uint32_t i = 0; i < code_.records.size(); ++i) {
-        const ShaderOpCode code = code_.records[i].code;
-        if (code == kElse || code == kEndIf) {
-            code_.records[open.back()].extra = i;
-            open.pop_back();
-        }
-        if (code == kIf || code == kElse) open.push_back(i);
-        deepestBlock_ = std::max(deepestBlock_, static_cast<uint32_t>(open.size()));
-    }
-}
-
-void ShaderProgram::runStrip(Strip& strip) const {
-    for (const Constant& each : startValues_) engine_.kernels->fill(strip, each.cell, each.value);
-    if (engine_.generatesCode && generated_->run(strip, code_, *engine_.kernels)) return;
-    const ShaderOpRecord* const records = code_.records.data();
-    for (size_t i = 0; i < code_.records.size(); ++i) {
-        const ShaderOpRecord& record = records[i];
-        engine_.kernels->steps[static_cast<size_t>(record.code)](strip, record);
-        if (strip.on == 0 && (record.code == kIf || record.code == kElse)) i = record.extra - 1;
-    }
-}
-
 void ShaderProgram::renderSpan(const ShaderImage& target, const ShaderImage* inputs, float x, float y,
                                float dx, float dy, int count, int rows) const {
     if (count <= 0 || rows <= 0) return;
     const ScopedFlushToZero flushToZero;
+    const StripKernels& kernels = code_->kernels();
+    const int stripLanes = code_->stripLanes();
     Strip strip;
-    strip.cellBytes = stripLanes_ * sizeof(float);
-    const size_t cellBytes = size_t{code_.cellCount} * strip.cellBytes;
-    strip.cells = workspace.take(cellBytes + deepestBlock_ * sizeof(StripBlock));
+    strip.cellBytes = stripLanes * sizeof(float);
+    const size_t cellBytes = size_t{code_->list().cellCount} * strip.cellBytes;
+    strip.cells = workspace.take(cellBytes + code_->deepestBlock() * sizeof(StripBlock));
     strip.blocks = reinterpret_cast<StripBlock*>(strip.cells + cellBytes);
     strip.isFast = isFast_;
     strip.target = &target;
@@ -194,18 +93,19 @@ void ShaderProgram::renderSpan(const ShaderImage& target, const ShaderImage* inp
     strip.dx = dx;
     strip.dy = dy;
     const auto setLanes = [&](int lanes) {
-        const uint32_t vector = engine_.kernels->vectorBytes;
+        const uint32_t vector = kernels.vectorBytes;
         strip.lanes = lanes;
         strip.usedBytes = (lanes * static_cast<uint32_t>(sizeof(float)) + vector - 1) / vector * vector;
         strip.on = strip.all = firstLanes(lanes);
     };
-    setLanes(std::min(count, stripLanes_));
-    for (const Constant& each : constants_) engine_.kernels->fill(strip, each.cell, each.value);
+    setLanes(std::min(count, stripLanes));
+    for (const auto& each : constants_) kernels.fill(strip, each.cell, each.value);
     for (strip.row = 0; strip.row < rows; ++strip.row) {
         strip.y = y + static_cast<float>(strip.row);
-        for (strip.column = 0; strip.column < count; strip.column += stripLanes_) {
-            setLanes(std::min(count - strip.column, stripLanes_));
-            runStrip(strip);
+        for (strip.column = 0; strip.column < count; strip.column += stripLanes) {
+            setLanes(std::min(count - strip.column, stripLanes));
+            for (const auto& each : startValues_) kernels.fill(strip, each.cell, each.value);
+            code_->run(strip);
         }
     }
     workspace.release();

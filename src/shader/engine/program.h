@@ -4,17 +4,8 @@
 #include <memory>
 #include <vector>
 
+#include "shader/engine/code.h"
 #include "shader/engine/image.h"
-#include "shader/engine/op_list.h"
-#include "shader/engine/strips.h"
-
-class StripCode;
-
-// How programs are run. Tests hold all the ways against each other.
-struct ShaderEngine {
-    const StripKernels* kernels = &stripKernels();
-    bool generatesCode = true;  // else the steps are interpreted
-};
 
 // An image that a program brings along.
 class ShaderTexture {
@@ -24,17 +15,15 @@ class ShaderTexture {
 };
 using ShaderTextures = std::vector<std::shared_ptr<const ShaderTexture>>;  // by number; null: none
 
-// A shader that is ready to run. Several threads may run it at once.
+// A shader with values for its parameters and its textures. Several threads may run it at once.
 class ShaderProgram {
   public:
     // `isFast`: functions need not be right where their results have no end or are no numbers.
-    ShaderProgram(ShaderOpList code, bool isFast, ShaderTextures textures = {}, ShaderEngine engine = {});
-    ~ShaderProgram();
-    ShaderProgram(const ShaderProgram&) = delete;
-    ShaderProgram& operator=(const ShaderProgram&) = delete;
+    ShaderProgram(std::shared_ptr<const ShaderCode> code, bool isFast, ShaderTextures textures = {});
 
-    int outputChannels() const { return code_.outputChannels; }
+    int outputChannels() const { return code_->list().outputChannels; }
 
+    void setValue(uint32_t record, uint32_t bits);  // of a parameter, in place of the bytecode's
     void readTextures(ShaderImage (&images)[kMostShaderTextures]) const;
 
     // Makes `rows` rows of `count` pixels, from the first one of `target` on. That one lies at (x, y), each
@@ -44,21 +33,8 @@ class ShaderProgram {
                     float dy, int count, int rows) const;
 
   private:
-    struct Constant {
-        uint32_t cell, value;
-    };
-
-    void findStartValues();
-    void findBlockEnds();
-    void runStrip(Strip& strip) const;
-
-    ShaderOpList code_;
+    const std::shared_ptr<const ShaderCode> code_;
     const bool isFast_;
     const ShaderTextures textures_;
-    const ShaderEngine engine_;
-    uint32_t deepestBlock_ = 0;
-    int stripLanes_;
-    std::vector<Constant> constants_;    // which no step changes
-    std::vector<Constant> startValues_;  // of cells that steps may change: every pixel begins with them
-    std::unique_ptr<StripCode> generated_;
+    std::vector<ShaderCode::StartValue> constants_, startValues_;
 };

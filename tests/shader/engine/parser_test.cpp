@@ -33,7 +33,8 @@ std::vector<float> run(const std::string& text) {
                              .height = 1,
                              .format = ShaderImage::kFloats,
                              .channels = parsed.code.outputChannels};
-    ShaderProgram(parsed.code, false).renderSpan(target, inputs, 0.5f, 0.5f, 1, 0, 1, 1);
+    ShaderProgram(std::make_shared<ShaderCode>(parsed.code), false)
+        .renderSpan(target, inputs, 0.5f, 0.5f, 1, 0, 1, 1);
     return pixel;
 }
 

@@ -114,7 +114,7 @@ TEST(ShaderProgram, AllWaysMakeWhatTheTwinMakes) {
             Picture made = before, expected = before;
             made.image.pixels = made.bytes.data();
             expected.image.pixels = expected.bytes.data();
-            ShaderProgram(code, way.isFast, {}, way.engine)
+            ShaderProgram(std::make_shared<ShaderCode>(code, way.engine), way.isFast)
                 .renderSpan(made.image, inputs, x, 0.5f, dx, dy, count, rows);
             _mm_setcsr(usual | 0x8040);  // as programs run
             PixelTwin{code, way.math}.renderSpan(expected.image, inputs, x, 0.5f, dx, dy, count, rows);
@@ -206,9 +206,9 @@ TEST(ShaderProgram, SeveralThreadsRunOneProgram) {
     const ShaderImage inputs[kMostShaderTextures] = {source.image};
     Picture alone(ShaderImage::kBytes, 4, 200, 64, random), shared = alone;
     alone.image.pixels = alone.bytes.data();
-    ShaderProgram(code, false).renderSpan(alone.image, inputs, 0.5f, 0.5f, 1, 0, 200, 64);
+    const ShaderProgram program(std::make_shared<ShaderCode>(code), false);
+    program.renderSpan(alone.image, inputs, 0.5f, 0.5f, 1, 0, 200, 64);
 
-    const ShaderProgram program(code, false);
     std::vector<std::thread> threads;
     for (int band = 0; band < 8; ++band) {
         threads.emplace_back([&, band] {

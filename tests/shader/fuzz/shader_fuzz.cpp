@@ -52,7 +52,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     for (const StripKernels* kernels : sets) {
         for (bool generates : {false, true}) {
             const Picture target(format, channels, count, rows);
-            ShaderProgram(code, data[3] & 32, {}, {kernels, generates})
+            ShaderProgram(std::make_shared<ShaderCode>(code, ShaderEngine{kernels, generates}), data[3] & 32)
                 .renderSpan(target.image, inputs, 0.5f, 0.5f, 1, 0, count, rows);
         }
     }
