@@ -1,21 +1,15 @@
 #include "api/shader/shader_job.h"
 
-#include <algorithm>
-#include <atomic>
-#include <cstring>
-#include <thread>
-
 #include "api/display/bitmaps/bitmap_data.h"
 #include "api/display/bitmaps/bitmap_data.natives.h"
 #include "api/events/raise.h"
+#include "api/shader/running_job.h"
 #include "api/shader/shader.h"
 #include "api/shader/shader_job.natives.h"
 #include "api/utils/byte_array.h"
 #include "bitmap/data/pixel.h"
-#include "foundation/platform_thread.h"
 #include "foundation/player_globals.h"
 #include "foundation/worker_pool.h"
-#include "memory/root_region.h"
 #include "player/calls/shader.h"
 #include "player/core/player.h"
 #include "vm2/classes/arrays/vector.h"
@@ -23,90 +17,11 @@
 
 namespace ork2 {
 
-// What the threads see of a job.
-class ShaderJobWork {
-  public:
-    ShaderJobWork(std::shared_ptr<const ShaderProgram> program, const ShaderImage& target)
-        : program_(std::move(program)),
-          memory(size_t(target.rowBytes) / sizeof(float) * target.height),
-          target_(target) {
-        target_.pixels = memory.data();
-    }
-
-    int bandCount() const { return (target_.height + kBandRows - 1) / kBandRows; }
-    const ShaderImage& target() const { return target_; }
-
-    void runBand(int band) {
-        const int first = band * kBandRows, rows = std::min(kBandRows, target_.height - first);
-        if (!cancelled) {
-            rowsBegun_ += rows;
-            ShaderImage part = target_;
-            part.pixels = static_cast<char*>(target_.pixels) + ptrdiff_t{first} * target_.rowBytes;
-            ShaderImage images[kMostShaderTextures];
-            program_->readTextures(images);
-            program_->renderSpan(part, images, 0.5f, float(first) + 0.5f, 1, 0, target_.width, rows);
-        }
-        ++bandsDone_;
-    }
-    void runRest() {
-        for (int band; (band = nextBand_++) < bandCount();) runBand(band);
-    }
-    bool hasEnded() const { return bandsDone_ == bandCount(); }
-    double progress() const { return double(rowsBegun_) / target_.height; }
-
-  private:
-    static constexpr int kBandRows = 8;
-
-    const std::shared_ptr<const ShaderProgram> program_;
-
-  public:
-    std::vector<float> memory;  // the target's, whatever its format
-    std::atomic<bool> cancelled = false;
-
-  private:
-    ShaderImage target_;
-    std::atomic<int> nextBand_ = 0, rowsBegun_ = 0, bandsDone_ = 0;
-};
-
 namespace {
-
-// A job beside the scripts. They own it: what its threads use is theirs too, should they end late.
-class RunningJob final : public GCRootRegion {
-  public:
-    RunningJob(PlayerToplevel& top, ShaderJobObject* job)
-        : GCRootRegion(top.gc()), job(job), context(&top.codeContext()) {
-        // The rest of the processors is for the frames that go on meanwhile.
-        const unsigned count =
-            std::clamp(std::thread::hardware_concurrency() / 2, 1u, unsigned{kMostThreads});
-        for (unsigned i = 0; i < count; ++i) {
-            auto share = std::make_unique<Share>(job->work);
-            if (!threads_[i].start(run, share.get())) break;
-            share.release();
-            hasThreads_ = true;
-        }
-        if (!hasThreads_) job->work->runRest();
-    }
-    ~RunningJob() override { job->work->cancelled = true; }
-
-    ShaderJobObject* const job;
-    PlayerCodeContext* const context;
-
-  private:
-    using Share = std::shared_ptr<ShaderJobWork>;
-    static constexpr int kMostThreads = 4;
-
-    static void run(void* argument) {
-        const std::unique_ptr<Share> share(static_cast<Share*>(argument));
-        (*share)->runRest();
-    }
-
-    PlatformThread threads_[kMostThreads];
-    bool hasThreads_ = false;
-};
 
 void fillBitmap(BitmapData& bitmap, const ShaderJobWork& work) {
     RasterTarget* target = bitmap.target();
-    const ShaderImage& made = work.target();
+    const ShaderImage& made = work.image();
     if (!target || target->width() != made.width || target->height() != made.height) return;
     const uint32_t alpha = isTransparent(*target) ? 0 : kOpaque;
     const auto* from = static_cast<const uint32_t*>(made.pixels);
@@ -120,7 +35,7 @@ void fillBitmap(BitmapData& bitmap, const ShaderJobWork& work) {
 void fillTarget(PlayerToplevel& top, const ShaderJobObject& job) {
     if (const auto* bitmap = top.as<BitmapDataObject>(job.filled, BitmapDataNatives::kClass))
         return fillBitmap(*bitmap->bitmap, *job.work);
-    ShaderNumbers(top, job.filled).write(job.work->memory);
+    ShaderNumbers(top, job.filled).write(job.work->numbers());
 }
 
 // The picture that the target asks for.
@@ -145,19 +60,6 @@ ShaderImage describeTarget(PlayerToplevel& top, const ShaderJobObject& job, cons
 
 }  // namespace
 
-}  // namespace ork2
-
-struct ShaderState {
-    // None keeps the processor from ending the others.
-    ~ShaderState() {
-        for (const auto& each : jobs) each->job->work->cancelled = true;
-    }
-
-    std::vector<std::unique_ptr<ork2::RunningJob>> jobs;
-};
-
-namespace ork2 {
-
 using Natives = ShaderJobNatives;
 
 void Natives::start(NativeCall& call, ShaderJobObject* self, bool wait) {
@@ -174,12 +76,12 @@ void Natives::start(NativeCall& call, ShaderJobObject* self, bool wait) {
         ShaderNumbers numbers(top, self->target);
         if (numbers.isValid()) numbers.ensureCount(uint64_t(image.rowBytes) / sizeof(float) * image.height);
         self->work = std::make_shared<ShaderJobWork>(*program, image);
-        if (numbers.isValid()) numbers.read(self->work->memory);
+        if (numbers.isValid()) numbers.read(self->work->numbers());
     }
     self->filled = self->target;
     if (!wait) {
         if (!player.shaders) player.shaders = new ShaderState;
-        player.shaders->jobs.push_back(std::make_unique<RunningJob>(top, self));
+        player.shaders->jobs.push_back(std::make_unique<RunningShaderJob>(*self, top.codeContext()));
         return;
     }
     ShaderJobWork& work = *self->work;
@@ -189,7 +91,7 @@ void Natives::start(NativeCall& call, ShaderJobObject* self, bool wait) {
 }
 
 void Natives::cancel(NativeCall&, ShaderJobObject* self) {
-    if (self->work) self->work->cancelled = true;
+    if (self->work) self->work->cancel();
 }
 
 double Natives::get_progress(NativeCall&, ShaderJobObject* self) {
@@ -221,11 +123,11 @@ void Natives::set_height(NativeCall&, ShaderJobObject* self, int32_t value) {
     self->height = value;
 }
 
-static void finish(RunningJob& running) {
-    ShaderJobObject& job = *running.job;
-    if (job.work->cancelled) return;
+static void finish(RunningShaderJob& running) {
+    ShaderJobObject& job = running.job;
+    if (job.work->isCancelled()) return;
     PlayerToplevel& top = PlayerToplevel::of(&job);
-    if (!enterScripts(top.vm(), "[shaderJob]", running.context, [&] { fillTarget(top, job); })) return;
+    if (!enterScripts(top.vm(), "[shaderJob]", &running.context, [&] { fillTarget(top, job); })) return;
     const ShaderNumbers numbers(top, job.filled);
     dispatchShaderEvent(job, numbers.isValid() ? nullptr : job.filled.get().object(), numbers.bytes(),
                         numbers.vector());
@@ -236,10 +138,10 @@ static void finish(RunningJob& running) {
 void shader_calls::service(Player& player) {
     if (!player.shaders) return;
     // Listeners may start further jobs, or end the movie and with it all jobs.
-    std::vector<std::unique_ptr<ork2::RunningJob>> ended;
+    std::vector<std::unique_ptr<ork2::RunningShaderJob>> ended;
     auto& jobs = player.shaders->jobs;
     for (size_t i = 0; i < jobs.size();) {
-        if (!jobs[i]->job->work->hasEnded()) {
+        if (!jobs[i]->job.work->hasEnded()) {
             ++i;
             continue;
         }

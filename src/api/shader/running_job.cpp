@@ -1,0 +1,66 @@
+#include "api/shader/running_job.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "api/shader/shader_job.h"
+
+namespace ork2 {
+
+static constexpr int kBandRows = 8;
+
+ShaderJobWork::ShaderJobWork(std::shared_ptr<const ShaderProgram> program, const ShaderImage& target)
+    : program_(std::move(program)),
+      memory_(size_t(target.rowBytes) / sizeof(float) * target.height),
+      image_(target) {
+    image_.pixels = memory_.data();
+}
+
+int ShaderJobWork::bandCount() const {
+    return (image_.height + kBandRows - 1) / kBandRows;
+}
+
+void ShaderJobWork::runBand(int band) {
+    const int first = band * kBandRows, rows = std::min(kBandRows, image_.height - first);
+    if (!isCancelled_) {
+        rowsBegun_ += rows;
+        ShaderImage part = image_, images[kMostShaderTextures];
+        part.pixels = static_cast<char*>(image_.pixels) + ptrdiff_t{first} * image_.rowBytes;
+        program_->readTextures(images);
+        program_->renderSpan(part, images, 0.5f, float(first) + 0.5f, 1, 0, image_.width, rows);
+    }
+    ++bandsDone_;
+}
+
+void ShaderJobWork::runRest() {
+    for (int band; (band = nextBand_++) < bandCount();) runBand(band);
+}
+
+// Half of the processors are for the frames that go on meanwhile.
+RunningShaderJob::RunningShaderJob(ShaderJobObject& job, PlayerCodeContext& context)
+    : GCRootRegion(GC::of(&job)), job(job), context(context) {
+    using Share = std::shared_ptr<ShaderJobWork>;
+    const auto run = [](void* argument) {
+        const std::unique_ptr<Share> share(static_cast<Share*>(argument));
+        (*share)->runRest();
+    };
+    const int count = std::clamp<int>(std::thread::hardware_concurrency() / 2, 1, kMostThreads);
+    for (int i = 0; i < count; ++i) {
+        auto* share = new Share(job.work);
+        if (threads_[i].start(run, share)) continue;
+        delete share;
+        if (i == 0) job.work->runRest();
+        return;
+    }
+}
+
+RunningShaderJob::~RunningShaderJob() {
+    job.work->cancel();
+}
+
+}  // namespace ork2
+
+// None keeps the others waiting for a processor.
+ShaderState::~ShaderState() {
+    for (const auto& each : jobs) each->job.work->cancel();
+}
