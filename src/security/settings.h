@@ -29,3 +29,6 @@ struct MicrophoneSettings {
     std::string device;  // name of the default one; empty: the system's
 };
 MicrophoneSettings microphoneSettings(Player& player);
+
+// How much of the signed components of movies may be kept; -1: the player decides.
+int32_t componentCacheKilobytes(Player& player);

@@ -43,11 +43,11 @@ void NetStreamObject::callClient(std::span<const uint8_t> values) {
         Atom name, method = Atom::undefined(), argv[1 + kMostArguments] = {client};
         int32_t argc = 0;
         const Exception* const unreadable = tryScript(core(), Catch::kSwallow, [&] {
-            Amf0Reader reader(top, values);
-            name = reader.readAtom();
+            Unwound<AmfReader> reader(top, values);
+            name = reader->readAmf0();
             if (!name.isString() || !mayCallFromOutside(name.string()->toLowerCase()->toUTF8())) return;
             method = top.getPublicProperty(argv[0], core().intern(name));
-            while (!reader.atEnd() && argc < kMostArguments) argv[++argc] = reader.readAtom();
+            while (reader->bytesAvailable() && argc < kMostArguments) argv[++argc] = reader->readAmf0();
         });
         if (unreadable || !method.isObject()) return;
         if (Exception* error = tryScript(core(), Catch::kSwallow, [&] { top.op_call(method, argc, argv); })) {

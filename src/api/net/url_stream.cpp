@@ -7,6 +7,8 @@
 #include "net/io/loaded_text.h"
 #include "net/io/request_headers.h"
 #include "player/core/player.h"
+#include "security/asset_cache.h"
+#include "security/signed_message.h"
 
 namespace ork2 {
 namespace {
@@ -15,13 +17,25 @@ using Natives = URLStreamNatives;
 
 constexpr size_t kMaxUnread = 1 << 30;
 
+AssetCache::Digest digestFrom(const String& text) {  // 64 hexadecimal digits
+    AssetCache::Digest digest;
+    for (uint32_t i = 0; i < digest.size(); ++i) {
+        const std::string pair{char(text.getCharAt(i * 2)), char(text.getCharAt(i * 2 + 1))};
+        digest[i] = uint8_t(std::stoi(pair, nullptr, 16));
+    }
+    return digest;
+}
+
 class StreamTarget final : public LoadTarget {
   public:
-    StreamTarget(URLStreamObject& stream, PlayerCodeContext& caller, const char* address)
+    // With a digest the load is a signed message, and only its content can be read.
+    StreamTarget(URLStreamObject& stream, PlayerCodeContext& caller, const char* address,
+                 std::optional<AssetCache::Digest> digest)
         : LoadTarget(stream.gc(), NavigationKind::kData, true),
           stream_(stream),
           requester_(*caller.securityContext),
           address_(address),
+          digest_(digest),
           generation_(stream.generation) {
         movie = caller.movie;
     }
@@ -36,8 +50,14 @@ class StreamTarget final : public LoadTarget {
 
     bool onProgress(const uint8_t* data, uint32_t count) override {
         if (!announce() || !count) return isWanted();
-        if (stream_.unread.size() + count > kMaxUnread || !stream_.unread.append({data, count})) {
-            onEnd(false);
+        if (digest_) {
+            message_.insert(message_.end(), data, data + count);
+        } else if (!stream_.unread.append({data, count})) {
+            fail();
+            return false;
+        }
+        if (stream_.unread.size() + message_.size() > kMaxUnread) {
+            fail();
             return false;
         }
         loaded_ += count;
@@ -47,16 +67,32 @@ class StreamTarget final : public LoadTarget {
 
     void onEnd(bool success) override {
         if (!(success || statusCode ? announce() : isWanted())) return;
-        if (success) {
-            dispatchEventOfType(stream_, core().name<"complete">());
-        } else {
+        if (!success) {
             dispatchIOErrorEvent(stream_, ErrorId::kStreamFailed, address_.c_str());
+        } else if (digest_ && !openMessage()) {
+            dispatchIOErrorEvent(stream_, ErrorId::kInvalidSignature, address_.c_str());
+        } else {
+            dispatchEventOfType(stream_, core().name<"complete">());
         }
     }
 
   private:
     PlayerVmCore& core() const { return PlayerVmCore::of(stream_.core()); }
     bool isWanted() const { return stream_.generation == generation_; }
+
+    void fail() {
+        stream_.unread = {};
+        message_.clear();
+        onEnd(false);
+    }
+
+    bool openMessage() {
+        Player& player = core().player;
+        const auto content = verifySignedMessage(*player.globals, message_, *digest_);
+        AssetCache& cache = AssetCache::of(player);
+        content ? cache.store(*digest_, message_, address_) : cache.forget(*digest_);
+        return content && stream_.unread.append(*content);
+    }
 
     // "open" waits for the first sign of the file: one that is not there sends none.
     bool announce() {
@@ -70,10 +106,20 @@ class StreamTarget final : public LoadTarget {
     URLStreamObject& stream_;
     SecurityContext& requester_;
     const std::string address_;  // as asked for: where a redirect leads is not the movie's to know
+    const std::optional<AssetCache::Digest> digest_;
+    std::vector<uint8_t> message_;
     const uint32_t generation_;
     int64_t loaded_ = 0, total_ = 0;
     bool announced_ = false;
 };
+
+// What is known already is read as the player's own file.
+void readFromCache(Player& player, UrlRequest& request, const AssetCache::Digest& digest) {
+    const std::string path = AssetCache::of(player).lookup(digest, request.url.text());
+    if (path.empty()) return;
+    request.url = fileUrl(path.c_str());
+    request.securityContext = nullptr;
+}
 
 }  // namespace
 
@@ -101,12 +147,14 @@ void URLStreamObject::close() {
 void Natives::load(NativeCall& call, URLStreamObject* self, URLRequestObject* request) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(request, "request");
-    request->refuseDigest();
     self->close();
     std::unique_ptr<UrlRequest> sent = request->makeRequest(NavigationKind::kData, "URLStream.load");
     self->close();  // the request's data may have run a script
     self->isOpen = true;
-    sent->loadTarget = std::make_unique<StreamTarget>(*self, top.codeContext(), sent->url.text());
+    std::optional<AssetCache::Digest> digest;
+    if (request->digest) digest = digestFrom(*request->digest);
+    sent->loadTarget = std::make_unique<StreamTarget>(*self, top.codeContext(), sent->url.text(), digest);
+    if (digest) readFromCache(top.player(), *sent, *digest);
     if (top.player().submitRequest(sent.release())) return;
     self->close();
     top.throwIOError(ErrorId::kStreamFailed);

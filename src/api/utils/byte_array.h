@@ -40,6 +40,8 @@ class ByteArrayObject final : public ScriptObject,
         if (!out.empty()) std::memmove(out.data(), bytes().data() + position, out.size());
         position += uint32_t(out.size());
     }
+    std::span<const uint8_t> window() const override { return bytes().last(bytesAvailable()); }
+    void skip(uint32_t count) override { position += count; }
     void write(std::span<const uint8_t> data) override {  // which may be its own
         if (data.empty()) return;
         if (data.size() > bytesAvailable()) return writeBeyondEnd(data);

@@ -3,6 +3,8 @@
 #include "api/utils/byte_array.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/utf.h"
+#include "net/amf/ork2_reader.h"
+#include "net/amf/ork2_writer.h"
 #include "vm2/classes/scratch.h"
 #include "vm2/exec/exception.h"
 
@@ -112,6 +114,24 @@ void DataIO::writeBytes(PlayerToplevel& top, DataOutput& out, ByteArrayObject* b
     const std::span<const uint8_t> rest = bytes->bytes().subspan(std::min(offset, bytes->length()));
     if (length > rest.size()) top.throwRangeError(ErrorId::kIndexOutOfBounds);
     if (!rest.empty()) out.write(length ? rest.first(length) : rest);
+}
+
+Atom DataIO::readObject(PlayerToplevel& top, DataInput& in) {
+    return Unwound<AmfReader>(top, in)->readValue(in.dataFormat().objectEncoding);
+}
+
+Atom DataIO::readObject(PlayerToplevel&, AmfReader& reader) {
+    return reader.readAmf3();
+}
+
+void DataIO::writeObject(PlayerToplevel& top, DataOutput& out, Atom value) {
+    Unwound<AmfWriter> writer(top, out.dataFormat().objectEncoding);
+    writer->writeValue(value);
+    out.write(writer->stream.bytes);
+}
+
+void DataIO::writeObject(PlayerToplevel&, AmfWriter& writer, Atom value) {
+    writer.writeValue(value);
 }
 
 }  // namespace ork2

@@ -15,6 +15,8 @@
 
 namespace ork2 {
 
+class AmfReader;
+class AmfWriter;
 class ByteArrayObject;
 
 struct DataFormat {
@@ -34,6 +36,11 @@ class DataInput {
     virtual DataFormat& dataFormat() = 0;
     virtual uint32_t bytesAvailable() const = 0;
     virtual void read(std::span<uint8_t> out) = 0;  // no more than are available
+
+    // For who reads much: the next bytes as far as they lie together, until a script runs, and then how many
+    // of them it has used.
+    virtual std::span<const uint8_t> window() const { return {}; }
+    virtual void skip(uint32_t) {}
 
   protected:
     ~DataInput() = default;
@@ -84,11 +91,18 @@ String* readMultiByte(PlayerToplevel& top, DataInput& in, uint32_t length, Strin
 void readBytes(PlayerToplevel& top, DataInput& in, ByteArrayObject* bytes, uint32_t offset,
                uint32_t length);  // 0: all
 
+// One value, in the input's object encoding, that refers to no earlier one. Inside readExternal it belongs to
+// the value that is being read.
+Atom readObject(PlayerToplevel& top, DataInput& in);
+Atom readObject(PlayerToplevel& top, AmfReader& reader);
+
 void writeUTF(PlayerToplevel& top, DataOutput& out, String* value);
 void writeUTFBytes(PlayerToplevel& top, DataOutput& out, String* value);
 void writeMultiByte(PlayerToplevel& top, DataOutput& out, String* value, String* charSet);
 void writeBytes(PlayerToplevel& top, DataOutput& out, ByteArrayObject* bytes, uint32_t offset,
                 uint32_t length);  // 0: the rest
+void writeObject(PlayerToplevel& top, DataOutput& out, Atom value);  // nothing when it fails
+void writeObject(PlayerToplevel& top, AmfWriter& writer, Atom value);
 
 }  // namespace DataIO
 
@@ -138,6 +152,9 @@ void writeBytes(PlayerToplevel& top, DataOutput& out, ByteArrayObject* bytes, ui
     void Natives::readBytes(NativeCall& call, Object* self, ByteArrayObject* bytes, uint32_t offset,   \
                             uint32_t length) {                                                         \
         DataIO::readBytes(PlayerToplevel::of(call), source, bytes, offset, length);                    \
+    }                                                                                                  \
+    Atom Natives::readObject(NativeCall& call, Object* self) {                                         \
+        return DataIO::readObject(PlayerToplevel::of(call), source);                                   \
     }
 
 #define DATA_WRITE_NATIVE(Natives, Object, sink, Parameter, name, Number) \
@@ -165,6 +182,9 @@ void writeBytes(PlayerToplevel& top, DataOutput& out, ByteArrayObject* bytes, ui
     void Natives::writeBytes(NativeCall& call, Object* self, ByteArrayObject* bytes, uint32_t offset, \
                              uint32_t length) {                                                       \
         DataIO::writeBytes(PlayerToplevel::of(call), sink, bytes, offset, length);                    \
+    }                                                                                                 \
+    void Natives::writeObject(NativeCall& call, Object* self, Atom value) {                           \
+        DataIO::writeObject(PlayerToplevel::of(call), sink, value);                                   \
     }
 
 }  // namespace ork2

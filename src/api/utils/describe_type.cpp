@@ -6,7 +6,7 @@
 #include "api/integration/toplevel.h"
 #include "api/utils/describe_type.natives.h"
 #include "vm2/classes/xml/xml.h"
-#include "vm2/core/pool.h"
+#include "vm2/core/metadata.h"
 #include "vm2/exec/exception.h"
 
 namespace ork2 {
@@ -171,32 +171,19 @@ class TypeDescriber {
     }
 
     void metadata(MetadataPos list) {
-        if (!list) return;
-        KobReader in(*list.pool, list.offset, &top_);
-        for (uint32_t count = in.count(); count; --count) {
-            const uint32_t index = in.u30();
-            if (index < list.pool->metadata.size()) metadataEntry(*list.pool, list.pool->metadata[index]);
-        }
-    }
-
-    void metadataEntry(ConstantPool& pool, uint32_t position) {
-        KobReader in(pool, position, &top_);
-        const auto nextText = [&] {
-            const uint32_t index = in.u30();
-            return index && index < pool.strings.size() ? pool.strings[index]->view() : Text();
-        };
-        const Text name = nextText();
-        if (pool.isBuiltin && name == u"Version") return;
-        out_.append("<metadata");
-        attribute("name", name);
-        out_.append(">");
-        for (uint32_t count = in.count(); count; --count) {
-            out_.append("<arg");
-            attribute("key", nextText());
-            attribute("value", nextText());
-            out_.append("/>");
-        }
-        out_.append("</metadata>");
+        forEachMetadata(list, &top_, [&](Text name, MetadataReader& in) {
+            if (list.pool->isBuiltin && name == u"Version") return;
+            out_.append("<metadata");
+            attribute("name", name);
+            out_.append(">");
+            for (uint32_t count = in.count(); count; --count) {
+                out_.append("<arg");
+                attribute("key", in.text());
+                attribute("value", in.text());
+                out_.append("/>");
+            }
+            out_.append("</metadata>");
+        });
     }
 
     PlayerToplevel& top_;

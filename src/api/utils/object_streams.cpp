@@ -1,6 +1,8 @@
 #include "api/utils/object_streams.h"
 
 #include "api/utils/object_streams.natives.h"
+#include "net/amf/ork2_reader.h"
+#include "net/amf/ork2_writer.h"
 
 namespace ork2 {
 

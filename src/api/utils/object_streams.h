@@ -13,14 +13,14 @@ class ObjectInputObject final : public ScriptObject {
   public:
     using ScriptObject::ScriptObject;
 
-    DataInput* reader = nullptr;
+    AmfReader* reader = nullptr;
 };
 
 class ObjectOutputObject final : public ScriptObject {
   public:
     using ScriptObject::ScriptObject;
 
-    DataOutput* writer = nullptr;
+    AmfWriter* writer = nullptr;
 };
 
 class DynamicPropertySink {

@@ -1,109 +1,410 @@
 #include "net/amf/ork2_reader.h"
 
 #include "api/utils/byte_array.h"
+#include "api/utils/dictionary.h"
+#include "api/utils/dictionary.natives.h"
+#include "api/utils/object_streams.h"
+#include "api/utils/object_streams.natives.h"
 #include "api/xml/xml_document.natives.h"
+#include "net/amf/ork2_markers.h"
+#include "player/core/player.h"
+#include "vm2/classes/arrays/array.h"
+#include "vm2/classes/arrays/vector.h"
 #include "vm2/classes/dates/date.h"
+#include "vm2/classes/scratch.h"
 #include "vm2/classes/xml/e4x_node.h"
 #include "vm2/exec/exception.h"
 
 namespace ork2 {
 
-using enum Amf0Marker;
+AmfReader::AmfReader(PlayerToplevel& toplevel, std::span<const uint8_t> message, DataInput* source)
+    : top_(toplevel),
+      message_(message),
+      source_(source ? *source : message_),
+      amf0Objects_(toplevel.gc()),
+      amf3Objects_(toplevel.gc()),
+      strings_(toplevel.gc()),
+      memberNames_(toplevel.gc()),
+      classes_(toplevel.gc()) {}
 
-Amf0Reader::Amf0Reader(PlayerToplevel& toplevel, std::span<const uint8_t> bytes)
-    : top_(toplevel), stream_(bytes), objectTable_(ArrayObject::make(toplevel)) {}
+// --- Bytes
 
-template <class T>
-T Amf0Reader::checked(T value) const {
-    if (stream_.failed()) top_.throwEOFError();
-    return value;
+void AmfReader::hold() {
+    const std::span<const uint8_t> window = source_.window();
+    window_ = next_ = window.data();
+    end_ = next_ + window.size();
 }
 
+void AmfReader::release() {
+    source_.skip(uint32_t(next_ - window_));
+    window_ = next_ = end_ = nullptr;
+}
+
+template <class Body>
+auto AmfReader::reading(Body body) {
+    hold();
+    const Finally released([this] { release(); });
+    return body();
+}
+
+template <class Body>
+auto AmfReader::runningScripts(Body body) {
+    struct Holding {
+        ~Holding() { reader.hold(); }
+        AmfReader& reader;
+    };
+    release();
+    const Holding again{*this};  // not after an error, which ends the reading around it too
+    return body();
+}
+
+void AmfReader::need(uint64_t count) {
+    if (count > size_t(end_ - next_) && count > remaining()) top_.throwEOFError();
+}
+
+void AmfReader::take(std::span<uint8_t> out) {
+    if (out.size() > size_t(end_ - next_)) {
+        need(out.size());
+        return runningScripts([&] { source_.read(out); });
+    }
+    std::copy_n(next_, out.size(), out.data());
+    next_ += out.size();
+}
+
+template <class Number>
+Number AmfReader::number() {
+    std::array<uint8_t, sizeof(Number)> bytes;
+    take(bytes);
+    if (format_.order != std::endian::native) std::ranges::reverse(bytes);
+    const auto value = std::bit_cast<Number>(bytes);
+    return value == value ? value : Number(makeNaN());  // one with chosen bits could pass for a pointer
+}
+
+// Gives make(bytes) the next bytes, which are valid for its call.
+template <class Make>
+String* AmfReader::text(uint32_t length, Make make) {
+    need(length);
+    if (length <= size_t(end_ - next_)) {
+        next_ += length;
+        return make(std::string_view(reinterpret_cast<const char*>(next_ - length), length));
+    }
+    const Scratch<uint8_t> copy(top_.gc(), length);
+    if (copy.empty()) top_.throwMemoryError();
+    take(copy);
+    return make(asText(copy));
+}
+
+String* AmfReader::text(uint32_t length) {
+    return text(length, [&](std::string_view utf8) { return top_.core().newString(utf8); });
+}
+
+String* AmfReader::name(uint32_t length) {
+    return text(length, [&](std::string_view utf8) { return top_.core().internStringUTF8(utf8); });
+}
+
+// --- Objects
+
 template <class T>
-T* Amf0Reader::remember(T* object) {
-    objectTable_->setUintProperty(objectTable_->length(), object->atom());
+T* AmfReader::remember(ObjectTable& table, T* object) {
+    if (!table.add(object)) top_.throwMemoryError();
     return object;
 }
 
-ArrayObject* Amf0Reader::newArray(uint32_t length) {
-    ArrayObject* const array = remember(ArrayObject::make(top_));
-    array->setLength(length);
-    return array;
+ScriptObject* AmfReader::known(const ObjectTable& table, uint32_t index) const {
+    if (index >= table.size()) top_.throwRangeError(ErrorId::kIndexOutOfBounds);
+    return table[index];
 }
 
-Amf0Marker Amf0Reader::readMarker() {
-    return checked(stream_.readMarker());
+ScriptObject* AmfReader::newInstance(ClassClosure* type) {
+    if (type == top_.builtinClass(CoreClass::kObject)) return top_.newObject();
+    return runningScripts([&] { return top_.construct(type); });
 }
 
-Atom Amf0Reader::readAtom(Amf0Marker marker) {
-    guardWalk(top_);
+// What the object does not take is told to the author and left out.
+void AmfReader::storeMember(ScriptObject* object, String* name, Atom value) {
+    OrkCore& core = top_.core();
+    if (object->traits() == core.traits.object) return object->setAtomProperty(name->atom(), value);
+    runningScripts([&] {
+        Exception* const error = tryScript(
+            core, Catch::kSwallow, [&] { top_.setPublicProperty(object->atom(), name, value); });
+        if (!error) return;
+        if (error->uncatchable) core.throwException(error);
+        tryScript(core, Catch::kSwallow,
+                  [&] { core.console.writeString(core.string(error->atom)).writeChar('\n'); });
+    });
+}
+
+void AmfReader::beginWithin(ScriptObject* object) {
+    remember(amf0Objects_, object);
+}
+
+String* AmfReader::readName(uint32_t objectEncoding) {
+    return reading([&] { return objectEncoding < DataFormat::kAmf3 ? name(number<uint16_t>()) : amf3Name(); });
+}
+
+// --- AMF0
+
+Atom AmfReader::readAmf0() {
+    return reading([&] { return amf0(Amf0Marker(byte())); });
+}
+
+Atom AmfReader::amf0(Amf0Marker marker) {
+    using enum Amf0Marker;
     switch (marker) {
         case kNumber:
-            return top_.toAtom(checked(stream_.readDouble()));
+            return top_.toAtom(number<double>());
         case kBoolean:
-            return Atom::fromBool(checked(stream_.readU8()));
+            return Atom::fromBool(byte());
         case kString:
-            return top_.toAtom(checked(stream_.readString()));
+            return text(number<uint16_t>())->atom();
         case kLongString:
-            return top_.toAtom(checked(stream_.readLongString()));
-        case kXmlDocument:
-            return remember(top_.construct(XMLDocumentNatives::kClass, checked(stream_.readLongString())))
+            return text(number<uint32_t>())->atom();
+        case kXmlDocument: {
+            String* const source = text(number<uint32_t>());
+            return remember(amf0Objects_, runningScripts([&] {
+                                return top_.construct(XMLDocumentNatives::kClass, source);
+                            }))
                 ->atom();
+        }
         case kNull:
             return Atom::null();
         case kObject:
-            return readMembers(remember(top_.newObject()));
+            return amf0Members(remember(amf0Objects_, top_.newObject()));
         case kTypedObject: {
-            String* const alias = top_.core().internStringUTF8(checked(stream_.readString()));
-            return readMembers(remember(top_.construct(top_.getClassForAlias(alias))));
+            String* const alias = name(number<uint16_t>());
+            return amf0Members(remember(amf0Objects_, newInstance(top_.getClassForAlias(alias))));
         }
-        case kEcmaArray:
-            return readMembers(newArray(checked(stream_.readU32())));
+        case kEcmaArray: {
+            ArrayObject* const array = remember(amf0Objects_, ArrayObject::make(top_));
+            array->setLength(number<uint32_t>());
+            return amf0Members(array);
+        }
         case kStrictArray:
-            return readStrictArray();
-        case kReference: {
-            const uint16_t index = checked(stream_.readU16());
-            if (index >= objectTable_->length()) top_.throwRangeError(ErrorId::kIndexOutOfBounds);
-            return objectTable_->getUintProperty(index);
-        }
+            return strictArray();
+        case kReference:
+            return known(amf0Objects_, number<uint16_t>())->atom();
         case kDate: {
-            const DateTime time(stream_.readDouble());
-            checked(stream_.readU16());  // the writer's time zone
-            return remember(DateObject::make(top_, time))->atom();
+            const DateTime time(number<double>());
+            number<uint16_t>();  // the writer's time zone
+            return remember(amf0Objects_, DateObject::make(top_, time))->atom();
         }
         case kSwitchToAmf3:
-            return readAmf3Value();
+            return &source_ == &message_ ? amf3() : Atom::undefined();
         default:
             return Atom::undefined();
     }
 }
 
-// A member that the object does not take is left out.
-Atom Amf0Reader::readMembers(ScriptObject* object) {
+Atom AmfReader::amf0Members(ScriptObject* object) {
+    guardWalk(top_);
     for (;;) {
-        const std::string_view name = stream_.readString();
-        const Amf0Marker marker = readMarker();
-        if (marker == kObjectEnd) return object->atom();
-        const Atom value = readAtom(marker);
-        OrkCore& core = top_.core();
-        tryScript(core, Catch::kSwallow,
-                  [&] { top_.setPublicProperty(object->atom(), core.internStringUTF8(name), value); });
+        String* const key = name(number<uint16_t>());
+        const auto marker = Amf0Marker(byte());
+        if (marker == Amf0Marker::kObjectEnd) return object->atom();
+        storeMember(object, key, amf0(marker));
     }
 }
 
-Atom Amf0Reader::readStrictArray() {
-    const uint32_t length = checked(stream_.readU32());
-    ArrayObject* const array = newArray(0);
-    for (uint32_t i = 0; i < length; ++i) array->setUintProperty(i, readAtom());
+Atom AmfReader::strictArray() {
+    guardWalk(top_);
+    const auto length = number<uint32_t>();
+    need(length);
+    ArrayObject* const array = remember(amf0Objects_, ArrayObject::make(top_));
+    for (uint32_t i = 0; i < length; ++i) array->setUintProperty(i, amf0(Amf0Marker(byte())));
     return array->atom();
 }
 
-Atom Amf0Reader::readAmf3Value() {
-    const uint8_t marker = stream_.readU8();
-    const uint32_t header = checked(stream_.readU29());
-    const bool isInline = header & 1;
-    if (marker != kAmf3ByteArray || !isInline) top_.throwRangeError(ErrorId::kIndexOutOfBounds);
-    return ByteArrayObject::make(top_, checked(stream_.readBytes(header >> 1)))->atom();
+// --- AMF3
+
+Atom AmfReader::readAmf3() {
+    return reading([&] { return amf3(); });
+}
+
+uint32_t AmfReader::u29() {  // seven bits a byte, but eight in a fourth
+    uint32_t value = 0;
+    for (int i = 0; i < 3; ++i) {
+        const uint8_t next = byte();
+        value = value << 7 | (next & 0x7F);
+        if (!(next & 0x80)) return value;
+    }
+    return value << 8 | byte();
+}
+
+// The header of an object is the number of one that was read before, or a count for `read`.
+template <class Read>
+ScriptObject* AmfReader::referable(Read read) {
+    guardWalk(top_);
+    const uint32_t header = u29();
+    return header & 1 ? read(header >> 1) : known(amf3Objects_, header >> 1);
+}
+
+Atom AmfReader::amf3() {
+    using enum Amf3Marker;
+    const auto marker = Amf3Marker(byte());
+    if (marker > kByteArray && top_.player().movieVersion() <= 9) top_.throwRangeError(ErrorId::kIndexOutOfBounds);
+    switch (marker) {
+        case kUndefined:
+            return Atom::undefined();
+        case kNull:
+            return Atom::null();
+        case kFalse:
+        case kTrue:
+            return Atom::fromBool(marker == kTrue);
+        case kInteger:
+            return Atom::fromSmallInt(int32_t(u29() << 3) >> 3);
+        case kDouble:
+            return top_.toAtom(number<double>());
+        case kString:
+            return amf3String(false)->atom();
+        case kXmlDocument:
+        case kXml:
+            return referable([&](uint32_t length) {
+                       String* const source = text(length);
+                       ClassClosure* const type = marker == kXml ? top_.builtinClass(CoreClass::kXml)
+                                                                 : top_.playerClass(XMLDocumentNatives::kClass);
+                       return remember(amf3Objects_,
+                                       runningScripts([&] { return top_.construct(type, source); }));
+                   })
+                ->atom();
+        case kDate:
+            return referable([&](uint32_t) {
+                       return remember(amf3Objects_, DateObject::make(top_, DateTime(number<double>())));
+                   })
+                ->atom();
+        case kArray:
+            return referable([&](uint32_t count) { return array(count); })->atom();
+        case kObject:
+            return referable([&](uint32_t header) { return object(header); })->atom();
+        case kByteArray:
+            return referable([&](uint32_t length) { return byteArray(length); })->atom();
+        case kIntVector:
+            return referable([&](uint32_t count) { return numbers<IntVectorObject>(count); })->atom();
+        case kUintVector:
+            return referable([&](uint32_t count) { return numbers<UIntVectorObject>(count); })->atom();
+        case kDoubleVector:
+            return referable([&](uint32_t count) { return numbers<DoubleVectorObject>(count); })->atom();
+        case kObjectVector:
+            return referable([&](uint32_t count) { return vector(count); })->atom();
+        case kDictionary:
+            return referable([&](uint32_t count) { return dictionary(count); })->atom();
+    }
+    top_.throwRangeError(ErrorId::kIndexOutOfBounds);
+}
+
+// An entry of the table that was once asked for as a name stays interned.
+String* AmfReader::amf3String(bool interned) {
+    const uint32_t header = u29(), index = header >> 1;
+    if (header & 1) {
+        if (!index) return top_.core().names.empty;
+        String* const string = interned ? name(index) : text(index);
+        if (!strings_.add(string)) top_.throwMemoryError();
+        return string;
+    }
+    if (index >= strings_.size()) top_.throwRangeError(ErrorId::kIndexOutOfBounds);
+    if (interned && !strings_[index]->isInterned()) strings_[index] = top_.core().internString(strings_[index]);
+    return strings_[index];
+}
+
+ScriptObject* AmfReader::byteArray(uint32_t length) {
+    need(length);
+    ByteArrayObject* const bytes = remember(amf3Objects_, ByteArrayObject::make(top_));
+    bytes->setLength(length);
+    take(bytes->bytes());
+    return bytes;
+}
+
+ScriptObject* AmfReader::array(uint32_t denseCount) {
+    need(denseCount);
+    ArrayObject* const array = remember(amf3Objects_, ArrayObject::make(top_));
+    for (String* key = amf3Name(); !key->empty(); key = amf3Name()) storeMember(array, key, amf3());
+    for (uint32_t i = 0; i < denseCount; ++i) array->setUintProperty(i, amf3());
+    return array;
+}
+
+ScriptObject* AmfReader::object(uint32_t header) {
+    const uint32_t index = header & 1 ? newClassInfo(header >> 1) : header >> 1;
+    if (index >= classInfos_.size()) top_.throwRangeError(ErrorId::kIndexOutOfBounds);
+    const ClassInfo info = classInfos_[index];
+    ScriptObject* const made = remember(amf3Objects_, newInstance(classes_[index]));
+    if (info.isExternalizable) {
+        readExternal(made);
+        return made;
+    }
+    for (uint32_t i = 0; i < info.nameCount; ++i) {
+        const Atom value = amf3();
+        storeMember(made, memberNames_[info.firstName + i], value);
+    }
+    if (!info.isDynamic) return made;
+    for (String* key = amf3Name(); !key->empty(); key = amf3Name()) storeMember(made, key, amf3());
+    return made;
+}
+
+// Its place in the table. `header` is what is left of it: two flags and the number of names.
+uint32_t AmfReader::newClassInfo(uint32_t header) {
+    String* const alias = amf3Name();
+    ClassClosure* const type = top_.getClassForAlias(alias);
+    const ClassInfo info{.firstName = memberNames_.size(),
+                         .nameCount = header >> 2,
+                         .isDynamic = bool(header & 2),
+                         .isExternalizable = bool(header & 1)};
+    if (info.isExternalizable &&
+        !type->instanceTraits()->isSubtypeOf(top_.vm().classTraits(IExternalizableNatives::kClass)))
+        top_.throwArgumentError(ErrorId::kNotExternalizable, alias);
+    need(info.nameCount);
+    for (uint32_t i = 0; i < info.nameCount; ++i) {
+        if (!memberNames_.add(amf3Name())) top_.throwMemoryError();
+    }
+    if (!classes_.add(type)) top_.throwMemoryError();
+    classInfos_.push_back(info);
+    return classes_.size() - 1;
+}
+
+void AmfReader::readExternal(ScriptObject* object) {
+    auto* const input = top_.construct<ObjectInputObject>(ObjectInputNatives::kClass);
+    input->reader = this;
+    const Finally ended([&] { input->reader = nullptr; });
+    runningScripts([&] { top_.callMethod(object->atom(), top_.vm().name<"readExternal">(), input); });
+}
+
+template <class Vector>
+ScriptObject* AmfReader::numbers(uint32_t count) {
+    using Number = typename Vector::Element;
+    const bool isFixed = byte();
+    need(uint64_t{count} * sizeof(Number));
+    Vector* const vector = remember(amf3Objects_, Vector::make(top_, count));
+    for (Number& element : vector->elements.numbers()) element = number<Number>();
+    vector->fixed = isFixed;
+    return vector;
+}
+
+// It grows as its elements arrive: each could be such a vector, of the same length.
+ScriptObject* AmfReader::vector(uint32_t count) {
+    const bool isFixed = byte();
+    String* const alias = amf3Name();
+    ClassClosure* const type = alias == top_.core().names.asterisk ? nullptr : top_.getClassForAlias(alias);
+    if (type && type->instanceTraits()->is(Traits::kNumeric)) top_.throwArgumentError(ErrorId::kInvalidParameter);
+    need(count);
+    ObjectVectorObject* const vector = remember(amf3Objects_, ObjectVectorObject::make(top_, type));
+    for (uint32_t i = 0; i < count; ++i) {
+        const Atom value = amf3();
+        runningScripts([&] { vector->setUintProperty(i, value); });  // String elements are converted
+    }
+    vector->fixed = isFixed;
+    return vector;
+}
+
+ScriptObject* AmfReader::dictionary(uint32_t count) {
+    const bool hasWeakKeys = byte();
+    need(uint64_t{count} * 2);
+    auto* const table =
+        remember(amf3Objects_, top_.construct<DictionaryObject>(DictionaryNatives::kClass, hasWeakKeys));
+    for (uint32_t i = 0; i < count; ++i) {
+        const Atom key = amf3();
+        const Atom value = amf3();
+        if (!key.isString() && !key.isObject()) top_.throwArgumentError(ErrorId::kInvalidParameter);
+        table->setAtomProperty(key.isString() ? top_.core().intern(key)->atom() : key, value);
+    }
+    return table;
 }
 
 }  // namespace ork2

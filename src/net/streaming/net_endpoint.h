@@ -1,11 +1,13 @@
 #pragma once
 
 #include <deque>
+#include <memory>
 #include <string>
 #include <variant>
 
 #include "memory/collected_list.h"
 #include "memory/root_region.h"
+#include "net/local/local_connection.h"
 #include "net/rtmp/media_message.h"
 
 class Player;
@@ -60,6 +62,7 @@ struct StreamingState : GCRootRegion {
     void service();
 
     CollectedList<Member<NetEndpoint>> served;
+    std::unique_ptr<LocalConnections> localConnections;
 };
 
 // A file or a server names the handlers of its data. It must not reach the methods of the stream itself.

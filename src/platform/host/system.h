@@ -22,4 +22,7 @@ void keepAwake();  // counts as a touch of the user: the screen does not go dark
 // process id, or 0 when it cannot be run.
 int launch(const std::vector<std::string>& command);
 
+// Does a program of that name run, whoever has started it? Without case.
+bool isRunning(const std::string& program);
+
 }  // namespace host

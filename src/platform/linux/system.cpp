@@ -2,6 +2,9 @@
 
 #include <glib.h>
 
+#include <filesystem>
+#include <fstream>
+
 namespace host {
 
 std::string language() {
@@ -28,6 +31,19 @@ int launch(const std::vector<std::string>& command) {
     const bool runs = !command.empty() && g_spawn_async(nullptr, arguments.data(), nullptr, G_SPAWN_DEFAULT,
                                                         nullptr, nullptr, &process, nullptr);
     return runs ? process : 0;
+}
+
+// By the first word of the command line: only the owner can see which file a process runs.
+bool isRunning(const std::string& program) {
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
+        std::ifstream file(entry.path() / "cmdline");
+        std::string command;
+        std::getline(file, command, '\0');
+        const std::string name = command.substr(command.rfind('/') + 1);
+        if (!name.empty() && g_ascii_strcasecmp(name.c_str(), program.c_str()) == 0) return true;
+    }
+    return false;
 }
 
 }  // namespace host

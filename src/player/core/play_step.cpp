@@ -9,6 +9,7 @@
 #include "memory/work_scope.h"
 #include "player/calls/api.h"
 #include "player/calls/events.h"
+#include "player/calls/local_connections.h"
 #include "player/calls/shader.h"
 #include "player/calls/sound.h"
 #include "player/calls/storage.h"
@@ -194,7 +195,7 @@ const PlayStepLine playStepLines[] = {
     {"sockets", nullptr, &PlayerHooks::serviceSockets},
     {"connections", PlayStep::always<streaming_calls::service>},
     {"file references", nullptr, &PlayerHooks::serviceFileReferences},
-    {"local connections", nullptr, &PlayerHooks::serviceLocalConnections},
+    {"local connections", PlayStep::always<local_connection_calls::service>},
     {"microphones", PlayStep::always<sound_calls::serviceMicrophones>},
     {"cameras", nullptr, &PlayerHooks::serviceCameras},
     {"script sounds", PlayStep::always<api_calls::serviceSounds>},

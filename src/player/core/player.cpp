@@ -15,6 +15,7 @@
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "raster/scan/raster_edge.h"
+#include "security/asset_cache.h"
 #include "security/policy_file_manager.h"
 #include "security/security_manager.h"
 #include "vm1/object/ork1_object.h"
@@ -50,6 +51,7 @@ Player::~Player() {
     reset();
     globals->streams.closeOwned(this);
     if (playerHooks.destroyServices) playerHooks.destroyServices(*this);
+    delete assetCache;
     releaseSurface();
     currentMovie = rootMovie = nullptr;
     displayList.stageRoot = nullptr;

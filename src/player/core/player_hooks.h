@@ -42,7 +42,6 @@ struct PlayerHooks {
     // --- Network and devices, in the order of the play step
     Work serviceSockets = nullptr;
     Work serviceFileReferences = nullptr;
-    Work serviceLocalConnections = nullptr;
     Work serviceCameras = nullptr;
     Work endIdlePrintJob = nullptr;
     void (*printClip)(Player& player, const UrlRequest& request) = nullptr;  // the request's target

@@ -73,3 +73,8 @@ MicrophoneSettings microphoneSettings(Player& player) {
     SettingsStore& store = StorageState::of(player).settings.store;
     return {store.number("gain"), store.isOn("echosuppression"), store.text("defaultmicrophone")};
 }
+
+int32_t componentCacheKilobytes(Player& player) {
+    SettingsManager* const settings = settingsOf(player);
+    return settings ? int32_t(settings->store.number("secureCrossDomainCacheSize")) : -1;
+}

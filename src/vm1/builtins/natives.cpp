@@ -32,8 +32,8 @@ extern const Ork1NativeClass clipAudioClass, microphoneClass, soundClass;
 extern const Ork1NativeClass accessibilityClass, capabilitiesClass, clipboardClass, constructingClass,
     externalInterfaceClass, inputMethodClass, policyFileResolverClass, redrawRegionsClass, remoteUsageClass,
     updateClass, xmlTokensClass;
-extern const Ork1NativeClass netConnectionClass, netStreamClass, settingsPanelClass, sharedObjectClass,
-    videoClass;
+extern const Ork1NativeClass localConnectionClass, netConnectionClass, netStreamClass, settingsPanelClass,
+    sharedObjectClass, videoClass;
 
 static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &bitmapBlocksClass,
@@ -42,6 +42,7 @@ static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &microphoneClass,
                                                       &clipAudioClass,
                                                       &videoClass,
+                                                      &localConnectionClass,
                                                       &netConnectionClass,
                                                       &netStreamClass,
                                                       &settingsPanelClass,

@@ -1,0 +1,310 @@
+#include "net/local/local_connection.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "foundation/clock.h"
+#include "foundation/host_name.h"
+#include "foundation/platform_path.h"
+#include "foundation/strings/byte_text.h"
+#include "net/amf/stream.h"
+#include "net/streaming/net_endpoint.h"
+#include "player/calls/local_connections.h"
+#include "player/core/player.h"
+#include "security/scoped_context.h"
+#include "security/security_manager.h"
+
+namespace {
+
+constexpr int kPatience = 1000;  // milliseconds, for calls of scripts; frames do not wait
+constexpr std::string_view kLocalDomain = "localhost";
+
+uint32_t ticks() {
+    return uint32_t(readMicroseconds() * 60 / ticksPerSecond);
+}
+
+}  // namespace
+
+// --- Messages: the target's name, the sender's domain, what the listener's protocol wants to know of the
+// sender, the method's name, the arguments
+
+struct LocalConnection::Header {
+    static std::optional<Header> read(AmfDataReader& in);
+
+    std::string domain, method;
+    int version = 6;
+    bool usesExactDomain = false, isSecure = true;
+    int sandbox = DomainRecord::kLocalWithFile, movieVersion = 0;
+    std::string path;  // of a localWithFile movie
+};
+
+namespace {
+
+std::optional<std::string> readText(AmfDataReader& in) {
+    const Amf0Marker marker = in.readMarker();
+    if (marker == Amf0Marker::kString) return std::string(in.readString());
+    if (marker == Amf0Marker::kLongString) return std::string(in.readLongString());
+    return std::nullopt;
+}
+
+bool isNextText(AmfDataReader in) {  // a copy
+    const Amf0Marker marker = in.readMarker();
+    return marker == Amf0Marker::kString || marker == Amf0Marker::kLongString;
+}
+
+// These two remember in `isWhole` whether it was one.
+bool readFlag(AmfDataReader& in, bool& isWhole) {
+    isWhole &= in.readMarker() == Amf0Marker::kBoolean;
+    return in.readU8();
+}
+
+int readInteger(AmfDataReader& in, bool& isWhole) {
+    isWhole &= in.readMarker() == Amf0Marker::kNumber;
+    return doubleToInt32(in.readDouble());
+}
+
+}  // namespace
+
+std::optional<LocalConnection::Header> LocalConnection::Header::read(AmfDataReader& in) {
+    Header header;
+    bool isWhole = true;
+    const std::optional<std::string> target = readText(in), domain = readText(in);
+    if (!target || !domain) return std::nullopt;
+    header.domain = *domain;
+    if (!isNextText(in)) {
+        header.version = 7;
+        header.usesExactDomain = readFlag(in, isWhole);
+        header.isSecure = readFlag(in, isWhole);
+    }
+    if (header.version == 7 && !isNextText(in)) {
+        header.version = 8;
+        header.sandbox = readInteger(in, isWhole);
+        header.movieVersion = readInteger(in, isWhole);
+        if (header.sandbox == DomainRecord::kLocalWithFile) header.path = readText(in).value_or("");
+        if (!isNextText(in)) {
+            header.version = 9;
+            readInteger(in, isWhole);
+        }
+    }
+    const std::optional<std::string> method = readText(in);
+    if (!isWhole || !method || in.failed()) return std::nullopt;
+    header.method = *method;
+    return header;
+}
+
+std::vector<uint8_t> LocalConnection::encode(std::string_view target, std::string_view method, int listener,
+                                             std::span<const uint8_t> arguments) const {
+    const SecurityContext& own = context();
+    AmfDataWriter out;
+    const auto writeFlag = [&](bool value) {
+        out.writeMarker(Amf0Marker::kBoolean);
+        out.writeU8(value);
+    };
+    out.writeStringValue(target);
+    out.writeStringValue(domain(listener >= kWithDomain));
+    if (listener >= kWithDomain) {
+        writeFlag(own.usesExactDomain());
+        writeFlag(isSecure());
+    }
+    if (listener >= kWithSandbox) {
+        out.writeNumberValue(own.sandboxType());
+        out.writeNumberValue(own.version);
+        PlatformPath path;
+        if (own.sandboxType() == DomainRecord::kLocalWithFile) {
+            Url::fileUrlToPath(own.url().text.text(), path);
+            out.writeStringValue(path.utf8());
+        }
+    }
+    if (listener >= kNewest) out.writeNumberValue(0);
+    out.writeStringValue(method);
+    out.writeBytes(arguments);
+    return std::move(out.bytes);
+}
+
+// --- Names
+
+bool LocalConnection::isReservedMethod(std::string_view name) {
+    constexpr std::string_view kReserved[] = {"connect",     "send",                "close",   "domain",
+                                              "allowdomain", "allowinsecuredomain", "onstatus"};
+    return std::ranges::any_of(
+        kReserved, [&](std::string_view each) { return std::ranges::equal(each, name, {}, {}, lowerAscii); });
+}
+
+std::string LocalConnection::domain(bool exact) const {
+    const SecurityContext& own = context();
+    if (own.sandboxType() != DomainRecord::kRemote) return std::string(kLocalDomain);
+    return domainOfUrl(own.origin->url().text.text(), exact);
+}
+
+bool LocalConnection::isSecure() const {
+    return matchPrefixNoCase(context().url().text.text(), "https:");
+}
+
+// Empty: there is none.
+std::string LocalConnection::fullName(std::string_view name) const {
+    if (name.empty() || name.starts_with('_') || name.find(':') != name.npos) return std::string(name);
+    const std::string own = domain(false);
+    return own.empty() ? own : own + ":" + std::string(name);
+}
+
+// --- Listening
+
+bool LocalConnection::connect(std::string_view name) {
+    if (isListening() || name.find(':') != name.npos || name.find('\0') != name.npos) return false;
+    const std::string wanted = fullName(name);
+    if (wanted.empty() || wanted.size() > LocalExchange::kLongestName) return false;
+
+    sandbox_ = context().sandboxType();
+    const ScopedSecurityContext playersOwn(player);
+    LocalConnections& all = LocalConnections::of(player);
+    const auto add = [&] {
+        LocalConnections::Locked exchange(all, kPatience);
+        return exchange && exchange->addName(wanted, sandbox_, protocol_);
+    };
+    // A script object that nobody needs any more may still have the name.
+    bool isAdded = add();
+    if (!isAdded) {
+        player.gc->reapZeroCountTable();
+        isAdded = add();
+    }
+    if (!isAdded) {
+        player.gc->collect();
+        isAdded = add();
+    }
+    if (!isAdded) return false;
+    name_ = wanted;
+    all_ = &all;
+    all.listeners_.push_back(this);
+    return true;
+}
+
+bool LocalConnection::close() {
+    if (!isListening()) return false;
+    LocalConnections& all = *std::exchange(all_, nullptr);
+    std::erase(all.listeners_, this);
+    LocalConnections::Locked exchange(all, kPatience);
+    return exchange && exchange->removeName(name_, sandbox_);
+}
+
+void LocalConnection::deliver(std::span<const uint8_t> message) {
+    const SecurityContextScope rights(player, &context());
+    AmfDataReader in(message);
+    std::optional<Header> header = Header::read(in);
+    if (header && mayDeliver(*header)) call(header->method, in.readRest());
+}
+
+// The script decides, if it has a method for that, but never against the sandboxes.
+bool LocalConnection::mayDeliver(Header& header) {
+    using enum DomainRecord::SandboxType;
+    const SecurityContext& own = context();
+    const bool isFromLocal = header.domain == kLocalDomain;
+    const bool areBothOld = !header.usesExactDomain && !own.usesExactDomain();
+    const bool isInsecure = !areBothOld && isSecure() && !header.isSecure && !(own.version < 8 && isFromLocal);
+    if (areBothOld && header.version >= 7 && !isFromLocal) header.domain = domainOfHost(header.domain, false);
+
+    const char* const hook = isInsecure && own.usesExactDomain() ? "allowInsecureDomain" : "allowDomain";
+    const std::optional<bool> answer = askScript(hook, header.domain);
+    const int from = header.sandbox, to = own.sandboxType();
+    if (answer) {
+        if (!*answer || header.version < 8) return *answer;
+        if ((from == kLocalWithFile && to == kLocalWithNetwork) || (from == kLocalWithNetwork && to == kLocalWithFile))
+            return false;
+        SecurityManager& manager = *player.securityManager;
+        if (from == kLocalWithFile && to == kRemote) {
+            manager.askLocalTrust(header.path.c_str(), own.url().host.text(), false, header.movieVersion, own.version);
+            return false;
+        }
+        if (from == kRemote && to == kLocalWithFile) {
+            manager.askLocalTrust(own.url().text.text(), header.domain.c_str(), false, own.version, header.movieVersion);
+            return false;
+        }
+        return true;
+    }
+    if (header.version < 8 && isFromLocal) return true;
+    if (isInsecure || (!areBothOld && header.version == 6)) return false;
+    const int sender = header.version < 8 ? int(kRemote) : from;
+    if (sender != to) return sender == kLocalTrusted;
+    return sender != kRemote || equalsNoCase(domain(!areBothOld).c_str(), header.domain.c_str());
+}
+
+// --- Sending
+
+bool LocalConnection::send(std::string_view name, std::string_view method, std::span<const uint8_t> arguments) {
+    const std::string target = fullName(name);
+    if (target.empty() || target.size() > LocalExchange::kLongestName || method.empty() || isReservedMethod(method) ||
+        domain(false).empty())
+        return false;
+    LocalConnections& all = LocalConnections::of(player);
+    int listener = kNobody;
+    if (LocalConnections::Locked exchange(all, kPatience); exchange)
+        listener = exchange->protocolOf(target, context().sandboxType());
+    std::vector<uint8_t> message = encode(target, method, listener, arguments);
+    if (message.size() > LocalExchange::kLongestMessage || !all.senders_.add(this)) return false;
+    all.pending_.push_back({std::move(message), listener});
+    return true;
+}
+
+// --- The player's part
+
+LocalConnections& LocalConnections::of(Player& player) {
+    std::unique_ptr<LocalConnections>& all = StreamingState::of(player).localConnections;
+    if (!all) all = std::make_unique<LocalConnections>(player.gc);
+    return *all;
+}
+
+LocalConnections::LocalConnections(GC* gc)
+    : GCRootRegion(gc),
+      memory_(host::SharedMemory::open(LocalExchange::kKey, LocalExchange::kSize)),
+      senders_(gc) {}
+
+LocalConnections::~LocalConnections() {
+    while (!listeners_.empty()) listeners_.back()->close();
+}
+
+LocalConnections::Locked::Locked(LocalConnections& owner, int milliseconds) : memory_(owner.memory_.get()) {
+    if (!memory_ || !memory_->lock(milliseconds)) {
+        memory_ = nullptr;
+    } else if (LocalExchange::prepare(memory_->bytes)) {
+        exchange_.emplace(memory_->bytes);
+    }
+}
+
+LocalConnections::Locked::~Locked() {
+    if (memory_) memory_->unlock();
+}
+
+// Scripts run after the lock has been given back: other players do not wait for them.
+void LocalConnections::service() {
+    if (listeners_.empty() && pending_.empty()) return;
+    Member<LocalConnection> receiver, sender;
+    std::vector<uint8_t> message;
+    bool isSent = false;
+    {
+        Locked exchange(*this, 0);
+        if (!exchange) return;
+        exchange->dropStaleMessage(ticks());
+        for (LocalConnection* const each : listeners_) {
+            if (exchange->isMessageFor(each->name_)) receiver = each;
+        }
+        if (receiver) message = exchange->takeMessage();
+        if (!pending_.empty()) {
+            const Pending& next = pending_.front();
+            const SecurityContext& rights = senders_[0]->context();
+            const LocalExchange::Posted result =
+                exchange->post(next.message, rights.sandboxType(), next.protocol, ticks());
+            if (result != LocalExchange::Posted::kBusy) {
+                isSent = result == LocalExchange::Posted::kSent ||
+                         (result == LocalExchange::Posted::kOtherProtocol && rights.version < 9);
+                sender = senders_[0];
+                senders_.removeAt(0);
+                pending_.pop_front();
+            }
+        }
+    }
+    if (receiver) receiver->deliver(message);
+    if (sender) sender->onStatus(isSent);
+}
+
+void local_connection_calls::service(Player& player) {
+    if (player.streaming && player.streaming->localConnections) player.streaming->localConnections->service();
+}

@@ -1,0 +1,99 @@
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "memory/collected_list.h"
+#include "memory/root_region.h"
+#include "net/local/exchange.h"
+#include "platform/host/shared_memory.h"
+#include "security/context.h"
+
+class LocalConnections;
+
+// A script's end of the connection between all players of this machine: it listens under a name, sends to
+// names, or both. Each script machine derives from it for the calls of scripts.
+class LocalConnection : public GCFinalizable {
+  public:
+    // What the listener's player understands decides how a message begins.
+    enum Protocol { kNobody = 0, kWithoutRights = 1, kWithDomain = 2, kWithSandbox = 3, kNewest = 4 };
+
+    LocalConnection(Player& player, Protocol protocol) : player(player), protocol_(protocol) {}
+    ~LocalConnection() override { close(); }
+
+    // `name` as a script gives it. False: it is taken, or it cannot be a listener's.
+    bool connect(std::string_view name);
+    bool close();  // false: it did not listen
+    bool isListening() const { return all_; }
+
+    // `arguments`: AMF0 values, the last argument first. The message goes out in one of the next frames, and
+    // onStatus tells whether somebody listens. False: it cannot be sent.
+    bool send(std::string_view target, std::string_view method, std::span<const uint8_t> arguments);
+
+    static bool isReservedMethod(std::string_view name);
+    std::string domain(bool exact) const;  // by which others know this movie
+
+    Player& player;
+
+  private:
+    friend class LocalConnections;
+    struct Header;
+
+    virtual SecurityContext& context() const = 0;
+    virtual void onStatus(bool isSent) = 0;
+    // Nothing: the script has no such method.
+    virtual std::optional<bool> askScript(const char* hook, const std::string& domain) = 0;
+    virtual void call(const std::string& method, std::span<const uint8_t> arguments) = 0;
+
+    bool isSecure() const;
+    std::string fullName(std::string_view name) const;
+    std::vector<uint8_t> encode(std::string_view target, std::string_view method, int listener,
+                                std::span<const uint8_t> arguments) const;
+    void deliver(std::span<const uint8_t> message);
+    bool mayDeliver(Header& header);
+
+    const Protocol protocol_;
+    LocalConnections* all_ = nullptr;  // while it listens
+    std::string name_;                 // in full
+    int sandbox_ = 0;                  // in which it listens
+};
+
+// What a player keeps for them, as a part of its StreamingState. The listeners are not held: they close when their script objects die.
+class LocalConnections : public GCRootRegion {
+  public:
+    static LocalConnections& of(Player& player);  // made on first use
+    explicit LocalConnections(GC* gc);
+    ~LocalConnections() override;
+
+    void service();  // once a frame: takes a message for a listener, sends one
+
+  private:
+    friend class LocalConnection;
+    struct Pending {
+        std::vector<uint8_t> message;
+        int protocol;  // for which it was written
+    };
+
+    // The exchange for one operation; false when it cannot be had within these milliseconds.
+    class Locked {
+      public:
+        Locked(LocalConnections& owner, int milliseconds);
+        ~Locked();
+        explicit operator bool() const { return exchange_.has_value(); }
+        LocalExchange* operator->() { return &*exchange_; }
+
+      private:
+        host::SharedMemory* memory_;
+        std::optional<LocalExchange> exchange_;
+    };
+
+    std::unique_ptr<host::SharedMemory> memory_;
+    std::vector<LocalConnection*> listeners_;
+    std::deque<Pending> pending_;
+    CollectedList<Member<LocalConnection>> senders_;  // of pending_
+};

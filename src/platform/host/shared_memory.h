@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+namespace host {
+
+// Memory that all programs of one user share, and its lock. It begins as zeros and lasts as long as somebody
+// has it open. What a program holds when it dies, the system gives up for it. Script thread.
+class SharedMemory {
+  public:
+    static std::unique_ptr<SharedMemory> open(uint32_t key, size_t size);  // null: there is none to be had
+    ~SharedMemory();
+    SharedMemory(const SharedMemory&) = delete;
+    SharedMemory& operator=(const SharedMemory&) = delete;
+
+    // Waits that many milliseconds for others; false when they do not let go. It does not nest.
+    bool lock(int milliseconds);
+    void unlock();
+
+    std::span<uint8_t> bytes;  // to be used under the lock
+
+  private:
+    SharedMemory() = default;
+
+    int semaphore_ = -1, segment_ = -1;
+};
+
+}  // namespace host

@@ -1,0 +1,68 @@
+#include "platform/host/shared_memory.h"
+
+#include <sys/ipc.h>
+#include <sys/sem.h>
+#include <sys/shm.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <ctime>
+
+namespace host {
+
+namespace {
+
+constexpr int kOwnerOnly = 0600;
+constexpr int kMostWaiting = 1000;  // milliseconds
+
+bool isUnused(int segment) {
+    shmid_ds state{};
+    return shmctl(segment, IPC_STAT, &state) == 0 && state.shm_nattch == 0;
+}
+
+}  // namespace
+
+// The semaphore is 0 while nobody holds the lock, which is how a new one begins. It stays for good: removing it
+// could take the lock from somebody who has just opened it.
+std::unique_ptr<SharedMemory> SharedMemory::open(uint32_t key, size_t size) {
+    const auto usersKey = key_t(key + getuid());
+    std::unique_ptr<SharedMemory> memory(new SharedMemory);
+    memory->semaphore_ = semget(usersKey, 1, IPC_CREAT | kOwnerOnly);
+    if (memory->semaphore_ < 0 || !memory->lock(kMostWaiting)) return nullptr;
+    memory->segment_ = shmget(usersKey, size, IPC_CREAT | kOwnerOnly);
+    if (memory->segment_ >= 0 && isUnused(memory->segment_)) {  // what the dead have left
+        shmctl(memory->segment_, IPC_RMID, nullptr);
+        memory->segment_ = shmget(usersKey, size, IPC_CREAT | kOwnerOnly);
+    }
+    void* const address =
+        memory->segment_ < 0 ? reinterpret_cast<void*>(-1) : shmat(memory->segment_, nullptr, 0);
+    if (address != reinterpret_cast<void*>(-1)) memory->bytes = {static_cast<uint8_t*>(address), size};
+    memory->unlock();
+    return memory->bytes.empty() ? nullptr : std::move(memory);
+}
+
+SharedMemory::~SharedMemory() {
+    if (bytes.empty()) return;
+    const bool isLocked = lock(kMostWaiting);
+    shmdt(bytes.data());
+    if (!isLocked) return;
+    if (isUnused(segment_)) shmctl(segment_, IPC_RMID, nullptr);
+    unlock();
+}
+
+bool SharedMemory::lock(int milliseconds) {
+    sembuf steps[] = {{0, 0, 0}, {0, 1, SEM_UNDO}};
+    const timespec limit{milliseconds / 1000, milliseconds % 1000 * 1000000L};
+    int result;
+    do {
+        result = semtimedop(semaphore_, steps, 2, &limit);
+    } while (result < 0 && errno == EINTR);
+    return result == 0;
+}
+
+void SharedMemory::unlock() {
+    sembuf step{0, -1, SEM_UNDO};
+    semop(semaphore_, &step, 1);
+}
+
+}  // namespace host

@@ -1,0 +1,10 @@
+#pragma once
+
+class Player;
+
+// What the stage asks of the connections between players; net/local/local_connection.cpp answers.
+namespace local_connection_calls {
+
+void service(Player& player);  // one message in, one out; scripts run
+
+}  // namespace local_connection_calls

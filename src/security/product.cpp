@@ -1,0 +1,129 @@
+#include "security/product.h"
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+#include <sstream>
+#include <vector>
+
+#include "foundation/player_globals.h"
+#include "foundation/strings/byte_text.h"
+#include "peer/crypto/digests.h"
+#include "platform/host/file.h"
+#include "platform/host/system.h"
+#include "player/core/capabilities.h"
+#include "player/core/player.h"
+#include "security/context.h"
+#include "security/signed_message.h"
+
+namespace {
+
+constexpr size_t kLongestName = 31;
+constexpr const char* kMakersHost = "www.zindo.invalid";
+constexpr const char* kDigestFile = "digest.s";
+
+std::string base64(std::string_view bytes) {
+    constexpr const char* kLetters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    std::string text;
+    for (size_t i = 0; i < bytes.size(); i += 3) {
+        const std::string_view group = bytes.substr(i, 3);
+        uint32_t bits = 0;
+        for (size_t k = 0; k < 3; ++k) bits = bits << 8 | (k < group.size() ? uint8_t(group[k]) : 0);
+        for (size_t k = 0; k < 4; ++k) text += k <= group.size() ? kLetters[bits >> (18 - 6 * k) & 63] : '=';
+    }
+    return text;
+}
+
+// What stands in a line between these two; nothing for any other line.
+std::optional<std::string> between(std::string_view line, std::string_view start, std::string_view end) {
+    if (line.size() < start.size() + end.size() || !line.starts_with(start) || !line.ends_with(end))
+        return std::nullopt;
+    return std::string(line.substr(start.size(), line.size() - start.size() - end.size()));
+}
+
+// The list has the names of files, the program among them, and the digest of all of them in that order.
+bool matchesDigest(const std::string& folder, const std::string& program, const std::string& list) {
+    peer::Sha256 digest;
+    std::string wanted;
+    bool hasProgram = false;
+    std::istringstream lines(list);
+    for (std::string line; std::getline(lines, line);) {
+        if (const auto value = between(line, "<DigestValue>", "</DigestValue>")) wanted = *value;
+        const auto name = between(line, "<Reference URI=\"", "\" />");
+        if (!name) continue;
+        hasProgram |= *name == program;
+        std::ifstream file(folder + *name, std::ios::binary);
+        if (!file) return false;
+        for (char block[65536]; file.read(block, sizeof block), file.gcount();)
+            digest.update({block, size_t(file.gcount())});
+    }
+    const peer::Digest found = digest.finish();
+    return hasProgram && wanted == base64({found.bytes.data(), found.kSize});
+}
+
+std::vector<std::string> words(const std::string& text) {
+    std::vector<std::string> found;
+    bool isQuoted = false, isInWord = false;
+    for (const char c : text) {
+        if (c == '"') {
+            isQuoted = !isQuoted;
+            if (isQuoted && !isInWord) found.emplace_back();
+            isInWord = true;
+        } else if (!isQuoted && (c == ' ' || c == '\t')) {
+            isInWord = false;
+        } else {
+            if (!isInWord) found.emplace_back();
+            isInWord = true;
+            found.back() += c;
+        }
+    }
+    return found;
+}
+
+// What the program is told of the movie that starts it, then the movie's own words.
+std::vector<std::string> describeCaller(Player& player, const char* arguments) {
+    std::vector<std::string> all{std::string("-playerVersion=") + kPlayerVersion};
+    if (const SecurityContext* const caller = player.currentGlobalContext()) {
+        all.push_back(std::string("-sandboxType=") + caller->sandboxTypeName());
+        if (caller->sandboxType() == DomainRecord::kRemote) {
+            const bool isSecure = matchPrefixNoCase(caller->url().text.text(), "https:");
+            all.push_back(std::string("-securityDomain=") + caller->url().host.text());
+            all.push_back(std::string("-https=") + (isSecure ? "true" : "false"));
+        }
+    }
+    all.insert(all.end(), {"-fromUserEvent=true", "--"});
+    std::ranges::move(words(arguments), std::back_inserter(all));
+    return all;
+}
+
+}  // namespace
+
+std::optional<Product> Product::named(std::string_view name) {
+    const auto isAllowed = [](char c) { return (c >= '0' && c <= '9') || (lowerAscii(c) >= 'a' && lowerAscii(c) <= 'z'); };
+    if (name.empty() || name.size() > kLongestName || !std::ranges::all_of(name, isAllowed)) return std::nullopt;
+    std::string lower(name);
+    std::ranges::transform(lower, lower.begin(), lowerAscii);
+    return Product(std::move(lower));
+}
+
+std::string Product::folder() const {
+    return host::folder(host::Folder::Data) + "/" + kMakersHost + "/bin/" + name_ + "/";
+}
+
+bool Product::isRunning() const {
+    return host::isRunning(name_);
+}
+
+bool Product::isInstalled(PlayerGlobals& globals) const {
+    std::ifstream file(folder() + kDigestFile, std::ios::binary);
+    const std::vector<char> message{std::istreambuf_iterator<char>(file), {}};
+    const auto list = verifySignedMessage(globals, {reinterpret_cast<const uint8_t*>(message.data()), message.size()});
+    return list && matchesDigest(folder(), name_, {list->begin(), list->end()});
+}
+
+bool Product::launch(Player& player, const char* arguments) const {
+    if (!isInstalled(*player.globals)) return false;
+    std::vector<std::string> command{folder() + name_};
+    if (arguments) std::ranges::move(describeCaller(player, arguments), std::back_inserter(command));
+    return host::launch(command);
+}

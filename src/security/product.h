@@ -1,0 +1,28 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+class Player;
+class PlayerGlobals;
+
+// A companion program that movies may have installed, ask for and start. It lies in a folder of its own among
+// the user's data, beside a signed list of digests. A file that does not match that list is not started.
+class Product {
+  public:
+    // Names have 1 to 31 letters and digits, and count without case; nothing for others.
+    static std::optional<Product> named(std::string_view name);
+
+    const std::string& name() const { return name_; }
+    bool isRunning() const;
+    bool isInstalled(PlayerGlobals& globals) const;
+    // `arguments`: null for none; else the program also learns who starts it. Words in double quotes stay one.
+    bool launch(Player& player, const char* arguments) const;
+
+  private:
+    explicit Product(std::string name) : name_(std::move(name)) {}
+    std::string folder() const;  // with "/"
+
+    std::string name_;
+};

@@ -1,0 +1,105 @@
+#include "net/local/local_connection.h"
+
+#include "net/amf/ork1_reader.h"
+#include "net/amf/ork1_writer.h"
+#include "security/scoped_context.h"
+#include "vm1/builtins/native_call.h"
+#include "vm1/ork1_machine.h"
+
+// LocalConnection: calls between the movies of all players on this machine.
+namespace {
+
+class Ork1LocalConnection final : public LocalConnection {
+  public:
+    explicit Ork1LocalConnection(Ork1Object& object) : LocalConnection(object.player(), kWithSandbox) {
+        object_ = &object;
+    }
+
+  private:
+    Ork1Machine& machine() const { return *player.ork1; }
+    SecurityContext& context() const override { return *object_->effectiveContext(); }
+
+    void onStatus(bool isSent) override {
+        Ork1Object* info = nullptr;
+        {
+            const SecurityContextScope rights(player, &context());
+            info = machine().newPlainObject();
+            if (!info) return;
+            info->setStringMemberByName("level", isSent ? "status" : "error");
+        }
+        machine().callHandler(object_, "onStatus", {Ork1Atom::rawObject(info)});
+        player.runQueuedScripts();
+    }
+
+    std::optional<bool> askScript(const char* hook, const std::string& domain) override {
+        Ork1Atom method;
+        if (!machine().getMemberByName(object_, hook, &method) || !method.isObject()) return std::nullopt;
+        const Ork1Atom argument = machine().text(domain.c_str());
+        return machine().toBoolean(machine().callMethod(object_, hook, &argument, 1));
+    }
+
+    void call(const std::string& method, std::span<const uint8_t> bytes) override {
+        Ork1AmfReader reader(machine(), bytes);
+        CollectedList<AtomMember1> arguments(player.gc);  // as they come: the last first
+        while (reader.stream.remaining() && arguments.add(reader.readValue())) {
+        }
+        std::vector<Ork1Atom> inOrder(arguments.begin(), arguments.end());
+        std::ranges::reverse(inOrder);
+        machine().callMethod(object_, method.c_str(), inOrder.data(), uint32_t(inOrder.size()));
+        player.runQueuedScripts();
+    }
+
+    Member<Ork1Object> object_;
+};
+
+bool isRefused(const Ork1NativeCall& call) {
+    return call.player.allowNetworkingMode == Player::kNoNetworking;
+}
+
+// Made when it is first needed. Null: the object is something else already.
+LocalConnection* connectionOf(Ork1NativeCall& call) {
+    Ork1Object* const object = call.thisObject();
+    if (!object || !object->effectiveContext()) return nullptr;
+    if (!object->ext->nativeObject && object->kind == kPlainObject)
+        object->ensureExtension().nativeObject = gcNew<Ork1LocalConnection>(call.player.gc, 0, *object);
+    return dynamic_cast<LocalConnection*>(object->ext->nativeObject.get());
+}
+
+void connect(Ork1NativeCall& call) {
+    call.result = Ork1Atom::boolean(false);
+    if (!call.argument(0).isText() || isRefused(call)) return;
+    const OwnedText name = call.machine().toCString(call.argument(0));
+    LocalConnection* const connection = connectionOf(call);
+    if (name && name[0] && connection) call.result = Ork1Atom::boolean(connection->connect(name.get()));
+}
+
+void send(Ork1NativeCall& call) {
+    call.result = Ork1Atom::boolean(false);
+    if (!call.argument(0).isText() || !call.argument(1).isText() || isRefused(call)) return;
+    Ork1Machine& machine = call.machine();
+    const OwnedText target = machine.toCString(call.argument(0)), method = machine.toCString(call.argument(1));
+    LocalConnection* const connection = connectionOf(call);
+    if (!target || !method || !connection) return;
+    Ork1AmfWriter writer(machine);
+    for (uint32_t i = call.argumentCount; i-- > 2;) writer.writeValue(call.arguments[i]);
+    call.result = Ork1Atom::boolean(connection->send(target.get(), method.get(), writer.stream.bytes));
+}
+
+void close(Ork1NativeCall& call) {
+    LocalConnection* const connection = connectionOf(call);
+    call.result = Ork1Atom::boolean(connection && connection->close());
+}
+
+void domain(Ork1NativeCall& call) {
+    const SecurityContext* const rights = call.player.currentGlobalContext();
+    LocalConnection* const connection = connectionOf(call);
+    if (connection)
+        call.result = call.machine().text(connection->domain(!rights || rights->usesExactDomain()).c_str());
+}
+
+constexpr Ork1NativeMethod kMethods[] = {{0, connect}, {1, send}, {2, close}, {3, domain}};
+
+}  // namespace
+
+extern const Ork1NativeClass localConnectionClass;
+const Ork1NativeClass localConnectionClass{2200, kMethods};
