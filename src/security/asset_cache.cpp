@@ -23,8 +23,8 @@ namespace {
 
 constexpr uint64_t kBlock = 4096;
 constexpr size_t kFolderLetters = 8;
-constexpr size_t kNameBytes = 20;                         // of the digest
-constexpr size_t kFileNameLength = kNameBytes * 2 + 4;    // with the ending
+constexpr size_t kNameBytes = 20;                       // of the digest
+constexpr size_t kFileNameLength = kNameBytes * 2 + 4;  // with the ending
 constexpr const char *kComponent = ".zmc", *kUses = ".heu", *kSizeFile = "cacheSize.txt";
 
 uint64_t blocks(uint64_t size) {
@@ -102,8 +102,8 @@ struct AssetCache::Use {
     }
     std::string text() const {
         std::string all;
-        for (const std::string& field :
-             {std::string(isShared ? "1" : "0"), std::to_string(time), std::to_string(count), digest, urlDigest})
+        for (const std::string& field : {std::string(isShared ? "1" : "0"), std::to_string(time),
+                                         std::to_string(count), digest, urlDigest})
             all.append(field) += '\0';
         return all;
     }

@@ -26,7 +26,7 @@ class AssetCache {
     std::string lookup(const Digest& digest, const std::string& url);  // a path, or empty; counts as a use
     void store(const Digest& digest, std::span<const uint8_t> message, const std::string& url);
     void forget(const Digest& digest);  // it turned out to be damaged
-    uint64_t enforceLimit();  // answers how much is there afterwards
+    uint64_t enforceLimit();            // answers how much is there afterwards
     uint64_t usedSize();
 
   private:

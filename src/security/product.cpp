@@ -99,8 +99,11 @@ std::vector<std::string> describeCaller(Player& player, const char* arguments) {
 }  // namespace
 
 std::optional<Product> Product::named(std::string_view name) {
-    const auto isAllowed = [](char c) { return (c >= '0' && c <= '9') || (lowerAscii(c) >= 'a' && lowerAscii(c) <= 'z'); };
-    if (name.empty() || name.size() > kLongestName || !std::ranges::all_of(name, isAllowed)) return std::nullopt;
+    const auto isAllowed = [](char c) {
+        return (c >= '0' && c <= '9') || (lowerAscii(c) >= 'a' && lowerAscii(c) <= 'z');
+    };
+    if (name.empty() || name.size() > kLongestName || !std::ranges::all_of(name, isAllowed))
+        return std::nullopt;
     std::string lower(name);
     std::ranges::transform(lower, lower.begin(), lowerAscii);
     return Product(std::move(lower));
@@ -117,7 +120,8 @@ bool Product::isRunning() const {
 bool Product::isInstalled(PlayerGlobals& globals) const {
     std::ifstream file(folder() + kDigestFile, std::ios::binary);
     const std::vector<char> message{std::istreambuf_iterator<char>(file), {}};
-    const auto list = verifySignedMessage(globals, {reinterpret_cast<const uint8_t*>(message.data()), message.size()});
+    const auto list =
+        verifySignedMessage(globals, {reinterpret_cast<const uint8_t*>(message.data()), message.size()});
     return list && matchesDigest(folder(), name_, {list->begin(), list->end()});
 }
 

@@ -17,7 +17,8 @@ class Product {
     const std::string& name() const { return name_; }
     bool isRunning() const;
     bool isInstalled(PlayerGlobals& globals) const;
-    // `arguments`: null for none; else the program also learns who starts it. Words in double quotes stay one.
+    // `arguments`: null for none; else the program also learns who starts it. Words in double quotes stay
+    // one.
     bool launch(Player& player, const char* arguments) const;
 
   private:

@@ -10,8 +10,10 @@ class PlayerGlobals;
 
 // What a signed message holds, if the administrator's root certificate vouches for its signer; without that
 // certificate nothing passes. The outcome goes to the log of signatures.
-std::optional<std::vector<uint8_t>> verifySignedMessage(PlayerGlobals& globals, std::span<const uint8_t> message);
+std::optional<std::vector<uint8_t>> verifySignedMessage(PlayerGlobals& globals,
+                                                        std::span<const uint8_t> message);
 
 // The same, and the content must have this SHA-256.
-std::optional<std::vector<uint8_t>> verifySignedMessage(PlayerGlobals& globals, std::span<const uint8_t> message,
+std::optional<std::vector<uint8_t>> verifySignedMessage(PlayerGlobals& globals,
+                                                        std::span<const uint8_t> message,
                                                         const std::array<uint8_t, 32>& digest);

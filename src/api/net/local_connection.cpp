@@ -24,7 +24,9 @@ class Ork2LocalConnection final : public LocalConnection {
     PlayerToplevel& top() const { return PlayerToplevel::of(object_); }
     SecurityContext& context() const override { return *object_->codeContext->securityContext; }
 
-    void onStatus(bool isSent) override { dispatchStatusEvent(*object_, nullptr, isSent ? "status" : "error"); }
+    void onStatus(bool isSent) override {
+        dispatchStatusEvent(*object_, nullptr, isSent ? "status" : "error");
+    }
 
     // An error in the method is a refusal.
     std::optional<bool> askScript(const char* hook, const std::string& domain) override {
@@ -40,7 +42,8 @@ class Ork2LocalConnection final : public LocalConnection {
 
     void call(const std::string& method, std::span<const uint8_t> bytes) override {
         enterScripts(top().vm(), "[localConnection]", object_->codeContext, [&] {
-            Exception* const error = tryScript(top().core(), Catch::kSwallow, [&] { callClient(method, bytes); });
+            Exception* const error =
+                tryScript(top().core(), Catch::kSwallow, [&] { callClient(method, bytes); });
             if (error) dispatchAsyncErrorEvent(*object_, method, error->atom);
         });
     }
@@ -62,7 +65,8 @@ class Ork2LocalConnection final : public LocalConnection {
 
 void checkNetworking(PlayerToplevel& top, const char* operation) {
     if (top.player().allowNetworkingMode == Player::kNoNetworking)
-        top.throwSecurityError(AccessStatus::kNetworkingDisabled, operation, urlOf(top.currentSecurityContext()), "");
+        top.throwSecurityError(AccessStatus::kNetworkingDisabled, operation,
+                               urlOf(top.currentSecurityContext()), "");
 }
 
 std::string nameOf(PlayerToplevel& top, const String* value, const char* parameter) {
@@ -89,7 +93,8 @@ void Natives::connect(NativeCall& call, LocalConnectionObject* self, String* nam
     if (!self->record->connect(*text)) top.throwArgumentError(ErrorId::kAlreadyConnected);
 }
 
-void Natives::send(NativeCall& call, LocalConnectionObject* self, String* name, String* method, Rest arguments) {
+void Natives::send(NativeCall& call, LocalConnectionObject* self, String* name, String* method,
+                   Rest arguments) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     checkNetworking(top, "LocalConnection.send");
     Unwound<std::string> target(nameOf(top, name, "connectionName"));

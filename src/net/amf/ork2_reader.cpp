@@ -125,8 +125,8 @@ void AmfReader::storeMember(ScriptObject* object, String* name, Atom value) {
     OrkCore& core = top_.core();
     if (object->traits() == core.traits.object) return object->setAtomProperty(name->atom(), value);
     runningScripts([&] {
-        Exception* const error = tryScript(
-            core, Catch::kSwallow, [&] { top_.setPublicProperty(object->atom(), name, value); });
+        Exception* const error =
+            tryScript(core, Catch::kSwallow, [&] { top_.setPublicProperty(object->atom(), name, value); });
         if (!error) return;
         if (error->uncatchable) core.throwException(error);
         tryScript(core, Catch::kSwallow,
@@ -139,7 +139,8 @@ void AmfReader::beginWithin(ScriptObject* object) {
 }
 
 String* AmfReader::readName(uint32_t objectEncoding) {
-    return reading([&] { return objectEncoding < DataFormat::kAmf3 ? name(number<uint16_t>()) : amf3Name(); });
+    return reading(
+        [&] { return objectEncoding < DataFormat::kAmf3 ? name(number<uint16_t>()) : amf3Name(); });
 }
 
 // --- AMF0
@@ -241,7 +242,8 @@ ScriptObject* AmfReader::referable(Read read) {
 Atom AmfReader::amf3() {
     using enum Amf3Marker;
     const auto marker = Amf3Marker(byte());
-    if (marker > kByteArray && top_.player().movieVersion() <= 9) top_.throwRangeError(ErrorId::kIndexOutOfBounds);
+    if (marker > kByteArray && top_.player().movieVersion() <= 9)
+        top_.throwRangeError(ErrorId::kIndexOutOfBounds);
     switch (marker) {
         case kUndefined:
             return Atom::undefined();
@@ -260,8 +262,9 @@ Atom AmfReader::amf3() {
         case kXml:
             return referable([&](uint32_t length) {
                        String* const source = text(length);
-                       ClassClosure* const type = marker == kXml ? top_.builtinClass(CoreClass::kXml)
-                                                                 : top_.playerClass(XMLDocumentNatives::kClass);
+                       ClassClosure* const type = marker == kXml
+                                                      ? top_.builtinClass(CoreClass::kXml)
+                                                      : top_.playerClass(XMLDocumentNatives::kClass);
                        return remember(amf3Objects_,
                                        runningScripts([&] { return top_.construct(type, source); }));
                    })
@@ -301,7 +304,8 @@ String* AmfReader::amf3String(bool interned) {
         return string;
     }
     if (index >= strings_.size()) top_.throwRangeError(ErrorId::kIndexOutOfBounds);
-    if (interned && !strings_[index]->isInterned()) strings_[index] = top_.core().internString(strings_[index]);
+    if (interned && !strings_[index]->isInterned())
+        strings_[index] = top_.core().internString(strings_[index]);
     return strings_[index];
 }
 
@@ -382,7 +386,8 @@ ScriptObject* AmfReader::vector(uint32_t count) {
     const bool isFixed = byte();
     String* const alias = amf3Name();
     ClassClosure* const type = alias == top_.core().names.asterisk ? nullptr : top_.getClassForAlias(alias);
-    if (type && type->instanceTraits()->is(Traits::kNumeric)) top_.throwArgumentError(ErrorId::kInvalidParameter);
+    if (type && type->instanceTraits()->is(Traits::kNumeric))
+        top_.throwArgumentError(ErrorId::kInvalidParameter);
     need(count);
     ObjectVectorObject* const vector = remember(amf3Objects_, ObjectVectorObject::make(top_, type));
     for (uint32_t i = 0; i < count; ++i) {

@@ -36,7 +36,8 @@ class BytesInput final : public DataInput {
 class AmfReader final : public DataInput {
   public:
     // Of a message: its AMF0 values may hold AMF3 ones.
-    AmfReader(PlayerToplevel& toplevel, std::span<const uint8_t> message) : AmfReader(toplevel, message, nullptr) {}
+    AmfReader(PlayerToplevel& toplevel, std::span<const uint8_t> message)
+        : AmfReader(toplevel, message, nullptr) {}
     // Takes just the bytes of the values.
     AmfReader(PlayerToplevel& toplevel, DataInput& source) : AmfReader(toplevel, {}, &source) {}
 

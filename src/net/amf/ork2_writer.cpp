@@ -339,9 +339,9 @@ void AmfWriter::amf3String(const String* string) {
 
 void AmfWriter::amf3Object(ScriptObject* value) {
     using enum Amf3Marker;
-    static constexpr Amf3Marker kMarkers[] = {kObject,    kUndefined,   kArray,      kDate,
-                                              kXmlDocument, kXml,       kByteArray,  kDictionary,
-                                              kIntVector, kUintVector, kDoubleVector, kObjectVector};
+    static constexpr Amf3Marker kMarkers[] = {kObject,      kUndefined,  kArray,        kDate,
+                                              kXmlDocument, kXml,        kByteArray,    kDictionary,
+                                              kIntVector,   kUintVector, kDoubleVector, kObjectVector};
     guardWalk(top_);
     Kind kind = kindOf(value);
     if (kind == Kind::kDictionary && top_.player().movieVersion() <= 9) kind = Kind::kObject;
@@ -411,7 +411,8 @@ void AmfWriter::object(ScriptObject* object) {
     if (isKnown) {
         u29(uint64_t{number} << 2 | 1);
     } else {
-        u29(uint64_t{classes_[number].members.size()} << 4 | (isDynamic ? 8 : 0) | (isExternalizable ? 7 : 3));
+        u29(uint64_t{classes_[number].members.size()} << 4 | (isDynamic ? 8 : 0) |
+            (isExternalizable ? 7 : 3));
         amf3String(top_.getAliasForTraits(type));
         for (const String* name : classes_[number].members) amf3String(name);
     }

@@ -18,9 +18,9 @@ class ObjectVectorObject;
 
 // Writes values of the second machine as AMF. Make it as Unwound<AmfWriter>, on the stack.
 //
-// A string, an object or a class that it has written before becomes a reference. Functions and movie clips are
-// undefined. Writing runs scripts: getters, writeExternal and the dynamic property writer. As a DataOutput it
-// serves these. An error leaves half a value behind, and the writer of no more use.
+// A string, an object or a class that it has written before becomes a reference. Functions and movie clips
+// are undefined. Writing runs scripts: getters, writeExternal and the dynamic property writer. As a
+// DataOutput it serves these. An error leaves half a value behind, and the writer of no more use.
 class AmfWriter final : public DataOutput, public DynamicPropertySink {
   public:
     enum class Arrays { kNamed, kStrictWherePossible };  // AMF0 only

@@ -55,7 +55,8 @@ bool LocalExchange::prepare(std::span<uint8_t> memory) {
 }
 
 LocalExchange::LocalExchange(std::span<uint8_t> memory) : layout_(*reinterpret_cast<Layout*>(memory.data())) {
-    static_assert(offsetof(Layout, message) == 16 && offsetof(Layout, names) == 40976 && sizeof(Layout) == kSize);
+    static_assert(offsetof(Layout, message) == 16 && offsetof(Layout, names) == 40976 &&
+                  sizeof(Layout) == kSize);
 }
 
 // --- Names

@@ -124,8 +124,8 @@ std::vector<uint8_t> LocalConnection::encode(std::string_view target, std::strin
 // --- Names
 
 bool LocalConnection::isReservedMethod(std::string_view name) {
-    constexpr std::string_view kReserved[] = {"connect",     "send",                "close",   "domain",
-                                              "allowdomain", "allowinsecuredomain", "onstatus"};
+    constexpr std::string_view kReserved[] = {
+        "connect", "send", "close", "domain", "allowdomain", "allowinsecuredomain", "onstatus"};
     return std::ranges::any_of(
         kReserved, [&](std::string_view each) { return std::ranges::equal(each, name, {}, {}, lowerAscii); });
 }
@@ -199,7 +199,8 @@ bool LocalConnection::mayDeliver(Header& header) {
     const SecurityContext& own = context();
     const bool isFromLocal = header.domain == kLocalDomain;
     const bool areBothOld = !header.usesExactDomain && !own.usesExactDomain();
-    const bool isInsecure = !areBothOld && isSecure() && !header.isSecure && !(own.version < 8 && isFromLocal);
+    const bool isInsecure =
+        !areBothOld && isSecure() && !header.isSecure && !(own.version < 8 && isFromLocal);
     if (areBothOld && header.version >= 7 && !isFromLocal) header.domain = domainOfHost(header.domain, false);
 
     const char* const hook = isInsecure && own.usesExactDomain() ? "allowInsecureDomain" : "allowDomain";
@@ -207,15 +208,18 @@ bool LocalConnection::mayDeliver(Header& header) {
     const int from = header.sandbox, to = own.sandboxType();
     if (answer) {
         if (!*answer || header.version < 8) return *answer;
-        if ((from == kLocalWithFile && to == kLocalWithNetwork) || (from == kLocalWithNetwork && to == kLocalWithFile))
+        if ((from == kLocalWithFile && to == kLocalWithNetwork) ||
+            (from == kLocalWithNetwork && to == kLocalWithFile))
             return false;
         SecurityManager& manager = *player.securityManager;
         if (from == kLocalWithFile && to == kRemote) {
-            manager.askLocalTrust(header.path.c_str(), own.url().host.text(), false, header.movieVersion, own.version);
+            manager.askLocalTrust(header.path.c_str(), own.url().host.text(), false, header.movieVersion,
+                                  own.version);
             return false;
         }
         if (from == kRemote && to == kLocalWithFile) {
-            manager.askLocalTrust(own.url().text.text(), header.domain.c_str(), false, own.version, header.movieVersion);
+            manager.askLocalTrust(own.url().text.text(), header.domain.c_str(), false, own.version,
+                                  header.movieVersion);
             return false;
         }
         return true;
@@ -229,10 +233,11 @@ bool LocalConnection::mayDeliver(Header& header) {
 
 // --- Sending
 
-bool LocalConnection::send(std::string_view name, std::string_view method, std::span<const uint8_t> arguments) {
+bool LocalConnection::send(std::string_view name, std::string_view method,
+                           std::span<const uint8_t> arguments) {
     const std::string target = fullName(name);
-    if (target.empty() || target.size() > LocalExchange::kLongestName || method.empty() || isReservedMethod(method) ||
-        domain(false).empty())
+    if (target.empty() || target.size() > LocalExchange::kLongestName || method.empty() ||
+        isReservedMethod(method) || domain(false).empty())
         return false;
     LocalConnections& all = LocalConnections::of(player);
     int listener = kNobody;

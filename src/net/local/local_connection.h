@@ -63,7 +63,8 @@ class LocalConnection : public GCFinalizable {
     int sandbox_ = 0;                  // in which it listens
 };
 
-// What a player keeps for them, as a part of its StreamingState. The listeners are not held: they close when their script objects die.
+// What a player keeps for them, as a part of its StreamingState. The listeners are not held: they close when
+// their script objects die.
 class LocalConnections : public GCRootRegion {
   public:
     static LocalConnections& of(Player& player);  // made on first use

@@ -8,8 +8,8 @@
 
 namespace host {
 
-// The content of a signed message (PKCS #7, DER) whose signer the root certificate vouches for. Nothing of any
-// other message comes out. `rootCertificate`: the path of a DER file. `outcome` gets a line for a log.
+// The content of a signed message (PKCS #7, DER) whose signer the root certificate vouches for. Nothing of
+// any other message comes out. `rootCertificate`: the path of a DER file. `outcome` gets a line for a log.
 std::optional<std::vector<uint8_t>> verifySignedMessage(std::span<const uint8_t> message,
                                                         const std::string& rootCertificate,
                                                         std::string& outcome);

@@ -22,8 +22,8 @@ bool isUnused(int segment) {
 
 }  // namespace
 
-// The semaphore is 0 while nobody holds the lock, which is how a new one begins. It stays for good: removing it
-// could take the lock from somebody who has just opened it.
+// The semaphore is 0 while nobody holds the lock, which is how a new one begins. It stays for good: removing
+// it could take the lock from somebody who has just opened it.
 std::unique_ptr<SharedMemory> SharedMemory::open(uint32_t key, size_t size) {
     const auto usersKey = key_t(key + getuid());
     std::unique_ptr<SharedMemory> memory(new SharedMemory);

@@ -76,5 +76,5 @@ MicrophoneSettings microphoneSettings(Player& player) {
 
 int32_t componentCacheKilobytes(Player& player) {
     SettingsManager* const settings = settingsOf(player);
-    return settings ? int32_t(settings->store.number("secureCrossDomainCacheSize")) : -1;
+    return settings ? settings->store.number("secureCrossDomainCacheSize") : -1;
 }

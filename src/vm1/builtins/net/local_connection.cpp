@@ -77,7 +77,8 @@ void send(Ork1NativeCall& call) {
     call.result = Ork1Atom::boolean(false);
     if (!call.argument(0).isText() || !call.argument(1).isText() || isRefused(call)) return;
     Ork1Machine& machine = call.machine();
-    const OwnedText target = machine.toCString(call.argument(0)), method = machine.toCString(call.argument(1));
+    const OwnedText target = machine.toCString(call.argument(0)),
+                    method = machine.toCString(call.argument(1));
     LocalConnection* const connection = connectionOf(call);
     if (!target || !method || !connection) return;
     Ork1AmfWriter writer(machine);
