@@ -1,11 +1,15 @@
 #include "security/product.h"
 
+#include <zlib.h>
+
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <sstream>
 #include <vector>
 
+#include "foundation/big_endian.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
 #include "peer/crypto/digests.h"
@@ -15,6 +19,8 @@
 #include "player/core/player.h"
 #include "security/context.h"
 #include "security/signed_message.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -96,6 +102,39 @@ std::vector<std::string> describeCaller(Player& player, const char* arguments) {
     return all;
 }
 
+// Sections follow each other: a name, the size of its content, and that content compressed.
+std::optional<std::vector<uint8_t>> expandSection(std::span<const uint8_t> archive, uint32_t wanted) {
+    constexpr uint32_t kMostBytes = 1 << 30;
+    BigEndianReader in(archive);
+    while (in.remaining()) {
+        const uint32_t name = in.readU32(), size = in.readU32();
+        if (in.failed() || size > kMostBytes) return std::nullopt;
+        const std::span<const uint8_t> rest = in.readRest();
+        std::vector<uint8_t> content(size);
+        uLongf expanded = size;
+        uLong used = rest.size();
+        if (uncompress2(content.data(), &expanded, rest.data(), &used) != Z_OK || expanded != size)
+            return std::nullopt;
+        if (name == wanted) return content;
+        in = BigEndianReader(rest.subspan(used));
+    }
+    return std::nullopt;
+}
+
+// Beside the old file, then in its place.
+bool replaceFile(const std::string& path, std::span<const uint8_t> bytes, fs::perms mode) {
+    const std::string fresh = path + "_temp";
+    std::ofstream file(fresh, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
+    file.close();
+    std::error_code error;
+    if (file) fs::permissions(fresh, mode, error);
+    if (file && !error) fs::rename(fresh, path, error);
+    if (file && !error) return true;
+    fs::remove(fresh, error);
+    return false;
+}
+
 }  // namespace
 
 std::optional<Product> Product::named(std::string_view name) {
@@ -130,4 +169,18 @@ bool Product::launch(Player& player, const char* arguments) const {
     std::vector<std::string> command{folder() + name_};
     if (arguments) std::ranges::move(describeCaller(player, arguments), std::back_inserter(command));
     return host::launch(command);
+}
+
+Product::Installed Product::install(PlayerGlobals& globals, std::span<const uint8_t> archive,
+                                    std::span<const uint8_t> digests) const {
+    constexpr uint32_t kProgramSection = 0x54726F79;  // "Troy"
+    const auto sections = verifySignedMessage(globals, archive);
+    const auto program = sections ? expandSection(*sections, kProgramSection) : std::nullopt;
+    if (!program) return Installed::kNotSigned;
+    std::error_code error;
+    fs::create_directories(folder(), error);
+    const bool isWritten =
+        !error && replaceFile(folder() + name_, *program, fs::perms::owner_all) &&
+        replaceFile(folder() + kDigestFile, digests, fs::perms::owner_read | fs::perms::owner_write);
+    return isWritten ? Installed::kYes : Installed::kNotWritten;
 }

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -20,6 +22,12 @@ class Product {
     // `arguments`: null for none; else the program also learns who starts it. Words in double quotes stay
     // one.
     bool launch(Player& player, const char* arguments) const;
+
+    // From the signed archive and the signed list as they were loaded. Nothing is written before the
+    // archive's signature has been checked; a program that runs goes on as it was.
+    enum class Installed { kYes, kNotSigned, kNotWritten };
+    Installed install(PlayerGlobals& globals, std::span<const uint8_t> archive,
+                      std::span<const uint8_t> digests) const;
 
   private:
     explicit Product(std::string name) : name_(std::move(name)) {}

@@ -258,9 +258,7 @@ LocalConnections& LocalConnections::of(Player& player) {
 }
 
 LocalConnections::LocalConnections(GC* gc)
-    : GCRootRegion(gc),
-      memory_(host::SharedMemory::open(LocalExchange::kKey, LocalExchange::kSize)),
-      senders_(gc) {}
+    : GCRootRegion(gc), memory_(host::SharedMemory::open(memoryKey, LocalExchange::kSize)), senders_(gc) {}
 
 LocalConnections::~LocalConnections() {
     while (!listeners_.empty()) listeners_.back()->close();

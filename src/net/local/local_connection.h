@@ -71,6 +71,8 @@ class LocalConnections : public GCRootRegion {
     explicit LocalConnections(GC* gc);
     ~LocalConnections() override;
 
+    static inline uint32_t memoryKey = LocalExchange::kKey;  // tests speak among themselves
+
     void service();  // once a frame: takes a message for a listener, sends one
 
   private:

@@ -10,6 +10,7 @@ struct StorageState : GCRootRegion {
     explicit StorageState(Player& player) : GCRootRegion(player.gc), objects(player), settings(player) {}
 
     uint32_t nextObjectId = 1;
+    bool hasProductRequest = false;  // one at a time
     SharedObjects objects;
     SettingsManager settings;
 };

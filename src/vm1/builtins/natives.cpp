@@ -32,6 +32,7 @@ extern const Ork1NativeClass clipAudioClass, microphoneClass, soundClass;
 extern const Ork1NativeClass accessibilityClass, capabilitiesClass, clipboardClass, constructingClass,
     externalInterfaceClass, inputMethodClass, policyFileResolverClass, redrawRegionsClass, remoteUsageClass,
     updateClass, xmlTokensClass;
+extern const Ork1NativeClass assetCacheClass, productClass;
 extern const Ork1NativeClass localConnectionClass, netConnectionClass, netStreamClass, settingsPanelClass,
     sharedObjectClass, videoClass;
 
@@ -45,6 +46,8 @@ static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &localConnectionClass,
                                                       &netConnectionClass,
                                                       &netStreamClass,
+                                                      &assetCacheClass,
+                                                      &productClass,
                                                       &settingsPanelClass,
                                                       &sharedObjectClass,
                                                       &objectClass,

@@ -133,4 +133,5 @@ def main():
             sys.exit("seed %d" % seed)
 
 
-main()
+if __name__ == "__main__":
+    main()

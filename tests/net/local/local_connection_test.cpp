@@ -1,0 +1,184 @@
+#include "net/local/local_connection.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "net/amf/stream.h"
+#include "odc/odc.h"
+#include "platform/headless/headless.h"
+#include "platform/shell/application.h"
+#include "platform/shell/standalone_player.h"
+
+namespace {
+
+enum Sandbox { kRemote, kLocalWithFile, kLocalWithNetwork, kLocalTrusted };
+using Posted = LocalExchange::Posted;
+
+std::vector<uint8_t> messageTo(const char* name) {
+    AmfDataWriter out;
+    out.writeStringValue(name);
+    return out.bytes;
+}
+
+class Exchange : public testing::Test {
+  protected:
+    std::vector<uint8_t> memory_ = std::vector<uint8_t>(LocalExchange::kSize);
+    bool isReady_ = LocalExchange::prepare(memory_);
+    LocalExchange exchange_{memory_};
+};
+
+TEST_F(Exchange, NamesAreSeenFromTheSandboxesThatMaySpeakToThem) {
+    EXPECT_TRUE(exchange_.addName("_file", kLocalWithFile, 3) && exchange_.addName("_net", kRemote, 4) &&
+                exchange_.addName("_all", kLocalTrusted, 3));
+    const struct {
+        const char* name;
+        int protocols[4];  // by the sandbox that looks
+    } kCases[] = {{"_FILE", {0, 3, 0, 3}}, {"_net", {4, 0, 4, 4}}, {"_all", {3, 3, 3, 3}}, {"_no", {}}};
+    for (const auto& each : kCases) {
+        for (int from = kRemote; from <= kLocalTrusted; ++from)
+            EXPECT_EQ(exchange_.protocolOf(each.name, from), each.protocols[from]) << each.name << from;
+    }
+    EXPECT_FALSE(exchange_.addName("_Net", kRemote, 3));
+    EXPECT_TRUE(exchange_.removeName("_file", kLocalWithFile));
+    EXPECT_EQ(exchange_.protocolOf("_all", kRemote), 3);
+    while (exchange_.addName("_" + std::to_string(rand()), kRemote, 3)) {
+    }
+    EXPECT_EQ(exchange_.protocolOf("_all", kRemote), 3);
+}
+
+TEST_F(Exchange, AMessageWaitsForItsListenerButNotForEver) {
+    exchange_.addName("_a", kRemote, 3);
+    EXPECT_EQ(exchange_.post(messageTo("_b"), kRemote, 0, 10), Posted::kNobodyListens);
+    EXPECT_EQ(exchange_.post(messageTo("_A"), kRemote, 3, 10), Posted::kSent);
+    EXPECT_EQ(exchange_.post(messageTo("_a"), kRemote, 3, 11), Posted::kBusy);
+    EXPECT_TRUE(exchange_.isMessageFor("_a") && !exchange_.isMessageFor("_b"));
+    exchange_.dropStaleMessage(5010);
+    EXPECT_EQ(exchange_.takeMessage(), messageTo("_A"));
+    EXPECT_EQ(exchange_.post(messageTo("_a"), kRemote, 4, 6000), Posted::kOtherProtocol);
+    exchange_.dropStaleMessage(11001);
+    EXPECT_EQ(exchange_.protocolOf("_a", kRemote), 0);
+    EXPECT_TRUE(exchange_.takeMessage().empty());
+}
+
+TEST_F(Exchange, NothingInTheMemoryIsBelieved) {
+    std::ranges::fill(std::span(memory_).subspan(4), 0xAA);
+    EXPECT_EQ(exchange_.protocolOf("_a", kRemote), 0);
+    EXPECT_TRUE(exchange_.takeMessage().empty());
+    EXPECT_TRUE(exchange_.addName("_a", kRemote, 3));
+    EXPECT_EQ(exchange_.post(messageTo("_a"), kRemote, 3, 1), Posted::kSent);
+}
+
+// --- Players
+
+class Players : public testing::Test {
+  protected:
+    Players() {
+        LocalConnections::memoryKey = 0x10000000 + uint32_t(getpid());
+        application_.globals.traceSinkContext = &trace_;
+        application_.globals.traceSink = [](void* lines, const char* text) {
+            *static_cast<std::string*>(lines) += text;
+        };
+    }
+
+    void open(const std::string& name, const std::string& source, odc::Language language) {
+        const std::string path = host::folder(host::Folder::Temporary) + "/" + name;
+        const odc::Bytes bytes = odc::buildMovie(source, ".", language).bytes;
+        std::ofstream(path, std::ios::binary)
+            .write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
+        application_.open(path.c_str());
+    }
+
+    std::string traceUntil(const char* end) {
+        const std::pair<std::string*, const char*> wanted(&trace_, end);
+        const auto isThere = [](void* context) {
+            const auto& [lines, text] = *static_cast<const std::pair<std::string*, const char*>*>(context);
+            return lines->find(text) != lines->npos;
+        };
+        host::stepUntil(isThere, const_cast<std::pair<std::string*, const char*>*>(&wanted), 20000);
+        return trace_;
+    }
+
+    // Another player that dies in the middle of `work`.
+    template <class Work>
+    static void dieIn(Work work) {
+        const pid_t other = fork();
+        if (!other) {
+            const auto memory = host::SharedMemory::open(LocalConnections::memoryKey, LocalExchange::kSize);
+            memory->lock(1000);
+            LocalExchange::prepare(memory->bytes);
+            LocalExchange exchange(memory->bytes);
+            work(*memory, exchange);
+            raise(SIGKILL);
+        }
+        int status;
+        waitpid(other, &status, 0);
+        EXPECT_TRUE(WIFSIGNALED(status));
+    }
+
+    std::string trace_;
+    Application application_;
+};
+
+constexpr const char* kFirst = R"(#movie 8 100x100 50
+var one = new LocalConnection();
+one.hello = function(number, o, list) {
+    trace("one " + number + " " + o.x.y + " " + list.length + list[1] + " " + (o.me === o));
+    this.send("_two", "answer", "\u00e9", {list: list}, null);
+};
+one.onStatus = function(info) { trace("one sent: " + info.level); };
+var all = one.connect("_one") + " " + one.connect("_other");
+all += " " + new LocalConnection().connect("_ONE") + " " + new LocalConnection().connect("a:b");
+trace(all + " " + one.send("_two") + " " + one.send("_two", "onStatus") + " " + one.domain());
+stop();
+)";
+
+constexpr const char* kSecond = R"(#movie 10 100x100 50
+function id(f:Function):* { try { return f(); } catch (e:Error) { return e.errorID; } }
+var two:LocalConnection = new LocalConnection(), big:ByteArray = new ByteArray();
+big.length = 41000;
+two.client = {answer: function(text:String, o:Object, nothing:*):void {
+  trace("two", text, o.list, nothing);
+  two.send("_nobody", "f");
+}};
+two.addEventListener("status", function(e:StatusEvent):void { trace("two sent:", e.level); });
+two.connect("_two");
+var o:Object = {x: {y: 5}};
+o.me = o;
+two.send("_one", "hello", 1.5, o, [1, "b"]);
+trace([function() { two.connect("_three"); }, function() { two.connect(""); }, function() { two.send("_one", "close"); },
+       function() { new LocalConnection().close(); }, function() { two.send("_one", "f", big.readUTFBytes(0), new Array(41000).join("x")); },
+       function() { two.client = null; }].map(function(f, ...rest) { return id(f); }), two.domain());
+stop();
+)";
+
+TEST_F(Players, MoviesOfBothMachinesCallEachOther) {
+    open("one.zmv", kFirst, odc::Language::kOd2);
+    open("two.zmv", kSecond, odc::Language::kOd3);
+    EXPECT_EQ(traceUntil("error\n"),
+              "true false false false false false localhost\n"
+              "2082,2085,2004,2083,2084,2004 localhost\n"
+              "two sent: status\n"
+              "one 1.5 5 2b true\n"
+              "one sent: status\n"
+              "two \u00e9 1,b null\n"
+              "two sent: error\n");
+}
+
+TEST_F(Players, OneThatIsKilledKeepsNobodyWaiting) {
+    open("one.zmv", kFirst, odc::Language::kOd2);
+    dieIn([](host::SharedMemory&, LocalExchange&) {});  // inside the lock
+    dieIn([](host::SharedMemory& memory, LocalExchange& exchange) {
+        exchange.addName("_dead", kLocalTrusted, 3);
+        exchange.post(messageTo("_dead"), kLocalTrusted, 3, 0);  // long ago
+        memory.unlock();
+    });
+    open("two.zmv", kSecond, odc::Language::kOd3);
+    EXPECT_NE(traceUntil("error\n").find("one 1.5 5 2b true\n"), std::string::npos) << trace_;
+}
+
+}  // namespace
