@@ -95,6 +95,7 @@ StandalonePlayer* Application::open(const char* text, std::string* problem) {
         return nullptr;
     }
     player.automaticQuality = false;
+    player.refreshWindow();  // the first frame's time is still to come
     for (size_t i = players_.size(); i-- > 0;) {
         if (!players_[i]->url.hasText() && players_[i].get() != &player) close(*players_[i]);
     }
