@@ -6,7 +6,7 @@
 #include "player/movie/character.h"
 
 extern const CharacterKindOps shapeOps, morphShapeOps, staticTextOps, textFieldOps, videoOps, placedBitmapOps,
-    graphicsOps;
+    graphicsOps, textLineOps;
 
 static constexpr CharacterKindOps drawsNothing = {};
 
@@ -19,6 +19,7 @@ static constexpr auto kinds = [] {
     table[kMorphShapeKind] = &morphShapeOps;
     table[kStaticTextKind] = &staticTextOps;
     table[kEditTextKind] = &textFieldOps;
+    table[kTextLineKind] = &textLineOps;
     table[kVideoKind] = &videoOps;
     table[kPlacedBitmapKind] = &placedBitmapOps;
     return table;

@@ -48,7 +48,6 @@ bool StaticTextReader::readRecord() {
     if (flags & kHasFont) {
         const MovieThread* movie = object_.character->movie;
         font = movie ? movie->dictionary.findAs<FontCharacter>(reader_.readU16()) : nullptr;
-        if (font && font->tagCode == kTagFont4) font = nullptr;
     }
     if (flags & kHasColor) color = reader_.readRgba(withAlpha_);
     if (flags & kHasX) x_ = reader_.readI16();
@@ -104,7 +103,8 @@ void StaticTextReader::placeGlyph() {
     matrix.ty = y_;
     matrix.concat(textMatrix_, &matrix);
     // A glyph that the font does not have takes no room.
-    if (!font || glyph < font->glyphCount) x_ = saturateToInt32(int64_t{x_} + advance);
+    if (!font || glyph < font->glyphCount || font->tagCode == kTagFont4)
+        x_ = saturateToInt32(int64_t{x_} + advance);
 }
 
 // --- What is asked of a text

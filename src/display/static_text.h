@@ -29,7 +29,7 @@ class StaticTextReader {
     bool damaged() const { return damaged_; }
     const Matrix& textMatrix() const { return textMatrix_; }  // from where `origin` counts
 
-    const FontCharacter* font = nullptr;  // null: unknown, or without glyphs that texts can use
+    const FontCharacter* font = nullptr;  // null: unknown. One of tag 91 has no glyphs that texts can use
     uint32_t color = 0xFF000000;
     uint16_t height = 0;  // twips
     uint32_t glyph = 0;   // of the font

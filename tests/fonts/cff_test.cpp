@@ -83,7 +83,7 @@ TEST(Cff, OutlinesAreThoseThatFontToolsReads) {
     }
     EXPECT_EQ(digest, 6585493591741890560u);  // tools/fonts/outline_digest.py
 
-    const auto fallback = openFallbackFont();
+    const auto fallback = SfntFont::open(error, fallbackFontFile());
     CffGlyphScaler::createForFont(error, *fallback, {})->getOutline(0, atSize(1000), outline);
     EXPECT_EQ(outline.max, (Vector{500 * kOne, 700 * kOne}));
     EXPECT_FALSE(CffGlyphScaler::createForFont(error, test::font(test::kSans), {}));

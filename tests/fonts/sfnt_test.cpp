@@ -110,7 +110,7 @@ TEST(SfntFont, MetricsAndTheirDefaults) {
         for (size_t i = 0; i < kBaselineCount; ++i) all.push_back(font.baseline(error, Baseline(i), axis));
         return all;
     };
-    const auto fallback = openFallbackFont();
+    const auto fallback = SfntFont::open(error, fallbackFontFile());
     EXPECT_EQ(fallback->glyphFor(error, 'a'), 0u);
     EXPECT_EQ(fallback->horizontalAdvance(error, 5), 500);
     EXPECT_EQ(fallback->verticalOrigin(error, 0), 700);
@@ -219,7 +219,7 @@ TEST(SystemFonts, AreOpenedOnceAndSupplyMissingCharacters) {
     registerFallbackFonts(table);
     table.add(Script::kLatin, Locale::parse("zh"), "No Such Font");
     table.add(Script::kLatin, Locale::parse("zh"), "DejaVu Sans");
-    const auto empty = openFallbackFont();
+    const auto empty = SfntFont::open(error, fallbackFontFile());
     GlyphRun run = characters(u"abก", *empty);
     run[0].locale = &Locale::parse("zh_TW");
     TextAnalysis::analyse(run, 0);

@@ -60,11 +60,11 @@ class EventDispatcherObject : public ScriptObject {
     void removeListenersOfMovie(const MovieThread* movie);
     ListenerList* getListenerList(const String* type, bool capture) const;  // null without listeners
 
-    bool hasListenersFor(const String* type, Asker asker = Asker::kPlayer);
+    virtual bool hasListenersFor(const String* type, Asker asker = Asker::kPlayer);
     bool willTriggerAny(const String* type, const AncestorChain& chain, Asker asker = Asker::kPlayer);
     // Capture, target and bubble phase. Throws error 2094 where dispatches nest too deep on a display object.
     void dispatchWithChain(EventObject& event, const AncestorChain& chain);
-    void invokeListeners(EventObject& event);  // those of this object, for the event's phase
+    virtual void invokeListeners(EventObject& event);  // those of this object, for the event's phase
 
     // What events name as their target: another object, when this one dispatches on its behalf.
     ScriptObject* effectiveTarget() { return target_ ? target_.get() : this; }

@@ -81,6 +81,10 @@ void dispatchSecurityErrorEvent(EventDispatcherObject& at, ErrorId id, ErrorArg 
 // For an event of a script's own that nobody has heard. May throw.
 void reportIfError(EventDispatcherObject& at, EventObject& event);
 
+// With the modifier keys and the mouse's button as they are.
+EventObject* constructMouseEvent(EventDispatcherObject& at, String* type, Flow flow, double localX,
+                                 double localY, const ScriptObject* related, int32_t delta = 0);
+
 // --- The user's work (raise_input.cpp). Targets and related objects are interactive display objects; a
 // related one of another security domain is hidden. Modifier keys and the mouse's position are the player's.
 

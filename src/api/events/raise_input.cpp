@@ -43,17 +43,23 @@ class Mention {
 
 }  // namespace
 
+EventObject* constructMouseEvent(EventDispatcherObject& at, String* type, Flow flow, double localX,
+                                 double localY, const ScriptObject* related, int32_t delta) {
+    const Player& player = PlayerVmCore::of(at.core()).player;
+    const Modifiers keys(player);
+    return constructEvent(at, MouseEventNatives::kClass, type, flow, localX, localY, related, keys.control,
+                          keys.alt, keys.shift, player.mouseIsDown, delta);
+}
+
 void dispatchMouseEvent(EventDispatcherObject& at, String* type, Flow flow, EventDispatcherObject* related,
                         int32_t delta) {
     raiseEvent(at, type, "[mouseEvent]", [&] {
         PlayerVmCore& core = PlayerVmCore::of(at.core());
         Point local = core.player.stagePoint(core.player.mousePixels);
         if (at.nativeObject) stageToLocal(*at.nativeObject, &local);
-        const Modifiers keys(core.player);
         const Mention other(&at, related);
-        EventObject* event = constructEvent(at, MouseEventNatives::kClass, type, flow, twipsToPixels(local.x),
-                                            twipsToPixels(local.y), other.object, keys.control, keys.alt,
-                                            keys.shift, core.player.mouseIsDown, delta);
+        EventObject* event = constructMouseEvent(at, type, flow, twipsToPixels(local.x),
+                                                 twipsToPixels(local.y), other.object, delta);
         return other.flagIfHidden(event, core.name<"isRelatedObjectInaccessible">());
     });
 }

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <memory>
 
+#include "display/drawing/engine_font.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/utf.h"
 #include "player/movie/character.h"
@@ -34,6 +35,11 @@ uint32_t glyphOffset(const FontCharacter& font, uint32_t entry) {
 char16_t findGlyphCharacter(const FontCharacter& font, uint32_t glyph) {
     constexpr char16_t kUnknown = 0xFFFF;
     constexpr uint8_t kInfoWide = 1, kInfoShiftJis = 0x20;
+    if (font.tagCode == kTagFont4) {
+        // What is kept with a font is no part of its definition.
+        EngineFont* const engineFont = EngineFont::of(const_cast<FontCharacter&>(font));
+        return engineFont ? engineFont->characterOf(glyph) : kUnknown;
+    }
     if (glyph >= font.glyphCount) return kUnknown;
     const bool fromInfo = font.tagCode == kTagFont1;
     TagReader table;

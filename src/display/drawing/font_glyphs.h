@@ -7,7 +7,8 @@
 
 struct FontCharacter;
 
-// The glyphs that movies carry with their fonts. Not for fonts of the line-layout engine (tag 91).
+// The glyphs that movies carry with their fonts. Those of tag 91, which have no glyphs of this sort, are in
+// engine_font.h.
 
 int32_t unitsPerEm(const FontCharacter& font);
 // In the font's data: of a glyph, or with the glyph count of what follows the glyphs. Not checked.

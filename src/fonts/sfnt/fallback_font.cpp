@@ -9,9 +9,8 @@ constexpr uint8_t kFallbackFontData[] = {
 
 }  // namespace
 
-std::unique_ptr<SfntFont> openFallbackFont() {
-    FontError error = FontError::kNone;
-    return SfntFont::open(error, kFallbackFontData);
+FontBytes fallbackFontFile() {
+    return kFallbackFontData;
 }
 
 }  // namespace fonts

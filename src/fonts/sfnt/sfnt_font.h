@@ -113,7 +113,7 @@ class SfntFont {
     mutable std::vector<std::unique_ptr<KnownLookups>> knownLookups_;
 };
 
-// A font with one glyph, a crossed box, so that text always has something to be measured and drawn with.
-std::unique_ptr<SfntFont> openFallbackFont();
+// A font file with one glyph, a crossed box: text always has something to be measured and drawn with.
+FontBytes fallbackFontFile();
 
 }  // namespace fonts

@@ -23,7 +23,9 @@ void transform(Canvas* canvas, const double m[6]);  // {a, b, c, d, tx, ty}, app
 void fillBox(Canvas* canvas, Box box, uint32_t argb);
 void drawLine(Canvas* canvas, int x1, int y1, int x2, int y2,
               uint32_t argb);  // one pixel wide, both ends painted
+// Glyphs stand on whole pixels, which looks sharp, or exactly where they are placed.
+enum class GlyphPlaces { kWholePixels, kExact };
 void drawGlyphs(Canvas* canvas, const PlacedGlyph* glyphs, int count, float size, uint32_t argb, float x,
-                float y);
+                float y, GlyphPlaces places = GlyphPlaces::kWholePixels);
 
 }  // namespace host

@@ -146,13 +146,14 @@ void drawLine(Canvas* canvas, int x1, int y1, int x2, int y2, uint32_t argb) {
 }
 
 void drawGlyphs(Canvas* canvas, const PlacedGlyph* glyphs, int count, float size, uint32_t argb, float x,
-                float y) {
+                float y, GlyphPlaces places) {
     const Stretch stretch(canvas->cr);
     if (!(size * stretch.least >= kMinGlyphSize && size * stretch.most <= kMaxGlyphSize)) return;
     Drawing drawing(canvas);
     cairo_t* cr = canvas->cr;
     setColor(cr, argb);
-    const bool asOutlines = size * stretch.most > kMaxBitmapSize;
+    // Cairo moves the bitmaps of glyphs to whole pixels.
+    const bool asOutlines = places == GlyphPlaces::kExact || size * stretch.most > kMaxBitmapSize;
     std::vector<cairo_glyph_t> run;
     for (int from = 0, to; from < count; from = to) {
         run.clear();

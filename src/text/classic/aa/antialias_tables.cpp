@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "display/display_object.h"
+#include "display/drawing/font_state.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "text/classic/aa/glyph_render_context.h"
-#include "text/classic/font_state.h"
 #include "text/classic/render_settings.h"
 
 namespace {

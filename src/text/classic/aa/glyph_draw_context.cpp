@@ -6,6 +6,7 @@
 #include "display/drawing/outline_drawing.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "player/movie/tags.h"
 #include "raster/raster.h"
 #include "text/classic/aa/antialias_tables.h"
 #include "text/classic/aa/glyph_render_context.h"
@@ -84,11 +85,13 @@ void GlyphDrawContext::position(const Glyph& glyph, GlyphEntry* entry) const {
     const Matrix& m = toSubpixels_;
     double x = (m.getA() * glyph.x + m.getC() * glyph.y + m.tx) / antialiasScale_;
     double y = (m.getB() * glyph.x + m.getD() * glyph.y + m.ty) / antialiasScale_;
-    if (std::lrint(list_->angle / 3.141 * 180) % 90 == 0) {
+    if (isAlongPixels(list_->angle)) {
         const GridFit fit{entry->gridFitType};
-        const double across = fit == GridFit::kPixel || fit == GridFit::kOutline ? 8 : 4;
-        const double down = gridFitTypeOf(settings_) == TextRenderSettings::kNoFit ? 4 : 1;
-        x = std::nearbyint((x + 0.5) * across) / across;
+        const bool fitted = gridFitTypeOf(settings_) != TextRenderSettings::kNoFit;
+        const bool ofEngine = glyph.font.tagCode == kTagFont4;
+        double across = fit == GridFit::kPixel || fit == GridFit::kOutline ? 8 : 4, down = fitted ? 1 : 4;
+        if (ofEngine && isUpright(list_->angle)) std::swap(across, down);
+        x = std::nearbyint((x + (ofEngine ? 0 : 0.5)) * across) / across;
         y = std::nearbyint(y * down) / down;
     }
     entry->x = float(x);
@@ -110,7 +113,7 @@ std::optional<double> GlyphDrawContext::prepareGlyph(const Glyph& glyph) {
     position(glyph, &entry);
     if (!(std::abs(entry.x) < kFarOutside && std::abs(entry.y) < kFarOutside)) return 0;
 
-    const auto shape = context_.shapeOf(glyph.font, entry.fontHash, glyph.index);
+    const auto shape = context_.shapeOf(*list_, entry);
     if (!shape) return {};
     if (shape->points.empty() || entry.size == 0) return 0;
     const uint32_t color = colors_.applyToColor(glyph.color);

@@ -5,9 +5,10 @@
 #include <span>
 
 #include "display/drawing/font_glyphs.h"
+#include "display/drawing/font_state.h"
 #include "player/movie/character.h"
 #include "player/movie/shape_reader.h"
-#include "text/classic/font_state.h"
+#include "player/movie/tags.h"
 
 namespace {
 
@@ -51,9 +52,31 @@ uint32_t superFastHash(std::span<const uint8_t> bytes) {
     return h ^ h << 10;
 }
 
+std::optional<GlyphOutline> buildEngineGlyphOutline(const FontCharacter& font, uint32_t glyph,
+                                                    float fittedTo) {
+    // What is kept with a font is no part of its definition.
+    EngineFont* const engineFont = EngineFont::of(const_cast<FontCharacter&>(font));
+    const fonts::cff::GlyphOutline* const pixels =
+        engineFont ? engineFont->outline(glyph, fittedTo) : nullptr;
+    if (!pixels) return {};
+    const float scale = kOutlineEm / fittedTo / float(fonts::cff::kOne);
+    GlyphOutline outline;
+    auto add = [&](fonts::cff::Vector p, OutlinePoint::Kind kind) {
+        outline.push_back({float(p.x) * scale, -float(p.y) * scale, kind});
+    };
+    for (const fonts::cff::PathElement& element : pixels->path) {
+        using enum fonts::cff::PathElement::Type;
+        if (element.type == kQuadratic) add(element.control1, OutlinePoint::kControl);
+        add(element.end, element.type == kMove ? OutlinePoint::kMove : OutlinePoint::kAnchor);
+    }
+    return outline;
+}
+
 }  // namespace
 
-std::optional<GlyphOutline> buildEmbeddedGlyphOutline(const FontCharacter& font, uint32_t glyph) {
+std::optional<GlyphOutline> buildEmbeddedGlyphOutline(const FontCharacter& font, uint32_t glyph,
+                                                      float fittedTo) {
+    if (font.tagCode == kTagFont4) return buildEngineGlyphOutline(font, glyph, fittedTo);
     GlyphShape shape;
     if (!findGlyphShape(font, glyph, &shape)) return {};
     const float scale = kOutlineEm / float(unitsPerEm(font));

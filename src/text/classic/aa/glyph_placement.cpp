@@ -80,6 +80,18 @@ GlyphPlacement placeGlyph(const DistanceShape& shape, const GlyphRenderParams& p
     return p;
 }
 
+static long degreesOf(float angle) {
+    return std::lrint(angle / 3.141 * 180);
+}
+
+bool isAlongPixels(float angle) {
+    return degreesOf(angle) % 90 == 0;
+}
+
+bool isUpright(float angle) {
+    return degreesOf(angle) % 180 != 0;
+}
+
 bool fitsOutline(const FontCharacter& font, char16_t code) {
     constexpr std::pair<char16_t, char16_t> kRanges[] = {
         {0x2E80, 0x2FD5}, {0x3005, 0x3005}, {0x3007, 0x3007}, {0x3021, 0x3029}, {0x3038, 0x303B},

@@ -36,6 +36,10 @@ struct GlyphPlacement {
 
 GlyphPlacement placeGlyph(const DistanceShape& shape, const GlyphRenderParams& params);
 
+// Angles are radians; a degree is the finest step that counts.
+bool isAlongPixels(float angle);  // level or upright, whichever way
+bool isUpright(float angle);      // read upward or downward
+
 // By how much a glyph is stretched across so that its zone is a whole number of pixels wide, or of thirds.
 float zoneStretch(const AlignmentZone& zone, float pixelsPerEm, bool thirds);
 

@@ -5,6 +5,8 @@
 
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/tags.h"
 #include "text/classic/aa/distance_field.h"
 
 namespace {
@@ -26,14 +28,25 @@ GlyphRenderParams paramsOf(const GlyphList& list, const GlyphStyle& style, const
 
 }  // namespace
 
-std::shared_ptr<const DistanceShape> GlyphRenderContext::shapeOf(const FontCharacter& font, uint32_t fontHash,
-                                                                 uint32_t glyph) {
+// Only fonts of tag 91 have hints, and only text along the pixels can follow them.
+GlyphRenderContext::ShapeKey GlyphRenderContext::keyOf(const GlyphList& list, const GlyphEntry& glyph) {
+    const GridFit fit{glyph.gridFitType};
+    const bool fits = static_cast<const FontCharacter*>(glyph.font)->tagCode == kTagFont4 &&
+                      (fit == GridFit::kPixel || fit == GridFit::kSubpixel) && isAlongPixels(list.angle);
+    const float scale = isUpright(list.angle) ? list.scaleY : list.scaleX;
+    return {glyph.fontHash, glyph.glyph, fits ? float(glyph.size) / 4 * scale : kOutlineEm};
+}
+
+std::shared_ptr<const DistanceShape> GlyphRenderContext::shapeOf(const GlyphList& list,
+                                                                 const GlyphEntry& glyph) {
+    const auto& font = *static_cast<const FontCharacter*>(glyph.font);
+    const ShapeKey key = keyOf(list, glyph);
     const std::lock_guard lock(mutex_);
-    if (auto known = shapes_.lookup({fontHash, glyph})) return known;
-    std::optional<GlyphOutline> outline = buildEmbeddedGlyphOutline(font, glyph);
+    if (auto known = shapes_.lookup(key)) return known;
+    std::optional<GlyphOutline> outline = buildEmbeddedGlyphOutline(font, glyph.glyph, key.fittedTo);
     if (!outline) return nullptr;
-    auto shape = std::make_shared<const DistanceShape>(std::move(*outline), zonesOfGlyph(font, glyph));
-    shapes_.insert({fontHash, glyph}, shape, shape->byteSize());
+    auto shape = std::make_shared<const DistanceShape>(std::move(*outline), zonesOfGlyph(font, glyph.glyph));
+    shapes_.insert(key, shape, shape->byteSize());
     return shape;
 }
 
@@ -48,14 +61,13 @@ GlyphPlacement GlyphRenderContext::place(const DistanceShape& shape, const Glyph
 }
 
 void GlyphRenderContext::renderGlyph(const GlyphList& list, GlyphEntry* glyph) {
-    const ImageKey key{{glyph->fontHash, glyph->glyph}, paramsOf(list, list.styles[glyph->style], *glyph)};
+    const ImageKey key{keyOf(list, *glyph), paramsOf(list, list.styles[glyph->style], *glyph)};
     const bool cached = list.angle == 0;  // turned text hardly comes twice alike
     if (cached) {
         const std::lock_guard lock(mutex_);
         if ((glyph->image = images_.lookup(key))) return;
     }
-    const auto shape =
-        shapeOf(*static_cast<const FontCharacter*>(glyph->font), glyph->fontHash, glyph->glyph);
+    const auto shape = shapeOf(list, *glyph);
     if (!shape) return;
     glyph->image =
         std::make_shared<const GlyphImage>(::renderGlyph(*shape, key.params, placeGlyph(*shape, key.params)));

@@ -15,9 +15,8 @@ class Player;
 // it draws a text; the threads that paint ask for the pictures.
 class GlyphRenderContext final : public GlyphRenderer {
   public:
-    // Null: the font's data are damaged.
-    std::shared_ptr<const DistanceShape> shapeOf(const FontCharacter& font, uint32_t fontHash,
-                                                 uint32_t glyph);
+    // Null: the font's data are damaged. The entry has its font, size and fitting.
+    std::shared_ptr<const DistanceShape> shapeOf(const GlyphList& list, const GlyphEntry& glyph);
 
     // Gives an entry of a list its rectangle.
     static GlyphPlacement place(const DistanceShape& shape, const GlyphList& list, const GlyphStyle& style,
@@ -29,7 +28,9 @@ class GlyphRenderContext final : public GlyphRenderer {
   private:
     struct ShapeKey {
         uint32_t fontHash, glyph;
+        float fittedTo;
     };
+    static ShapeKey keyOf(const GlyphList& list, const GlyphEntry& glyph);
     struct ImageKey {
         ShapeKey shape;
         GlyphRenderParams params;  // with the place inside its pixel

@@ -67,6 +67,15 @@ void DevicePicture::drawText(const DeviceFont& font, std::u16string_view text, P
                      color | kOpaque, float(baseline.x), float(baseline.y));
 }
 
+void DevicePicture::drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,
+                               const std::array<double, 6>& toSurface) {
+    if (!canvas_) return;
+    host::save(canvas_);
+    host::transform(canvas_, toSurface.data());
+    host::drawGlyphs(canvas_, glyphs.data(), int(glyphs.size()), size, argb, 0, 0, host::GlyphPlaces::kExact);
+    host::restore(canvas_);
+}
+
 void DevicePicture::finish(const DrawContext& context) {
     if (!canvas_) return;
     const int scale = object_.targetRaster()->scale();

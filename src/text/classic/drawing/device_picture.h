@@ -1,7 +1,9 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string_view>
 
 #include "foundation/geometry/rect.h"
@@ -12,13 +14,14 @@ class DisplayObject;
 struct DrawContext;
 namespace host {
 struct Canvas;
-}
+struct PlacedGlyph;
+}  // namespace host
 
 // What a display object draws with device fonts: a transparent picture that the platform paints text into,
 // and that then enters the object's render cache like any bitmap, pixel for pixel.
 //
-// Positions are pixels of the surface that the object is drawn into. Colours are 0xRRGGBB, always opaque; the
-// object's colour transform works on the finished picture.
+// Positions are pixels of the surface that the object is drawn into. Colours are 0xRRGGBB, always opaque
+// unless it says otherwise; the object's colour transform works on the finished picture.
 class DevicePicture {
   public:
     // Only as much of `area` as lies on the surface gets pixels.
@@ -35,6 +38,9 @@ class DevicePicture {
     void drawFrame(const Rect& rect, uint32_t color);     // lines through its corners
     void drawText(const DeviceFont& font, std::u16string_view text, Point baseline, uint32_t color,
                   int32_t letterSpacing = 0);
+    // `toSurface` leads from the glyphs' places to pixels; the colour is 0xAARRGGBB.
+    void drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,
+                    const std::array<double, 6>& toSurface);
 
     void finish(const DrawContext& context);
 

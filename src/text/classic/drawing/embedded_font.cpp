@@ -3,13 +3,13 @@
 #include <cstring>
 
 #include "display/drawing/font_glyphs.h"
+#include "display/drawing/font_state.h"
 #include "player/calls/api_text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tag_reader.h"
 #include "player/movie/tags.h"
-#include "text/classic/font_state.h"
 #include "text/classic/text_field.h"
 
 namespace {

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <unordered_map>
 
+#include "display/drawing/engine_font.h"
 #include "player/movie/character.h"
 
 struct AntialiasTable;
@@ -19,4 +21,5 @@ struct FontState : CharacterAttachment {
     std::optional<KerningTable> kerning;
     uint32_t hash = 0;
     const AntialiasTable* cachedAntialiasTable = nullptr;
+    std::unique_ptr<EngineFont> engineFont;
 };

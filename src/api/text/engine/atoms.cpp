@@ -1,0 +1,142 @@
+// Atoms are the parts of a line that a caret cannot enter. They are worked out when somebody asks.
+#include <algorithm>
+
+#include "api/geom/values.h"
+#include "api/text/engine/text_line.h"
+#include "api/text/engine/text_line.natives.h"
+#include "text/layout/line_runs.h"
+
+namespace ork2 {
+namespace {
+
+using Natives = TextLineNatives;
+using fonts::Rotation;
+using LineAtom = TextLineObject::LineAtom;
+
+const LineAtom& atomAt(NativeCall& call, TextLineObject* self, int32_t index) {
+    const std::vector<LineAtom>& atoms = self->atoms();
+    if (uint32_t(index) >= atoms.size()) call.toplevel().throwRangeError(ErrorId::kIndexOutOfBounds);
+    return atoms[uint32_t(index)];
+}
+
+const fonts::GlyphRecord* findGraphic(const fonts::GlyphRun& run, int start, int end, uint32_t charIndex) {
+    for (int i = start; i < end; ++i) {
+        if (const fonts::GlyphRun* const group = run[i].group()) {
+            if (const auto* const found = findGraphic(*group, 0, group->count(), charIndex)) return found;
+        } else if (run[i].kind == fonts::RecordKind::kGraphic && run.boundary(i).index == charIndex) {
+            return &run[i];
+        }
+    }
+    return nullptr;
+}
+
+const fonts::GlyphRecord* graphicRecord(const TextLineObject& line, uint32_t charIndex) {
+    if (!line.hasGraphicElement) return nullptr;
+    const fonts::GlyphRun& run = line.context->paragraph.run;
+    return findGraphic(run, line.line.start, std::min(line.line.end, run.count()), charIndex);
+}
+
+}  // namespace
+
+void TextLineObject::addAtoms(const fonts::AtomTable& table, layout::Offset origin, Rotation rotation) {
+    for (size_t i = 0; i < table.atoms.size(); ++i) {
+        const fonts::AtomTable::Atom& atom = table.atoms[i];
+        if (atom.nested) {
+            addAtoms(*atom.nested, origin.moved(atom.penX, atom.penY, rotation), rotation + atom.rotation);
+        } else {
+            atoms_.push_back({&table, i, origin, rotation});
+        }
+    }
+}
+
+const std::vector<LineAtom>& TextLineObject::atoms() {
+    if (!textBlock || !context) PlayerToplevel::of(this).throwIllegalOperationError(ErrorId::kStaticTextLine);
+    if (!atomTable_) {
+        // The records of a line that is no longer valid may have gone.
+        fonts::GlyphRun& run = context->paragraph.run;
+        const int start = std::min(line.start, run.count()), end = std::min(line.end, run.count());
+        atomTable_ = std::make_unique<fonts::AtomTable>(fonts::AtomTable::build(run, start, end));
+        atomTable_->top = line.baselines.top;
+        atomTable_->bottom = line.baselines.bottom;
+        addAtoms(*atomTable_, {}, lineRotation);
+    }
+    return atoms_;
+}
+
+void TextLineObject::flushAtoms() {
+    atoms_.clear();
+    atomTable_.reset();
+}
+
+TextLineObject::Bounds TextLineObject::boundsOf(const LineAtom& atom) const {
+    int32_t top = atom.table->top, bottom = atom.table->bottom;
+    if (const fonts::GlyphRecord* const graphic = graphicRecord(*this, atom->textBegin)) {
+        const fonts::InlineBox box = graphic->extras->box.rotated(graphic->rotation);
+        top = std::max(top, box.top + graphic->penY);
+        bottom = std::min(bottom, box.bottom + graphic->penY);
+    }
+    const layout::Offset from = atom.origin.moved(atom->left, bottom, atom.rotation),
+                         to = atom.origin.moved(atom.table->rightOf(atom.index), top, atom.rotation);
+    const auto [left, right] = std::minmax(from.x, to.x);
+    const auto [low, high] = std::minmax(from.y, to.y);
+    return {layout::toPixels(left), 0 - layout::toPixels(high), layout::toPixels(right),
+            0 - layout::toPixels(low)};
+}
+
+GraphicElementObject* TextLineObject::graphicAt(uint32_t charIndex) const {
+    const fonts::GlyphRecord* const graphic = graphicRecord(*this, charIndex);
+    return graphic ? context->graphics[graphic->format].get() : nullptr;
+}
+
+int32_t Natives::get_atomCount(NativeCall&, TextLineObject* self) {
+    return self->validity == TextLineObject::Validity::kStatic ? 0 : int32_t(self->atoms().size());
+}
+
+void Natives::flushAtomData(NativeCall&, TextLineObject* self) {
+    self->flushAtoms();
+}
+
+ScriptObject* Natives::getAtomBounds(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+    const TextLineObject::Bounds b = self->boundsOf(atomAt(call, self, atomIndex));
+    return newRectangle(PlayerToplevel::of(call), b.left, b.top, b.right - b.left, b.bottom - b.top);
+}
+
+double Natives::getAtomCenter(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+    return layout::toPixels(atomAt(call, self, atomIndex)->center);
+}
+
+int32_t Natives::getAtomTextBlockBeginIndex(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+    return int32_t(atomAt(call, self, atomIndex)->textBegin);
+}
+
+int32_t Natives::getAtomTextBlockEndIndex(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+    return int32_t(atomAt(call, self, atomIndex)->textEnd);
+}
+
+int32_t Natives::getAtomBidiLevel(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+    return atomAt(call, self, atomIndex)->level;
+}
+
+String* Natives::getAtomTextRotation(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+    return PlayerToplevel::of(call).enumName(kRotations, "rotation", atomAt(call, self, atomIndex).rotation);
+}
+
+bool Natives::getAtomWordBoundaryOnLeft(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+    return atomAt(call, self, atomIndex)->wordBoundaryOnLeft;
+}
+
+DisplayObjectObject* Natives::getAtomGraphic(NativeCall& call, TextLineObject* self, int32_t atomIndex) {
+    const GraphicElementObject* const element = self->graphicAt(atomAt(call, self, atomIndex)->textBegin);
+    return element ? element->graphic.get() : nullptr;
+}
+
+int32_t Natives::doGetAtomIndexAtPoint(NativeCall&, TextLineObject* self, double x, double y) {
+    const std::vector<LineAtom>& atoms = self->atoms();
+    const auto found = std::ranges::find_if(atoms, [&](const LineAtom& atom) {
+        const TextLineObject::Bounds b = self->boundsOf(atom);
+        return x >= b.left && x <= b.right && y >= b.top && y <= b.bottom;
+    });
+    return found == atoms.end() ? -1 : int32_t(found - atoms.begin());
+}
+
+}  // namespace ork2

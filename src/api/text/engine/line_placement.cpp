@@ -1,0 +1,87 @@
+#include "api/text/engine/line_placement.h"
+
+#include <cmath>
+
+#include "api/display/display_object.natives.h"
+#include "api/text/engine/mirror_regions.h"
+#include "text/layout/line_display.h"
+#include "vm2/exec/exception.h"
+
+namespace ork2 {
+namespace {
+
+using fonts::Rotation;
+
+// From pixels along the line and across it, y down, to a rectangle in twips.
+Rect boundsOf(const TextLineObject& line) {
+    const double right = std::ceil(layout::toPixels(line.line.width) * kTwipsPerPixel),
+                 top = std::floor(-layout::toPixels(line.line.baselines.top) * kTwipsPerPixel),
+                 bottom = std::ceil(-layout::toPixels(line.line.baselines.bottom) * kTwipsPerPixel);
+    const int32_t r = truncToInt(right), t = truncToInt(top), b = truncToInt(bottom);
+    switch (line.lineRotation) {
+        case Rotation::kQuarter:
+            return {t, b, -r, 0};
+        case Rotation::kHalf:
+            return {-r, 0, -b, -t};
+        case Rotation::kThreeQuarters:
+            return {-b, -t, 0, r};
+        default:
+            return {0, r, t, b};
+    }
+}
+
+class GraphicPlacer {
+  public:
+    GraphicPlacer(NativeCall& call, TextLineObject& line) : call_(call), line_(line) {}
+
+    void placeIn(const fonts::GlyphRun& run, int start, int end, layout::Offset origin, Rotation rotation) {
+        for (int i = start; i < end; ++i) {
+            const fonts::GlyphRecord& record = run[i];
+            const layout::Offset at = origin.moved(record.penX, record.penY, rotation);
+            if (const fonts::GlyphRun* const group = record.group()) {
+                placeIn(*group, 0, group->count(), at, rotation + record.rotation);
+            } else if (record.kind == fonts::RecordKind::kGraphic) {
+                place(*line_.context->graphics[record.format], at, rotation + record.rotation,
+                      record.color >> 24);
+            }
+        }
+    }
+
+  private:
+    void place(GraphicElementObject& graphic, layout::Offset at, Rotation rotation, uint32_t alpha) {
+        constexpr double kFactors[4][4] = {{1, 0, 0, 1}, {0, -1, 1, 0}, {-1, 0, 0, -1}, {0, 1, -1, 0}};
+        DisplayObject* const holder = graphic.holder->nativeObject;
+        if (!holder) return;
+        const auto& [a, b, c, d] = kFactors[size_t(rotation)];
+        Matrix matrix;
+        matrix.set(a, b, c, d, layout::toPixels(at.x) * kTwipsPerPixel,
+                   -layout::toPixels(at.y) * kTwipsPerPixel, true);
+        holder->setMatrix(matrix);
+        changedByScript(*holder);
+        DisplayObjectNatives::set_alpha(call_, graphic.holder, alpha / 255.0);
+        line_.hasGraphicElement = true;
+        line_.addChildAt(graphic.holder);
+    }
+
+    NativeCall& call_;
+    TextLineObject& line_;
+};
+
+}  // namespace
+
+void placeLine(NativeCall& call, TextLineObject& line) {
+    const layout::Paragraph& paragraph = line.context->paragraph;
+    Unwound<std::vector<layout::LineRun>> runs(
+        layout::buildLineRuns(paragraph, line.line, line.lineRotation));
+    layout::LineDisplay* const display = layout::LineDisplay::create(PlayerToplevel::of(call).currentMovie(),
+                                                                     std::move(*runs), boundsOf(line));
+    if (!display) PlayerToplevel::of(call).throwMemoryError();
+    line.nativeObject = display;
+    display->setOrk2Object(&line);
+    if (!line.context->graphics.empty())
+        GraphicPlacer(call, line)
+            .placeIn(paragraph.run, line.line.start, line.line.trailingStart, {}, line.lineRotation);
+    addMirrorRegions(line);
+}
+
+}  // namespace ork2

@@ -1,0 +1,435 @@
+#include "api/text/engine/text_block.h"
+
+#include <algorithm>
+
+#include "api/text/engine/justifiers.natives.h"
+#include "api/text/engine/line_content.h"
+#include "api/text/engine/line_placement.h"
+#include "api/text/engine/text_block.natives.h"
+#include "api/text/engine/text_line.h"
+#include "api/text/engine/text_line.natives.h"
+#include "text/layout/dump.h"
+#include "vm2/exec/exception.h"
+
+namespace ork2 {
+
+using Natives = TextBlockNatives;
+using Validity = TextLineObject::Validity;
+
+// --- The content, laid out
+
+LineLayoutContext& TextBlockObject::builtContext() {
+    if (context) return *context;
+    PlayerToplevel& top = PlayerToplevel::of(this);
+    if (!content) top.throwRangeError(ErrorId::kIndexOutOfBounds);
+    constexpr int32_t kMaxLevel = 61;
+    layout::BaselineSettings baselines{baselineZero};
+    if (baselineFontDescription) {
+        baselines.font = &resolveFont(top, baselineFontDescription);
+        baselines.fontSize = layout::toLayoutUnits(baselineFontSize);
+    }
+    auto* const built = gcNew<LineLayoutContext>(gc(), 0, baselines);
+    if (!built) top.throwMemoryError();
+    Unwound<layout::ParagraphSettings> settings(layout::ParagraphSettings{
+        uint8_t(bidiLevel <= kMaxLevel ? bidiLevel : kMaxLevel - 1 + (bidiLevel & 1)), lineRotation,
+        textJustifier->rules()});
+    writeContent(*built, *content, *settings);
+    throwIfFailed(top, built->paragraph.run.error);
+    context = built;
+    return *built;
+}
+
+std::optional<fonts::TabStop> TextBlockObject::tabStopBeyond(int32_t width, double lineOffset) const {
+    const double position = layout::toPixels(width) + lineOffset;
+    for (uint32_t i = 0; tabStops && i < tabStops->length(); ++i) {
+        const Atom entry = tabStops->elements[i];
+        const auto* const stop =
+            entry.isObject() ? static_cast<const TabStopObject*>(entry.object()) : nullptr;
+        if (!stop || !(stop->position > position)) continue;
+        fonts::TabStop found{layout::toLayoutUnits(stop->position - lineOffset), stop->alignment, nullptr};
+        if (stop->alignment == fonts::TabStop::Alignment::kDecimal) {
+            const layout::Paragraph& paragraph = context->paragraph;
+            found.isDecimalToken = [&paragraph, token = stop->decimalAlignmentToken.get()](uint32_t at) {
+                const std::u16string_view text = paragraph.text();
+                return !token || text.substr(std::min<size_t>(at, text.size())).starts_with(token->view());
+            };
+        }
+        return found;
+    }
+    return {};
+}
+
+std::optional<layout::Line> TextBlockObject::breakLine(int start, double width, double offset,
+                                                       bool forceFit) {
+    return context->paragraph.breakLine(
+        {.start = start,
+         .width = layout::toLayoutUnits(width),
+         .allowOverflow = forceFit,
+         .tabStopBeyond = [this, offset](int32_t reached) { return tabStopBeyond(reached, offset); }});
+}
+
+// Lines that stand before a change stay valid, but their places are those of an older context. A line may end
+// where the text does not fall apart by itself, as behind a hyphen; then it has to be broken once more.
+int TextBlockObject::positionBehind(TextLineObject* line) {
+    if (line->context == context) return line->line.end;
+    const fonts::GlyphRun& run = context->paragraph.run;
+    std::vector<TextLineObject*> again;
+    int position = 0;
+    for (; line; line = line->previousLine) {
+        const auto end = uint32_t(line->textBlockBeginIndex + line->rawTextLength);
+        int low = 0, high = run.count();
+        while (low < high) {
+            const int middle = (low + high) / 2;
+            (run.boundary(middle).index < end ? low : high) =
+                run.boundary(middle).index < end ? middle + 1 : middle;
+        }
+        position = low;
+        if (run.boundary(position).index == end && (position == run.count() || run.boundary(position).atom))
+            break;
+        again.push_back(line);
+        position = 0;
+    }
+    for (; !again.empty(); again.pop_back()) {
+        const TextLineObject& old = *again.back();
+        const auto same = breakLine(position, old.specifiedWidth, old.lineOffset, old.forceFit);
+        if (same) position = same->end;
+    }
+    return position;
+}
+
+// --- The chain of lines
+
+TextLineObject* TextBlockObject::lineAt(int32_t charIndex) const {
+    int64_t end = 0;
+    for (TextLineObject* line = firstLine; line; line = line->nextLine)
+        if (charIndex < (end += line->rawTextLength)) return line;
+    return nullptr;
+}
+
+void TextBlockObject::linesChanged() {
+    firstInvalidIsKnown_ = false;
+    firstInvalidLine_ = nullptr;
+}
+
+TextLineObject* TextBlockObject::firstInvalidLine() {
+    if (!firstInvalidIsKnown_) {
+        TextLineObject* line = firstLine;
+        while (line && line->validity == Validity::kValid) line = line->nextLine;
+        firstInvalidLine_ = line;
+        firstInvalidIsKnown_ = true;
+    }
+    return firstInvalidLine_;
+}
+
+// With the line before it: it may have room for what the first word has become.
+void TextBlockObject::invalidateLines(TextLineObject* from) {
+    if (from && from->previousLine) from = from->previousLine;
+    for (; from; from = from->nextLine) from->setValidity(Validity::kInvalid);
+    linesChanged();
+    context = nullptr;
+    creationResult = nullptr;
+}
+
+void TextBlockObject::invalidateFrom(int32_t charIndex) {
+    invalidateLines(lineAt(charIndex));
+}
+
+void TextBlockObject::invalidate() {
+    invalidateLines(firstLine);
+}
+
+// Whatever of the new line's text the lines behind it hold is no longer theirs. One that keeps a rest stays.
+void TextBlockObject::replaceLines(TextLineObject& line) {
+    TextLineObject* const previous = line.previousLine;
+    TextLineObject* const replaced = previous ? previous->nextLine : firstLine;
+    TextLineObject* next = replaced;
+    const int32_t end = line.textBlockBeginIndex + line.rawTextLength;
+    int32_t nextBegin = line.textBlockBeginIndex;
+    const bool isLast = uint32_t(end) >= content->rawLength();  // the text may have become shorter
+    while (next && (isLast || nextBegin + next->rawTextLength <= end)) {
+        nextBegin += next->rawTextLength;
+        next->setValidity(Validity::kInvalid);
+        next = next->nextLine;
+    }
+    if (next && nextBegin < end) next->setValidity(Validity::kInvalid);
+    // Behind a doubtful line there is no valid one.
+    for (TextLineObject* old = next; old && old->validity != Validity::kPossiblyInvalid; old = old->nextLine)
+        if (old->validity == Validity::kValid) old->setValidity(Validity::kPossiblyInvalid);
+
+    if (replaced) replaced->previousLine = nullptr;
+    if (next) {
+        if (next->previousLine) next->previousLine->nextLine = nullptr;
+        next->rawTextLength -= end - nextBegin;
+        next->textBlockBeginIndex = end;
+        next->previousLine = &line;
+    }
+    line.nextLine = next;
+    (previous ? previous->nextLine : firstLine) = &line;
+    if (!next) lastLine = &line;
+}
+
+// Doubtful lines that begin where a line ends are as they would be made again.
+void TextBlockObject::revalidateBehind(TextLineObject& line) {
+    if (!line.nextLine || line.nextLine->validity != Validity::kPossiblyInvalid) return;
+    for (const TextLineObject* before = &line; before; before = before->previousLine)
+        if (before->validity != Validity::kValid) return;
+    const fonts::GlyphRun& run = context->paragraph.run;
+    const TextLineObject* before = &line;
+    for (TextLineObject* next = line.nextLine; next && next->validity == Validity::kPossiblyInvalid;
+         before = next, next = next->nextLine) {
+        // Hyphens that came or went have moved the records.
+        const int moved = before->line.end - next->line.start, end = next->line.end + moved;
+        const auto textEnd = uint32_t(next->textBlockBeginIndex + next->rawTextLength);
+        if (next->context != context || end > run.count() || run.boundary(end).index != textEnd) return;
+        next->line.start += moved;
+        next->line.trailingStart += moved;
+        next->line.end = end;
+        next->setValidity(Validity::kValid);
+    }
+}
+
+TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* previous, double width,
+                                            double lineOffset, bool forceFit) {
+    PlayerToplevel& top = PlayerToplevel::of(this);
+    if (previous && previous->textBlock != this) top.throwArgumentError(ErrorId::kInvalidParameter);
+    layout::Paragraph& paragraph = builtContext().paragraph;
+    if (!paragraph.isShaped()) paragraph.shape();
+    throwIfFailed(top, paragraph.run.error);
+
+    const int start = previous ? positionBehind(previous) : 0;
+    if (start >= paragraph.run.count()) {
+        creationResult = call.core.internStringUTF8("complete");
+        return nullptr;
+    }
+    const std::optional<layout::Line> broken = breakLine(start, width, lineOffset, forceFit);
+    throwIfFailed(top, paragraph.run.error);
+    if (!broken) {
+        creationResult = call.core.internStringUTF8("insufficientWidth");
+        return nullptr;
+    }
+
+    auto* const line = top.constructInternal<TextLineObject>(TextLineNatives::kClass);
+    line->line = *broken;
+    line->textBlock = this;
+    line->context = context;
+    line->lineRotation = lineRotation;
+    line->specifiedWidth = width;
+    line->lineOffset = lineOffset;
+    line->forceFit = forceFit;
+    line->textBlockBeginIndex = previous ? previous->textBlockBeginIndex + previous->rawTextLength : 0;
+    line->rawTextLength = int32_t(paragraph.run.boundary(broken->end).index) - line->textBlockBeginIndex;
+    line->previousLine = previous;
+    replaceLines(*line);
+    revalidateBehind(*line);
+    linesChanged();
+    const bool cut = paragraph.run.boundary(broken->end).breakOpportunity == fonts::BreakOpportunity::kNone;
+    creationResult = call.core.internStringUTF8(cut ? "emergency" : "success");
+    placeLine(call, *line);
+    return line;
+}
+
+void TextBlockObject::releaseLines(TextLineObject* first, TextLineObject* last) {
+    const TextLineObject *foundFirst = nullptr, *foundLast = nullptr;
+    for (const TextLineObject* line = firstLine; line; line = line->nextLine) {
+        if (line == last && !foundFirst && first != last) std::swap(first, last);
+        if (line == first) foundFirst = line;
+        if (line == last) foundLast = line;
+    }
+    if (!foundFirst || !foundLast) toplevel().throwArgumentError(ErrorId::kInvalidParameter);
+    TextLineObject* const before = first->previousLine;
+    TextLineObject* const after = last->nextLine;
+    for (TextLineObject* line = first; line; line = line->nextLine) line->setValidity(Validity::kInvalid);
+    for (TextLineObject *line = first, *next; line != after; line = next) {
+        next = line->nextLine;
+        line->textBlock = nullptr;
+        line->previousLine = line->nextLine = nullptr;
+    }
+    (before ? before->nextLine : firstLine) = after;
+    (after ? after->previousLine : lastLine) = before;
+    linesChanged();
+}
+
+// --- Natives
+
+bool Natives::get_applyNonLinearFontScaling(NativeCall&, TextBlockObject* self) {
+    return self->applyNonLinearFontScaling;
+}
+
+void Natives::set_applyNonLinearFontScaling(NativeCall&, TextBlockObject* self, bool value) {
+    self->applyNonLinearFontScaling = value;
+}
+
+FontDescriptionObject* Natives::get_baselineFontDescription(NativeCall&, TextBlockObject* self) {
+    return self->baselineFontDescription;
+}
+
+void Natives::set_baselineFontDescription(NativeCall&, TextBlockObject* self, FontDescriptionObject* value) {
+    self->baselineFontDescription = value;
+}
+
+double Natives::get_baselineFontSize(NativeCall&, TextBlockObject* self) {
+    return self->baselineFontSize;
+}
+
+void Natives::set_baselineFontSize(NativeCall& call, TextBlockObject* self, double value) {
+    if (value < 0) call.toplevel().throwArgumentError(ErrorId::kInvalidParameter);
+    self->baselineFontSize = value;
+}
+
+String* Natives::get_baselineZero(NativeCall& call, TextBlockObject* self) {
+    return PlayerToplevel::of(call).enumName(kBaselines, "baselineZero", self->baselineZero);
+}
+
+void Natives::set_baselineZero(NativeCall& call, TextBlockObject* self, String* value) {
+    self->baselineZero = PlayerToplevel::of(call).enumValue(kBaselines, "baselineZero", value);
+}
+
+int32_t Natives::get_bidiLevel(NativeCall&, TextBlockObject* self) {
+    return self->bidiLevel;
+}
+
+void Natives::set_bidiLevel(NativeCall& call, TextBlockObject* self, int32_t value) {
+    if (value < 0) call.toplevel().throwArgumentError(ErrorId::kInvalidParameter);
+    self->bidiLevel = value;
+    self->invalidate();
+}
+
+ContentElementObject* Natives::get_content(NativeCall&, TextBlockObject* self) {
+    return self->content;
+}
+
+void Natives::set_content(NativeCall& call, TextBlockObject* self, ContentElementObject* value) {
+    const bool fits = dynamic_cast<GraphicElementObject*>(value) ||
+                      dynamic_cast<GroupElementObject*>(value) || dynamic_cast<TextElementObject*>(value);
+    if (value && (!fits || value->groupElement))
+        call.toplevel().throwArgumentError(ErrorId::kInvalidParameter);
+    // It may be another block's by now.
+    if (self->content && self->content->textBlock == self) self->content->setTextBlock(nullptr);
+    self->content = value;
+    if (value) value->setTextBlock(self);
+    self->invalidate();
+}
+
+String* Natives::get_lineRotation(NativeCall& call, TextBlockObject* self) {
+    return PlayerToplevel::of(call).enumName(kRotations, "lineRotation", self->lineRotation);
+}
+
+void Natives::set_lineRotation(NativeCall& call, TextBlockObject* self, String* value) {
+    self->lineRotation = PlayerToplevel::of(call).enumValue(kRotations, "lineRotation", value);
+    self->invalidate();
+}
+
+TextJustifierObject* Natives::getTextJustifier(NativeCall&, TextBlockObject* self) {
+    return self->textJustifier;
+}
+
+void Natives::setTextJustifier(NativeCall& call, TextBlockObject* self, TextJustifierObject* value) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(value, "textJustifier");
+    if (!value->rules()) top.throwArgumentError(ErrorId::kInvalidParameter);
+    self->textJustifier = value;
+    self->invalidate();
+}
+
+ObjectVectorObject* Natives::getTabStops(NativeCall&, TextBlockObject* self) {
+    return self->tabStops;
+}
+
+void Natives::setTabStops(NativeCall& call, TextBlockObject* self, ObjectVectorObject* value) {
+    double previous = 0;
+    for (uint32_t i = 0; value && i < value->length(); ++i) {
+        const Atom entry = value->elements[i];
+        const double position = entry.isObject() ? static_cast<TabStopObject*>(entry.object())->position : -1;
+        if (!(position >= previous)) call.toplevel().throwArgumentError(ErrorId::kInvalidParameter);
+        previous = position;
+    }
+    self->tabStops = value;
+    self->invalidate();
+}
+
+TextLineObject* Natives::get_firstLine(NativeCall&, TextBlockObject* self) {
+    return self->firstLine;
+}
+
+TextLineObject* Natives::get_lastLine(NativeCall&, TextBlockObject* self) {
+    return self->lastLine;
+}
+
+TextLineObject* Natives::get_firstInvalidLine(NativeCall&, TextBlockObject* self) {
+    return self->firstInvalidLine();
+}
+
+String* Natives::get_textLineCreationResult(NativeCall&, TextBlockObject* self) {
+    return self->creationResult;
+}
+
+TextLineObject* Natives::DoCreateTextLine(NativeCall& call, TextBlockObject* self,
+                                          TextLineObject* previousLine, double width, double lineOffset,
+                                          bool forceFit) {
+    return self->createLine(call, previousLine, width, lineOffset, forceFit);
+}
+
+void Natives::releaseLines(NativeCall& call, TextBlockObject* self, TextLineObject* firstLine,
+                           TextLineObject* lastLine) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(firstLine, "firstLine");
+    top.checkNullArgument(lastLine, "lastLine");
+    self->releaseLines(firstLine, lastLine);
+}
+
+TextLineObject* Natives::getTextLineAtCharIndex(NativeCall& call, TextBlockObject* self, int32_t charIndex) {
+    if (!self->content) return nullptr;
+    if (charIndex < 0 || uint32_t(charIndex) >= self->content->rawLength())
+        call.toplevel().throwRangeError(ErrorId::kIndexOutOfBounds);
+    TextLineObject* const line = self->lineAt(charIndex);
+    return line ? line : self->lastLine.get();
+}
+
+namespace {
+
+enum class Direction { kForward, kBackward };
+enum class Unit { kAtom, kWord };
+
+int32_t findBoundary(NativeCall& call, TextBlockObject* self, int32_t charIndex, Direction direction,
+                     Unit unit) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    const TextLineObject* const line = Natives::getTextLineAtCharIndex(call, self, charIndex);
+    if (line && line->validity != Validity::kValid) top.throwIllegalOperationError(ErrorId::kInvalidTextLine);
+    const fonts::GlyphRun& run = self->builtContext().paragraph.run;
+    const auto at = uint32_t(charIndex);
+    const std::optional<uint32_t> found = direction == Direction::kForward
+                                              ? run.nextBoundary(at, unit == Unit::kWord)
+                                              : run.previousBoundary(at, unit == Unit::kWord);
+    if (!found) top.throwRangeError(ErrorId::kIndexOutOfBounds);
+    return int32_t(*found);
+}
+
+}  // namespace
+
+int32_t Natives::findNextAtomBoundary(NativeCall& call, TextBlockObject* self, int32_t charIndex) {
+    return findBoundary(call, self, charIndex, Direction::kForward, Unit::kAtom);
+}
+
+int32_t Natives::findPreviousAtomBoundary(NativeCall& call, TextBlockObject* self, int32_t charIndex) {
+    return findBoundary(call, self, charIndex, Direction::kBackward, Unit::kAtom);
+}
+
+int32_t Natives::findNextWordBoundary(NativeCall& call, TextBlockObject* self, int32_t charIndex) {
+    return findBoundary(call, self, charIndex, Direction::kForward, Unit::kWord);
+}
+
+int32_t Natives::findPreviousWordBoundary(NativeCall& call, TextBlockObject* self, int32_t charIndex) {
+    return findBoundary(call, self, charIndex, Direction::kBackward, Unit::kWord);
+}
+
+String* Natives::dump(NativeCall& call, TextBlockObject* self) {
+    layout::Paragraph* const paragraph = self->content ? &self->builtContext().paragraph : nullptr;
+    Unwound<std::vector<layout::Line>> lines;
+    for (const TextLineObject* line = self->firstLine;
+         line && line->validity == Validity::kValid && line->context == self->context; line = line->nextLine)
+        lines->push_back(line->line);
+    Unwound<std::string> text(layout::dumpBlock(paragraph, *lines));
+    return call.core.newString(*text);
+}
+
+}  // namespace ork2

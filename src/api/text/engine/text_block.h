@@ -1,0 +1,68 @@
+// A text block makes one line after the other, each from the end of the one before.
+//
+// Its lines are a chain. A change of the content makes those invalid that it may concern; breaking a line
+// again makes the lines behind it doubtful, until one of them is found to begin where the new one ends.
+#pragma once
+
+#include "api/text/engine/elements.h"
+#include "api/text/engine/justifiers.h"
+#include "memory/collected_list.h"
+#include "player/movie/movie_thread.h"
+#include "text/layout/paragraph.h"
+
+namespace ork2 {
+
+class TextLineObject;
+
+// The block's content as it was laid out at one time. Lines keep the one they were made from.
+struct LineLayoutContext final : GCFinalizable {
+    explicit LineLayoutContext(const layout::BaselineSettings& baselines) : paragraph(baselines) {}
+
+    layout::Paragraph paragraph;
+    CollectedList<Member<GraphicElementObject>> graphics{GC::of(this)};  // by GlyphRecord::format
+    CollectedList<Member<MovieThread>> fontOwners{GC::of(this)};
+};
+
+class TextBlockObject final : public ScriptObject {
+  public:
+    using ScriptObject::ScriptObject;
+
+    LineLayoutContext& builtContext();  // with atoms and words; may raise what the content's errors are
+    TextLineObject* createLine(NativeCall& call, TextLineObject* previous, double width, double lineOffset,
+                               bool forceFit);
+    void releaseLines(TextLineObject* first, TextLineObject* last);
+
+    TextLineObject* lineAt(int32_t charIndex) const;  // null: no line holds it
+    TextLineObject* firstInvalidLine();
+    void linesChanged();  // somebody has set the validity of one
+
+    // The content has changed: from this character on, or altogether.
+    void invalidateFrom(int32_t charIndex);
+    void invalidate();
+
+    Member<LineLayoutContext> context;  // null: to be built
+    Member<ContentElementObject> content;
+    Member<TextJustifierObject> textJustifier;
+    Member<ObjectVectorObject> tabStops;
+    Member<FontDescriptionObject> baselineFontDescription;
+    Member<TextLineObject> firstLine, lastLine;
+    Member<String> creationResult;
+    double baselineFontSize = 12;
+    int32_t bidiLevel = 0;
+    fonts::Rotation lineRotation = fonts::Rotation::kNone;
+    fonts::Baseline baselineZero = fonts::Baseline::kRoman;
+    bool applyNonLinearFontScaling = false;
+
+  private:
+    void invalidateLines(TextLineObject* from);
+    std::optional<layout::Line> breakLine(int start, double width, double lineOffset, bool forceFit);
+    int positionBehind(TextLineObject* line);
+    void replaceLines(TextLineObject& line);
+    void revalidateBehind(TextLineObject& line);
+    std::optional<fonts::TabStop> tabStopBeyond(int32_t width, double lineOffset) const;
+
+    Member<TextLineObject> firstInvalidLine_;
+    bool firstInvalidIsKnown_ = false;
+};
+
+}  // namespace ork2

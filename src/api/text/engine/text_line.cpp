@@ -1,0 +1,137 @@
+#include "api/text/engine/text_line.h"
+
+#include "api/text/engine/mirror_regions.h"
+#include "api/text/engine/text_line.natives.h"
+#include "text/layout/dump.h"
+#include "text/layout/line_display.h"
+#include "vm2/exec/exception.h"
+
+namespace ork2 {
+
+using Natives = TextLineNatives;
+using Validity = TextLineObject::Validity;
+
+static constexpr Choice<Validity> kValidities[] = {{"valid", Validity::kValid},
+                                                   {"possiblyInvalid", Validity::kPossiblyInvalid},
+                                                   {"invalid", Validity::kInvalid},
+                                                   {"static", Validity::kStatic}};
+
+TextLineObject::TextLineObject(VTable* vtable, ScriptObject* prototype)
+    : DisplayObjectContainerObject(vtable, prototype) {
+    PlayerToplevel::of(this).requireInternalConstruction(traits());
+}
+
+void TextLineObject::setValidity(Validity value) {
+    validity = value;
+    if (value == Validity::kValid) return;
+    flushAtoms();
+    if (value != Validity::kStatic) return;
+    textBlock = nullptr;
+    context = nullptr;
+}
+
+uint64_t TextLineObject::size() const {
+    const auto* const display = static_cast<const layout::LineDisplay*>(nativeObject.get());
+    return DisplayObjectContainerObject::size() + (display ? display->size() : 0);
+}
+
+bool TextLineObject::hasListenersFor(const String* type, Asker asker) {
+    if (DisplayObjectContainerObject::hasListenersFor(type, asker)) return true;
+    if (!mirrorRegions) return false;
+    // By these two the line learns which regions the mouse is over.
+    if (type->equalsLatin1("mouseMove") || type->equalsLatin1("rollOut")) return true;
+    for (const Atom region : mirrorRegions->elements.view())
+        if (static_cast<TextLineMirrorRegionObject*>(region.object())->mirror->hasListenersFor(type, asker))
+            return true;
+    return false;
+}
+
+void TextLineObject::invokeListeners(EventObject& event) {
+    DisplayObjectContainerObject::invokeListeners(event);
+    if (!event.isStopped() && event.currentTarget == this &&
+        event.eventPhase != EventObject::Phase::kCapturing)
+        routeToMirrors(*this, event);
+}
+
+// --- Natives
+
+TextBlockObject* Natives::get_textBlock(NativeCall&, TextLineObject* self) {
+    return self->textBlock;
+}
+
+TextLineObject* Natives::get_previousLine(NativeCall&, TextLineObject* self) {
+    return self->previousLine;
+}
+
+TextLineObject* Natives::get_nextLine(NativeCall&, TextLineObject* self) {
+    return self->nextLine;
+}
+
+String* Natives::get_validity(NativeCall& call, TextLineObject* self) {
+    return PlayerToplevel::of(call).enumName(kValidities, "validity", self->validity);
+}
+
+// Scripts can only take validity away.
+void Natives::set_validity(NativeCall& call, TextLineObject* self, String* value) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    const Validity wanted = top.enumValue(kValidities, "validity", value);
+    if (wanted == self->validity) return;
+    if (wanted < Validity::kInvalid || wanted < self->validity)
+        top.throwArgumentError(ErrorId::kNotAcceptedValue, "validity");
+    TextBlockObject* const block = self->textBlock;
+    self->setValidity(wanted);
+    if (block) block->linesChanged();
+}
+
+double Natives::get_ascent(NativeCall&, TextLineObject* self) {
+    return layout::toPixels(self->line.baselines.top);
+}
+
+double Natives::get_descent(NativeCall&, TextLineObject* self) {
+    return 0 - layout::toPixels(self->line.baselines.bottom);
+}
+
+double Natives::get_textHeight(NativeCall&, TextLineObject* self) {
+    return layout::toPixels(self->line.baselines.top) - layout::toPixels(self->line.baselines.bottom);
+}
+
+double Natives::get_textWidth(NativeCall&, TextLineObject* self) {
+    return layout::toPixels(self->line.width);
+}
+
+double Natives::get_specifiedWidth(NativeCall&, TextLineObject* self) {
+    return self->specifiedWidth;
+}
+
+double Natives::get_unjustifiedTextWidth(NativeCall&, TextLineObject* self) {
+    return layout::toPixels(self->line.naturalWidth);
+}
+
+int32_t Natives::get_textBlockBeginIndex(NativeCall&, TextLineObject* self) {
+    return self->textBlockBeginIndex;
+}
+
+int32_t Natives::get_rawTextLength(NativeCall&, TextLineObject* self) {
+    return self->rawTextLength;
+}
+
+bool Natives::get_hasGraphicElement(NativeCall&, TextLineObject* self) {
+    return self->hasGraphicElement;
+}
+
+double Natives::getBaselinePosition(NativeCall& call, TextLineObject* self, String* baseline) {
+    const fonts::Baseline wanted = PlayerToplevel::of(call).enumValue(kBaselines, "baseline", baseline);
+    return 0 - layout::toPixels(self->line.baselines[wanted]);
+}
+
+String* Natives::dump(NativeCall& call, TextLineObject* self) {
+    if (!self->context) return nullptr;
+    Unwound<std::string> text(layout::dumpLine(self->context->paragraph, self->line));
+    return call.core.newString(*text);
+}
+
+ObjectVectorObject* Natives::get_mirrorRegions(NativeCall&, TextLineObject* self) {
+    return self->mirrorRegions;
+}
+
+}  // namespace ork2

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "api/text/engine/text_block.h"
+#include "fonts/layout/line_finisher.h"
+#include "text/layout/line_runs.h"
+
+namespace ork2 {
+
+class TextLineObject final : public DisplayObjectContainerObject {
+  public:
+    enum class Validity : uint8_t { kValid, kPossiblyInvalid, kInvalid, kStatic };
+
+    TextLineObject(VTable* vtable, ScriptObject* prototype);  // for text blocks only
+
+    void setValidity(Validity value);  // frees what no longer holds
+    uint64_t size() const override;
+
+    bool hasListenersFor(const String* type, Asker asker) override;
+    void invokeListeners(EventObject& event) override;
+
+    // --- Atoms (atoms.cpp)
+
+    struct LineAtom {
+        const fonts::AtomTable* table;  // of the line, or of a group in it
+        size_t index;                   // there
+        layout::Offset origin;          // of the table
+        fonts::Rotation rotation;
+
+        const fonts::AtomTable::Atom* operator->() const { return &table->atoms[index]; }
+        bool follows(const LineAtom& other) const { return table == other.table && index == other.index + 1; }
+    };
+    const std::vector<LineAtom>& atoms();  // IllegalOperationError 2168 for a static line
+    void flushAtoms();
+    struct Bounds {
+        double left, top, right, bottom;  // pixels of the line
+    };
+    Bounds boundsOf(const LineAtom& atom) const;
+    GraphicElementObject* graphicAt(uint32_t charIndex) const;
+
+    Member<TextBlockObject> textBlock;  // null for a static or released line
+    Member<LineLayoutContext> context;  // null for a static line
+    Member<TextLineObject> previousLine, nextLine;
+    Member<ObjectVectorObject> mirrorRegions;  // null: there are none
+    layout::Line line{};                       // in the context's run
+    fonts::Rotation lineRotation = fonts::Rotation::kNone;
+    int32_t textBlockBeginIndex = 0, rawTextLength = 0;
+    double specifiedWidth = 0, lineOffset = 0;
+    bool forceFit = false, hasGraphicElement = false;
+    Validity validity = Validity::kValid;
+
+  private:
+    void addAtoms(const fonts::AtomTable& table, layout::Offset origin, fonts::Rotation rotation);
+
+    std::unique_ptr<fonts::AtomTable> atomTable_;
+    std::vector<LineAtom> atoms_;
+};
+
+}  // namespace ork2

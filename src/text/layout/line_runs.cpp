@@ -1,0 +1,45 @@
+#include "text/layout/line_runs.h"
+
+namespace layout {
+
+using namespace fonts;
+
+Offset Offset::moved(int32_t along, int32_t up, Rotation rotation) const {
+    const int64_t turned[4][2] = {
+        {along, up}, {-int64_t(up), along}, {-int64_t(along), -int64_t(up)}, {up, -int64_t(along)}};
+    const auto& [dx, dy] = turned[size_t(rotation) % 4];
+    return {saturate(x + dx), saturate(y + dy)};
+}
+
+static void addRuns(std::vector<LineRun>& runs, const Paragraph& paragraph, const GlyphRun& source, int start,
+                    int end, Offset origin, Rotation rotation) {
+    for (int i = start; i < end;) {
+        const GlyphRecord& first = source[i];
+        if (const GlyphRun* group = first.group()) {
+            addRuns(runs, paragraph, *group, 0, group->count(),
+                    origin.moved(first.penX, first.penY, rotation), rotation + first.rotation);
+        }
+        if (first.kind != RecordKind::kGlyph) {
+            ++i;
+            continue;
+        }
+        const int runEnd =
+            source.endOfSame(i, end, &GlyphRecord::kind, &GlyphRecord::font, &GlyphRecord::fontSize,
+                             &GlyphRecord::color, &GlyphRecord::rotation, &GlyphRecord::format);
+        const TextStyle& style = paragraph.styleOf(first);
+        LineRun run{first.font,          first.fontSize,   first.color, rotation + first.rotation,
+                    style.renderingMode, style.hintsStems, {}};
+        run.glyphs.reserve(runEnd - i);
+        for (; i < runEnd; ++i)
+            run.glyphs.push_back({origin.moved(source[i].penX, source[i].penY, rotation), source[i].code});
+        runs.push_back(std::move(run));
+    }
+}
+
+std::vector<LineRun> buildLineRuns(const Paragraph& paragraph, const Line& line, Rotation lineRotation) {
+    std::vector<LineRun> runs;
+    addRuns(runs, paragraph, paragraph.run, line.start, line.end, {}, lineRotation);
+    return runs;
+}
+
+}  // namespace layout
