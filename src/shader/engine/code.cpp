@@ -36,9 +36,9 @@ ShaderCode::~ShaderCode() = default;
 // Cells hold what the pixels before have left. So parameters that the program changes start anew with each
 // strip, and whatever it may read before it has written it starts with 0.
 void ShaderCode::findStartValues() {
-    std::vector<bool> isWritten(list_.cellCount), isChanged(list_.cellCount), isConstant(list_.cellCount);
+    std::vector<bool> isWritten(list_.cellCount), isChanged(list_.cellCount);
     for (const ShaderOpRecord& record : list_.records) {
-        if (record.code == kConst) isConstant[record.dest] = isWritten[record.dest] = true;
+        if (record.code == kConst) isWritten[record.dest] = true;
         if (writesDest(record) || record.code == kCoordX || record.code == kCoordY)
             isChanged[record.dest] = true;
         for (int i = 0; record.code == kSample && i < 4; ++i)
