@@ -124,7 +124,8 @@ void Container::addChildAt(DisplayObjectObject* child, std::optional<int32_t> in
     if (added->parent != nativeObject && levelOf(nativeObject) + heightOf(*added) > kMaxLevels) {
         top.throwError(StackOverflowErrorNatives::kClass, ErrorId::kStackOverflow);
     }
-    nativeObject->addChildAt(added, index ? uint32_t(*index) : count);
+    const uint32_t others = count - (added->parent == nativeObject);
+    nativeObject->addChildAt(added, index ? std::min(uint32_t(*index), others) : others);
 }
 
 void Container::removeChild(DisplayObjectObject* child) {

@@ -8,6 +8,7 @@
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "security/policy_file_manager.h"
+#include "security/storage/storage_state.h"
 
 namespace ork2 {
 namespace {
@@ -65,6 +66,16 @@ bool SecurityNatives::get_exactSettings(NativeCall& call, AbstractClass*) {
 void SecurityNatives::set_exactSettings(NativeCall& call, AbstractClass*, bool value) {
     if (caller(call).isExactSettingsLocked()) call.toplevel().throwError(ErrorId::kExactSettingsUsed);
     caller(call).setExactSettings(value);
+}
+
+void SecurityNatives::showSettings(NativeCall& call, AbstractClass*, String* panel) {
+    static constexpr Choice<SettingsManager::Page> kPanels[] = {
+        {"default", SettingsManager::kLastPage},     {"privacy", SettingsManager::kPrivacy},
+        {"localStorage", SettingsManager::kStorage}, {"microphone", SettingsManager::kMicrophone},
+        {"camera", SettingsManager::kCamera},        {"settingsManager", SettingsManager::kSettingsSite},
+        {"display", SettingsManager::kDisplay}};
+    StorageState::of(playerOf(call))
+        .settings.showSettings(PlayerToplevel::of(call).enumValue(kPanels, "panel", panel));
 }
 
 bool SecurityNatives::get_disableORK1Loading(NativeCall& call, AbstractClass*) {

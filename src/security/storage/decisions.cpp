@@ -167,7 +167,7 @@ void SettingsManager::askLegacyDomainMatch(SecurityContext& context, const char*
 
 const SettingsManager::Trust& SettingsManager::trust() {
     if (trust_) return *trust_;
-    trust_.emplace();
+    trust_ = Trust{{}, Configuration::ask};
     const Ork1Atom paths = store.get("trustedPaths");
     for (uint32_t i = 0; paths.isObject() && i < paths.object()->count; ++i) {
         const Ork1Property& record = paths.object()->records[i];

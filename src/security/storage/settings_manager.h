@@ -30,7 +30,8 @@ class SettingsManager {
         kDisplay = 5,
         kLastPage = -1
     };
-    bool showSettings(int32_t page);                          // false: they are open already
+    bool showSettings(int32_t page);  // false: they are open already
+    bool canShowPanel() const { return panelPlace().has_value(); }
     void service();                                           // at each tick of the player
     void takeAnswer(Ork1Atom value);                          // from the panel's movie
     bool isPanelShown() const { return !requests_.empty(); }  // or about to be
@@ -58,7 +59,7 @@ class SettingsManager {
     enum class Devices { kUndecided, kAsking, kDenied, kAllowed };
     struct Trust {
         std::vector<std::string> paths;
-        Configuration::Answer localCrossDomain = Configuration::ask;
+        Configuration::Answer localCrossDomain;
     };
 
     std::optional<Point> panelPlace() const;  // nothing: it does not fit into the window

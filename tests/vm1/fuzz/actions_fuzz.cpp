@@ -10,6 +10,7 @@
 #include "media/sound/mixer/media_state.h"
 #include "memory/script_thread.h"
 #include "platform/headless/headless.h"
+#include "platform/shell/file_system.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
@@ -22,7 +23,10 @@ namespace {
 constexpr uint32_t kHeader = 8;
 
 void playMovie(const uint8_t* data, uint32_t size) {
+    static PlatformFileSystem files;  // for stored objects
     static PlayerGlobals globals;
+    static const bool isReady = (globals.init(files), true);
+    if (!isReady) return;
     Player player(&globals);
     MovieThread* movie = player.openLevel(0);
     player.scriptTimeout = -1;  // the first look at the clock ends the scripts, which is after 8192 actions

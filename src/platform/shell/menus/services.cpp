@@ -1,15 +1,29 @@
 #include "platform/shell/menus/services.h"
 
+#include "platform/shell/standalone_player.h"
+#include "player/movie/movie_thread.h"
+#include "security/storage/storage_state.h"
+#include "vm1/object/ork1_object.h"
+
 namespace {
 
-bool isMissing(StandalonePlayer&) {
+bool never(StandalonePlayer&) {
     return false;
 }
 
-constexpr MenuService kMissing = {isMissing, isMissing, nullptr};
+constexpr MenuService kMissing = {never, never, nullptr};
+
+bool canShowSettings(StandalonePlayer& player) {
+    const SettingsManager& settings = StorageState::of(player).settings;
+    return player.rootMovie->headerRead() && settings.canShowPanel() && !settings.isPanelShown();
+}
+
+void showSettings(StandalonePlayer& player) {
+    StorageState::of(player).settings.showSettings(SettingsManager::kLastPage);
+}
 
 }  // namespace
 
 const MenuService printService = kMissing;
 const MenuService debuggerService = kMissing;
-const MenuService settingsService = kMissing;
+const MenuService settingsService = {canShowSettings, never, showSettings};

@@ -1,0 +1,202 @@
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <fstream>
+
+#include "display/display_object.h"
+#include "platform/host/file.h"
+#include "player/movie/movie_thread.h"
+#include "security/storage/storage_state.h"
+#include "tests/media/sound/stage.h"
+#include "vm1/ork1_machine.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const fs::path kData = host::folder(host::Folder::Data);
+
+class Storage : public testing::Test {
+  protected:
+    Storage() { fs::remove_all(kData); }
+};
+
+std::string bytesOf(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// Of the movies' own objects, by their names without the folders.
+fs::path savedFile(const std::string& name) {
+    if (!fs::exists(kData / "#SharedObjects")) return {};
+    for (const auto& entry : fs::recursive_directory_iterator(kData / "#SharedObjects")) {
+        if (entry.path().filename() == name + ".sol") return entry.path();
+    }
+    return {};
+}
+
+std::string outputOf(const std::string& command) {
+    std::string output;
+    FILE* const pipe = popen(command.c_str(), "r");
+    for (int c; (c = fgetc(pipe)) != EOF;) output += char(c);
+    pclose(pipe);
+    return output;
+}
+
+void click(Stage& stage, int x, int y) {
+    stage.player->mouseMove(x, y);
+    stage.player->mouseDown(x, y);
+    stage.player->mouseUp(x, y);
+    stage.play(200);
+}
+
+// Of the panel in a window of 550 by 400 pixels.
+constexpr Point kReminder{180, 229}, kDeny{283, 252}, kAllow{345, 252};
+
+const std::string kSave = "#movie 8\nvar so = SharedObject.getLocal('x', '/');\n";
+
+TEST_F(Storage, FilesAreThoseOfAnIndependentWriter) {
+    Stage(kSave + R"(var shared = {a: 1}; var d = so.data;
+        d.number = -0.5; d.text = "Gr\u00FC\u00DFe"; d.none = null; d.missing = undefined; d.yes = true;
+        d.list = [shared, "b"]; d.again = shared; d.self = d; d.run = function() {};)");
+    const std::string value =
+        "(lambda s, d: (d.update(number=-0.5, text='Grüße', none=None, missing=undefined, yes=True, "
+        "list=[s, 'b'], again=s, self=d), d)[1])(Obj(a=1), Obj())";
+    EXPECT_EQ(bytesOf(savedFile("x")), outputOf("python3 " AMFKIT " sol x \"" + value + "\""));
+}
+
+TEST_F(Storage, DataAreSavedHoweverTheMovieEnds) {
+    const struct {
+        const char *name, *script;
+    } cases[] = {
+        {"quit", "so.data.a = 1;"},
+        {"forgotten object", "so.data.a = 1; so = null;"},
+        {"stopped script", "so.data.a = 1; function f() { f(); } f();"},
+        {"late change", "so.data.a = {b: 0}; so.flush(); so.data.a.b = 1;"},
+    };
+    for (const auto& [name, script] : cases) {
+        fs::remove_all(kData);
+        {
+            Stage stage(kSave + script);
+            stage.play(200);
+        }
+        EXPECT_NE(savedFile("x"), fs::path()) << name;
+        EXPECT_EQ(Stage(kSave + "trace([so.data.a, so.data.a.b]);").trace().find("undefined"),
+                  std::string(name) == "late change" ? std::string::npos : 2)
+            << name;
+    }
+}
+
+TEST_F(Storage, AFailedWriteLeavesTheOldData) {
+    { Stage(kSave + "so.data.a = 'old';"); }
+    const std::string old = bytesOf(savedFile("x"));
+    ASSERT_FALSE(old.empty());
+    signal(SIGXFSZ, SIG_IGN);
+    const rlimit full{2048, RLIM_INFINITY}, endless{RLIM_INFINITY, RLIM_INFINITY};
+    {
+        Stage stage(kSave + R"(function change() {
+            so.data.a = "0123456789";
+            while (so.data.a.length < 10000) so.data.a += so.data.a;
+            trace(so.flush()); }
+            function again() { trace(so.flush()); })");
+        setrlimit(RLIMIT_FSIZE, &full);
+        stage.player->ork1->callHandler(stage.player->rootMovie->scriptObject, "change");
+        EXPECT_EQ(bytesOf(savedFile("x")), old);
+        setrlimit(RLIMIT_FSIZE, &endless);
+        stage.player->ork1->callHandler(stage.player->rootMovie->scriptObject, "again");
+        EXPECT_EQ(stage.trace(), "false true ");
+    }
+    EXPECT_GT(bytesOf(savedFile("x")).size(), 10000u);
+    const fs::path folder = savedFile("x").parent_path();
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 1);
+}
+
+TEST_F(Storage, DamagedFilesLoadWhatIsWhole) {
+    { Stage(kSave + "so.data.a = 1;"); }
+    const fs::path file = savedFile("x");
+    const struct {
+        const char *kind, *seen;
+    } cases[] = {{"deep", "object"},     {"array", "object"}, {"strict", "object"}, {"length", "string"},
+                 {"index", "undefined"}, {"proto", "object"}, {"cut", "number"}};
+    const std::string bad = (kData / "bad.").string();
+    outputOf("cd '" + fs::path(AMFKIT).parent_path().string() +
+             "'; python3 -B -c 'import amfkit as a\nfor k, b in a.bad.items(): " + "open(\"" + bad +
+             "\" + k, \"wb\").write(a.sol(\"x\", b))'");
+    for (const auto& [kind, seen] : cases) {
+        fs::copy_file(bad + kind, file, fs::copy_options::overwrite_existing);
+        EXPECT_EQ(Stage(kSave + "trace(typeof so.data.a);").trace(), std::string(seen) + " ") << kind;
+    }
+    std::ofstream(file) << "no stored object";
+    EXPECT_EQ(Stage(kSave + "trace(so.data.a); so.data.a = 2;").trace(), "undefined ");
+    EXPECT_EQ(Stage(kSave + "trace(so.data.a);").trace(), "2 ");
+}
+
+// --- The panel
+
+const std::string kBig = kSave + R"(
+    so.onStatus = function(info) { trace(info.code); };
+    this.onMouseDown = this.onMouseMove = function() { trace("heard"); };
+    so.data.s = "0123456789";
+    while (so.data.s.length < 200000) so.data.s += so.data.s;
+    trace(so.flush());)";
+
+TEST_F(Storage, TheUserAnswersForMoreRoom) {
+    const struct {
+        std::vector<Point> clicks;
+        const char *trace, *nextTime;
+    } cases[] = {
+        {{kAllow}, "pending SharedObject.Flush.Success ", "true "},
+        {{kDeny}, "pending SharedObject.Flush.Failed ", "pending "},
+        {{kReminder, kDeny}, "pending SharedObject.Flush.Failed ", "false "},
+        {{{20, 20}}, "pending ", "pending "},  // the movie has no mouse meanwhile
+    };
+    for (const auto& [clicks, trace, nextTime] : cases) {
+        fs::remove_all(kData);
+        {
+            Stage stage(kBig);
+            stage.play(200);
+            EXPECT_FALSE((stage.player->setFullScreen(true), stage.player->isFullScreen()));
+            for (const Point at : clicks) click(stage, at.x, at.y);
+            EXPECT_EQ(stage.trace(), trace);
+        }
+        EXPECT_EQ(Stage(kBig).trace(), nextTime);
+    }
+}
+
+TEST_F(Storage, NoMovieCoversThePanelOrFindsIt) {
+    const char* const movies[] = {
+        R"(#movie 8
+#box red 550 400 FF0000
+#clip cover
+#place red - 1
+#end
+           attachMovie("cover", "c", 2130690044);
+           var so = SharedObject.getLocal('x', '/');
+           System.showSettings(1);
+           setInterval(function() {
+               _root.swapDepths(2130706429); _root.swapDepths(2130706430);
+               trace([_level2130706429, _root.getInstanceAtDepth(2130706429)]); }, 100);)",
+        R"(#movie 10 od3
+           var cover:Sprite = new Sprite();
+           cover.graphics.beginFill(0xFF0000);
+           cover.graphics.drawRect(0, 0, 550, 400);
+           Security.showSettings("localStorage");
+           addEventListener("enterFrame", function(e) {
+               stage.addChild(cover);
+               stage.setChildIndex(cover, stage.numChildren - 1);
+               trace([stage.numChildren, stage.getObjectsUnderPoint(new Point(275, 200)).length]); });)"};
+    for (const char* movie : movies) {
+        Stage stage(movie);
+        stage.play(500);
+        const DisplayObject* const panel = StorageState::of(*stage.player).settings.panel();
+        ASSERT_TRUE(panel) << movie;
+        EXPECT_FALSE(panel->nextSibling) << movie[7] << panel->depth;
+        const std::string trace = stage.trace();
+        EXPECT_TRUE(trace.starts_with(movie[7] == '8' ? "undefined,undefined " : "2,1 ")) << trace;
+        click(stage, kAllow.x, kAllow.y);  // "Close"
+        EXPECT_FALSE(StorageState::of(*stage.player).settings.isPanelShown());
+    }
+}
+
+}  // namespace
