@@ -88,6 +88,34 @@ TEST_F(Storage, DataAreSavedHoweverTheMovieEnds) {
     }
 }
 
+const std::string kSave3 = "#movie 10 od3\nvar so:SharedObject = SharedObject.getLocal('x', '/');\n";
+
+TEST_F(Storage, EachMachineReadsWhatBothHaveWritten) {
+    const std::string write =
+        "var o = {n: 1.5}; so.data.list = [o, 'Gr\\u00FC\\u00DFe', null]; so.data.again = o; so.data.yes = "
+        "true;";
+    const std::string show =
+        "var d = so.data; trace([d.list[0].n, d.list[1], d.list[2] == null, d.again == d.list[0], "
+        "d.yes, so.getSize()]);";
+    const struct {
+        std::string writer, reader;
+    } cases[] = {
+        {kSave, kSave},
+        {kSave, kSave3},
+        {kSave3, kSave3},
+        {kSave3 + "so.objectEncoding = 0;", kSave},
+        {kSave3 + "so.objectEncoding = 0;", kSave3 + "so.flush();"},
+    };
+    for (const auto& [writer, reader] : cases) {
+        fs::remove_all(kData);
+        std::string seen = Stage(writer + write + show).trace();
+        const std::string saved = bytesOf(savedFile("x"));
+        EXPECT_EQ(Stage(reader + show).trace(), seen) << writer << reader;
+        EXPECT_TRUE(seen.starts_with("1.5,Gr\u00FC\u00DFe,")) << seen;
+        EXPECT_EQ(bytesOf(savedFile("x")), saved);
+    }
+}
+
 TEST_F(Storage, AFailedWriteLeavesTheOldData) {
     { Stage(kSave + "so.data.a = 'old';"); }
     const std::string old = bytesOf(savedFile("x"));
@@ -121,9 +149,11 @@ TEST_F(Storage, DamagedFilesLoadWhatIsWhole) {
                  {"index", "undefined"}, {"proto", "object"}, {"cut", "number"}};
     const std::string bad = (kData / "bad.").string();
     outputOf("cd '" + fs::path(AMFKIT).parent_path().string() +
-             "'; python3 -B -c 'import amfkit as a\nfor k, b in a.bad.items(): " + "open(\"" + bad +
-             "\" + k, \"wb\").write(a.sol(\"x\", b))'");
+             "'; python3 -B -c 'import amfkit as a\nfor k, b in a.HOSTILE.items(): " + "open(\"" + bad +
+             "\" + k, \"wb\").write(a.stored(\"x\", b))'");
     for (const auto& [kind, seen] : cases) {
+        // Its 200,000 objects would take minutes there.
+        if (std::string(kind) == "deep" && std::getenv("ZINDO_GC")) continue;
         fs::copy_file(bad + kind, file, fs::copy_options::overwrite_existing);
         EXPECT_EQ(Stage(kSave + "trace(typeof so.data.a);").trace(), std::string(seen) + " ") << kind;
     }

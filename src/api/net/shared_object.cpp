@@ -1,0 +1,201 @@
+#include "api/net/shared_object.h"
+
+#include "api/net/shared_object.natives.h"
+#include "memory/word.h"
+#include "net/amf/ork2_reader.h"
+#include "net/amf/ork2_writer.h"
+#include "security/storage/object_file.h"
+#include "security/storage/storage_state.h"
+#include "vm2/exec/exception.h"
+
+namespace ork2 {
+
+using Natives = SharedObjectNatives;
+
+class Ork2SharedObject final : public SharedObject {
+  public:
+    Ork2SharedObject(SharedObjectObject& object, SecurityContext& owner)
+        : SharedObject(PlayerToplevel::of(&object).player(), owner, Machine::kOrk2),
+          top_(&PlayerToplevel::of(&object)),
+          object_(&object) {
+        object.openRecord = this;
+    }
+    ~Ork2SharedObject() override {
+        if (SharedObjectObject* const object = object_.get()) object->openRecord = nullptr;
+    }
+
+    SharedObjectObject* scriptObject() const { return object_.get(); }
+    ScriptObject* data() const { return data_; }
+    void forgetScriptObject() {
+        object_.set(nullptr);
+        isAbandoned = true;
+    }
+
+    void sendStatus(const Status& status) override {
+        if (SharedObjectObject* const object = object_.get()) object->dispatchNetStatus({status.code});
+    }
+
+    uint32_t objectEncoding = DataFormat::kAmf3;
+
+  private:
+    void createData() override { data_ = top_->newObject(); }
+    std::optional<Image> encode() override;
+    void readData(std::span<const uint8_t> data) override;
+
+    bool isAmf0() const { return objectEncoding < DataFormat::kAmf3; }
+    uint8_t stateOf(String* name) const {
+        const auto state = memberStates.empty() ? memberStates.end() : memberStates.find(name->toUTF8());
+        return state == memberStates.end() ? uint8_t(kConfirmed) : state->second;
+    }
+
+    Member<PlayerToplevel> top_;
+    HiddenRef<SharedObjectObject> object_;
+    Member<ScriptObject> data_;
+};
+
+// Getters may run, and fail: then nothing is saved.
+std::optional<SharedObject::Image> Ork2SharedObject::encode() {
+    std::optional<Image> image;
+    tryScript(top_->core(), Catch::kSwallow, [&] {
+        Unwound<AmfWriter> writer(*top_, objectEncoding);
+        beginObjectFile(writer->stream, serverWord, request.name);
+        writer->stream.writeU32(objectEncoding);
+        if (isAmf0()) writer->beginWithin(data_);
+        const size_t start = writer->stream.bytes.size();
+        CollectedList<AtomField> names(top_->gc());  // getters may change the object
+        for (int32_t i = data_->nextNameIndex(0); i; i = data_->nextNameIndex(i))
+            names.add(data_->nextName(i));
+        for (const Atom each : names) {
+            String* const name = top_->core().string(each);
+            const Atom value = top_->getPublicProperty(data_->atom(), name);
+            if (writer->isLeftOut(value)) continue;
+            writer->writeName(name);
+            writer->writeValue(value);
+            writer->stream.writeU8(stateOf(name));
+        }
+        const bool hasData = writer->stream.bytes.size() > start;
+        endObjectFile(writer->stream, file.shortened);
+        image = Image{std::move(writer->stream.bytes), hasData};
+    });
+    return image;
+}
+
+// What follows damage is lost; what stands before it is kept.
+void Ork2SharedObject::readData(std::span<const uint8_t> data) {
+    tryScript(top_->core(), Catch::kSwallow, [&] {
+        Unwound<AmfReader> reader(*top_, data);
+        const uint32_t encoding = DataIO::read<uint32_t>(*top_, *reader);
+        objectEncoding =
+            encoding >= DataFormat::kAmf3 ? DataFormat::kAmf3 : 0;  // it is kept as it was written
+        if (isAmf0()) reader->beginWithin(data_);
+        while (reader->bytesAvailable()) {
+            String* const name = reader->readName(objectEncoding);
+            const Atom value = reader->readValue(objectEncoding);
+            if (DataIO::read<uint8_t>(*top_, *reader) && !isLocal()) memberStates[name->toUTF8()] = kChanged;
+            top_->setPublicProperty(data_->atom(), name, value);
+        }
+    });
+}
+
+// --- The class
+
+SharedObjectObject::SharedObjectObject(VTable* vtable, ScriptObject* prototype)
+    : NetEndpointObject(vtable, prototype) {
+    PlayerToplevel::of(this).requireInternalConstruction(traits());
+}
+
+SharedObjectObject::~SharedObjectObject() {
+    if (openRecord) openRecord->forgetScriptObject();
+}
+
+Ork2SharedObject& SharedObjectObject::record() {
+    if (!openRecord) toplevel().throwError(ErrorId::kInvalidSharedObject);
+    return *openRecord;
+}
+
+static SharedObjectObject* findOrOpen(NativeCall& call, const SharedObjectRequest& request) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    SecurityContext& context = top.currentSecurityContext();
+    SharedObjects& objects = StorageState::of(top.player()).objects;
+    if (SharedObject* const found = objects.find(context, request, SharedObject::Machine::kOrk2)) {
+        auto& record = static_cast<Ork2SharedObject&>(*found);
+        if (record.hasFile() != (request.isLocal() || request.localPath))
+            record.sendStatus({"SharedObject.BadPersistence", true});
+        return record.scriptObject();
+    }
+    auto* const object = top.constructInternal<SharedObjectObject>(Natives::kClass);
+    if (!objects.open(std::make_unique<Ork2SharedObject>(*object, context), request))
+        top.throwError(ErrorId::kSharedObjectCreateFailed);
+    return object;
+}
+
+SharedObjectObject* Natives::getLocal(NativeCall& call, ClassClosure*, String* name, String* localPath,
+                                      bool secure) {
+    PlayerToplevel::of(call).checkNullArgument(name, "name");
+    Unwound<SharedObjectRequest> request;
+    request->name = name->toUTF8();
+    if (localPath) request->localPath = localPath->toUTF8();
+    request->isSecure = secure;
+    return findOrOpen(call, *request);
+}
+
+SharedObjectObject* Natives::getRemote(NativeCall& call, ClassClosure*, String* name, String* remotePath,
+                                       Atom options, bool secure) {
+    PlayerToplevel::of(call).checkNullArgument(name, "name");
+    Unwound<SharedObjectRequest> request;
+    request->name = name->toUTF8();
+    request->serverUri = remotePath ? serverUriIn(remotePath->toUTF8()) : "";
+    if (options.isString()) request->localPath = call.core.string(options)->toUTF8();
+    request->isKeptByServer = options.isString() || options == Atom::fromBool(true);
+    request->isSecure = secure;
+    return findOrOpen(call, *request);
+}
+
+Atom Natives::get_data(NativeCall&, SharedObjectObject* self) {
+    return self->record().data()->atom();
+}
+
+Atom Natives::get_client(NativeCall&, SharedObjectObject* self) {
+    return self->client;
+}
+
+void Natives::set_client(NativeCall&, SharedObjectObject* self, Atom value) {
+    self->setClient(value);
+}
+
+uint32_t Natives::get_objectEncoding(NativeCall&, SharedObjectObject* self) {
+    return self->record().objectEncoding;
+}
+
+void Natives::set_objectEncoding(NativeCall& call, SharedObjectObject* self, uint32_t value) {
+    if (value != 0 && value != DataFormat::kAmf3)
+        call.toplevel().throwArgumentError(ErrorId::kNotAcceptedValue, "objectEncoding");
+    self->record().objectEncoding = value;
+}
+
+void Natives::setDirty(NativeCall& call, SharedObjectObject* self, String* name) {
+    PlayerToplevel::of(call).checkNullArgument(name, "name");
+    Ork2SharedObject& record = self->record();
+    if (!record.isLocal()) record.memberStates[name->toUTF8()] |= SharedObject::kChanged;
+}
+
+Atom Natives::flush(NativeCall& call, SharedObjectObject* self, int32_t minDiskSpace) {
+    const SharedObject::Flush result = self->record().flush(true, minDiskSpace);
+    if (result == SharedObject::Flush::kFailed) call.toplevel().throwError(ErrorId::kSharedObjectFlushFailed);
+    return result == SharedObject::Flush::kPending ? PlayerVmCore::of(call.core).name<"pending">()->atom()
+                                                   : Atom::fromBool(true);
+}
+
+void Natives::close(NativeCall&, SharedObjectObject* self) {
+    self->record().flush(true);
+}
+
+uint32_t Natives::getSize(NativeCall&, SharedObjectObject* self) {
+    return self->record().size();
+}
+
+void Natives::clear(NativeCall&, SharedObjectObject* self) {
+    self->record().clear();
+}
+
+}  // namespace ork2
