@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "foundation/platform_path.h"
 #include "platform/host/dialog.h"
@@ -41,12 +42,15 @@ Application::Application() {
 Application::~Application() {
     players_.clear();
     closed_.clear();
-    if (timer_) host::stopTimer(timer_);
+    for (host::Timer* timer : {timer_, signalTimer_, problemTimer_}) host::stopTimer(timer);
     globals.release();
 }
 
 int Application::run(const std::vector<std::string>& movies) {
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) ::signal(signal, onEndSignal);
+    // A timer of its own, because a dialog may be open inside any other.
+    signalTimer_ = host::startTimer(
+        0, 50, [](void* application) { static_cast<Application*>(application)->checkSignal(); }, this);
     ownMovie_ = findOwnMovie().has_value();
     installMenuBar();
     if (!ownMovie_) {
@@ -56,9 +60,11 @@ int Application::run(const std::vector<std::string>& movies) {
             std::string problem;
             if (!open(movie.c_str(), &problem)) reportProblem(movie, problem);
         }
-        if (players_.empty() && !movies.empty()) return 1;
     } else if (!playOwnMovie()) {
         reportProblem(programPath(), "Its movie is damaged.");
+    }
+    if (players_.empty() && (ownMovie_ || !movies.empty())) {
+        showProblems();
         return 1;
     }
     if (players_.empty()) {
@@ -88,6 +94,7 @@ StandalonePlayer* Application::open(const char* text, std::string* problem) {
     if (isFile) *problem = problemOfFile(text);
     if (!problem->empty()) return nullptr;
     StandalonePlayer& player = addPlayer();
+    player.address = text;
     player.createWindow();
     if (!player.openUrl(text, isFile)) {
         *problem = isFile ? "It is damaged." : "This address cannot be loaded.";
@@ -97,18 +104,26 @@ StandalonePlayer* Application::open(const char* text, std::string* problem) {
     player.automaticQuality = false;
     player.refreshWindow();  // the first frame's time is still to come
     for (size_t i = players_.size(); i-- > 0;) {
-        if (!players_[i]->url.hasText() && players_[i].get() != &player) close(*players_[i]);
+        if (players_[i]->address.empty()) close(*players_[i]);
     }
     return &player;
 }
 
 void Application::reportProblem(const std::string& movie, const std::string& problem) {
     std::fprintf(stderr, "zindo-player: cannot play %s: %s\n", movie.c_str(), problem.c_str());
-    if (isatty(STDERR_FILENO) || quitting_) return;
+    if (isatty(STDERR_FILENO)) return;
+    problems_ += (problems_.empty() ? "" : "\n\n") + movie + "\n" + problem;
+    if (problemTimer_) return;
+    problemTimer_ = host::startTimer(
+        0, 1000, [](void* application) { static_cast<Application*>(application)->showProblems(); }, this);
+}
+
+void Application::showProblems() {
+    host::stopTimer(std::exchange(problemTimer_, nullptr));
     std::vector<host::Field> fields(2);
-    fields[0].value = "This movie cannot be played:\n" + movie;
-    fields[1].value = problem;
-    host::runForm(nullptr, "Zindo Player", fields, {"OK"});
+    fields[0].value = "The player cannot play this:";
+    fields[1].value = std::exchange(problems_, {});
+    if (!fields[1].value.empty() && !quitting_) host::runForm(nullptr, "Zindo Player", fields, {"OK"});
 }
 
 bool Application::playOwnMovie() {
@@ -119,6 +134,7 @@ bool Application::playOwnMovie() {
     if (!file || !movie || !file->seek(int64_t(movie->start), PlatformFile::fromStart, start)) return false;
     globals.getOptionFlags().set(0);
     StandalonePlayer& player = addPlayer();
+    player.address = program;
     player.createWindow();
     if (player.playFile(*file, movie->length, fileUrl(program.c_str()).text())) return true;
     close(player);
@@ -141,11 +157,13 @@ void Application::quit() {
     host::quit();
 }
 
+void Application::checkSignal() {
+    if (!endSignal.exchange(false)) return;
+    alarm(0);
+    quit();
+}
+
 void Application::tick() {
-    if (endSignal.exchange(false)) {
-        alarm(0);
-        quit();
-    }
     for (size_t i = 0; i < players_.size(); ++i) players_[i]->networkTick();  // scripts may close windows
     std::erase_if(closed_, [](const auto& player) { return !player->isBusy(); });
 }

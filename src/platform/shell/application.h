@@ -29,7 +29,8 @@ class Application {
     bool isQuitting() const { return quitting_; }
     bool playsOwnMovie() const { return ownMovie_; }
 
-    // A movie that cannot be played, or not to its end: on the terminal, and without one in a dialog.
+    // A movie that cannot be played, or not to its end: on the terminal, and without one in a dialog, which
+    // comes from the event loop.
     void reportProblem(const std::string& movie, const std::string& problem);
 
     // Before `globals`, which keeps using it.
@@ -40,9 +41,12 @@ class Application {
     StandalonePlayer& addPlayer();
     bool playOwnMovie();
     void tick();
+    void checkSignal();
+    void showProblems();
 
     std::vector<std::unique_ptr<StandalonePlayer>> players_, closed_;
-    host::Timer* timer_ = nullptr;
+    host::Timer *timer_ = nullptr, *signalTimer_ = nullptr, *problemTimer_ = nullptr;
+    std::string problems_;   // that the user has yet to read
     bool ownMovie_ = false;  // the program's file has a movie behind it: closing it ends the program
     bool running_ = false;   // the command line is done: the last window's end is the program's
     bool quitting_ = false;

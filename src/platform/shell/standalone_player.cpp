@@ -63,7 +63,7 @@ void StandalonePlayer::closeWindow() {
 std::string StandalonePlayer::title() const {
     PlatformPath path;
     if (Url::fileUrlToPath(url.text.text(), path)) return path.utf8();
-    return url.hasText() ? url.text.text() : "Zindo Player";
+    return url.hasText() ? url.text.text() : !address.empty() ? address : "Zindo Player";
 }
 
 void StandalonePlayer::setWindowTitleAndSize(int32_t width, int32_t height) {

@@ -41,6 +41,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     std::unique_ptr<ContextMenu> contextMenu;
     int clickedX = 0, clickedY = 0;
 
+    std::string address;  // of the movie, as the user has given it; empty: there is none to play
+
     bool trapsAllKeys = false;  // shortcuts belong to the movie
 
     // --- What the core asks of the platform

@@ -50,10 +50,21 @@ TEST_F(WindowTest, OpensAtTheMoviesSizeAndPlays) {
 
 TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
     Application application;
-    EXPECT_FALSE(application.open("/no/such/movie.zmv"));
-    const std::string path = host::folder(host::Folder::Temporary) + "/text";
-    std::ofstream(path) << "this is no movie";
-    EXPECT_FALSE(application.open(path.c_str()));
+    const std::string folder = host::folder(host::Folder::Temporary);
+    std::ofstream(folder + "/text") << "this is no movie";
+    std::ofstream(folder + "/cut") << "CMZ\x08xxxx";
+    std::ofstream(folder + "/empty");
+    const std::pair<std::string, const char*> cases[] = {{"/no/such/movie.zmv", "There is no such file."},
+                                                         {folder, "It is a folder."},
+                                                         {folder + "/text", "It is no movie."},
+                                                         {folder + "/empty", "It is no movie."},
+                                                         {folder + "/cut", "It is damaged."},
+                                                         {"gopher://host/x", "This address cannot be loaded."}};
+    for (const auto& [path, reason] : cases) {
+        std::string problem;
+        EXPECT_FALSE(application.open(path.c_str(), &problem));
+        EXPECT_EQ(problem, reason) << path;
+    }
     EXPECT_FALSE(host::window(0));
 }
 
