@@ -168,10 +168,11 @@ TEST_F(MenuTest, AMovieOfTheSecondMachineShapesItsContextMenuAndUsesTheClipboard
           board.clear();
           board.putData("tav:text", "caf\u00e9");
           board.putData("tav:html", "<b>x</b>");
+          board.putData("numbers", [1, 2, 3]);
           board.setHandler("late", function():* { trace("rendering"); return "done"; });
           tell(function():* { return board.formats; });
         });
-        stage.addEventListener("paste", function(e:*):void { trace(board.getData("tav:text"), board.getData("tav:rtf")); });
+        stage.addEventListener("paste", function(e:*):void { trace(board.getData("tav:text"), board.getData("tav:rtf"), board.getData("numbers"), board.getData("late")); });
         )",
                                 odc::Language::kOd3);
     EXPECT_EQ(traces.take(), "4 false 2178 2179 2191 ");
@@ -181,11 +182,13 @@ TEST_F(MenuTest, AMovieOfTheSecondMachineShapesItsContextMenuAndUsesTheClipboard
     EXPECT_EQ(traces.take(), "menuSelect true true menuItemSelect Item ");
 
     ctrl("c");
-    EXPECT_EQ(traces.take(), "tav:text,tav:html,late ");
+    EXPECT_EQ(traces.take(), "tav:text,tav:html,numbers,late ");
     EXPECT_EQ(getClipboardText(), "caf\u00e9");
+    host::sendMenu(window, kEditMenu, 3);
+    EXPECT_EQ(traces.take(), "rendering caf\u00e9 null 1,2,3 done ");
     setClipboardText("other");
     host::sendMenu(window, kEditMenu, 3);
-    EXPECT_EQ(traces.take(), "other null ");
+    EXPECT_EQ(traces.take(), "other null null null ");
 }
 
 TEST_F(MenuTest, MoviesKnowTheInputMethodAndCanTurnItOff) {
