@@ -54,12 +54,13 @@ TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
     std::ofstream(folder + "/text") << "this is no movie";
     std::ofstream(folder + "/cut") << "CMZ\x08xxxx";
     std::ofstream(folder + "/empty");
-    const std::pair<std::string, const char*> cases[] = {{"/no/such/movie.zmv", "There is no such file."},
-                                                         {folder, "It is a folder."},
-                                                         {folder + "/text", "It is no movie."},
-                                                         {folder + "/empty", "It is no movie."},
-                                                         {folder + "/cut", "It is damaged."},
-                                                         {"gopher://host/x", "This address cannot be loaded."}};
+    const std::pair<std::string, const char*> cases[] = {
+        {"/no/such/movie.zmv", "There is no such file."},
+        {folder, "It is a folder."},
+        {folder + "/text", "It is no movie."},
+        {folder + "/empty", "It is no movie."},
+        {folder + "/cut", "It is damaged."},
+        {"gopher://host/x", "This address cannot be loaded."}};
     for (const auto& [path, reason] : cases) {
         std::string problem;
         EXPECT_FALSE(application.open(path.c_str(), &problem));
