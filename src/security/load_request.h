@@ -38,7 +38,10 @@ class LoadRequest : public GCRootRegion {
     bool quiet = false;                // a second check of one load: only a refusal is logged
     bool synchronous = false;          // it cannot wait: it is dropped when the answer is not known
     bool firstCheck = true;
-    IpAddress targetAddress;  // of a socket's host, once that is known
+    // Of a socket's host
+    IpAddress targetAddress;        // once it is known
+    bool usesKnownAddress = false;  // from an earlier look-up; the host may have moved
+    bool looksUpAgain = false;      // for one that has
 };
 
 void checkLoadRequest(std::unique_ptr<LoadRequest> request);

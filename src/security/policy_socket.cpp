@@ -70,10 +70,10 @@ PolicyFileManager::File PolicyFileManager::findSocketFile(const std::string& hos
 PolicyFileManager::File PolicyFileManager::prepareSocketFiles(LoadRequest& request, DomainRecord& record,
                                                               const std::string& host, bool first) {
     IpAddress& address = request.targetAddress;
-    if (address.kind == IpAddress::none) {
+    if (address.kind == IpAddress::none && !request.looksUpAgain) {
         address = record.peerAddress;
+        request.usesKnownAddress = address.kind != IpAddress::none;
     } else if (first) {
-        // The host has an address now, so it is worth another try.
         std::erase_if(policies_, [&](const File& file) {
             return file->host == host && file->address.kind == IpAddress::none &&
                    file->state == PolicyFile::kFailed;

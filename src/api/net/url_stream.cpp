@@ -123,14 +123,6 @@ void readFromCache(Player& player, UrlRequest& request, const AssetCache::Digest
 
 }  // namespace
 
-void URLStreamObject::read(std::span<uint8_t> out) {
-    const auto [first, second] = unread.readableSpans();
-    const size_t head = std::min(out.size(), first.size());
-    std::copy_n(first.begin(), head, out.begin());
-    std::copy_n(second.begin(), out.size() - head, out.begin() + ptrdiff_t(head));
-    unread.consume(out.size());
-}
-
 URLStreamObject& URLStreamObject::opened() {
     if (!isOpen) PlayerToplevel::of(this).throwIOError(ErrorId::kStreamNotOpen);
     return *this;

@@ -13,7 +13,7 @@ class URLStreamObject final : public EventDispatcherObject, public DataInput {
 
     DataFormat& dataFormat() override { return format; }
     uint32_t bytesAvailable() const override { return uint32_t(unread.size()); }
-    void read(std::span<uint8_t> out) override;
+    void read(std::span<uint8_t> out) override { unread.read(out); }
     std::span<const uint8_t> window() const override { return unread.readableSpans().first; }
     void skip(uint32_t count) override { unread.consume(count); }
 

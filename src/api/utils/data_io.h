@@ -36,6 +36,7 @@ class DataInput {
     virtual DataFormat& dataFormat() = 0;
     virtual uint32_t bytesAvailable() const = 0;
     virtual void read(std::span<uint8_t> out) = 0;  // no more than are available
+    [[noreturn]] virtual void throwTooFew(PlayerToplevel& top) const { top.throwEOFError(); }
 
     // For who reads much: the next bytes as far as they lie together, until a script runs, and then how many
     // of them it has used.
@@ -61,7 +62,7 @@ namespace DataIO {
 template <class Input>
 void checkAvailable(PlayerToplevel& top, const Input& in, uint32_t count) {
     if (count > in.bytesAvailable()) [[unlikely]]
-        top.throwEOFError();
+        in.throwTooFew(top);
 }
 
 template <class Number, class Input>

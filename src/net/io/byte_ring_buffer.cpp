@@ -36,3 +36,11 @@ bool ByteRingBuffer::consume(size_t count) {
     start_ = size_ ? (start_ + count) % capacity_ : 0;
     return true;
 }
+
+void ByteRingBuffer::read(std::span<uint8_t> out) {
+    const auto [first, second] = readableSpans();
+    const size_t head = std::min(out.size(), first.size());
+    std::ranges::copy(first.first(head), out.begin());
+    std::ranges::copy(second.first(out.size() - head), out.begin() + ptrdiff_t(head));
+    consume(out.size());
+}

@@ -11,6 +11,7 @@ class ByteRingBuffer {
     size_t size() const { return size_; }
     bool append(std::span<const uint8_t> bytes);  // false: no memory, nothing was added
     bool consume(size_t count);                   // false: there are fewer, nothing was taken
+    void read(std::span<uint8_t> out);            // takes the first bytes; there must be enough
 
     // The bytes in their order; the second part is empty unless they wrap around.
     struct Spans {

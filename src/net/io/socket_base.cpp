@@ -12,6 +12,8 @@
 #include "foundation/player_globals.h"
 #include "player/core/player.h"
 
+static constexpr size_t kMostUnsent = 256 << 20;
+
 static bool wouldWait() {
     return errno == EAGAIN || errno == EINTR;
 }
@@ -77,14 +79,17 @@ void SocketBase::poll() {
     if (state_ == kResolving && lookup_->hasEnded()) connectToNext();
     if (state_ == kConnecting) pollConnect();
     if (state_ == kConnected) flush();
-    if (state_ == kConnected) return receive();
+    if (isOverfull_) return close();
+    if (state_ == kConnected) return hasRoom() ? receive() : void();
     if (state_ != kClosed && ((getMilliseconds() - connectStart_) & 0x7FFFFFFF) > kLongestConnect) close();
 }
 
 // --- Bytes
 
 void SocketBase::send(std::span<const uint8_t> bytes) {
-    if (state_ != kClosed) sendBuffer_.append(bytes);
+    if (state_ == kClosed) return;
+    isOverfull_ |= sendBuffer_.size() > kMostUnsent || !sendBuffer_.append(bytes);
+    if (state_ == kConnected) flush();
 }
 
 void SocketBase::flush() {

@@ -22,7 +22,9 @@ class SocketBase : public RegisteredStream {
     ~SocketBase() override;
 
     void connect(const std::string& host, int32_t port);  // a name, whose addresses are tried in turn, or one
-    void send(std::span<const uint8_t> bytes);            // queued; dropped when it is closed
+    // Goes out at once as far as the peer takes it. Dropped when it is closed. A peer that leaves too much
+    // waiting loses the connection.
+    void send(std::span<const uint8_t> bytes);
     void close(bool silent = false);  // `silent`: without onClose(). A connect that is under way fails
 
     State state() const { return state_; }
@@ -36,7 +38,8 @@ class SocketBase : public RegisteredStream {
   protected:
     virtual void onConnect(bool failed) = 0;
     virtual void onData(std::span<const uint8_t> bytes) = 0;
-    virtual void onClose() = 0;  // of a connection that stood
+    virtual bool hasRoom() const { return true; }  // else nothing is read, and the sender waits
+    virtual void onClose() = 0;                    // of a connection that stood
 
   private:
     void connectToNext();
@@ -51,4 +54,5 @@ class SocketBase : public RegisteredStream {
     std::shared_ptr<HostLookup> lookup_;
     IpAddress address_;
     ByteRingBuffer sendBuffer_;
+    bool isOverfull_ = false;
 };

@@ -164,6 +164,7 @@ void UrlStream::readFile() {
 // --- The network
 
 bool UrlStream::hasBody() const {
+    if (request_->longBody) return true;
     return request_->postData && (request_->postLength || (request_->flags & UrlRequest::kMessageBody));
 }
 
@@ -177,7 +178,8 @@ void UrlStream::send() {
     host::HttpRequest http;
     http.url = parts.joined();
     http.post = hasBody();
-    if (http.post)
+    http.longBody = request_->longBody.get();
+    if (request_->postData)
         http.body.assign(reinterpret_cast<const char*>(request_->postData.get()), request_->postLength);
     http.headers = requestFields(*request_, http.url, http.post);
     transfer_.reset(host::startHttp(http));
@@ -189,15 +191,25 @@ void UrlStream::poll() {
     if (working_) return;
     Working working(*this);
     const uint64_t start = readMicroseconds();
+    int64_t sent = -1;
     while (transfer_ && !waiting_) {
+        if (!target().isWanted()) return abandon();
         const host::HttpState state = host::pollHttp(transfer_.get());
+        bool moved = false;
+        if (request_->longBody) {
+            moved = sent != std::exchange(sent, host::httpBytesSent(transfer_.get()));
+            request_->longBody->onSent(sent);
+        }
         if (!responded_) {
-            if (!host::httpStatus(transfer_.get()))
-                return state == host::HttpState::Running ? void() : fail();
-            takeResponse();
+            if (host::httpStatus(transfer_.get())) {
+                takeResponse();
+            } else if (state != host::HttpState::Running) {
+                return fail();
+            } else if (!moved || readMicroseconds() - start > kLongestMicroseconds) {
+                return;
+            }
             continue;
         }
-        bool moved = false;
         uint8_t piece[kNetworkPiece];
         while (const int count = host::readHttp(transfer_.get(), piece, sizeof piece)) {
             if (!deliver(piece, uint32_t(count))) return;
@@ -212,7 +224,7 @@ void UrlStream::poll() {
 
 void UrlStream::takeResponse() {
     const int status = host::httpStatus(transfer_.get());
-    if (isRedirect(status)) {
+    if (isRedirect(status) && !request_->longBody) {
         return redirect(status,
                         HttpHeaderBlock(host::httpHeaders(transfer_.get()).c_str()).getValue("Location"));
     }

@@ -9,11 +9,20 @@
 // matter: it must check where they lead.
 namespace host {
 
+// A body that is read as it goes out, from a file for example.
+class HttpBody {
+  public:
+    virtual ~HttpBody() = default;
+    virtual int64_t size() const = 0;
+    virtual int read(int64_t at, void* buffer, int size) = 0;  // how many; -1 ends the transfer
+};
+
 struct HttpRequest {
     std::string url;
     std::vector<std::string> headers;  // "Name: value"
     bool post = false;
     std::string body;
+    HttpBody* longBody = nullptr;  // in its place; must live until `closeHttp`
 };
 
 enum class HttpState { Running, Ended, Failed };  // a body that is cut short has failed
@@ -32,5 +41,7 @@ std::string httpHeaders(HttpTransfer* transfer);  // the status line and the fie
 
 // Bytes of the body that are there now. When 64 KiB lie unread, the sender waits.
 int readHttp(HttpTransfer* transfer, void* buffer, int size);
+
+int64_t httpBytesSent(HttpTransfer* transfer);  // of the request's body
 
 }  // namespace host

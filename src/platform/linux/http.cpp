@@ -27,6 +27,8 @@ struct HttpTransfer {
     int status = 0;
     std::string headers, body;
     size_t bodyRead = 0;
+    HttpBody* sent = nullptr;
+    int64_t sentTo = 0;
 };
 
 namespace {
@@ -80,6 +82,20 @@ size_t onBody(char* data, size_t, size_t count, HttpTransfer* transfer) {
     return count;
 }
 
+size_t readBody(char* buffer, size_t, size_t size, HttpTransfer* transfer) {
+    const int count = transfer->sent->read(transfer->sentTo, buffer, int(size));
+    if (count < 0) return CURL_READFUNC_ABORT;
+    transfer->sentTo += count;
+    return size_t(count);
+}
+
+// A connection that was kept open may turn out to be closed: then all begins again on another.
+int seekBody(HttpTransfer* transfer, curl_off_t offset, int origin) {
+    if (origin != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
+    transfer->sentTo = offset;
+    return CURL_SEEKFUNC_OK;
+}
+
 // libcurl itself follows the environment; what the user has set for the desktop comes first.
 void setProxy(CURL* easy, const std::string& url) {
     const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> parts(curl_url(), curl_url_cleanup);
@@ -125,7 +141,17 @@ HttpTransfer* startHttp(const HttpRequest& request) {
     curl_easy_setopt(easy, CURLOPT_WRITEDATA, transfer.get());
     if (const char* authorities = std::getenv("SSL_CERT_FILE"))
         curl_easy_setopt(easy, CURLOPT_CAINFO, authorities);
-    if (request.post) {
+    if (request.longBody) {
+        constexpr long kPiece = 512 * 1024;
+        transfer->sent = request.longBody;
+        curl_easy_setopt(easy, CURLOPT_POST, 1L);
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.longBody->size()));
+        curl_easy_setopt(easy, CURLOPT_UPLOAD_BUFFERSIZE, kPiece);
+        curl_easy_setopt(easy, CURLOPT_READFUNCTION, readBody);
+        curl_easy_setopt(easy, CURLOPT_READDATA, transfer.get());
+        curl_easy_setopt(easy, CURLOPT_SEEKFUNCTION, seekBody);
+        curl_easy_setopt(easy, CURLOPT_SEEKDATA, transfer.get());
+    } else if (request.post) {
         curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
         curl_easy_setopt(easy, CURLOPT_COPYPOSTFIELDS, request.body.data());
     }
@@ -168,6 +194,12 @@ int readHttp(HttpTransfer* transfer, void* buffer, int size) {
     const size_t count = transfer->body.copy(static_cast<char*>(buffer), size_t(size), transfer->bodyRead);
     transfer->bodyRead += count;
     return int(count);
+}
+
+int64_t httpBytesSent(HttpTransfer* transfer) {
+    curl_off_t count = 0;
+    curl_easy_getinfo(transfer->easy, CURLINFO_SIZE_UPLOAD_T, &count);
+    return count;
 }
 
 }  // namespace host

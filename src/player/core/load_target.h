@@ -35,6 +35,7 @@ class LoadTarget : public GCRootRegion {
     virtual void onContentLength(int64_t /*length*/) {}
     virtual bool onProgress(const uint8_t* data, uint32_t count) = 0;  // false: as for onOpen()
     virtual void onEnd(bool success) = 0;
+    virtual bool isWanted() const { return true; }  // asked again and again. False: as for onOpen()
 
     const NavigationKind kind;
     const bool readsData;

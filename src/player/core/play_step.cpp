@@ -10,6 +10,7 @@
 #include "player/calls/api.h"
 #include "player/calls/events.h"
 #include "player/calls/local_connections.h"
+#include "player/calls/network.h"
 #include "player/calls/shader.h"
 #include "player/calls/sound.h"
 #include "player/calls/storage.h"
@@ -192,7 +193,7 @@ const PlayStepLine playStepLines[] = {
     {"profile: step", PlayStep::profile<ProfileRecord::kFrameBegin>},
     {"streams", PlayStep::purgeStreams},
     {"policy files", PlayStep::policyFiles},
-    {"sockets", nullptr, &PlayerHooks::serviceSockets},
+    {"sockets", PlayStep::always<network_calls::serviceSockets>},
     {"connections", PlayStep::always<streaming_calls::service>},
     {"file references", nullptr, &PlayerHooks::serviceFileReferences},
     {"local connections", PlayStep::always<local_connection_calls::service>},

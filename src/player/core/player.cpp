@@ -5,6 +5,7 @@
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
 #include "player/calls/api.h"
+#include "player/calls/network.h"
 #include "player/calls/shader.h"
 #include "player/calls/sound.h"
 #include "player/calls/storage.h"
@@ -75,6 +76,7 @@ void Player::reset() {
     if (playerHooks.resetServices) playerHooks.resetServices(*this);
     storage_calls::reset(*this);
     streaming_calls::reset(*this);
+    network_calls::reset(*this);
     policyFileManager->clear();
     externalInterface.reset();
     globals->streams.notifyMatching(this);

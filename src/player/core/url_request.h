@@ -6,10 +6,16 @@
 #include "foundation/strings/char_buffer.h"
 #include "memory/member.h"
 #include "memory/root_region.h"
+#include "platform/host/http.h"
 #include "player/core/load_target.h"
 #include "player/movie/timeline_thread.h"
 #include "security/context.h"
 #include "vm1/object/ork1_object.h"
+
+class SentBody : public host::HttpBody {
+  public:
+    virtual void onSent(int64_t /*count*/) {}  // so far; never inside a script
+};
 
 // Something a movie wants to have loaded, opened in a browser, or done: Player::submitRequest() takes it.
 class UrlRequest : public GCRootRegion {
@@ -32,6 +38,9 @@ class UrlRequest : public GCRootRegion {
     bool fromScript = false;
     std::unique_ptr<uint8_t[]> postData;
     uint32_t postLength = 0;
+    // Or a body that is read as it goes out. Such a request follows no redirect: what was sent would be lost
+    // on the way.
+    std::unique_ptr<SentBody> longBody;
     CharBuffer headers;                       // a header text: see http_header_block.h
     Member<SecurityContext> securityContext;  // of the code that asks
 };

@@ -34,7 +34,7 @@ extern const Ork1NativeClass accessibilityClass, capabilitiesClass, clipboardCla
     updateClass, xmlTokensClass;
 extern const Ork1NativeClass assetCacheClass, productClass;
 extern const Ork1NativeClass localConnectionClass, netConnectionClass, netStreamClass, settingsPanelClass,
-    sharedObjectClass, videoClass;
+    sharedObjectClass, videoClass, xmlSocketClass;
 
 static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &bitmapBlocksClass,

@@ -62,7 +62,6 @@ class PlayStepTest : public PlayerTest {
 
 TEST_F(PlayStepTest, DoesItsWorkInOrder) {
 #define HOOK(name) playerHooks.name = record<&PlayerHooks::name>
-    HOOK(serviceSockets);
     HOOK(serviceFileReferences);
     HOOK(serviceLocalConnections);
     HOOK(serviceCameras);
@@ -80,7 +79,7 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
 
     player->playFrame();
     EXPECT_EQ(steps,
-              "39 sockets file references local connections "
+              "39 file references local connections "
               "cameras timer 41 actions "
               "loaded print job 75 76 42 40 frame paused");
     EXPECT_EQ(player->taken(), "FSCommand:x() ");

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <arpa/inet.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+// Sends back what it gets, at a free port of 127.0.0.1. It closes a connection behind the bytes "bye".
+class EchoServer {
+  public:
+    EchoServer() : listener_(socket(AF_INET, SOCK_STREAM, 0)) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        auto* const raw = reinterpret_cast<sockaddr*>(&address);
+        if (bind(listener_, raw, size) || listen(listener_, 16) || getsockname(listener_, raw, &size))
+            abort();
+        port = ntohs(address.sin_port);
+        thread_ = std::thread([this] { serve(); });
+    }
+    ~EchoServer() {
+        ends_ = true;
+        thread_.join();
+        close(listener_);
+    }
+
+    int port;
+    std::atomic<int> connections = 0;  // that are open
+
+  private:
+    static bool echo(int connection) {
+        char bytes[65536];
+        const ssize_t count = recv(connection, bytes, sizeof bytes, 0);
+        for (ssize_t at = 0; at < count;) {
+            const ssize_t sent = send(connection, bytes + at, size_t(count - at), MSG_NOSIGNAL);
+            if (sent <= 0) return false;
+            at += sent;
+        }
+        return count > 0 && std::string_view(bytes, size_t(count)).find("bye") == std::string_view::npos;
+    }
+
+    void serve() {
+        std::vector<pollfd> waits{{listener_, POLLIN, 0}};
+        while (!ends_) {
+            poll(waits.data(), waits.size(), 5);
+            for (size_t i = waits.size(); --i;) {
+                if (!waits[i].revents || echo(waits[i].fd)) continue;
+                close(waits[i].fd);
+                waits.erase(waits.begin() + ptrdiff_t(i));
+                --connections;
+            }
+            if (!waits[0].revents) continue;
+            waits.push_back({accept(listener_, nullptr, nullptr), POLLIN, 0});
+            ++connections;
+        }
+        for (size_t i = 1; i < waits.size(); ++i) close(waits[i].fd);
+    }
+
+    const int listener_;
+    std::atomic<bool> ends_ = false;
+    std::thread thread_;
+};

@@ -1,0 +1,225 @@
+#include "security/policy_file_manager.h"
+#include "tests/net/echo_server.h"
+#include "tests/net/network_test.h"
+
+namespace {
+
+class Sockets : public NetworkTest {
+  protected:
+    Sockets() { allow("*"); }
+
+    void allow(const std::string& domain) {
+        master.set("socket", policy("<allow-access-from domain='" + domain + "' to-ports='*'/>") + '\0');
+    }
+
+    void open(std::string source) {
+        for (size_t at; (at = source.find("PORT")) != source.npos;)
+            source.replace(at, 4, std::to_string(peer.port));
+        const odc::Bytes bytes = odc::buildMovie(source + "\n").bytes;
+        server.set("127.0.0.1/main.zmv", TestServer::response({bytes.begin(), bytes.end()}));
+        trace.clear();
+        if (player) application.close(*player);
+        player = application.open(("http://127.0.0.1:" + std::to_string(server.port) + "/main.zmv").c_str());
+        player->policyFileManager->masterSocketPort = master.port;
+    }
+    bool hears(const char* end, int milliseconds = 20000) {
+        struct Wait {
+            const std::string& trace;
+            const char* end;
+        } wait{trace, end};
+        return host::stepUntil(
+            [](void* w) {
+                return static_cast<Wait*>(w)->trace.find(static_cast<Wait*>(w)->end) != std::string::npos;
+            },
+            &wait, milliseconds);
+    }
+    std::string run(const std::string& source) {
+        open(source);
+        return hears("end\n") ? trace.substr(0, trace.size() - 4) : trace + "no end";
+    }
+
+    static std::string first(const std::string& script, int version = 8) {
+        return "#movie " + std::to_string(version) +
+               " 100x100 50\nvar s = new XMLSocket(); s.timeout = 400;\n" +
+               "s.onConnect = function(ok) { trace('connect ' + ok); if (!ok) trace('end'); };\n"
+               "s.onClose = function() { trace('close'); trace('end'); };\n" +
+               script + "\nstop();";
+    }
+    static std::string second(const std::string& type, const std::string& script) {
+        return "#movie 10 100x100 50 od3\nvar s = new " + type + R"(; s.timeout = 400;
+            function id(f) { try { f(); } catch (e) { return e.errorID; } return 0; }
+            for each (var type in ["connect", "close", "ioError", "securityError"])
+                s.addEventListener(type, function(e) {
+                    trace(e.type + (e is ErrorEvent ? " " + e.text.substr(7, 4) : ""));
+                    if (e.type != "connect") trace("end");
+                });
+            )" +
+               script;
+    }
+
+    TestServer master;
+    EchoServer peer;
+};
+
+TEST_F(Sockets, ChatInBothMachines) {
+    EXPECT_EQ(run(first(R"(
+                  s.onConnect = function(ok) {
+                      trace('connect ' + ok);
+                      this.send('a', 1); this.send(new XML('<m x="1"/>')); this.send(); this.send('\u00e4 bye');
+                  };
+                  s.onData = function(text) { trace(typeof text + ' ' + text); };
+                  trace([s.connect(null, PORT), s.connect('', 70000), s.connect('x')]);)")),
+              "true,false,undefined\nconnect true\nstring a1\nstring <m x=\"1\" />\nstring \nstring \xC3\xA4 "
+              "bye\nclose\n");
+    EXPECT_EQ(
+        run(first("s.onXML = function(d) { trace(d.firstChild.attributes.x); };"
+                  "s.onConnect = function() { this.send('<m x=\"7\"/>'); this.send('<m x=\"bye\"/>'); };"
+                  "s.connect('localhost', PORT);",
+                  5)),
+        "7\nbye\nclose\n");
+    EXPECT_EQ(run(second("XMLSocket", R"(
+                  s.addEventListener("data", function(e) { trace(e is DataEvent, e.data); });
+                  s.addEventListener("connect", function(e) {
+                      s.send("a"); s.send(<m x="1"/>); s.send(""); s.send("\u00e4 bye");
+                  });
+                  trace(id(function() { s.send("x"); }), s.connected);
+                  s.connect(null, PORT);)")),
+              "2002 false\nconnect\ntrue a\ntrue <m x=\"1\"/>\ntrue \ntrue \xC3\xA4 bye\nclose\n");
+}
+
+TEST_F(Sockets, BinaryExchange) {
+    EXPECT_EQ(run(second("Socket", R"(
+                  s.addEventListener("connect", function(e) {
+                      s.endian = "littleEndian";
+                      s.writeShort(0x1234); s.endian = "bigEndian"; s.writeDouble(0.5); s.writeUTF("t\u00e4");
+                      trace(s.bytesAvailable);
+                      s.flush();
+                  });
+                  s.addEventListener("socketData", function(e) {
+                      if (s.bytesAvailable < 15) return;
+                      trace(e.bytesLoaded, s.readUnsignedShort().toString(16), s.readDouble(), s.readUTF(),
+                            id(function() { s.readInt(); }));
+                      s.writeUTFBytes("bye"); s.flush();
+                  });
+                  s.addEventListener("close", function(e) {
+                      trace(s.bytesAvailable, s.readUTFBytes(3), s.connected, id(function() { s.readByte(); }),
+                            id(function() { s.flush(); }), id(function() { s.close(); }));
+                  }, false, 1);
+                  trace([0, 65536].map(function(port, ...r) { return id(function() { s.connect("127.0.0.1", port); }); }));
+                  trace(s.bytesAvailable, id(function() { s.writeByte(1); }), id(function() { s.readByte(); }));
+                  s.connect("127.0.0.1", PORT);)")),
+              "2003,2003\n0 2002 2002\nconnect\n0\n15 3412 0.5 t\xC3\xA4 2030\n3 bye false 2002 2002 "
+              "2002\nclose\n");
+}
+
+// How long it takes must not tell which machines there are.
+TEST_F(Sockets, RefusalsAreToldWhenTheTimeIsOver) {
+    allow("elsewhere.test");
+    EXPECT_EQ(
+        run(first("var start = %GetTime(); s.onConnect = function(ok) {"
+                  "trace([ok, %GetTime() - start >= 400]); trace('end'); }; s.connect('127.0.0.1', PORT);")),
+        "false,true\n");
+    EXPECT_EQ(run(second("Socket",
+                         "var start = getTimer(); s.addEventListener('securityError', function(e) {"
+                         "trace(getTimer() - start >= 400); }, false, 1);"
+                         "s.connect('127.0.0.1', PORT);")),
+              "true\nsecurityError 2048\n");
+    EXPECT_EQ(peer.connections, 0);
+}
+
+TEST_F(Sockets, MachinesThatDoNotAnswer) {
+    // One port refuses, the other has its queue full, so that connections hang.
+    int listeners[2], ports[2];
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    auto* const raw = reinterpret_cast<sockaddr*>(&address);
+    for (int i : {0, 1}) {
+        listeners[i] = socket(AF_INET, SOCK_STREAM, 0);
+        address = {};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        ASSERT_FALSE(bind(listeners[i], raw, size) || getsockname(listeners[i], raw, &size));
+        ports[i] = ntohs(address.sin_port);
+    }
+    ASSERT_EQ(listen(listeners[1], 0), 0);
+    int waiting[3];
+    for (int& each : waiting) {
+        each = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
+        connect(each, raw, size);
+    }
+    for (const int port : ports) {
+        const std::string script = "s.connect('127.0.0.1', " + std::to_string(port) + ");";
+        EXPECT_EQ(run(first(script)), "connect false\n");
+        EXPECT_EQ(run(second("Socket", script)), "ioError 2031\n");
+    }
+    for (const int each : waiting) close(each);
+    for (const int each : listeners) close(each);
+}
+
+TEST_F(Sockets, HandlersCloseAndConnectAgain) {
+    EXPECT_EQ(run(first(R"(
+                  var round = 0;
+                  function again() { if (++round > 4) { trace('end'); return; } s.connect('127.0.0.1', PORT); }
+                  s.onConnect = function(ok) {
+                      trace(round + ' ' + ok);
+                      if (round == 1) { this.close(); again(); } else this.send(round == 2 ? 'x' : 'bye');
+                  };
+                  s.onData = function(text) { trace(text); if (round == 2) { this.close(); again(); } };
+                  s.onClose = function() { trace('close'); again(); };
+                  again();)")),
+              "1 true\n2 true\nx\n3 true\nbye\nclose\n4 true\nbye\nclose\n");
+    EXPECT_EQ(run(second("Socket", R"(
+                  var round = 0;
+                  function again() { if (++round > 3) trace("end"); else s.connect("127.0.0.1", PORT); }
+                  s = new Socket();
+                  s.addEventListener("connect", function(e) {
+                      trace(round);
+                      if (round == 1) { s.close(); again(); } else { s.writeUTFBytes("x"); s.flush(); }
+                  });
+                  s.addEventListener("socketData", function(e) { trace(s.readUTFBytes(1)); s.close(); again(); });
+                  again();)")),
+              "1\n2\nx\n3\nx\n");
+}
+
+// In each state, and by the script that runs.
+TEST_F(Sockets, TheMovieGoes) {
+    const std::string scripts[] = {
+        first("trace('asks'); s.onConnect = function() { trace('connected'); this.send('x'); };"
+              "s.onData = function() { trace('data'); }; s.connect('127.0.0.1', PORT);"),
+        second(
+            "XMLSocket",
+            "trace('asks'); s.addEventListener('connect', function(e) { trace('connected'); s.send('x'); });"
+            "s.addEventListener('data', function(e) { trace('data'); }); s.connect('127.0.0.1', PORT);")};
+    struct Reset {
+        std::string& trace;
+        StandalonePlayer*& player;
+        const char* at;
+    };
+    for (const std::string& script : scripts) {
+        for (const char* state : {"asks\n", "connected\n", "data\n"}) {
+            open(script);
+            ASSERT_TRUE(hears(state)) << trace;
+            player->reset();
+            host::step(50);
+
+            open(script);
+            Reset reset{trace, player, state};
+            application.globals.traceSinkContext = &reset;
+            application.globals.traceSink = [](void* context, const char* text) {
+                auto& [trace, player, at] = *static_cast<Reset*>(context);
+                trace += text;
+                if (trace.ends_with(at)) player->reset();
+            };
+            EXPECT_TRUE(hears(state)) << trace;
+            host::step(50);
+            application.globals.traceSinkContext = &trace;
+            application.globals.traceSink = [](void* lines, const char* text) {
+                *static_cast<std::string*>(lines) += text;
+            };
+        }
+    }
+    auto haveGone = [](void* open) { return *static_cast<std::atomic<int>*>(open) == 0; };
+    EXPECT_TRUE(host::stepUntil(haveGone, &peer.connections, 5000)) << peer.connections;
+}
+
+}  // namespace
