@@ -1,6 +1,7 @@
 #include <utility>
 #include <vector>
 
+#include "net/io/file_chooser.h"
 #include "net/io/network_state.h"
 #include "net/io/script_socket.h"
 #include "net/io/url_stream.h"
@@ -18,6 +19,10 @@ void network_calls::serviceSockets(Player& player) {
     for (const auto& socket : std::vector(player.network->sockets)) {
         if (*socket) (*socket)->service();
     }
+}
+
+void network_calls::serviceFiles(Player& player) {
+    FileChooser::serviceAll(player);
 }
 
 void network_calls::reset(Player& player) {

@@ -1,5 +1,6 @@
 #include "net/io/network_state.h"
 
+#include "net/io/file_chooser.h"
 #include "net/io/script_socket.h"
 #include "player/core/player.h"
 
@@ -11,5 +12,8 @@ NetworkState& NetworkState::of(Player& player) {
 NetworkState::~NetworkState() {
     for (const auto& socket : sockets) {
         if (*socket) (*socket)->close();
+    }
+    for (const auto& chooser : choosers) {
+        if (*chooser) (*chooser)->stop();
     }
 }

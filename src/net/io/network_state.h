@@ -3,6 +3,8 @@
 #include <memory>
 #include <vector>
 
+class FileChooser;
+struct FileQuestion;
 class Player;
 class ScriptSocket;
 
@@ -12,5 +14,8 @@ struct NetworkState {
 
     ~NetworkState();
 
-    std::vector<std::shared_ptr<ScriptSocket*>> sockets;  // null in those that have ended
+    // Null in those that have ended
+    std::vector<std::shared_ptr<ScriptSocket*>> sockets;
+    std::vector<std::shared_ptr<FileChooser*>> choosers;  // that are busy
+    std::shared_ptr<FileQuestion> question;               // for the user; null: no dialog is open
 };

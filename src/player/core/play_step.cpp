@@ -195,7 +195,7 @@ const PlayStepLine playStepLines[] = {
     {"policy files", PlayStep::policyFiles},
     {"sockets", PlayStep::always<network_calls::serviceSockets>},
     {"connections", PlayStep::always<streaming_calls::service>},
-    {"file references", nullptr, &PlayerHooks::serviceFileReferences},
+    {"file references", PlayStep::always<network_calls::serviceFiles>},
     {"local connections", PlayStep::always<local_connection_calls::service>},
     {"microphones", PlayStep::always<sound_calls::serviceMicrophones>},
     {"cameras", nullptr, &PlayerHooks::serviceCameras},

@@ -40,7 +40,6 @@ struct PlayerHooks {
     void (*profile)(Player& player, ProfileRecord record) = nullptr;
 
     // --- Network and devices, in the order of the play step
-    Work serviceFileReferences = nullptr;
     Work serviceCameras = nullptr;
     Work endIdlePrintJob = nullptr;
     void (*printClip)(Player& player, const UrlRequest& request) = nullptr;  // the request's target

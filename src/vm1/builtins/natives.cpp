@@ -34,7 +34,7 @@ extern const Ork1NativeClass accessibilityClass, capabilitiesClass, clipboardCla
     updateClass, xmlTokensClass;
 extern const Ork1NativeClass assetCacheClass, productClass;
 extern const Ork1NativeClass localConnectionClass, netConnectionClass, netStreamClass, settingsPanelClass,
-    sharedObjectClass, videoClass, xmlSocketClass;
+    sharedObjectClass, videoClass, xmlSocketClass, fileReferenceClass, fileReferenceListClass;
 
 static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &bitmapBlocksClass,
@@ -48,6 +48,9 @@ static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &netStreamClass,
                                                       &assetCacheClass,
                                                       &productClass,
+                                                      &xmlSocketClass,
+                                                      &fileReferenceClass,
+                                                      &fileReferenceListClass,
                                                       &settingsPanelClass,
                                                       &sharedObjectClass,
                                                       &objectClass,

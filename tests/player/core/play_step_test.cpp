@@ -62,8 +62,6 @@ class PlayStepTest : public PlayerTest {
 
 TEST_F(PlayStepTest, DoesItsWorkInOrder) {
 #define HOOK(name) playerHooks.name = record<&PlayerHooks::name>
-    HOOK(serviceFileReferences);
-    HOOK(serviceLocalConnections);
     HOOK(serviceCameras);
     HOOK(endIdlePrintJob);
     HOOK(framePaused);
@@ -79,8 +77,7 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
 
     player->playFrame();
     EXPECT_EQ(steps,
-              "39 file references local connections "
-              "cameras timer 41 actions "
+              "39 cameras timer 41 actions "
               "loaded print job 75 76 42 40 frame paused");
     EXPECT_EQ(player->taken(), "FSCommand:x() ");
 }

@@ -1,0 +1,249 @@
+#include "tests/net/network_test.h"
+
+namespace {
+
+class Files : public NetworkTest {
+  protected:
+    // The user's answers to the dialogs, in turn; an empty one cancels.
+    std::string run(const std::string& source, std::vector<std::vector<std::string>> answers) {
+        const odc::Bytes bytes = odc::buildMovie(withSites(source) + "\n").bytes;
+        serve("a/main.zmv", {bytes.begin(), bytes.end()});
+        trace.clear();
+        host::shown();
+        if (!answers.empty()) answerWith(answers[0]);
+        if (player) application.close(*player);
+        player = application.open(withSites("$a/main.zmv").c_str());
+        auto stands = [](void* text) { return static_cast<std::string*>(text)->ends_with("end\n"); };
+        auto hasChosen = [](void* text) {
+            return static_cast<std::string*>(text)->find("elect\n") != std::string::npos;
+        };
+        for (size_t i = 1; i < answers.size() && host::stepUntil(hasChosen, &trace, 10000); ++i)
+            answerWith(answers[i]);
+        if (!host::stepUntil(stands, &trace, 10000)) trace += "no end";
+        return trace;
+    }
+
+    static void answerWith(const std::vector<std::string>& paths) {
+        host::answer(paths.empty() ? -1 : 0, paths);
+    }
+
+    static std::string first(const std::string& script) {
+        return R"(#movie 8 100x100 50
+            var f = new zindo.net.FileReference(), told = {};
+            function tell(name) {
+                told[name] = function(who, a) { trace(name + (a == undefined ? '' : ' ' + a) + (who == f ? '' : '?')); if (f[name]) f[name](); };
+            }
+            var names = ['onSelect', 'onCancel', 'onOpen', 'onComplete', 'onUploadCompleteData', 'onHTTPError', 'onIOError', 'onSecurityError'];
+            for (var i = 0; i < names.length; i++) tell(names[i]);
+            f.addListener(told);
+            stop();
+        )" + script;
+    }
+    static std::string second(const std::string& script, int version = 9) {
+        return "#movie " + std::to_string(version) + R"( 100x100 50 od3
+            var f = new FileReference(), on = {};
+            function id(f) { try { f(); } catch (e) { return e.errorID; } return 0; }
+            for each (var type in ["select", "cancel", "open", "complete", "uploadCompleteData", "httpStatus", "ioError", "securityError"])
+                f.addEventListener(type, function(e) {
+                    trace(e.type + (e is DataEvent ? " " + e.data : e is ErrorEvent ? " " + e.text.substr(7, 4) : e is HTTPStatusEvent ? " " + e.status : ""));
+                    if (on[e.type]) on[e.type]();
+                });
+            stop();
+        )" + script;
+    }
+};
+
+std::string readFile(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+TEST_F(Files, AnUploadArrivesWhole) {
+    std::string content;
+    for (int i = 0; i < 700000; ++i) content += char(i * i >> 5);
+    const std::string path = writeFile("some \"text\".bin", content);
+    serve("a/upload", "thanks");
+    const std::string replies[] = {
+        run(first(R"(
+                f.postData = 'a=1&b=&=3&c=x+%26y';
+                f.onSelect = function() {
+                    trace([f.name, f.size, f.creationDate instanceof Date, f.type]);
+                    trace(f.upload('/upload', 'the file'));
+                };
+                f.onUploadCompleteData = function() { trace('end'); };
+                trace([f.upload('/upload'), f.browse([{description: 'x', extension: ''}]),
+                       f.browse([{description: 'Things', extension: '*.bin;*.txt'}]), f.browse()]);
+               )"),
+            {{path}}),
+        run(second(R"(
+                on.select = function() {
+                    trace([f.name, f.size, f.creationDate is Date, f.type]);
+                    var request = new URLRequest("/upload");
+                    request.data = "a=1&b=&=3&c=x+%26y";
+                    f.upload(request, "the file");
+                    trace(id(function() { f.upload(request); }));
+                };
+                on.uploadCompleteData = function() { trace("end"); };
+                trace(id(function() { f.upload(new URLRequest("/upload")); }), id(function() { f.browse([5]); }),
+                      f.browse([new FileFilter("Things", "*.bin;*.txt")]), id(function() { new FileReference().browse(); }));
+               )"),
+            {{path}}),
+    };
+    EXPECT_EQ(replies[0],
+              "false,false,false,true\nonSelect\nsome \"text\".bin,700000,true,undefined\ntrue\nonOpen\n"
+              "onComplete\nonUploadCompleteData thanks\nend\n");
+    EXPECT_EQ(replies[1],
+              "2037 2097 true 2041\nselect\nsome \"text\".bin,700000,true,\n2174\nopen\ncomplete\n"
+              "uploadCompleteData thanks\nend\n");
+    ASSERT_EQ(requestsFor("a/upload").size(), 2u);
+    for (const std::string& request : requestsFor("a/upload")) {
+        const size_t type = request.find("multipart/form-data; boundary=") + 30,
+                     body = request.find("\r\n\r\n") + 4;
+        const std::string boundary = "--" + request.substr(type, 40),
+                          start = "Content-Disposition: form-data; name=";
+        std::string expected;
+        for (const std::string& part : {std::string("\"Filename\"\r\n\r\nsome \"text\".bin"),
+                                        std::string("\"a\"\r\n\r\n1"), std::string("\"c\"\r\n\r\nx &y"),
+                                        "\"the file\"; filename=\"some %22text%22.bin\"\r\nContent-Type: "
+                                        "application/octet-stream\r\n\r\n" +
+                                            content,
+                                        std::string("\"Upload\"\r\n\r\nSubmit Query")}) {
+            expected += boundary + "\r\n" + start + part + "\r\n";
+        }
+        EXPECT_TRUE(request.substr(body) == expected + boundary + "--") << request.substr(0, 1500);
+        EXPECT_TRUE(boundary.starts_with("------------") && boundary.size() == 42);
+    }
+}
+
+TEST_F(Files, WhatAServerRefuses) {
+    const std::string path = writeFile("file", "content"), empty = writeFile("empty", "");
+    serve("a/made", "x", "201 Created");
+    redirect("a/moved", "$a/made");
+    auto upload = [&](const std::string& url, const std::string& file) {
+        const std::string ends =
+            "f.onHTTPError = f.onIOError = f.onSecurityError = function() { trace('end'); };";
+        std::string one = run(
+            first("f.onSelect = function() { f.upload('" + url + "'); };" + ends + "f.browse();"), {{file}});
+        std::string two =
+            run(second("on.select = function() { f.upload(new URLRequest('" + url +
+                       "')); };"
+                       "on.ioError = on.securityError = function() { trace('end'); }; f.browse();"),
+                {{file}});
+        return one.substr(9) + two.substr(7);
+    };
+    EXPECT_EQ(upload("/made", path),
+              "onOpen\nonHTTPError 201\nend\nopen\nhttpStatus 201\nioError 2038\nend\n");
+    EXPECT_EQ(upload("/moved", path),
+              "onOpen\nonHTTPError 302\nend\nopen\nhttpStatus 302\nioError 2038\nend\n");
+    EXPECT_EQ(upload("/gone", path),
+              "onOpen\nonHTTPError 404\nend\nopen\nhttpStatus 404\nioError 2038\nend\n");
+    EXPECT_EQ(upload("/made", empty), "onIOError\nend\nioError 2038\nend\n");
+    EXPECT_EQ(upload("$b/made", path),
+              "onSecurityError securitySandboxError\nend\nsecurityError 2049\nend\n");
+    EXPECT_TRUE(requestsFor("b/made").empty());
+}
+
+TEST_F(Files, ADownloadReplacesAFileOnlyWhenItIsWhole) {
+    const std::string path = writeFile("downloads/old", "old"), folder = path.substr(0, path.rfind('/'));
+    serve("a/new", "new content");
+    serve("a/nothing", "");
+    server.set("a.localhost/cut", "HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf of it");
+    auto download = [&](const std::string& url) {
+        const std::string ends = "f.onComplete = f.onIOError = function() { trace('end'); };";
+        std::string one =
+            run(first(ends +
+                      "trace([f.download('/'), f.download('/a%20b'), f.download('x', 'a:b'), f.download('" +
+                      url + "')]);"),
+                {{path}});
+        const std::string result = readFile(path);
+        writeFile("downloads/old", "old");
+        std::string two = run(
+            second("on.complete = on.ioError = function() { trace('end'); }; f.download(new URLRequest('" +
+                   url + "'));"),
+            {{path}});
+        EXPECT_EQ(readFile(path), result);
+        writeFile("downloads/old", "old");
+        return one + two + result;
+    };
+    const std::string start = "false,false,false,true\nonSelect\nonOpen\n", again = "select\nopen\n";
+    EXPECT_EQ(download("/new"), start + "onComplete\nend\n" + again + "complete\nend\nnew content");
+    EXPECT_EQ(download("/cut"), start + "onIOError\nend\n" + again + "ioError 2038\nend\nold");
+    EXPECT_EQ(download("/nothing"), start + "onIOError\nend\n" + again + "ioError 2038\nend\nold");
+    EXPECT_EQ(download("/gone"), start + "onIOError\nend\n" + again + "ioError 2038\nend\nold");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+    EXPECT_EQ(run(first("f.onCancel = function() { trace('end'); }; f.download('/new');"), {{}}),
+              "onCancel\nend\n");
+}
+
+TEST_F(Files, SeveralAtOnce) {
+    const std::vector<std::string> paths = {writeFile("one", "1"), writeFile("two", "22")};
+    EXPECT_EQ(run(R"(#movie 8 100x100 50
+                  var list = new zindo.net.FileReferenceList();
+                  list.addListener({onSelect: function(who) {
+                      for (var i = 0; i < who.fileList.length; i++) trace(who.fileList[i].name + who.fileList[i].size);
+                      trace('end');
+                  }});
+                  list.browse(); stop();)",
+                  {paths}),
+              "one1\ntwo2\nend\n");
+    EXPECT_EQ(run(R"(#movie 9 100x100 50 od3
+                  var list = new FileReferenceList();
+                  list.addEventListener("select", function(e) {
+                      for each (var f in list.fileList) trace(f is FileReference, f.name, f.size);
+                      trace("end");
+                  });
+                  list.browse(); stop();)",
+                  {paths}),
+              "true one 1\ntrue two 2\nend\n");
+}
+
+TEST_F(Files, ReadAndWrittenHere) {
+    const std::string content((1 << 20) + 1, 'x'), path = writeFile("large", content),
+                                                   saved = path + ".saved";
+    const std::string script = R"(
+        var sizes = [];
+        f.addEventListener("progress", function(e) { sizes.push(e.bytesLoaded, e.bytesTotal); });
+        on.select = function() { if (!f.loadedData) f.load(); };
+        on.complete = function() {
+            trace(sizes.slice(-2));
+            if (sizes.length == 0 || !f.loadedData || on.saved) { trace("end"); return; }
+            trace(f.loadedData.length, f.loadedData.position);
+            on.saved = true;
+            sizes = [];
+            f.save(f.loadedData, "copy");
+           
+        };
+        f.browse();
+       )";
+    EXPECT_EQ(run(second(script), {{path}, {saved}}),
+              "select\nopen\ncomplete\n1048577,1048577\n1048577 0\nselect\nopen\ncomplete\n"
+              "1048577,1048577\nend\n");
+    EXPECT_TRUE(readFile(saved) == content);
+    EXPECT_EQ(run(second("on.complete = function() { trace('end'); }; f.save('', 'x');"), {{saved}}),
+              "select\ncomplete\nend\n");
+    EXPECT_EQ(readFile(saved), "");
+}
+
+// From version 10 on a dialog needs a click or a key.
+TEST_F(Files, DialogsOpenOnlyForTheUser) {
+    EXPECT_EQ(run(second("trace(id(function() { f.browse(); }), id(function() { f.save('x'); }),"
+                         "id(function() { f.download(new URLRequest('/x')); })); trace('end');",
+                         10),
+                  {}),
+              "2176 2176 2176\nend\n");
+    EXPECT_TRUE(host::shown().empty());
+    run(second(
+            "stage.addEventListener('mouseDown', function(e) { f.browse(); trace('end'); }); trace('end');",
+            10),
+        {});
+    trace.clear();
+    host::sendMouse(player->window(), {.kind = host::MouseInput::Move, .x = 5, .y = 5});
+    host::sendMouse(player->window(), {.kind = host::MouseInput::Down, .x = 5, .y = 5, .button = 1});
+    host::step(100);
+    EXPECT_EQ(trace, "end\ncancel\n");
+    const std::vector<std::string> shown = host::shown();
+    ASSERT_EQ(shown.size(), 1u);
+    EXPECT_EQ(shown[0], "Choose a file for a.localhost");
+}
+
+}  // namespace
