@@ -123,8 +123,7 @@ void Natives::connect(NativeCall& call, SocketObject* self, String* host, int32_
     if (port < 1 || port > kLastPort) top.throwSecurityError(ErrorId::kInvalidPort);
     SecurityContext& context = top.currentSecurityContext();
     if (context.sandboxType() == DomainRecord::kLocalWithFile) top.throwSecurityError(ErrorId::kLocalSocket);
-    Unwound<std::string> name(host && host->length() ? host->toUTF8()
-                                                           : ScriptSocket::hostOfMovie(context));
+    Unwound<std::string> name(host && host->length() ? host->toUTF8() : ScriptSocket::hostOfMovie(context));
     if (name->empty()) top.throwIOError(ErrorId::kSocketConnectFailed);
     Unwound<std::string> url("http://" + *name);
     const AccessStatus status =
