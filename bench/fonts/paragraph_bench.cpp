@@ -23,12 +23,25 @@ double bestMilliseconds(Work work) {
     return best;
 }
 
+GlyphRun shape(const std::u16string& text, const SpaceRules& rules) {
+    GlyphRun run = test::characters(text, test::font(test::kSans));
+    for (int i = 0; i < run.count(); ++i) run[i].fontSize = kSize * kFix11One;
+    return test::shaped(std::move(run), rules);
+}
+
+// What an edit costs: the whole text is shaped anew, but only its line is broken.
+void ourEdit(const std::u16string& text) {
+    const SpaceRules rules(Locale::root());
+    GlyphRun run = shape(text, rules);
+    int middle = run.count() / 2;
+    while (run.boundary(middle).breakOpportunity == BreakOpportunity::kNone) ++middle;
+    LineBreaker::breakLine(run, rules, {.start = middle, .width = kWidth * kFix11One});
+}
+
 int ourLines(const std::u16string& text) {
     SpaceRules rules(Locale::root());
     rules.lineJustification = LineJustification::kUnjustified;
-    GlyphRun run = test::characters(text, test::font(test::kSans));
-    for (int i = 0; i < run.count(); ++i) run[i].fontSize = kSize * kFix11One;
-    run = test::shaped(std::move(run), rules);
+    GlyphRun run = shape(text, rules);
     int lines = 0;
     for (LineRequest request{.width = kWidth * kFix11One};
          const auto line = LineBreaker::breakLine(run, rules, request); ++lines)
@@ -54,6 +67,10 @@ void compare(PangoContext* context, const char* name, std::u16string_view senten
                  theirs = bestMilliseconds([&] { pangoLines(context, utf8); });
     std::printf("%-8s %.2f ms, %d lines; Pango %.2f ms, %d lines; ratio %.2f\n", name, ours, ourLines(text),
                 theirs, pangoLines(context, utf8), ours / theirs);
+    const double shaping = bestMilliseconds([&] { shape(text, SpaceRules(Locale::root())); }),
+                 edit = bestMilliseconds([&] { ourEdit(text); });
+    std::printf("  one edit %.2f ms, ratio to shaping %.2f, to Pango %.2f\n", edit, edit / shaping,
+                edit / theirs);
     g_free(utf8);
 }
 

@@ -104,6 +104,12 @@ std::optional<Script> firstScript(const GlyphRun& run, int start, int end) {
     return {};
 }
 
+// An atom moves as a whole, even where a mark follows a character of the other direction.
+void joinLevels(GlyphRun& run) {
+    for (int i = 1; i < run.count(); ++i)
+        if (!run.boundary(i).atom) run[i].embeddingLevel = run[i - 1].embeddingLevel;
+}
+
 void assignScripts(GlyphRun& run) {
     Script script = firstScript(run, 0, run.count()).value_or(Script::kLatin);
     for (int i = 0; i < run.count();) {
@@ -129,6 +135,7 @@ void resolveKerning(GlyphRun& run) {
 void segment(GlyphRun& run) {
     markAtoms(run);
     markWords(run);
+    joinLevels(run);
     assignScripts(run);
     resolveKerning(run);
     for (int i = 0; i < run.count(); ++i)

@@ -203,6 +203,17 @@ void Paragraph::shape() {
     isShaped_ = true;
 }
 
+int Paragraph::recordAt(uint32_t textIndex) const {
+    int i = 0;
+    while (i < run.count() && (!run.boundary(i).atom || run.boundary(i).index < textIndex)) ++i;
+    return i;
+}
+
+bool Paragraph::isHyphenatedBefore(int record) const {
+    const uint32_t end = run.boundary(record).index;
+    return end > 0 && text_[end - 1] == kSoftHyphen;
+}
+
 // --- Lines
 
 BaselineTable Paragraph::baselinesOf(GlyphRun& of, int start, int end, Axis axis) const {

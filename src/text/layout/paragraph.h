@@ -77,6 +77,8 @@ class Paragraph final : private fonts::Hyphenator {
     std::optional<Line> breakLine(fonts::LineRequest request);
 
     std::u16string_view text() const { return text_; }
+    int recordAt(uint32_t textIndex) const;     // the first atom that does not stand before it
+    bool isHyphenatedBefore(int record) const;  // at a soft hyphen
     const TextStyle& styleOf(const fonts::GlyphRecord& text) const { return styles_[text.format]; }
 
     fonts::GlyphRun run;

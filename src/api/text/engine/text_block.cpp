@@ -68,31 +68,32 @@ std::optional<layout::Line> TextBlockObject::breakLine(int start, double width, 
          .tabStopBeyond = [this, offset](int32_t reached) { return tabStopBeyond(reached, offset); }});
 }
 
-// Lines that stand before a change stay valid, but their places are those of an older context. A line may end
-// where the text does not fall apart by itself, as behind a hyphen; then it has to be broken once more.
+std::optional<layout::Line> TextBlockObject::breakAgain(const TextLineObject& line, int start) {
+    const std::optional<layout::Line> same =
+        breakLine(start, line.specifiedWidth, line.lineOffset, line.forceFit);
+    const auto end = uint32_t(line.textBlockBeginIndex + line.rawTextLength);
+    return same && context->paragraph.run.boundary(same->end).index == end ? same : std::nullopt;
+}
+
+// Lines that stand before a change stay valid, but their places are those of an older context. One that cuts
+// a word has to be broken once more, for then the rest of the word is set by itself.
 int TextBlockObject::positionBehind(TextLineObject* line) {
     if (line->context == context) return line->line.end;
-    const fonts::GlyphRun& run = context->paragraph.run;
-    std::vector<TextLineObject*> again;
-    int position = 0;
-    for (; line; line = line->previousLine) {
-        const auto end = uint32_t(line->textBlockBeginIndex + line->rawTextLength);
-        int low = 0, high = run.count();
-        while (low < high) {
-            const int middle = (low + high) / 2;
-            (run.boundary(middle).index < end ? low : high) =
-                run.boundary(middle).index < end ? middle + 1 : middle;
-        }
-        position = low;
-        if (run.boundary(position).index == end && (position == run.count() || run.boundary(position).atom))
-            break;
-        again.push_back(line);
-        position = 0;
+    std::vector<const TextLineObject*> cut;
+    while (line && line->context != context && line->cutsWord) {
+        cut.push_back(line);
+        line = line->previousLine;
     }
-    for (; !again.empty(); again.pop_back()) {
-        const TextLineObject& old = *again.back();
-        const auto same = breakLine(position, old.specifiedWidth, old.lineOffset, old.forceFit);
-        if (same) position = same->end;
+    int position =
+        !line ? 0
+        : line->context == context
+            ? line->line.end
+            : context->paragraph.recordAt(uint32_t(line->textBlockBeginIndex + line->rawTextLength));
+    for (; !cut.empty(); cut.pop_back()) {
+        const TextLineObject& old = *cut.back();
+        const std::optional<layout::Line> same = breakAgain(old, position);
+        position = same ? same->end
+                        : context->paragraph.recordAt(uint32_t(old.textBlockBeginIndex + old.rawTextLength));
     }
     return position;
 }
@@ -121,9 +122,11 @@ TextLineObject* TextBlockObject::firstInvalidLine() {
     return firstInvalidLine_;
 }
 
-// With the line before it: it may have room for what the first word has become.
+// With the line before it, which may have room for what the first word has become, and all lines that a long
+// word runs through.
 void TextBlockObject::invalidateLines(TextLineObject* from) {
     if (from && from->previousLine) from = from->previousLine;
+    while (from && from->previousLine && from->previousLine->cutsWord) from = from->previousLine;
     for (; from; from = from->nextLine) from->setValidity(Validity::kInvalid);
     linesChanged();
     context = nullptr;
@@ -175,15 +178,24 @@ void TextBlockObject::revalidateBehind(TextLineObject& line) {
         if (before->validity != Validity::kValid) return;
     const fonts::GlyphRun& run = context->paragraph.run;
     const TextLineObject* before = &line;
+    // The breaker looks beyond a line's end, and takes back how the word there was cut.
+    bool joined = true;
     for (TextLineObject* next = line.nextLine; next && next->validity == Validity::kPossiblyInvalid;
          before = next, next = next->nextLine) {
-        // Hyphens that came or went have moved the records.
-        const int moved = before->line.end - next->line.start, end = next->line.end + moved;
-        const auto textEnd = uint32_t(next->textBlockBeginIndex + next->rawTextLength);
-        if (next->context != context || end > run.count() || run.boundary(end).index != textEnd) return;
-        next->line.start += moved;
-        next->line.trailingStart += moved;
-        next->line.end = end;
+        if (next->context != context) return;
+        if (joined) {
+            const std::optional<layout::Line> same = breakAgain(*next, before->line.end);
+            if (!same) return;
+            next->line = *same;
+        } else {
+            const int moved = before->line.end - next->line.start, end = next->line.end + moved;
+            const auto textEnd = uint32_t(next->textBlockBeginIndex + next->rawTextLength);
+            if (end > run.count() || run.boundary(end).index != textEnd) return;
+            next->line.start += moved;
+            next->line.trailingStart += moved;
+            next->line.end = end;
+        }
+        joined = next->cutsWord;
         next->setValidity(Validity::kValid);
     }
 }
@@ -219,10 +231,11 @@ TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* pr
     line->textBlockBeginIndex = previous ? previous->textBlockBeginIndex + previous->rawTextLength : 0;
     line->rawTextLength = int32_t(paragraph.run.boundary(broken->end).index) - line->textBlockBeginIndex;
     line->previousLine = previous;
+    const bool cut = paragraph.run.boundary(broken->end).breakOpportunity == fonts::BreakOpportunity::kNone;
+    line->cutsWord = cut || paragraph.isHyphenatedBefore(broken->end);
     replaceLines(*line);
     revalidateBehind(*line);
     linesChanged();
-    const bool cut = paragraph.run.boundary(broken->end).breakOpportunity == fonts::BreakOpportunity::kNone;
     creationResult = call.core.internStringUTF8(cut ? "emergency" : "success");
     placeLine(call, *line);
     return line;

@@ -56,6 +56,8 @@ class TextBlockObject final : public ScriptObject {
   private:
     void invalidateLines(TextLineObject* from);
     std::optional<layout::Line> breakLine(int start, double width, double lineOffset, bool forceFit);
+    std::optional<layout::Line> breakAgain(const TextLineObject& line,
+                                           int start);  // none: it would end elsewhere
     int positionBehind(TextLineObject* line);
     void replaceLines(TextLineObject& line);
     void revalidateBehind(TextLineObject& line);

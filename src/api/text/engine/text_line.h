@@ -46,6 +46,7 @@ class TextLineObject final : public DisplayObjectContainerObject {
     int32_t textBlockBeginIndex = 0, rawTextLength = 0;
     double specifiedWidth = 0, lineOffset = 0;
     bool forceFit = false, hasGraphicElement = false;
+    bool cutsWord = false;  // at its end
     Validity validity = Validity::kValid;
 
   private:
