@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -36,13 +37,37 @@ bool isFolder(const fs::directory_entry& entry) {
     return fs::is_directory(entry.symlink_status(error));
 }
 
-bool isStoredObject(const fs::directory_entry& entry) {
-    constexpr std::array kExtensions = {".sol", ".ssl", ".sor", ".ssr"};
+bool isRegularFile(const fs::directory_entry& entry) {
     std::error_code error;
-    return fs::is_regular_file(entry.symlink_status(error)) &&
-           std::ranges::any_of(kExtensions, [&](const char* extension) {
-               return equalsNoCase(entry.path().extension().string(), extension);
-           });
+    return fs::is_regular_file(entry.symlink_status(error));
+}
+
+bool isObjectName(const fs::path& name) {
+    constexpr std::array kExtensions = {".sol", ".ssl", ".sor", ".ssr"};
+    return std::ranges::any_of(kExtensions, [&](const char* extension) {
+        return equalsNoCase(name.extension().string(), extension);
+    });
+}
+
+bool isStoredObject(const fs::directory_entry& entry) {
+    return isRegularFile(entry) && isObjectName(entry.path());
+}
+
+// Of a player that was killed while it wrote: host::replaceFile() adds a random extension.
+bool isUnfinished(const fs::directory_entry& entry) {
+    constexpr size_t kAdded = sizeof ".XXXXXX" - 1;
+    return isRegularFile(entry) && entry.path().extension().string().size() == kAdded &&
+           isObjectName(entry.path().stem());
+}
+
+// Those of a player that is writing now are young.
+void removeUnfinished(const std::string& folder) {
+    std::error_code error;
+    const auto old = fs::file_time_type::clock::now() - std::chrono::minutes(1);
+    for (const fs::directory_entry& entry : entriesOf(folder)) {
+        if (isUnfinished(entry) && entry.last_write_time(error) < old && !error)
+            fs::remove(entry.path(), error);
+    }
 }
 
 bool makeFolders(const std::string& path) {
@@ -161,7 +186,10 @@ std::optional<StoredFile> findStoredFile(PlayerGlobals& globals, const StoragePl
 }
 
 bool writeStoredFile(const std::string& path, std::span<const uint8_t> bytes) {
-    return makeFolders(path.substr(0, path.rfind('/'))) && host::replaceFile(path, bytes);
+    const std::string folder = path.substr(0, path.rfind('/'));
+    if (!makeFolders(folder)) return false;
+    removeUnfinished(folder);
+    return host::replaceFile(path, bytes);
 }
 
 std::vector<uint8_t> readStoredFile(const std::string& path) {
@@ -206,7 +234,8 @@ void deleteStorage(PlayerGlobals& globals, const std::string& siteFolder) {
     for (const fs::directory_entry& entry : entriesOf(siteFolder)) {
         if (isFolder(entry)) {
             deleteStorage(globals, entry.path());
-        } else if (isStoredObject(entry)) {  // other files of the player lie beside the older folders
+        } else if (isStoredObject(entry) ||
+                   isUnfinished(entry)) {  // other files of the player lie beside the older folders
             fs::remove(entry.path(), error);
         }
     }
