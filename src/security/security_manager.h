@@ -34,6 +34,7 @@ class SecurityManager {
     DomainRecord::SandboxType sandboxTypeForUrl(const Url& url, int32_t version, Requested requested);
     bool isUrlTrusted(const char* url);
     bool isInternalPrefix(const char* url) const;
+    bool isInternal(const Url& url) const;  // of the player's own content
     DomainRecord* findOrCreateDomainRecord(const Url& url, DomainRecord::SandboxType type, bool exact);
     DomainRecord* domainRecordForHost(const char* hostOrUrl);  // exact and remote; null: it is no site
 
@@ -52,7 +53,6 @@ class SecurityManager {
     Player& player;
 
   private:
-    bool isInternal(const Url& url) const;
     SecurityContext* find(const Url& url, bool skipData) const;
     SecurityContext* create(const Url& url, int32_t version, bool usesOrk2, Requested requested);
     SecurityContext* add(const Url& url, int32_t version, bool usesOrk2, DomainRecord* exact,

@@ -147,6 +147,7 @@ TEST_F(Security, WhereRequestsMayGo) {
         {kRemote, "ftp://b.test:21/", kMovie, kAllowed},
         {kRemote, "file:///etc/passwd", kMovie, kLocalTargetRefused},
         {kRemote, "file:/etc/passwd", kWindow, kLocalTargetRefused},
+        {kRemote, "https://settings.zindo.invalid/support/vovadidevid/sys/x.zmv", kMovie, kForbiddenProtocol},
         {kNetworked, "image.png", kMovie, kAllowed},
         {kNetworked, "data.txt", kData, kLocalTargetRefused},
     };

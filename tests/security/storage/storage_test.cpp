@@ -194,6 +194,18 @@ TEST_F(Storage, TheUserAnswersForMoreRoom) {
     }
 }
 
+TEST_F(Storage, ThePanelWorksWhileTheMovieRests) {
+    Stage stage("#movie 8\nthis.onMouseUp = function() { trace('up'); };");
+    SettingsManager& settings = StorageState::of(*stage.player).settings;
+    stage.player->pause();
+    EXPECT_TRUE(settings.showSettings(SettingsManager::kStorage));
+    EXPECT_FALSE(settings.showSettings(SettingsManager::kPrivacy));
+    stage.play(200);
+    EXPECT_TRUE(settings.panel());
+    click(stage, kAllow.x, kAllow.y);  // "Close"
+    EXPECT_FALSE(settings.isPanelShown());
+}
+
 TEST_F(Storage, NoMovieCoversThePanelOrFindsIt) {
     const char* const movies[] = {
         R"(#movie 8
