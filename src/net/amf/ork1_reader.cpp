@@ -1,5 +1,6 @@
 #include "net/amf/ork1_reader.h"
 
+#include <charconv>
 #include <string>
 
 #include "vm1/builtins/xml_node.h"
@@ -77,8 +78,6 @@ Ork1Atom Ork1AmfReader::readSimple(Amf0Marker marker) {
             return readDate();
         case kXmlDocument:
             return readXml();
-        case kSwitchToAmf3:
-            return readAmf3Value();
         default:
             return Ork1Atom::undefined();
     }
@@ -145,9 +144,21 @@ std::optional<Amf0Marker> Ork1AmfReader::beginMember(OpenObject& container) {
     return marker == kObjectEnd ? std::nullopt : std::optional(marker);
 }
 
+// Of a member's name that spells one; other spellings are other names.
+static std::optional<int32_t> elementNamed(std::string_view name) {
+    int32_t index = 0;
+    const auto [end, error] = std::from_chars(name.data(), name.data() + name.size(), index);
+    const bool isOne = error == std::errc() && end == name.data() + name.size() && name[0] != '-' &&
+                       (name[0] != '0' || name.size() == 1) && index <= Ork1Atom::kMaxInteger;
+    return isOne ? std::optional(index) : std::nullopt;
+}
+
 void Ork1AmfReader::store(OpenObject& container, Ork1Atom value) {
     if (container.isStrictArray) {
         container.object->putElement(container.nextElement++, value);
+    } else if (const std::optional<int32_t> element = elementNamed(container.memberName);
+               element && container.object->kind == kArrayObject) {
+        container.object->putElement(*element, value);
     } else {
         container.object->putMember(name(container.memberName), value);
     }

@@ -16,7 +16,6 @@ class Ork1Machine;
 class Ork1AmfReader {
   public:
     Ork1AmfReader(Ork1Machine& machine, std::span<const uint8_t> bytes);
-    virtual ~Ork1AmfReader() = default;
 
     Ork1Atom readValue();  // undefined also for markers that stand for none
     struct NamedValue {
@@ -33,9 +32,6 @@ class Ork1AmfReader {
     uint32_t readSharedObjectData(Ork1Object& data, uint64_t end, const StateSink& noteState);
 
     AmfDataReader stream;
-
-  protected:
-    virtual Ork1Atom readAmf3Value() { return Ork1Atom::undefined(); }  // for who has the second machine
 
   private:
     struct OpenObject;

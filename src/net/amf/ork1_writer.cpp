@@ -1,6 +1,7 @@
 #include "net/amf/ork1_writer.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstring>
 #include <unordered_set>
 
@@ -67,6 +68,11 @@ bool Ork1AmfWriter::write(Ork1Atom firstName, Ork1Atom firstValue) {
 
 bool Ork1AmfWriter::writeName(Ork1Atom name) {
     if (name.isUndefined()) return true;
+    if (name.isNumber()) {
+        char digits[16];
+        stream.writeString({digits, std::to_chars(digits, std::end(digits), name.integer()).ptr});
+        return true;
+    }
     const OwnedText bytes = machine_.toCString(name);
     if (!bytes || std::strlen(bytes.get()) > kAmfLongestShortString) return false;
     stream.writeString(bytes.get());
@@ -133,8 +139,6 @@ void Ork1AmfWriter::writeObject(Ork1Object& object) {
             stream.writeMarker(kXmlDocument);
             return stream.writeLongString(source ? source.get() : "");
         }
-        case kOrk2ValueObject:
-            return writeOrk2Value(object);
         default:
             return stream.writeMarker(kUnsupported);
     }
@@ -190,7 +194,11 @@ void Ork1AmfWriter::planMembers(Ork1Object& object) {
     }
     enter(object, true);
     plan(kEndOfObject, Ork1Atom::rawObject(&object));
-    for (size_t i = members.size(); i--;) plan(members[i]->nameAtom(), members[i]->value);
+    for (size_t i = members.size(); i--;) {
+        const Ork1Property& member = *members[i];
+        const bool isNumbered = member.isElement() && Ork1Atom::isSmall(member.elementIndex());
+        plan(isNumbered ? Ork1Atom::smallInteger(member.elementIndex()) : member.nameAtom(), member.value);
+    }
 }
 
 // --- Stored objects

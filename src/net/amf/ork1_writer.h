@@ -18,7 +18,6 @@ class Ork1AmfWriter {
     enum class Arrays { kNamed, kStrictWherePossible };
 
     explicit Ork1AmfWriter(Ork1Machine& machine, Arrays arrays = Arrays::kNamed);
-    virtual ~Ork1AmfWriter() = default;
 
     void writeValue(Ork1Atom value) { write(Ork1Atom::undefined(), value); }
     bool writeMember(Ork1Atom name, Ork1Atom value) { return write(name, value); }  // false: too long a name
@@ -33,10 +32,6 @@ class Ork1AmfWriter {
                           bool clearAfterEach);
 
     AmfDataWriter stream;
-
-  protected:
-    // For who has the second machine: one of its values, with its marker.
-    virtual void writeOrk2Value(Ork1Object&) { stream.writeMarker(Amf0Marker::kUnsupported); }
 
   private:
     struct Reference {
@@ -60,8 +55,9 @@ class Ork1AmfWriter {
 
     Ork1Machine& machine_;
     const Arrays arrays_;
-    // What is still to be written, the next last, as pairs of a name and a value. An element's name is
-    // undefined; null and false stand for the end of the object and of the strict array that is the value.
+    // What is still to be written, the next last, as pairs of a name and a value. An element's name is a
+    // number, in a strict array undefined; null and false stand for the end of the object and of the strict
+    // array that is the value.
     CollectedList<AtomMember1> planned_;
     CollectedList<Member<Ork1Object>> written_;
     std::unordered_map<const Ork1Object*, Reference> references_;
