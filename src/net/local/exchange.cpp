@@ -126,6 +126,14 @@ bool LocalExchange::removeName(std::string_view name, int sandbox) {
     return false;
 }
 
+void LocalExchange::dropNames(const std::function<bool(std::string_view name, int sandbox)>& isDead) {
+    const std::vector<Entry> known = entries();
+    for (size_t i = known.size(); i--;) {  // from the end, so that the others stay where they are
+        if (known[i].sandbox && isDead(known[i].name, *known[i].sandbox)) remove(known[i]);
+    }
+    if (!message().empty() && !protocolOf(targetName(), kLocalTrusted)) layout_.length = 0;
+}
+
 // --- The message
 
 // Empty when the place is free. A length that cannot be frees it.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -25,6 +26,8 @@ class LocalExchange {
     int protocolOf(std::string_view name, int sandbox);  // 0: nobody listens
     bool addName(std::string_view name, int sandbox, int protocol);
     bool removeName(std::string_view name, int sandbox);
+    // Those of players that have died go, and so does a message that nobody is left for.
+    void dropNames(const std::function<bool(std::string_view name, int sandbox)>& isDead);
 
     // --- The message. Ticks are sixtieths of a second.
     enum class Posted { kBusy, kSent, kNobodyListens, kOtherProtocol };

@@ -23,6 +23,17 @@ uint32_t ticks() {
     return uint32_t(readMicroseconds() * 60 / ticksPerSecond);
 }
 
+// Of a name that somebody listens to.
+uint64_t lifeNumber(std::string_view name, int sandbox) {
+    uint64_t number = 0xCBF29CE484222325 + uint64_t(sandbox);
+    for (const char c : name) number = (number ^ uint8_t(lowerAscii(c))) * 0x100000001B3;
+    return number ^ LocalConnections::memoryKey;
+}
+
+bool isDead(std::string_view name, int sandbox) {
+    return host::Claim::take(lifeNumber(name, sandbox)) != nullptr;
+}
+
 }  // namespace
 
 // --- Messages: the target's name, the sender's domain, what the listener's protocol wants to know of the
@@ -159,7 +170,11 @@ bool LocalConnection::connect(std::string_view name) {
     LocalConnections& all = LocalConnections::of(player);
     const auto add = [&] {
         LocalConnections::Locked exchange(all, kPatience);
-        return exchange && exchange->addName(wanted, sandbox_, protocol_);
+        if (!exchange) return false;
+        exchange->dropNames(isDead);
+        if (!exchange->addName(wanted, sandbox_, protocol_)) return false;
+        life_ = host::Claim::take(lifeNumber(wanted, sandbox_));
+        return true;
     };
     // A script object that nobody needs any more may still have the name.
     bool isAdded = add();
@@ -183,6 +198,7 @@ bool LocalConnection::close() {
     LocalConnections& all = *std::exchange(all_, nullptr);
     std::erase(all.listeners_, this);
     LocalConnections::Locked exchange(all, kPatience);
+    life_ = nullptr;
     return exchange && exchange->removeName(name_, sandbox_);
 }
 
@@ -293,6 +309,7 @@ void LocalConnections::service() {
         if (!pending_.empty()) {
             const Pending& next = pending_.front();
             const SecurityContext& rights = senders_[0]->context();
+            exchange->dropNames(isDead);
             const LocalExchange::Posted result =
                 exchange->post(next.message, rights.sandboxType(), next.protocol, ticks());
             if (result != LocalExchange::Posted::kBusy) {

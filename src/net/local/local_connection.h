@@ -58,9 +58,10 @@ class LocalConnection : public GCFinalizable {
     bool mayDeliver(Header& header);
 
     const Protocol protocol_;
-    LocalConnections* all_ = nullptr;  // while it listens
-    std::string name_;                 // in full
-    int sandbox_ = 0;                  // in which it listens
+    LocalConnections* all_ = nullptr;    // while it listens
+    std::string name_;                   // in full
+    int sandbox_ = 0;                    // in which it listens
+    std::unique_ptr<host::Claim> life_;  // shows others that the name is not a dead player's
 };
 
 // What a player keeps for them, as a part of its StreamingState. The listeners are not held: they close when

@@ -28,4 +28,18 @@ class SharedMemory {
     int semaphore_ = -1, segment_ = -1;
 };
 
+// A number that only one of this user's programs can have, and only while it lives.
+class Claim {
+  public:
+    static std::unique_ptr<Claim> take(uint64_t number);  // null: another one has it
+    ~Claim();
+    Claim(const Claim&) = delete;
+    Claim& operator=(const Claim&) = delete;
+
+  private:
+    explicit Claim(int socket) : socket_(socket) {}
+
+    const int socket_;
+};
+
 }  // namespace host

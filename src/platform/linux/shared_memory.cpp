@@ -3,9 +3,13 @@
 #include <sys/ipc.h>
 #include <sys/sem.h>
 #include <sys/shm.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstddef>
+#include <cstdio>
 #include <ctime>
 
 namespace host {
@@ -63,6 +67,22 @@ bool SharedMemory::lock(int milliseconds) {
 void SharedMemory::unlock() {
     sembuf step{0, -1, SEM_UNDO};
     semop(semaphore_, &step, 1);
+}
+
+// A socket's name without a file, which goes with the socket.
+std::unique_ptr<Claim> Claim::take(uint64_t number) {
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    const int length = std::snprintf(address.sun_path + 1, sizeof address.sun_path - 1, "zindo-%u-%016llx",
+                                     getuid(), static_cast<unsigned long long>(number));
+    const int socket = ::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    if (socket < 0) return nullptr;
+    std::unique_ptr<Claim> claim(new Claim(socket));
+    const auto size = socklen_t(offsetof(sockaddr_un, sun_path) + 1 + size_t(length));
+    return bind(socket, reinterpret_cast<sockaddr*>(&address), size) == 0 ? std::move(claim) : nullptr;
+}
+
+Claim::~Claim() {
+    close(socket_);
 }
 
 }  // namespace host

@@ -20,6 +20,7 @@
 #include "player/core/ork1_hooks.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
+#include "security/asset_cache.h"
 #include "vm1/object/ork1_object.h"
 
 namespace {
@@ -32,6 +33,8 @@ constexpr int kSmallest = 60, kLargest = 4096;            // sides the user may 
 StandalonePlayer::StandalonePlayer(Application& application)
     : Player(&application.globals), application_(application) {
     baseUrl.assign(".");  // the movie's own address
+    // An administrator who wants no cache wants the old one gone, too.
+    if (globals->config.assetCacheSize == 0) AssetCache::of(*this).enforceLimit();
 }
 
 StandalonePlayer::~StandalonePlayer() {

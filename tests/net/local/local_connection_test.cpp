@@ -173,8 +173,8 @@ TEST_F(Players, OneThatIsKilledKeepsNobodyWaiting) {
     open("one.zmv", kFirst, odc::Language::kOd2);
     dieIn([](host::SharedMemory&, LocalExchange&) {});  // inside the lock
     dieIn([](host::SharedMemory& memory, LocalExchange& exchange) {
-        exchange.addName("_dead", kLocalTrusted, 3);
-        exchange.post(messageTo("_dead"), kLocalTrusted, 3, 0);  // long ago
+        exchange.addName("_two", kLocalWithFile, 3);  // while it listens
+        exchange.post(messageTo("_two"), kLocalTrusted, 3, 0);
         memory.unlock();
     });
     open("two.zmv", kSecond, odc::Language::kOd3);
