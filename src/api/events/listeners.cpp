@@ -1,7 +1,6 @@
 #include "api/events/listeners.h"
 
 #include <algorithm>
-#include <functional>
 
 #include "api/events/weak_closures.natives.h"
 #include "api/integration/toplevel.h"
@@ -63,7 +62,11 @@ void ListenerList::insert(const Listener& listener) {
 
 std::span<const Listener> ListenerList::withPriority(int32_t priority) {
     const std::span<const Listener> sorted = all();
-    return std::ranges::equal_range(sorted, priority, std::greater(), &Listener::priority);
+    const auto first = std::partition_point(sorted.begin(), sorted.end(),
+                                            [&](const Listener& each) { return each.priority > priority; });
+    const auto last = std::partition_point(first, sorted.end(),
+                                           [&](const Listener& each) { return each.priority == priority; });
+    return {first, last};
 }
 
 }  // namespace ork2

@@ -23,7 +23,10 @@ class DevicesRequest final : public PanelRequest {
   public:
     using PanelRequest::PanelRequest;
 
-    void describe(Ork1Object& input) override { input.setNumberMemberByName("mode", 2); }
+    void describe(Ork1Object& input) override {
+        input.setNumberMemberByName("mode", 2);
+        settingsOf(player).store.put("panel", Ork1Atom::smallInteger(SettingsManager::kPrivacy));
+    }
 
     bool answer(Ork1Atom value) override {
         const bool allows = !value.isUndefined() && player.ork1->toInt32(value) == 1;
@@ -47,6 +50,7 @@ class StorageRequestPanel final : public PanelRequest {
         constexpr int64_t kKilobyte = 1024;
         const int64_t used = StorageState::of(player).objects.bytesUsed(storageSites(*context));
         input.setNumberMemberByName("mode", 1);
+        settingsOf(player).store.put("panel", Ork1Atom::smallInteger(SettingsManager::kStorage));
         input.setNumberMemberByName("kcurrent", double((used + kKilobyte - 1) / kKilobyte));
         input.setNumberMemberByName("krequest", double((neededBytes_ + kKilobyte - 1) / kKilobyte));
     }

@@ -82,7 +82,7 @@ class LoaderTarget final : public MovieTarget {
 
   private:
     MovieThread* openMovie() override { return isWanted() ? &target_ : nullptr; }
-    bool isWanted() const { return loader_.targetMovie == &target_; }
+    bool isWanted() const override { return loader_.targetMovie == &target_; }
 
     // "open" waits for the first sign of the file: one that is not there sends none.
     bool announce() {
