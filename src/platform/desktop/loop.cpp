@@ -66,6 +66,7 @@ void keepEvent(GdkEvent* event, gpointer) {
 bool start(int& argc, char** argv) {
     signal(SIGPIPE, SIG_IGN);
     const bool started = gtk_init_check(&argc, &argv);
+    gtk_window_set_default_icon_name("zindo-player");  // as it is installed
     setlocale(LC_NUMERIC, "C");  // GTK has switched to the user's language, which may write "0,5"
     return started;
 }

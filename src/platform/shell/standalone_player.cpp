@@ -303,7 +303,7 @@ void StandalonePlayer::key(const host::KeyInput& input) {
         return;
     }
     if (input.key != host::kNoKey && input.key == shortcutKey_) {
-        if (!input.down) shortcutKey_ = host::kNoKey;
+        if (!input.repeat) shortcutKey_ = host::kNoKey;  // a dialog may have got its coming up
         if (!input.down || input.repeat) return;
     }
     if (sendModifier(input)) return;

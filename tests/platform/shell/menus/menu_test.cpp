@@ -1,6 +1,7 @@
 // What the user does by menus, shortcuts and the clipboard.
 #include "platform/host/clipboard.h"
 #include "platform/shell/menus/menus.h"
+#include "player/core/file_dialogs.h"
 #include "player/movie/movie_thread.h"
 #include "tests/platform/shell/program_test.h"
 #include "text/classic/editing/clipboard_text.h"
@@ -189,6 +190,16 @@ TEST_F(MenuTest, AMovieOfTheSecondMachineShapesItsContextMenuAndUsesTheClipboard
     setClipboardText("other");
     host::sendMenu(window, kEditMenu, 3);
     EXPECT_EQ(traces.take(), "other null null null ");
+}
+
+TEST_F(MenuTest, FileDialogsNameTheSiteThatAsks) {
+    open("asks.zmv", "#movie 8 50x50\n");
+    const SecurityContext& local = *player->securityContextOfRoot();
+    const FileFilter filters[] = {{"Pictures", "*.jpg;*.png"}, {"", "none"}};
+    host::answer(0, {"/a.jpg", "/b.png"});
+    EXPECT_EQ(chooseFiles(local, Choose::kFiles, filters), (Lines{"/a.jpg", "/b.png"}));
+    EXPECT_EQ(chooseSavePath(local, "a.txt"), "");  // cancelled
+    EXPECT_EQ(host::shown(), (Lines{"Choose files for localhost", "Save the file from localhost"}));
 }
 
 TEST_F(MenuTest, MoviesKnowTheInputMethodAndCanTurnItOff) {
