@@ -4,23 +4,32 @@ namespace {
 
 class Files : public NetworkTest {
   protected:
-    // The user's answers to the dialogs, in turn; an empty one cancels.
-    std::string run(const std::string& source, std::vector<std::vector<std::string>> answers) {
+    void open(const std::string& source, const std::vector<std::string>& answer) {
         const odc::Bytes bytes = odc::buildMovie(withSites(source) + "\n").bytes;
         serve("a/main.zmv", {bytes.begin(), bytes.end()});
         trace.clear();
         host::shown();
-        if (!answers.empty()) answerWith(answers[0]);
+        answerWith(answer);
         if (player) application.close(*player);
         player = application.open(withSites("$a/main.zmv").c_str());
-        auto stands = [](void* text) { return static_cast<std::string*>(text)->ends_with("end\n"); };
-        auto hasChosen = [](void* text) {
-            return static_cast<std::string*>(text)->find("elect\n") != std::string::npos;
-        };
-        for (size_t i = 1; i < answers.size() && host::stepUntil(hasChosen, &trace, 10000); ++i)
-            answerWith(answers[i]);
-        if (!host::stepUntil(stands, &trace, 10000)) trace += "no end";
-        return trace;
+    }
+    bool hears(const char* line) {
+        struct Wait {
+            const std::string& trace;
+            const char* line;
+        } wait{trace, line};
+        return host::stepUntil(
+            [](void* w) {
+                return static_cast<Wait*>(w)->trace.find(static_cast<Wait*>(w)->line) != std::string::npos;
+            },
+            &wait, 10000);
+    }
+
+    // The user's answers to the dialogs, in turn; an empty one cancels.
+    std::string run(const std::string& source, std::vector<std::vector<std::string>> answers) {
+        open(source, answers.empty() ? std::vector<std::string>() : answers[0]);
+        for (size_t i = 1; i < answers.size() && hears("elect\n"); ++i) answerWith(answers[i]);
+        return hears("end\n") ? trace : trace + "no end";
     }
 
     static void answerWith(const std::vector<std::string>& paths) {
@@ -222,6 +231,34 @@ TEST_F(Files, ReadAndWrittenHere) {
     EXPECT_EQ(run(second("on.complete = function() { trace('end'); }; f.save('', 'x');"), {{saved}}),
               "select\ncomplete\nend\n");
     EXPECT_EQ(readFile(saved), "");
+}
+
+// In each state, from outside and by the script that runs.
+TEST_F(Files, TheMovieGoes) {
+    server.set("a.localhost/silent", TestServer::kSilence);
+    const std::string large = writeFile("large", std::string(5 << 20, 'x')),
+                      start = "f.browse(); trace('asks');";
+    const std::string scripts[] = {
+        first("f.onSelect = function() { f.upload('/silent'); }; f.onOpen = function() { trace('works'); };" +
+              start),
+        first("f.onOpen = function() { trace('works'); }; f.download('/silent', 'x'); trace('asks');"),
+        second("on.select = function() { f.upload(new URLRequest('/silent')); }; on.open = function() { "
+               "trace('works'); };" +
+               start),
+        second("on.select = function() { f.load(); }; on.open = function() { trace('works'); };" + start)};
+    for (const std::string& script : scripts) {
+        for (const char* state : {"asks\n", "elect\n", "works\n"}) {
+            for (const bool inside : {false, true}) {
+                if (inside) resetsAt = state;
+                open(script, {large});
+                EXPECT_TRUE(hears(state)) << script << trace;
+                if (!inside) player->reset();
+                host::step(100);
+                resetsAt.clear();
+            }
+        }
+    }
+    EXPECT_EQ(std::filesystem::file_size(large), 5u << 20);
 }
 
 // From version 10 on a dialog needs a click or a key.

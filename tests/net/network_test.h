@@ -18,9 +18,11 @@ class NetworkTest : public testing::Test {
   protected:
     NetworkTest() {
         setenv("no_proxy", "*", 1);
-        application.globals.traceSinkContext = &trace;
-        application.globals.traceSink = [](void* lines, const char* text) {
-            *static_cast<std::string*>(lines) += text;
+        application.globals.traceSinkContext = this;
+        application.globals.traceSink = [](void* context, const char* text) {
+            auto& self = *static_cast<NetworkTest*>(context);
+            self.trace += text;
+            if (!self.resetsAt.empty() && self.trace.ends_with(self.resetsAt)) self.player->reset();
         };
     }
 
@@ -89,6 +91,7 @@ class NetworkTest : public testing::Test {
 
     TestServer server;
     std::string trace;
+    std::string resetsAt;  // a line: the script that traces it resets the player
     Application application;
     StandalonePlayer* player = nullptr;
 };

@@ -190,11 +190,6 @@ TEST_F(Sockets, TheMovieGoes) {
             "XMLSocket",
             "trace('asks'); s.addEventListener('connect', function(e) { trace('connected'); s.send('x'); });"
             "s.addEventListener('data', function(e) { trace('data'); }); s.connect('127.0.0.1', PORT);")};
-    struct Reset {
-        std::string& trace;
-        StandalonePlayer*& player;
-        const char* at;
-    };
     for (const std::string& script : scripts) {
         for (const char* state : {"asks\n", "connected\n", "data\n"}) {
             open(script);
@@ -203,19 +198,10 @@ TEST_F(Sockets, TheMovieGoes) {
             host::step(50);
 
             open(script);
-            Reset reset{trace, player, state};
-            application.globals.traceSinkContext = &reset;
-            application.globals.traceSink = [](void* context, const char* text) {
-                auto& [trace, player, at] = *static_cast<Reset*>(context);
-                trace += text;
-                if (trace.ends_with(at)) player->reset();
-            };
+            resetsAt = state;
             EXPECT_TRUE(hears(state)) << trace;
             host::step(50);
-            application.globals.traceSinkContext = &trace;
-            application.globals.traceSink = [](void* lines, const char* text) {
-                *static_cast<std::string*>(lines) += text;
-            };
+            resetsAt.clear();
         }
     }
     auto haveGone = [](void* open) { return *static_cast<std::atomic<int>*>(open) == 0; };
