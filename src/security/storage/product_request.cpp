@@ -1,6 +1,7 @@
 #include "security/storage/product_request.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "foundation/player_globals.h"
@@ -63,7 +64,11 @@ class ProductRequest::DownloadTarget final : public LoadTarget {
 };
 
 ProductRequest::~ProductRequest() {
-    if (isAdded_ && player.storage) player.storage->hasProductRequest = false;
+    end();
+}
+
+void ProductRequest::end() {
+    if (std::exchange(isAdded_, false) && player.storage) player.storage->hasProductRequest = false;
 }
 
 bool ProductRequest::setPath(std::string path) {
@@ -99,6 +104,7 @@ void ProductRequest::describe(Ork1Object& input) {
 // A number ends it. An object has "start" or "finish", or else gets how far the download is.
 bool ProductRequest::answer(Ork1Atom value) {
     if (!value.isObject()) {
+        end();  // the movie may ask again at once
         onStatus(value.isUndefined() ? int(kNoPanel) : player.ork1->toInt32(value));
         return true;
     }

@@ -35,6 +35,7 @@ class ProductRequest : public PanelRequest {
 
     void describe(Ork1Object& input) override;
     bool answer(Ork1Atom value) override;
+    void end();
     void start(Ork1Object& state);
     void showProgress(Ork1Object& state) const;
     Result install() const;

@@ -1,5 +1,6 @@
 #include "security/product.h"
 #include "security/asset_cache.h"
+#include "security/scoped_context.h"
 #include "security/storage/product_request.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
@@ -17,6 +18,8 @@ class Ork1ProductRequest final : public ProductRequest {
         const char* const code = result == kInstalled   ? "Download.Complete"
                                  : result == kCancelled ? "Download.Cancelled"
                                                         : "Download.Failed";
+        const ScopedSecurityContext notThePanels(player);
+        const SecurityContextScope rights(player, target_->effectiveContext());
         Ork1Object* const info = player.ork1->newPlainObject();
         if (!info) return;
         info->setStringMemberByName("code", code);

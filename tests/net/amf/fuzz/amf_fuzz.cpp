@@ -32,7 +32,14 @@ registerClassAlias("n", Node);
 stop();
 )";
 
-struct Machines {
+struct Installed {
+    Installed() {
+        host::useRealClock(true);
+        installOrk1();
+    }
+};
+
+struct Machines : Installed {
     Machines() : player(&globals) {
         MovieThread* const movie = player.openLevel(0);
         const odc::Bytes bytes = odc::buildMovie(kMovie, ".", odc::Language::kOd3).bytes;
@@ -64,7 +71,7 @@ void readSecond(Player& player, uint32_t encoding, std::span<const uint8_t> byte
 void readFirst(Player& player, std::span<const uint8_t> bytes) {
     const ScopedSecurityContext rights(player, player.rootMovie->securityContext);
     Ork1AmfReader reader(*player.ork1, bytes);
-    Ork1AmfWriter(*player.ork1, Ork1AmfWriter::Arrays::kStrictWherePossible).writeValue(reader.readValue());
+    Ork1AmfWriter(*player.ork1).writeValue(reader.readValue());
 }
 
 }  // namespace
