@@ -11,9 +11,10 @@ StorageState& StorageState::of(Player& player) {
     return *player.storage;
 }
 
-// Settings are values of the first machine. Null: the player has none.
+// Settings are values of the first machine. Null: the player has none, or its end has begun and they are
+// saved.
 static SettingsManager* settingsOf(Player& player) {
-    return player.ork1 ? &StorageState::of(player).settings : nullptr;
+    return player.ork1 && !player.closing ? &StorageState::of(player).settings : nullptr;
 }
 
 // --- For the stage
