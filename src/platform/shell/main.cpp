@@ -1,5 +1,3 @@
-#include <malloc.h>
-
 #include <cstdio>
 #include <cstring>
 #include <string>
@@ -67,9 +65,6 @@ int runProgram(int argc, char** argv) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    // The heap of a thread other than the first grows page by page, each with a call of the system.
-    mallopt(M_ARENA_MAX, 1);
-    mallopt(M_TOP_PAD, 1 << 20);
     int result = 1;
     runOnScriptThread([&] { result = runProgram(argc, argv); });
     return result;
