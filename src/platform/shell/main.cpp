@@ -1,5 +1,5 @@
+#include <algorithm>
 #include <cstdio>
-#include <cstring>
 #include <string>
 #include <vector>
 
@@ -52,9 +52,11 @@ int runProgram(int argc, char** argv) {
     const bool hasDisplay = host::start(argc, argv);  // takes the toolkit's options out
     std::vector<std::string> words(argv + 1, argv + argc);
     if (findOwnMovie()) return play({}, hasDisplay);
-    if (words.empty() || words[0][0] != '-') return play(words, hasDisplay);
-    const std::string option = words[0];
-    words.erase(words.begin());
+    const auto found =
+        std::ranges::find_if(words, [](const std::string& word) { return word.starts_with('-'); });
+    if (found == words.end()) return play(words, hasDisplay);
+    const std::string option = *found;
+    words.erase(found);
     if (option == "--") return play(words, hasDisplay);
     if (option == "--create-projector") return createProjectors(words);
     if (option == "--help") return std::fputs(kUsage, stdout) < 0;
