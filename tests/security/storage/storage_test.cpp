@@ -114,6 +114,10 @@ TEST_F(Storage, EachMachineReadsWhatBothHaveWritten) {
         EXPECT_TRUE(seen.starts_with("1.5,Gr\u00FC\u00DFe,")) << seen;
         EXPECT_EQ(bytesOf(savedFile("x")), saved);
     }
+    fs::remove_all(kData);
+    { Stage(kSave3 + "so.data.a = 1;"); }
+    EXPECT_EQ(Stage(kSave + "trace(so.getSize());").trace(), "0 ");  // AMF3 is the second machine's alone
+    EXPECT_EQ(Stage(kSave3 + "trace(so.data.a);").trace(), "1 ");
 }
 
 TEST_F(Storage, AFailedWriteLeavesTheOldData) {

@@ -66,6 +66,9 @@ std::optional<SharedObject::Image> Ork1SharedObject::encode() {
 }
 
 void Ork1SharedObject::readData(std::span<const uint8_t> data) {
+    // The second machine begins with the number of its encoding, and this one does not know the other.
+    constexpr uint32_t kAmf3 = 3;
+    if (isLocal() && BigEndianReader(data).readU32() >= kAmf3) return;
     Ork1Machine& machine = *player.ork1;
     Ork1AmfReader reader(machine, data);
     serverVersion = reader.readSharedObjectData(*data_, data.size(), [&](Ork1Atom name, uint8_t state) {
