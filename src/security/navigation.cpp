@@ -36,7 +36,8 @@ bool hasBlockedPort(const Url& url) {
                                   117, 119, 123, 135, 139, 143, 179, 389, 465, 512, 513,  514,  515, 526, 530,
                                   531, 532, 540, 556, 563, 587, 601, 636, 993, 995, 2049, 4045, 6000};
     if (url.scheme == Url::ftp && (url.port == 20 || url.port == 21)) return false;
-    return (url.scheme == Url::web || url.scheme == Url::ftp) && std::ranges::binary_search(kPorts, url.port);
+    const bool usesNetwork = url.scheme == Url::web || url.scheme == Url::ftp || url.scheme == Url::streaming;
+    return usesNetwork && std::ranges::binary_search(kPorts, url.port);
 }
 
 }  // namespace

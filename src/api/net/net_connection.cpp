@@ -2,10 +2,16 @@
 
 #include "api/events/raise.h"
 #include "api/net/net_connection.natives.h"
+#include "net/amf/ork2_reader.h"
+#include "net/amf/ork2_writer.h"
+#include "net/rtmp/rtmp_channel.h"
+#include "vm2/classes/arrays/array.h"
 
 namespace ork2 {
 
 namespace {
+
+constexpr uint32_t kMostArguments = 64;  // of a call from outside
 
 class Ork2NetConnection final : public NetConnection {
   public:
@@ -13,14 +19,66 @@ class Ork2NetConnection final : public NetConnection {
         : NetConnection(PlayerToplevel::of(&object).player()) {
         object_ = &object;
     }
+    uint32_t objectEncoding() const override { return object_->objectEncoding; }
 
   private:
     void onStatus(const NetStatus& status) override { object_->dispatchNetStatus(status); }
+    void onServerStatus(std::span<const uint8_t> values) override { object_->dispatchServerStatus(values); }
+    CallResult callClient(const ClientCall& call) override { return object_->callClient(call); }
+    Taken takeRemoting(const RemotingCall& call) override { return object_->takeRemoting(call); }
 
     Member<NetConnectionObject> object_;
 };
 
+Atom readAnswer(PlayerToplevel& top, std::span<const uint8_t> values) {
+    Unwound<AmfReader> reader(top, values);
+    reader->readAmf0();
+    return reader->bytesAvailable() ? reader->readAmf0() : Atom::undefined();
+}
+
+Atom memberOf(PlayerToplevel& top, Atom object, const char* name) {
+    return top.getPublicProperty(object, top.core().internStringUTF8(name));
+}
+
+class Ork2Responder final : public CallResponder {
+  public:
+    Ork2Responder(PlayerToplevel& top, ScriptObject& responder) {
+        responder_ = &responder;
+        codeContext_ = &top.codeContext();
+    }
+
+    void onAnswer(bool isError, std::span<const uint8_t> values) override {
+        PlayerToplevel& top = PlayerToplevel::of(responder_.get());
+        enterScripts(top.vm(), "[netResult]", codeContext_,
+                     [&] { answer(isError, readAnswer(top, values)); });
+    }
+    // True: somebody has heard it.
+    bool answer(bool isError, Atom value) {
+        PlayerToplevel& top = PlayerToplevel::of(responder_.get());
+        const Atom function = memberOf(top, responder_->atom(), isError ? "onStatus" : "onResult");
+        Atom argv[] = {Atom::null(), value};
+        if (function.isObject()) top.op_call(function, 1, argv);
+        return function.isObject();
+    }
+
+  private:
+    Member<ScriptObject> responder_;
+    Member<PlayerCodeContext> codeContext_;
+};
+
 }  // namespace
+
+CallResponder* makeResponder(PlayerToplevel& toplevel, ScriptObject* responder) {
+    return responder ? gcNew<Ork2Responder>(toplevel.core().gc, 0, toplevel, *responder) : nullptr;
+}
+
+std::vector<uint8_t> writeMessageValues(PlayerToplevel& toplevel, uint32_t objectEncoding, Rest values) {
+    Unwound<AmfWriter> writer(toplevel, objectEncoding);
+    for (const Atom value : values) writer->writeMessageValue(value);
+    return std::move(writer->stream.bytes);
+}
+
+// --- What both hear
 
 NetEndpointObject::NetEndpointObject(VTable* vtable, ScriptObject* prototype)
     : EventDispatcherObject(vtable, prototype) {
@@ -33,22 +91,58 @@ void NetEndpointObject::setClient(Atom value) {
     client = value;
 }
 
-void NetEndpointObject::dispatchNetStatus(const NetStatus& status) {
-    PlayerToplevel& top = PlayerToplevel::of(this);
+template <class MakeInfo>
+void NetEndpointObject::dispatchStatus(MakeInfo makeInfo) {
     isInStatusEvent = true;
-    enterScripts(top.vm(), "[netStatus]", codeContext, [&] {
+    enterScripts(PlayerToplevel::of(this).vm(), "[netStatus]", codeContext, [&] {
+        const Atom info = makeInfo(PlayerToplevel::of(this));
+        if (info.isObject()) dispatchNetStatusEvent(*this, info.object());
+    });
+    isInStatusEvent = false;
+}
+
+void NetEndpointObject::dispatchNetStatus(const NetStatus& status) {
+    dispatchStatus([&](PlayerToplevel& top) {
         ScriptObject* const info = top.newObject();
         auto add = [&](const char* name, std::string_view text) {
-            if (!text.empty()) info->setAtomProperty(core().internStringUTF8(name)->atom(), top.toAtom(text));
+            if (text.empty() && !status.hasAllMembers) return;
+            info->setAtomProperty(core().internStringUTF8(name)->atom(), top.toAtom(text));
         };
         add("code", status.code);
         add("level", status.level());
         add("description", status.description);
         add("details", status.details);
-        dispatchNetStatusEvent(*this, info);
+        return info->atom();
     });
-    isInStatusEvent = false;
 }
+
+void NetEndpointObject::dispatchServerStatus(std::span<const uint8_t> values) {
+    dispatchStatus([&](PlayerToplevel& top) { return readAnswer(top, values); });
+}
+
+// A call that cannot be read, or that the client has no method for, is dropped.
+NetEndpoint::CallResult NetEndpointObject::callClient(const ClientCall& call) {
+    PlayerToplevel& top = PlayerToplevel::of(this);
+    NetEndpoint::CallResult result;
+    enterScripts(top.vm(), "[netData]", codeContext, [&] {
+        Atom method = Atom::undefined(), answer, argv[1 + kMostArguments] = {client};
+        uint32_t argc = 0;
+        const Exception* const unreadable = tryScript(core(), Catch::kSwallow, [&] {
+            Unwound<AmfReader> reader(top, call.values);
+            method = top.getPublicProperty(argv[0], core().internStringUTF8(call.name));
+            while (reader->bytesAvailable() && argc < kMostArguments) argv[++argc] = reader->readAmf0();
+        });
+        if (unreadable || !method.isObject()) return;
+        Exception* const error = tryScript(core(), Catch::kSwallow, [&] {
+            answer = top.op_call(method, int32_t(argc), argv);
+            result = writeMessageValues(top, objectEncoding, {&answer, 1});
+        });
+        if (error) dispatchAsyncErrorEvent(*this, call.name, error->atom);
+    });
+    return result;
+}
+
+// --- Connections
 
 NetConnectionObject::NetConnectionObject(VTable* vtable, ScriptObject* prototype)
     : NetEndpointObject(vtable, prototype) {
@@ -56,19 +150,140 @@ NetConnectionObject::NetConnectionObject(VTable* vtable, ScriptObject* prototype
     if (!record) PlayerToplevel::of(this).throwMemoryError();
 }
 
-bool NetConnectionNatives::connect(NativeCall& call, NetConnectionObject* self, String* uri, Rest) {
+// A gateway has no paths: its bodies name a call's responder, or a method of the client.
+NetConnection::Taken NetConnectionObject::takeRemoting(const NetConnection::RemotingCall& call) {
+    PlayerToplevel& top = PlayerToplevel::of(this);
+    NetConnection::Taken taken;
+    enterScripts(top.vm(), "[netResult]", codeContext, [&] {
+        Atom value;
+        const Exception* const unreadable = tryScript(core(), Catch::kSwallow, [&] {
+            Unwound<AmfReader> reader(top, call.values);
+            value = reader->readAmf0();
+            taken.byteCount = call.values.size() - reader->bytesAvailable();
+        });
+        if (unreadable) return;
+        const bool isResult = call.method == "onResult",
+                   isStatus = call.method == "onStatus" || call.method == "onError";
+        if (call.isBody && (isResult || isStatus)) {
+            if (call.responder)
+                taken.isHandled = static_cast<Ork2Responder*>(call.responder)->answer(isStatus, value);
+            if (taken.isHandled || isResult || !value.isObject()) return;
+            dispatchNetStatusEvent(*this, value.object());
+            taken.isHandled = true;
+        } else if (call.path.empty() && mayCallFromOutside(call.method)) {
+            const Atom method = top.getPublicProperty(client, core().internStringUTF8(call.method));
+            if (!method.isObject()) return;
+            taken.isHandled = true;
+            Atom argv[1 + kMostArguments] = {client, value};
+            uint32_t argc = 1;
+            if (call.isBody) {  // the value holds the arguments
+                ArrayObject* const list = ArrayObject::from(core(), value);
+                argc = list ? std::min(list->length(), kMostArguments) : 0;
+                for (uint32_t i = 0; i < argc; ++i) argv[1 + i] = list->_getUintProperty(i);
+            }
+            top.op_call(method, int32_t(argc), argv);
+        }
+    });
+    return taken;
+}
+
+// Null for a gateway.
+RtmpChannel* NetConnectionObject::channel() const {
+    if (!record->isUsable()) toplevel().throwArgumentError(ErrorId::kConnectionNotConnected);
+    return record->channel().get();
+}
+
+bool NetConnectionNatives::connect(NativeCall& call, NetConnectionObject* self, String* uri, Rest arguments) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     if (self->isInStatusEvent) top.throwArgumentError(ErrorId::kConnectInStatusHandler);
     SecurityContext& caller = top.currentSecurityContext();
     Unwound<std::string> text(uri ? uri->toUTF8() : "");
+    Unwound<NetConnection::Options> options;
+    const Atom proxyType = memberOf(top, self->atom(), "proxyType");
+    if (proxyType.isString()) options->proxyType = proxyType.string()->toUTF8();
+    for (int objects = 1; objects <= 2; ++objects) {
+        Unwound<AmfWriter> writer(top, 0);  // "connect" itself is always AMF0
+        for (int i = 0; i < objects; ++i) writer->beginWithin(top.newObject());
+        for (const Atom argument : arguments) writer->writeValue(argument);
+        (objects == 1 ? options->arguments : options->argumentsBehindTwo) = std::move(writer->stream.bytes);
+    }
     self->uri = uri ? uri : top.core().newString("null");
-    const AccessStatus access = self->record->connect(uri ? text->c_str() : nullptr, &caller);
+    const AccessStatus access =
+        self->record->connect(uri ? text->c_str() : nullptr, &caller, std::move(*options));
     top.throwSecurityError(access, "NetConnection.connect", urlOf(caller), text->c_str());
     return access == AccessStatus::kAllowed;
 }
 
 void NetConnectionNatives::close(NativeCall&, NetConnectionObject* self) {
     self->record->close();
+}
+
+void NetConnectionNatives::call(NativeCall& call, NetConnectionObject* self, String* name,
+                                ScriptObject* responder, Rest arguments) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(name, "name");
+    Unwound<std::vector<uint8_t>> values;
+    if (self->record->isRemoting()) {
+        ArrayObject* const all = ArrayObject::make(top);
+        for (const Atom argument : arguments) all->push(argument);
+        Unwound<AmfWriter> writer(top, self->objectEncoding, AmfWriter::Arrays::kStrictWherePossible);
+        writer->beginWithin(all);
+        writer->stream.writeMarker(Amf0Marker::kStrictArray);
+        writer->stream.writeU32(uint32_t(arguments.size()));
+        for (const Atom argument : arguments) writer->writeMessageValue(argument);
+        *values = std::move(writer->stream.bytes);
+    } else {
+        *values = writeMessageValues(top, self->objectEncoding, arguments);
+    }
+    if (!self->record->isUsable()) top.throwArgumentError(ErrorId::kConnectionNotConnected);
+    self->record->call(*Unwound<std::string>(name->toUTF8()), makeResponder(top, responder), *values);
+}
+
+void NetConnectionNatives::addHeader(NativeCall& call, NetConnectionObject* self, String* name,
+                                     bool mustUnderstand, Atom value) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(name, "operation");
+    Unwound<std::vector<uint8_t>> bytes;
+    if (!value.isNullOrUndefined()) *bytes = writeMessageValues(top, self->objectEncoding, {&value, 1});
+    self->record->addHeader(*Unwound<std::string>(name->toUTF8()), mustUnderstand, *bytes);
+}
+
+String* NetConnectionNatives::get_connectedProxyType(NativeCall& call, NetConnectionObject* self) {
+    const RtmpChannel* const channel = self->channel();
+    return call.core.newString(channel ? channel->connectedProxyType() : "none");
+}
+
+bool NetConnectionNatives::get_usingTLS(NativeCall&, NetConnectionObject* self) {
+    const RtmpChannel* const channel = self->channel();
+    return channel ? channel->usingTls() : self->uri->toUTF8().starts_with("https:");
+}
+
+String* NetConnectionNatives::get_protocol(NativeCall& call, NetConnectionObject* self) {
+    const RtmpChannel* const channel = self->channel();
+    if (channel) return call.core.newString(channel->request().uri.scheme);
+    return call.core.newString(self->uri->toUTF8().starts_with("https:") ? "https" : "http");
+}
+
+// Peers have ids and nonces; other transports have none.
+static String* noPeerText(NativeCall& call, const NetConnectionObject& self) {
+    self.channel();
+    return call.core.newString("");
+}
+
+String* NetConnectionNatives::get_nearID(NativeCall& call, NetConnectionObject* self) {
+    return noPeerText(call, *self);
+}
+
+String* NetConnectionNatives::get_farID(NativeCall& call, NetConnectionObject* self) {
+    return noPeerText(call, *self);
+}
+
+String* NetConnectionNatives::get_nearNonce(NativeCall& call, NetConnectionObject* self) {
+    return noPeerText(call, *self);
+}
+
+String* NetConnectionNatives::get_farNonce(NativeCall& call, NetConnectionObject* self) {
+    return noPeerText(call, *self);
 }
 
 bool NetConnectionNatives::get_isConnected(NativeCall&, NetConnectionObject* self) {

@@ -1,10 +1,11 @@
-// Where streams get their media from. The work is done by the records of net/streaming/, which the first
-// machine uses too.
+// Where streams get their media from, and how scripts call servers. The work is done by the records of
+// net/streaming/, which the first machine uses too.
 #pragma once
 
 #include "api/events/dispatcher.h"
 #include "api/integration/code_context.h"
 #include "net/streaming/net_connection.h"
+#include "vm2/exec/native.h"
 
 namespace ork2 {
 
@@ -15,19 +16,34 @@ class NetEndpointObject : public EventDispatcherObject {
 
     void setClient(Atom value);  // ArgumentError 2004 for null
     void dispatchNetStatus(const NetStatus& status);
+    void dispatchServerStatus(std::span<const uint8_t> values);  // the second of them
+    NetEndpoint::CallResult callClient(const ClientCall& call);
 
     AtomField client;  // whose methods the other side calls
     uint32_t objectEncoding = 3;
     Member<PlayerCodeContext> codeContext;  // of the code that has made it
     bool isInStatusEvent = false;
+
+  private:
+    template <class MakeInfo>
+    void dispatchStatus(MakeInfo makeInfo);
 };
 
 class NetConnectionObject final : public NetEndpointObject {
   public:
     NetConnectionObject(VTable* vtable, ScriptObject* prototype);
 
+    NetConnection::Taken takeRemoting(const NetConnection::RemotingCall& call);
+    RtmpChannel* channel() const;  // null: it is a remoting one. Else ArgumentError 2126 without a server
+
     Member<NetConnection> record;
     Member<String> uri;
 };
+
+// Null: nobody waits.
+CallResponder* makeResponder(PlayerToplevel& toplevel, ScriptObject* responder);
+
+// The values of a message, as AMF0 that may hold AMF3. Getters of the values run.
+std::vector<uint8_t> writeMessageValues(PlayerToplevel& toplevel, uint32_t objectEncoding, Rest values);
 
 }  // namespace ork2

@@ -1,9 +1,11 @@
 #include "api/net/net_stream.h"
 
-#include "api/events/raise.h"
+#include "api/integration/enter.h"
+#include "api/media/microphone.h"
 #include "api/media/sound_transform.h"
 #include "api/net/net_stream.natives.h"
-#include "net/amf/ork2_reader.h"
+#include "media/sound/mixer/media_state.h"
+#include "net/amf/stream.h"
 
 namespace ork2 {
 
@@ -18,7 +20,8 @@ class Ork2NetStream final : public NetStream {
 
   private:
     void onStatus(const NetStatus& status) override { object_->dispatchNetStatus(status); }
-    void onData(std::span<const uint8_t> values) override { object_->callClient(values); }
+    void onServerStatus(std::span<const uint8_t> values) override { object_->dispatchServerStatus(values); }
+    CallResult callClient(const ClientCall& call) override { return object_->callClient(call); }
 
     Member<NetStreamObject> object_;
 };
@@ -31,29 +34,8 @@ NetStream& NetStreamObject::record() const {
 }
 
 NetStream& NetStreamObject::connectedRecord() const {
-    if (!record().connection->playsFiles()) toplevel().throwArgumentError(ErrorId::kInvalidNetStream);
+    if (!record().connection->isUsable()) toplevel().throwArgumentError(ErrorId::kInvalidNetStream);
     return *stream;
-}
-
-// Data that cannot be read, or that the client has no method for, are dropped.
-void NetStreamObject::callClient(std::span<const uint8_t> values) {
-    constexpr int32_t kMostArguments = 64;
-    PlayerToplevel& top = PlayerToplevel::of(this);
-    enterScripts(top.vm(), "[netData]", codeContext, [&] {
-        Atom name, method = Atom::undefined(), argv[1 + kMostArguments] = {client};
-        int32_t argc = 0;
-        const Exception* const unreadable = tryScript(core(), Catch::kSwallow, [&] {
-            Unwound<AmfReader> reader(top, values);
-            name = reader->readAmf0();
-            if (!name.isString() || !mayCallFromOutside(name.string()->toLowerCase()->toUTF8())) return;
-            method = top.getPublicProperty(argv[0], core().intern(name));
-            while (reader->bytesAvailable() && argc < kMostArguments) argv[++argc] = reader->readAmf0();
-        });
-        if (unreadable || !method.isObject()) return;
-        if (Exception* error = tryScript(core(), Catch::kSwallow, [&] { top.op_call(method, argc, argv); })) {
-            dispatchAsyncErrorEvent(*this, *Unwound<std::string>(name.string()->toUTF8()), error->atom);
-        }
-    });
 }
 
 // --- Commands
@@ -62,21 +44,54 @@ void NetStreamNatives::constructor(NativeCall& call, NetStreamObject* self, NetC
                                    String*) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(connection, "connection");
-    if (!connection->record->playsFiles()) top.throwArgumentError(ErrorId::kConnectionNotConnected);
+    if (!connection->record->isUsable()) top.throwArgumentError(ErrorId::kConnectionNotConnected);
     self->objectEncoding = connection->objectEncoding;
     if (!self->stream) self->stream = gcNew<Ork2NetStream>(top.core().gc, 0, *self, *connection->record);
 }
 
-void NetStreamNatives::_play(NativeCall& call, NetStreamObject* self, String* name) {
+void NetStreamNatives::_play(NativeCall& call, NetStreamObject* self, String* name, double start,
+                             double length) {
+    constexpr double kLiveOrRecorded = -2, kAll = -1;
     Unwound<std::string> url(name->toUTF8());
-    const AccessStatus access = self->connectedRecord().play(url->c_str());
+    NetStream::Range range;
+    if (start != kLiveOrRecorded) range.start = start;
+    if (length != kAll) range.length = length;
+    const AccessStatus access = self->connectedRecord().play(url->c_str(), range);
     if (access != AccessStatus::kAllowed && access != AccessStatus::kNone) self->record().close();
     PlayerToplevel::of(call).throwSecurityError(access, "NetStream.play",
                                                 urlOf(*self->codeContext->securityContext), url->c_str());
 }
 
-void NetStreamNatives::_publish(NativeCall&, NetStreamObject* self) {
-    self->connectedRecord().publish();
+void NetStreamNatives::_publish(NativeCall&, NetStreamObject* self, String* name, String* type) {
+    Unwound<std::string> nameText(name->toUTF8()), typeText(type->toUTF8());
+    self->connectedRecord().publish(nameText->c_str(), typeText->c_str());
+}
+
+void NetStreamNatives::call(NativeCall& call, NetStreamObject* self, String* name, ScriptObject* responder,
+                            Rest arguments) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(name, "name");
+    NetStream& stream = self->connectedRecord();
+    Unwound<std::string> text(name->toUTF8());
+    Unwound<std::vector<uint8_t>> values(writeMessageValues(top, self->objectEncoding, arguments));
+    stream.call(*text, makeResponder(top, responder), std::move(*values));
+}
+
+// The handler's name is the first of the values.
+void NetStreamNatives::send(NativeCall& call, NetStreamObject* self, String* name, Rest arguments) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(name, "name");
+    NetStream& stream = self->connectedRecord();
+    Unwound<AmfDataWriter> data;
+    data->writeStringValue(name->toUTF8());
+    data->writeBytes(
+        *Unwound<std::vector<uint8_t>>(writeMessageValues(top, self->objectEncoding, arguments)));
+    stream.send(std::move(data->bytes));
+}
+
+void NetStreamNatives::attachAudio(NativeCall& call, NetStreamObject* self, MicrophoneObject* microphone) {
+    MediaState::of(PlayerToplevel::of(call).player())
+        .microphones.attachStream(self->record().publisher, microphone ? microphone->microphone : nullptr);
 }
 
 void NetStreamNatives::pause(NativeCall& call, NetStreamObject* self, Atom flag) {
@@ -165,6 +180,19 @@ Atom NetStreamNatives::get_info(NativeCall& call, NetStreamObject* self) {
         info->setAtomProperty(top.core().internStringUTF8(name)->atom(), top.toAtom(value));
     }
     return info->atom();
+}
+
+// Only streams of peers have these.
+String* NetStreamNatives::get_farID(NativeCall& call, NetStreamObject*) {
+    return call.core.newString("");
+}
+
+String* NetStreamNatives::get_nearNonce(NativeCall& call, NetStreamObject*) {
+    return call.core.newString("");
+}
+
+String* NetStreamNatives::get_farNonce(NativeCall& call, NetStreamObject*) {
+    return call.core.newString("");
 }
 
 SoundTransformObject* NetStreamNatives::get_soundTransform(NativeCall& call, NetStreamObject* self) {

@@ -12,7 +12,6 @@ class NetStreamObject final : public NetEndpointObject {
 
     NetStream& record() const;           // ArgumentError 2154 when its constructor has not run
     NetStream& connectedRecord() const;  // the same when its connection has ended
-    void callClient(std::span<const uint8_t> values);
 
     Member<NetStream> stream;
 };

@@ -1,11 +1,14 @@
 #include "api/net/shared_object.h"
 
+#include "api/events/raise.h"
 #include "api/net/shared_object.natives.h"
 #include "memory/word.h"
 #include "net/amf/ork2_reader.h"
 #include "net/amf/ork2_writer.h"
+#include "net/streaming/shared_object_link.h"
 #include "security/storage/object_file.h"
 #include "security/storage/storage_state.h"
+#include "vm2/classes/arrays/array.h"
 #include "vm2/exec/exception.h"
 
 namespace ork2 {
@@ -35,9 +38,33 @@ class Ork2SharedObject final : public SharedObject {
         if (SharedObjectObject* const object = object_.get()) object->dispatchNetStatus({status.code});
     }
 
+    // --- At a server
+    void noteChangedObjects() override;
+    std::vector<uint8_t> writeChanges() override;
+    void takeFromServer(const std::string& name, std::span<const uint8_t> value, const char* code) override;
+    void confirmChange(const std::string& name) override;
+    bool removeFromServer(const std::string& name) override;
+    void clearFromServer() override;
+    void callHandler(const ClientCall& call) override {
+        if (SharedObjectObject* const object = object_.get()) object->callClient(call);
+    }
+    void tellSync(bool mustNotify) override;
+
     uint32_t objectEncoding = DataFormat::kAmf3;
 
   private:
+    Atom memberOf(const std::string& name) const {
+        return top_->getPublicProperty(data_->atom(), top_->core().internStringUTF8(name));
+    }
+    bool hasMember(const std::string& name) const {
+        return data_->hasAtomProperty(top_->core().internStringUTF8(name)->atom());
+    }
+    void addSyncInfo(const char* code, const std::string* name, Atom oldValue = Atom::undefined());
+    template <class Body>
+    void guarded(Body body) {  // errors of getters and constructors end here
+        tryScript(top_->core(), Catch::kSwallow, body);
+    }
+
     void createData() override { data_ = top_->newObject(); }
     std::optional<Image> encode() override;
     void readData(std::span<const uint8_t> data) override;
@@ -51,6 +78,8 @@ class Ork2SharedObject final : public SharedObject {
     Member<PlayerToplevel> top_;
     HiddenRef<SharedObjectObject> object_;
     Member<ScriptObject> data_;
+    Member<ArrayObject> syncList_;                                     // for the next event; null: nothing
+    std::unordered_map<std::string, std::vector<uint8_t>> encodings_;  // of the members, as last seen
 };
 
 // Getters may run, and fail: then nothing is saved.
@@ -95,6 +124,100 @@ void Ork2SharedObject::readData(std::span<const uint8_t> data) {
             top_->setPublicProperty(data_->atom(), name, value);
         }
     });
+}
+
+// --- At a server
+
+// Nothing tells of a store into the data, so every member is compared with what it was.
+void Ork2SharedObject::noteChangedObjects() {
+    guarded([&] {
+        CollectedList<AtomField> names(top_->gc());
+        for (int32_t i = data_->nextNameIndex(0); i; i = data_->nextNameIndex(i))
+            names.add(data_->nextName(i));
+        for (const Atom each : names) {
+            String* const name = top_->core().string(each);
+            const Atom value = top_->getPublicProperty(data_->atom(), name);
+            Unwound<std::vector<uint8_t>> bytes(writeMessageValues(*top_, objectEncoding, {&value, 1}));
+            std::vector<uint8_t>& known = encodings_[*Unwound<std::string>(name->toUTF8())];
+            if (known != *bytes) memberStates[*Unwound<std::string>(name->toUTF8())] |= kChanged;
+            known = std::move(*bytes);
+        }
+        for (const auto& [name, bytes] : encodings_) {
+            if (!bytes.empty() && !hasMember(name)) memberStates[name] |= kChanged;
+        }
+    });
+}
+
+std::vector<uint8_t> Ork2SharedObject::writeChanges() {
+    enum : uint8_t { kRequestChange = 3, kRequestRemoval = 10 };
+    noteChangedObjects();
+    AmfDataWriter events;
+    for (auto& [name, state] : memberStates) {
+        if (state != kChanged) continue;
+        state = kSent;
+        const auto known = encodings_.find(name);
+        const bool isThere =
+            known != encodings_.end() && hasMember(name) && !memberOf(name).isNullOrUndefined();
+        AmfDataWriter content;
+        content.writeString(name);
+        if (isThere) content.writeBytes(known->second);
+        events.writeU8(isThere ? kRequestChange : kRequestRemoval);
+        events.writeU32(uint32_t(content.bytes.size()));
+        events.writeBytes(content.bytes);
+        if (!isThere && known != encodings_.end()) known->second.clear();
+    }
+    return std::move(events.bytes);
+}
+
+void Ork2SharedObject::addSyncInfo(const char* code, const std::string* name, Atom oldValue) {
+    if (!syncList_) syncList_ = ArrayObject::make(*top_);
+    ScriptObject* const info = top_->newObject();
+    auto add = [&](const char* member, Atom value) {
+        info->setAtomProperty(top_->core().internStringUTF8(member)->atom(), value);
+    };
+    if (name) add("name", top_->toAtom(std::string_view(*name)));
+    add("code", top_->toAtom(code));
+    if (!oldValue.isUndefined()) add("oldValue", oldValue);
+    syncList_->push(info->atom());
+}
+
+void Ork2SharedObject::takeFromServer(const std::string& name, std::span<const uint8_t> value,
+                                      const char* code) {
+    guarded([&] {
+        Unwound<AmfReader> reader(*top_, value);
+        const Atom taken = reader->readAmf0();
+        addSyncInfo(code, &name, hasMember(name) ? memberOf(name) : Atom::undefined());
+        top_->setPublicProperty(data_->atom(), top_->core().internStringUTF8(name), taken);
+        encodings_[name] = writeMessageValues(*top_, objectEncoding, {&taken, 1});
+    });
+}
+
+void Ork2SharedObject::confirmChange(const std::string& name) {
+    guarded([&] { addSyncInfo("success", &name); });
+}
+
+bool Ork2SharedObject::removeFromServer(const std::string& name) {
+    if (!hasMember(name)) return false;
+    encodings_.erase(name);
+    guarded([&] {
+        data_->deleteAtomProperty(top_->core().internStringUTF8(name)->atom());
+        addSyncInfo("delete", &name);
+    });
+    return true;
+}
+
+void Ork2SharedObject::clearFromServer() {
+    createData();
+    encodings_.clear();
+    guarded([&] { addSyncInfo("clear", nullptr); });
+}
+
+void Ork2SharedObject::tellSync(bool mustNotify) {
+    SharedObjectObject* const object = object_.get();
+    if (!object || (!syncList_ && !mustNotify)) return;
+    ArrayObject* const list = syncList_ ? syncList_.get() : ArrayObject::make(*top_);
+    syncList_ = nullptr;
+    dispatchSyncEvent(*object, list);
 }
 
 // --- The class
@@ -188,6 +311,31 @@ Atom Natives::flush(NativeCall& call, SharedObjectObject* self, int32_t minDiskS
 
 void Natives::close(NativeCall&, SharedObjectObject* self) {
     self->record().flush(true);
+    if (self->record().link) self->record().link->close();
+}
+
+void Natives::connect(NativeCall& call, SharedObjectObject* self, NetConnectionObject* connection,
+                      String* parameters) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    top.checkNullArgument(connection, "connection");
+    Ork2SharedObject& record = self->record();
+    Unwound<std::optional<std::string>> parameter;
+    if (parameters) *parameter = parameters->toUTF8();
+    if (record.hasFile()) record.flush(true);
+    if (!SharedObjectLink::of(record).connect(*connection->record, *parameter)) {
+        top.throwError(ErrorId::kSharedObjectConnectFailed);
+    }
+}
+
+void Natives::send(NativeCall& call, SharedObjectObject* self, Rest arguments) {
+    Ork2SharedObject& record = self->record();
+    if (!record.link || arguments.empty()) return;
+    record.link->send(*Unwound<std::vector<uint8_t>>(
+        writeMessageValues(PlayerToplevel::of(call), record.objectEncoding, arguments)));
+}
+
+void Natives::setFps(NativeCall&, SharedObjectObject* self, double fps) {
+    SharedObjectLink::of(self->record()).setFps(fps);
 }
 
 uint32_t Natives::getSize(NativeCall&, SharedObjectObject* self) {

@@ -62,9 +62,23 @@ void Microphone::addMonitor(StreamAudio& monitor, LiveAudioSource** slot, bool) 
 void Microphone::removeMonitor(StreamAudio& monitor) {
     std::unique_lock guard(lock_);
     monitors_.remove(&monitor);
-    allowed_ &= !monitors_.isEmpty();
+    allowed_ &= hasAnybody();
     guard.unlock();
     device().updateCaptureThread();
+}
+
+void Microphone::addStream(std::shared_ptr<StreamPublisher> stream) {
+    std::unique_lock guard(lock_);
+    streams_.push_back(std::move(stream));
+    guard.unlock();
+    recheckPrivacy();
+}
+
+void Microphone::removeStream(const std::shared_ptr<StreamPublisher>& stream) {
+    std::unique_lock guard(lock_);
+    std::erase(streams_, stream);
+    guard.unlock();
+    recheckPrivacy();
 }
 
 bool Microphone::isMuted(bool mayAsk) const {
@@ -73,7 +87,10 @@ bool Microphone::isMuted(bool mayAsk) const {
 
 // The user is asked only when there is somebody to record for.
 void Microphone::recheckPrivacy() {
-    const bool allowed = !monitors_.isEmpty() && !isMuted(true);
+    std::unique_lock streamsGuard(lock_);
+    std::erase_if(streams_, [](const auto& stream) { return stream.use_count() == 1; });
+    streamsGuard.unlock();
+    const bool allowed = hasAnybody() && !isMuted(true);
     if (allowed == allowed_) return;
     std::unique_lock guard(lock_);
     allowed_ = allowed;
@@ -92,6 +109,10 @@ void Microphone::deliver(const MediaMessage& message) {
         static_cast<StreamAudio*>(monitor)->playMessage(message, nullptr,
                                                         transform_ ? &*transform_ : nullptr);
     });
+    for (const auto& stream : streams_) {
+        stream->queueOutgoing(message);
+        if (!message.payload.empty()) stream->noteAudioTime(message.timestamp);
+    }
 }
 
 void Microphone::dispatchActivity() {
@@ -150,6 +171,11 @@ Microphone* MicrophoneList::findByObject(const Ork1Object* object) const {
         if (&each->object() == object) return each.get();
     }
     return nullptr;
+}
+
+void MicrophoneList::attachStream(const std::shared_ptr<StreamPublisher>& stream, Microphone* microphone) {
+    for (const auto& each : microphones_) each->removeStream(stream);
+    if (microphone) microphone->addStream(stream);
 }
 
 void MicrophoneList::serviceAll() {

@@ -9,6 +9,7 @@
 #include "foundation/back_pointer_list.h"
 #include "media/capture/microphone_device.h"
 #include "media/capture/stream_audio.h"
+#include "net/rtmp/stream_publisher.h"
 
 class Ork1Object;
 class Player;
@@ -24,7 +25,8 @@ class MicrophoneListener {
 };
 
 // A device as one movie has it: with a script object, and with the clips that listen to it. Nothing is
-// recorded for it, and nothing reaches these, unless the user allows that movie the microphone.
+// recorded for it, and nothing reaches these or the streams that publish it, unless the user allows that
+// movie the microphone.
 //
 // Script thread only, but for what the device calls.
 class Microphone final : public LiveAudioSource, private MicrophoneClient {
@@ -34,6 +36,9 @@ class Microphone final : public LiveAudioSource, private MicrophoneClient {
 
     void addMonitor(StreamAudio& monitor, LiveAudioSource** slot, bool fromVersion8) override;
     void removeMonitor(StreamAudio& monitor) override;
+    // It goes by itself once the microphone alone still knows it.
+    void addStream(std::shared_ptr<StreamPublisher> stream);
+    void removeStream(const std::shared_ptr<StreamPublisher>& stream);
 
     Ork1Object& object() const;
     bool isMuted(bool mayAsk = false) const;
@@ -56,12 +61,14 @@ class Microphone final : public LiveAudioSource, private MicrophoneClient {
 
     bool hasConsumers() override;
     void deliver(const MediaMessage& message) override;
+    bool hasAnybody() const { return !monitors_.isEmpty() || !streams_.empty(); }
 
     Player& player_;
     MicrophoneDevice* device_;
     const std::unique_ptr<Held> held_;
-    std::mutex lock_;  // for changes of the next three, and for the capture thread
+    std::mutex lock_;  // for changes of the next four, and for the capture thread
     BackPointerList monitors_;
+    std::vector<std::shared_ptr<StreamPublisher>> streams_;
     bool allowed_ = false;
     std::optional<SoundTransformRecord> transform_;
 };
@@ -82,6 +89,8 @@ class MicrophoneList {
     void privacyChanged();
     void settingsChanged();
     void defaultDeviceChanged();
+    // It publishes this microphone and no other; null: none.
+    void attachStream(const std::shared_ptr<StreamPublisher>& stream, Microphone* microphone);
 
   private:
     int defaultIndex();

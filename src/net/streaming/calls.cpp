@@ -1,5 +1,3 @@
-#include <utility>
-
 #include "net/streaming/net_endpoint.h"
 #include "player/calls/streaming.h"
 #include "player/core/player.h"
@@ -9,5 +7,6 @@ void streaming_calls::service(Player& player) {
 }
 
 void streaming_calls::reset(Player& player) {
-    delete std::exchange(player.streaming, nullptr);
+    delete player.streaming;  // connections that end on the way still look for it
+    player.streaming = nullptr;
 }

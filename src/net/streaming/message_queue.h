@@ -14,19 +14,17 @@ class MessageQueue {
     bool isDue(int32_t time) const { return !empty() && front().timestamp - time <= 0; }
 
     void push(MediaMessage message) {
-        bytes_ += weightOf(message);
+        bytes_ += message.weight();
         messages_.push_back(std::move(message));
     }
     MediaMessage pop() {
         MediaMessage message = std::move(messages_.front());
         messages_.pop_front();
-        bytes_ -= weightOf(message);
+        bytes_ -= message.weight();
         return message;
     }
 
   private:
-    static size_t weightOf(const MediaMessage& message) { return message.payload.size() + 64; }
-
     std::deque<MediaMessage> messages_;
     size_t bytes_ = 0;
 };

@@ -1,11 +1,18 @@
 #include "net/streaming/net_endpoint.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
+#include "foundation/strings/letter_case.h"
+#include "foundation/strings/utf.h"
+#include "net/amf/stream.h"
+#include "net/rtmp/rtmp_channel.h"
 #include "player/core/player.h"
 
 bool NetStatus::isError() const {
     constexpr const char* kEndsOfErrors[] = {"Failed", "StreamNotFound", "BadName", "InvalidTime"};
+    if (rule != Level::kByCode) return rule == Level::kError;
     return std::ranges::any_of(kEndsOfErrors, [&](const char* end) { return code.ends_with(end); });
 }
 
@@ -14,9 +21,13 @@ void NetEndpoint::post(NetStatus status) {
     keepServed();
 }
 
-void NetEndpoint::post(MediaMessage data) {
-    events_.emplace_back(std::move(data));
+void NetEndpoint::post(MediaMessage message) {
+    events_.emplace_back(std::move(message));
     keepServed();
+}
+
+void NetEndpoint::dropMessages() {
+    std::erase_if(events_, [](const auto& event) { return std::holds_alternative<MediaMessage>(event); });
 }
 
 void NetEndpoint::keepServed() {
@@ -31,12 +42,33 @@ void NetEndpoint::deliverEvents() {
         if (const auto* status = std::get_if<NetStatus>(&event)) {
             onStatus(*status);
         } else {
-            const MediaMessage& data = std::get<MediaMessage>(event);
-            BigEndianReader values(data.payload);
-            if (data.type == MediaMessage::kAmf3Data) values.skip(1);
-            onData(values.readRest());
+            const MediaMessage& message = std::get<MediaMessage>(event);
+            message.isData()           ? deliverData(message)
+            : message.isSharedObject() ? onSharedObject(message)
+                                       : deliverCommand(message);
         }
     }
+}
+
+void NetEndpoint::deliverData(const MediaMessage& message) {
+    AmfDataReader reader(message.values());
+    if (reader.readMarker() != Amf0Marker::kString) return;
+    const std::string_view name = reader.readString();
+    if (mayCallFromOutside(name)) callClient({name, reader.readRest()});
+}
+
+void NetEndpoint::deliverCommand(const MediaMessage& message) {
+    const std::optional<CommandHead> head = readCommandHead(message);
+    if (!head) return;
+    if (head->name == "onStatus") return onServerStatus(head->values);
+    if (head->name == "_result" || head->name == "_error") {
+        return onAnswer(head->number, head->name == "_error", head->values);
+    }
+    // The value before the arguments is always null; another one would be of a protocol that we do not know.
+    const bool isKnown = !head->values.empty() && Amf0Marker(head->values[0]) == Amf0Marker::kNull;
+    CallResult result;
+    if (isKnown && mayCallFromOutside(head->name)) result = callClient({head->name, head->values.subspan(1)});
+    if (head->number > 0) sendAnswer(head->number, result);
 }
 
 StreamingState& StreamingState::of(Player& player) {
@@ -45,11 +77,23 @@ StreamingState& StreamingState::of(Player& player) {
 }
 
 StreamingState::~StreamingState() {
+    for (uint32_t i = 0; i < served.size(); ++i) served[i]->stop();  // may bring others in
     for (NetEndpoint* endpoint : served) {
-        endpoint->stop();
         endpoint->dropEvents();
         endpoint->isServed_ = false;
     }
+    // The only place that waits for them. A thread that is stuck keeps its channel and nothing else.
+    constexpr int kStepMs = 20, kMostMs = 3000;
+    int left = kMostMs * int(closing.size());
+    for (finishChannels(); !closing.empty() && left > 0; left -= kStepMs) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(kStepMs));
+        finishChannels();
+    }
+}
+
+void StreamingState::finishChannels() {
+    for (const auto& channel : closing) channel->closeInTime();
+    std::erase_if(closing, [](const auto& channel) { return channel->threadsStopped(); });
 }
 
 void StreamingState::service() {
@@ -63,17 +107,44 @@ void StreamingState::service() {
         endpoint.isServed_ = endpoint.isBusy() || !endpoint.events_.empty();
         if (!endpoint.isServed_) served.removeAt(i);
     }
+    finishChannels();
 }
 
-bool mayCallFromOutside(std::string_view lowerCaseName) {
-    static constexpr std::string_view kReserved[] = {
-        // Of connections and streams
-        "connect", "close", "call", "addheader", "play", "play2", "publish", "pause", "resume", "seek",
-        "attachaudio", "attachvideo", "attachcamera", "send", "setbuffertime", "addeventlistener",
-        "removeeventlistener", "dispatchevent", "|rtmpsampleaccess",
-        // Of every object
-        "constructor", "__constructor__", "__proto__", "__resolve", "watch", "unwatch", "addproperty",
-        "valueof", "tostring", "tolocalestring", "hasownproperty", "isprototypeof", "ispropertyenumerable",
-        "propertyisenumerable", "setpropertyisenumerable"};
-    return !lowerCaseName.empty() && !std::ranges::count(kReserved, lowerCaseName);
+bool mayCallFromOutside(std::string_view name, std::span<const std::string_view> ownMethods) {
+    static constexpr std::string_view kOfEveryObject[] = {"constructor",
+                                                          "__constructor__",
+                                                          "__proto__",
+                                                          "__resolve",
+                                                          "watch",
+                                                          "unwatch",
+                                                          "addproperty",
+                                                          "valueof",
+                                                          "tostring",
+                                                          "tolocalestring",
+                                                          "hasownproperty",
+                                                          "isprototypeof",
+                                                          "ispropertyenumerable",
+                                                          "propertyisenumerable",
+                                                          "setpropertyisenumerable",
+                                                          "addeventlistener",
+                                                          "removeeventlistener",
+                                                          "dispatchevent"};
+    std::u16string units(name.size(), 0);
+    units.resize(utf8ToUtf16(name.data(), name.size(), units.data(), units.size()));
+    std::string lower;  // as scripts compare names; "?" for what no reserved one has
+    for (const char16_t unit : units) {
+        if (!unit) return false;
+        lower += lowerCaseOf(unit) < 128 ? char(lowerCaseOf(unit)) : '?';
+    }
+    return !lower.empty() && !std::ranges::count(kOfEveryObject, lower) &&
+           !std::ranges::count(ownMethods, lower);
+}
+
+bool mayCallFromOutside(std::string_view name) {
+    static constexpr std::string_view kOwnMethods[] = {
+        "connect",      "close", "call",          "addheader",
+        "play",         "play2", "publish",       "pause",
+        "resume",       "seek",  "attachaudio",   "attachvideo",
+        "attachcamera", "send",  "setbuffertime", "|rtmpsampleaccess"};
+    return mayCallFromOutside(name, kOwnMethods);
 }

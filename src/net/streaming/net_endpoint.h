@@ -2,8 +2,11 @@
 
 #include <deque>
 #include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
+#include <vector>
 
 #include "memory/collected_list.h"
 #include "memory/root_region.h"
@@ -11,13 +14,23 @@
 #include "net/rtmp/media_message.h"
 
 class Player;
+class RtmpChannel;
 
 struct NetStatus {
+    enum class Level { kByCode, kStatus, kError };
+
     bool isError() const;
     const char* level() const { return isError() ? "error" : "status"; }
 
-    std::string code;
-    std::string description = {}, details = {};  // scripts do not see empty ones
+    std::string code = {}, description = {}, details = {};
+    Level rule = Level::kByCode;
+    bool hasAllMembers = false;  // else scripts do not see an empty description or empty details
+};
+
+// A call of a script's method by a file, a server or a peer.
+struct ClientCall {
+    std::string_view name;
+    std::span<const uint8_t> values;  // the arguments, AMF0
 };
 
 // What connections and streams have in common: they are served once a frame while they have something to do,
@@ -29,13 +42,24 @@ class NetEndpoint : public GCFinalizable {
   public:
     explicit NetEndpoint(Player& player) : player(player) {}
 
+    // AMF0, or nothing when the client has no such method.
+    using CallResult = std::optional<std::vector<uint8_t>>;
+
     Player& player;
 
   protected:
     void post(NetStatus status);
-    void post(MediaMessage data);
+    void post(MediaMessage message);  // data or a command
     void dropEvents() { events_.clear(); }
-    void keepServed();  // from the next frame on, until it is no longer busy
+    void dropMessages();  // not the statuses
+    void keepServed();    // from the next frame on, until it is no longer busy
+
+    virtual void onStatus(const NetStatus& status) = 0;
+    virtual void onServerStatus(std::span<const uint8_t> values) = 0;  // AMF0: the second is the status
+    virtual CallResult callClient(const ClientCall& call) = 0;
+    virtual void onSharedObject(const MediaMessage& /*message*/) {}
+    virtual void onAnswer(double /*number*/, bool /*isError*/, std::span<const uint8_t> /*values*/) {}
+    virtual void sendAnswer(double /*number*/, const CallResult& /*result*/) {}
 
   private:
     friend struct StreamingState;
@@ -44,10 +68,9 @@ class NetEndpoint : public GCFinalizable {
     virtual void service() {}
     virtual void stop() {}  // the player's movie goes
 
-    virtual void onStatus(const NetStatus& status) = 0;
-    virtual void onData(std::span<const uint8_t> /*values*/) {}  // AMF0: a handler's name, its arguments
-
     void deliverEvents();
+    void deliverData(const MediaMessage& message);
+    void deliverCommand(const MediaMessage& message);
 
     std::deque<std::variant<NetStatus, MediaMessage>> events_;
     bool isServed_ = false;
@@ -63,7 +86,13 @@ struct StreamingState : GCRootRegion {
 
     CollectedList<Member<NetEndpoint>> served;
     std::unique_ptr<LocalConnections> localConnections;
+    std::vector<std::shared_ptr<RtmpChannel>> closing;  // until their threads have stopped
+
+  private:
+    void finishChannels();
 };
 
-// A file or a server names the handlers of its data. It must not reach the methods of the stream itself.
-bool mayCallFromOutside(std::string_view lowerCaseName);
+// A file or a server names the handlers that it calls. It must not reach the methods of the player's own
+// classes, here those of connections and streams, or else those with the given names in lower case.
+bool mayCallFromOutside(std::string_view name);
+bool mayCallFromOutside(std::string_view name, std::span<const std::string_view> ownMethods);

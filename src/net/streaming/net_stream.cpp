@@ -8,6 +8,7 @@
 #include "foundation/strings/byte_text.h"
 #include "media/sound/mixer/timeline_sound.h"
 #include "net/io/url_stream.h"
+#include "net/rtmp/rtmp_channel.h"
 #include "player/core/player.h"
 #include "security/security_manager.h"
 
@@ -55,16 +56,23 @@ NetStream::NetStream(NetConnection& connectedBy, SecurityContext* context, Conta
     : NetEndpoint(connectedBy.player), playback(player), options_(options) {
     connection = &connectedBy;
     context_ = context;
+    joinServer();
 }
 
+// By now the connection may have gone.
 NetStream::~NetStream() {
+    if (channel_ && serverId_) sayGoodbye();
     for (const Monitor& monitor : monitors_) *monitor.slot = nullptr;
 }
 
 // --- What scripts ask for
 
-AccessStatus NetStream::play(const char* name) {
+AccessStatus NetStream::play(const char* name, Range range) {
     close();
+    if (joinServer()) {
+        playFromServer(name, range);
+        return AccessStatus::kAllowed;
+    }
     if (!connection->playsFiles()) return AccessStatus::kNone;
     session_ = connection->session();
     file_ = std::make_shared<Mp4Player>(options_);
@@ -88,45 +96,71 @@ void NetStream::openFile(const char* name) {
     if (!player.submitRequest(request.release())) file_->endDownload();
 }
 
-void NetStream::publish() {
+void NetStream::publish(const char* name, const char* type) {
     close();
-    if (connection->playsFiles()) sendStatus("NetStream.Publish.BadName");
+    if (joinServer()) {
+        publishToServer(name, type);
+    } else if (connection->playsFiles()) {
+        sendStatus("NetStream.Publish.BadName");
+    }
+}
+
+void NetStream::pause(bool paused) {
+    playback.setPaused(paused);
+    if (role_ == Role::kPlayer) pauseServer(paused);
 }
 
 void NetStream::seek(double time) {
     constexpr double kLatest = INT32_MAX / 1000;
-    if (!file_) return;
+    if (!file_ && role_ != Role::kPlayer) return;
     if (!hasBeenFull_) {
         earlySeek_ = time;
         return;
     }
     playback.restart();
-    file_->seek(toMilliseconds(time, kLatest));
+    const int32_t milliseconds = toMilliseconds(time, kLatest);
+    file_ ? file_->seek(milliseconds) : seekServer(milliseconds);
     keepServed();
 }
 
 void NetStream::close() {
+    if (role_ != Role::kNone) closeAtServer();
+    clear();
+    dropEvents();
+}
+
+void NetStream::clear() {
     file_.reset();
+    role_ = Role::kNone;
+    publisher->end();
+    playback.setLive(false);
     playback.restart();
     playback.setPaused(false);
     playback.rewind();
+    liveSound_.reset();
     hasBeenFull_ = false;
     earlySeek_.reset();
-    dropEvents();
 }
 
 void NetStream::setBufferTime(double time) {
     constexpr double kLongest = 3600;
     playback.bufferTimeMs = toMilliseconds(time, kLongest);
+    if (role_ == Role::kPlayer) sendBufferTime();
 }
 
-// Losses, round trips and rates are those of a connection to a server or a peer, which a file has not.
+double NetStream::time() const {
+    return (role_ == Role::kPublisher ? publisher->elapsedTime() : playback.time()) / 1000.0;
+}
+
+// Losses and round trips are those of a peer; rates those of a connection, which a file has not.
 std::vector<std::pair<const char*, double>> NetStream::info() const {
     return {{"droppedFrames", playback.video.statistics.droppedFrames},
             {"audioLossRate", 0},
             {"SRTT", 0},
-            {"audioBytesPerSecond", 0},
-            {"videoBytesPerSecond", 0}};
+            {"audioBytesPerSecond",
+             channel_ ? channel_->statistics.bytesPerSecond(MessageStatistics::kSound) : 0},
+            {"videoBytesPerSecond",
+             channel_ ? channel_->statistics.bytesPerSecond(MessageStatistics::kVideo) : 0}};
 }
 
 void NetStream::addMonitor(StreamAudio& monitor, LiveAudioSource** slot, bool) {
@@ -143,9 +177,13 @@ void NetStream::sendStatus(const char* code, std::string details) {
     post(NetStatus{.code = code, .details = std::move(details)});
 }
 
+void NetStream::fillBuffer() {
+    if (file_) file_->pollStatus(*this);
+}
+
 void NetStream::service() {
     if (file_ && session_ != connection->session()) close();
-    if (!file_) return;
+    if (!file_ && role_ != Role::kPlayer) return;
     const SoundTransformRecord around =
         monitors_.empty() ? heardTransform(player, nullptr) : monitors_.back().audio->transform();
     playback.sound.setTransform(composeSoundTransforms(transform, around));
@@ -153,4 +191,15 @@ void NetStream::service() {
     playback.service(*this, fileContext_);
     hasBeenFull_ |= playback.hasStarted();
     if (hasBeenFull_ && earlySeek_) seek(*std::exchange(earlySeek_, std::nullopt));
+}
+
+// The clip that listens plays it, else the stream itself does.
+void NetStream::onLiveSound(const MediaMessage& message) {
+    const SoundTransformRecord ofPlayer = heardTransform(player, nullptr);
+    const bool hasOwn = transform != SoundTransformRecord();
+    if (monitors_.empty() && !liveSound_) liveSound_ = std::make_unique<StreamAudio>(*player.globals);
+    if (!monitors_.empty()) liveSound_.reset();
+    if (liveSound_) liveSound_->setTransforms(ofPlayer, ofPlayer);
+    (liveSound_ ? *liveSound_ : *monitors_.back().audio)
+        .playMessage(message, this, hasOwn ? &transform : nullptr);
 }

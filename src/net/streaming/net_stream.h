@@ -1,33 +1,49 @@
 #pragma once
 
+#include <functional>
+
 #include "media/capture/stream_audio.h"
 #include "media/pipeline/mp4_player.h"
+#include "net/rtmp/stream_publisher.h"
 #include "net/streaming/net_connection.h"
 #include "net/streaming/stream_playback.h"
 
-// Plays a media file for a script: pictures go to the video objects that are attached, sound to the mixer,
-// statuses and the file's data to the script. Times are seconds.
+// Plays a media file or a server's stream for a script: pictures go to the video objects that are attached,
+// sound to the mixer, statuses and data to the script. Or it publishes the sound and pictures of devices.
+// Times are seconds.
 class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream, StreamPlayback::Listener {
   public:
     // `context`: of the code that makes it, with whose rights it loads.
     NetStream(NetConnection& connection, SecurityContext* context, Container::Options options);
     ~NetStream() override;
 
-    AccessStatus play(const char* name);  // a refusal is also told as a file that is not found
-    void publish();
-    void pause(bool paused) { playback.setPaused(paused); }
+    struct Range {  // for servers; a file is played whole
+        std::optional<double> start, length;
+    };
+    AccessStatus play(const char* name, Range range);  // a refusal is also told as a file that is not found
+    void publish(const char* name, const char* type);
+    void pause(bool paused);
     void seek(double time);
-    void close();  // the picture stays
+    void close();                            // the picture stays
+    void send(std::vector<uint8_t> values);  // a handler's name and its arguments, to all who play
+    // Another command, for the server.
+    void call(std::string_view name, CallResponder* responder, std::vector<uint8_t> arguments);
 
-    double time() const { return playback.time() / 1000.0; }
+    double time() const;
     double bufferLength() const { return playback.span() / 1000.0; }
     double bufferTime() const { return playback.bufferTimeMs / 1000.0; }
     void setBufferTime(double time);
     double bytesLoaded() const { return file_ ? double(file_->bytesLoaded()) : 0; }
     double bytesTotal() const { return file_ ? double(file_->bytesTotal()) : 0; }
-    double liveDelay() const { return 0; }                          // a file is never live
+    double liveDelay() const { return playback.isLive() ? bufferLength() : 0; }
     std::vector<std::pair<const char*, double>> info() const;       // figures, by their names for scripts
     bool isReading() const { return file_ && file_->isReading(); }  // more is on its way from the disk
+
+    // --- For its connection
+    uint32_t serverId() const { return serverId_; }  // 0: none yet
+    void receive(MediaMessage message);
+    void takeServerId(uint32_t id);
+    void leaveServer();
 
     // A clip that listens gives the sound its volume.
     void addMonitor(StreamAudio& monitor, LiveAudioSource** slot, bool fromVersion8) override;
@@ -37,6 +53,8 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     StreamPlayback playback;
     SoundTransformRecord transform;  // its own, before that of the clip or the player
     double maxPauseBufferTime = 60;  // only kept: a paused file always goes on loading
+    const std::shared_ptr<StreamPublisher> publisher =
+        std::make_shared<StreamPublisher>();  // for its devices
 
   private:
     class Download;
@@ -47,7 +65,9 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
 
     void openFile(const char* name);
 
-    bool isBusy() const override { return file_ && !file_->hasFinished(); }
+    void clear();
+
+    bool isBusy() const override { return role_ != Role::kNone || (file_ && !file_->hasFinished()); }
     void service() override;
     void stop() override { close(); }
 
@@ -56,9 +76,11 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     bool isEmpty() const override { return playback.isEmpty(); }
     void flushBuffer() override { playback.flush(); }
     void sendStatus(const char* code, std::string details = {}) override;
-    void fillBuffer() override { file_->pollStatus(*this); }
+    void fillBuffer() override;
+    void sendAnswer(double number, const CallResult& result) override;
     void onBufferStatus(const char* code) override { sendStatus(code); }
     void onDataDue(MediaMessage message) override { post(std::move(message)); }
+    void onLiveSound(const MediaMessage& message) override;
 
     const Container::Options options_;
     Member<SecurityContext> context_, fileContext_;
@@ -67,5 +89,34 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     // A seek waits for the first full buffer: by then the decoders' configurations have come.
     bool hasBeenFull_ = false;
     std::optional<double> earlySeek_;
-    std::vector<Monitor> monitors_;  // the last one counts
+    std::vector<Monitor> monitors_;           // the last one counts
+    std::unique_ptr<StreamAudio> liveSound_;  // while there is none
+
+    // --- At a server (server_stream.cpp)
+    bool joinServer();  // false: the connection has none
+    void sayGoodbye();
+    void playFromServer(const char* name, Range range);
+    void publishToServer(const char* name, const char* type);
+    void pauseServer(bool paused);
+    void seekServer(int32_t milliseconds);
+    void closeAtServer();
+    void sendBufferTime();
+    void sendCommand(const char* name, std::vector<uint8_t> arguments);
+    enum class Purpose { kRole, kCall };  // the first falls away when the stream closes
+    void whenKnown(Purpose purpose, std::function<void()> work);
+    void noteStatus(const MediaMessage& command);
+    void obey(const MediaMessage& event);
+    bool noteSampleAccess(const MediaMessage& data);
+
+    enum class Role { kNone, kPlayer, kPublisher };
+    Role role_ = Role::kNone;
+    std::shared_ptr<RtmpChannel> channel_;
+    uint32_t serverId_ = 0;
+    struct Waiting {
+        Purpose purpose;
+        std::function<void()> work;  // names nothing that is collected but the stream
+    };
+    std::vector<Waiting> waiting_;  // until it has an id
+    // What has come before this status was sent before the server knew of the last command.
+    const char* awaitedStatus_ = nullptr;
 };

@@ -58,6 +58,10 @@ class SoundPlayback::Feed final : public StreamFeed {
 
 // --- Decoding
 
+bool SoundPlayback::isAac(const MediaMessage& message) {
+    return !message.payload.empty() && formatOf(message).codec() == SoundFormat::kAac;
+}
+
 void SoundPlayback::add(MediaMessage message) {
     if (message.payload.size() < 2) return;  // silence
     codecId = formatOf(message).codec();

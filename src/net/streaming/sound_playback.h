@@ -15,6 +15,7 @@ class SoundPlayback {
     explicit SoundPlayback(Player& player) : player_(player) {}
     ~SoundPlayback() { dropSamples(); }
 
+    static bool isAac(const MediaMessage& message);
     void add(MediaMessage message);
     void restart();      // what is queued or decoded is dropped
     void dropSamples();  // only what is decoded; the mixer has its channel back

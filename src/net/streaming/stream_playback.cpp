@@ -28,14 +28,29 @@ bool StreamPlayback::wantsMessages() const {
 bool StreamPlayback::isFull() const {
     constexpr int32_t kEnoughExtraMs = 3000;
     return (span() >= bufferTarget() && video.hasFramesToStart()) ||
-           span() >= bufferTarget() + kEnoughExtraMs || isFlushing_ || isOverfull();
+           span() >= bufferTarget() + kEnoughExtraMs || isFlushing_ || isOverfull() || hasWaited();
 }
 
-void StreamPlayback::add(MediaMessage message) {
+bool StreamPlayback::hasWaited() const {
+    return isLive_ && fillingSince_ && readMicroseconds() - *fillingSince_ >= uint64_t(bufferTarget()) * 1000;
+}
+
+void StreamPlayback::setLive(bool isLive) {
+    isLive_ = isLive;
+    video.dropsUntilKeyFrame = isLive;
+}
+
+void StreamPlayback::add(MediaMessage message, Listener* listener) {
+    if (message.type == MediaMessage::kAudio) needsBuffer_ |= SoundPlayback::isAac(message);
+    if (isUnbuffered() && message.type == MediaMessage::kAudio) {
+        if (!isPaused_) listener->onLiveSound(message);
+        return;
+    }
     const bool isMedia = message.type == MediaMessage::kAudio || message.type == MediaMessage::kVideo;
     if (!isMedia && !message.isData()) return;
     const bool isEarliest = isMedia ? !hasMedia_ || message.timestamp - clock_ < 0 : !newest_;
-    if (!hasStarted_ && isEarliest) clock_ = message.timestamp;
+    if ((!hasStarted_ || (isLive_ && isFilling_)) && isEarliest) clock_ = message.timestamp;
+    if (!fillingSince_) fillingSince_ = readMicroseconds();
     hasMedia_ |= isMedia;
     if (!newest_ || message.timestamp - *newest_ > 0) newest_ = message.timestamp;
 
@@ -54,7 +69,9 @@ void StreamPlayback::restart() {
     data_ = {};
     newest_.reset();
     isFilling_ = true;
-    hasStarted_ = hasMedia_ = isFlushing_ = isFlushTold_ = false;
+    fillingSince_.reset();
+    hasStarted_ = hasMedia_ = isFlushing_ = isFlushTold_ = needsBuffer_ = false;
+    video.dropsUntilKeyFrame = isLive_;
 }
 
 // --- Playing
@@ -64,6 +81,7 @@ void StreamPlayback::setPaused(bool paused) {
     advanceClock();
     isPaused_ = paused;
     sound.setPaused(paused);
+    if (isLive_ && !paused) restart();
 }
 
 // Time in which the player itself stood still does not count.
@@ -76,6 +94,13 @@ void StreamPlayback::advanceClock() {
 }
 
 void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
+    if (isUnbuffered()) {
+        if (isPaused_) return;
+        clock_ = newest_.value_or(clock_);
+        video.advance(clock_, isFlushing_, owner);
+        while (!data_.empty()) listener.onDataDue(data_.pop());
+        return;
+    }
     advanceClock();
     listener.fillBuffer();
     // The first picture shows before the buffer is full, and only the decoder can tell how full that is.
@@ -91,11 +116,14 @@ void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
     }
     if (!isFilling_ && !isPaused_) sound.decodeAhead(clock_, lead(), owner);
     video.advance(clock_, isFlushing_, owner);
-    while (data_.isDue(clock_)) listener.onDataDue(data_.pop());
+    const bool hasOnlyData = isLive_ && video.isEmpty() && sound.isEmpty(clock_);
+    while (data_.isDue(clock_) || (hasOnlyData && !data_.empty())) listener.onDataDue(data_.pop());
     if (isFilling_ || isPaused_ || hasMessages()) return;
     listener.fillBuffer();
     if (!hasMessages()) {
         isFilling_ = true;
+        fillingSince_.reset();
+        if (isLive_) hasMedia_ = false;
         sound.dropSamples();
         listener.onBufferStatus("NetStream.Buffer.Empty");
     }

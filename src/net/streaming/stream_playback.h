@@ -8,6 +8,10 @@
 // It fills its buffer, plays until that is empty, and fills again. The clock stands while it fills or is
 // paused; else it is the time of the sound that is heard, and without sound it follows the player's. It never
 // steps back while the stream plays. The *span* is how far the messages reach beyond the clock.
+//
+// A *live* stream cannot be asked for more: whenever it fills, the clock begins anew with what has come, and
+// it does not wait longer than the buffer time. With a buffer time of 0 it has no buffer at all: everything
+// is due when it arrives, and its sound does not pass through here. Only AAC needs one.
 class StreamPlayback {
   public:
     class Listener {
@@ -15,6 +19,7 @@ class StreamPlayback {
         virtual void fillBuffer() = 0;  // with the messages that are at hand and wanted
         virtual void onBufferStatus(const char* code) = 0;
         virtual void onDataDue(MediaMessage message) = 0;
+        virtual void onLiveSound(const MediaMessage& /*message*/) {}  // to be heard at once
 
       protected:
         ~Listener() = default;
@@ -24,8 +29,10 @@ class StreamPlayback {
 
     // --- Filling
     bool wantsMessages() const;
-    void add(MediaMessage message);
-    void flush() { isFlushing_ = true; }  // no more will come
+    void add(MediaMessage message, Listener* listener = nullptr);
+    void flush() { isFlushing_ = true; }                     // no more will come,
+    void endFlush() { isFlushing_ = isFlushTold_ = false; }  // or more comes after all
+    bool isOverfull() const;
     bool isEmpty() const { return isFilling_ && !hasMessages(); }
     void restart();  // empty, for messages of another time; the picture stays
 
@@ -38,6 +45,9 @@ class StreamPlayback {
     void rewind() { clock_ = 0; }
     int32_t span() const { return newest_ ? std::max(*newest_ - clock_, 0) : 0; }
 
+    void setLive(bool isLive);
+    bool isLive() const { return isLive_; }
+
     int32_t bufferTimeMs = 100;
     VideoPlayback video;
     SoundPlayback sound;
@@ -46,8 +56,9 @@ class StreamPlayback {
     int32_t lead() const;
     int32_t bufferTarget() const { return std::max(bufferTimeMs, 100); }
     bool hasMessages() const { return !video.isEmpty() || !sound.isEmpty(clock_) || !data_.empty(); }
-    bool isOverfull() const;
+    bool isUnbuffered() const { return isLive_ && !needsBuffer_ && bufferTimeMs == 0; }
     bool isFull() const;
+    bool hasWaited() const;
     void advanceClock();
 
     Player& player_;
@@ -56,5 +67,7 @@ class StreamPlayback {
     uint64_t clockReadAt_ = 0;                    // microseconds of the player's clock
     std::optional<int32_t> newest_;               // timestamp since the restart
     bool hasStarted_ = false, hasMedia_ = false;  // since the restart
+    bool isLive_ = false, needsBuffer_ = false;   // the second: AAC
+    std::optional<uint64_t> fillingSince_;        // microseconds; when the first message came
     bool isFilling_ = true, isPaused_ = false, isFlushing_ = false, isFlushTold_ = false;
 };

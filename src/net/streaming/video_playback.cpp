@@ -28,7 +28,12 @@ void obeyCommand(const MediaMessage& message, bool& isInSeekMode) {
 
 void VideoPlayback::add(MediaMessage message) {
     if (message.payload.empty()) return;
-    if (isCommand(message)) obeyCommand(message, arrivesInSeekMode_);
+    if (isCommand(message)) {
+        obeyCommand(message, arrivesInSeekMode_);
+    } else if (dropsUntilKeyFrame && !isConfiguration(message)) {
+        if (formatOf(message).frameType() != VideoFormat::kKeyFrame) return;
+        dropsUntilKeyFrame = false;
+    }
     queue_.push(std::move(message));
 }
 

@@ -23,6 +23,7 @@ class VideoPlayback {
     size_t bytes() const { return queue_.bytes(); }
     int currentFps() const;
 
+    bool dropsUntilKeyFrame = false;  // of what arrives; a live stream is joined anywhere
     VideoSource source;
     Statistics statistics;
 

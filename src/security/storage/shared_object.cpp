@@ -9,6 +9,7 @@
 #include "foundation/platform_path.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
+#include "net/streaming/shared_object_link.h"
 #include "player/core/player.h"
 #include "security/scoped_context.h"
 #include "security/storage/object_file.h"
@@ -20,6 +21,8 @@ SharedObject::SharedObject(Player& player, SecurityContext& owner, Machine machi
       owner(&owner),
       machine(machine),
       id(StorageState::of(player).nextObjectId++) {}
+
+SharedObject::~SharedObject() = default;
 
 // --- Saving
 
@@ -220,8 +223,10 @@ bool SharedObjects::open(std::unique_ptr<SharedObject> object, const SharedObjec
 void SharedObjects::service() {
     for (size_t i = 0; i < objects_.size(); ++i) {  // by number: whatever runs meanwhile may open others
         SharedObject& object = *objects_[i];
-        if (!object.isAbandoned || object.isWaiting) continue;
+        const bool isInUse = object.link && object.link->isApplying();
+        if (!object.isAbandoned || object.isWaiting || isInUse) continue;
         object.flush(false);
+        if (object.link) object.link->close();
         std::erase_if(objects_, [&](const auto& each) { return each.get() == &object; });
         --i;
     }

@@ -13,6 +13,8 @@
 #include "security/storage/stored_files.h"
 
 class Player;
+class SharedObjectLink;
+struct ClientCall;
 
 // What a movie asks for.
 struct SharedObjectRequest {
@@ -36,6 +38,7 @@ class SharedObject : public GCRootRegion {
     enum class Machine { kOrk1, kOrk2 };
 
     SharedObject(Player& player, SecurityContext& owner, Machine machine);
+    ~SharedObject() override;
 
     // Writes the file if something has changed. `neededBytes`: room that is wanted for later. With `mayAsk`
     // the user is asked for more room, and a status event brings the answer.
@@ -68,6 +71,18 @@ class SharedObject : public GCRootRegion {
     uint32_t serverWord = 0;                                                 // that the server wants back
     enum MemberState : uint8_t { kConfirmed = 0, kChanged = 1, kSent = 2 };  // the last two also together
     std::unordered_map<std::string, uint8_t> memberStates;  // of those that are not confirmed
+    std::unique_ptr<SharedObjectLink> link;                 // null: it was never connected
+
+    // What the link asks of the data. Values are AMF0, as in messages.
+    virtual void noteChangedObjects() = 0;            // what lies deeper in a member has changed
+    virtual std::vector<uint8_t> writeChanges() = 0;  // as requests; they are sent from now on
+    virtual void takeFromServer(const std::string& name, std::span<const uint8_t> value,
+                                const char* code) = 0;
+    virtual void confirmChange(const std::string& name) = 0;
+    virtual bool removeFromServer(const std::string& name) = 0;  // false: there is no such member
+    virtual void clearFromServer() = 0;
+    virtual void callHandler(const ClientCall& call) = 0;
+    virtual void tellSync(bool mustNotify) = 0;  // "onSync", with all that these have brought about
 
   protected:
     struct Image {

@@ -1,31 +1,41 @@
-#include "security/scoped_context.h"
-#include "vm1/builtins/native_call.h"
+#include <algorithm>
+
+#include "net/rtmp/rtmp_channel.h"
 #include "vm1/builtins/net/streams.h"
 #include "vm1/ork1_machine.h"
 
 // NetConnection: where streams get their media from.
 namespace {
 
+void showState(Ork1Object& object, const NetConnection& connection) {
+    object.setBooleanMemberByName("isConnected", connection.isConnected());
+}
+
 class Ork1NetConnection final : public NetConnection {
   public:
     explicit Ork1NetConnection(Ork1Object& object) : NetConnection(object.player()) { object_ = &object; }
 
   private:
-    void onStatus(const NetStatus& status) override { sendStatusEvent(*object_, status); }
+    void onStatus(const NetStatus& status) override {
+        showState(*object_, *this);
+        sendStatusEvent(*object_, status);
+    }
+    void onServerStatus(std::span<const uint8_t> values) override {
+        showState(*object_, *this);
+        sendServerStatus(*object_, values);
+    }
+    CallResult callClient(const ClientCall& call) override { return callMethodFromOutside(*object_, call); }
+    Taken takeRemoting(const RemotingCall& call) override { return takeRemotingCall(*object_, call); }
 
     Member<Ork1Object> object_;
 };
-
-void showState(Ork1Atom object) {
-    object.object()->setBooleanMemberByName("isConnected", netConnectionOf(object)->isConnected());
-}
 
 void bind(Ork1NativeCall& call) {
     Ork1Object* const object = call.argument(0).isObject() ? call.arguments[0].object() : nullptr;
     if (!object || object->kind != kPlainObject || object->ext->nativeObject) return;
     object->ensureExtension().nativeObject = gcNew<Ork1NetConnection>(call.player.gc, 0, *object);
     object->kind = kNetConnectionObject;
-    if (object->ext->nativeObject) showState(call.arguments[0]);
+    if (const NetConnection* connection = netConnectionOf(call.arguments[0])) showState(*object, *connection);
 }
 
 void connect(Ork1NativeCall& call) {
@@ -35,9 +45,15 @@ void connect(Ork1NativeCall& call) {
     const OwnedText uri = call.machine().toCString(call.argument(0));
     if (!uri) return;
     call.thisValue.object()->setStringMemberByName("uri", uri.get());
-    const AccessStatus access =
-        connection->connect(hasUri ? uri.get() : nullptr, call.player.currentGlobalContext());
-    showState(call.thisValue);
+    NetConnection::Options options{.arguments = writeArgumentsBehind(1, call, 1),
+                                   .argumentsBehindTwo = writeArgumentsBehind(2, call, 1)};
+    Ork1Atom proxyType;
+    if (call.machine().getMemberByName(call.thisValue.object(), "proxyType", &proxyType)) {
+        if (const OwnedText text = call.machine().toCString(proxyType)) options.proxyType = text.get();
+    }
+    const AccessStatus access = connection->connect(hasUri ? uri.get() : nullptr,
+                                                    call.player.currentGlobalContext(), std::move(options));
+    showState(*call.thisValue.object(), *connection);
     call.result = Ork1Atom::boolean(access == AccessStatus::kAllowed);
 }
 
@@ -45,46 +61,68 @@ void close(Ork1NativeCall& call) {
     NetConnection* const connection = netConnectionOf(call.thisValue);
     if (!connection) return;
     connection->close();
-    showState(call.thisValue);
+    showState(*call.thisValue.object(), *connection);
 }
 
-constexpr Ork1NativeMethod kMethods[] = {{0, connect}, {1, close}, {200, bind}};
+// The method's name, who gets the answer, the arguments.
+void callServer(Ork1NativeCall& call) {
+    NetConnection* const connection = netConnectionOf(call.thisValue);
+    const OwnedText name = call.machine().toCString(call.argument(0));
+    if (!connection || !name || !call.argumentCount) return;
+    const std::vector<uint8_t> arguments =
+        connection->isRemoting() ? writeArgumentsAsArray(call, 2) : writeArguments(call, 2);
+    connection->call(name.get(), makeResponder(call.player, call.argument(1)), arguments);
+}
+
+// Its name, whether the server must understand it, its value.
+void addHeader(Ork1NativeCall& call) {
+    NetConnection* const connection = netConnectionOf(call.thisValue);
+    const OwnedText name = call.machine().toCString(call.argument(0));
+    if (!connection || !name || !call.argumentCount) return;
+    const bool mustUnderstand = call.machine().toBoolean(call.argument(1));
+    call.argumentCount = std::min(call.argumentCount, 3u);
+    const bool hasValue = !call.argument(2).isUndefined();
+    connection->addHeader(name.get(), mustUnderstand,
+                          hasValue ? writeArguments(call, 2) : std::vector<uint8_t>());
+}
+
+// --- Of a connection to a server; undefined without one
+
+RtmpChannel* channelOf(Ork1NativeCall& call) {
+    const NetConnection* const connection = netConnectionOf(call.thisValue);
+    return connection && connection->isConnected() ? connection->channel().get() : nullptr;
+}
+
+void getConnectedProxyType(Ork1NativeCall& call) {
+    if (const RtmpChannel* channel = channelOf(call))
+        call.result = call.machine().text(channel->connectedProxyType());
+}
+
+void getUsingTls(Ork1NativeCall& call) {
+    if (const RtmpChannel* channel = channelOf(call)) call.result = Ork1Atom::boolean(channel->usingTls());
+}
+
+void getProtocol(Ork1NativeCall& call) {
+    if (const RtmpChannel* channel = channelOf(call)) {
+        call.result = call.machine().text(channel->request().uri.scheme.c_str());
+    }
+}
+
+// Peers have ids and nonces.
+void getNothing(Ork1NativeCall& call) {
+    if (channelOf(call)) call.result = call.machine().text("");
+}
+
+constexpr Ork1NativeMethod kMethods[] = {
+    {0, connect},     {1, close},       {2, callServer}, {3, addHeader},  {4, getConnectedProxyType},
+    {5, getUsingTls}, {6, getProtocol}, {7, getNothing}, {8, getNothing}, {9, getNothing},
+    {10, getNothing}, {200, bind}};
 
 }  // namespace
-
-Ork1Object* findSystemObject(Ork1Machine& machine) {
-    Ork1Object* const global = machine.getGlobalObject(true);
-    Ork1Atom system;
-    return global && machine.getMemberByName(global, "System", &system) && system.isObject() ? system.object()
-                                                                                             : global;
-}
 
 NetConnection* netConnectionOf(Ork1Atom value) {
     const bool isOne = value.isObject() && value.object()->kind == kNetConnectionObject;
     return isOne ? dynamic_cast<NetConnection*>(value.object()->ext->nativeObject.get()) : nullptr;
-}
-
-void sendStatusEvent(Ork1Object& object, const NetStatus& status) {
-    Player& player = object.player();
-    Ork1Machine& machine = *player.ork1;
-    {
-        const SecurityContextScope rights(player, object.effectiveContext());
-        Ork1Object* const info = machine.newPlainObject();
-        if (!info) return;
-        info->setStringMemberByName("code", status.code.c_str());
-        info->setStringMemberByName("level", status.level());
-        if (!status.description.empty())
-            info->setStringMemberByName("description", status.description.c_str());
-        if (!status.details.empty()) info->setStringMemberByName("details", status.details.c_str());
-
-        Ork1Atom handler;
-        const bool isHeard = machine.getMemberByName(&object, "onStatus", &handler) && handler.isObject();
-        Ork1Object* const listener = isHeard            ? &object
-                                     : status.isError() ? findSystemObject(machine)
-                                                        : nullptr;
-        if (listener) machine.callHandler(listener, "onStatus", {Ork1Atom::rawObject(info)});
-    }
-    player.runQueuedScripts();
 }
 
 extern const Ork1NativeClass netConnectionClass;

@@ -1,13 +1,10 @@
 #include <functional>
-#include <string_view>
 
-#include "net/amf/ork1_reader.h"
-#include "security/scoped_context.h"
-#include "vm1/builtins/native_call.h"
+#include "media/sound/mixer/media_state.h"
 #include "vm1/builtins/net/streams.h"
 #include "vm1/ork1_machine.h"
 
-// NetStream: plays video and sound from a file. Video objects and clips attach to it.
+// NetStream: plays video and sound, or publishes them. Video objects and clips attach to it.
 namespace {
 
 class Ork1NetStream final : public NetStream {
@@ -21,26 +18,8 @@ class Ork1NetStream final : public NetStream {
   private:
     void onStatus(const NetStatus& status) override { sendStatusEvent(*object_, status); }
 
-    void onData(std::span<const uint8_t> values) override {
-        callHandler(values);
-        player.runQueuedScripts();
-    }
-
-    void callHandler(std::span<const uint8_t> values) {
-        constexpr uint32_t kMostArguments = 64;
-        Ork1Machine& machine = *player.ork1;
-        const SecurityContextScope rights(player, object_->effectiveContext());
-        Ork1AmfReader reader(machine, values);
-        const Ork1Atom name = reader.readValue();
-        if (!name.isText() || !mayCallFromOutside(name.text()->toLowerCase()->utf8())) return;
-        Ork1Atom arguments[kMostArguments];
-        uint32_t count = 0;
-        while (reader.stream.remaining() && count < kMostArguments) arguments[count++] = reader.readValue();
-        Ork1Atom handler;
-        if (machine.getMemberOrVariable(object_, machine.toName(name), &handler) && handler.isObject()) {
-            machine.callObject(handler.object(), object_, arguments, count);
-        }
-    }
+    void onServerStatus(std::span<const uint8_t> values) override { sendServerStatus(*object_, values); }
+    CallResult callClient(const ClientCall& call) override { return callMethodFromOutside(*object_, call); }
 
     Member<Ork1Object> object_;
 };
@@ -50,11 +29,9 @@ void onStream(Ork1NativeCall& call) {
     if (NetStream* stream = netStreamOf(call.thisValue)) method(call, *stream);
 }
 
-// Answers whether a server must give the stream an id.
 void bind(Ork1NativeCall& call) {
     Ork1Object* const object = call.argument(0).isObject() ? call.arguments[0].object() : nullptr;
     NetConnection* const connection = netConnectionOf(call.argument(1));
-    call.result = Ork1Atom::boolean(false);
     if (!object || !connection || object->kind != kPlainObject || object->ext->nativeObject) return;
     object->ensureExtension().nativeObject = gcNew<Ork1NetStream>(call.player.gc, 0, *object, *connection);
     object->kind = kNetStreamObject;
@@ -64,22 +41,47 @@ void close(Ork1NativeCall&, NetStream& stream) {
     stream.close();
 }
 
-// A command's name, who gets the answer, its arguments.
+std::optional<double> numberArgument(Ork1NativeCall& call, uint32_t index) {
+    if (call.argument(index).isUndefined()) return std::nullopt;
+    return call.machine().toNumber(call.arguments[index]);
+}
+
+// A command's name, who gets the answer, its arguments. Some the stream itself obeys.
 void command(Ork1NativeCall& call, NetStream& stream) {
     Ork1Machine& machine = call.machine();
-    const std::string_view name = call.argument(0).isText() ? call.arguments[0].text()->utf8() : "";
+    const std::string name = call.argument(0).isText() ? call.arguments[0].text()->utf8() : "";
     const Ork1Atom argument = call.argument(2).plain();
     if ((name == "play" || name == "publish") && argument == Ork1Atom::boolean(false)) {
         stream.close();
     } else if (name == "play" || name == "play2") {
-        if (const OwnedText url = machine.toCString(argument)) stream.play(url.get());
+        const NetStream::Range range{numberArgument(call, 3), numberArgument(call, 4)};
+        if (const OwnedText url = machine.toCString(argument)) stream.play(url.get(), range);
     } else if (name == "publish") {
-        stream.publish();
+        const OwnedText type =
+            call.argument(3).isUndefined() ? nullptr : machine.toCString(call.arguments[3]);
+        if (const OwnedText streamName = machine.toCString(argument)) {
+            stream.publish(streamName.get(), type ? type.get() : "live");
+        }
     } else if (name == "pause") {
         stream.pause(argument.isUndefined() ? !stream.playback.isPaused() : machine.toBoolean(argument));
     } else if (name == "seek") {
         stream.seek(machine.toNumber(argument));
+    } else if (!name.empty()) {
+        stream.call(name, makeResponder(call.player, call.argument(1)), writeArguments(call, 2));
     }
+}
+
+// A handler's name and its arguments, for all who play what it publishes.
+void send(Ork1NativeCall& call, NetStream& stream) {
+    if (call.argumentCount) stream.send(writeArguments(call, 0));
+}
+
+// Null detaches; what is no microphone changes nothing.
+void attachAudio(Ork1NativeCall& call, NetStream& stream) {
+    const Ork1Atom value = call.argument(0).plain();
+    MicrophoneList& microphones = MediaState::of(call.player).microphones;
+    Microphone* const microphone = value.isObject() ? microphones.findByObject(value.object()) : nullptr;
+    if (microphone || !value.isObject()) microphones.attachStream(stream.publisher, microphone);
 }
 
 void setBufferTime(Ork1NativeCall& call, NetStream& stream) {
@@ -116,6 +118,11 @@ double& maxPauseBufferTime(NetStream& stream) {
     return stream.maxPauseBufferTime;
 }
 
+// Only streams of peers have ids and nonces.
+void getNothing(Ork1NativeCall& call, NetStream&) {
+    call.result = call.machine().text("");
+}
+
 void getInfo(Ork1NativeCall& call, NetStream& stream) {
     Ork1Object* const info = call.machine().newPlainObject();
     if (!info) return;
@@ -125,6 +132,8 @@ void getInfo(Ork1NativeCall& call, NetStream& stream) {
 
 constexpr Ork1NativeMethod kMethods[] = {
     {0, onStream<close>},
+    {1, onStream<attachAudio>},
+    {3, onStream<send>},
     {4, onStream<setBufferTime>},
     {200, bind},
     {202, onStream<command>},
@@ -141,6 +150,9 @@ constexpr Ork1NativeMethod kMethods[] = {
     {312, set<videoCodecId>},
     {313, get<audioCodecId>},
     {314, set<audioCodecId>},
+    {340, onStream<getNothing>},
+    {341, onStream<getNothing>},
+    {342, onStream<getNothing>},
     {343, onStream<getInfo>},
     {400, get<maxPauseBufferTime>},
     {401, set<maxPauseBufferTime>},

@@ -4,6 +4,7 @@
 
 #include "net/amf/ork1_reader.h"
 #include "net/amf/ork1_writer.h"
+#include "net/streaming/shared_object_link.h"
 #include "player/core/player.h"
 #include "security/scoped_context.h"
 #include "security/storage/object_file.h"
@@ -238,8 +239,39 @@ void flush(Ork1NativeCall& call) {
                       : Ork1Atom::boolean(result == SharedObject::Flush::kStored);
 }
 
+// A connection, and a parameter for the server.
+void connect(Ork1NativeCall& call) {
+    call.result = Ork1Atom::boolean(false);
+    Ork1SharedObject* const object = sharedObjectOf(call.thisValue);
+    if (!object || !call.argumentCount) return;
+    NetConnection* const connection = netConnectionOf(call.argument(0));
+    SharedObjectLink& link = SharedObjectLink::of(*object);
+    const bool hasParameter = !call.argument(1).isUndefined() && !call.argument(1).isNull();
+    std::optional<std::string> parameter;
+    if (hasParameter) parameter = textArgument(call, 1);
+    if (object->hasFile()) object->flush(true);
+    if (!connection) return link.close();
+    call.result = Ork1Atom::boolean(link.connect(*connection, parameter));
+}
+
+// A handler's name and its arguments, for all who use the object.
+void send(Ork1NativeCall& call) {
+    Ork1SharedObject* const object = sharedObjectOf(call.thisValue);
+    if (object && object->link && call.argumentCount) object->link->send(writeArguments(call, 0));
+}
+
+void setFps(Ork1NativeCall& call) {
+    Ork1SharedObject* const object = sharedObjectOf(call.thisValue);
+    if (object && call.argumentCount) {
+        SharedObjectLink::of(*object).setFps(call.machine().toNumber(call.arguments[0]));
+    }
+}
+
 void close(Ork1NativeCall& call) {
-    if (Ork1SharedObject* const object = sharedObjectOf(call.thisValue)) object->flush(true);
+    Ork1SharedObject* const object = sharedObjectOf(call.thisValue);
+    if (!object) return;
+    object->flush(true);
+    if (object->link) object->link->close();
 }
 
 void getSize(Ork1NativeCall& call) {
@@ -269,9 +301,12 @@ void siteStorage(Ork1NativeCall& call) {
     call.result = call.machine().integer(objectsOf(call).bytesUsed(sites));
 }
 
-constexpr Ork1NativeMethod kMethods[] = {{2, flush},
+constexpr Ork1NativeMethod kMethods[] = {{0, connect},
+                                         {1, send},
+                                         {2, flush},
                                          {3, close},
                                          {4, getSize},
+                                         {5, setFps},
                                          {6, clear},
                                          {202, findLocal},
                                          {203, findRemote},

@@ -18,13 +18,30 @@ class Ork1SharedObject final : public SharedObject {
     // value and hidden, until the server has confirmed it.
     void noteChange(Ork1Atom name);
 
+    // --- shared_object_sync.cpp
+    void noteChangedObjects() override;
+    std::vector<uint8_t> writeChanges() override;
+    void takeFromServer(const std::string& name, std::span<const uint8_t> value, const char* code) override;
+    void confirmChange(const std::string& name) override;
+    bool removeFromServer(const std::string& name) override;
+    void clearFromServer() override;
+    void callHandler(const ClientCall& call) override;
+    void tellSync(bool mustNotify) override;
+
   private:
     std::optional<Image> encode() override;
     void createData() override;
     void readData(std::span<const uint8_t> data) override;
 
+    void addSyncInfo(const char* code, const std::string* name, Ork1Atom oldValue = Ork1Atom::undefined(),
+                     bool hasOldValue = false);
+    void storeQuietly(Ork1Atom name, Ork1Atom value);
+    bool deleteQuietly(Ork1Atom name);
+
     HiddenRef<Ork1Object> object_;
     Member<Ork1Object> data_;
+    Member<Ork1Object> syncList_;  // for the next "onSync"; null: nothing
+    std::unordered_map<std::string, std::vector<uint8_t>> objectEncodings_;  // as last seen, by member
 };
 
 // Null: the value is none.

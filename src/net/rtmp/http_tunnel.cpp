@@ -1,0 +1,116 @@
+#include "net/rtmp/http_tunnel.h"
+
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <thread>
+#include <utility>
+
+#include "platform/host/http.h"
+
+using namespace std::chrono_literals;
+
+static const std::vector<uint8_t> kNothing = {0};  // a request must have a body
+
+// False: it has failed, or took too long after the tunnel was closed.
+bool HttpTunnel::request(const std::string& path, const std::vector<uint8_t>& body) {
+    constexpr auto kLongestFarewell = 2s;
+    constexpr size_t kLongestReply = 16 << 20;
+    constexpr int kSuccess = 200;
+    reply_.clear();
+    taken_ = 0;
+    const std::unique_ptr<host::HttpTransfer, void (*)(host::HttpTransfer*)> transfer(
+        host::startHttp({.url = server_ + path,
+                         .headers = {"Content-Type: application/octet-stream"},
+                         .post = true,
+                         .body = {body.begin(), body.end()}}),
+        host::closeHttp);
+    auto closedSince = std::chrono::steady_clock::time_point::max();
+    for (auto state = host::HttpState::Running; transfer && state == host::HttpState::Running;) {
+        state = host::pollHttp(transfer.get());
+        uint8_t piece[16384];
+        bool hasMoved = false;
+        while (const int count = host::readHttp(transfer.get(), piece, sizeof piece)) {
+            reply_.insert(reply_.end(), piece, piece + count);
+            hasMoved = true;
+        }
+        if (state == host::HttpState::Failed || reply_.size() > kLongestReply) return false;
+        const auto now = std::chrono::steady_clock::now();
+        std::unique_lock guard(lock_);
+        if (isClosed_) closedSince = std::min(closedSince, now);
+        if (isClosed_ && now - closedSince > kLongestFarewell) return false;
+        if (!hasMoved && state == host::HttpState::Running) changed_.wait_for(guard, 1ms);
+    }
+    return transfer && host::httpStatus(transfer.get()) == kSuccess && !reply_.empty();
+}
+
+std::string HttpTunnel::numbered(const char* action) {
+    return "/" + std::string(action) + "/" + id_ + "/" + std::to_string(requests_++);
+}
+
+bool HttpTunnel::open() {
+    constexpr size_t kLongestId = 64;
+    if (!request("/open/1", kNothing) || reply_.back() != '\n') return false;
+    id_.assign(reply_.begin(), reply_.end() - 1);
+    reply_.clear();
+    return !id_.empty() && id_.size() <= kLongestId && std::ranges::all_of(id_, [](char c) {
+        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-' ||
+               c == '_';
+    });
+}
+
+bool HttpTunnel::send(std::span<const uint8_t> bytes) {
+    constexpr size_t kMostUnsent = 64 << 10;
+    std::unique_lock guard(lock_);
+    changed_.wait(guard, [this] { return isClosed_ || unsent_.size() < kMostUnsent; });
+    unsent_.insert(unsent_.end(), bytes.begin(), bytes.end());
+    changed_.notify_all();
+    return !isClosed_;
+}
+
+// One request. False: the tunnel has broken.
+bool HttpTunnel::exchange() {
+    std::unique_lock guard(lock_);
+    const std::vector<uint8_t> body = std::exchange(unsent_, {});
+    guard.unlock();
+    changed_.notify_all();
+    const bool isDone = request(numbered(body.empty() ? "idle" : "send"), body.empty() ? kNothing : body);
+    taken_ = 1;
+    return isDone;
+}
+
+size_t HttpTunnel::receive(std::span<uint8_t> buffer) {
+    constexpr int kFirstPauseMs = 10, kLongestPauseMs = 200;
+    while (taken_ >= reply_.size()) {
+        std::unique_lock guard(lock_);
+        changed_.wait_for(guard, std::chrono::milliseconds(pauseMs_),
+                          [this] { return isClosed_ || !unsent_.empty(); });
+        const bool isClosed = isClosed_;
+        guard.unlock();
+        if (isClosed) {
+            sayGoodbye();
+            return 0;
+        }
+        if (!exchange()) return 0;
+        pauseMs_ = reply_.size() > taken_ ? 0 : std::clamp(pauseMs_ * 2, kFirstPauseMs, kLongestPauseMs);
+    }
+    const size_t count = std::min(buffer.size(), reply_.size() - taken_);
+    std::copy_n(reply_.begin() + long(taken_), count, buffer.begin());
+    taken_ += count;
+    return count;
+}
+
+void HttpTunnel::sayGoodbye() {
+    if (id_.empty()) return;
+    std::unique_lock guard(lock_);
+    const bool hasMore = !unsent_.empty();
+    guard.unlock();
+    if (!hasMore || exchange()) request(numbered("close"), kNothing);
+    id_.clear();
+}
+
+void HttpTunnel::close() {
+    const std::lock_guard guard(lock_);
+    isClosed_ = true;
+    changed_.notify_all();
+}

@@ -1,0 +1,51 @@
+#include "net/rtmp/stream_publisher.h"
+
+#include "foundation/clock.h"
+#include "net/rtmp/rtmp_channel.h"
+
+void StreamPublisher::begin(std::shared_ptr<RtmpChannel> channel, uint32_t streamId, int32_t startTime) {
+    const std::lock_guard guard(lock_);
+    channel_ = std::move(channel);
+    streamId_ = streamId;
+    startTime_ = latestTime_ = startTime;
+}
+
+void StreamPublisher::end() {
+    const std::lock_guard guard(lock_);
+    channel_.reset();
+}
+
+bool StreamPublisher::isPublishing() const {
+    const std::lock_guard guard(lock_);
+    return channel_ != nullptr;
+}
+
+void StreamPublisher::queueOutgoing(MediaMessage message) {
+    const std::lock_guard guard(lock_);
+    if (!channel_) return;
+    message.streamId = streamId_;
+    channel_->sendMessage(std::move(message), startTime_);
+}
+
+void StreamPublisher::noteAudioTime(int32_t time) {
+    const std::lock_guard guard(lock_);
+    if (elapsedMilliseconds(latestTime_, time) > 0) latestTime_ = time;
+}
+
+bool StreamPublisher::canSendVideo() const {
+    constexpr size_t kMostWaiting = 4;
+    const std::lock_guard guard(lock_);
+    return channel_ && channel_->unsentVideos(streamId_) < kMostWaiting;
+}
+
+int32_t StreamPublisher::videoTimestamp() {
+    const int32_t now = getMilliseconds();
+    const std::lock_guard guard(lock_);
+    if (elapsedMilliseconds(latestTime_, now) > 0) latestTime_ = now;
+    return latestTime_;
+}
+
+double StreamPublisher::elapsedTime() const {
+    const std::lock_guard guard(lock_);
+    return channel_ ? std::max(elapsedMilliseconds(startTime_, getMilliseconds()), 0) : 0;
+}

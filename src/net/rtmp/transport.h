@@ -1,0 +1,14 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+// A road for the bytes of a connection. The calls of one thread block until another closes it.
+class Transport {
+  public:
+    virtual ~Transport() = default;
+
+    virtual bool send(std::span<const uint8_t> bytes) = 0;  // all of them; false: the road has ended
+    virtual size_t receive(std::span<uint8_t> buffer) = 0;  // at least one byte; 0: the road has ended
+    virtual void close() = 0;                               // at any time; wakes those that wait
+};

@@ -1,0 +1,199 @@
+#include <algorithm>
+#include <utility>
+
+#include "foundation/clock.h"
+#include "net/amf/stream.h"
+#include "net/rtmp/rtmp_channel.h"
+#include "net/streaming/net_stream.h"
+#include "net/streaming/server_status.h"
+#include "player/core/player.h"
+#include "security/security_manager.h"
+
+// A stream at a server. The server gives it an id, with which all its messages travel.
+
+static constexpr const char* kPlayStart = "NetStream.Play.Start";
+static constexpr const char* kSeekNotify = "NetStream.Seek.Notify";
+
+namespace {
+
+class IdResponder final : public CallResponder {
+  public:
+    explicit IdResponder(NetStream& stream) { stream_ = &stream; }
+    void onAnswer(bool isError, std::span<const uint8_t> values) override {
+        if (!isError)
+            stream_->takeServerId(uint32_t(std::clamp(readNumberResult(values), 0.0, 0xFFFFFFFFp0)));
+    }
+
+  private:
+    Member<NetStream> stream_;
+};
+
+}  // namespace
+
+// --- The id
+
+bool NetStream::joinServer() {
+    if (!connection->channel()) return false;
+    if (channel_ == connection->channel()) return true;
+    channel_ = connection->channel();
+    connection->addStream(*this);
+    connection->call("createStream", gcNew<IdResponder>(player.gc, 0, *this), {});
+    return true;
+}
+
+void NetStream::takeServerId(uint32_t id) {
+    serverId_ = id;
+    for (const Waiting& each : std::exchange(waiting_, {})) each.work();
+}
+
+void NetStream::leaveServer() {
+    if (role_ != Role::kNone) clear();
+    waiting_.clear();
+    channel_.reset();
+    serverId_ = 0;
+}
+
+void NetStream::sayGoodbye() {
+    AmfDataWriter command;
+    command.writeStringValue("deleteStream");
+    command.writeNumberValue(0);
+    command.writeMarker(Amf0Marker::kNull);
+    command.writeNumberValue(serverId_);
+    channel_->sendMessage(MediaMessage::kCommand, std::move(command.bytes));
+}
+
+void NetStream::whenKnown(Purpose purpose, std::function<void()> work) {
+    serverId_ ? work() : waiting_.push_back({purpose, std::move(work)});
+}
+
+// --- Commands
+
+void NetStream::sendCommand(const char* name, std::vector<uint8_t> arguments) {
+    whenKnown(Purpose::kRole, [this, name, arguments = std::move(arguments)] {
+        connection->sendCall(name, 0, arguments, serverId_);
+    });
+}
+
+void NetStream::call(std::string_view name, CallResponder* responder, std::vector<uint8_t> arguments) {
+    if (!joinServer()) return;
+    const uint32_t number = connection->awaitAnswer(responder);
+    whenKnown(Purpose::kCall, [this, name = std::string(name), number, arguments = std::move(arguments)] {
+        connection->sendCall(name, number, arguments, serverId_);
+    });
+}
+
+void NetStream::send(std::vector<uint8_t> values) {
+    if (publisher->isPublishing()) connection->sendValues(MediaMessage::kData, std::move(values), serverId_);
+}
+
+void NetStream::sendAnswer(double number, const CallResult& result) {
+    connection->sendAnswer(number, result, serverId_);
+}
+
+void NetStream::playFromServer(const char* name, Range range) {
+    role_ = Role::kPlayer;
+    awaitedStatus_ = kPlayStart;
+    playback.setLive(true);
+    Url url;
+    url.set((channel_->request().uri.text + "/" + name).c_str());
+    fileContext_ = player.securityManager->contextForData(url);
+    if (fileContext_) fileContext_->forcedAccess = AccessStatus::kPolicyRefuses;
+
+    constexpr double kLiveOrRecorded = -2;
+    AmfDataWriter arguments;
+    arguments.writeStringValue(name);
+    if (range.start || range.length) arguments.writeNumberValue(range.start.value_or(kLiveOrRecorded) * 1000);
+    if (range.length) arguments.writeNumberValue(*range.length * 1000);
+    sendBufferTime();
+    sendCommand("play", std::move(arguments.bytes));
+    keepServed();
+}
+
+void NetStream::publishToServer(const char* name, const char* type) {
+    role_ = Role::kPublisher;
+    AmfDataWriter arguments;
+    arguments.writeStringValue(name);
+    arguments.writeStringValue(type);
+    sendCommand("publish", std::move(arguments.bytes));
+    keepServed();
+}
+
+void NetStream::pauseServer(bool paused) {
+    AmfDataWriter arguments;
+    arguments.writeMarker(Amf0Marker::kBoolean);
+    arguments.writeU8(paused);
+    arguments.writeNumberValue(playback.time());
+    sendCommand("pause", std::move(arguments.bytes));
+}
+
+void NetStream::seekServer(int32_t milliseconds) {
+    awaitedStatus_ = kSeekNotify;
+    AmfDataWriter arguments;
+    arguments.writeNumberValue(milliseconds);
+    sendCommand("seek", std::move(arguments.bytes));
+}
+
+void NetStream::closeAtServer() {
+    std::erase_if(waiting_, [](const Waiting& each) { return each.purpose == Purpose::kRole; });
+    if (serverId_) sendCommand("closeStream", {});
+}
+
+void NetStream::sendBufferTime() {
+    whenKnown(Purpose::kRole, [this] {
+        BigEndianWriter event;
+        event.writeU16(MediaMessage::kBufferTime);
+        event.writeU32(serverId_);
+        event.writeU32(uint32_t(playback.bufferTimeMs));
+        channel_->sendMessage(MediaMessage::kStreamEvent, std::move(event.bytes));
+    });
+}
+
+// --- What comes
+
+void NetStream::receive(MediaMessage message) {
+    if (message.isCommand()) {
+        noteStatus(message);
+        return post(std::move(message));
+    }
+    if (message.type == MediaMessage::kStreamEvent) return obey(message);
+    if (role_ != Role::kPlayer || awaitedStatus_) return;
+    if (message.isData() && noteSampleAccess(message)) return;
+    playback.add(std::move(message), this);
+}
+
+void NetStream::noteStatus(const MediaMessage& command) {
+    const std::optional<CommandHead> head = readCommandHead(command);
+    if (!head || head->name != "onStatus") return;
+    const ServerStatus status = readServerStatus(head->values);
+    if (awaitedStatus_ && (status.isError() || status.code == awaitedStatus_)) awaitedStatus_ = nullptr;
+    if (role_ != Role::kPublisher) return;
+    if (status.code == "NetStream.Publish.Start") publisher->begin(channel_, serverId_, getMilliseconds());
+    if (status.isError()) publisher->end();
+}
+
+void NetStream::obey(const MediaMessage& event) {
+    if (role_ != Role::kPlayer) return;
+    switch (BigEndianReader(event.payload).readU16()) {
+        case MediaMessage::kBegin:
+            return playback.endFlush();
+        case MediaMessage::kEnd:
+            return playback.flush();
+        case MediaMessage::kRecorded:
+            return playback.setLive(false);
+        default:
+            return;
+    }
+}
+
+// Whether scripts may read its pixels and samples: true for both.
+bool NetStream::noteSampleAccess(const MediaMessage& data) {
+    AmfDataReader reader(data.values());
+    if (reader.readMarker() != Amf0Marker::kString || reader.readString() != "|RtmpSampleAccess")
+        return false;
+    bool isAllowed = true;
+    for (int i = 0; i < 2; ++i) isAllowed &= reader.readMarker() == Amf0Marker::kBoolean && reader.readU8();
+    if (fileContext_) {
+        fileContext_->forcedAccess = isAllowed ? AccessStatus::kAllowed : AccessStatus::kPolicyRefuses;
+    }
+    return true;
+}

@@ -1,0 +1,193 @@
+#include <algorithm>
+#include <string_view>
+
+#include "net/amf/ork1_reader.h"
+#include "net/amf/ork1_writer.h"
+#include "security/scoped_context.h"
+#include "vm1/builtins/net/streams.h"
+#include "vm1/ork1_machine.h"
+
+Ork1Object* findSystemObject(Ork1Machine& machine) {
+    Ork1Object* const global = machine.getGlobalObject(true);
+    Ork1Atom system;
+    return global && machine.getMemberByName(global, "System", &system) && system.isObject() ? system.object()
+                                                                                             : global;
+}
+
+namespace {
+
+constexpr uint32_t kMostArguments = 64;
+
+bool hasMethod(Ork1Object& object, const char* name) {
+    Ork1Atom handler;
+    return object.player().ork1->getMemberByName(&object, name, &handler) && handler.isObject();
+}
+
+// True: somebody has heard it.
+bool tellStatus(Ork1Object& object, Ork1Atom info, bool isError) {
+    Ork1Machine& machine = *object.player().ork1;
+    Ork1Object* const listener = hasMethod(object, "onStatus") ? &object
+                                 : isError                     ? findSystemObject(machine)
+                                                               : nullptr;
+    if (!listener || !hasMethod(*listener, "onStatus")) return false;
+    machine.callHandler(listener, "onStatus", {info});
+    return true;
+}
+
+bool isErrorStatus(Ork1Atom info) {
+    Ork1Atom level;
+    return info.isObject() && info.object()->player().ork1->getMemberByName(info.object(), "level", &level) &&
+           level.isText() && std::string_view(level.text()->utf8()) == "error";
+}
+
+// The second of the values of an answer, as its receiver sees it.
+Ork1Atom readAnswer(Ork1Machine& machine, std::span<const uint8_t> values) {
+    Ork1AmfReader reader(machine, values);
+    reader.readValue();
+    return reader.stream.remaining() ? reader.readValue() : Ork1Atom::undefined();
+}
+
+class Ork1Responder final : public CallResponder {
+  public:
+    explicit Ork1Responder(Ork1Object& object) { object_ = &object; }
+
+    void onAnswer(bool isError, std::span<const uint8_t> values) override {
+        Player& player = object_->player();
+        {
+            const SecurityContextScope rights(player, object_->effectiveContext());
+            const Ork1Atom answer = readAnswer(*player.ork1, values);
+            player.ork1->callHandler(object_, isError ? "onStatus" : "onResult", {answer});
+        }
+        player.runQueuedScripts();
+    }
+
+    Ork1Object& object() const { return *object_; }
+
+  private:
+    Member<Ork1Object> object_;
+};
+
+}  // namespace
+
+void sendStatusEvent(Ork1Object& object, const NetStatus& status) {
+    Player& player = object.player();
+    {
+        const SecurityContextScope rights(player, object.effectiveContext());
+        Ork1Object* const info = player.ork1->newPlainObject();
+        if (!info) return;
+        auto add = [&](const char* name, const std::string& text) {
+            if (!text.empty() || status.hasAllMembers) info->setStringMemberByName(name, text.c_str());
+        };
+        add("code", status.code);
+        add("level", status.level());
+        add("description", status.description);
+        add("details", status.details);
+        tellStatus(object, Ork1Atom::rawObject(info), status.isError());
+    }
+    player.runQueuedScripts();
+}
+
+void sendServerStatus(Ork1Object& object, std::span<const uint8_t> values) {
+    Player& player = object.player();
+    {
+        const SecurityContextScope rights(player, object.effectiveContext());
+        const Ork1Atom info = readAnswer(*player.ork1, values);
+        tellStatus(object, info, isErrorStatus(info));
+    }
+    player.runQueuedScripts();
+}
+
+std::optional<std::vector<uint8_t>> callMethodFromOutside(Ork1Object& object, const ClientCall& call) {
+    Player& player = object.player();
+    Ork1Machine& machine = *player.ork1;
+    std::optional<std::vector<uint8_t>> result;
+    {
+        const SecurityContextScope rights(player, object.effectiveContext());
+        Ork1Atom handler;
+        const Ork1Atom name = machine.makeName(std::string(call.name).c_str());
+        if (machine.getMemberOrVariable(&object, name, &handler) && handler.isObject()) {
+            Ork1AmfReader reader(machine, call.values);
+            Ork1Atom arguments[kMostArguments];
+            uint32_t count = 0;
+            while (reader.stream.remaining() && count < kMostArguments)
+                arguments[count++] = reader.readValue();
+            const Ork1Atom answer = machine.callObject(handler.object(), &object, arguments, count);
+            Ork1AmfWriter writer(machine);
+            writer.writeValue(answer);
+            result = std::move(writer.stream.bytes);
+        }
+    }
+    player.runQueuedScripts();
+    return result;
+}
+
+// Results, statuses and errors have their handlers; any other method gets the elements of the value.
+NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::RemotingCall& call) {
+    Player& player = client.player();
+    Ork1Machine& machine = *player.ork1;
+    NetConnection::Taken taken;
+    {
+        const SecurityContextScope rights(player, client.effectiveContext());
+        Ork1AmfReader reader(machine, call.values);
+        const Ork1Atom value = reader.readValue();
+        if (reader.stream.failed()) return taken;
+        taken.byteCount = call.values.size() - reader.stream.remaining();
+
+        Ork1Object* target = &client;
+        if (!call.path.empty()) {
+            target = machine.resolveTargetPath(&client, std::string(call.path).c_str());
+            if (!target && call.responder) target = &static_cast<Ork1Responder*>(call.responder)->object();
+        }
+        const std::string method(call.method);
+        const bool isAnswer =
+            call.isBody && (method == "onResult" || method == "onStatus" || method == "onError");
+        const bool isError =
+            isAnswer && (method == "onError" || (method == "onStatus" && isErrorStatus(value)));
+        if (target && (isAnswer || mayCallFromOutside(method)) && hasMethod(*target, method.c_str())) {
+            const bool isSpread = call.isBody && !isAnswer;
+            std::vector<Ork1Atom> arguments;
+            if (!isSpread) arguments.push_back(value);
+            const int32_t count = isSpread && value.isObject() ? value.object()->getLength() : 0;
+            for (int32_t i = 0; i < std::min(count, int32_t(kMostArguments)); ++i) {
+                Ork1Atom element;
+                value.object()->getElement(i, &element);
+                arguments.push_back(element);
+            }
+            machine.callMethod(target, method.c_str(), arguments.data(), uint32_t(arguments.size()));
+            taken.isHandled = true;
+        } else if (isError) {
+            taken.isHandled = tellStatus(client, value, true);
+        }
+    }
+    player.runQueuedScripts();
+    return taken;
+}
+
+CallResponder* makeResponder(Player& player, Ork1Atom value) {
+    return value.isObject() ? gcNew<Ork1Responder>(player.gc, 0, *value.object()) : nullptr;
+}
+
+// --- Values to send
+
+std::vector<uint8_t> writeArguments(Ork1NativeCall& call, uint32_t first) {
+    Ork1AmfWriter writer(call.machine());
+    for (uint32_t i = first; i < call.argumentCount; ++i) writer.writeValue(call.arguments[i].plain());
+    return std::move(writer.stream.bytes);
+}
+
+std::vector<uint8_t> writeArgumentsAsArray(Ork1NativeCall& call, uint32_t first) {
+    Ork1AmfWriter writer(call.machine(), Ork1AmfWriter::Arrays::kStrictWherePossible);
+    Ork1Object* const all = call.machine().newArray();
+    for (uint32_t i = first; all && i < call.argumentCount; ++i) all->arrayPush(call.arguments[i].plain());
+    writer.writeValue(Ork1Atom::rawObject(all));
+    return std::move(writer.stream.bytes);
+}
+
+std::vector<uint8_t> writeArgumentsBehind(int objects, Ork1NativeCall& call, uint32_t first) {
+    Ork1AmfWriter writer(call.machine());
+    while (objects--) writer.writeValue(Ork1Atom::rawObject(call.machine().newPlainObject()));
+    const size_t start = writer.stream.bytes.size();
+    for (uint32_t i = first; i < call.argumentCount; ++i) writer.writeValue(call.arguments[i].plain());
+    writer.stream.bytes.erase(writer.stream.bytes.begin(), writer.stream.bytes.begin() + long(start));
+    return std::move(writer.stream.bytes);
+}

@@ -1,0 +1,92 @@
+#include "tests/net/streaming/nginx.h"
+#include <cmath>
+
+#include "platform/headless/headless.h"
+#include "security/storage/storage_state.h"
+#include "tests/media/pipeline/media_files.h"
+#include "tests/media/sound/sounds.h"
+#include "tests/net/streaming/server_movie.h"
+
+namespace {
+
+using NginxTest = ServerTest;
+
+TEST_F(NginxTest, playsPausesAndSeeksAFile) {
+    const Nginx nginx;
+    std::ofstream(nginx.folder / "film.mp4", std::ios::binary) << mediaFile("film.mp4");
+    EXPECT_EQ(playMovie(R"(
+        watch = function(object) { object.onStatus = function(info) { if (on[info.code]) on[info.code](info); }; };
+        function connected() {
+            stream().play("film.mp4");
+            ns.onMetaData = function(info) { trace(info.width); };
+        }
+        var pausedAt;
+        on["NetStream.Buffer.Full"] = function() {
+            delete on["NetStream.Buffer.Full"];
+            setTimeout(function() { ns.pause(); pausedAt = ns.time; }, 300);
+            setTimeout(function() { trace(ns.time == pausedAt && pausedAt > 0.1 && pausedAt < 0.6); ns.pause(); }, 800);
+            setTimeout(function() { ns.seek(1.2); }, 1000);
+        };
+        on["NetStream.Seek.Notify"] = function() { setTimeout(function() { trace(ns.time >= 0.8); }, 200); };
+        on["NetStream.Buffer.Empty"] = function() { finish(ns.time > 1.8); };)",
+                        nginx.uri("vod")),
+              "Connect.Success\n64\ntrue\ntrue\ntrue\n");
+}
+
+// The usual distance, in samples of one side, from one swing up to the next; 0 for silence. Gaps do not
+// matter.
+long periodOf(const Samples& heard) {
+    constexpr int kSwing = 1000;
+    std::vector<long> distances;
+    long lastRise = 0;
+    bool isLow = false;
+    for (size_t i = 0; i < heard.size(); i += 2) {
+        if (heard[i] < -kSwing) isLow = true;
+        if (heard[i] <= kSwing || !isLow) continue;
+        isLow = false;
+        distances.push_back(long(i / 2) - std::exchange(lastRise, long(i / 2)));
+    }
+    std::ranges::sort(distances);
+    return distances.size() < 20 ? 0 : distances[distances.size() / 2];
+}
+
+TEST_F(NginxTest, passesATuneOnToASecondPlayer) {
+    host::setAudioInputs({"Desk"});
+    const Nginx nginx;
+    const std::string uri = nginx.uri("live");
+    ASSERT_EQ(playMovie(R"(
+        function connected() {
+            stream().attachAudio(Microphone.get());
+            ns.publish("tone");
+        }
+        on["NetStream.Publish.Start"] = function() { finish(ns.time < 1); };)",
+                        uri),
+              "Connect.Success\nPublish.Start\ntrue\n");
+    StorageState::of(*player).settings.decideDevices(true);
+    // Live voice has an output of its own, of one side and the voice's rate.
+    for (const auto& [bufferTime, period] : {std::pair{"0", 8000 / 500 / 2}, {"0.1", 44100 / 500}}) {
+        serve("a/listener.zmv",
+              movie("var nc = new NetConnection(), ns; nc.onStatus = function() { ns = new NetStream(nc); "
+                    "ns.setBufferTime(" +
+                    std::string(bufferTime) + "); ns.play('tone'); }; nc.connect('" + uri + "');"));
+        StandalonePlayer* const listener = application.open(withSites("$a/listener.zmv").c_str());
+        ASSERT_TRUE(listener);
+        constexpr int kRate = 8000, kPiece = kRate / 50;
+        Samples heard;
+        for (int piece = 0; piece < 150; ++piece) {
+            Samples voice;
+            for (int i = 0; i < kPiece; ++i) {
+                voice.push_back(int16_t(8000 * std::sin((piece * kPiece + i) * 2 * M_PI * 500 / kRate)));
+            }
+            host::feedSound(voice);
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));  // the server needs real time
+            host::step(20);
+            std::ranges::copy(host::heard(), std::back_inserter(heard));
+        }
+        EXPECT_NEAR(periodOf(heard), period, 2) << bufferTime;
+        application.close(*listener);
+    }
+    host::setAudioInputs({});
+}
+
+}  // namespace

@@ -1,0 +1,108 @@
+#include "tests/media/pipeline/media_files.h"
+#include "tests/net/network_test.h"
+#include "tests/net/streaming/rtmp_server.h"
+
+namespace {
+
+class RemotingTest : public NetworkTest {
+  protected:
+    struct Part {
+        std::string target;
+        std::vector<uint8_t> value;
+        bool mustUnderstand = false;
+    };
+    // A gateway's reply.
+    static std::string packet(const std::vector<Part>& headers, const std::vector<Part>& bodies,
+                              int version = 0) {
+        AmfDataWriter out;
+        out.writeU16(uint16_t(version));
+        out.writeU16(uint16_t(headers.size()));
+        for (const Part& header : headers) {
+            out.writeString(header.target);
+            out.writeU8(header.mustUnderstand);
+            out.writeU32(0xFFFFFFFF);
+            out.writeBytes(header.value);
+        }
+        out.writeU16(uint16_t(bodies.size()));
+        for (const Part& body : bodies) {
+            out.writeString(body.target);
+            out.writeString("null");
+            out.writeU32(0xFFFFFFFF);
+            out.writeBytes(body.value);
+        }
+        return {out.bytes.begin(), out.bytes.end()};
+    }
+    std::string call(const std::string& script) {
+        return play(R"(
+            var nc = new NetConnection();
+            nc.onStatus = function(info) { trace("nc " + info.level + " " + info.code + " " + info.description); };
+            function waiter(name) { return {onResult: function(r) { trace(name + " " + r); }}; }
+            trace([nc.connect("$a/gateway"), nc.isConnected]);
+            setTimeout(next, 300);
+        )" + script +
+                    "\nthen(function() {});");
+    }
+};
+
+TEST_F(RemotingTest, callsAGatewayOnceAFrame) {
+    serve("a/gateway",
+          packet({{"greet", Values("you")}}, {{"/1/onResult", Values(3)},
+                                              {"/2/onStatus", Values(statusOf("Own.Error", "error"))},
+                                              {"/1/onResult", Values("once more")},
+                                              {"direct", Values::list("a", 2)},
+                                              {"close", Values::list()}}));
+    EXPECT_EQ(call(R"(
+        nc.greet = function(who) { trace("hello " + who); };
+        nc.direct = function(a, b) { trace("direct " + a + b); };
+        nc.addHeader("Auth", true, "x");
+        nc.addHeader("gone", false, 1);
+        nc.addHeader("AUTH", false, "y");
+        nc.addHeader("gone");
+        nc.call("add", waiter("add"), 1, "b");
+        nc.call("fail", waiter("fail"));
+        nc.call("alone", null, [1]);)"),
+              "true,false\nhello you\nadd 3\nnc error Own.Error by the server\nadd once more\ndirect a2\n");
+    ASSERT_EQ(requestsFor("a/gateway").size(), 1u);
+    const std::string request = requestsFor("a/gateway")[0];
+    AmfDataWriter expected;
+    expected.writeU16(0);
+    expected.writeU16(1);
+    expected.writeString("AUTH");
+    expected.writeU8(0);
+    expected.writeU32(4);
+    expected.writeStringValue("y");
+    expected.writeU16(3);
+    const std::tuple<const char*, const char*, std::vector<uint8_t>> calls[] = {
+        {"add", "/1", Values::list(1, "b")},
+        {"fail", "/2", Values::list()},
+        {"alone", "/", Values::list(std::vector<double>{1})}};
+    for (const auto& [name, response, value] : calls) {
+        expected.writeString(name);
+        expected.writeString(response);
+        expected.writeU32(uint32_t(value.size()));
+        expected.writeBytes(value);
+    }
+    EXPECT_EQ(toHex(asBytes(std::string_view(request).substr(request.find("\r\n\r\n") + 4))),
+              toHex(expected.bytes));
+    EXPECT_NE(request.find("Content-Type: application/x-amf"), request.npos);
+}
+
+TEST_F(RemotingTest, tellsWhatIsWrongWithAReply) {
+    const std::string text = packet({}, {{"/1/onResult", Values("text")}});
+    const struct {
+        std::string reply, head, trace;
+    } cases[] = {
+        {packet({}, {{"a", Values(1)}}, 3), "200 OK", "nc error NetConnection.Call.BadVersion \n"},
+        {packet({{"unknown", Values(1), true}}, {{"/1/onResult", Values(1)}}), "200 OK",
+         "nc error Client.Header.MustUnderstand unknown\n"},
+        {text.substr(0, text.size() - 1), "200 OK", "nc error Client.Data.UnderFlow \n"},
+        {text.substr(0, 6), "200 OK", ""},
+        {text, "404 Not Found", "nc error NetConnection.Call.Failed HTTP: Status 404\n"},
+    };
+    for (const auto& c : cases) {
+        serve("a/gateway", c.reply, c.head);
+        EXPECT_EQ(call("nc.call('add', waiter('add'));"), "true,false\n" + c.trace) << c.trace;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,88 @@
+#include "tests/net/streaming/server_movie.h"
+
+namespace {
+
+class SecondMachineServerTest : public ServerTest {
+  protected:
+    std::string playOd3(const std::string& script) {
+        const odc::Movie movie = odc::buildMovie(withSites(R"(#movie 10 160x100 50 od3
+            import zindo.net.*; import zindo.events.*;
+            var nc = new NetConnection(), on = {}, ns;
+            function watch(object) {
+                object.addEventListener("netStatus", function(event) {
+                    trace(event.info.code, event.info.level);
+                    if (on[event.info.code]) on[event.info.code]();
+                });
+                object.addEventListener("asyncError", function(event) { trace("error", event.error.message); });
+            }
+            function attempt(action) { try { action(); trace("ok"); } catch (error) { trace(error.errorID); } }
+            watch(nc);
+            on["NetConnection.Connect.Closed"] = function() { trace("end"); };
+)" + script + "\nnc.connect('" + uri() + "', 'one');\n"));
+        serve("a/main.zmv", std::string(movie.bytes.begin(), movie.bytes.end()));
+        return playUrl("$a/main.zmv");
+    }
+};
+
+TEST_F(SecondMachineServerTest, callsAndIsCalledInBothEncodings) {
+    rtmp.on["ask"] = [this](const MediaMessage& message, double number) {
+        // One object, as AMF3 where the movie wants that.
+        const bool isAmf3 = message.type == MediaMessage::kAmf3Command;
+        Values answer("_result", number, nullptr);
+        const std::vector<uint8_t> object = {0x11, 0x0A, 0x0B, 0x01, 0x03, 'a', 0x04, 0x07, 0x01};
+        isAmf3 ? answer.writeBytes(object) : answer.add(Values::Members{{"a", Values(7)}});
+        rtmp.sendCommand(answer);
+        rtmp.sendCommand(Values("greet", 0, nullptr, "you"));
+        rtmp.sendCommand(Values("fail", 0, nullptr));
+        rtmp.sendCommand(Values("_error", number + 1, nullptr, statusOf("Own.Failed", "error")));
+    };
+    rtmp.on["leave"] = [this](const auto&, double) { rtmp.hangUp(); };
+    for (const int encoding : {0, 3}) {
+        rtmp.objectEncoding = encoding;
+        EXPECT_EQ(
+            playOd3("nc.objectEncoding = " + std::to_string(encoding) + R"(;
+            attempt(function() { nc.call("x", null); });
+            attempt(function() { return nc.usingTLS; });
+            nc.client = {greet: function(who) { trace("hello", who); }, fail: function() { throw new Error("own"); }};
+            on["NetConnection.Connect.Success"] = function() {
+                trace(nc.isConnected, nc.protocol, nc.usingTLS);
+                nc.call("ask", new Responder(function(r) { trace("got", r.a); }), {deep: [1]});
+                nc.call("more", new Responder(null, function(info) { trace(info.code); nc.call("leave", null); }));
+            };)"),
+            "2126\n2126\nNetConnection.Connect.Success status\ntrue rtmp false\ngot 7\nhello you\nerror own\n"
+            "Own.Failed\nNetConnection.Connect.Closed status\n")
+            << encoding;
+    }
+}
+
+TEST_F(SecondMachineServerTest, sharesAnObject) {
+    auto tell = [this](std::vector<uint8_t> events) {
+        AmfDataWriter out;
+        out.writeU8(0);
+        out.writeString("scores");
+        for (int i = 0; i < 3; ++i) out.writeU32(0);
+        out.writeBytes(events);
+        rtmp.send({.type = MediaMessage::kAmf3SharedObject, .payload = out.bytes});
+    };
+    rtmp.objectEncoding = 3;
+    rtmp.on["accept"] = [=](const auto&, double) {
+        tell({11, 0, 0, 0, 0, 4, 0, 0, 0, 7, 0, 1, 'a', 0x11, 0x06, 0x03, 'x'});
+    };
+    rtmp.on["confirm"] = [=](const auto&, double) { tell({5, 0, 0, 0, 3, 0, 1, 'b'}); };
+    EXPECT_EQ(playOd3(R"(
+        var so, step = 0;
+        on["NetConnection.Connect.Success"] = function() {
+            so = SharedObject.getRemote("scores", nc.uri);
+            so.addEventListener("sync", function(event) {
+                for each (var change in event.changeList) trace(change.code, change.name, so.data[change.name]);
+                if (++step == 1) { so.data.b = {c: 1}; setTimeout(function() { nc.call("confirm", null); }, 100); }
+                else nc.close();
+            });
+            so.connect(nc);
+            nc.call("accept", null);
+        };)"),
+              "NetConnection.Connect.Success status\nchange a x\nsuccess b [object Object]\n"
+              "NetConnection.Connect.Closed status\n");
+}
+
+}  // namespace

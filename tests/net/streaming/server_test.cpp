@@ -1,0 +1,121 @@
+#include "media/pipeline/container/container.h"
+#include "tests/media/pipeline/media_files.h"
+#include "tests/net/streaming/server_movie.h"
+
+namespace {
+
+TEST_F(ServerTest, connectsAndTellsHowThatEnds) {
+    rtmp.on["leave"] = [this](const auto&, double) { rtmp.hangUp(); };
+    rtmp.on["refuse"] = [this](const auto&, double) {};
+    EXPECT_EQ(playMovie(R"(
+        trace([nc.isConnected, nc.usingTLS]);
+        function connected() {
+            trace([nc.isConnected, nc.protocol, nc.usingTLS, nc.connectedProxyType, nc.farID]);
+            nc.call("leave");
+        }
+        on["NetConnection.Connect.Closed"] = function() { finish([nc.isConnected, nc.usingTLS]); };)"),
+              "false,undefined\nConnect.Success\ntrue,rtmp,false,none,\nConnect.Closed\nfalse,undefined\n");
+    // The command names the application and brings the arguments; these may refer to what stands before them.
+    EXPECT_EQ(rtmp.valuesOf("connect"), Values(Values::Members{{"app", Values("app/part?key=1")},
+                                                               {"tcUrl", Values(uri())},
+                                                               {"zkad", Values(false)},
+                                                               {"objectEncoding", Values(0)}},
+                                               "one", Values::Members{{"a", Values(2)}})
+                                            .bytes);
+
+    const std::string fails =
+        "function connected() {} on['NetConnection.Connect.Failed'] = function(info) { "
+        "finish([nc.isConnected, info.description]); };";
+    for (const char* refused :
+         {"rtmp://127.0.0.1:3/app", "rtmp://127.0.0.1:25/app", "rtmpx://127.0.0.1/app"}) {
+        EXPECT_EQ(playMovie(fails, refused), "Connect.Failed!\nfalse,undefined\n") << refused;
+    }
+    EXPECT_EQ(
+        playMovie(fails + "trace([nc.connect('rtmp://127.0.0.1:25/a'), nc.connect('rtmp://127.0.0.1:3/a')]);",
+                  "rtmpx://a/b"),
+        "false,true\nConnect.Failed!\nfalse,undefined\n");
+    EXPECT_EQ(playMovie(fails, "rtmpe://127.0.0.1/app"),
+              "Connect.Failed!\nfalse,Encrypted RTMP is not supported; use rtmps\n");
+    rtmp.on["connect"] = [this](const auto&, double) {
+        rtmp.sendCommand(Values("_error", 1, nullptr, statusOf("NetConnection.Connect.Rejected", "error")));
+    };
+    EXPECT_EQ(playMovie(fails), "Connect.Rejected!\nConnect.Failed!\nfalse,undefined\n");
+}
+
+TEST_F(ServerTest, callsAndIsCalled) {
+    rtmp.on["add"] = [this](const auto&, double number) {
+        rtmp.sendCommand(Values("_result", 99, nullptr, 1));  // nobody waits for it
+        rtmp.sendCommand(Values("_result", number, nullptr, Values::Members{{"sum", Values(7)}}));
+        rtmp.sendCommand(Values("_result", number, nullptr, "again"));
+    };
+    rtmp.on["fail"] = [this](const auto&, double number) {
+        rtmp.sendCommand(Values("_error", number, nullptr, statusOf("Own.Failed", "error")));
+        for (const char* name : {"close", "CLOSE", "valueOf", "missing"})
+            rtmp.sendCommand(Values(name, 5, nullptr));
+        rtmp.sendCommand(Values("greet", 6, nullptr, "you", Values::Members()));
+    };
+    std::string answers;
+    for (const char* kind : {"_result", "_error"}) {
+        rtmp.on[kind] = [&, kind](const MediaMessage& message, double number) {
+            const auto head = readCommandHead(message);
+            answers += kind + std::to_string(int(number)) +
+                       (head->values.size() > 1 && head->values[1] == 2 ? "text " : " ");
+            if (number == 6) rtmp.hangUp();
+        };
+    }
+    EXPECT_EQ(playMovie(R"(
+        function connected() {
+            nc.call("add", {onResult: function(r) { trace("sum " + r.sum); }}, 3, 4);
+            nc.call("fail", {onStatus: function(info) { trace(info.code); }});
+        }
+        nc.greet = function(who, more) { trace([who, typeof more]); return "hi"; };
+        on["NetConnection.Connect.Closed"] = next;)"),
+              "Connect.Success\nsum 7\nOwn.Failed\nyou,object\nConnect.Closed\n");
+    EXPECT_EQ(answers, "_error5 _error5 _error5 _error5 _result6text ");
+    EXPECT_EQ(rtmp.valuesOf("add"), Values(nullptr, 3, 4).bytes);
+}
+
+// The messages of a film, as a server sends them.
+std::vector<MediaMessage> messagesOf(const std::string& film) {
+    Mp4MemorySource source;
+    source.append(asBytes(film));
+    source.finish();
+    Container::Opening opening;
+    const auto container = Container::open(source, {}, opening);
+    std::vector<MediaMessage> messages;
+    for (MediaMessage message; container->next(message) == Container::Reading::kMessage;) {
+        message.streamId = 1;
+        messages.push_back(message);
+    }
+    return messages;
+}
+
+TEST_F(ServerTest, playsRecordedAndLiveStreams) {
+    const std::vector<MediaMessage> film = messagesOf(mediaFile("film.mp4"));
+    rtmp.on["play"] = [&](const MediaMessage& message, double) {
+        rtmp.send(film.back());  // from before
+        rtmp.sendStatus("NetStream.Play.Start", message.streamId);
+        rtmp.sendEvent(MediaMessage::kBegin, message.streamId);
+        if (readCommandHead(message)->values.size() > 20)
+            rtmp.sendEvent(MediaMessage::kRecorded, message.streamId);
+        for (MediaMessage each : film) {
+            each.streamId = message.streamId;
+            rtmp.send(each);
+        }
+        rtmp.sendStatus("NetStream.Play.Stop", message.streamId);
+        rtmp.sendEvent(MediaMessage::kEnd, message.streamId);
+    };
+    const std::string show = R"(
+        on["NetStream.Buffer.Empty"] = function() {
+            finish([ns.totalFrames + ns.info.droppedFrames, ns.time > 1.9, ns.liveDelay, ns.videoCodecID, ns.audioCodecID]);
+        };)";
+    const std::string statuses =
+        "Connect.Success\nPlay.Start\nPlay.Stop\nBuffer.Full\nBuffer.Flush\nBuffer.Empty\n50,true,0,7,10\n";
+    EXPECT_EQ(playMovie("function connected() { stream().play('film', 0, 5); }" + show), statuses);
+    EXPECT_EQ(rtmp.valuesOf("play"), Values(nullptr, "film", 0, 5000).bytes);
+    EXPECT_EQ(playMovie("function connected() { stream().play('film'); }" + show), statuses);
+    EXPECT_TRUE(
+        rtmp.commands().starts_with("connect createStream play closeStream connect createStream play "));
+}
+
+}  // namespace
