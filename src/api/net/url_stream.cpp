@@ -78,7 +78,7 @@ class StreamTarget final : public LoadTarget {
 
   private:
     PlayerVmCore& core() const { return PlayerVmCore::of(stream_.core()); }
-    bool isWanted() const { return stream_.generation == generation_; }
+    bool isWanted() const override { return stream_.generation == generation_; }
 
     void fail() {
         stream_.unread = {};

@@ -26,6 +26,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     exchange.protocolOf(name, data[1] & 3);
     exchange.post(message.first(std::min(message.size(), LocalExchange::kLongestMessage)), data[2] & 3, 3, 1);
     if (data[3] & 1) exchange.dropStaleMessage(100000);
+    if (data[3] & 2) exchange.dropNames([&](std::string_view each, int) { return each.size() % 2 == 1; });
     exchange.removeName(name, data[1] & 3);
     exchange.takeMessage();
     return 0;
