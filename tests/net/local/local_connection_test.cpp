@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/sem.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -120,6 +121,10 @@ class Players : public testing::Test {
         EXPECT_TRUE(WIFSIGNALED(status));
     }
 
+    // The players leave their lock to others, of which there are none.
+    struct Lock {
+        ~Lock() { semctl(semget(key_t(LocalConnections::memoryKey + getuid()), 1, 0), 0, IPC_RMID); }
+    } lock_;
     std::string trace_;
     Application application_;
 };
