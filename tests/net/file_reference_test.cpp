@@ -236,7 +236,7 @@ TEST_F(Files, ReadAndWrittenHere) {
 // In each state, from outside and by the script that runs.
 TEST_F(Files, TheMovieGoes) {
     server.set("a.localhost/silent", TestServer::kSilence);
-    const std::string large = writeFile("large", std::string(5 << 20, 'x')),
+    const std::string large = writeFile("large", std::string(1200000, 'x')),
                       start = "f.browse(); trace('asks');";
     const std::string scripts[] = {
         first("f.onSelect = function() { f.upload('/silent'); }; f.onOpen = function() { trace('works'); };" +
@@ -258,7 +258,7 @@ TEST_F(Files, TheMovieGoes) {
             }
         }
     }
-    EXPECT_EQ(std::filesystem::file_size(large), 5u << 20);
+    EXPECT_EQ(std::filesystem::file_size(large), 1200000u);
 }
 
 // From version 10 on a dialog needs a click or a key.
