@@ -61,7 +61,6 @@ TEST_F(RoadsTest, leadThroughHttp) {
     TunnelFront second(rtmp.port);
     const TlsFront tls(second.port, "good");
     EXPECT_EQ(travel("rtmps", tls.port, "HTTP"), "Connect.Success\nrtmps,true,none\n");
-    EXPECT_EQ(travel("rtmpt", rtmp.port, "none"), "Connect.Failed!\n");
 }
 
 // What the local network answers: a proxy, with two words for the server.

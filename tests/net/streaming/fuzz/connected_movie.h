@@ -1,5 +1,6 @@
 #pragma once
 
+#include "memory/script_thread.h"
 #include "net/streaming/shared_object_link.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"

@@ -3,7 +3,7 @@
 #include "tests/net/streaming/fuzz/connected_movie.h"
 
 // The events of a message for a shared object whose use the server has accepted.
-extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+static void take(const uint8_t* data, size_t size) {
     static ConnectedMovie& movie = *new ConnectedMovie(R"(
         nc.connect("rtmp://127.0.0.1:3/a");
         _root.so = SharedObject.getRemote("s", nc.uri);
@@ -21,5 +21,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
                             {.type = MediaMessage::kSharedObject, .payload = message.bytes});
     SharedObjectLink::service(*movie.connection);
     movie.tidy();
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    runOnScriptThread([=] { take(data, size); });
     return 0;
 }
