@@ -30,7 +30,8 @@ TEST_F(ServerTest, connectsAndTellsHowThatEnds) {
          {"rtmp://127.0.0.1:3/app", "rtmp://127.0.0.1:25/app", "rtmpx://127.0.0.1/app"}) {
         EXPECT_EQ(playMovie(fails, refused), "Connect.Failed!\nfalse,undefined\n") << refused;
     }
-    EXPECT_TRUE(playMovie(fails + "trace(nc.connect('rtmp://127.0.0.1:25/a'));").starts_with("false\n"));
+    EXPECT_TRUE(playMovie(fails + "trace(nc.connect('rtmp://127.0.0.1:25/a'));", "rtmpx://a/b")
+                    .starts_with("false\n"));
     EXPECT_EQ(playMovie(fails, "rtmpe://127.0.0.1/app"),
               "Connect.Failed!\nfalse,Encrypted RTMP is not supported; use rtmps\n");
     rtmp.on["connect"] = [this](const auto&, double) {
