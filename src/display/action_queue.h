@@ -105,7 +105,6 @@ class Ork1ActionContext : public GCFinalizable {
     Ork1Atom* registers = nullptr;          // on the machine's register stack
     Ork1Atom* arguments = nullptr;
     uint32_t argumentCount = 0;
-    uint32_t actionOffset = 0;  // of the action that runs, for the debugger
     uint8_t version = 0;        // of the movie whose code runs
     Kind kind = kFrame;
     uint8_t registerCount = 0;  // 0: the four registers of the run

@@ -18,13 +18,7 @@ struct MouseRules {
 // What the display list asks of subsystems that build on it. Each owner fills in its members when it is
 // installed. Null: nothing happens, movies play on without that.
 struct DisplayHooks {
-    using Notice = void (*)(DisplayObject& object);
-
     // --- First script machine: whether the running code may read the object. Null: it may
     bool (*mayUseObject)(Player& player, Ork1Object& object) = nullptr;
-
-    // --- Debugger: clips and texts that come and go
-    Notice objectAdded = nullptr;
-    Notice objectRemoved = nullptr;
 };
 extern DisplayHooks displayHooks;

@@ -8,6 +8,7 @@
 #include "display/display_object.h"
 #include "player/calls/api.h"
 #include "player/calls/bitmap.h"
+#include "player/calls/debug.h"
 #include "player/calls/text.h"
 #include "player/core/messages.h"
 #include "player/core/ork1_hooks.h"
@@ -74,10 +75,6 @@ bool getsDefaultName(const Character& character) {
     }
     if (character.movie && character.movie->usesOrk2()) return character.kind != kStageKind;
     return character.kind == kEditTextKind && getMovieVersion(character.movie) >= 6;
-}
-
-void notifyAdded(DisplayObject& object) {
-    if (displayHooks.objectAdded) displayHooks.objectAdded(object);
 }
 
 void runFirstFrame(DisplayObject& object) {
@@ -257,7 +254,7 @@ void DisplayList::buildContent(DisplayObject& object, const PlacementRecord& rec
     }
     if (seekTarget) return;  // whoever rebuilds the parent does this for those that stay
     if (object.character->kind != kStageKind) initPlacedObject(&object);
-    if (object.character) notifyAdded(object);
+    if (object.character) debug_calls::clipPlaced(object);
 }
 
 // The button under the mouse may have been placed anew: it then shows the state that the old one had.
@@ -308,7 +305,7 @@ void DisplayList::buildClip(DisplayObject& object, const PlacementRecord& record
     setInitObject(*timeline, record.initObject);
     if (!seekTarget) {
         initPlacedObject(&object);
-        if (object.character) notifyAdded(object);
+        if (object.character) debug_calls::clipPlaced(object);
     }
     if (object.timeline == timeline) runFirstFrame(object);
     if (!sprite && object.character) bitmap_calls::createPerspective(object);

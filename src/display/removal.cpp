@@ -1,7 +1,7 @@
-#include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/calls/api.h"
+#include "player/calls/debug.h"
 #include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
@@ -25,7 +25,7 @@ static bool hasUnloadHandlers(const DisplayObject& object) {  // or may have
 static void notifyRemoved(DisplayObject& object) {
     const bool told =
         object.isClip() || isEditText(object) || (object.character && object.character->kind == kStageKind);
-    if (told && displayHooks.objectRemoved) displayHooks.objectRemoved(object);
+    if (told) debug_calls::clipRemoved(object);
 }
 
 // Takes the child out of the list for good.

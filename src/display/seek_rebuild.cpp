@@ -1,8 +1,8 @@
 #include "display/bitmap_cache.h"
-#include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/tree_walk.h"
+#include "player/calls/debug.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -184,6 +184,6 @@ void DisplayList::initNewObjects(DisplayObject* clip) {
     const auto isNew = [=](const DisplayObject& o) { return &o != clip && awaitsInit(o); };
     forEachThatStays(*clip, isNew, [this](DisplayObject& o) {
         initPlacedObject(&o);
-        if (o.isClip() && displayHooks.objectAdded) displayHooks.objectAdded(o);
+        if (o.isClip()) debug_calls::clipPlaced(o);
     });
 }

@@ -1,7 +1,10 @@
 #pragma once
 
-// The numbers of the properties of clips, for Ork1Machine::getClipPropertyNumber and setClipProperty; their
-// names are in names.cpp.
+#include <cstdint>
+
+const char* clipPropertyName(uint32_t property);  // "_x" and so on
+
+// The numbers of the properties of clips, for Ork1Machine::getClipPropertyNumber and setClipProperty.
 enum ClipProperty {
     kX = 0,
     kY = 1,

@@ -1,5 +1,6 @@
 #include "display/display_list.h"
 #include "foundation/numbers.h"
+#include "player/calls/debug.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
@@ -81,6 +82,7 @@ bool Ork1Machine::initGlobalObject() {
         }
     }
     movie->dispose();
+    if (debugging.reportsObjects) debug_calls::globalsMade(player);
     return true;
 }
 

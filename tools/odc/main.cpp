@@ -13,6 +13,7 @@ using Arguments = std::vector<std::string>;
 
 constexpr char kUsage[] =
     "odc movie SOURCE -o MOVIE     the movie of a source, and beside it the further files it describes\n"
+    "odc movie -g SOURCE -o MOVIE  the same with files for the debugger\n"
     "odc kob SOURCE -o FILE        the KOB file of an OD3 source without a movie\n"
     "odc array SOURCE -o FILE.cpp NAME   the movie as the C array NAME of NAMESize bytes\n"
     "odc library ROOT -o FOLDER SYMBOL FILE... [--core FILE...]\n"
@@ -40,6 +41,15 @@ odc::Movie movieOf(const Path& source) {
 void writeMovie(const Path& source, const Path& target) {
     const odc::Movie movie = movieOf(source);
     write(target, movie.bytes);
+    for (const odc::File& file : movie.files) write(target.parent_path() / file.name, file.bytes);
+}
+
+void writeDebugMovie(const Path& source, const Path& target) {
+    odc::Bytes debugFile;
+    const odc::Movie movie =
+        odc::buildDebugMovie(read(source), &debugFile, source.parent_path(), source.filename());
+    write(target, movie.bytes);
+    write(Path(target).replace_extension(".zmx"), debugFile);
     for (const odc::File& file : movie.files) write(target.parent_path() / file.name, file.bytes);
 }
 
@@ -78,7 +88,10 @@ bool run(const std::string& command, const Path& source, const Path& target, con
         writeArray(source, target, rest[0]);
         return true;
     }
-    const auto writer = command == "movie" ? writeMovie : command == "kob" ? writeKob : nullptr;
+    const auto writer = command == "movie"      ? writeMovie
+                        : command == "movie -g" ? writeDebugMovie
+                        : command == "kob"      ? writeKob
+                                                : nullptr;
     if (!writer || !rest.empty()) return false;
     writer(source, target);
     return true;
@@ -87,9 +100,15 @@ bool run(const std::string& command, const Path& source, const Path& target, con
 }  // namespace
 
 int main(int argc, char** argv) {
+    std::string command = argc > 1 ? argv[1] : "";
+    if (argc > 2 && std::string(argv[2]) == "-g") {
+        command += " -g";
+        ++argv;
+        --argc;
+    }
     try {
         if (argc >= 5 && std::string(argv[3]) == "-o" &&
-            run(argv[1], argv[2], argv[4], {argv + 5, argv + argc}))
+            run(command, argv[2], argv[4], {argv + 5, argv + argc}))
             return 0;
         std::fputs(kUsage, stderr);
         return 2;

@@ -3,6 +3,7 @@
 #include <map>
 #include <utility>
 
+#include "odc/debug_lists.h"
 #include "odc/drawing.h"
 #include "odc/kob/movie_scripts.h"
 #include "odc/lexer.h"
@@ -59,6 +60,7 @@ class Builder {
     struct Job {
         Source source;
         const std::string &folder, &name;
+        DebugLists* debug = nullptr;  // null: nobody debugs the movie
         Movie results = {};
     };
 
@@ -69,7 +71,8 @@ class Builder {
           results_(job->results),
           language_(language),
           version_(language == Language::kOd3 ? kFirstOd3Version : 8),
-          scripts_(job->name, fileName) {}
+          scripts_(job->name, fileName),
+          fileName_(fileName) {}
 
     // Reads up to the end of the source, or of the block that began in line `start`.
     Bytes build(int start) {
@@ -172,7 +175,12 @@ class Builder {
     }
 
     Bytes compile(const Node& script) const {
-        return script.kids.empty() ? Bytes() : compileActions(script, version_);
+        if (script.kids.empty()) return {};
+        if (!job_.debug) return compileActions(script, version_);
+        ListInformation information;
+        Bytes list = compileActions(script, version_, &information);
+        job_.debug->add(fileName_, std::move(information), &list);
+        return list;
     }
 
     // --- the file
@@ -344,6 +352,7 @@ class Builder {
                 line->fail("expected two hexadecimal digits in place of '" + word + "'");
             }
         }
+        if (code == tag::DebugId && job_.debug) job_.debug->identities[fileName_] = body.bytes;
         timeline_->tags().tag(code, body.bytes);
     }
 
@@ -655,13 +664,14 @@ class Builder {
     int nextId_ = 1;
     uint32_t attributes_ = 0;
     kob::MovieScripts scripts_;
+    const std::string fileName_;
 };
 
 }  // namespace
 
-Movie buildMovie(std::string_view text, const std::string& folder, Language language,
-                 const std::string& name) {
-    Builder::Job job{Source(text), folder, name};
+static Movie build(std::string_view text, const std::string& folder, Language language,
+                   const std::string& name, DebugLists* debug) {
+    Builder::Job job{Source(text), folder, name, debug};
     Movie& movie = job.results;
     Builder builder(&job, language, "");
     movie.bytes = builder.build(0);
@@ -670,6 +680,26 @@ Movie buildMovie(std::string_view text, const std::string& folder, Language lang
                      [](const Expectation& a, const Expectation& b) { return a.line < b.line; });
     std::stable_sort(movie.input.begin(), movie.input.end(),
                      [](const Input& a, const Input& b) { return a.step < b.step; });
+    return movie;
+}
+
+Movie buildMovie(std::string_view text, const std::string& folder, Language language,
+                 const std::string& name) {
+    return build(text, folder, language, name, nullptr);
+}
+
+Movie buildDebugMovie(std::string_view text, Bytes* debugFile, const std::string& folder,
+                      const std::string& name) {
+    DebugLists lists, marked;
+    marked.marks = true;
+    Movie movie = build(text, folder, Language::kOd2, name, &lists);
+    const Movie twin = build(text, folder, Language::kOd2, name, &marked);
+    *debugFile = lists.write("", movie.bytes, twin.bytes, name, text);
+    for (size_t i = 0, count = movie.files.size(); i < count; i++) {
+        const File& file = movie.files[i];
+        const std::string debugName = file.name.substr(0, file.name.rfind('.')) + ".zmx";
+        movie.files.push_back({debugName, lists.write(file.name, file.bytes, twin.files[i].bytes, name, text)});
+    }
     return movie;
 }
 

@@ -62,10 +62,14 @@ struct Bytecode {
     std::vector<Expectation> expected;
 };
 
-// Both throw Error. Files that the source names are looked for in `folder`; `name` is what "#debug" calls the
+// All throw Error. Files that the source names are looked for in `folder`; `name` is what "#debug" calls the
 // source.
 Movie buildMovie(std::string_view source, const std::string& folder = ".", Language language = Language::kOd2,
                  const std::string& name = "test.od3");
+// The same with a file for the debugger beside each movie, whose name ends in ".zmx"; that of the first movie
+// stands in `debugFile`. OD2 only.
+Movie buildDebugMovie(std::string_view source, Bytes* debugFile, const std::string& folder = ".",
+                      const std::string& name = "test.od2");
 Bytecode buildBytecode(std::string_view source, const std::string& folder = ".",
                        const std::string& name = "test.od3");
 

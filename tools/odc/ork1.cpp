@@ -70,11 +70,17 @@ void visitBody(const Node& node, const std::function<void(const Node&)>& visit) 
 
 class Compiler {
   public:
-    explicit Compiler(int version) : version_(version) {}
+    Compiler(int version, ListInformation* information) : version_(version), information_(information) {}
 
     Bytes compile(const Node& script) {
         statements(script);
-        return code_.finish();
+        if (!information_) return code_.finish();
+        const size_t end = code_.here();
+        Bytes list = code_.finish();
+        const size_t pool = list.size() - end - 1;  // it stands in front
+        for (ListInformation::Line& line : information_->lines) line.offset += pool;
+        for (ListInformation::Function& function : information_->functions) function.offset += pool;
+        return list;
     }
 
   private:
@@ -404,6 +410,7 @@ class Compiler {
 
     void statement(const Node& n) {
         code_.line = n.line;
+        if (information_ && n.kind != Kind::Block) information_->lines.push_back({code_.here(), n.line});
         switch (n.kind) {
             case Kind::Expression:
                 return effect(*n.kids[0]);
@@ -653,6 +660,7 @@ class Compiler {
         header.u16(0);
         code_.record(hasRegisters ? Op::DefineFunction2 : Op::DefineFunction, header.bytes);
         const size_t start = code_.here();
+        if (information_ && hasRegisters) information_->functions.push_back({start, function_.registers});
         statements(n);
         code_.line = n.line;
         code_.setLength(start - 2, start, "this function");
@@ -688,14 +696,15 @@ class Compiler {
     }
 
     const int version_;
+    ListInformation* const information_;  // null: nobody wants it
     ActionWriter code_;
     Function function_;
 };
 
 }  // namespace
 
-Bytes compileActions(const Node& script, int version) {
-    return Compiler(version).compile(script);
+Bytes compileActions(const Node& script, int version, ListInformation* information) {
+    return Compiler(version, information).compile(script);
 }
 
 }  // namespace odc

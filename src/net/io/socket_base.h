@@ -28,6 +28,7 @@ class SocketBase : public RegisteredStream {
     void close(bool silent = false);  // `silent`: without onClose(). A connect that is under way fails
 
     State state() const { return state_; }
+    size_t unsent() const { return sendBuffer_.size(); }
     const IpAddress& address() const { return address_; }  // of the peer, once connected
     bool isPeerThisMachine() const;
 

@@ -11,6 +11,7 @@
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/number_text.h"
 #include "player/calls/api.h"
+#include "player/calls/debug.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
@@ -145,6 +146,7 @@ void Player::stopMovieActivity(MovieThread* movie) {
     timers.cancelMovie(movie);
     globals->streams.notifyMatching(movie);
     api_calls::movieStopped(*movie);
+    debug_calls::movieStopped(*movie);
     if (playerHooks.movieStopped) playerHooks.movieStopped(*this, *movie);
 }
 

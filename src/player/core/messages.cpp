@@ -3,8 +3,8 @@
 #include "display/action_queue.h"
 #include "foundation/file_system.h"
 #include "foundation/player_globals.h"
+#include "player/calls/debug.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_scope.h"
@@ -40,7 +40,7 @@ const char* messageText(Message message) {
 void Player::logMessage(MessageKind kind, Message message, const char* a, const char* b, const char* c) {
     CharBuffer line;
     line.format("[%d %d] %s", int{kind}, int(message), fill(messageText(message), {a, b, c}).text());
-    if (playerHooks.debuggerText) playerHooks.debuggerText(*this, line.text());
+    kind == kError ? debug_calls::logError(*this, line.text()) : debug_calls::trace(*this, line.text());
 
     const Configuration& config = globals->config;
     if (!config.errorReportingEnable) return;
@@ -76,7 +76,7 @@ void Player::reportSandboxViolation(const char* target, const char* source, Mess
 
 void Player::trace(const char* text) {
     globals->writeTrace("%s\n", text);
-    if (playerHooks.debuggerText) playerHooks.debuggerText(*this, text);
+    debug_calls::trace(*this, text);
 }
 
 int Player::movieVersion() const {

@@ -8,6 +8,7 @@
 #include "foundation/player_globals.h"
 #include "memory/work_scope.h"
 #include "player/calls/api.h"
+#include "player/calls/debug.h"
 #include "player/calls/events.h"
 #include "player/calls/local_connections.h"
 #include "player/calls/network.h"
@@ -50,7 +51,7 @@ struct PlayStep {
     static bool isFree(Player& player) { return !player.isHeld(); }
 
     static bool debugger(Player& player) {
-        return !playerHooks.serviceDebugger || !playerHooks.serviceDebugger(player);
+        return !debug_calls::service(player);
     }
 
     // Users also open it while the movie is paused.
@@ -140,6 +141,7 @@ struct PlayStep {
         while (MovieThread* movie = all.next()) {
             if ((!movie->hasEnded() && !movie->hasFailed()) || movie->isImporting()) continue;
             movie->startIfReady();
+            if (debug_calls::holdsBack(*movie)) continue;
             player.displayList.loadingMovies.remove(movie);
             if (ork1Hooks.movieLoaded) ork1Hooks.movieLoaded(*movie);
             api_calls::movieLoaded(*movie);
@@ -219,7 +221,7 @@ const PlayStepLine playStepLines[] = {
     {"quality", PlayStep::quality},
     {"profile: end of actions", PlayStep::profile<ProfileRecord::kPhaseEnd>},
     {"profile: end of step", PlayStep::profile<ProfileRecord::kFrameEnd>},
-    {"frame paused", nullptr, &PlayerHooks::framePaused},
+    {"frame played", PlayStep::always<debug_calls::framePlayed>},
 };
 const int playStepLineCount = std::size(playStepLines);
 

@@ -5,6 +5,7 @@
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
 #include "player/calls/api.h"
+#include "player/calls/debug.h"
 #include "player/calls/network.h"
 #include "player/calls/shader.h"
 #include "player/calls/sound.h"
@@ -53,6 +54,7 @@ Player::~Player() {
     globals->streams.closeOwned(this);
     if (playerHooks.destroyServices) playerHooks.destroyServices(*this);
     delete assetCache;
+    debug_calls::destroy(*this);
     releaseSurface();
     currentMovie = rootMovie = nullptr;
     displayList.stageRoot = nullptr;

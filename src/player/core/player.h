@@ -244,6 +244,8 @@ class Player : public GCRootRegion, public RasterClient {
     virtual Rect screenRect() const { return windowRect(); }  // pixels of the screen that shows the window
     virtual void handleEvents() {}  // for some milliseconds, while a script waits for a debugger
     virtual bool askAbortScript() { return true; }         // a script does not end: stop it?
+    virtual std::string askDebuggerHost() { return {}; }   // where a debugger waits; empty: nowhere
+    virtual void showDebuggerMissing() {}                  // none answers there
     virtual void showScriptError(const char* /*text*/) {}  // one that no script has caught
     // The local movie at `path` was kept from `other`, a path or a host. True: the user wants the settings.
     virtual bool showLocalSecurityDialog(const char* /*path*/, const char* /*other*/, bool /*otherIsLocal*/) {
@@ -319,8 +321,6 @@ class Player : public GCRootRegion, public RasterClient {
     int32_t maxScriptDepth = 256;
     int32_t nativeDepth = 0;
     int32_t debugFrameDepth = 0;
-    int64_t currentActionAddress = -1;
-    uint32_t currentActionOffset = 0;
     int32_t scriptStartTime = 0;  // milliseconds
     int32_t timerBase = 0;        // from when scripts count their time; milliseconds
     int32_t scriptTimeout = 15000;

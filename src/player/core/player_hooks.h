@@ -5,11 +5,9 @@
 class DisplayObject;
 class MovieThread;
 class Player;
-class TimelineThread;
 class UrlRequest;
 
-// Both with the numbers that a debugger and a profile see.
-enum class DebuggerEvent { kRecursionLimit = 1, kEndlessPrototypeChain = 3, kScriptTooLong = 8 };
+// With the numbers that a profile holds.
 enum class ProfileRecord : uint8_t {
     kFrameBegin = 0x27,
     kFrameEnd = 0x28,
@@ -24,19 +22,6 @@ enum class ProfileRecord : uint8_t {
 struct PlayerHooks {
     using Work = void (*)(Player& player);
 
-    // --- Debugger and profiler
-    bool (*isDebugged)(const Player& player) = nullptr;         // a debugger is attached
-    bool (*serviceDebugger)(Player& player) = nullptr;          // true: the movie stands still
-    bool (*runsScriptsAtOnce)(const Player& player) = nullptr;  // the debugger or the settings panel asks
-    Work serviceWhileHalted = nullptr;
-    Work scriptResumed = nullptr;
-    Work resetStepping = nullptr;
-    Work framePaused = nullptr;  // at the end of each step
-    void (*debuggerEvent)(Player& player, DebuggerEvent event) = nullptr;
-    void (*debuggerText)(Player& player, const char* line) = nullptr;
-    Work breakScript = nullptr;  // the running script wants to be stopped here
-    // A script's path leads to no clip; `base`, where it began, may be null.
-    void (*targetMissing)(Player& player, TimelineThread* base, const char* path) = nullptr;
     void (*profile)(Player& player, ProfileRecord record) = nullptr;
 
     // --- Network and devices, in the order of the play step

@@ -1,20 +1,20 @@
 #include "player/core/player_worker.h"
 
+#include "player/calls/debug.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 
 bool PlayerWorker::isRunning() const {
-    return playerHooks.isDebugged && playerHooks.isDebugged(*player_);
+    return debug_calls::isAttached(*player_);
 }
 
 void PlayerWorker::postRun(bool nested) {
     const bool outer = running_;
     running_ = true;
     player_->runActionsNow(nested);
-    if (!waiting_ && playerHooks.resetStepping) playerHooks.resetStepping(*player_);
+    if (!waiting_) debug_calls::resetStepping(*player_);
     if (ork1Hooks.runQueuedCalls) ork1Hooks.runQueuedCalls(*player_);
     running_ = outer;
     player_->setWorkerBusy(false);
@@ -29,13 +29,13 @@ int32_t PlayerWorker::callAndWait(int32_t key) {
     ++waitCount_;
     while (!answered_) {
         player_->handleEvents();
-        if (!answered_ && playerHooks.serviceWhileHalted) playerHooks.serviceWhileHalted(*player_);
+        if (!answered_) debug_calls::serviceWhileHalted(*player_);
         if (!isRunning()) endWait();  // the debugger has gone: the script goes on without it
     }
     --waitCount_;
     waiting_ = false;
     player_->setWorkerBusy(false);
-    if (key == 0 && playerHooks.scriptResumed) playerHooks.scriptResumed(*player_);
+    if (key == 0) debug_calls::scriptResumed(*player_);
     return answer_;
 }
 

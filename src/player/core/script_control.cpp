@@ -3,10 +3,10 @@
 #include "foundation/player_globals.h"
 #include "memory/work_scope.h"
 #include "player/calls/api.h"
+#include "player/calls/debug.h"
 #include "player/core/messages.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_scope.h"
@@ -16,7 +16,7 @@
 void Player::runActions(bool nested) {
     const bool atOnce = !worker.isRunning() || worker.isCurrentThread() || installingClassLibrary ||
                         (breakRequested && ork2) ||
-                        (playerHooks.runsScriptsAtOnce && playerHooks.runsScriptsAtOnce(*this));
+                        debug_calls::isEvaluating(*this);
     if (atOnce) return runActionsNow(nested);
     if (!workerBusy && !isHeld()) worker.postRun(nested);
 }
@@ -60,7 +60,7 @@ void Player::setScriptDepth(int32_t depth) {
 }
 
 void Player::abortOnRecursionLimit() {
-    if (playerHooks.debuggerEvent) playerHooks.debuggerEvent(*this, DebuggerEvent::kRecursionLimit);
+    debug_calls::fault(*this, debug_calls::Fault::kRecursionLimit);
     logMessage(kError, Message::kRecursionLimit);
     abortScripts = true;
 }
@@ -70,11 +70,8 @@ void Player::checkScriptTimeout() {
     const int32_t configured = globals->config.scriptStuckTimeout;
     const int32_t limit = configured > 0 ? configured : scriptTimeout;
     if (((getMilliseconds() - scriptStartTime) & 0x7FFFFFFF) <= limit) return;
-    if (worker.isRunning()) {
-        if (playerHooks.debuggerEvent) playerHooks.debuggerEvent(*this, DebuggerEvent::kScriptTooLong);
-    } else if (askAbortScript()) {
-        abortScripts = true;
-    }
+    const std::optional<bool> goesOn = debug_calls::mayGoOn(*this);
+    if (!(goesOn ? *goesOn : !askAbortScript())) abortScripts = true;
     scriptStartTime = getMilliseconds();
 }
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "player/calls/debug.h"
 #include "player/core/player.h"
-#include "player/movie/movie_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
 
@@ -310,7 +310,7 @@ void readScenesAndLabels(MovieThread& movie, int, TagReader& body) {
 
 void passDebugTag(MovieThread& movie, int code, TagReader& body) {
     bool tooLate = code != kTagEnableDebugging1 && movie.framesLoaded() > 0;
-    if (movieHooks.debugTag && !tooLate) movieHooks.debugTag(movie, code, body);
+    if (!tooLate) debug_calls::readTag(movie, code, body);
 }
 
 using Handler = void (*)(MovieThread& movie, int code, TagReader& body);

@@ -7,6 +7,7 @@
 #include "display/display_object.h"
 #include "foundation/hash_table.h"
 #include "player/calls/api.h"
+#include "player/calls/debug.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/content_kind.h"
@@ -198,7 +199,7 @@ void MovieThread::onDataAvailable() {
 
 // Its scripts run with the others of this step.
 void MovieThread::startIfReady() {
-    if (!startsWithStep || !displayObject || !framesLoaded_) return;
+    if (!startsWithStep || !displayObject || !framesLoaded_ || debug_calls::holdsBack(*this)) return;
     startsWithStep = false;
     api_calls::dataArrived(*this);
     if (currentFrame < 0) seekFrame(0);

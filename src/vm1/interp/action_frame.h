@@ -33,6 +33,8 @@ class ActionFrame {
   public:
     explicit ActionFrame(Ork1Machine& machine) : machine(machine) {}
 
+    ActionFrame* outer = nullptr;  // of the run that native code has interrupted, or null
+
     Ork1Machine& machine;
     Player& player = machine.player;
     Ork1ActionStack& stack = machine.operandStack;

@@ -2,10 +2,10 @@
 
 #include "display/display_list.h"
 #include "foundation/clock.h"
+#include "player/calls/debug.h"
 #include "memory/script_thread.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/interp/action_codes.h"
@@ -36,6 +36,8 @@ class ActionRun {
           outerSecondRights_(player_.secondarySecurityContext) {}
 
     [[gnu::flatten]] void run() {
+        if (player_.scriptDepth > 1) frame_.outer = machine_.runningFrame;
+        machine_.runningFrame = &frame_;
         while (list_.currentContext != entryContext_ && !player_.abortScripts) {
             Ork1ActionContext& context = *list_.currentContext;
             frame_.context = &context;
@@ -46,6 +48,7 @@ class ActionRun {
                 runNextList(context);
             }
         }
+        machine_.runningFrame = frame_.outer;
         leaveList();
     }
 
@@ -59,7 +62,7 @@ class ActionRun {
     void runBody(Ork1ActionContext& context) {
         enterList(context, context.body);
         if (!context.body.readOffset && isOutsideBlocks(context)) {
-            context.body.resumeAt = function(context).startFor(frame_.version);
+            context.body.resumeAt = function(context).startFor(codeForm());
         }
         enterRights(context.body);
         if (context.body.code) runCode(context, context.body);
@@ -149,6 +152,7 @@ class ActionRun {
         } else if (entry.code) {
             enterRights(entry);
             prepareList(context, entry);
+            if (clip && machine_.debugging.reportsObjects) debug_calls::listStarted(player_, *clip);
             runCode(context, entry);
             leaveRights();
         }
@@ -215,13 +219,20 @@ class ActionRun {
         frame_.obstaclesToReading = obstaclesToReading(frame_.version);
 
         Ork1Instruction* at = std::exchange(entry.resumeAt, nullptr);
-        if (!at || machine_.unwindState) at = findInstruction(context, entry);
+        if (!at || machine_.unwindState || isOutdated(at)) at = findInstruction(context, entry);
         for (; at; at = findInstruction(context, entry)) {
             frame_.followTarget();
             frame_.locals = plainLocals(context);
             interpret(frame_, at);
             if (frame_.contextPushed || frame_.returned || frame_.listAborted) return;
         }
+    }
+
+    // What instructions that were found earlier depend on.
+    int32_t codeForm() const { return frame_.version | machine_.debugging.form << 8; }
+    bool isOutdated(const Ork1Instruction* at) const {
+        const uint16_t form = machine_.debugging.form;
+        return form && static_cast<Ork1Stretch*>(GC::findContainer(at))->place.debugForm != form;
     }
 
     // The activation of a function, when it is the first that is asked for a variable.
@@ -246,7 +257,7 @@ class ActionRun {
         Ork1Instruction* found = entry.decoded->instructionsAt(machine_, place);
         if (context.function && !place.position && isOutsideBlocks(context) &&
             context.constantPool == function(context).constantPool) {
-            function(context).setStart(found, frame_.version);
+            function(context).setStart(found, codeForm());
         }
         return found;
     }
@@ -266,7 +277,8 @@ class ActionRun {
                             .position = frame_.position,
                             .blockEnd = frame_.end,
                             .version = uint8_t(frame_.version),
-                            .registerCount = uint8_t(frame_.registerCount)};
+                            .registerCount = uint8_t(frame_.registerCount),
+                            .debugForm = machine_.debugging.form};
         auto stayIn = [&](const uint8_t* start, const uint8_t* end) {
             auto positionOf = [&](const uint8_t* at) {
                 return uint32_t(std::clamp(at, frame_.data, frame_.data + frame_.end) - frame_.data);
@@ -301,7 +313,7 @@ class ActionRun {
 
 void Ork1Machine::runActions(bool nested) {
     if (player.breakRequested && player.worker.isCurrentThread() &&
-        !(playerHooks.runsScriptsAtOnce && playerHooks.runsScriptsAtOnce(player))) {
+        !debug_calls::isEvaluating(player)) {
         const bool goesOn = player.suspendForDebugger();
         player.breakRequested = false;
         if (!goesOn) return;

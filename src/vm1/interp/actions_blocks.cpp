@@ -1,6 +1,7 @@
 #include <cstring>
 
 #include "display/display_list.h"
+#include "player/calls/debug.h"
 #include "player/core/player.h"
 #include "vm1/interp/action_frame.h"
 
@@ -20,6 +21,7 @@ void With(ActionFrame& frame) {
     Ork1ScopeNode* node =
         object && chain ? Ork1ScopeNode::create(object, chain, start, start + length) : chain;
     if (node == chain) {  // nothing to look into: the block does not run
+        debug_calls::fault(frame.player, debug_calls::Fault::kWithNothing);
         frame.next += length;
     } else {
         frame.context->scopeChain = node;
@@ -68,6 +70,7 @@ void Try(ActionFrame& frame) {
 
 void Throw(ActionFrame& frame) {
     frame.machine.throwValue(frame.stack.pop());
+    debug_calls::fault(frame.player, debug_calls::Fault::kThrown);
 }
 
 // --- Classes

@@ -3,8 +3,8 @@
 #include "display/display_object.h"
 #include "foundation/numbers.h"
 #include "foundation/strings/char_buffer.h"
+#include "player/calls/debug.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/interp/action_frame.h"
 
@@ -25,9 +25,7 @@ void chooseTarget(ActionFrame& frame, const char* path, TimelineThread* found) {
     Ork1ActionContext& context = *frame.context;
     context.targetOverridden = *path;
     context.targetOverride = found;
-    if (*path && !found && playerHooks.targetMissing) {
-        playerHooks.targetMissing(frame.player, frame.entry->timeline, path);
-    }
+    if (*path && !found) debug_calls::targetMissing(frame.player, frame.entry->timeline, path);
 }
 
 }  // namespace

@@ -2,9 +2,9 @@
 
 #include "display/display_list.h"
 #include "foundation/numbers.h"
+#include "player/calls/debug.h"
 #include "player/calls/sound.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
 #include "vm1/interp/action_frame.h"
@@ -155,7 +155,7 @@ void StopSounds(ActionFrame& frame) {
 }
 
 void DebuggerBreak(ActionFrame& frame) {
-    if (playerHooks.breakScript) playerHooks.breakScript(frame.player);
+    debug_calls::requestBreak(frame.player);
 }
 
 }  // namespace actions

@@ -4,6 +4,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/core/messages.h"
+#include "player/calls/debug.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -82,6 +83,7 @@ void GetVariable(ActionFrame& frame) {
     }
     frame.stack.push(value);
     frame.lookupName = name;
+    if (machine.debugging.reportsReads) debug_calls::memberRead(frame.player, nullptr, name, value);
 }
 
 void SetVariable(ActionFrame& frame) {
@@ -143,6 +145,7 @@ void GetMember(ActionFrame& frame) {
         });
     }
     frame.stack.push(value.plain());
+    if (machine.debugging.reportsReads) debug_calls::memberRead(frame.player, object, name, value);
 }
 
 void SetMember(ActionFrame& frame) {
@@ -165,7 +168,9 @@ void SetMember(ActionFrame& frame) {
         }
     }
     if (value.isObject() && value.object()->isFunction() && !value.object()->ext->native) {
-        value.object()->functionName = name;
+        auto& function = *static_cast<Ork1Function*>(value.object());
+        function.functionName = name;
+        if (object->isFunction() && !object->ext->native) function.ownerName = object->functionName;
     }
     if (machine.onStoredMemberSet && isStoredData(*object)) {
         return machine.onStoredMemberSet(*object, name, value);

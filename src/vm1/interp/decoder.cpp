@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "player/calls/debug.h"
 #include "vm1/interp/action_codes.h"
 #include "vm1/interp/action_records.h"
 #include "vm1/object/instructions.h"
@@ -84,8 +85,14 @@ class Decoder {
     bool decodeAction() {
         if (!record_.read(place_.data, position_, place_.end) || !record_.code) return leave(position_);
         const uint8_t code = record_.code;
+        const uint32_t before = count_;
+        if (place_.debugForm && debug_calls::beginsLine(machine_.player, place_.data + position_))
+            add(kLine, kStack);
         if (code == action_code::Push && decodePush()) return true;
-        if (code == action_code::Push && count_) return goTo(position_);  // it may fit a stretch of its own
+        if (code == action_code::Push && before) {  // it may fit a stretch of its own
+            count_ = before;
+            return goTo(position_);
+        }
 
         uint32_t destination;
         if (code == action_code::Jump && readBranch(&destination)) return goTo(destination);
@@ -96,11 +103,20 @@ class Decoder {
         } else if (code == action_code::Pop && lastIs(kCopyToRegister)) {
             last().form = Instruction::formOf(kMoveToRegister, last().source());
         } else {
-            addWithOperand(kOperations[code]);
+            addWithOperand(hasShortcut(code) ? kOperations[code] : kAction);
         }
         knowsName_ = code == action_code::GetVariable ||
                      (knowsName_ && (code == action_code::GetMember || code == action_code::Push));
         return !endsStretch(code) || leave(record_.next);
+    }
+
+    // A debugger that reports variables hears of them from the actions' functions.
+    bool hasShortcut(uint8_t code) const {
+        const auto& debugging = machine_.debugging;
+        if (!place_.debugForm) return true;
+        const bool stores = code == action_code::SetVariable || code == action_code::SetMember;
+        const bool reads = code == action_code::GetVariable || code == action_code::GetMember;
+        return !(stores && debugging.reportsStores) && !(reads && debugging.reportsReads);
     }
 
     // False: the values are too many or damaged, and nothing was added.

@@ -6,6 +6,7 @@
 #include "foundation/clock.h"
 #include "foundation/strings/byte_text.h"
 #include "memory/script_thread.h"
+#include "player/calls/debug.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -199,6 +200,8 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
     player.nativeDepth += counts;
     ext.native(record);
     player.nativeDepth -= counts;
+    if (record.construct && debugging.reportsObjects && record.thisValue.isObject())
+        debug_calls::accessorsChanged(*record.thisValue.object());
     operandStack.push(record.construct ? record.thisValue : record.result);
     if (arguments != few) GC::free(arguments);
 }
@@ -368,6 +371,7 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
         }
     }
     if (flags & Flag::kPreloads) preloadRegisters(*context, function, thisValue, super, clip);
+    if (debugging.reportsStores && context->activation) debug_calls::membersStored(*context->activation);
 
     ActionEntry& body = context->body;
     SecurityContext* const own = function.effectiveContext();

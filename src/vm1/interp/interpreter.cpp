@@ -7,6 +7,7 @@
 #include <functional>
 
 #include "foundation/numbers.h"
+#include "player/calls/debug.h"
 #include "vm1/interp/action_frame.h"
 #include "vm1/interp/action_records.h"
 #include "vm1/interp/plain_members.h"
@@ -35,6 +36,7 @@ constexpr uint32_t kActionsPerClockReading = 64;
 [[gnu::cold, gnu::noinline]] void takePause(Ork1Machine& machine) {
     if (machine.actionTicks == 0) machine.player.checkScriptTimeout();
     if (GC::marking()) machine.player.gc->step();
+    if (machine.debugging.attention) debug_calls::poll(machine.player);
 }
 
 // Calls the action's function. False: the code does not simply go on with the next instruction.
@@ -71,6 +73,19 @@ bool perform(ActionFrame& frame, Instruction* instruction) {
     branch->link = toWord(destination);
     if (GC::marking()) GC::markStoredInto(&branch->link, destination);
     return destination;
+}
+
+// The debugger looks at the line, and may let the script wait there. Null: the code ends here.
+[[gnu::cold, gnu::noinline]] Instruction* enterLine(ActionFrame& frame, Instruction* line) {
+    Ork1CodePlace place = static_cast<Ork1Stretch*>(GC::findContainer(line))->place;
+    frame.position = place.position = line->position;
+    if (!debug_calls::reachLine(frame.player)) frame.player.abortScripts = true;
+    frame.listAborted |= !frame.entry->code;  // the debugger may have taken the clip away
+    if (frame.player.abortScripts || frame.listAborted) return nullptr;
+    if (place.debugForm == frame.machine.debugging.form) return line + 1;
+    place.debugForm = frame.machine.debugging.form;  // it wants to hear of other things, or has gone
+    Instruction* const first = frame.entry->decoded->instructionsAt(frame.machine, place);
+    return first && first->form == Instruction::formOf(kLine, kStack) ? first + 1 : first;
 }
 
 // What is not where the instruction's hint says is looked for outside the loop.
@@ -211,6 +226,9 @@ class Interpreter {
                 case Instruction::formOf(kLeave, kStack):
                     leave(at_->position);
                     continue;
+                case Instruction::formOf(kLine, kStack):
+                    reachLine();
+                    continue;
                 default:
                     __builtin_unreachable();
             }
@@ -253,6 +271,17 @@ class Interpreter {
     bool advance() {
         ++at_;
         return true;
+    }
+
+    void reachLine() {
+        if (!machine().debugging.attention) {
+            ++at_;
+            return;
+        }
+        numbers_.share();
+        returnStack();
+        at_ = enterLine(frame_, at_);
+        takeStack();
     }
 
     bool answer(Ork1Atom result) {

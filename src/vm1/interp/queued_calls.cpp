@@ -1,8 +1,8 @@
 #include <vector>
 
+#include "player/calls/debug.h"
 #include "player/core/deferred_job.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_machine.h"
 
@@ -55,7 +55,7 @@ class QueuedCall final : public GCRootRegion, public DeferredJob {
 // A script waits for the debugger: what comes in from outside must not run in the middle of it.
 bool Ork1Machine::defersCalls() const {
     return player.workerBusy && !player.worker.isCurrentThread() &&
-           !(playerHooks.runsScriptsAtOnce && playerHooks.runsScriptsAtOnce(player));
+           !debug_calls::isEvaluating(player);
 }
 
 void Ork1Machine::deferCall(const Call& call, uint32_t argumentCount) {

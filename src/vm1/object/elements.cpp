@@ -13,7 +13,8 @@ int32_t Ork1Object::getLength() {
 // These two make the element's name only when somebody needs it.
 void Ork1Object::deleteElement(int32_t element) {
     Ork1Machine& machine = *player().ork1;
-    if (element < 0 || ext->hooks || getDisplayObject() || !machine.needsNoAccessCheck(this)) {
+    if (element < 0 || ext->hooks || getDisplayObject() || machine.debugging.reportsStores ||
+        !machine.needsNoAccessCheck(this)) {
         deleteMember(machine.indexName(element));
     } else if (Ork1Property* record = unlessHindered(findElement(element), kDontDelete)) {
         removeRecord(record);
@@ -23,7 +24,9 @@ void Ork1Object::deleteElement(int32_t element) {
 Ork1Property* Ork1Object::putElement(int32_t element, Ork1Atom value, uint16_t putFlags) {
     Ork1Machine& machine = *player().ork1;
     Ork1Property* record =
-        !putFlags && machine.needsNoAccessCheck(this) ? plainElementToStore(element) : nullptr;
+        !putFlags && !machine.debugging.reportsStores && machine.needsNoAccessCheck(this)
+            ? plainElementToStore(element)
+            : nullptr;
     if (!record) return putMember(machine.indexName(element), value, putFlags);
     record->setValue(value);
     return record;

@@ -22,6 +22,7 @@ struct Ork1CodePlace {
     uint32_t blockStart = 0, blockEnd = 0;
     uint8_t version = 0;
     uint8_t registerCount = 0;
+    uint16_t debugForm = 0;  // see Ork1Machine::debugging
 
     bool operator==(const Ork1CodePlace&) const = default;
     bool staysInBlock(uint32_t at) const { return at >= blockStart && at < blockEnd; }
@@ -66,6 +67,7 @@ struct Ork1Instruction {
         // These have none.
         kJump,
         kLeave,  // back to the action loop, which looks at the blocks and goes on at `position`
+        kLine,   // a line of the source begins, where a debugger may stop the code
     };
     enum Source : uint8_t { kStack, kConstant, kRegister };
     static constexpr uint8_t kSources = 3;

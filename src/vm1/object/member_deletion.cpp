@@ -1,3 +1,4 @@
+#include "player/calls/debug.h"
 #include "player/core/player.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/object/ork1_object.h"
@@ -27,6 +28,7 @@ bool Ork1Object::deleteMember(Ork1Atom name) {
         machine.onClipVariable(*this, name, Ork1Atom::undefined());
     }
     dropAccessors(name);
+    if (machine.debugging.reportsStores) debug_calls::memberDeleted(*this, name);
     return true;
 }
 

@@ -1,6 +1,7 @@
 #include <cstring>
 
 #include "foundation/strings/number_text.h"
+#include "player/calls/debug.h"
 #include "player/core/player.h"
 #include "vm1/interp/plain_members.h"
 #include "vm1/object/ork1_hashtable.h"
@@ -113,6 +114,7 @@ Ork1Property* Ork1Object::findInheritedSetter(Ork1Atom name, Ork1PropertyHooks**
 // Nobody has a say in a new member of that name, or wants to hear of it.
 bool Ork1Object::takesNewMember(const Ork1String* name) const {
     Ork1Machine& machine = *player().ork1;
+    if (machine.debugging.reportsStores) return false;
     return !mayHave(name) && kind != kArrayObject && !ext->hooks && !mayInheritSetters() &&
            !(machine.onClipVariable && machine.hasVariables(*this)) && machine.needsNoAccessCheck(this);
 }
@@ -172,6 +174,7 @@ Ork1Property* Ork1Object::putMember(Ork1Atom name, Ork1Atom value, uint16_t putF
     if (!inherited) record->setValue(value);
     if (info.isSpecial) noteSpecialName(name, record);
     if (machine.onClipVariable && machine.hasVariables(*this)) machine.onClipVariable(*this, name, value);
+    if (machine.debugging.reportsStores) debug_calls::memberStored(*this, name, value, record->attributes());
     return record;
 }
 
@@ -296,8 +299,11 @@ bool Ork1Object::setBooleanMemberByName(const char* name, bool value) {
 bool Ork1Object::setProto(Ork1Atom value, uint16_t putFlags) {
     const Ork1Atom name = player().ork1->names.proto;
     putFlags |= kDontEnumerate | kDontDelete;
-    if ((putFlags & ~kPlainAttributes) || !addPlainMember(name.text(), value, putFlags))
-        return putMember(name, value, putFlags);
+    if ((putFlags & ~kPlainAttributes) || !addPlainMember(name.text(), value, putFlags)) {
+        const bool isSet = putMember(name, value, putFlags);
+        if (player().ork1->debugging.reportsObjects) debug_calls::accessorsChanged(*this);
+        return isSet;
+    }
     protoHint = count - 1;
     followPrototype(player(), this, value.plain());
     return true;

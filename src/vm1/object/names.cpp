@@ -6,6 +6,7 @@
 #include "foundation/strings/utf.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/clip_properties.h"
 #include "vm1/object/intern_table.h"
 #include "vm1/ork1_machine.h"
 
@@ -14,6 +15,10 @@ static constexpr const char* kClipProperties[] = {
     "_visible",    "_width", "_height",      "_rotation",  "_target",       "_framesloaded", "_name",
     "_droptarget", "_url",   "_highquality", "_focusrect", "_soundbuftime", "_quality",      "_xmouse",
     "_ymouse"};
+
+const char* clipPropertyName(uint32_t property) {
+    return kClipProperties[property];
+}
 
 // --- Making names
 

@@ -1,11 +1,14 @@
 #include "foundation/clock.h"
+#include "player/calls/debug.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "vm1/ork1_machine.h"
 
 [[gnu::flatten]] Ork1Object* Ork1Machine::newObject(uint32_t capacity) {
-    return gcNew<Ork1Object>(player.gc, 0, player, capacity);
+    auto* object = gcNew<Ork1Object>(player.gc, 0, player, capacity);
+    if (debugging.reportsObjects) [[unlikely]]
+        debug_calls::objectMade(*object);
+    return object;
 }
 
 Ork1Object* Ork1Machine::newPlainObject(uint32_t capacity) {
@@ -24,7 +27,9 @@ Ork1Object* Ork1Machine::newArray(uint32_t capacity) {
 }
 
 Ork1Function* Ork1Machine::newFunctionObject() {
-    return gcNew<Ork1Function>(player.gc, 0, player);
+    auto* function = gcNew<Ork1Function>(player.gc, 0, player);
+    if (function && debugging.reportsObjects) debug_calls::objectMade(*function);
+    return function;
 }
 
 Ork1Object* Ork1Machine::makeArgumentsObject(const Ork1Atom* arguments, uint32_t count, Ork1Object* callee,
@@ -46,7 +51,8 @@ void Ork1Machine::setPrototypeFromClass(Ork1Object* object, Ork1Atom className, 
     Ork1Property* prototype = constructor.object()->findProperty(names.prototype);
     if (!prototype) return;
     const Ork1Atom proto = prototype->value;
-    if (!hiddenTo5 && !object->count && !object->getDisplayObject() && object->ext == defaultExtension) {
+    if (!hiddenTo5 && !object->count && !object->getDisplayObject() && object->ext == defaultExtension &&
+        !debugging.reportsStores) {
         return object->startAsInstance(constructor, proto);
     }
     object->putMember(names.constructor, constructor, kDontEnumerate | kDontDelete);
@@ -59,7 +65,7 @@ bool Ork1Machine::isOutOfTime(uint32_t work) {
 }
 
 void Ork1Machine::reportEndlessChain() {
-    if (playerHooks.debuggerEvent) playerHooks.debuggerEvent(player, DebuggerEvent::kEndlessPrototypeChain);
+    debug_calls::fault(player, debug_calls::Fault::kEndlessChain);
     player.logMessage(Player::kError, Message::kRecursionLimit);
     player.abortScripts = true;
 }

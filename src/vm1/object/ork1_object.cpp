@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/strings/byte_text.h"
+#include "player/calls/debug.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_hashtable.h"
@@ -33,6 +34,8 @@ Ork1Object::Ork1Object(Player& player, uint32_t wanted) : ext(player.ork1->defau
 }
 
 Ork1Object::~Ork1Object() {
+    if (flags & kReported) [[unlikely]]
+        debug_calls::objectDestroyed(*this);
     if (ext->nativeHook) {
         ext->nativeHook(this, ext->nativeData);
         ext->nativeHook = nullptr;
@@ -54,7 +57,7 @@ void Ork1Object::clearProperties() {
         setInterfaces(nullptr, 0);
         ext->hooks = nullptr;
     }
-    flags &= kOfClip;
+    flags &= kOfClip | kReported;
     eventFlags = 0;
 }
 

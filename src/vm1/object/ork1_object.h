@@ -261,7 +261,7 @@ class Ork1Object : public GCRefCounted {
         kHasAccessors = 1,
         kHasNativeAccessors = 2,
         kMayResolve = 4,
-        kReported = 8,
+        kReported = 8,  // the debugger has been told of it, and hears when it goes
         kOwesArguments = 16,  // an activation whose member "arguments" is made when it is asked for
         kHandedOut = 32,      // scripts may hold it; only an activation can exist without that
         kOfClip = 64,         // an Ork1ClipObject
@@ -279,11 +279,9 @@ class Ork1Object : public GCRefCounted {
     Ork1Kind kind = kPlainObject;
     uint32_t protoHint = 0;                    // for the record of "__proto__"
     uint32_t eventFlags = 0;                   // a bit for each clip event whose handler it holds
-    uint32_t watchWord = 0;                    // of the debugger
     Member<SecurityContext> securityContext;   // of the movie whose code made it
     Member<SecurityContext> securityOverride;  // or null
     AtomMember1 functionName = Ork1Atom::undefined();
-    AtomMember1 className = Ork1Atom::undefined();  // for the debugger, found on request
     Ork1Extension* ext;                             // never null
 
   private:

@@ -22,7 +22,7 @@ void copyBytes(void* to, const void* from) {
 Ork1Property* Ork1Object::lengthOfPlainArray() {
     Ork1Machine& machine = *player().ork1;
     if (kind != kArrayObject || ext->hooks || ext->changeList || (flags & kOfClip) || mayInheritSetters() ||
-        !machine.needsNoAccessCheck(this))
+        machine.debugging.reportsStores || !machine.needsNoAccessCheck(this))
         return nullptr;
     Ork1String* const name = machine.names.length.get().text();
     Ork1Property* const length = unlessHindered(findRecord(name, name->recordHint), kObstaclesToStoring);

@@ -1,0 +1,75 @@
+// The options that a debugger reads and sets by name.
+#include <algorithm>
+
+#include "debug/session/debugger_session.h"
+#include "foundation/numbers.h"
+#include "foundation/strings/byte_text.h"
+#include "player/core/player.h"
+#include "vm1/ork1_machine.h"
+
+struct DebuggerSession::Options {
+    using Session = DebuggerSession;
+
+    template <auto flag>
+    static Ork1Atom read(Session& session) {
+        return Ork1Atom::boolean(session.options_.*flag);
+    }
+    template <auto flag>
+    static void set(Session& session, const char* value) {
+        session.options_.*flag = isOn(value);
+    }
+    static Ork1Atom always(Session&) { return Ork1Atom::boolean(true); }
+
+    static Ork1Atom timeout(Session& session) { return session.machine().integer(session.player_.scriptTimeout); }
+    static void setTimeout(Session& session, const char* value) {
+        constexpr int32_t kLongest = 60000;
+        Ork1Machine& machine = session.machine();
+        constexpr int32_t kNumberRules = 7;
+        session.player_.scriptTimeout =
+            std::min(machine.toInt32(machine.text(value, kNumberRules)), kLongest);
+    }
+
+    static bool isOn(const char* value) {
+        return std::ranges::any_of(std::array{"on", "1", "true"},
+                                   [value](const char* yes) { return equalsNoCase(value, yes); });
+    }
+
+    struct Row {
+        const char* name;
+        Ork1Atom (*read)(Session& session);
+        void (*set)(Session& session, const char* value);  // null: it cannot be changed
+    };
+    using Flags = decltype(Session::options_);
+    static constexpr Row kRows[] = {
+        {"script_timeout", timeout, setTimeout},
+        {"break_on_fault", read<&Flags::breakOnFault>, set<&Flags::breakOnFault>},
+        {"enumerate_override", read<&Flags::enumerateOverride>, set<&Flags::enumerateOverride>},
+        {"zmv_load_messages", read<&Flags::movieRecords>, set<&Flags::movieRecords>},
+        {"notify_on_failure", read<&Flags::notifyOnFailure>, set<&Flags::notifyOnFailure>},
+        {"invoke_setters", read<&Flags::invokeSetters>, set<&Flags::invokeSetters>},
+        {"console_errors", read<&Flags::consoleErrors>, set<&Flags::consoleErrors>},
+        {"disable_script_stuck", read<&Flags::noTimeLimit>, set<&Flags::noTimeLimit>},
+        {"disable_script_stuck_dialog", read<&Flags::noTimeLimitDialog>, set<&Flags::noTimeLimitDialog>},
+        {"can_call_functions", always, nullptr},
+        {"can_set_watchpoints", always, nullptr},
+        {"can_break_on_all_exceptions", always, nullptr},
+    };
+    static const Row* find(const char* name) {
+        const auto* row = std::ranges::find_if(kRows, [name](const Row& r) { return equalsNoCase(r.name, name); });
+        return row == std::end(kRows) ? nullptr : row;
+    }
+};
+
+void DebuggerSession::sendOption(const char* name) {
+    const Options::Row* row = Options::find(name);
+    const std::string value = row ? textOf(row->read(*this)) : "undefined";
+    Writer out(*this, debugger::Notice::kOption);
+    out->writeCString(name);
+    out->writeCString(value.c_str());
+}
+
+void DebuggerSession::setOption(const char* name, const char* value) {
+    const Options::Row* row = Options::find(name);
+    if (row && row->set) row->set(*this, value);
+    sendOption(name);
+}

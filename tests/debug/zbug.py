@@ -1,0 +1,97 @@
+"""Remote debugger for tests. As a program: prints every message, sends what is typed ("over", "dump 5 x").
+   d = Debugger(); start the player; d.wait("stop"); d.send("over"); print(d.wait("stop"))"""
+import select, socket, struct, sys
+# name kind fields. u i h b d s: u32 i32 u16 u8 f64 text; L line and file; n( ): u32 count, h( ): u16 count;
+# v: value of message 28; M: member record; *: all that is left
+MESSAGES = """menu 0 uu property 1 ihs bye 2 - object 3 i gone 4 i trace 5 s noTarget 6 s depth 7 - badWith 8 - chain 9 -
+text 10 ishus deleted 11 is attribute 12 ss clip 13 is file 14 uussu filesDone 15 - stop 16 Lis resumed 17 - target 18 i
+breakpoints 19 n(L) movie 20 uu fileGone 21 u breakpointsGone 22 n(L) wrongIdentity 23 - loadFailed 24 s frame 25 -
+version 26 ub stack 27 Ln(Lis) value 28 ishuv squelch 29 u members 30 *M locals 31 F option 32 ss watch 33 hhhhhhs
+movieBytes 34 * debugBytes 35 * thrown 36 usb* slow 39 - state 40 hhiii none 41 hhuu movies 42 h(R) pool 43 hn(M)
+console 44 s functions 45 un(uuus) flag46 46 u profiler 47 u profile 48 u* frameTimes 49 u content 50 u heap 51 u
+render 52 u called 54 *M watch2 55 hhhhhis caught 56 b operator 57 u*M""".split()
+COMMANDS = """zoomIn 0 - zoomOut 1 - full 2 - all 3 - quality 4 s play 5 - loop 6 - rewind 7 - forward 8 - back 9 - print 10 -
+set 11 usss setProperty 12 uhss exit 13 - focus 14 u continue 15 - pause 16 - break 17 uL clear 18 uL clearAll 19 -
+over 20 - into 21 - out 22 - next 23 - squelch 24 u dump 25 us dumpFlags 25 usu locals 26 u option 27 s setOption 28 ss
+watch 29 hshh unwatch 30 hs stepContinue 31 - movieBytes 32 h debugBytes 33 h dumpDeep 34 us state 35 - movies 38 hh
+pool 39 h functions 40 uu profile 42 u frameTimes 43 u bye 44 - content 45 u heap 46 u render 47 u watch2 49 ushh
+caught 51 b operator 52 ubssss""".split()
+NAMES = {int(k): (n, f) for n, k, f in zip(*[iter(MESSAGES)] * 3)}
+CODES = {n: (int(k), f) for n, k, f in zip(*[iter(COMMANDS)] * 3)}
+SIZES = dict(u="I", i="i", h="H", b="B", d="d")
+
+class Reader:
+    def __init__(self, data): self.data, self.at = data, 0
+    def field(self, c):
+        if c in SIZES:
+            value, = struct.unpack_from("<" + SIZES[c], self.data, self.at)
+            self.at += struct.calcsize("<" + SIZES[c])
+        elif c == "s":
+            end = self.data.index(0, self.at)
+            value, self.at = self.data[self.at:end].decode(errors="replace"), end + 1
+        elif c == "L": word = self.field("u"); value = f"{word & 65535}:{word >> 16}"
+        elif c == "*": value, self.at = self.data[self.at:], len(self.data)
+        elif c == "v": value = self.fields({0: "d", 1: "b", 3: "i", 4: "i"}.get(self.kind, ""))
+        elif c == "M":
+            parent, name, self.kind, flags = self.fields("ishu")
+            if self.kind in (3, 4, 18): value = self.fields("i"); value += self.fields("uhhs") if value != [-1] else []
+            else: value = self.fields({0: "s", 1: "b", 2: "s"}.get(self.kind, ""))
+            value = [parent, name, self.kind, hex(flags), *value]
+        elif c == "F": value = self.fields("i"); value += self.fields("u*M") if value != [-1] else []
+        elif c == "R": value = self.fields("ui"); value += self.fields("bbhuuuuuusssn(iu)") if value[1] else []
+        return value
+    def fields(self, form):
+        out, i = [], 0
+        while i < len(form):
+            if form[i:i + 2] == "*M":
+                while self.at < len(self.data): out.append(self.field("M"))
+                i += 1
+            elif form[i + 1:i + 2] == "(":
+                end = form.index(")", i)
+                out.append([self.fields(form[i + 2:end]) for _ in range(self.field({"n": "u", "h": "h"}[form[i]]))])
+                i = end
+            elif form[i] != "-":
+                out.append(self.field(form[i]))
+                if form[:i + 1] == "ish": self.kind = out[-1]
+            i += 1
+        return out
+
+class Debugger:
+    def __init__(self, port=7935):
+        self.listener, self.socket, self.data, self.log = socket.create_server(("127.0.0.1", port)), None, b"", []
+    def receive(self, seconds=5):
+        """The next message as [name, field...], or None after that time or when the player has gone."""
+        while len(self.data) < 8 or len(self.data) < 8 + struct.unpack_from("<I", self.data)[0]:
+            source = self.socket or self.listener
+            if not select.select([source], [], [], seconds)[0]: return None
+            if not self.socket: self.socket = self.listener.accept()[0]; continue
+            more = self.socket.recv(1 << 20)
+            if not more: self.socket = None; return None
+            self.data += more
+        size, kind = struct.unpack_from("<II", self.data)
+        name, form = NAMES.get(kind, (f"?{kind}", "*"))
+        reader = Reader(self.data[8:8 + size])
+        self.data = self.data[8 + size:]
+        self.log.append([name, *reader.fields(form)])
+        assert reader.at == size, f"message {kind}: {size} bytes, {reader.at} read: {self.log[-1]}"
+        return self.log[-1]
+    def wait(self, name, seconds=5):
+        """Reads on to a message of that name; the player plays a frame for each "frame" that is answered."""
+        while message := self.receive(seconds):
+            if message[0] == name: return message
+            if message[0] == "frame": self.send("next")
+    def send(self, name, *values):
+        kind, form = CODES[name]
+        body = b""
+        for c, value in zip(form, values):
+            if c == "s": body += str(value).encode() + b"\0"
+            elif c == "L": file, line = str(value).split(":"); body += struct.pack("<HH", int(file), int(line))
+            else: body += struct.pack("<" + SIZES[c], int(value))
+        self.socket.sendall(struct.pack("<II", len(body), kind) + body)
+
+if __name__ == "__main__":
+    debugger = Debugger()
+    while True:
+        ready = select.select([debugger.socket or debugger.listener, sys.stdin], [], [])[0]
+        if sys.stdin in ready: debugger.send(*input().split())
+        else: print(*debugger.receive() or ["closed"], flush=True)
