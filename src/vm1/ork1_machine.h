@@ -270,11 +270,11 @@ class Ork1Machine final : public GCRootRegion {
 
     // What a debugger wants to hear of: see player/calls/debug.h. All zero without one.
     struct Debugging {
-        int32_t attention = 0;         // the next line is a matter for it; also set by an alarm
-        uint16_t form = 0;             // in which code is decoded; lines are told apart in all but 0
-        bool reportsObjects = false;   // that are made
-        bool reportsStores = false;    // of members and variables, which have no shortcuts then
-        bool reportsReads = false;     // likewise
+        int32_t attention = 0;        // the next line is a matter for it; also set by an alarm
+        uint16_t form = 0;            // in which code is decoded; lines are told apart in all but 0
+        bool reportsObjects = false;  // that are made
+        bool reportsStores = false;   // of members and variables, which have no shortcuts then
+        bool reportsReads = false;    // likewise
     } debugging;
 
     // Interned names that the machine itself looks for.

@@ -6,7 +6,6 @@
 #include "odc/odc.h"
 #include "platform/headless/headless.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/builtins/geometry_objects.h"
 #include "vm1/ork1_machine.h"
@@ -14,41 +13,6 @@
 // What native code asks of the first script machine.
 
 namespace {
-
-class DebuggedPlayer : public Player {
-  public:
-    using Player::Player;
-    // What happens in the window while a script waits.
-    void handleEvents() override {
-        const Ork1Atom arguments[] = {ork1->text("a"), ork1->text("b")};
-        EXPECT_TRUE(ork1->callMethod(rootMovie->scriptObject, "handler", arguments, 2).isUndefined());
-        resumeFromDebugger(false);
-    }
-};
-
-TEST(NativeSide, CallsWaitForADebuggedScript) {
-    installOrk1();
-    playerHooks.isDebugged = [](const Player&) { return true; };
-    playerHooks.breakScript = [](Player& player) { player.suspendForDebugger(); };
-    std::string trace;
-    PlayerGlobals globals;
-    globals.traceSinkContext = &trace;
-    globals.traceSink = [](void* to, const char* text) { *static_cast<std::string*>(to) += text; };
-    {
-        DebuggedPlayer player(&globals);
-        const odc::Bytes movie = odc::buildMovie(R"(#movie 8
-function handler(x, y) { trace("handler " + x + y); }
-trace("before");
-%DebuggerBreak();
-trace("after");
-)")
-                                     .bytes;
-        player.rootMovie->pushData(movie.data(), uint32_t(movie.size()));
-        player.rootMovie->loadComplete(true);
-    }
-    playerHooks = {};
-    EXPECT_EQ(trace, "before\nafter\nhandler ab\n");
-}
 
 // Movies to which case counts and others share objects.
 TEST(NativeSide, NamesThatDifferInCaseLiveSideBySide) {
@@ -99,16 +63,14 @@ TEST(NativeSide, AClipThatMayNotBeUsedLeadsToItsParent) {
             return !clip || clip == clip->movie;
         };
         // Nobody asks about the running movie's own objects.
-        playerHooks.breakScript = [](Player& player) {
-            player.displayList.currentContext->target->scriptObject->setSecurityContext(nullptr);
+        player.ork1->onClipVariable = [](Ork1Object& clip, Ork1Atom, Ork1Atom) {
+            clip.setSecurityContext(nullptr);
         };
     };
     EXPECT_EQ(
-        traceOf(
-            "#clip closed\n%DebuggerBreak();\ntrace(_parent);\ntrace(_name);\n#end\n#place closed closed 1\n",
-            closeClips),
+        traceOf("#clip closed\nclose = 1;\ntrace(_parent);\ntrace(_name);\n#end\n#place closed closed 1\n",
+                closeClips),
         "_level0\nundefined\n");
-    playerHooks = {};
 }
 
 TEST(NativeSide, EndlessChainsAndCallsEndTheScripts) {
@@ -132,12 +94,11 @@ TEST(NativeSide, EveryEndlessLoopMeetsTheTimeLimit) {
 
 TEST(NativeSide, TheTimeLimitBeginsAndHoldsForANativeThatThePlayerCalls) {
     installOrk1();
-    playerHooks.breakScript = [](Player&) { host::step(1); };
     PlayerGlobals globals;
     Player player(&globals);
+    player.ork1->onClipVariable = [](Ork1Object&, Ork1Atom, Ork1Atom) { host::step(1); };
     const odc::Bytes movie =
-        odc::buildMovie("#movie 8\nvar list = []; list.length = 70000; function slow() { %DebuggerBreak(); }")
-            .bytes;
+        odc::buildMovie("#movie 8\nvar list = []; list.length = 70000; function slow() { tick = 1; }").bytes;
     player.rootMovie->pushData(movie.data(), uint32_t(movie.size()));
     player.rootMovie->loadComplete(true);
     Ork1Atom list, slow;
@@ -149,7 +110,6 @@ TEST(NativeSide, TheTimeLimitBeginsAndHoldsForANativeThatThePlayerCalls) {
     EXPECT_FALSE(player.abortScripts);
     player.ork1->callMethod(list.object(), "sort", &slow, 1);
     EXPECT_TRUE(player.abortScripts);
-    playerHooks = {};
 }
 
 TEST(NativeSide, LoopsOverNativeWorkMeetTheTimeLimitSoon) {

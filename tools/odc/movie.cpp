@@ -698,7 +698,8 @@ Movie buildDebugMovie(std::string_view text, Bytes* debugFile, const std::string
     for (size_t i = 0, count = movie.files.size(); i < count; i++) {
         const File& file = movie.files[i];
         const std::string debugName = file.name.substr(0, file.name.rfind('.')) + ".zmx";
-        movie.files.push_back({debugName, lists.write(file.name, file.bytes, twin.files[i].bytes, name, text)});
+        movie.files.push_back(
+            {debugName, lists.write(file.name, file.bytes, twin.files[i].bytes, name, text)});
     }
     return movie;
 }

@@ -14,7 +14,7 @@ struct ListInformation {
         int line;
     };
     struct Function {
-        size_t offset;  // of its first action
+        size_t offset;                                      // of its first action
         std::map<std::string, int, std::less<>> registers;  // of its variables
     };
     std::vector<Line> lines;

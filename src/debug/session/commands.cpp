@@ -204,11 +204,11 @@ void DebuggerSession::dispatchTag(const std::string& text) {
         const char *tag, *id;
         Command command;
     } kControls[] = {
-        {"ZOOMIN", nullptr, Command::kZoomIn},       {"ZOOMOUT", nullptr, Command::kZoomOut},
-        {"ZOOM100", nullptr, Command::kActualSize},  {"HOME", nullptr, Command::kShowAll},
-        {"FORWARD", nullptr, Command::kForward},     {"BACK", nullptr, Command::kBack},
-        {"REWIND", nullptr, Command::kRewind},       {"PRINT", nullptr, Command::kPrint},
-        {"TOGGLE", "PLAY", Command::kPlay},          {"TOGGLE", "LOOP", Command::kLoop},
+        {"ZOOMIN", nullptr, Command::kZoomIn},      {"ZOOMOUT", nullptr, Command::kZoomOut},
+        {"ZOOM100", nullptr, Command::kActualSize}, {"HOME", nullptr, Command::kShowAll},
+        {"FORWARD", nullptr, Command::kForward},    {"BACK", nullptr, Command::kBack},
+        {"REWIND", nullptr, Command::kRewind},      {"PRINT", nullptr, Command::kPrint},
+        {"TOGGLE", "PLAY", Command::kPlay},         {"TOGGLE", "LOOP", Command::kLoop},
     };
     XmlToken<char> token;
     if (XmlTokenizer<char>(text.c_str(), {}).next(&token) != XmlResult::token) return;

@@ -35,8 +35,8 @@ void DebuggerSession::updateMachine(bool decodeAnew) {
     const bool attached = isAttached();
     const bool stores = attached && (!squelch_ || !watches_.empty());
     const bool reads = attached && std::ranges::any_of(watches_, [](const auto& watch) {
-        return watch.second.flags & kRead;
-    });
+                           return watch.second.flags & kRead;
+                       });
     decodeAnew |= stores != debugging.reportsStores || reads != debugging.reportsReads;
     debugging.reportsObjects = attached && !squelch_;
     debugging.reportsStores = stores;
@@ -114,7 +114,7 @@ void DebuggerSession::waitForReader(size_t room) {
 bool DebuggerSession::connectTo(const std::string& host) {
     constexpr int kPatience = 5000, kPause = 2;
     auto* connection = new DebuggerConnection(*this, player_);
-    connection->connect(host, debugger::kPort);
+    connection->connect(host, debugger::port);
     for (int waited = 0; waited < kPatience && connection->state() != SocketBase::kConnected &&
                          connection->state() != SocketBase::kClosed;
          waited += kPause) {

@@ -24,7 +24,8 @@ class Ork1Machine;
 class Ork1Object;
 struct Ork1Property;
 
-// The player's end of a remote debugger: who watches its movies, stops their scripts and changes their values.
+// The player's end of a remote debugger: who watches its movies, stops their scripts and changes their
+// values.
 //
 // It exists from the first movie on that allows debugging. All of it runs on the script thread. A script that
 // has been stopped waits inside stop(), where commands go on arriving; one that runs looks for commands at
@@ -41,12 +42,12 @@ class DebuggerSession : public GCRootRegion {
     bool isEnabled() const { return password_.has_value(); }  // the movie allows it
     bool isAttached() const { return connection_; }
     bool isEvaluating() const { return evaluating_ > 0; }
-    void toggle();                // the user's command: ends the session, or looks for a debugger
-    bool connect(bool byUser);    // true when there is a debugger then
+    void toggle();              // the user's command: ends the session, or looks for a debugger
+    bool connect(bool byUser);  // true when there is a debugger then
     void end();
-    bool service();               // in each play step; true: the movie stands still
+    bool service();  // in each play step; true: the movie stands still
     void framePlayed();
-    void drain();                 // carries out what has arrived
+    void drain();  // carries out what has arrived
     void flush();
     void resumed();
 
@@ -201,7 +202,7 @@ class DebuggerSession : public GCRootRegion {
     bool hasTried_ = false;
     bool draining_ = false;
     std::vector<int32_t> gone_;  // objects that the debugger has still to hear of
-    bool frameShown_ = false;  // and the debugger has not asked for the next one
+    bool frameShown_ = false;    // and the debugger has not asked for the next one
     std::vector<debugger::Command> controls_;
 
     // --- Options and switches of the debugger; they outlive the connection

@@ -92,9 +92,10 @@ bool DebuggerSession::findTarget(int32_t id, const char* name, uint32_t flags, O
 }
 
 void DebuggerSession::writeMembers(ByteWriter& out, Ork1Object& object, uint32_t flags, int32_t parent) {
-    for (uint32_t i = 0; i < object.count && !player_.abortScripts; ++i) {
+    for (uint32_t i = 0; i < object.count; ++i) {
         const Ork1Property& record = object.records[i];
-        if (!record.isEmpty()) writeProperty(out, record, flags & kByGetters ? &object : nullptr, parent);
+        const bool asksGetters = (flags & kByGetters) && !player_.abortScripts;  // there is still time
+        if (!record.isEmpty()) writeProperty(out, record, asksGetters ? &object : nullptr, parent);
     }
 }
 
@@ -110,10 +111,10 @@ void DebuggerSession::writeClipProperties(ByteWriter& out, TimelineThread& clip,
     }
     for (uint32_t property = 0; property < kClipPropertyCount; ++property) {
         Ork1Atom value;
-        if (machine().getClipProperty(&clip, property, &value))
-            write(clipPropertyName(property), value);
+        if (machine().getClipProperty(&clip, property, &value)) write(clipPropertyName(property), value);
     }
-    if (isClip(object->parent)) write("_parent", machine().objectAtom(object->parent->timeline->scriptObject));
+    if (isClip(object->parent))
+        write("_parent", machine().objectAtom(object->parent->timeline->scriptObject));
 }
 
 void DebuggerSession::sendDump(int32_t id, const char* name, uint32_t flags) {

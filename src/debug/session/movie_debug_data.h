@@ -27,8 +27,8 @@ class MovieDebugData final : public MovieAttachment {
 
     // --- Lines, by offsets in the movie
     bool beginsLine(uint32_t offset) const;
-    uint32_t locationAt(uint32_t offset) const;          // 0 before the first line
-    uint32_t lineStartBefore(uint32_t offset) const;     // or at it; debugger::kNone: there is none
+    uint32_t locationAt(uint32_t offset) const;       // 0 before the first line
+    uint32_t lineStartBefore(uint32_t offset) const;  // or at it; debugger::kNone: there is none
     uint32_t lineStartBehind(uint32_t offset) const;
     const DebugInformation::Registers* registersAt(uint32_t functionOffset) const;  // null: it names none
 
@@ -40,8 +40,8 @@ class MovieDebugData final : public MovieAttachment {
 
     DebuggerSession* session;  // null once it is gone
     MovieThread& movie;
-    bool isDebugged = false;    // it has its debug information, be it empty
-    bool awaitsFile = false;    // which is being loaded
+    bool isDebugged = false;  // it has its debug information, be it empty
+    bool awaitsFile = false;  // which is being loaded
     bool recordSent = false;
     std::optional<DebugInformation::Identity> identity, fileIdentity;
     std::vector<uint8_t> fileBytes;

@@ -20,7 +20,9 @@ struct DebuggerSession::Options {
     }
     static Ork1Atom always(Session&) { return Ork1Atom::boolean(true); }
 
-    static Ork1Atom timeout(Session& session) { return session.machine().integer(session.player_.scriptTimeout); }
+    static Ork1Atom timeout(Session& session) {
+        return session.machine().integer(session.player_.scriptTimeout);
+    }
     static void setTimeout(Session& session, const char* value) {
         constexpr int32_t kLongest = 60000;
         Ork1Machine& machine = session.machine();
@@ -55,7 +57,8 @@ struct DebuggerSession::Options {
         {"can_break_on_all_exceptions", always, nullptr},
     };
     static const Row* find(const char* name) {
-        const auto* row = std::ranges::find_if(kRows, [name](const Row& r) { return equalsNoCase(r.name, name); });
+        const auto* row =
+            std::ranges::find_if(kRows, [name](const Row& r) { return equalsNoCase(r.name, name); });
         return row == std::end(kRows) ? nullptr : row;
     }
 };

@@ -9,7 +9,7 @@
 // all movies. An object's id is its address; kGlobalObject stands for "_global", 0 or -1 for none.
 namespace debugger {
 
-inline constexpr int32_t kPort = 7935;
+inline int32_t port = 7935;  // on which it listens; tests have their own
 inline constexpr int32_t kGlobalObject = -2, kNoObject = -1;
 inline constexpr uint32_t kNone = 0xFFFFFFFF;  // no offset
 

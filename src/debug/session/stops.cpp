@@ -9,8 +9,8 @@
 #include "vm1/interp/action_frame.h"
 #include "vm1/ork1_machine.h"
 
-using debugger::Notice;
 using debug_calls::Fault;
+using debugger::Notice;
 
 struct DebuggerSession::Place {
     MovieDebugData* data = nullptr;  // null: in no movie that is known
@@ -40,9 +40,9 @@ DebuggerSession::Place DebuggerSession::placeOf(const Ork1ActionContext& context
     for (const ActionFrame* frame = machine().runningFrame; frame; frame = frame->outer) {
         if (frame->context == &context) return placeOf(frame->address());
     }
-    const ActionEntry* entry = context.function  ? &context.body
-                               : context.queue ? context.queue->head.get()
-                                               : nullptr;
+    const ActionEntry* entry = context.function ? &context.body
+                               : context.queue  ? context.queue->head.get()
+                                                : nullptr;
     return entry && entry->code && entry->readOffset ? placeOf(entry->code + entry->readOffset - 1) : Place();
 }
 
@@ -170,11 +170,9 @@ void DebuggerSession::targetMissing(TimelineThread* base, const char* path) {
         names.push_back(name.isText() ? name.text()->utf8() : "?");
     }
     std::string place = base ? "" : "?";
-    if (object && object->timeline)
-        place = "_level" + std::to_string(object->timeline->movie->levelNumber);
+    if (object && object->timeline) place = "_level" + std::to_string(object->timeline->movie->levelNumber);
     for (auto name = names.rbegin(); name != names.rend(); ++name) place += "." + *name;
-    const std::string text =
-        std::string("Target not found: Target=\"") + path + "\" Base=\"" + place + "\"";
+    const std::string text = std::string("Target not found: Target=\"") + path + "\" Base=\"" + place + "\"";
     fault(Fault::kTargetMissing, text.c_str());
 }
 
@@ -284,8 +282,8 @@ void DebuggerSession::setWatch(int32_t id, const char* name, uint16_t flags, uin
     Watch before{}, after{};
     if (isFound) {
         const int32_t value = idOfValue(record->value);
-        const auto key = value == debugger::kNoObject ? std::pair(id, std::string(name))
-                                                      : std::pair(value, std::string());
+        const auto key =
+            value == debugger::kNoObject ? std::pair(id, std::string(name)) : std::pair(value, std::string());
         if (const auto known = watches_.find(key); known != watches_.end()) before = known->second;
         after = {flags, extra};
         if (flags) {

@@ -57,8 +57,8 @@ void DebuggerSession::clipRemoved(DisplayObject& object) {
 }
 
 void DebuggerSession::announceTree(DisplayObject& object) {
-    const bool isClip = object.character && (object.character->kind == kSpriteKind ||
-                                             object.character->kind == kStageKind);
+    const bool isClip =
+        object.character && (object.character->kind == kSpriteKind || object.character->kind == kStageKind);
     if (isClip) announceClip(object);
     for (DisplayObject* child = object.firstChild; child; child = child->nextSibling) announceTree(*child);
 }
@@ -101,7 +101,8 @@ void DebuggerSession::sendMenuState() {
     if (movie.headerRead() && !movie.hasFailed()) {
         const bool zoomed = !player_.zoomRectangle.isEmpty();
         enabled = kUsual | (zoomed ? kZoomOut : 0) | (movie.frameCount > 1 ? kFrames : 0) |
-                  (movie.state & TimelineThread::kEndSeen ? 0 : kForward) | (movie.currentFrame > 0 ? kBack : 0);
+                  (movie.state & TimelineThread::kEndSeen ? 0 : kForward) |
+                  (movie.currentFrame > 0 ? kBack : 0);
         state = player_.stageMode.scale == StageMode::kNoScale ? kUnscaled : zoomed ? 0 : kUnzoomed;
         state |= kQuality << player_.quality;
         state |= (movie.state & TimelineThread::kPlaying ? kPlays : 0) |

@@ -28,7 +28,7 @@ void framePlayed(Player& player);
 void serviceWhileHalted(Player& player);
 void scriptResumed(Player& player);
 void resetStepping(Player& player);
-void requestBreak(Player& player);  // the running script wants to be stopped here
+void requestBreak(Player& player);            // the running script wants to be stopped here
 std::optional<bool> mayGoOn(Player& player);  // a script that has run for too long; none: the user decides
 
 // --- Movies

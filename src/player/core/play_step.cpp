@@ -50,9 +50,7 @@ struct PlayStep {
 
     static bool isFree(Player& player) { return !player.isHeld(); }
 
-    static bool debugger(Player& player) {
-        return !debug_calls::service(player);
-    }
+    static bool debugger(Player& player) { return !debug_calls::service(player); }
 
     // Users also open it while the movie is paused.
     static bool settingsPanel(Player& player) {

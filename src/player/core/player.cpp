@@ -51,10 +51,10 @@ Player::~Player() {
     closing = true;
     if (handle_) *handle_ = nullptr;
     reset();
+    debug_calls::destroy(*this);
     globals->streams.closeOwned(this);
     if (playerHooks.destroyServices) playerHooks.destroyServices(*this);
     delete assetCache;
-    debug_calls::destroy(*this);
     releaseSurface();
     currentMovie = rootMovie = nullptr;
     displayList.stageRoot = nullptr;

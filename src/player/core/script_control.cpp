@@ -15,8 +15,7 @@
 
 void Player::runActions(bool nested) {
     const bool atOnce = !worker.isRunning() || worker.isCurrentThread() || installingClassLibrary ||
-                        (breakRequested && ork2) ||
-                        debug_calls::isEvaluating(*this);
+                        (breakRequested && ork2) || debug_calls::isEvaluating(*this);
     if (atOnce) return runActionsNow(nested);
     if (!workerBusy && !isHeld()) worker.postRun(nested);
 }

@@ -2,8 +2,8 @@
 
 #include "display/display_list.h"
 #include "foundation/clock.h"
-#include "player/calls/debug.h"
 #include "memory/script_thread.h"
+#include "player/calls/debug.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -312,8 +312,7 @@ class ActionRun {
 }  // namespace
 
 void Ork1Machine::runActions(bool nested) {
-    if (player.breakRequested && player.worker.isCurrentThread() &&
-        !debug_calls::isEvaluating(player)) {
+    if (player.breakRequested && player.worker.isCurrentThread() && !debug_calls::isEvaluating(player)) {
         const bool goesOn = player.suspendForDebugger();
         player.breakRequested = false;
         if (!goesOn) return;

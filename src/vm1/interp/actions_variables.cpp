@@ -3,8 +3,8 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "player/core/messages.h"
 #include "player/calls/debug.h"
+#include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"

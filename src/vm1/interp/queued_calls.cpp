@@ -54,8 +54,7 @@ class QueuedCall final : public GCRootRegion, public DeferredJob {
 
 // A script waits for the debugger: what comes in from outside must not run in the middle of it.
 bool Ork1Machine::defersCalls() const {
-    return player.workerBusy && !player.worker.isCurrentThread() &&
-           !debug_calls::isEvaluating(player);
+    return player.workerBusy && !player.worker.isCurrentThread() && !debug_calls::isEvaluating(player);
 }
 
 void Ork1Machine::deferCall(const Call& call, uint32_t argumentCount) {

@@ -261,7 +261,7 @@ class Ork1Object : public GCRefCounted {
         kHasAccessors = 1,
         kHasNativeAccessors = 2,
         kMayResolve = 4,
-        kReported = 8,  // the debugger has been told of it, and hears when it goes
+        kReported = 8,        // the debugger has been told of it, and hears when it goes
         kOwesArguments = 16,  // an activation whose member "arguments" is made when it is asked for
         kHandedOut = 32,      // scripts may hold it; only an activation can exist without that
         kOfClip = 64,         // an Ork1ClipObject
@@ -282,7 +282,7 @@ class Ork1Object : public GCRefCounted {
     Member<SecurityContext> securityContext;   // of the movie whose code made it
     Member<SecurityContext> securityOverride;  // or null
     AtomMember1 functionName = Ork1Atom::undefined();
-    Ork1Extension* ext;                             // never null
+    Ork1Extension* ext;  // never null
 
   private:
     static constexpr uint32_t kIndexedFrom = 8;  // records: smaller objects are scanned

@@ -77,8 +77,8 @@ TEST_F(WindowTest, TheProgramEndsWithItsLastWindow) {
 
     static int frames;
     frames = 0;
-    playerHooks.framePaused = [](Player&) {
-        if (++frames % 5 == 0) host::sendClose(host::window(0));
+    playerHooks.profile = [](Player&, ProfileRecord record) {
+        if (record == ProfileRecord::kFrameEnd && ++frames % 5 == 0) host::sendClose(host::window(0));
     };
     EXPECT_EQ(Application().run({broken, good, good}), 0);
     EXPECT_GE(frames, 10);
@@ -137,8 +137,9 @@ TEST_F(WindowTest, AClosedPlayerGoesWhenNothingOfItRuns) {
     Application application;
     program = &application;
     ASSERT_TRUE(application.open(makeMovie("one.zmv", "#movie 8 10x10 100\n").c_str()));
-    playerHooks.framePaused = [](Player& player) {  // the movie closes its own window
-        if (++frames == 3) program->close(static_cast<StandalonePlayer&>(player));
+    playerHooks.profile = [](Player& player, ProfileRecord record) {  // the movie closes its own window
+        if (record == ProfileRecord::kFrameEnd && ++frames == 3)
+            program->close(static_cast<StandalonePlayer&>(player));
     };
     host::step(200);
     EXPECT_EQ(frames, 3);

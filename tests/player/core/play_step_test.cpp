@@ -44,7 +44,9 @@ class PlayStepTest : public PlayerTest {
         frames.clear();
         player->show("#movie 8 10x10 12\n#frame +3\n");
         host::moveClock(1'000'000);
-        playerHooks.framePaused = [](Player&) { frames.push_back(readMicroseconds()); };
+        playerHooks.profile = [](Player&, ProfileRecord record) {
+            if (record == ProfileRecord::kFrameEnd) frames.push_back(readMicroseconds());
+        };
     }
 
     // As the window does it: ten ticks for each frame.
@@ -64,7 +66,6 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
 #define HOOK(name) playerHooks.name = record<&PlayerHooks::name>
     HOOK(serviceCameras);
     HOOK(endIdlePrintJob);
-    HOOK(framePaused);
 #undef HOOK
     playerHooks.profile = [](Player&, ProfileRecord r) { note(std::to_string(int(r)).c_str()); };
     ork1Hooks.runActions = [](Player&, bool) { note("actions"); };
@@ -78,7 +79,7 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
     player->playFrame();
     EXPECT_EQ(steps,
               "39 cameras timer 41 actions "
-              "loaded print job 75 76 42 40 frame paused");
+              "loaded print job 75 76 42 40");
     EXPECT_EQ(player->taken(), "FSCommand:x() ");
 }
 
@@ -97,8 +98,6 @@ TEST_F(PlayStepTest, RestsWhileItMust) {
         {"modal", [](TestPlayer& p) { p.beginModal(); }, [](TestPlayer& p) { p.endModal(); }},
         {"printing", [](TestPlayer& p) { p.printing = true; }, [](TestPlayer& p) { p.printing = false; }},
         {"paused", [](TestPlayer& p) { p.pause(); }, [](TestPlayer& p) { p.resume(); }},
-        {"debugger", [](TestPlayer&) { playerHooks.serviceDebugger = [](Player&) { return true; }; },
-         [](TestPlayer&) { playerHooks.serviceDebugger = nullptr; }},
         {"quit", [](TestPlayer& p) { p.quitRequested = true; }, [](TestPlayer&) {}},
     };
     for (const Case& c : cases) {

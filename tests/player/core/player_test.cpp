@@ -160,39 +160,4 @@ TEST_F(PlayerTest, QualityAndBitmapSizes) {
     }
 }
 
-// A debugger stops a script: it waits, its player stands still, and others play on.
-TEST_F(PlayerTest, AStoppedScriptHoldsItsPlayer) {
-    static std::string runs;
-    static TestPlayer* debugged;
-    runs.clear();
-    debugged = player.get();
-    player->show("#movie 8 10x10\n");
-    std::unique_ptr<TestPlayer> other(new TestPlayer(&globals));
-    playerHooks.isDebugged = [](const Player& p) { return &p == debugged; };
-    playerHooks.scriptResumed = [](Player&) { runs += "resumed "; };
-    ork1Hooks.runActions = [](Player& p, bool) {
-        runs += &p == debugged ? "run " : "other ";
-        if (&p == debugged) runs += std::to_string(p.suspendForDebugger()) + " ";
-    };
-    static TestPlayer* free;
-    free = other.get();
-    player->onEvents = [](TestPlayer& p) {
-        EXPECT_TRUE(p.isHeld() && p.workerBusy);
-        EXPECT_FALSE(free->isHeld());
-        p.runActions(false);
-        free->runActions(false);
-        p.worker.post(5, 77);  // somebody else's answer
-        p.resumeFromDebugger(false);
-    };
-    player->runActions(false);
-    EXPECT_EQ(runs, "run other resumed 1 ");
-    EXPECT_FALSE(player->isHeld() || player->workerBusy);
-
-    // The debugger goes away while the script waits.
-    runs.clear();
-    player->onEvents = [](TestPlayer&) { debugged = nullptr; };
-    player->runActions(false);
-    EXPECT_EQ(runs, "run resumed 0 ");
-}
-
 }  // namespace

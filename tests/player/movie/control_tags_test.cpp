@@ -1,10 +1,7 @@
 // Tags that run with their frame, and those that concern the whole movie: what reaches whoever uses them.
 #include <gtest/gtest.h>
 
-#include <sstream>
-
 #include "player/movie/clip_actions.h"
-#include "player/movie/movie_hooks.h"
 #include "player/movie/placement_tags.h"
 #include "player/movie/sound_information.h"
 #include "player/movie/tags.h"
@@ -13,38 +10,19 @@
 
 namespace {
 
-// What the hooks are given, in order.
-std::ostringstream heard;
-
-class ControlTags : public testing::Test {
-  protected:
-    void SetUp() override {
-        heard.str("");
-        movieHooks.debugTag = [](MovieThread&, int code, TagReader& body) {
-            heard << "debug " << code << " " << body.remaining() << "; ";
-        };
-    }
-    void TearDown() override { movieHooks = {}; }
-};
-
 constexpr const char* kSound = "#tag 14 $s 0E 01 00 00 00 00 00\n";
 
-TEST_F(ControlTags, ReachTheirUsers) {
+TEST(ControlTags, ReachTheirUsers) {
     const struct {
         const char *tags, *expected;
     } kCases[] = {
         {"#tag 15 01 00 00", "1 "},
         {"#tag 15 01 00 04 03 00", "3 "},
         {"#tag 89 53 00 10", ""},  // only for movies of the second machine
-        {"#tag 58 70 77 00\n#tag 64 00 00 70 77 00\n#tag 63 00 01 02 03 04 05 06 07 08 09 0A 0B 0C 0D 0E "
-         "0F\n#frame\n"
-         "#tag 64 00 00 00",
-         "debug 58 3; debug 64 5; debug 63 16; "},
     };
     for (const auto& c : kCases) {
-        heard.str("");
         TestMovie t(std::string("#movie 8 10x10\n") + kSound + c.tags + "\n");
-        EXPECT_EQ(heard.str() + playsOfSounds(t.globals), c.expected) << c.tags;
+        EXPECT_EQ(playsOfSounds(t.globals), c.expected) << c.tags;
     }
 }
 
@@ -68,7 +46,7 @@ TEST(SoundRecords, TellHowToStartASoundAndWhatAStreamHolds) {
     EXPECT_EQ(head({0x0F, 0x0E, 0, 2}), std::tuple(14, 512, 0));
 }
 
-TEST_F(ControlTags, WholeMovie) {
+TEST(ControlTags, WholeMovie) {
     TestMovie t(R"(#movie 9 10x10
 #tag 9 11 22 33
 #tag 9 44 55 66
@@ -108,7 +86,7 @@ std::string describe(const PlacementRecord& r) {
 }
 
 // Matrix 00: identity; 02 28: translation (5, 0) in 4 bits... The bits behind are dropped.
-TEST_F(ControlTags, Placements) {
+TEST(ControlTags, Placements) {
     TestMovie t("#movie 8 10x10\n#tag 14 $s 0E 01 00 00 00 00 00\n#tag 20 $b 05 04 00 03 00 00\n");
     const struct {
         const char* what;
@@ -147,7 +125,7 @@ TEST_F(ControlTags, Placements) {
 }
 
 // Each filter type is passed over as a whole.
-TEST_F(ControlTags, FiltersOfEveryType) {
+TEST(ControlTags, FiltersOfEveryType) {
     TestMovie t("#movie 8 10x10\n");
     const struct {
         uint8_t type;
