@@ -164,6 +164,7 @@ class GlyphRun {
     // Puts all of `other` in the place of a range, until restoreSubRun. Both give the change in count.
     int expandSubRun(int start, int end, GlyphRun other);
     int restoreSubRun(int i);
+    GlyphRun copy(int start, int end) const;
 
     int nextAtom(int i, int limit) const {
         do ++i;
@@ -195,7 +196,6 @@ class GlyphRun {
     void moveGap(int to);
     void insertSlots(int at, int number);
     void eraseSlots(int start, int end);
-    GlyphRun copy(int start, int end) const;
     void splice(int start, int end, GlyphRun& other);
     void listAtoms(std::vector<TextPosition>& list) const;
 

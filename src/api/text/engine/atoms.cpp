@@ -32,8 +32,7 @@ const fonts::GlyphRecord* findGraphic(const fonts::GlyphRun& run, int start, int
 
 const fonts::GlyphRecord* graphicRecord(const TextLineObject& line, uint32_t charIndex) {
     if (!line.hasGraphicElement) return nullptr;
-    const fonts::GlyphRun& run = line.context->paragraph.run;
-    return findGraphic(run, line.line.start, std::min(line.line.end, run.count()), charIndex);
+    return findGraphic(line.records, 0, line.records.count(), charIndex);
 }
 
 }  // namespace
@@ -52,10 +51,7 @@ void TextLineObject::addAtoms(const fonts::AtomTable& table, layout::Offset orig
 const std::vector<LineAtom>& TextLineObject::atoms() {
     if (!textBlock || !context) PlayerToplevel::of(this).throwIllegalOperationError(ErrorId::kStaticTextLine);
     if (!atomTable_) {
-        // The records of a line that is no longer valid may have gone.
-        fonts::GlyphRun& run = context->paragraph.run;
-        const int start = std::min(line.start, run.count()), end = std::min(line.end, run.count());
-        atomTable_ = std::make_unique<fonts::AtomTable>(fonts::AtomTable::build(run, start, end));
+        atomTable_ = std::make_unique<fonts::AtomTable>(fonts::AtomTable::build(records, 0, records.count()));
         atomTable_->top = line.baselines.top;
         atomTable_->bottom = line.baselines.bottom;
         addAtoms(*atomTable_, {}, lineRotation);

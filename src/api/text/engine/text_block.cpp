@@ -122,11 +122,11 @@ TextLineObject* TextBlockObject::firstInvalidLine() {
     return firstInvalidLine_;
 }
 
-// With the line before it, which may have room for what the first word has become, and all lines that a long
-// word runs through.
+// With all lines that a long word runs through, and the one before these, which may have room for what the word
+// has become.
 void TextBlockObject::invalidateLines(TextLineObject* from) {
-    if (from && from->previousLine) from = from->previousLine;
     while (from && from->previousLine && from->previousLine->cutsWord) from = from->previousLine;
+    if (from && from->previousLine) from = from->previousLine;
     for (; from; from = from->nextLine) from->setValidity(Validity::kInvalid);
     linesChanged();
     context = nullptr;
@@ -171,32 +171,33 @@ void TextBlockObject::replaceLines(TextLineObject& line) {
     if (!next) lastLine = &line;
 }
 
-// Doubtful lines that begin where a line ends are as they would be made again.
-void TextBlockObject::revalidateBehind(TextLineObject& line) {
-    if (!line.nextLine || line.nextLine->validity != Validity::kPossiblyInvalid) return;
-    for (const TextLineObject* before = &line; before; before = before->previousLine)
-        if (before->validity != Validity::kValid) return;
+// Lines that begin where one ends, at this record, are as they would be made again. The breaker looks beyond
+// a line's end and takes back how the next word was cut, so the lines that hold it are set anew.
+void TextBlockObject::confirmLines(TextLineObject* next, int start, Validity doubtful) {
     const fonts::GlyphRun& run = context->paragraph.run;
-    const TextLineObject* before = &line;
-    // The breaker looks beyond a line's end, and takes back how the word there was cut.
-    bool joined = true;
-    for (TextLineObject* next = line.nextLine; next && next->validity == Validity::kPossiblyInvalid;
-         before = next, next = next->nextLine) {
+    const auto invalidateRest = [&] {  // their records are perhaps no longer as they were made
+        for (; next; next = next->nextLine) next->setValidity(Validity::kInvalid);
+    };
+    for (bool brokenBefore = true, cutBefore = true; next && next->validity == doubtful;
+         next = next->nextLine) {
         if (next->context != context) return;
-        if (joined) {
-            const std::optional<layout::Line> same = breakAgain(*next, before->line.end);
-            if (!same) return;
+        const bool again = cutBefore || (brokenBefore && next->cutsWord);
+        if (again) {
+            const std::optional<layout::Line> same = breakAgain(*next, start);
+            if (!same) return invalidateRest();
             next->line = *same;
         } else {
-            const int moved = before->line.end - next->line.start, end = next->line.end + moved;
+            const int moved = start - next->line.start, end = next->line.end + moved;
             const auto textEnd = uint32_t(next->textBlockBeginIndex + next->rawTextLength);
-            if (end > run.count() || run.boundary(end).index != textEnd) return;
-            next->line.start += moved;
+            if (end > run.count() || run.boundary(end).index != textEnd) return invalidateRest();
+            next->line.start = start;
             next->line.trailingStart += moved;
             next->line.end = end;
         }
-        joined = next->cutsWord;
         next->setValidity(Validity::kValid);
+        start = next->line.end;
+        brokenBefore = again;
+        cutBefore = next->cutsWord;
     }
 }
 
@@ -216,12 +217,14 @@ TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* pr
     const std::optional<layout::Line> broken = breakLine(start, width, lineOffset, forceFit);
     throwIfFailed(top, paragraph.run.error);
     if (!broken) {
+        confirmLines(previous ? previous->nextLine : firstLine, start, Validity::kValid);
         creationResult = call.core.internStringUTF8("insufficientWidth");
         return nullptr;
     }
 
     auto* const line = top.constructInternal<TextLineObject>(TextLineNatives::kClass);
     line->line = *broken;
+    line->records = paragraph.run.copy(broken->start, broken->end);
     line->textBlock = this;
     line->context = context;
     line->lineRotation = lineRotation;
@@ -234,7 +237,9 @@ TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* pr
     const bool cut = paragraph.run.boundary(broken->end).breakOpportunity == fonts::BreakOpportunity::kNone;
     line->cutsWord = cut || paragraph.isHyphenatedBefore(broken->end);
     replaceLines(*line);
-    revalidateBehind(*line);
+    const TextLineObject* before = line;
+    while (line->nextLine && before && before->validity == Validity::kValid) before = before->previousLine;
+    if (!before) confirmLines(line->nextLine, line->line.end, Validity::kPossiblyInvalid);
     linesChanged();
     creationResult = call.core.internStringUTF8(cut ? "emergency" : "success");
     placeLine(call, *line);

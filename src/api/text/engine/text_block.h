@@ -14,6 +14,8 @@ namespace ork2 {
 
 class TextLineObject;
 
+enum class LineValidity : uint8_t { kValid, kPossiblyInvalid, kInvalid, kStatic };
+
 // The block's content as it was laid out at one time. Lines keep the one they were made from.
 struct LineLayoutContext final : GCFinalizable {
     explicit LineLayoutContext(const layout::BaselineSettings& baselines) : paragraph(baselines) {}
@@ -60,7 +62,7 @@ class TextBlockObject final : public ScriptObject {
                                            int start);  // none: it would end elsewhere
     int positionBehind(TextLineObject* line);
     void replaceLines(TextLineObject& line);
-    void revalidateBehind(TextLineObject& line);
+    void confirmLines(TextLineObject* next, int start, LineValidity doubtful);
     std::optional<fonts::TabStop> tabStopBeyond(int32_t width, double lineOffset) const;
 
     Member<TextLineObject> firstInvalidLine_;

@@ -28,6 +28,7 @@ void TextLineObject::setValidity(Validity value) {
     if (value != Validity::kStatic) return;
     textBlock = nullptr;
     context = nullptr;
+    records = {};
 }
 
 uint64_t TextLineObject::size() const {

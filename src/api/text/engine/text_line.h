@@ -8,7 +8,7 @@ namespace ork2 {
 
 class TextLineObject final : public DisplayObjectContainerObject {
   public:
-    enum class Validity : uint8_t { kValid, kPossiblyInvalid, kInvalid, kStatic };
+    using Validity = LineValidity;
 
     TextLineObject(VTable* vtable, ScriptObject* prototype);  // for text blocks only
 
@@ -42,6 +42,7 @@ class TextLineObject final : public DisplayObjectContainerObject {
     Member<TextLineObject> previousLine, nextLine;
     Member<ObjectVectorObject> mirrorRegions;  // null: there are none
     layout::Line line{};                       // in the context's run
+    fonts::GlyphRun records;                   // its part of that run, which goes on changing
     fonts::Rotation lineRotation = fonts::Rotation::kNone;
     int32_t textBlockBeginIndex = 0, rawTextLength = 0;
     double specifiedWidth = 0, lineOffset = 0;
