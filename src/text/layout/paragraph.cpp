@@ -243,7 +243,7 @@ std::optional<Line> Paragraph::breakLine(LineRequest request) {
 
 std::vector<uint32_t> Paragraph::candidates(uint32_t textStart, uint32_t textEnd) {
     std::vector<uint32_t> found;
-    for (uint32_t i = textStart; i < textEnd; ++i)
+    for (uint32_t i = textStart + 1; i < textEnd; ++i)  // there is something before a hyphen
         if (text_[i] == kSoftHyphen) found.push_back(i);
     return found;
 }

@@ -122,8 +122,8 @@ TextLineObject* TextBlockObject::firstInvalidLine() {
     return firstInvalidLine_;
 }
 
-// With all lines that a long word runs through, and the one before these, which may have room for what the word
-// has become.
+// With all lines that a long word runs through, and the one before these, which may have room for what the
+// word has become.
 void TextBlockObject::invalidateLines(TextLineObject* from) {
     while (from && from->previousLine && from->previousLine->cutsWord) from = from->previousLine;
     if (from && from->previousLine) from = from->previousLine;
