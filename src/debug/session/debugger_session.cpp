@@ -6,6 +6,7 @@
 #include "foundation/clock.h"
 #include "platform/host/clock.h"
 #include "player/core/player.h"
+#include "security/storage/storage_state.h"
 #include "vm1/ork1_machine.h"
 
 using debugger::Notice;
@@ -138,8 +139,13 @@ bool DebuggerSession::connect(bool byUser) {
     if (connection_ || (hasTried_ && !byUser)) return connection_;
     hasTried_ = true;
     if (!isEnabled()) return false;
-    if (!byUser) connectTo(kThisComputer);
-    if (!connection_ && byUser && !isAsking) {
+    SettingsStore& settings = StorageState::of(player_).settings.store;
+    if (!byUser) {
+        const std::string machine =
+            settings.isOn("debuggerLocalhost") ? kThisComputer : settings.text("debuggerMachine");
+        if (!machine.empty()) connectTo(machine);
+    }
+    if (!connection_ && !isAsking && (byUser || !settings.isOn("debuggerDontShow"))) {
         isAsking = true;
         for (std::string host; !connection_ && !(host = player_.askDebuggerHost()).empty();) {
             if (!connectTo(host == "localhost" ? kThisComputer : host)) player_.showDebuggerMissing();

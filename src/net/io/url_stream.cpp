@@ -13,6 +13,7 @@
 #include "foundation/strings/utf.h"
 #include "net/io/request_headers.h"
 #include "platform/host/http.h"
+#include "player/calls/debug.h"
 #include "player/core/player.h"
 #include "security/load_request.h"
 #include "security/policy_file_manager.h"
@@ -147,7 +148,10 @@ std::unique_ptr<PlatformFileStream> openLocalFile(Player& player, const Url& url
 void UrlStream::readFile() {
     const std::unique_ptr<PlatformFileStream> file = openLocalFile(*owner, target().url, requester());
     int64_t left;
-    if (!file || !file->getSize(left)) return fail();
+    if (!file || !file->getSize(left)) {
+        debug_calls::fault(*owner, debug_calls::Fault::kLoadFailed, target().url.text.text());
+        return fail();
+    }
     target().onResponse();
     if (left && !closed) target().onContentLength(left);
 

@@ -21,6 +21,7 @@
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "security/asset_cache.h"
+#include "security/storage/storage_state.h"
 #include "vm1/object/ork1_object.h"
 
 namespace {
@@ -388,6 +389,37 @@ bool StandalonePlayer::askAbortScript() {
     const int answer = host::runForm(window_, "Zindo Player", fields, {"Go On", "Stop"});
     endModal();
     return answer == 1;
+}
+
+// The answer is kept, whatever the user has chosen about being asked.
+std::string StandalonePlayer::askDebuggerHost() {
+    enum { kHere = 1, kElsewhere = 2, kName = 3, kSilent = 4 };
+    SettingsStore& settings = StorageState::of(*this).settings.store;
+    const bool isLocal = settings.isOn("debuggerLocalhost");
+    std::vector<host::Field> fields = {
+        {host::Field::Text, "", "Where is the debugger running?", false},
+        {host::Field::Radio, "This computer", "", isLocal},
+        {host::Field::Radio, "Another machine:", "", !isLocal},
+        {host::Field::Input, "Name or address", settings.text("debuggerMachine"), false},
+        {host::Field::Check, "Do not ask again", "", settings.isOn("debuggerDontShow")}};
+    setCursor(kArrow);
+    beginModal();
+    const bool isGiven = host::runForm(window_, "Zindo Player", fields, {"Cancel", "OK"}) == 1;
+    endModal();
+    settings.put("debuggerDontShow", Ork1Atom::boolean(fields[kSilent].on));
+    if (!isGiven) return {};
+    settings.put("debuggerLocalhost", Ork1Atom::boolean(fields[kHere].on));
+    settings.put("debuggerMachine", fields[kName].value.c_str());
+    return fields[kHere].on ? "localhost" : fields[kName].value;
+}
+
+void StandalonePlayer::showDebuggerMissing() {
+    std::vector<host::Field> fields(1);
+    fields[0].value = "No debugger answers there.";
+    setCursor(kArrow);
+    beginModal();
+    host::runForm(window_, "Zindo Player", fields, {"OK"});
+    endModal();
 }
 
 // One at a time, and until the user has had enough. All errors stand in the trace output.

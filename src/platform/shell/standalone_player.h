@@ -61,6 +61,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     Rect screenRect() const override;
     void handleEvents() override;
     bool askAbortScript() override;
+    std::string askDebuggerHost() override;
+    void showDebuggerMissing() override;
     void showScriptError(const char* text) override;
     CharBuffer browseForPath(bool folder, const char* start) override;
     void networkTick();  // from the application's timer, which also runs before a movie has its own

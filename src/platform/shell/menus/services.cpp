@@ -1,5 +1,6 @@
 #include "platform/shell/menus/services.h"
 
+#include "debug/session/debugger_session.h"
 #include "platform/shell/standalone_player.h"
 #include "player/movie/movie_thread.h"
 #include "security/storage/storage_state.h"
@@ -18,6 +19,18 @@ bool canShowSettings(StandalonePlayer& player) {
     return player.rootMovie->headerRead() && settings.canShowPanel() && !settings.isPanelShown();
 }
 
+bool canDebug(StandalonePlayer& player) {
+    return player.debuggerSession && player.debuggerSession->isEnabled();
+}
+
+bool isDebugged(StandalonePlayer& player) {
+    return player.debuggerSession && player.debuggerSession->isAttached();
+}
+
+void toggleDebugger(StandalonePlayer& player) {
+    if (canDebug(player)) player.debuggerSession->toggle();
+}
+
 void showSettings(StandalonePlayer& player) {
     StorageState::of(player).settings.showSettings(SettingsManager::kLastPage);
 }
@@ -25,5 +38,5 @@ void showSettings(StandalonePlayer& player) {
 }  // namespace
 
 const MenuService printService = kMissing;
-const MenuService debuggerService = kMissing;
+const MenuService debuggerService = {canDebug, isDebugged, toggleDebugger};
 const MenuService settingsService = {canShowSettings, never, showSettings};
