@@ -7,6 +7,7 @@
 #include "foundation/player_globals.h"
 #include "odc/odc.h"
 #include "platform/headless/headless.h"
+#include "platform/shell/file_system.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "tests/debug/session/test_debugger.h"
@@ -51,6 +52,7 @@ class DebuggerTest : public testing::Test {
   protected:
     DebuggerTest() {
         installOrk1();
+        globals.init(files);
         globals.traceSinkContext = &trace;
         globals.traceSink = [](void* to, const char* text) { *static_cast<std::string*>(to) += text; };
         player = std::make_unique<DebuggedPlayer>(&globals);
@@ -87,6 +89,7 @@ class DebuggerTest : public testing::Test {
         return lines;
     }
 
+    PlatformFileSystem files;
     PlayerGlobals globals;
     std::string trace;
     TestDebugger peer;
