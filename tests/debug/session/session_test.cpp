@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <functional>
+#include <random>
 #include <thread>
 
 #include "debug/session/debugger_session.h"
@@ -289,6 +291,41 @@ TEST_F(DebuggerTest, TheMoviePlaysOnWhateverThePeerDoes) {
         EXPECT_EQ(trace, "1\n2\n");
         play(2);
     }
+}
+
+// Any command with any body, damaged debug information between them.
+TEST_F(DebuggerTest, NoMessageHarmsThePlayer) {
+    std::mt19937 random(7);
+    auto upTo = [&random](uint32_t most) { return uint32_t(random() % (most + 1)); };
+    const char* const kTexts[] = {"",  "o", "x", "a", "number", "string", "true", "verbose", "break_on_fault",
+                                  "on"};
+    const int rounds = std::getenv("DEBUGGER_ROUNDS") ? std::atoi(std::getenv("DEBUGGER_ROUNDS")) : 2000;
+    stops("var o = {x: 1}; function f(a) {\ntrace(a);\n}\nf(1);\n", 4, [&](int stop) {
+        for (int i = 0; stop == 0 && i < rounds; ++i) {
+            ByteWriter body;
+            for (uint32_t left = upTo(4); left; --left) {
+                const uint32_t object = toWord(player->rootMovie->scriptObject.get());
+                const uint32_t kWords[] = {0,      1,          2,          upTo(30),
+                                           object, object + 4, 0xFFFFFFFE, uint32_t(random())};
+                upTo(1) ? body.writeU32(kWords[upTo(7)]) : body.writeCString(kTexts[upTo(9)]);
+            }
+            if (!upTo(3)) body.truncate(upTo(uint32_t(body.size())));
+            const auto command = Command(upTo(60));
+            if (command == Command::kExit || command == Command::kContinue ||
+                command == Command::kStepContinue ||
+                (command >= Command::kStepOver && command <= Command::kStepOut))
+                continue;
+            peer.send(command, body);
+            player->debuggerSession->drain();
+            peer.take();
+            std::vector<uint8_t> file = {'V', 'M', 'D', 8};
+            for (uint32_t left = upTo(60); left; --left) file.push_back(uint8_t(upTo(3) ? 0 : upTo(6)));
+            if (!upTo(9)) player->debuggerSession->takeDebugFile(*player->rootMovie, file);
+        }
+        peer.send(Command::kClearBreakpoints);
+        peer.send(Command::kContinue);
+    });
+    EXPECT_TRUE(player->debuggerSession->isAttached());
 }
 
 TEST_F(DebuggerTest, TheWindowClosesWhileAScriptWaits) {
