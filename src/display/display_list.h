@@ -154,7 +154,7 @@ class DisplayList {
     bool cacheFeaturesUsed = false;
     bool treeChanged = false;
     bool vectorOutput = false, printing = false;
-    void* printTarget = nullptr;
+    const DisplayObject* printTarget = nullptr;  // only what is in it shows; null: everything
 
     SafeList<TimelineThread> timelines;  // playing: the play step steps them
     SafeList<TimelineThread> soundStreamTimelines;

@@ -109,10 +109,8 @@ LineStroker::LineStroker(RasterClient* client, int antialiasScale, RasterEdge** 
 void LineStroker::setWidth(int newWidth, FillColorRecord* fill) {
     fill0 = fill;
     width_ = std::max(newWidth, scale_);
-    if (drawsCentreLines()) {
-        width = static_cast<uint16_t>(width_);
-        return;
-    }
+    width = drawsCentreLines() ? static_cast<uint16_t>(width_) : 0;
+    if (width) return;
     hasPieces_ = hasPoint_ = false;
     wide_ = width_ > kThinWidth;
     if (styleFlags & kPixelHinting) width_ &= -scale_;

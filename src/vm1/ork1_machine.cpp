@@ -1,7 +1,4 @@
 #include "vm1/ork1_machine.h"
-#include "vm1/builtins/text/selection.h"
-
-#include <cstring>
 
 #include <cstring>
 #include <string>
@@ -15,8 +12,10 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
+#include "vm1/builtins/text/selection.h"
 #include "vm1/object/intern_table.h"
 #include "vm1/object/ork1_hashtable.h"
+#include "vm1/print_requests.h"
 
 Ork1Machine::Ork1Machine(Player& player)
     : GCRootRegion(player.gc),
@@ -211,6 +210,7 @@ void installOrk1() {
     ork1Hooks.broadcast = broadcast;
     ork1Hooks.movieOpened = movieOpened;
     ork1Hooks.movieLoaded = movieLoaded;
+    ork1Hooks.printClip = printRequestedClip;
     ork1Hooks.targetPath = targetPath;
     ork1Hooks.refreshEventFlags = refreshEventFlags;
     ork1Hooks.makeName = makeName;

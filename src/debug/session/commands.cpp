@@ -6,8 +6,7 @@
 #include "foundation/strings/number_text.h"
 #include "net/io/xml_tokenizer.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
-#include "player/core/url_request.h"
+#include "player/core/printing.h"
 #include "player/movie/tag_reader.h"
 
 using debugger::Command;
@@ -271,13 +270,7 @@ void DebuggerSession::control(Command command) {
         case Command::kBack:
             return player_.gotoFrameAndRun(root->currentFrame - 1);
         case Command::kPrint:
-            if (playerHooks.printClip) {
-                UrlRequest request(&player_);
-                request.url.assign("Print:");
-                request.target.assign("_level0");
-                playerHooks.printClip(player_, request);
-            }
-            return;
+            return printMovie(player_, nullptr, kOfferAllFrames);
         default:
             return;
     }

@@ -80,7 +80,8 @@ void RenderPass::render(DisplayObject& object, const DrawContext& parentContext,
 void DisplayObject::renderContent(RenderPass& pass, DrawContext& context, FillColorRecord* clip,
                                   const Scale9Grid* grid) {
     BlendGroupStack* groups = context.groups.groups.empty() ? nullptr : &context.groups;
-    if (drawnBounds.intersects(pass.raster.clipSubpixels())) {
+    const DisplayObject* const printed = player().displayList.printTarget;
+    if (drawnBounds.intersects(pass.raster.clipSubpixels()) && (!printed || isSelfOrDescendantOf(printed))) {
         const CharacterKindOps& content = contentOf(*this);
         if (!content.render || !content.render(*this, pass, context, clip)) {
             draw(context, grid, false, false);

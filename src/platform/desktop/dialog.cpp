@@ -14,23 +14,6 @@ struct Shown {
 };
 std::vector<Shown> openDialogs;
 
-// Both kinds of dialog end their own loop when they hear of a response.
-struct OpenDialog {
-    OpenDialog(gpointer dialog, Window* window) { openDialogs.push_back({G_OBJECT(dialog), window}); }
-    ~OpenDialog() { openDialogs.pop_back(); }
-};
-
-// Without a window the one that the user works in, so that the dialog lies in front of it.
-Window* ownerOf(Window* window) {
-    for (Window* open : openWindows())
-        if (!window && open->active) window = open;
-    return window;
-}
-
-GtkWindow* parentOf(Window* window) {
-    return window ? GTK_WINDOW(window->frame) : nullptr;
-}
-
 const char* entryText(GtkWidget* widget) {
     return gtk_entry_get_text(GTK_ENTRY(widget));
 }
@@ -122,6 +105,23 @@ std::string patternFor(const std::string& ending) {
 }
 
 }  // namespace
+
+OpenDialog::OpenDialog(gpointer dialog, Window* window) {
+    openDialogs.push_back({G_OBJECT(dialog), window});
+}
+OpenDialog::~OpenDialog() {
+    openDialogs.pop_back();
+}
+
+Window* ownerOf(Window* window) {
+    for (Window* open : openWindows())
+        if (!window && open->active) window = open;
+    return window;
+}
+
+GtkWindow* parentOf(Window* window) {
+    return window ? GTK_WINDOW(window->frame) : nullptr;
+}
 
 void cancelDialogs(Window* of) {
     for (const Shown& shown : openDialogs)

@@ -53,6 +53,18 @@ void connectKeys(Window* window);
 void forgetKeys();
 uint32_t modifiersOf(guint state);
 
+// dialog.cpp. A dialog that can be cancelled from outside while this lives; all kinds end their own loop when
+// they hear of a response.
+struct OpenDialog {
+    OpenDialog(gpointer dialog, Window* window);
+    ~OpenDialog();
+    OpenDialog(const OpenDialog&) = delete;
+    OpenDialog& operator=(const OpenDialog&) = delete;
+};
+// Without a window the one that the user works in, so that the dialog lies in front of it.
+Window* ownerOf(Window* window);
+GtkWindow* parentOf(Window* window);
+
 // menu_bar.cpp
 void fillMenuBar(Window* window);
 

@@ -8,11 +8,6 @@
 namespace host {
 namespace {
 
-struct Answer {
-    int button = -1;
-    std::vector<std::string> values;
-};
-
 Answer next;
 std::vector<std::string> texts;
 
@@ -49,6 +44,10 @@ void answer(int button, const std::vector<std::string>& values) {
     next = {button, values};
 }
 
+Answer takeAnswer() {
+    return std::exchange(next, {});
+}
+
 void noteShown(std::string text) {
     texts.push_back(std::move(text));
 }
@@ -59,7 +58,7 @@ std::vector<std::string> shown() {
 
 int runForm(Window*, const char* title, std::vector<Field>& fields, const std::vector<std::string>& buttons) {
     show(title, fields, buttons);
-    const Answer answer = std::exchange(next, {});
+    const Answer answer = takeAnswer();
     const bool complete = fillIn(fields, answer.values);
     if (answer.button < 0 || answer.button >= int(buttons.size())) return -1;
     const bool isDefault = answer.button == int(buttons.size()) - 1;
@@ -68,7 +67,7 @@ int runForm(Window*, const char* title, std::vector<Field>& fields, const std::v
 
 std::vector<std::string> runFileDialog(Window*, const FileDialog& dialog) {
     show(dialog.title, {}, {});
-    const Answer answer = std::exchange(next, {});
+    const Answer answer = takeAnswer();
     return answer.button < 0 ? std::vector<std::string>() : answer.values;
 }
 

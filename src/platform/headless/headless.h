@@ -60,6 +60,10 @@ void answer(int button, const std::vector<std::string>& values);
 // The dialogs and pop-up menus since the last call: title, then texts and buttons or items, each on a line.
 std::vector<std::string> shown();
 
+// PostScript documents since the last call. The dialog before one takes the first and the last page as
+// values.
+std::vector<std::string> printed();
+
 std::vector<std::string> browsed();  // the addresses that the browser was started with since the last call
 
 }  // namespace host

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <vector>
 
 // What the files of this folder share.
 namespace host {
@@ -17,6 +18,12 @@ void becomeMainThread();
 void pullSound();  // one millisecond of it
 
 void noteShown(std::string text);  // for `shown`
+
+struct Answer {  // of a test to the next dialog
+    int button = -1;
+    std::vector<std::string> values;
+};
+Answer takeAnswer();
 
 void moveClock(uint64_t microseconds);
 

@@ -36,4 +36,17 @@ bool fontHeight(FontId font, float* ascent, float* descent);  // as parts of the
 // pixels.
 TextLine layoutText(FontId font, int size, int style, const char16_t* text, int count);
 
+// In pixels from the glyph's origin, y down.
+struct GlyphPath {
+    virtual void move(float x, float y) = 0;
+    virtual void line(float x, float y) = 0;
+    virtual void curve(const float points[6]) = 0;  // a cubic: two control points and the end
+    virtual void close() = 0;
+
+  protected:
+    ~GlyphPath() = default;
+};
+bool glyphOutline(FontId font, float size, uint32_t glyph,
+                  GlyphPath* path);  // unhinted; false without a font
+
 }  // namespace host

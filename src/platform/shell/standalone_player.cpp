@@ -13,6 +13,7 @@
 #include "platform/shell/application.h"
 #include "platform/shell/key_codes.h"
 #include "platform/shell/menus/menus.h"
+#include "platform/shell/print/print_document.h"
 #include "platform/shell/window_surface.h"
 #include "player/calls/events.h"
 #include "player/calls/storage.h"
@@ -461,4 +462,14 @@ void StandalonePlayer::openUrlInBrowser(const UrlRequest& request) {
     const OwnedText address(escapeNonAsciiCopy(request.url.text()));
     const std::string form(request.postData.get(), request.postData.get() + request.postLength);
     if (address) host::openUrl(address.get(), form.c_str());
+}
+
+std::unique_ptr<PrintSession> StandalonePlayer::choosePrinter(PageRange* pages) {
+    setCursor(kArrow);
+    beginModal();
+    host::PrintJob* const job = host::choosePrinter(window_, pages->first, pages->last);
+    endModal();
+    if (!job) return nullptr;
+    *pages = {job->firstPage, job->lastPage};
+    return PrintDocument::begin(*this, job);
 }

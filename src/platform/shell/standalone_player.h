@@ -70,6 +70,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     bool handleFSCommand(const char* command, const char* arguments) override;
     void logMessage(MessageKind kind, Message message, const char* a, const char* b, const char* c) override;
     void openUrlInBrowser(const UrlRequest& request) override;
+    std::unique_ptr<PrintSession> choosePrinter(PageRange* pages) override;
 
   private:
     // Counts the handlers that are on the stack.

@@ -8,6 +8,7 @@ class Ork1Machine;
 class Ork1Object;
 class Player;
 class TimelineThread;
+class UrlRequest;
 
 // What the player and its clips ask of the first script machine, which fills this in when it is installed.
 // Null members: nothing happens, movies play without scripts.
@@ -30,6 +31,7 @@ struct Ork1Hooks {
                       int count) = nullptr;
     // The focus has moved; either may be null. The objects and the listeners of "Selection" hear of it.
     void (*focusChanged)(Player& player, DisplayObject* from, DisplayObject* to) = nullptr;
+    void (*printClip)(Player& player, const UrlRequest& request) = nullptr;  // the request's target
     char* (*targetPath)(TimelineThread& clip) = nullptr;  // with "/"; a new text (operator delete[])
     void (*movieOpened)(MovieThread& movie) = nullptr;    // it has its header and its own rights
     void (*movieLoaded)(MovieThread& movie) =

@@ -20,6 +20,7 @@
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/core/player_hooks.h"
+#include "player/core/printing.h"
 #include "player/movie/movie_thread.h"
 #include "security/policy_file_manager.h"
 #include "vm1/object/ork1_object.h"
@@ -213,7 +214,7 @@ const PlayStepLine playStepLines[] = {
     {"shared objects", PlayStep::always<storage_calls::serviceObjects>},
     {"load requests", PlayStep::loadRequests},
     {"mouse", PlayStep::mouse},
-    {"print job", nullptr, &PlayerHooks::endIdlePrintJob},
+    {"print job", PlayStep::always<print_jobs::endIdle>},
     {"collector", PlayStep::collect},
     {"window", PlayStep::window},
     {"quality", PlayStep::quality},

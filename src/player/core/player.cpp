@@ -13,6 +13,7 @@
 #include "player/calls/streaming.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player_hooks.h"
+#include "player/core/printing.h"
 #include "player/core/url_request.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -75,6 +76,7 @@ void Player::reset() {
     }
     resetting = true;
     removeWindowTimers();
+    print_jobs::end(*this);
     if (playerHooks.resetServices) playerHooks.resetServices(*this);
     storage_calls::reset(*this);
     streaming_calls::reset(*this);

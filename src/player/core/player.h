@@ -32,6 +32,7 @@ class Ork1Object;
 class PlatformFileStream;
 class PlayerGlobals;
 class PolicyFileManager;
+class PrintSession;
 class ProfilerOutput;
 class RasterTarget;
 class SecurityContext;
@@ -39,6 +40,7 @@ class SecurityManager;
 class SettingsManager;
 class TimelineThread;
 class UrlRequest;
+struct PageRange;
 enum class Message : int;  // messages.h
 namespace ork2 {
 class PlayerVmCore;
@@ -51,7 +53,7 @@ enum class Mouse;
 struct BoundText;       // text fields bound to variables
 struct MediaState;      // sounds that have ended, private sound levels, capture devices
 struct NetworkState;    // file transfers, sockets
-struct PrintState;      // print jobs
+struct PrintState;      // the print job of a script
 struct ShaderState;     // shader jobs that run
 struct StorageState;    // stored objects, local connections, the settings panel
 struct StreamingState;  // connections and streams that have something to do
@@ -255,6 +257,8 @@ class Player : public GCRootRegion, public RasterClient {
     virtual void pausePlatformTask(bool pause);
     virtual bool handleFSCommand(const char* command, const char* arguments);  // false: unknown
     virtual void openUrlInBrowser(const UrlRequest& request);
+    // Asks for a printer and which of these pages to print. Null: none.
+    virtual std::unique_ptr<PrintSession> choosePrinter(PageRange* pages);
 
     EdgeRecordAllocator& edgeRecords() override { return *edgeRecords_; }
     bool vectorOutput() const override { return displayList.vectorOutput; }

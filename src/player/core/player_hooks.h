@@ -5,7 +5,6 @@
 class DisplayObject;
 class MovieThread;
 class Player;
-class UrlRequest;
 
 // With the numbers that a profile holds.
 enum class ProfileRecord : uint8_t {
@@ -26,8 +25,6 @@ struct PlayerHooks {
 
     // --- Network and devices, in the order of the play step
     Work serviceCameras = nullptr;
-    Work endIdlePrintJob = nullptr;
-    void (*printClip)(Player& player, const UrlRequest& request) = nullptr;  // the request's target
 
     Work resetServices = nullptr;    // print jobs of the old movie end
     Work destroyServices = nullptr;  // the player is being destroyed: its machine, managers and records go

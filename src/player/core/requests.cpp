@@ -4,8 +4,8 @@
 #include "memory/work_scope.h"
 #include "player/calls/load.h"
 #include "player/core/movie_targets.h"
+#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -67,7 +67,7 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
     const bool mayCommand = !request->loadTarget || (request->fromScript && !request->loadTarget->readsData);
     if (mayCommand && (prints || isCommandTarget(url))) {
         ScopedSecurityContext rights(*this, context);
-        if (prints && playerHooks.printClip) playerHooks.printClip(*this, *request);
+        if (prints && ork1Hooks.printClip) ork1Hooks.printClip(*this, *request);
         if (matchPrefixNoCase(url, kCommand)) handleFSCommand(url, request->target.text());
         return;  // there is no page around this player whose scripts could run
     }

@@ -31,7 +31,7 @@ extern const Ork1NativeClass bitmapBlocksClass, bitmapDataClass, bitmapPaintingC
 extern const Ork1NativeClass clipAudioClass, microphoneClass, soundClass;
 extern const Ork1NativeClass accessibilityClass, capabilitiesClass, clipboardClass, constructingClass,
     externalInterfaceClass, inputMethodClass, policyFileResolverClass, redrawRegionsClass, remoteUsageClass,
-    updateClass, xmlTokensClass;
+    printJobClass, updateClass, xmlTokensClass;
 extern const Ork1NativeClass assetCacheClass, productClass;
 extern const Ork1NativeClass localConnectionClass, netConnectionClass, netStreamClass, settingsPanelClass,
     sharedObjectClass, videoClass, xmlSocketClass, fileReferenceClass, fileReferenceListClass;
@@ -81,6 +81,7 @@ static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &constructingClass,
                                                       &externalInterfaceClass,
                                                       &policyFileResolverClass,
+                                                      &printJobClass,
                                                       &redrawRegionsClass,
                                                       &remoteUsageClass,
                                                       &updateClass,

@@ -6,6 +6,7 @@
 #include "player/calls/debug.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
+#include "player/core/printing.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/interp/action_codes.h"
@@ -358,6 +359,7 @@ void Ork1Machine::runActions(bool nested) {
             thrownValues.clear();
         }
         text_calls::updateBoundFields(player);
+        print_jobs::runEnded(player);
         list.processDeferredRemovals();
         player.freeDeferredMovieData();
     }

@@ -65,7 +65,6 @@ class PlayStepTest : public PlayerTest {
 TEST_F(PlayStepTest, DoesItsWorkInOrder) {
 #define HOOK(name) playerHooks.name = record<&PlayerHooks::name>
     HOOK(serviceCameras);
-    HOOK(endIdlePrintJob);
 #undef HOOK
     playerHooks.profile = [](Player&, ProfileRecord r) { note(std::to_string(int(r)).c_str()); };
     ork1Hooks.runActions = [](Player&, bool) { note("actions"); };
@@ -79,7 +78,7 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
     player->playFrame();
     EXPECT_EQ(steps,
               "39 cameras timer 41 actions "
-              "loaded print job 75 76 42 40");
+              "loaded 75 76 42 40");
     EXPECT_EQ(player->taken(), "FSCommand:x() ");
 }
 

@@ -2,6 +2,7 @@
 
 #include "debug/session/debugger_session.h"
 #include "platform/shell/standalone_player.h"
+#include "player/core/printing.h"
 #include "player/movie/movie_thread.h"
 #include "security/storage/storage_state.h"
 #include "vm1/object/ork1_object.h"
@@ -11,8 +12,6 @@ namespace {
 bool never(StandalonePlayer&) {
     return false;
 }
-
-constexpr MenuService kMissing = {never, never, nullptr};
 
 bool canShowSettings(StandalonePlayer& player) {
     const SettingsManager& settings = StorageState::of(player).settings;
@@ -37,6 +36,8 @@ void showSettings(StandalonePlayer& player) {
 
 }  // namespace
 
-const MenuService printService = kMissing;
+const MenuService printService = {
+    [](StandalonePlayer& player) { return !player.printing; }, never,
+    [](StandalonePlayer& player) { printMovie(player, nullptr, kOfferAllFrames); }};
 const MenuService debuggerService = {canDebug, isDebugged, toggleDebugger};
 const MenuService settingsService = {canShowSettings, never, showSettings};

@@ -1,13 +1,16 @@
 #include "text/classic/drawing/device_picture.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "display/display_object.h"
 #include "display/drawing/outline_drawing.h"
 #include "fonts/device_font.h"
 #include "platform/host/canvas.h"
+#include "player/core/player.h"
 #include "raster/fills/bitmap_fill.h"
 #include "raster/raster.h"
+#include "text/classic/drawing/device_outlines.h"
 
 namespace {
 
@@ -20,6 +23,11 @@ host::Box boxOf(const Rect& rect) {
 }  // namespace
 
 DevicePicture::DevicePicture(DisplayObject& object, const Rect& area) : object_(object) {
+    if (object.player().vectorOutput()) {
+        outlines_ = std::make_unique<DeviceOutlines>();
+        area_ = area;
+        return;
+    }
     const RasterTarget* target = object.targetRaster()->target();
     if (!target) return;
     Rect seen;
@@ -47,10 +55,16 @@ void DevicePicture::clip(const Rect& rect) {
 
 void DevicePicture::fillRect(const Rect& rect, uint32_t color) {
     if (canvas_) host::fillBox(canvas_, boxOf(rect), color | kOpaque);
+    if (outlines_) outlines_->fillRect(rect, color);
 }
 
 void DevicePicture::drawLine(Point from, Point to, uint32_t color) {
     if (canvas_) host::drawLine(canvas_, from.x, from.y, to.x, to.y, color | kOpaque);
+    if (outlines_) {
+        const auto [left, right] = std::minmax(from.x, to.x);
+        const auto [top, bottom] = std::minmax(from.y, to.y);
+        outlines_->fillRect({left, right + 1, top, bottom + 1}, color);
+    }
 }
 
 void DevicePicture::drawFrame(const Rect& rect, uint32_t color) {
@@ -60,15 +74,20 @@ void DevicePicture::drawFrame(const Rect& rect, uint32_t color) {
 
 void DevicePicture::drawText(const DeviceFont& font, std::u16string_view text, Point baseline, uint32_t color,
                              int32_t letterSpacing) {
-    if (!canvas_) return;
+    if (!canvas_ && !outlines_) return;
     std::vector<host::PlacedGlyph> glyphs = font.layOut(text);
     for (host::PlacedGlyph& glyph : glyphs) glyph.x += float(glyph.at) * float(letterSpacing);
+    if (outlines_) {
+        const double toBaseline[6] = {1, 0, 0, 1, double(baseline.x), double(baseline.y)};
+        return outlines_->drawGlyphs(glyphs, float(font.size), color, toBaseline);
+    }
     host::drawGlyphs(canvas_, glyphs.data(), static_cast<int>(glyphs.size()), float(font.size),
                      color | kOpaque, float(baseline.x), float(baseline.y));
 }
 
 void DevicePicture::drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,
                                const std::array<double, 6>& toSurface) {
+    if (outlines_) return outlines_->drawGlyphs(glyphs, size, argb & 0xFFFFFF, toSurface.data());
     if (!canvas_) return;
     host::save(canvas_);
     host::transform(canvas_, toSurface.data());
@@ -77,6 +96,7 @@ void DevicePicture::drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float 
 }
 
 void DevicePicture::finish(const DrawContext& context) {
+    if (outlines_) return outlines_->finish(object_, context);
     if (!canvas_) return;
     const int scale = object_.targetRaster()->scale();
     Matrix toSubpixels;

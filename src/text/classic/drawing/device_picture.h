@@ -10,6 +10,7 @@
 
 struct BitmapSurface;
 struct DeviceFont;
+class DeviceOutlines;
 class DisplayObject;
 struct DrawContext;
 namespace host {
@@ -19,6 +20,8 @@ struct PlacedGlyph;
 
 // What a display object draws with device fonts: a transparent picture that the platform paints text into,
 // and that then enters the object's render cache like any bitmap, pixel for pixel.
+//
+// For a printer the letters stay outlines.
 //
 // Positions are pixels of the surface that the object is drawn into. Colours are 0xRRGGBB, always opaque
 // unless it says otherwise; the object's colour transform works on the finished picture.
@@ -49,4 +52,5 @@ class DevicePicture {
     Rect area_;
     std::shared_ptr<BitmapSurface> pixels_;
     host::Canvas* canvas_ = nullptr;
+    std::unique_ptr<DeviceOutlines> outlines_;  // in its place, for a printer
 };

@@ -1,0 +1,78 @@
+#include "api/display/objects.h"
+#include "api/geom/values.h"
+#include "api/integration/toplevel.h"
+#include "api/printing/print_job.natives.h"
+#include "player/core/player.h"
+#include "player/core/printing.h"
+
+namespace ork2 {
+namespace {
+
+using Natives = PrintJobNatives;
+using Paper = PrintSession::Paper;
+
+Player& playerOf(EventDispatcherObject* self) {
+    return PlayerToplevel::of(self).player();
+}
+
+// Null when the job has ended, or never began.
+PrintState* jobOf(EventDispatcherObject* self) {
+    PrintState* const job = playerOf(self).print;
+    return job && job->owner.get() == self ? job : nullptr;
+}
+
+int32_t points(EventDispatcherObject* self, int32_t Paper::*side) {
+    constexpr double kPointsPerInch = 72;
+    const PrintState* const job = jobOf(self);
+    if (!job || !job->session) return 0;
+    const Paper& paper = job->session->paper();
+    return int32_t(paper.*side * kPointsPerInch / paper.dotsPerInch + 0.5);
+}
+
+}  // namespace
+
+void Natives::_begin(NativeCall&, EventDispatcherObject* self) {
+    constexpr bool kOutlastsRun = true;
+    if (!print_jobs::begin(playerOf(self), *self, kOutlastsRun))
+        PlayerToplevel::of(self).throwIllegalOperationError(ErrorId::kPrintJobInUse);
+}
+
+int32_t Natives::get_paperHeight(NativeCall&, EventDispatcherObject* self) {
+    return points(self, &Paper::height);
+}
+
+int32_t Natives::get_paperWidth(NativeCall&, EventDispatcherObject* self) {
+    return points(self, &Paper::width);
+}
+
+String* Natives::get_orientation(NativeCall&, EventDispatcherObject* self) {
+    const PrintState* const job = jobOf(self);
+    if (!job || !job->session) return nullptr;
+    return PlayerToplevel::of(self).core().newString(job->session->paper().isPortrait ? "portrait"
+                                                                                      : "landscape");
+}
+
+bool Natives::start(NativeCall&, EventDispatcherObject* self) {
+    return jobOf(self) && print_jobs::start(playerOf(self));
+}
+
+void Natives::send(NativeCall&, EventDispatcherObject* self) {
+    if (jobOf(self)) print_jobs::end(playerOf(self));
+}
+
+void Natives::_addPage(NativeCall&, EventDispatcherObject* self, SpriteObject* sprite,
+                       ScriptObject* printArea, bool asBitmap, int32_t frameNum) {
+    DisplayObject* const object = sprite ? sprite->nativeObject.get() : nullptr;
+    Rect area;
+    if (printArea) {
+        area = toIntRect(printArea);
+        for (int32_t* side : {&area.xmin, &area.xmax, &area.ymin, &area.ymax}) *side = pixelsToTwips(*side);
+    }
+    if (jobOf(self) && !object) print_jobs::end(playerOf(self));
+    const bool isAdded =
+        jobOf(self) && print_jobs::addPage(playerOf(self), *object, printArea ? &area : nullptr, asBitmap,
+                                           frameNum > 0 ? frameNum - 1 : -1);
+    if (!isAdded) PlayerToplevel::of(self).throwError(ErrorId::kPrintAddPageFailed);
+}
+
+}  // namespace ork2

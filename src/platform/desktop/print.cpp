@@ -1,0 +1,145 @@
+#include "platform/host/print.h"
+
+#include <gtk/gtkunixprint.h>
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <sstream>
+
+#include "platform/desktop/gtk_window.h"
+
+namespace host {
+namespace {
+
+constexpr double kPointsPerInch = 72;
+
+struct GtkJob final : PrintJob {
+    ~GtkJob() {
+        for (gpointer object : {gpointer(printer), gpointer(settings), gpointer(setup)})
+            g_object_unref(object);
+    }
+    GtkPrinter* printer = nullptr;
+    GtkPrintSettings* settings = nullptr;
+    GtkPageSetup* setup = nullptr;
+};
+
+// The movie has one range of pages: from the first that is wanted to the last.
+void takePages(GtkJob& job, int firstPage, int lastPage) {
+    job.firstPage = firstPage;
+    job.lastPage = lastPage;
+    if (gtk_print_settings_get_print_pages(job.settings) != GTK_PRINT_PAGES_RANGES) return;
+    int count = 0;
+    GtkPageRange* const ranges = gtk_print_settings_get_page_ranges(job.settings, &count);
+    if (count > 0) {  // counted from 0
+        job.firstPage = std::clamp(ranges[0].start + 1, firstPage, lastPage);
+        job.lastPage = std::clamp(ranges[count - 1].end + 1, job.firstPage, lastPage);
+    }
+    g_free(ranges);
+}
+
+// Edges of a drawing have room for so many dots.
+int resolutionFor(const GtkJob& job) {
+    constexpr int kUsual = 300, kMostDots = 32000;
+    const int named = gtk_print_settings_get_resolution(job.settings);
+    const double longest = std::max({job.paperWidth, job.paperHeight, 1.0}) / kPointsPerInch;
+    return std::min(named > 0 ? named : kUsual, int(kMostDots / longest));
+}
+
+// The document with the size of its pages, so that turned ones fill the sheet.
+std::string sizedDocument(const PrintJob& job, const char* path) {
+    std::stringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();
+    std::string document = text.str();
+    constexpr std::string_view kSetup = "%%BeginSetup\n";
+    const size_t at = document.find(kSetup);
+    if (at == std::string::npos) return {};
+    document.insert(at + kSetup.size(), "<</PageSize [" + std::to_string(int(job.paperWidth)) + " " +
+                                            std::to_string(int(job.paperHeight)) + "]>> setpagedevice\n");
+    return document;
+}
+
+bool writeFile(const std::string& path, const std::string& bytes) {
+    std::ofstream file(path, std::ios::binary);
+    file.write(bytes.data(), std::streamsize(bytes.size()));
+    file.close();
+    return !file.fail();
+}
+
+bool convertToPdf(const std::string& document, const std::string& pdf) {
+    std::string words[] = {
+        "gs", "-q", "-dSAFER", "-dBATCH", "-dNOPAUSE", "-sDEVICE=pdfwrite", "-sOutputFile=" + pdf, document};
+    char* command[std::size(words) + 1] = {};
+    std::ranges::transform(words, command, [](std::string& word) { return word.data(); });
+    int status = 0;
+    return g_spawn_sync(nullptr, command, nullptr, G_SPAWN_SEARCH_PATH, nullptr, nullptr, nullptr, nullptr,
+                        &status, nullptr) &&
+           g_spawn_check_wait_status(status, nullptr);
+}
+
+// What the user has chosen in the place of a printer; empty: a printer.
+std::string outputFile(const GtkJob& job) {
+    const char* const uri = gtk_print_settings_get(job.settings, GTK_PRINT_SETTINGS_OUTPUT_URI);
+    if (!gtk_printer_is_virtual(job.printer) || !uri) return {};
+    g_autofree char* path = g_filename_from_uri(uri, nullptr, nullptr);
+    return path ? path : "";
+}
+
+bool sendToPrinter(const GtkJob& job, const std::string& document) {
+    GtkPrintJob* const print = gtk_print_job_new("Zindo Player", job.printer, job.settings, job.setup);
+    const bool readable = gtk_print_job_set_source_file(print, document.c_str(), nullptr);
+    if (readable) gtk_print_job_send(print, nullptr, nullptr, nullptr);
+    g_object_unref(print);
+    return readable;
+}
+
+}  // namespace
+
+PrintJob* choosePrinter(Window* window, int firstPage, int lastPage) {
+    Window* const owner = ownerOf(window);
+    GtkWidget* const widget = gtk_print_unix_dialog_new("Print", parentOf(owner));
+    GtkPrintUnixDialog* const dialog = GTK_PRINT_UNIX_DIALOG(widget);
+    gtk_print_unix_dialog_set_embed_page_setup(dialog, TRUE);
+    gtk_print_unix_dialog_set_manual_capabilities(
+        dialog, GtkPrintCapabilities(GTK_PRINT_CAPABILITY_PAGE_SET | GTK_PRINT_CAPABILITY_GENERATE_PS));
+    std::unique_ptr<GtkJob> job;
+    {
+        const OpenDialog open(widget, owner);
+        if (gtk_dialog_run(GTK_DIALOG(widget)) == GTK_RESPONSE_OK) job = std::make_unique<GtkJob>();
+    }
+    if (job) {
+        job->printer = GTK_PRINTER(g_object_ref(gtk_print_unix_dialog_get_selected_printer(dialog)));
+        job->settings = gtk_print_unix_dialog_get_settings(dialog);
+        job->setup = GTK_PAGE_SETUP(g_object_ref(gtk_print_unix_dialog_get_page_setup(dialog)));
+        job->paperWidth = gtk_page_setup_get_paper_width(job->setup, GTK_UNIT_POINTS);
+        job->paperHeight = gtk_page_setup_get_paper_height(job->setup, GTK_UNIT_POINTS);
+        job->landscape = job->paperWidth > job->paperHeight;
+        job->dpi = resolutionFor(*job);
+        takePages(*job, firstPage, lastPage);
+    }
+    gtk_widget_destroy(widget);
+    return job.release();
+}
+
+bool printFile(PrintJob* any, const char* path) {
+    const GtkJob& job = *static_cast<GtkJob*>(any);
+    const std::string document = sizedDocument(job, path), output = outputFile(job);
+    if (document.empty()) return false;
+    const char* const format = gtk_print_settings_get(job.settings, GTK_PRINT_SETTINGS_OUTPUT_FILE_FORMAT);
+    const bool isPdf = format ? !std::strcmp(format, "pdf") : output.ends_with(".pdf");
+    if (!output.empty() && !isPdf) return writeFile(output, document);
+
+    const std::string sized = std::string(path) + ".sized";
+    const bool done = writeFile(sized, document) &&
+                      (output.empty() ? sendToPrinter(job, sized) : convertToPdf(sized, output));
+    std::filesystem::remove(sized);
+    return done;
+}
+
+void freePrintJob(PrintJob* job) {
+    delete static_cast<GtkJob*>(job);
+}
+
+}  // namespace host

@@ -1,0 +1,43 @@
+#include "platform/host/print.h"
+
+#include <algorithm>
+#include <fstream>
+#include <sstream>
+#include <utility>
+
+#include "platform/headless/headless.h"
+#include "platform/headless/state.h"
+
+namespace host {
+
+static std::vector<std::string> documents;
+
+std::vector<std::string> printed() {
+    return std::exchange(documents, {});
+}
+
+PrintJob* choosePrinter(Window*, int firstPage, int lastPage) {
+    noteShown("Print\nPages: " + std::to_string(firstPage) + " to " + std::to_string(lastPage));
+    const Answer answer = takeAnswer();
+    if (answer.button < 0) return nullptr;
+    auto page = [&answer](size_t i, int otherwise) {
+        return i < answer.values.size() ? std::stoi(answer.values[i]) : otherwise;
+    };
+    auto* const job = new PrintJob;
+    job->firstPage = std::clamp(page(0, firstPage), firstPage, lastPage);
+    job->lastPage = std::clamp(page(1, lastPage), firstPage, lastPage);
+    return job;
+}
+
+bool printFile(PrintJob*, const char* path) {
+    std::stringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();
+    documents.push_back(text.str());
+    return true;
+}
+
+void freePrintJob(PrintJob* job) {
+    delete job;
+}
+
+}  // namespace host

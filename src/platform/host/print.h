@@ -1,0 +1,21 @@
+#pragma once
+
+#include "platform/host/window.h"
+
+// Printers. Main thread only.
+namespace host {
+
+struct PrintJob {
+    int firstPage = 1, lastPage = 1;             // that the user wants
+    double paperWidth = 595, paperHeight = 842;  // points, as the page is read
+    bool landscape = false;
+    int dpi = 300;
+};
+
+// Asks for printer, paper and pages in one dialog. Null when it is cancelled.
+PrintJob* choosePrinter(Window* window, int firstPage, int lastPage);
+// Prints a PostScript file, or writes it to the file that was chosen; the caller may delete it right after.
+bool printFile(PrintJob* job, const char* path);
+void freePrintJob(PrintJob* job);
+
+}  // namespace host

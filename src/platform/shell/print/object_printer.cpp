@@ -1,0 +1,218 @@
+#include "platform/shell/print/object_printer.h"
+
+#include <algorithm>
+#include <array>
+
+#include "display/bitmap_cache.h"
+#include "display/display_object.h"
+#include "display/drawing/render_pass.h"
+#include "display/drawing/scale9_grid.h"
+#include "foundation/numbers.h"
+#include "platform/shell/print/outline_paths.h"
+#include "platform/shell/print/postscript.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "raster/fills/bitmap_fill.h"
+#include "raster/fills/gradient_fill.h"
+
+namespace {
+
+uint32_t opaqueColor(const ColorQuad& color) {
+    if (!color.alpha) return 0;
+    uint32_t rgb = 0;
+    for (const uint32_t part : {color.red, color.green, color.blue})
+        rgb = rgb << 8 | std::min(part * 255 / color.alpha, 255u);
+    return rgb;
+}
+
+// A fill as it must be for a picture of its own, whose pixels are 2^shift dots wide and begin at `corner`.
+void placeInPicture(FillColorRecord& fill, Point corner, int shift) {
+    auto place = [&](Matrix& m, int fractionBits) {
+        m.tx = saturateToInt32(m.tx + ((int64_t{m.a} * corner.x + int64_t{m.c} * corner.y) >> fractionBits));
+        m.ty = saturateToInt32(m.ty + ((int64_t{m.b} * corner.x + int64_t{m.d} * corner.y) >> fractionBits));
+        for (int32_t* factor : {&m.a, &m.b, &m.c, &m.d}) *factor = saturateToInt32(int64_t{*factor} << shift);
+    };
+    if (fill.kind == kGradientFill) {
+        auto& data = fill.data<GradientFillData>();
+        for (uint32_t& color : data.record.colors) color |= 0xFF000000;
+        fill.blendMode = kBlendOpaque;
+        place(data.inverse, 8);  // both sides are counted in 1/256
+    } else {
+        place(fill.data<MappedFillData>().inverse, 0);
+    }
+}
+
+bool hasHoles(const RasterTarget& pixels) {
+    for (int32_t y = 0; y < pixels.height(); ++y) {
+        const auto* const row =
+            reinterpret_cast<const uint32_t*>(pixels.pixels() + int64_t{y} * pixels.rowBytes());
+        if (std::any_of(row, row + pixels.width(), [](uint32_t argb) { return argb < 0x80000000; }))
+            return true;
+    }
+    return false;
+}
+
+void writeQuad(PostScript& out, PostScript::Use use, const Rect& rect, const Matrix& toDots) {
+    out.newPath(use);
+    for (int corner = 0; corner < 4; ++corner) {
+        Point point = rect.getCorner(corner);
+        toDots.transformPoint(point, &point);
+        corner ? out.lineTo(point) : out.moveTo(point);
+    }
+    out.closePath();
+}
+
+}  // namespace
+
+// --- The tree
+
+void ObjectPrinter::print(DisplayObject& object, const DrawContext& parentContext,
+                          const Scale9Grid* inheritedGrid) {
+    if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask) ||
+        object.player().badContent || object.player().stackExhausted())
+        return;
+    const bool isMasked = object.ext->maskLink;
+    if (isMasked) {
+        out_.save();
+        DrawContext toMask;
+        object.maskTransform(*object.ext->maskLink, &toMask);
+        clipTo(*object.ext->maskLink, toMask);
+    }
+    DrawContext context = parentContext;
+    context.enter(object);
+    const bool hasFrame = object.isRenderedThroughCache();
+    if (hasFrame) printFrame(object, &context);
+
+    Scale9Grid ownGrid;
+    const Scale9Grid* const grid = prepareScale9Grid(object, parentContext.matrix, &ownGrid, inheritedGrid);
+    if (object.isSelfOrDescendantOf(&target_) && object.drawnBounds.intersects(page_))
+        printContent(object, context, grid);
+    for (DisplayObject* child = object.firstChild; child;) {
+        if (child->ext->clipDepth && !child->hasFlag(DisplayObject::kIsMask)) {
+            child = printMasked(*child, context);
+        } else {
+            print(*child, context, grid);
+            child = child->nextSibling;
+        }
+    }
+    if (hasFrame) out_.restore();
+    if (isMasked) out_.restore();
+}
+
+// What the mask covers; answers the next sibling.
+DisplayObject* ObjectPrinter::printMasked(DisplayObject& mask, const DrawContext& context) {
+    out_.save();
+    clipTo(mask, context);
+    DisplayObject* next = mask.nextSibling;
+    while (next && next->depth <= mask.ext->clipDepth) {
+        if (next->ext->clipDepth) {
+            next = printMasked(*next, context);
+        } else {
+            print(*next, context);
+            next = next->nextSibling;
+        }
+    }
+    out_.restore();
+    return next;
+}
+
+void ObjectPrinter::clipTo(DisplayObject& mask, const DrawContext& parentContext) {
+    MaskOutline outline;
+    auto collect = [&outline](auto& self, DisplayObject& object, const DrawContext& around) -> void {
+        if (object.player().stackExhausted()) return;
+        DrawContext context = around;
+        context.enter(object);
+        object.freeRenderCache();
+        object.draw(context, nullptr, true, true);
+        outline.add(object.renderEdges);
+        for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
+            self(self, *child, context);
+    };
+    collect(collect, mask, parentContext);
+    outline.clip(out_);
+}
+
+// The part of it that shows, when it scrolls, and its background.
+void ObjectPrinter::printFrame(DisplayObject& object, DrawContext* context) {
+    const BitmapCache& cache = *object.ext->bitmapCache;
+    out_.save();
+    cache.moveContent(&context->matrix);
+    Rect frame;
+    object.computeBounds(Matrix(), &frame, true, false);
+    out_.nonZeroWinding = true;
+    if (cache.drawnState.uses & BitmapCache::kScrollRect) {
+        writeQuad(out_, PostScript::Use::kClip, frame, context->matrix);
+        out_.clip();
+    }
+    if (cache.drawnState.uses & BitmapCache::kOpaqueBackground) {
+        writeQuad(out_, PostScript::Use::kFill, frame, context->matrix);
+        out_.fill(cache.drawnState.background & 0xFFFFFF);
+    }
+}
+
+// --- What an object shows itself
+
+void ObjectPrinter::printContent(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid) {
+    if (!object.character || !context.colorTransform.alphaMultiplier) return;
+    DrawContext opaque = context;
+    opaque.colorTransform.alphaMultiplier = 256;
+    opaque.colorTransform.alphaOffset = 0;
+    opaque.colorTransform.updateFlags();
+    object.draw(opaque, grid, false, false);
+    printOutlines(object.renderEdges, out_,
+                  [&](const FillColorRecord& fill, const Rect& area, int lineWidth) {
+                      paint(object.player(), fill, area, lineWidth);
+                  });
+}
+
+void ObjectPrinter::paint(Player& player, const FillColorRecord& fill, const Rect& area, int lineWidth) {
+    const bool isClear = fill.kind == kSolidFill && !fill.color.alpha && fill.blendMode != kBlendOpaque;
+    if (isClear || fill.kind == kNoFill || fill.kind == kLcdGlyphFill || fill.kind == kGlyphFill) return;
+    const uint32_t color = opaqueColor(fill.color);
+    if (lineWidth) return out_.stroke(lineWidth, color);
+    const bool isPicture = fill.kind == kBitmapFill || fill.kind == kGradientFill || fill.kind == kShaderFill;
+    if (!isPicture) return out_.fill(color);
+    out_.save();
+    out_.clip();
+    printPicture(player, fill, area);
+    out_.restore();
+}
+
+// With a quarter of the printer's resolution, or that of the bitmap when it is finer.
+void ObjectPrinter::printPicture(Player& player, const FillColorRecord& fill, const Rect& area) {
+    constexpr int kCoarse = 2, kCoarsest = 6;
+    int shift = kCoarse;
+    if (fill.kind == kBitmapFill) {
+        const BitmapSurface* const bitmap = fill.data<BitmapFillData>().surface;
+        while (bitmap && shift > 0 &&
+               (bitmap->width > area.width() >> shift || bitmap->height > area.height() >> shift))
+            --shift;
+    }
+    std::unique_ptr<SoftwareSurface> pixels;
+    for (bool isMade = false; !isMade; ++shift) {
+        if (shift > kCoarsest) return;
+        pixels = std::make_unique<SoftwareSurface>(std::max(area.width() >> shift, 1),
+                                                   std::max(area.height() >> shift, 1), kPixels32Alpha);
+        isMade = pixels->allocate();
+        if (isMade) break;
+    }
+
+    // The picture itself is for a screen.
+    const bool wasVector = std::exchange(player.displayList.vectorOutput, false);
+    {
+        Raster raster;
+        raster.client = &player;
+        raster.setTarget(pixels.get(), nullptr, 1);
+        raster.reset();
+        raster.destinationPainted = true;
+        RenderPass pass(raster);
+        FillColorRecord* const copy = pass.newFill(fill.kind);
+        copy->copyPaint(fill);
+        placeInPicture(*copy, {area.xmin, area.ymin}, shift);
+        pass.addQuad(RenderPass::cornersOf({0, pixels->width(), 0, pixels->height()}), copy, nullptr,
+                     nullptr);
+        raster.flush();
+    }
+    player.displayList.vectorOutput = wasVector;
+    out_.image(area, *pixels, hasHoles(*pixels));
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "display/drawing/draw_context.h"
+#include "foundation/geometry/rect.h"
+
+class DisplayObject;
+class Player;
+class PostScript;
+struct FillColorRecord;
+struct Scale9Grid;
+
+// Writes display objects as paths. They draw their outlines as for the screen, with curves left whole; what
+// is not of one colour is painted into a small picture and shows through its outline. Everything prints
+// opaque.
+class ObjectPrinter {
+  public:
+    // Only what lies in `target` shows: objects around it just place it. `page` in dots.
+    ObjectPrinter(PostScript& out, const DisplayObject& target, const Rect& page)
+        : out_(out), target_(target), page_(page) {}
+
+    void print(DisplayObject& object, const DrawContext& parentContext, const Scale9Grid* grid = nullptr);
+
+  private:
+    DisplayObject* printMasked(DisplayObject& mask, const DrawContext& context);
+    void printContent(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid);
+    void printFrame(DisplayObject& object, DrawContext* context);
+    void clipTo(DisplayObject& mask, const DrawContext& context);
+    void paint(Player& player, const FillColorRecord& fill, const Rect& area, int lineWidth);
+    void printPicture(Player& player, const FillColorRecord& fill, const Rect& area);
+
+    PostScript& out_;
+    const DisplayObject& target_;
+    const Rect page_;
+};

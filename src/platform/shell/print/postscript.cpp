@@ -1,0 +1,206 @@
+#include "platform/shell/print/postscript.h"
+
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "raster/raster_target.h"
+
+namespace {
+
+constexpr std::string_view kProlog = R"(%%BeginProlog
+/CT { curveto } def
+/LT { lineto } def
+/MT { moveto } def
+/RMT { rmoveto } def
+/NP { newpath } def
+/CP { closepath } def
+/RGB { setrgbcolor } def
+/RECT { % x1 y1 x2 y2
+  /b_y2 exch def /b_x2 exch def /b_y1 exch def /b_x1 exch def
+  NP
+  b_x1 b_y1 MT
+  b_x2 b_y1 LT
+  b_x2 b_y2 LT
+  b_x1 b_y2 LT
+  CP
+} def
+%%EndProlog
+%%BeginSetup
+%%EndSetup
+)";
+
+constexpr double kPointsPerInch = 72;
+
+}  // namespace
+
+// --- The document
+
+bool PostScript::open(const std::string& path) {
+    file_.reset(std::fopen(path.c_str(), "w"));
+    if (!file_) return false;
+    write("%!PS-Vorel-3.0\n%%Pages: (atend)\n%%LanguageLevel: 3\n%%BoundingBox: 0 0 ");
+    auto points = [this](int32_t dots) { return int(dots * kPointsPerInch / paper_.dotsPerInch); };
+    write(std::to_string(points(paper_.width)) + " " + std::to_string(points(paper_.height)));
+    write("\n%%EndComments\n");
+    write(kProlog);
+    return !failed_;
+}
+
+bool PostScript::finish() {
+    write("%%Trailer\n%%Pages: " + std::to_string(pageCount_) + "\n%%EOF\n");
+    failed_ |= std::fclose(file_.release()) != 0;
+    return !failed_;
+}
+
+void PostScript::beginPage() {
+    const std::string number = std::to_string(++pageCount_), dots = std::to_string(int(paper_.dotsPerInch));
+    write("%%Page: " + number + " " + number + "\nnewpath initclip\n");
+    write("1 -1 scale 72 " + dots + " div 72 " + dots + " div scale 0 " + std::to_string(paper_.height) +
+          " neg translate\n");
+}
+
+void PostScript::endPage() {
+    write("showpage\n");
+}
+
+// --- Numbers
+
+void PostScript::write(std::string_view text) {
+    failed_ |= std::fwrite(text.data(), 1, text.size(), file_.get()) != text.size();
+}
+
+template <class... Numbers>
+void PostScript::writeNumbers(Numbers... numbers) {
+    std::string text;
+    ((text += std::to_string(numbers), text += ' '), ...);
+    write(text);
+}
+
+void PostScript::writeFixed(int64_t value) {
+    constexpr int kMostDigits = 5;
+    const uint64_t size = uint64_t(std::abs(value));
+    std::string text = (value < 0 ? "-" : "") + std::to_string(size >> 16);
+    uint32_t fraction = size & 0xFFFF;
+    if (fraction) text += '.';
+    for (int digits = 0; fraction && digits < kMostDigits; ++digits) {
+        fraction *= 10;
+        text += char('0' + (fraction >> 16));
+        fraction &= 0xFFFF;
+    }
+    write(text);
+}
+
+void PostScript::writeColor(uint32_t rgb) {
+    for (const int shift : {16, 8, 0}) {
+        const uint32_t twice = ((rgb >> shift & 255) << 17) / 255;
+        writeFixed((twice >> 1) + (twice & 1));
+        write(" ");
+    }
+    write("RGB\n");
+}
+
+// --- Paths
+
+void PostScript::newPath(Use use) {
+    write("NP\n");
+    use_ = use;
+    hasSegment_ = false;
+}
+
+void PostScript::closePath() {
+    if (hasSegment_ && use_ != Use::kStroke) write("CP ");
+}
+
+void PostScript::moveTo(Point point) {
+    closePath();
+    writeNumbers(point.x, point.y);
+    write("MT\n");
+}
+
+void PostScript::lineTo(Point point) {
+    writeNumbers(point.x, point.y);
+    write("LT\n");
+    hasSegment_ = true;
+}
+
+void PostScript::curveTo(const QuadCurve& curve) {
+    Point cubic[4];
+    curve.toCubic(cubic);
+    writeNumbers(cubic[1].x, cubic[1].y, cubic[2].x, cubic[2].y, cubic[3].x, cubic[3].y);
+    write("CT\n");
+    hasSegment_ = true;
+}
+
+void PostScript::fill(uint32_t rgb) {
+    writeColor(rgb);
+    write(nonZeroWinding ? "fill\n" : "eofill\n");
+}
+
+void PostScript::stroke(int width, uint32_t rgb) {
+    writeColor(rgb);
+    write(std::to_string(width) + " setlinewidth 1 setlinecap 1 setlinejoin stroke\n");
+}
+
+void PostScript::fillPage(const Rect& page, uint32_t rgb) {
+    writeColor(rgb);
+    writeNumbers(0, 0, page.width(), page.height());
+    write("RECT fill\n");
+    writeNumbers(0, 0, page.width(), page.height());
+    write("rectclip\n");
+}
+
+// --- Images
+
+void PostScript::image(const Rect& place, const RasterTarget& pixels, bool hasHoles) {
+    const std::string width = std::to_string(pixels.width()), height = std::to_string(pixels.height());
+    write("[");
+    writeFixed(std::min<int64_t>(int64_t{place.width()} << 16, std::numeric_limits<int32_t>::max()));
+    write(" 0 0 ");
+    writeFixed(std::min<int64_t>(int64_t{place.height()} << 16, std::numeric_limits<int32_t>::max()));
+    write(" ");
+    writeNumbers(place.xmin, place.ymin);
+    write("] concat\n/picstr " + std::to_string(pixels.width() * (hasHoles ? 4 : 3)) + " string def\n");
+    if (hasHoles) {
+        const std::string matrix = "/ImageMatrix [" + width + " 0 0 " + height + " 0 0]",
+                          size = " /Width " + width + " /Height " + height + " /BitsPerComponent 8 ";
+        write("/DeviceRGB setcolorspace << /ImageType 3 /InterleaveType 1\n/MaskDict << /ImageType 1" + size +
+              "/Decode [0 1] " + matrix + " >>\n/DataDict << /ImageType 1" + size + "/Decode [0 1 0 1 0 1] " +
+              matrix + "\n/DataSource {currentfile picstr readhexstring pop} >> >> image\n");
+    } else {
+        write(width + " " + height + " 8 [" + width + " 0 0 " + height +
+              " 0 0]\n{currentfile picstr readhexstring pop}\nfalse 3\ncolorimage\n");
+    }
+    writePixels(pixels, hasHoles);
+}
+
+void PostScript::writePixels(const RasterTarget& pixels, bool withMask) {
+    constexpr size_t kBytesInLine = 64;
+    constexpr uint32_t kHalfSeen = 128;
+    constexpr char kDigits[] = "0123456789abcdef";
+    std::string row;
+    size_t inLine = 0;
+    auto put = [&](uint32_t byte) {
+        row += kDigits[byte >> 4];
+        row += kDigits[byte & 15];
+        if (++inLine == kBytesInLine) {
+            row += '\n';
+            inLine = 0;
+        }
+    };
+    for (int32_t y = 0; y < pixels.height(); ++y) {
+        const auto* const argb =
+            reinterpret_cast<const uint32_t*>(pixels.pixels() + int64_t{y} * pixels.rowBytes());
+        row.clear();
+        for (int32_t x = 0; x < pixels.width(); ++x) {
+            const uint32_t alpha = argb[x] >> 24;
+            if (withMask) put(alpha < kHalfSeen ? 255 : 0);
+            for (const int shift : {16, 8, 0}) {
+                const uint32_t part = argb[x] >> shift & 255;
+                put(withMask && alpha ? std::min(part * 255 / alpha, 255u) : part);
+            }
+        }
+        write(row);
+    }
+    write("\n");
+}

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "foundation/geometry/quad_curve.h"
+#include "foundation/geometry/rect.h"
+
+class RasterTarget;
+
+// Writes a document for a printer: PostScript, page after page. Coordinates are dots of the printer, from the
+// paper's upper left corner, y running down.
+//
+// A path is newPath(), then moveTo() for each outline with its lines and curves, closePath(), and what is to
+// be done with it. Outlines close by themselves, but for those that are stroked.
+class PostScript {
+  public:
+    struct Paper {
+        int32_t width = 0, height = 0;
+        double dotsPerInch = 0;
+    };
+
+    explicit PostScript(const Paper& paper) : paper_(paper) {}
+    bool open(const std::string& path);         // and begins the document
+    bool finish();                              // false when anything could not be written
+    bool hasFailed() const { return failed_; }  // something could not be written
+
+    void beginPage();
+    void endPage();
+    int pageCount() const { return pageCount_; }
+    const Paper& paper() const { return paper_; }
+
+    void save() { write("gsave \n"); }
+    void restore() { write("grestore\n"); }
+
+    enum class Use { kFill, kStroke, kClip };
+    void newPath(Use use);
+    void moveTo(Point point);
+    void lineTo(Point point);
+    void curveTo(const QuadCurve& curve);  // from where the path has come to
+    void closePath();
+
+    bool nonZeroWinding = false;  // else holes are what an even number of outlines surrounds
+    void clip() { write(nonZeroWinding ? "clip\n" : "eoclip\n"); }
+    void fill(uint32_t rgb);
+    void stroke(int width, uint32_t rgb);
+
+    void fillPage(const Rect& page, uint32_t rgb);  // and keeps everything that follows inside
+    // 32-bit pixels, stretched over the rectangle. Where `hasHoles` says so, pixels with an alpha below 128
+    // leave what lies below as it is.
+    void image(const Rect& place, const RasterTarget& pixels, bool hasHoles);
+
+  private:
+    struct Close {
+        void operator()(std::FILE* file) const { std::fclose(file); }
+    };
+
+    void write(std::string_view text);
+    template <class... Numbers>
+    void writeNumbers(Numbers... numbers);
+    void writeFixed(int64_t value);  // 16.16
+    void writeColor(uint32_t rgb);
+    void writePixels(const RasterTarget& pixels, bool withMask);
+
+    const Paper paper_;
+    std::unique_ptr<std::FILE, Close> file_;
+    bool failed_ = false;
+    int pageCount_ = 0;
+    Use use_ = Use::kFill;
+    bool hasSegment_ = false;  // of the path: an outline is open
+};

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "platform/host/print.h"
+#include "platform/shell/print/postscript.h"
+#include "player/core/print_session.h"
+
+class Player;
+
+// A PostScript file that grows page by page and then goes to the printer. Pages are drawn as paths, unless a
+// text in them needs letters that only the device has: that page and those that follow are pictures.
+class PrintDocument final : public PrintSession {
+  public:
+    // Takes over the job. Null when the file cannot be made.
+    static std::unique_ptr<PrintDocument> begin(Player& player, host::PrintJob* job);
+    ~PrintDocument() override;
+
+    const Paper& paper() const override { return paper_; }
+    bool addPage(DisplayObject& object, const Rect& area, Point size, bool asBitmap) override;
+    bool send() override;
+
+  private:
+    struct Free {
+        void operator()(host::PrintJob* job) const { host::freePrintJob(job); }
+    };
+    PrintDocument(Player& player, host::PrintJob* job);
+    void drawPaths(DisplayObject& object, const Rect& area, const Rect& page);
+    void drawPicture(DisplayObject& object, const Rect& area, const Rect& page);
+
+    Player& player_;
+    const std::unique_ptr<host::PrintJob, Free> job_;
+    const Paper paper_;
+    std::string path_;
+    PostScript out_;
+    bool onlyPictures_ = false;
+};

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/geometry/point.h"
+#include "foundation/geometry/rect.h"
+
+class DisplayObject;
+
+// A document for the printer that the user has chosen. It goes to the printer when it is sent, or not at all.
+class PrintSession {
+  public:
+    struct Paper {
+        int32_t width = 0, height = 0;  // dots of the printer
+        bool isPortrait = true;
+        double dotsPerInch = 72;
+    };
+
+    virtual ~PrintSession() = default;
+
+    virtual const Paper& paper() const = 0;
+    // One more page: the object as it shows now, with all that is in it. `area`, in twips of its parent, is
+    // made as large as fits into `size` dots. False: the document cannot go on.
+    virtual bool addPage(DisplayObject& object, const Rect& area, Point size, bool asBitmap) = 0;
+    virtual bool send() = 0;
+};
+
+// Pages of a movie, counted from 1.
+struct PageRange {
+    int32_t first = 1, last = 1;
+};

@@ -1,0 +1,221 @@
+#include "player/core/printing.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "display/display_object.h"
+#include "foundation/clock.h"
+#include "foundation/numbers.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+
+std::unique_ptr<PrintSession> Player::choosePrinter(PageRange*) {
+    return nullptr;
+}
+
+namespace {
+
+// While it lives, movies stand still and the user cannot touch them.
+class Printing {
+  public:
+    explicit Printing(Player& player)
+        : player_(player),
+          wasPrinting_(std::exchange(player.printing, true)),
+          wasBlocked_(std::exchange(player.inputBlocked, true)) {}
+    ~Printing() {
+        player_.printing = wasPrinting_;
+        player_.inputBlocked = wasBlocked_;
+    }
+
+  private:
+    Player& player_;
+    const bool wasPrinting_, wasBlocked_;
+};
+
+bool isWholeMovie(const TimelineThread& clip) {
+    return clip.movie && static_cast<const TimelineThread*>(clip.movie.get()) == &clip;
+}
+
+// In its parent's twips.
+Rect boundsOf(TimelineThread& clip) {
+    Rect bounds;
+    clip.displayObject->boundsInParent(&bounds, false, false);
+    return bounds;
+}
+
+// Shows a frame for as long as it lives, without its scripts and sounds.
+class ShownFrame {
+  public:
+    explicit ShownFrame(TimelineThread& clip)
+        : clip_(clip), frame_(clip.currentFrame), played_(clip.state & TimelineThread::kPlaying) {}
+    ~ShownFrame() {
+        show(frame_);
+        if (played_) clip_.play();
+    }
+    void show(int32_t frame) {
+        if (frame != clip_.currentFrame) clip_.seekFrame(frame, true);
+    }
+
+  private:
+    TimelineThread& clip_;
+    const int32_t frame_;
+    const bool played_;
+};
+
+// Prints an object even when the movie hides it.
+bool printShown(PrintSession& session, DisplayObject& object, const Rect& area, Point size, bool asBitmap) {
+    const uint32_t hidden = ~object.flags & DisplayObject::kVisible;
+    object.flags |= DisplayObject::kVisible;
+    const bool printed = session.addPage(object, area, size, asBitmap);
+    object.flags &= ~hidden;
+    return printed;
+}
+
+// --- Movies
+
+std::vector<int32_t> pageFrames(TimelineThread& clip) {
+    std::vector<int32_t> frames;
+    for (int32_t frame = -1; (frame = clip.findFrameLabel("#p", frame + 1, false)) >= 0;)
+        frames.push_back(frame);
+    return frames;
+}
+
+// For all pages together.
+Rect printedArea(TimelineThread& clip, uint32_t options, const std::vector<int32_t>& pages) {
+    ShownFrame shown(clip);
+    if (options & kFitAllFrames) {
+        Rect all = boundsOf(clip);
+        for (const int32_t frame : pages) {
+            shown.show(frame);
+            all.unionWith(boundsOf(clip), &all);
+        }
+        return all;
+    }
+    if (const int32_t frame = clip.findFrameLabel("#b", 0, false); frame >= 0) {
+        shown.show(frame);
+        return boundsOf(clip);
+    }
+    return isWholeMovie(clip) ? clip.movie->frameRect : boundsOf(clip);
+}
+
+void printPages(PrintSession& session, TimelineThread& clip, uint32_t options,
+                const std::vector<int32_t>& pages, PageRange range) {
+    Rect area = printedArea(clip, options, pages);
+    const PrintSession::Paper& paper = session.paper();
+    ShownFrame shown(clip);
+    for (int32_t page = std::max(range.first, 1); page <= range.last && page <= int32_t(pages.size());
+         ++page) {
+        shown.show(pages[size_t(page) - 1]);
+        if (options & kFitEachFrame) area = boundsOf(clip);
+        if (!printShown(session, *clip.displayObject, area, {paper.width, paper.height},
+                        options & kPrintAsBitmap))
+            return;
+    }
+    session.send();
+}
+
+}  // namespace
+
+void printMovie(Player& player, TimelineThread* clip, uint32_t options) {
+    if (!clip) clip = player.rootMovie;
+    if (player.printing || clip->status || !clip->bytes || !clip->displayObject || !clip->frameCount) return;
+    std::vector<int32_t> pages = pageFrames(*clip);
+    const bool onlyShown = pages.empty() && !(options & kPrintAllFrames);
+    if (pages.empty())
+        for (int32_t frame = 0; frame < clip->frameCount; ++frame) pages.push_back(frame);
+    const PageRange shownPage{clip->currentFrame + 1, clip->currentFrame + 1};
+    PageRange range{1, int32_t(pages.size())};
+    if (onlyShown && !(options & kOfferAllFrames)) range = shownPage;
+    {
+        const Printing printing(player);
+        const std::unique_ptr<PrintSession> session = player.choosePrinter(&range);
+        if (session && clip->displayObject)
+            printPages(*session, *clip, options, pages, onlyShown ? shownPage : range);
+    }
+    player.mouseIsDown = false;  // the dialog has swallowed the release
+    player.paint(false);
+}
+
+// --- The print job of a script
+
+PrintState::PrintState(Player& player, GCRefCounted& owner, bool outlastsRun)
+    : GCRootRegion(player.gc), owner(&owner), outlastsRun(outlastsRun) {}
+
+bool print_jobs::begin(Player& player, GCRefCounted& owner, bool outlastsRun) {
+    if (player.print) return false;
+    player.print = new PrintState(player, owner, outlastsRun);
+    return true;
+}
+
+bool print_jobs::start(Player& player) {
+    PrintState& job = *player.print;
+    if (!job.session) {
+        constexpr int32_t kMostPages = 9999;
+        PageRange pages{1, kMostPages};
+        {
+            const Printing printing(player);
+            job.session = player.choosePrinter(&pages);
+        }
+        job.lastActivity = getMilliseconds();
+        if (job.session) return true;
+    }
+    end(player);  // cancelled, or started twice
+    return false;
+}
+
+bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area, bool asBitmap,
+                         int32_t frame) {
+    PrintState& job = *player.print;
+    if (!job.session) return end(player), false;
+    const Printing printing(player);
+    TimelineThread* const clip = object.timeline;
+    if (!job.clip && clip) {
+        job.clip = clip;
+        job.shownFrame = clip->currentFrame;
+    }
+    if (clip && frame >= 0) clip->seekFrame(frame, true);
+
+    Rect printed;
+    if (area) {
+        object.matrix.transformRect(*area, &printed);
+    } else if (clip && isWholeMovie(*clip)) {
+        printed = clip->movie->frameRect;
+    } else {
+        object.boundsInParent(&printed, false, false);
+    }
+    constexpr double kPointsPerInch = 72;  // a pixel of the movie is a point on paper
+    auto dots = [&job](int32_t twips) {
+        return roundToInt(twips / kTwipsPerPixel * job.session->paper().dotsPerInch / kPointsPerInch);
+    };
+    if (!printShown(*job.session, object, printed, {dots(printed.width()), dots(printed.height())}, asBitmap))
+        return end(player), false;
+    job.lastActivity = getMilliseconds();
+    return true;
+}
+
+void print_jobs::end(Player& player) {
+    const std::unique_ptr<PrintState> job(std::exchange(player.print, nullptr));
+    if (!job) return;
+    if (job->session) job->session->send();
+    if (player.closing || player.resetting) return;
+    if (TimelineThread* clip = job->clip;
+        clip && clip->displayObject && clip->currentFrame != job->shownFrame) {
+        const bool played = clip->state & TimelineThread::kPlaying;
+        clip->seekFrame(job->shownFrame, true);
+        if (played) clip->play();
+    }
+    player.paint(false);
+}
+
+void print_jobs::runEnded(Player& player) {
+    if (player.print && !player.print->outlastsRun) end(player);
+}
+
+void print_jobs::endIdle(Player& player) {
+    constexpr int32_t kLongestPause = 15000;
+    const PrintState* const job = player.print;
+    if (job && job->session && ((getMilliseconds() - job->lastActivity) & 0x7FFFFFFF) >= kLongestPause)
+        end(player);
+}

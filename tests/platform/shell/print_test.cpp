@@ -1,0 +1,247 @@
+// What comes out of the printer, read by Ghostscript and held against the window.
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+
+#include "platform/shell/menus/menus.h"
+#include "player/movie/movie_thread.h"
+#include "tests/platform/shell/program_test.h"
+
+namespace {
+
+constexpr int kSide = 200;  // of the movies, in pixels
+
+struct Picture {
+    int width = 0, height = 0;
+    std::vector<std::array<int, 3>> pixels;
+    const std::array<int, 3>& at(int x, int y) const { return pixels[size_t(y) * width + x]; }
+};
+
+Picture ofWindow() {
+    const host::Pixels& frame = host::frame(host::window(0));
+    Picture picture{frame.width, frame.height, {}};
+    for (int y = 0; y < frame.height; ++y) {
+        for (int x = 0; x < frame.width; ++x) {
+            const uint32_t argb = frame.data[y * frame.rowBytes / 4 + x];
+            picture.pixels.push_back({int(argb >> 16 & 255), int(argb >> 8 & 255), int(argb & 255)});
+        }
+    }
+    return picture;
+}
+
+// The pages of a document with the movie as large as in its window: it lies at the top and is as wide as the
+// page.
+std::vector<Picture> rendered(const std::string& document) {
+    const std::string base = host::folder(host::Folder::Temporary) + "/page";
+    std::ofstream(base + ".ps") << document;
+    constexpr int kPaperWidth = 595;
+    const std::string command =
+        "rm -f " + base + "*.ppm; gs -q -dSAFER -dBATCH -dNOPAUSE -sDEVICE=ppmraw -r" +
+        std::to_string(kSide * 72.0 / kPaperWidth) +
+        " -dDEVICEWIDTHPOINTS=595 -dDEVICEHEIGHTPOINTS=842 -dFIXEDMEDIA -dTextAlphaBits=4"
+        " -dGraphicsAlphaBits=4 -o '" +
+        base + "%d.ppm' " + base + ".ps";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    std::vector<Picture> pages;
+    for (int page = 1;; ++page) {
+        std::ifstream file(base + std::to_string(page) + ".ppm", std::ios::binary);
+        std::string format, line;
+        if (!(file >> format)) return pages;
+        Picture& picture = pages.emplace_back();
+        while ((file >> std::ws).peek() == '#') std::getline(file, line);
+        int most;
+        file >> picture.width >> picture.height >> most;
+        file.get();
+        picture.pixels.resize(size_t(picture.width) * picture.height);
+        for (auto& pixel : picture.pixels)
+            for (int& part : pixel) part = file.get();
+    }
+}
+
+// The largest difference between blocks of 8 by 8 pixels: a shift of a pixel and a half gives 70, a lost
+// shape more.
+int difference(const Picture& a, const Picture& b) {
+    constexpr int kBlock = 8;
+    int largest = 0;
+    for (int top = 0; top < kSide; top += kBlock) {
+        for (int left = 0; left < kSide; left += kBlock) {
+            int sums[3] = {};
+            for (int y = top; y < top + kBlock; ++y)
+                for (int x = left; x < left + kBlock; ++x)
+                    for (int part = 0; part < 3; ++part) sums[part] += a.at(x, y)[part] - b.at(x, y)[part];
+            for (const int sum : sums) largest = std::max(largest, std::abs(sum) / (kBlock * kBlock));
+        }
+    }
+    return largest;
+}
+
+struct Print : testing::Test {
+    Print() { installMenuBar(); }
+    void open(const std::string& source, odc::Language language = odc::Language::kOd2) {
+        player = application.open(makeMovie("print.zmv", source, language).c_str());
+        host::step(200);
+    }
+    std::string printByMenu(const std::vector<std::string>& pages = {}) {
+        host::answer(0, pages);
+        host::sendMenu(host::window(0), kFileMenu, 4);
+        const std::vector<std::string> documents = host::printed();
+        return documents.size() == 1 ? documents[0] : "";
+    }
+
+    Application application;
+    Traces traces{application};
+    StandalonePlayer* player = nullptr;
+};
+
+TEST_F(Print, LooksAsInTheWindow) {
+    const struct {
+        const char *what, *source;
+        bool isPicture = false;
+    } scenes[] = {
+        {"shapes that share an edge, a hole, curves",
+         "#shape s\nfill FF8000\nM 20 20 L 100 20 L 100 100 L 20 100 Z\nM 40 40 L 40 80 L 80 80 L 80 40 Z\n"
+         "fill 0060C0\nM 100 20 L 180 20 L 180 100 L 100 100 Z\nfill 008040\nE 100 150 70 35\n#end\n#place s "
+         "- 1\n"},
+        {"lines, joined and capped in all ways",
+         "#shape s\nline 9 C00000\nM 20 20 L 90 30 L 40 70\nline 9 0000C0 join=miter cap=square\n"
+         "M 120 20 L 180 30 L 130 70\nline 7 008000 join=bevel cap=none\nM 20 120 Q 100 60 180 140 L 60 "
+         "180\n#end\n"
+         "#place s - 1\n"},
+        {"gradients and a turned bitmap through a hole",
+         "#shape g\nfill linear 0 0 90 0 FF0000 0000FF\nM 0 0 L 90 0 L 90 90 L 0 90 Z\nM 30 30 L 30 60 L 60 "
+         "60 L 60 30 Z\n"
+         "fill radial 150 45 45 FFFFFF 006000\nM 105 0 L 195 0 L 195 90 L 105 90 Z\n#end\n#place g - "
+         "1\n#clip c\n"
+         "#end\n#place c c 2 100 110\nvar b = new zindo.display.BitmapData(40, 40, true, 0);\n"
+         "b.fillRect(new zindo.geom.Rectangle(0, 0, 40, 20), 0xFF00A0A0);\nc.attachBitmap(b, 1); c._rotation "
+         "= 30;\n"
+         "c._xscale = c._yscale = 150;\n"},
+        {"masks of a timeline and of a script, a scroll rectangle",
+         "#box red 80 80 D00000\n#box blue 80 80 0000D0\n#shape e\nfill 000000\nE 40 40 30 20\n#end\n#clip "
+         "m\n#place e - 1\n"
+         "#end\n#place m - 1 10 10 clip=2\n#place red - 2 10 10\n#clip a\n#place blue - 1\n#end\n#place a a "
+         "5 110 10\n"
+         "#place m n 6 110 10\n#clip r\n#place red - 1\n#place blue - 2 40 40\n#end\n#place r r 7 10 110\n"
+         "a.setMask(n); r.scrollRect = new zindo.geom.Rectangle(20, 20, 50, 50);\n"},
+        {"text in a font of the device",
+         "#text t 1 10 10 180 80\nt.text = 'Print me'; t.border = true;\nvar f = new TextFormat('_sans', 36, "
+         "0x003080);\n"
+         "t.setTextFormat(f);\n"},
+        {"a page with letters beyond the plainest, as a picture",
+         "#box red 60 60 D00000\n#place red - 2 120 120\n#text t 1 10 10 180 80\nt.text = '\xC3\x84rger';\n"
+         "t.setTextFormat(new TextFormat('_sans', 36, 0x003080));\n",
+         true},
+    };
+    for (const auto& scene : scenes) {
+        open("#movie 8 200x200 20\n" + std::string(scene.source));
+        const Picture screen = ofWindow();
+        const std::string document = printByMenu();
+        const std::vector<Picture> pages = rendered(document);
+        ASSERT_EQ(pages.size(), 1u) << scene.what;
+        EXPECT_LE(difference(pages[0], screen), 40) << scene.what;
+        EXPECT_EQ(document.find("\nNP\n") == std::string::npos, scene.isPicture) << scene.what;
+        host::step(100);
+        EXPECT_LE(difference(ofWindow(), screen), 0) << scene.what << ": the window afterwards";
+        host::sendClose(host::window(0));
+    }
+}
+
+// The colour in the middle of each page.
+std::string colorsOf(const std::string& document) {
+    std::string colors;
+    for (const Picture& page : rendered(document)) {
+        const auto& [red, green, blue] = page.at(kSide / 2, kSide / 2);
+        colors += red > 128 ? (green > 128 ? 'w' : 'r') : green > 128 ? 'g' : blue > 128 ? 'b' : '?';
+    }
+    return colors;
+}
+
+// Red, green and blue, a frame each.
+constexpr const char* kThreeFrames =
+    "#box r 200 200 FF0000\n#box g 200 200 00FF00\n#box b 200 200 0000FF\n#place r - 1\n#frame%s\n#move 1 "
+    "character=g\n"
+    "#frame%s\n#move 1 character=b\nstop();\n";
+
+std::string threeFrames(const char* second = "", const char* third = "") {
+    char text[300];
+    std::snprintf(text, sizeof text, kThreeFrames, second, third);
+    return text;
+}
+
+TEST_F(Print, TheMenuPrintsTheFrameThatIsShownOrThoseThatAreLabelled) {
+    open("#movie 8 200x200 20\n" + threeFrames());
+    EXPECT_EQ(colorsOf(printByMenu()), "b");
+    host::answer(-1, {});
+    host::sendMenu(host::window(0), kFileMenu, 4);
+    EXPECT_TRUE(host::printed().empty()) << "cancelled";
+    host::sendClose(host::window(0));
+
+    open("#movie 8 200x200 20\n" + threeFrames(" #p", " #P"));
+    host::shown();
+    EXPECT_EQ(colorsOf(printByMenu()), "gb");
+    EXPECT_EQ(host::shown(), std::vector<std::string>{"Print\nPages: 1 to 2"});
+    EXPECT_EQ(colorsOf(printByMenu({"2", "2"})), "b");
+    EXPECT_EQ(player->rootMovie->currentFrame, 2);
+}
+
+TEST_F(Print, ScriptsPrintClipsPageByPage) {
+    host::answer(0, {});
+    open("#movie 9 200x200 20\n#clip c\n" + threeFrames() + R"(#end
+#place c c 1
+var a = new PrintJob(), b = new PrintJob();
+trace(a.paperWidth + " " + b.start());
+trace(a.start() + " " + a.paperWidth + " " + a.pageHeight + " " + a.orientation);
+trace(a.addPage("c", null, null, 2) + " " + a.addPage(c, {xMin: 0, xMax: 50, yMin: 0, yMax: 50}, {printAsBitmap: true}, 1));
+trace(a.addPage("nothing") + " " + a.addPage(c));
+)");
+    EXPECT_EQ(traces.take(), "0 undefined true 595 842 portrait true true false false ");
+    const std::vector<std::string> documents = host::printed();
+    ASSERT_EQ(documents.size(), 1u) << "what was added before the failure is printed";
+    const std::vector<Picture> pages = rendered(documents[0]);
+    ASSERT_EQ(pages.size(), 2u);
+    // A pixel is a point, so 200 pixels are a third of the paper.
+    EXPECT_EQ(pages[0].at(60, 60), (std::array{0, 255, 0}));
+    EXPECT_EQ(pages[0].at(70, 60), (std::array{255, 255, 255}));
+    EXPECT_EQ(pages[1].at(10, 10), (std::array{255, 0, 0}));
+    EXPECT_EQ(pages[1].at(20, 10), (std::array{255, 255, 255}));
+}
+
+TEST_F(Print, JobsOfTheSecondMachineMayWaitButNotForLong) {
+    constexpr int kLongestPause = 15000;
+    host::answer(0, {});
+    open(R"(#movie 9 200x200 20
+import zindo.printing.*;
+import zindo.utils.setTimeout;
+var job = new PrintJob(), late = null;
+trace(job.paperWidth, job.orientation, job.start(), job.paperWidth, job.orientation);
+try { new PrintJob(); } catch (e) { trace(e.errorID); }
+var s = new Sprite();
+s.graphics.beginFill(0xFF0000);
+s.graphics.drawRect(0, 0, 100, 100);
+job.addPage(s, new Rectangle(50, 0, 100, 100));
+setTimeout(function():void { try { job.addPage(s); } catch (e) { trace(e.errorID); } }, 16000);
+)",
+         odc::Language::kOd3);
+    EXPECT_EQ(traces.take(), "0 null true 595 portrait 2141 ");
+    EXPECT_TRUE(host::printed().empty());
+    host::step(kLongestPause);
+    const std::vector<std::string> documents = host::printed();
+    ASSERT_EQ(documents.size(), 1u);
+    host::step(1000);
+    EXPECT_EQ(traces.take(), "2057 ") << "it has ended";
+    const std::vector<Picture> pages = rendered(documents[0]);
+    ASSERT_EQ(pages.size(), 1u);
+    EXPECT_EQ(pages[0].at(10, 10), (std::array{255, 0, 0}));
+    EXPECT_EQ(pages[0].at(20, 10), (std::array{255, 255, 255}));
+}
+
+TEST_F(Print, TheActionPrintsAllFramesOfAClip) {
+    host::answer(0, {});
+    open("#movie 6 200x200 20\n#clip c\n" + threeFrames() +
+         "#end\n#place c c 1\n%GetURL(; \"print:#bframe\", \"c\");\n");
+    const std::vector<std::string> documents = host::printed();
+    ASSERT_EQ(documents.size(), 1u);
+    EXPECT_EQ(colorsOf(documents[0]), "rgb");
+}
+
+}  // namespace
