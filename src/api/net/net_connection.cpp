@@ -2,9 +2,10 @@
 
 #include "api/events/raise.h"
 #include "api/net/net_connection.natives.h"
+#include "api/net/net_stream.h"
 #include "net/amf/ork2_reader.h"
 #include "net/amf/ork2_writer.h"
-#include "net/rtmp/rtmp_channel.h"
+#include "peer/glue/peer_connection.h"
 #include "vm2/classes/arrays/array.h"
 
 namespace ork2 {
@@ -22,10 +23,14 @@ class Ork2NetConnection final : public NetConnection {
     uint32_t objectEncoding() const override { return object_->objectEncoding; }
 
   private:
-    void onStatus(const NetStatus& status) override { object_->dispatchNetStatus(status); }
+    void onStatus(const NetStatus& status) override {
+        NetStream* const stream = status.streamId ? findStream(status.streamId) : nullptr;
+        object_->dispatchNetStatus(status, stream ? &objectOf(*stream) : nullptr);
+    }
     void onServerStatus(std::span<const uint8_t> values) override { object_->dispatchServerStatus(values); }
     CallResult callClient(const ClientCall& call) override { return object_->callClient(call); }
     Taken takeRemoting(const RemotingCall& call) override { return object_->takeRemoting(call); }
+    uint32_t mostPeers() override { return object_->mostPeers(); }
 
     Member<NetConnectionObject> object_;
 };
@@ -101,7 +106,7 @@ void NetEndpointObject::dispatchStatus(MakeInfo makeInfo) {
     isInStatusEvent = false;
 }
 
-void NetEndpointObject::dispatchNetStatus(const NetStatus& status) {
+void NetEndpointObject::dispatchNetStatus(const NetStatus& status, ScriptObject* stream) {
     dispatchStatus([&](PlayerToplevel& top) {
         ScriptObject* const info = top.newObject();
         auto add = [&](const char* name, std::string_view text) {
@@ -112,6 +117,7 @@ void NetEndpointObject::dispatchNetStatus(const NetStatus& status) {
         add("level", status.level());
         add("description", status.description);
         add("details", status.details);
+        if (stream) info->setAtomProperty(core().internStringUTF8("stream")->atom(), stream->atom());
         return info->atom();
     });
 }
@@ -185,6 +191,14 @@ NetConnection::Taken NetConnectionObject::takeRemoting(const NetConnection::Remo
         }
     });
     return taken;
+}
+
+uint32_t NetConnectionObject::mostPeers() {
+    uint32_t most = 0;
+    enterScripts(PlayerToplevel::of(this).vm(), "[peers]", codeContext, [&] {
+        most = core().toUint32(memberOf(PlayerToplevel::of(this), atom(), "maxPeerConnections"));
+    });
+    return most;
 }
 
 // Null for a gateway.
@@ -264,26 +278,27 @@ String* NetConnectionNatives::get_protocol(NativeCall& call, NetConnectionObject
     return call.core.newString(self->uri->toUTF8().starts_with("https:") ? "https" : "http");
 }
 
-// Peers have ids and nonces; other transports have none.
-static String* noPeerText(NativeCall& call, const NetConnectionObject& self) {
-    self.channel();
-    return call.core.newString("");
+// Peers have ids and nonces; the texts of other transports are empty.
+static PeerFigures figuresOf(const NetConnectionObject& self) {
+    const auto* const peers = dynamic_cast<const PeerConnection*>(self.channel());
+    return peers ? peers->figures() : PeerFigures();
 }
 
 String* NetConnectionNatives::get_nearID(NativeCall& call, NetConnectionObject* self) {
-    return noPeerText(call, *self);
+    const auto* const peers = dynamic_cast<const PeerConnection*>(self->channel());
+    return call.core.newString(peers ? peers->nearId() : "");
 }
 
 String* NetConnectionNatives::get_farID(NativeCall& call, NetConnectionObject* self) {
-    return noPeerText(call, *self);
+    return call.core.newString(figuresOf(*self).farId);
 }
 
 String* NetConnectionNatives::get_nearNonce(NativeCall& call, NetConnectionObject* self) {
-    return noPeerText(call, *self);
+    return call.core.newString(figuresOf(*self).nearNonce);
 }
 
 String* NetConnectionNatives::get_farNonce(NativeCall& call, NetConnectionObject* self) {
-    return noPeerText(call, *self);
+    return call.core.newString(figuresOf(*self).farNonce);
 }
 
 bool NetConnectionNatives::get_isConnected(NativeCall&, NetConnectionObject* self) {

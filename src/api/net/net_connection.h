@@ -15,7 +15,7 @@ class NetEndpointObject : public EventDispatcherObject {
     NetEndpointObject(VTable* vtable, ScriptObject* prototype);
 
     void setClient(Atom value);  // ArgumentError 2004 for null
-    void dispatchNetStatus(const NetStatus& status);
+    void dispatchNetStatus(const NetStatus& status, ScriptObject* stream = nullptr);
     void dispatchServerStatus(std::span<const uint8_t> values);  // the second of them
     NetEndpoint::CallResult callClient(const ClientCall& call);
 
@@ -34,6 +34,7 @@ class NetConnectionObject final : public NetEndpointObject {
     NetConnectionObject(VTable* vtable, ScriptObject* prototype);
 
     NetConnection::Taken takeRemoting(const NetConnection::RemotingCall& call);
+    uint32_t mostPeers();
     RtmpChannel* channel() const;  // null: it is a remoting one. Else ArgumentError 2126 without a server
 
     Member<NetConnection> record;

@@ -13,10 +13,11 @@ namespace {
 
 class Ork2NetStream final : public NetStream {
   public:
-    Ork2NetStream(NetStreamObject& object, NetConnection& connection)
-        : NetStream(connection, object.codeContext->securityContext, {.amf3Data = true}) {
+    Ork2NetStream(NetStreamObject& object, NetConnection& connection, std::string peer)
+        : NetStream(connection, object.codeContext->securityContext, {.amf3Data = true}, std::move(peer)) {
         object_ = &object;
     }
+    NetStreamObject& object() const { return *object_; }
 
   private:
     void onStatus(const NetStatus& status) override { object_->dispatchNetStatus(status); }
@@ -27,6 +28,10 @@ class Ork2NetStream final : public NetStream {
 };
 
 }  // namespace
+
+NetStreamObject& objectOf(NetStream& stream) {
+    return static_cast<Ork2NetStream&>(stream).object();
+}
 
 NetStream& NetStreamObject::record() const {
     if (!stream) toplevel().throwArgumentError(ErrorId::kInvalidNetStream);
@@ -41,12 +46,14 @@ NetStream& NetStreamObject::connectedRecord() const {
 // --- Commands
 
 void NetStreamNatives::constructor(NativeCall& call, NetStreamObject* self, NetConnectionObject* connection,
-                                   String*) {
+                                   String* peer) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(connection, "connection");
     if (!connection->record->isUsable()) top.throwArgumentError(ErrorId::kConnectionNotConnected);
     self->objectEncoding = connection->objectEncoding;
-    if (!self->stream) self->stream = gcNew<Ork2NetStream>(top.core().gc, 0, *self, *connection->record);
+    if (self->stream) return;
+    self->stream =
+        gcNew<Ork2NetStream>(top.core().gc, 0, *self, *connection->record, peer ? peer->toUTF8() : "");
 }
 
 void NetStreamNatives::_play(NativeCall& call, NetStreamObject* self, String* name, double start,
@@ -183,16 +190,16 @@ Atom NetStreamNatives::get_info(NativeCall& call, NetStreamObject* self) {
 }
 
 // Only streams of peers have these.
-String* NetStreamNatives::get_farID(NativeCall& call, NetStreamObject*) {
-    return call.core.newString("");
+String* NetStreamNatives::get_farID(NativeCall& call, NetStreamObject* self) {
+    return call.core.newString(self->record().peerFigures().farId);
 }
 
-String* NetStreamNatives::get_nearNonce(NativeCall& call, NetStreamObject*) {
-    return call.core.newString("");
+String* NetStreamNatives::get_nearNonce(NativeCall& call, NetStreamObject* self) {
+    return call.core.newString(self->record().peerFigures().nearNonce);
 }
 
-String* NetStreamNatives::get_farNonce(NativeCall& call, NetStreamObject*) {
-    return call.core.newString("");
+String* NetStreamNatives::get_farNonce(NativeCall& call, NetStreamObject* self) {
+    return call.core.newString(self->record().peerFigures().farNonce);
 }
 
 SoundTransformObject* NetStreamNatives::get_soundTransform(NativeCall& call, NetStreamObject* self) {

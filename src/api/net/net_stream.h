@@ -16,4 +16,6 @@ class NetStreamObject final : public NetEndpointObject {
     Member<NetStream> stream;
 };
 
+NetStreamObject& objectOf(NetStream& stream);  // the script's
+
 }  // namespace ork2

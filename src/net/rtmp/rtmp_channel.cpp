@@ -37,7 +37,7 @@ std::optional<CommandHead> readCommandHead(const MediaMessage& message) {
 
 std::shared_ptr<RtmpChannel> RtmpChannel::connect(Request request) {
     auto channel = std::make_shared<RtmpChannel>(std::move(request));
-    channel->startThread(&RtmpChannel::runReader);
+    channel->start();
     return channel;
 }
 
@@ -58,10 +58,10 @@ void RtmpChannel::close() {
     isOpen_ = false;
     received_.clear();
     closesAt_ = Clock::now() + kLongestFarewell;
-    const bool hasMore = isAnswered_ && !unsent_.empty();
+    const bool hasMore = isAnswered_ && (!unsent_.empty() || endsByItself());
     guard.unlock();
     mayRead_.notify_all();
-    hasMore ? mayWrite_.notify_all() : end();
+    hasMore ? wakeWriter() : end();
 }
 
 void RtmpChannel::closeInTime() {
@@ -75,16 +75,22 @@ void RtmpChannel::end() {
     std::unique_lock guard(lock_);
     isOpen_ = false;
     hasEnded_ = true;
-    const std::shared_ptr<Transport> road = road_;
     guard.unlock();
     mayRead_.notify_all();
     mayWrite_.notify_all();
+    hangUp();
+}
+
+void RtmpChannel::hangUp() {
+    std::unique_lock guard(lock_);
+    const std::shared_ptr<Transport> road = road_;
+    guard.unlock();
     if (road) road->close();
 }
 
 // --- The reading thread
 
-void RtmpChannel::runReader() {
+void RtmpChannel::run() {
     if (openRoad() && shakeHands()) {
         submitConnectCommand();
         startThread(&RtmpChannel::runWriter);
@@ -153,6 +159,11 @@ void RtmpChannel::submitConnectCommand() {
     connectCommand_ = MediaMessage{.type = MediaMessage::kCommand, .payload = std::move(command.bytes)};
 }
 
+std::optional<MediaMessage> RtmpChannel::takeConnectCommand() {
+    const std::lock_guard guard(lock_);
+    return std::exchange(connectCommand_, std::nullopt);
+}
+
 void RtmpChannel::acknowledge(size_t count) {
     bytesReceived_ += uint32_t(count);
     if (!window_ || bytesReceived_ - bytesAcknowledged_ < window_) return;
@@ -177,6 +188,11 @@ void RtmpChannel::receiveMessage(MediaMessage message) {
     if (!isOpen_) return;
     receivedWeight_ += message.weight();
     received_.push_back(std::move(message));
+}
+
+bool RtmpChannel::isOverfull() const {
+    const std::lock_guard guard(lock_);
+    return receivedWeight_ >= kMostUndelivered;
 }
 
 // Of the messages between the two ends. True: it concerns a stream too.
@@ -212,7 +228,7 @@ void RtmpChannel::postStatus(const char* code) {
 void RtmpChannel::runWriter() {
     ChunkWriter chunks;
     std::vector<MediaMessage> batch;
-    while (takeUnsent(batch)) {
+    while (waitForBatch(batch)) {
         std::vector<uint8_t> bytes;
         for (const MediaMessage& message : batch) {
             if (chunks.write(message, bytes)) statistics.countMessage(MessageStatistics::kSent, message);
@@ -222,10 +238,14 @@ void RtmpChannel::runWriter() {
     end();
 }
 
-// Waits for something to send. False: there will be nothing more.
-bool RtmpChannel::takeUnsent(std::vector<MediaMessage>& batch) {
-    constexpr size_t kBatchWeight = 64 << 10;
+bool RtmpChannel::Unsent::isStale() const {
     constexpr auto kLongestSoundWait = 2s;
+    return message.type == MediaMessage::kAudio && Clock::now() - since > kLongestSoundWait;
+}
+
+// Waits for something to send. False: there will be nothing more.
+bool RtmpChannel::waitForBatch(std::vector<MediaMessage>& batch) {
+    constexpr size_t kBatchWeight = 64 << 10;
     batch.clear();
     std::unique_lock guard(lock_);
     auto hasMore = [this] {
@@ -239,12 +259,27 @@ bool RtmpChannel::takeUnsent(std::vector<MediaMessage>& batch) {
     connectCommand_.reset();
     for (size_t weight = 0; isAnswered_ && !unsent_.empty() && weight < kBatchWeight; unsent_.pop_front()) {
         Unsent& next = unsent_.front();
-        const bool isStale =
-            next.message.type == MediaMessage::kAudio && Clock::now() - next.since > kLongestSoundWait;
         weight += next.message.weight();
-        if (!isStale) batch.push_back(std::move(next.message));
+        if (!next.isStale()) batch.push_back(std::move(next.message));
     }
     return true;
+}
+
+// --- For channels that write in their own way
+
+std::deque<RtmpChannel::Unsent> RtmpChannel::takeUnsent() {
+    const std::lock_guard guard(lock_);
+    return isAnswered_ ? std::exchange(unsent_, {}) : std::deque<Unsent>();
+}
+
+void RtmpChannel::returnUnsent(std::deque<Unsent> left) {
+    const std::lock_guard guard(lock_);
+    for (; !left.empty(); left.pop_back()) unsent_.push_front(std::move(left.back()));
+}
+
+bool RtmpChannel::isLeaving() const {
+    const std::lock_guard guard(lock_);
+    return closesAt_.has_value();
 }
 
 // --- The script thread, and those that record
@@ -266,10 +301,12 @@ std::vector<std::string> RtmpChannel::takeStatuses() {
 
 void RtmpChannel::sendMessage(MediaMessage message, int32_t startTime) {
     message.timestamp = std::max(elapsedMilliseconds(startTime, message.timestamp), 0);
-    const std::lock_guard guard(lock_);
-    if (!isOpen_) return;
-    unsent_.push_back({std::move(message), Clock::now()});
-    mayWrite_.notify_all();
+    {
+        const std::lock_guard guard(lock_);
+        if (!isOpen_) return;
+        unsent_.push_back({std::move(message), Clock::now()});
+    }
+    wakeWriter();
 }
 
 void RtmpChannel::sendMessage(MediaMessage::Type type, std::vector<uint8_t> payload, uint32_t streamId) {

@@ -24,7 +24,7 @@ class TlsSocket;
 //
 // One thread connects, shakes hands and reads, another writes; both end with the connection. Nothing but
 // "connect" is sent until the server has answered that. The script thread calls all that is public, and never
-// waits here.
+// waits here. A channel of another kind overrides how its threads work.
 class RtmpChannel : public std::enable_shared_from_this<RtmpChannel> {
   public:
     struct Request {
@@ -36,6 +36,7 @@ class RtmpChannel : public std::enable_shared_from_this<RtmpChannel> {
     };
     static std::shared_ptr<RtmpChannel> connect(Request request);
     explicit RtmpChannel(Request request);
+    virtual ~RtmpChannel() = default;
 
     bool isOpen() const { return isOpen_; }  // until it fails, is closed, or the server hangs up
     bool isAnswered() const { return isAnswered_; }
@@ -58,15 +59,33 @@ class RtmpChannel : public std::enable_shared_from_this<RtmpChannel> {
 
     MessageStatistics statistics;
 
-  private:
+  protected:
     using Clock = std::chrono::steady_clock;
     struct Unsent {
+        bool isStale() const;  // sound that nobody would want to hear so late
+
         MediaMessage message;
         Clock::time_point since;
     };
 
+    void start() { startThread(&RtmpChannel::run); }
+    virtual void run();                                    // to its end() on a thread of its own
+    virtual void wakeWriter() { mayWrite_.notify_all(); }  // on any thread: there is something to send
+    virtual void hangUp();                                 // on any thread: the channel has ended
+    virtual bool endsByItself() const { return false; }    // once it has sent all, after close()
+    virtual void answer(MediaMessage::Type type, std::vector<uint8_t> payload);
+
+    void submitConnectCommand();
+    std::optional<MediaMessage> takeConnectCommand();
+    std::deque<Unsent> takeUnsent();             // all; none until "connect" is answered
+    void returnUnsent(std::deque<Unsent> left);  // to be sent before all others
+    bool isLeaving() const;                      // close() has been called
+    bool isOverfull() const;                     // too much is undelivered
+    void receiveMessage(MediaMessage message);   // waits while it is
+    void end();
+
+  private:
     void startThread(void (RtmpChannel::*work)());
-    void runReader();
     void runWriter();
 
     // roads.cpp. False: it has failed, or is no longer wanted
@@ -79,15 +98,11 @@ class RtmpChannel : public std::enable_shared_from_this<RtmpChannel> {
 
     bool useRoad(std::shared_ptr<Transport> road);  // false: the channel has ended meanwhile
     bool shakeHands();
-    void submitConnectCommand();
     bool receiveAll(std::span<uint8_t> buffer);
-    void receiveMessage(MediaMessage message);
     void acknowledge(size_t count);
     bool obey(const MediaMessage& message);
-    void answer(MediaMessage::Type type, std::vector<uint8_t> payload);
-    bool takeUnsent(std::vector<MediaMessage>& batch);
+    bool waitForBatch(std::vector<MediaMessage>& batch);
     void postStatus(const char* code);  // null: nothing
-    void end();
 
     const Request request_;
     const int32_t startTime_;

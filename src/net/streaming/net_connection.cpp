@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "foundation/clock.h"
+#include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
 #include "net/amf/stream.h"
 #include "net/rtmp/rtmp_channel.h"
@@ -10,6 +11,7 @@
 #include "net/streaming/remoting_http_channel.h"
 #include "net/streaming/server_status.h"
 #include "net/streaming/shared_object_link.h"
+#include "peer/glue/peer_connection.h"
 #include "player/core/player.h"
 #include "security/navigation.h"
 
@@ -60,11 +62,19 @@ AccessStatus NetConnection::open(const char* uri, SecurityContext* caller, Optio
     } else {
         state_ = State::kServer;
         connectStart_ = getMilliseconds();
-        channel_ = RtmpChannel::connect({.uri = std::move(*server),
-                                         .proxyType = std::move(options.proxyType),
-                                         .objectEncoding = objectEncoding(),
-                                         .arguments = std::move(options.arguments),
-                                         .argumentsBehindTwo = std::move(options.argumentsBehindTwo)});
+        const bool isPeer = server->scheme == PeerConnection::kScheme;
+        RtmpChannel::Request request{.uri = std::move(*server),
+                                     .proxyType = std::move(options.proxyType),
+                                     .objectEncoding = objectEncoding(),
+                                     .arguments = std::move(options.arguments),
+                                     .argumentsBehindTwo = std::move(options.argumentsBehindTwo)};
+        const Configuration& config = player.globals->config;
+        if (isPeer) {
+            channel_ =
+                PeerConnection::connect(std::move(request), {config.peerHandshakeKey, config.rtmfpTurnProxy});
+        } else {
+            channel_ = RtmpChannel::connect(std::move(request));
+        }
         keepServed();
     }
     if (calls_.empty()) lastCall_ = isWeb ? 0 : 1;
@@ -113,8 +123,10 @@ void NetConnection::service() {
     channel_->statistics.advance(getMilliseconds());
     for (std::string& code : channel_->takeStatuses())
         post(NetStatus{.code = std::move(code), .rule = NetStatus::Level::kStatus});
-    const bool isLate = ((getMilliseconds() - connectStart_) & 0x7FFFFFFF) > kLongestWait;
+    PeerConnection* const peers = dynamic_cast<PeerConnection*>(channel_.get());  // has a limit of its own
+    const bool isLate = !peers && ((getMilliseconds() - connectStart_) & 0x7FFFFFFF) > kLongestWait;
     const bool isOver = !channel_->isOpen() || (isLate && !channel_->isAnswered());
+    if (peers) servePeers(*peers);
     SharedObjectLink::service(*this);
     sharedObjectMessages_ = 0;
     while (!isHeldUp() && sharedObjectMessages_ < kMostSharedObjectMessages) {
@@ -156,6 +168,8 @@ void NetConnection::route(MediaMessage message) {
         isConnected_ = !isError;
         commandLevel_ = readServerStatus(head->values).objectEncoding;
         if (isError) channel_->close();
+        auto* const peers = dynamic_cast<PeerConnection*>(channel_.get());
+        if (peers && !isError) sendPeerInfo(*peers);
     }
     post(std::move(message));
 }
@@ -206,7 +220,9 @@ CallResponder* NetConnection::takeResponder(double number) {
 // --- What goes out
 
 void NetConnection::addStream(NetStream& stream) {
-    streams_.add(GC::getWeakRef(&stream));
+    const bool isKnown =
+        std::ranges::any_of(streams_, [&](const Member<GCWeakRef>& each) { return each->get() == &stream; });
+    if (!isKnown) streams_.add(GC::getWeakRef(&stream));
 }
 
 uint32_t NetConnection::awaitAnswer(CallResponder* responder) {
@@ -267,9 +283,40 @@ void NetConnection::sendAnswer(double number, const CallResult& result, uint32_t
     sendValues(MediaMessage::kCommand, std::move(command.bytes), streamId);
 }
 
-void NetConnection::sendValues(MediaMessage::Type plain, std::vector<uint8_t> values, uint32_t streamId) {
-    if (!channel_) return;
+MediaMessage NetConnection::messageOf(MediaMessage::Type plain, std::vector<uint8_t> values) const {
     const bool mayHoldAmf3 = objectEncoding() && commandLevel_ > 2;
     if (mayHoldAmf3) values.insert(values.begin(), 0);
-    channel_->sendMessage(mayHoldAmf3 ? MediaMessage::withAmf3(plain) : plain, std::move(values), streamId);
+    return {.type = mayHoldAmf3 ? MediaMessage::withAmf3(plain) : plain,
+            .timestamp = getMilliseconds(),
+            .payload = std::move(values)};
+}
+
+void NetConnection::sendValues(MediaMessage::Type plain, std::vector<uint8_t> values, uint32_t streamId) {
+    if (!channel_) return;
+    MediaMessage message = messageOf(plain, std::move(values));
+    channel_->sendMessage(message.type, std::move(message.payload), streamId);
+}
+
+// --- Peers
+
+void NetConnection::servePeers(PeerConnection& peers) {
+    if (peers.hasCallers()) peers.admitCallers(mostPeers());
+    if (peers.hasNewAddresses() && isConnected_) sendPeerInfo(peers);
+    for (const PeerConnection::Event& event : peers.takeEvents()) {
+        NetStream* const stream = findStream(event.stream);
+        const bool isOver = event.kind == PeerConnection::Event::kClosed;
+        if (stream && isOver) stream->notePeerGone();
+        reportPeer(isOver ? "NetStream.Connect.Closed" : "NetStream.Connect.Success", event.stream);
+    }
+}
+
+void NetConnection::reportPeer(const char* code, uint32_t streamId) {
+    post(NetStatus{.code = code, .streamId = streamId});
+}
+
+// Where other peers may find this one.
+void NetConnection::sendPeerInfo(PeerConnection& peers) {
+    AmfDataWriter arguments;
+    for (const std::string& address : peers.addresses()) arguments.writeStringValue(address);
+    sendCall("setPeerInfo", 0, arguments.bytes, 0);
 }

@@ -4,6 +4,7 @@
 #include "security/context.h"
 
 class NetStream;
+class PeerConnection;
 class RemotingHttpChannel;
 
 // Who waits for the answer to a call. Each script machine has one that calls the script's object.
@@ -51,9 +52,13 @@ class NetConnection : public NetEndpoint {
     void sendValues(MediaMessage::Type plain, std::vector<uint8_t> values, uint32_t streamId);
 
     void addStream(NetStream& stream);  // for what comes with its id
+    NetStream* findStream(uint32_t id);
+    void reportPeer(const char* code, uint32_t streamId);
 
     // The values that this side sends and understands: 3 with AMF3.
     virtual uint32_t objectEncoding() const { return 0; }
+    virtual uint32_t mostPeers() = 0;  // that may play what this side publishes; asks the script's object
+    MediaMessage messageOf(MediaMessage::Type plain, std::vector<uint8_t> values) const;
 
     // --- For the replies of a gateway
     struct RemotingCall {  // a header, or a body with its target
@@ -84,8 +89,9 @@ class NetConnection : public NetEndpoint {
     AccessStatus open(const char* uri, SecurityContext* caller, Options& options);
     void letGo();
     void endSession();
+    void servePeers(PeerConnection& peers);
+    void sendPeerInfo(PeerConnection& peers);
     void route(MediaMessage message);
-    NetStream* findStream(uint32_t id);
     bool isHeldUp();
     template <class Work>
     void forEachStream(const Work& work);

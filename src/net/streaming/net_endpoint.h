@@ -25,6 +25,7 @@ struct NetStatus {
     std::string code = {}, description = {}, details = {};
     Level rule = Level::kByCode;
     bool hasAllMembers = false;  // else scripts do not see an empty description or empty details
+    uint32_t streamId = 0;       // of the connection's stream that it is about, which scripts see as `stream`
 };
 
 // A call of a script's method by a file, a server or a peer.

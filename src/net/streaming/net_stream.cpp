@@ -9,6 +9,7 @@
 #include "media/sound/mixer/timeline_sound.h"
 #include "net/io/url_stream.h"
 #include "net/rtmp/rtmp_channel.h"
+#include "peer/glue/peer_connection.h"
 #include "player/core/player.h"
 #include "security/security_manager.h"
 
@@ -52,8 +53,9 @@ class NetStream::Download final : public LoadTarget {
     bool hasBegun_ = false;
 };
 
-NetStream::NetStream(NetConnection& connectedBy, SecurityContext* context, Container::Options options)
-    : NetEndpoint(connectedBy.player), playback(player), options_(options) {
+NetStream::NetStream(NetConnection& connectedBy, SecurityContext* context, Container::Options options,
+                     std::string peer)
+    : NetEndpoint(connectedBy.player), playback(player), options_(options), peer_(std::move(peer)) {
     connection = &connectedBy;
     context_ = context;
     joinServer();
@@ -154,9 +156,11 @@ double NetStream::time() const {
 
 // Losses and round trips are those of a peer; rates those of a connection, which a file has not.
 std::vector<std::pair<const char*, double>> NetStream::info() const {
+    const auto* const peers = dynamic_cast<const PeerConnection*>(channel_.get());
+    const PeerFigures figures = peers ? peers->figures(serverId_) : PeerFigures();
     return {{"droppedFrames", playback.video.statistics.droppedFrames},
-            {"audioLossRate", 0},
-            {"SRTT", 0},
+            {"audioLossRate", figures.soundLossRate},
+            {"SRTT", figures.roundTripMs},
             {"audioBytesPerSecond",
              channel_ ? channel_->statistics.bytesPerSecond(MessageStatistics::kSound) : 0},
             {"videoBytesPerSecond",

@@ -7,6 +7,7 @@
 #include "net/rtmp/stream_publisher.h"
 #include "net/streaming/net_connection.h"
 #include "net/streaming/stream_playback.h"
+#include "peer/glue/peer_figures.h"
 
 // Plays a media file or a server's stream for a script: pictures go to the video objects that are attached,
 // sound to the mixer, statuses and data to the script. Or it publishes the sound and pictures of devices.
@@ -14,8 +15,13 @@
 class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream, StreamPlayback::Listener {
   public:
     // `context`: of the code that makes it, with whose rights it loads.
-    NetStream(NetConnection& connection, SecurityContext* context, Container::Options options);
+    // `peer`: kToPeers to publish to them, or the id of the one to play from; empty for the server's streams.
+    // Where there are no peers it means nothing.
+    NetStream(NetConnection& connection, SecurityContext* context, Container::Options options,
+              std::string peer = "");
     ~NetStream() override;
+
+    static constexpr const char* kToPeers = "directConnections";
 
     struct Range {  // for servers; a file is played whole
         std::optional<double> start, length;
@@ -28,6 +34,8 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     void send(std::vector<uint8_t> values);  // a handler's name and its arguments, to all who play
     // Another command, for the server.
     void call(std::string_view name, CallResponder* responder, std::vector<uint8_t> arguments);
+
+    PeerFigures peerFigures() const;  // of the peer that it plays from
 
     double time() const;
     double bufferLength() const { return playback.span() / 1000.0; }
@@ -44,6 +52,7 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     void receive(MediaMessage message);
     void takeServerId(uint32_t id);
     void leaveServer();
+    void notePeerGone();
 
     // A clip that listens gives the sound its volume.
     void addMonitor(StreamAudio& monitor, LiveAudioSource** slot, bool fromVersion8) override;
@@ -83,6 +92,7 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     void onLiveSound(const MediaMessage& message) override;
 
     const Container::Options options_;
+    const std::string peer_;
     Member<SecurityContext> context_, fileContext_;
     std::shared_ptr<Mp4Player> file_;
     uint32_t session_ = 0;  // of the connection, when it began to play
@@ -95,6 +105,8 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     // --- At a server (server_stream.cpp)
     bool joinServer();  // false: the connection has none
     void sayGoodbye();
+    PeerConnection* peers() const;  // null: the stream is the server's
+    void publishToPeers(const char* name);
     void playFromServer(const char* name, Range range);
     void publishToServer(const char* name, const char* type);
     void pauseServer(bool paused);
@@ -107,6 +119,9 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     void noteStatus(const MediaMessage& command);
     void obey(const MediaMessage& event);
     bool noteSampleAccess(const MediaMessage& data);
+
+    bool hasLeftPeer_ = false;  // its number is used up
+    bool isPeerConnected_ = false;
 
     enum class Role { kNone, kPlayer, kPublisher };
     Role role_ = Role::kNone;

@@ -6,6 +6,7 @@
 #include "net/rtmp/rtmp_channel.h"
 #include "net/streaming/net_stream.h"
 #include "net/streaming/server_status.h"
+#include "peer/glue/peer_connection.h"
 #include "player/core/player.h"
 #include "security/security_manager.h"
 
@@ -34,10 +35,15 @@ class IdResponder final : public CallResponder {
 
 bool NetStream::joinServer() {
     if (!connection->channel()) return false;
-    if (channel_ == connection->channel()) return true;
+    if (channel_ == connection->channel() && !hasLeftPeer_) return true;
     channel_ = connection->channel();
     connection->addStream(*this);
-    connection->call("createStream", gcNew<IdResponder>(player.gc, 0, *this), {});
+    hasLeftPeer_ = isPeerConnected_ = false;
+    if (PeerConnection* const own = peers()) {
+        takeServerId(peer_ == kToPeers ? own->addPublisher() : own->addPlayer(peer_));
+    } else {
+        connection->call("createStream", gcNew<IdResponder>(player.gc, 0, *this), {});
+    }
     return true;
 }
 
@@ -54,12 +60,14 @@ void NetStream::leaveServer() {
 }
 
 void NetStream::sayGoodbye() {
+    if (PeerConnection* const own = peers()) return own->removeStream(serverId_);
     AmfDataWriter command;
     command.writeStringValue("deleteStream");
     command.writeNumberValue(0);
     command.writeMarker(Amf0Marker::kNull);
     command.writeNumberValue(serverId_);
     channel_->sendMessage(MediaMessage::kCommand, std::move(command.bytes));
+    if (auto* const flows = dynamic_cast<PeerConnection*>(channel_.get())) flows->removeStream(serverId_);
 }
 
 void NetStream::whenKnown(Purpose purpose, std::function<void()> work) {
@@ -83,7 +91,8 @@ void NetStream::call(std::string_view name, CallResponder* responder, std::vecto
 }
 
 void NetStream::send(std::vector<uint8_t> values) {
-    if (publisher->isPublishing()) connection->sendValues(MediaMessage::kData, std::move(values), serverId_);
+    if (publisher->isPublishing())
+        publisher->queueOutgoing(connection->messageOf(MediaMessage::kData, std::move(values)));
 }
 
 void NetStream::sendAnswer(double number, const CallResult& result) {
@@ -91,6 +100,7 @@ void NetStream::sendAnswer(double number, const CallResult& result) {
 }
 
 void NetStream::playFromServer(const char* name, Range range) {
+    if (peers() && peer_ == kToPeers) return sendStatus("NetStream.Play.StreamNotFound");
     role_ = Role::kPlayer;
     awaitedStatus_ = kPlayStart;
     playback.setLive(true);
@@ -110,6 +120,7 @@ void NetStream::playFromServer(const char* name, Range range) {
 }
 
 void NetStream::publishToServer(const char* name, const char* type) {
+    if (peers()) return publishToPeers(name);
     role_ = Role::kPublisher;
     AmfDataWriter arguments;
     arguments.writeStringValue(name);
@@ -135,10 +146,17 @@ void NetStream::seekServer(int32_t milliseconds) {
 
 void NetStream::closeAtServer() {
     std::erase_if(waiting_, [](const Waiting& each) { return each.purpose == Purpose::kRole; });
+    PeerConnection* const own = peers();
+    if (own && role_ == Role::kPublisher) return own->unpublish(serverId_);
     if (serverId_) sendCommand("closeStream", {});
+    if (!own || hasLeftPeer_) return;
+    own->removeStream(serverId_);
+    if (isPeerConnected_) connection->reportPeer("NetStream.Connect.Closed", serverId_);
+    hasLeftPeer_ = true;
 }
 
 void NetStream::sendBufferTime() {
+    if (peers()) return;  // they send as they record
     whenKnown(Purpose::kRole, [this] {
         BigEndianWriter event;
         event.writeU16(MediaMessage::kBufferTime);
@@ -146,6 +164,32 @@ void NetStream::sendBufferTime() {
         event.writeU32(uint32_t(playback.bufferTimeMs));
         channel_->sendMessage(MediaMessage::kStreamEvent, std::move(event.bytes));
     });
+}
+
+// --- Between peers
+
+PeerConnection* NetStream::peers() const {
+    return peer_.empty() ? nullptr : dynamic_cast<PeerConnection*>(channel_.get());
+}
+
+void NetStream::publishToPeers(const char* name) {
+    if (peer_ != kToPeers || !peers()->publish(serverId_, name))
+        return sendStatus("NetStream.Publish.BadName");
+    role_ = Role::kPublisher;
+    publisher->begin(channel_, serverId_, getMilliseconds());
+    sendStatus("NetStream.Publish.Start");
+}
+
+// What has come of its stream is still played.
+void NetStream::notePeerGone() {
+    if (peer_ == kToPeers) return;
+    hasLeftPeer_ = true;
+    playback.flush();
+}
+
+PeerFigures NetStream::peerFigures() const {
+    const PeerConnection* const own = peers();
+    return own && peer_ != kToPeers ? own->figures(serverId_) : PeerFigures();
 }
 
 // --- What comes
@@ -165,6 +209,8 @@ void NetStream::noteStatus(const MediaMessage& command) {
     const std::optional<CommandHead> head = readCommandHead(command);
     if (!head || head->name != "onStatus") return;
     const ServerStatus status = readServerStatus(head->values);
+    if (peers() && awaitedStatus_ == kPlayStart && !std::exchange(isPeerConnected_, true))
+        connection->reportPeer("NetStream.Connect.Success", serverId_);
     if (awaitedStatus_ && (status.isError() || status.code == awaitedStatus_)) awaitedStatus_ = nullptr;
     if (role_ != Role::kPublisher) return;
     if (status.code == "NetStream.Publish.Start") publisher->begin(channel_, serverId_, getMilliseconds());

@@ -25,6 +25,7 @@ class SendFlow : public Flow, public std::enable_shared_from_this<SendFlow> {
 
     bool isOpen() const { return open_; }
     bool hasRoom() const { return isWritable() && queuedBytes_ < capacity_; }
+    bool isIdle() const { return queue_.empty(); }  // all that was written has been acknowledged
     Priority priority() const { return priority_; }
 
     // Takes an open session with the target, or says hello at each address, `step` later than at the one

@@ -6,6 +6,7 @@
 #include "tests/media/pipeline/media_files.h"
 #include "tests/media/sound/sounds.h"
 #include "tests/net/streaming/server_movie.h"
+#include "tests/net/streaming/tone.h"
 
 namespace {
 
@@ -33,23 +34,6 @@ TEST_F(NginxTest, playsPausesAndSeeksAFile) {
               "Connect.Success\n64\ntrue\ntrue\ntrue\n");
 }
 
-// The usual distance, in samples of one side, from one swing up to the next; 0 for silence. Gaps do not
-// matter.
-long periodOf(const Samples& heard) {
-    constexpr int kSwing = 1000;
-    std::vector<long> distances;
-    long lastRise = 0;
-    bool isLow = false;
-    for (size_t i = 0; i < heard.size(); i += 2) {
-        if (heard[i] < -kSwing) isLow = true;
-        if (heard[i] <= kSwing || !isLow) continue;
-        isLow = false;
-        distances.push_back(long(i / 2) - std::exchange(lastRise, long(i / 2)));
-    }
-    std::ranges::sort(distances);
-    return distances.size() < 20 ? 0 : distances[distances.size() / 2];
-}
-
 TEST_F(NginxTest, passesATuneOnToASecondPlayer) {
     host::setAudioInputs({"Desk"});
     const Nginx nginx;
@@ -71,19 +55,7 @@ TEST_F(NginxTest, passesATuneOnToASecondPlayer) {
                     std::string(bufferTime) + "); ns.play('tone'); }; nc.connect('" + uri + "');"));
         StandalonePlayer* const listener = application.open(withSites("$a/listener.zmv").c_str());
         ASSERT_TRUE(listener);
-        constexpr int kRate = 8000, kPiece = kRate / 50;
-        Samples heard;
-        for (int piece = 0; piece < 150; ++piece) {
-            Samples voice;
-            for (int i = 0; i < kPiece; ++i) {
-                voice.push_back(int16_t(8000 * std::sin((piece * kPiece + i) * 2 * M_PI * 500 / kRate)));
-            }
-            host::feedSound(voice);
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));  // the server needs real time
-            host::step(20);
-            std::ranges::copy(host::heard(), std::back_inserter(heard));
-        }
-        EXPECT_NEAR(periodOf(heard), period, 2) << bufferTime;
+        EXPECT_NEAR(periodOf(hearWhileFeedingTone(3000)), period, 2) << bufferTime;
         application.close(*listener);
     }
     host::setAudioInputs({});

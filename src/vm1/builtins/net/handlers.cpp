@@ -69,7 +69,7 @@ class Ork1Responder final : public CallResponder {
 
 }  // namespace
 
-void sendStatusEvent(Ork1Object& object, const NetStatus& status) {
+void sendStatusEvent(Ork1Object& object, const NetStatus& status, Ork1Object* stream) {
     Player& player = object.player();
     {
         const SecurityContextScope rights(player, object.effectiveContext());
@@ -82,6 +82,7 @@ void sendStatusEvent(Ork1Object& object, const NetStatus& status) {
         add("level", status.level());
         add("description", status.description);
         add("details", status.details);
+        if (stream) info->setMemberByName("stream", Ork1Atom::rawObject(stream));
         tellStatus(object, Ork1Atom::rawObject(info), status.isError());
     }
     player.runQueuedScripts();

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "net/rtmp/rtmp_channel.h"
+#include "peer/glue/peer_connection.h"
 #include "vm1/builtins/net/streams.h"
 #include "vm1/ork1_machine.h"
 
@@ -18,7 +18,8 @@ class Ork1NetConnection final : public NetConnection {
   private:
     void onStatus(const NetStatus& status) override {
         showState(*object_, *this);
-        sendStatusEvent(*object_, status);
+        NetStream* const stream = status.streamId ? findStream(status.streamId) : nullptr;
+        sendStatusEvent(*object_, status, stream ? objectOf(*stream) : nullptr);
     }
     void onServerStatus(std::span<const uint8_t> values) override {
         showState(*object_, *this);
@@ -26,6 +27,12 @@ class Ork1NetConnection final : public NetConnection {
     }
     CallResult callClient(const ClientCall& call) override { return callMethodFromOutside(*object_, call); }
     Taken takeRemoting(const RemotingCall& call) override { return takeRemotingCall(*object_, call); }
+    uint32_t mostPeers() override {
+        Ork1Machine& machine = *player.ork1;
+        Ork1Atom value;
+        const bool isSet = machine.getMemberByName(object_, "maxPeerConnections", &value);
+        return isSet ? uint32_t(std::clamp(machine.toNumber(value), 0.0, double(UINT32_MAX))) : 0;
+    }
 
     Member<Ork1Object> object_;
 };
@@ -108,15 +115,32 @@ void getProtocol(Ork1NativeCall& call) {
     }
 }
 
-// Peers have ids and nonces.
-void getNothing(Ork1NativeCall& call) {
-    if (channelOf(call)) call.result = call.machine().text("");
+// Peers have ids and nonces; the texts of other connections are empty.
+void getNearId(Ork1NativeCall& call) {
+    RtmpChannel* const channel = channelOf(call);
+    const auto* const peers = dynamic_cast<PeerConnection*>(channel);
+    if (channel) call.result = call.machine().text(peers ? peers->nearId().c_str() : "");
 }
 
-constexpr Ork1NativeMethod kMethods[] = {
-    {0, connect},     {1, close},       {2, callServer}, {3, addHeader},  {4, getConnectedProxyType},
-    {5, getUsingTls}, {6, getProtocol}, {7, getNothing}, {8, getNothing}, {9, getNothing},
-    {10, getNothing}, {200, bind}};
+template <std::string PeerFigures::*figure>
+void getFigure(Ork1NativeCall& call) {
+    RtmpChannel* const channel = channelOf(call);
+    const auto* const peers = dynamic_cast<PeerConnection*>(channel);
+    if (channel) call.result = call.machine().text(peers ? (peers->figures().*figure).c_str() : "");
+}
+
+constexpr Ork1NativeMethod kMethods[] = {{0, connect},
+                                         {1, close},
+                                         {2, callServer},
+                                         {3, addHeader},
+                                         {4, getConnectedProxyType},
+                                         {5, getUsingTls},
+                                         {6, getProtocol},
+                                         {7, getNearId},
+                                         {8, getFigure<&PeerFigures::farId>},
+                                         {9, getFigure<&PeerFigures::nearNonce>},
+                                         {10, getFigure<&PeerFigures::farNonce>},
+                                         {200, bind}};
 
 }  // namespace
 

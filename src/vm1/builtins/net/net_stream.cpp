@@ -9,11 +9,12 @@ namespace {
 
 class Ork1NetStream final : public NetStream {
   public:
-    Ork1NetStream(Ork1Object& object, NetConnection& connection)
+    Ork1NetStream(Ork1Object& object, NetConnection& connection, std::string peer)
         : NetStream(connection, object.player().currentGlobalContext(),
-                    {.waitsAtTheEnd = object.player().ork1->version() <= 7}) {
+                    {.waitsAtTheEnd = object.player().ork1->version() <= 7}, std::move(peer)) {
         object_ = &object;
     }
+    Ork1Object* object() const { return object_; }
 
   private:
     void onStatus(const NetStatus& status) override { sendStatusEvent(*object_, status); }
@@ -33,7 +34,9 @@ void bind(Ork1NativeCall& call) {
     Ork1Object* const object = call.argument(0).isObject() ? call.arguments[0].object() : nullptr;
     NetConnection* const connection = netConnectionOf(call.argument(1));
     if (!object || !connection || object->kind != kPlainObject || object->ext->nativeObject) return;
-    object->ensureExtension().nativeObject = gcNew<Ork1NetStream>(call.player.gc, 0, *object, *connection);
+    const Ork1Atom peer = call.argument(2);
+    object->ensureExtension().nativeObject = gcNew<Ork1NetStream>(
+        call.player.gc, 0, *object, *connection, std::string(peer.isText() ? peer.text()->utf8() : ""));
     object->kind = kNetStreamObject;
 }
 
@@ -118,9 +121,9 @@ double& maxPauseBufferTime(NetStream& stream) {
     return stream.maxPauseBufferTime;
 }
 
-// Only streams of peers have ids and nonces.
-void getNothing(Ork1NativeCall& call, NetStream&) {
-    call.result = call.machine().text("");
+template <std::string PeerFigures::*figure>
+void getFigure(Ork1NativeCall& call, NetStream& stream) {
+    call.result = call.machine().text((stream.peerFigures().*figure).c_str());
 }
 
 void getInfo(Ork1NativeCall& call, NetStream& stream) {
@@ -150,9 +153,9 @@ constexpr Ork1NativeMethod kMethods[] = {
     {312, set<videoCodecId>},
     {313, get<audioCodecId>},
     {314, set<audioCodecId>},
-    {340, onStream<getNothing>},
-    {341, onStream<getNothing>},
-    {342, onStream<getNothing>},
+    {340, onStream<getFigure<&PeerFigures::farId>>},
+    {341, onStream<getFigure<&PeerFigures::nearNonce>>},
+    {342, onStream<getFigure<&PeerFigures::farNonce>>},
     {343, onStream<getInfo>},
     {400, get<maxPauseBufferTime>},
     {401, set<maxPauseBufferTime>},
@@ -163,6 +166,10 @@ constexpr Ork1NativeMethod kMethods[] = {
 NetStream* netStreamOf(Ork1Atom value) {
     const bool isOne = value.isObject() && value.object()->kind == kNetStreamObject;
     return isOne ? dynamic_cast<NetStream*>(value.object()->ext->nativeObject.get()) : nullptr;
+}
+
+Ork1Object* objectOf(NetStream& stream) {
+    return static_cast<Ork1NetStream&>(stream).object();
 }
 
 extern const Ork1NativeClass netStreamClass;

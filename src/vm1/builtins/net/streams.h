@@ -7,12 +7,13 @@
 // The records behind the first machine's connections and streams. Null: the value is none.
 NetConnection* netConnectionOf(Ork1Atom value);
 NetStream* netStreamOf(Ork1Atom value);
+Ork1Object* objectOf(NetStream& stream);  // the script's
 
 // --- handlers.cpp: what a script's object hears of its connection or stream
 
 Ork1Object* findSystemObject(Ork1Machine& machine);  // it hears of what nobody else has heard
 // To the object's "onStatus"; an error that nobody there hears goes to that of System.
-void sendStatusEvent(Ork1Object& object, const NetStatus& status);
+void sendStatusEvent(Ork1Object& object, const NetStatus& status, Ork1Object* stream = nullptr);
 void sendServerStatus(Ork1Object& object, std::span<const uint8_t> values);  // the second of them
 // Nothing: it has no such method.
 std::optional<std::vector<uint8_t>> callMethodFromOutside(Ork1Object& object, const ClientCall& call);
