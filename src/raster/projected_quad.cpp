@@ -152,13 +152,13 @@ void ProjectedQuad::translate(int32_t dx, int32_t dy) {
     }
 }
 
-bool ProjectedQuad::draw(Raster* raster, RasterTarget* picture, FillColorRecord* clip,
-                         BlendGroupStack* groups, bool allowGpu) {
+void ProjectedQuad::draw(Raster* raster, RasterTarget* picture, FillColorRecord* clip,
+                         BlendGroupStack* groups) {
     GpuRenderTarget* gpu = raster->target()->gpuTarget();
     QuadDrawer* drawer = gpu ? gpu->quadDrawer() : nullptr;
-    if (drawer && picture->gpuTarget() && allowGpu) {
+    if (drawer && !clip && (!groups || groups->groups.empty())) {
         raster->paint();
-        return drawer->drawQuad3D(*this, *picture, raster->gpuDrawState);
+        if (drawer->drawQuad3D(*this, *picture)) return;
     }
 
     fill_ = std::make_unique<FillColorRecord>(raster);
@@ -186,7 +186,7 @@ bool ProjectedQuad::draw(Raster* raster, RasterTarget* picture, FillColorRecord*
         edge.rule = kToggleFirst;
         edge.fill0 = fill_.get();
     }
-    if (edges_.empty()) return true;
+    if (edges_.empty()) return;
     for (size_t i = 1; i < edges_.size(); ++i) edges_[i - 1].next = &edges_[i];
     raster->addEdges(edges_.data(), fill_.get(), clip, groups);
 
@@ -197,7 +197,6 @@ bool ProjectedQuad::draw(Raster* raster, RasterTarget* picture, FillColorRecord*
         raster->client->gpuBlendLog(line);
         raster->paint();
     }
-    return true;
 }
 
 TextureMapping mapParallelogram(const Vector4& origin, const Vector4& edgeU, const Vector4& edgeV, float f,

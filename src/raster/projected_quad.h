@@ -30,7 +30,7 @@ class ProjectedQuad;
 // A graphics card that draws quads by itself.
 class QuadDrawer {
   public:
-    virtual bool drawQuad3D(const ProjectedQuad& quad, RasterTarget& picture, const void* drawState) = 0;
+    virtual bool drawQuad3D(const ProjectedQuad& quad, const RasterTarget& picture) = 0;
 
   protected:
     ~QuadDrawer() = default;
@@ -57,10 +57,9 @@ class ProjectedQuad {
 
     void translate(int32_t dx, int32_t dy);  // on the screen, in sub-pixels
 
-    // Adds the quad to a raster as one shape; `clip` and `groups` as for Raster::addEdges. False when the
-    // graphics card should have drawn it and could not. `allowGpu`: both targets may live there.
-    bool draw(Raster* raster, RasterTarget* picture, FillColorRecord* clip, BlendGroupStack* groups,
-              bool allowGpu = true);
+    // Adds the quad to a raster as one shape; `clip` and `groups` as for Raster::addEdges. Without
+    // either a graphics card may draw it.
+    void draw(Raster* raster, RasterTarget* picture, FillColorRecord* clip, BlendGroupStack* groups);
 
     const Polygon3D& outline() const { return outline_; }
     const TextureMapping& mapping() const { return mapping_; }

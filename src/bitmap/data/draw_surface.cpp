@@ -9,6 +9,7 @@
 #include "player/core/player.h"
 #include "raster/bitmap_surface.h"
 #include "raster/fills/bitmap_fill.h"
+#include "raster/gpu_card.h"
 
 void beginOffscreenPass(Player& player, Raster& raster, RasterTarget& target, const Rect& clip) {
     const Raster& stage = player.displayList.renderContext->raster;
@@ -24,6 +25,13 @@ void blitToRaster(Player& player, const RasterTarget& picture, Raster& raster, c
     Rect seen;
     place.intersect(raster.clipPixels(), &seen);
     if (seen.isEmpty()) return;
+    if (GpuCard* card = GpuCard::of(raster.target())) {
+        const BlendGroup* group = GpuCard::groupOf(raster);
+        raster.paint();
+        Rect from = seen;
+        from.offset(-place.xmin, -place.ymin);
+        return card->blitSurface(picture, from, {seen.xmin, seen.ymin}, group);
+    }
     if (!isTransparent(picture) && seen == raster.clipPixels()) {
         raster.reset();
     } else if (!raster.isEmpty()) {

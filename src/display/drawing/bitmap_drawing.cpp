@@ -8,7 +8,7 @@
 #include "player/calls/video.h"
 #include "player/movie/character.h"
 #include "raster/fills/bitmap_fill.h"
-#include "raster/raster.h"
+#include "raster/gpu_card.h"
 
 // Objects that show pixels: a rectangle filled with a bitmap.
 
@@ -100,7 +100,32 @@ bool drawVideo(DisplayObject& object, const DrawRequest& request) {
     return true;
 }
 
+bool drawVideoOnCard(DisplayObject& object, RenderPass& pass, DrawContext& context, FillColorRecord* clip) {
+    Raster& raster = pass.raster;
+    GpuCard* card = GpuCard::of(raster.target());
+    if (!card || clip) return false;
+    const Rect& frame = object.character->as<VideoCharacter>()->shapeBounds;
+    const Point places[] = {{frame.xmin, frame.ymin},
+                            {frame.xmax, frame.ymin},
+                            {frame.xmin, frame.ymax},
+                            {frame.xmax, frame.ymax}};
+    std::array<FloatPoint, 4> corners;
+    for (size_t i = 0; i < corners.size(); ++i) {
+        Point place;
+        context.matrix.transformPoint(places[i], &place);
+        corners[i] = {float(place.x) / float(raster.scale()), float(place.y) / float(raster.scale())};
+    }
+    const BlendGroup* outer = GpuCard::groupOf(raster);
+    BlendGroup group;
+    if (outer) group.mode = outer->mode;
+    group.setColorTransform(context.colorTransform);
+    raster.paint();
+    if (video_calls::drawOnCard(object, *card, corners, &group)) return true;
+    raster.gpuDrawState = outer;
+    return false;
+}
+
 }  // namespace
 
 extern const CharacterKindOps placedBitmapOps = {.draw = drawPlacedBitmap, .render = drawBitmapDirect};
-extern const CharacterKindOps videoOps = {.draw = drawVideo};
+extern const CharacterKindOps videoOps = {.draw = drawVideo, .render = drawVideoOnCard};

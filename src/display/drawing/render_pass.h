@@ -11,6 +11,10 @@ class DisplayObject;
 struct DrawContext;
 struct Scale9Grid;
 
+// Whether a graphics card can put together an object with all that is in it: some blend modes it lacks, and
+// what is painted in software in between knows nothing of what lies below.
+bool canBlendOnCard(const DisplayObject& object);
+
 // One pass over the display tree: hands everything that is seen to a raster, from back to front.
 //
 // The raster has its target and is reset. It paints afterwards; the pass must live until then, because it
@@ -41,12 +45,19 @@ class RenderPass {
     void addQuad(const Quad& quad, FillColorRecord* fill, FillColorRecord* clip, BlendGroupStack* groups);
     FillColorRecord* addQuadMask(const Quad& quad, FillColorRecord* outer);
 
+    // For a graphics card, a plain rectangle on whole pixels that the object has drawn. False: it is none.
+    bool fillRectFast(const DisplayObject& object);
+
     // A frame of that width along the inner side of a rectangle, in front of everything; sub-pixels.
     void addFrame(const Rect& rect, int32_t width, uint32_t argb);
 
     Raster& raster;
 
   private:
+    // The innermost group of a drawing that a graphics card blends as a whole. `inOnePart`: everything in it
+    // is painted at once.
+    template <typename Draw>
+    void drawInGroup(BlendGroupStack* groups, bool inOnePart, Draw draw);
     DisplayObject* renderMasked(DisplayObject& mask, const DrawContext& context, FillColorRecord* clip);
     void collectOutlines(DisplayObject& object, const DrawContext& parentContext, FillColorRecord* fill,
                          bool joined);

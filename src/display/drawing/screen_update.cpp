@@ -2,14 +2,44 @@
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/render_pass.h"
+#include "foundation/player_globals.h"
 #include "memory/work_scope.h"
 #include "player/core/player.h"
-#include "raster/raster_target.h"
+#include "raster/gpu_card.h"
 
 namespace {
 
 constexpr uint32_t kFocusColor = 0xFFFFFF00;
 constexpr int32_t kFocusWidth = 3, kOutlineWidth = 1;  // pixels
+
+// A mark in the corner, for those who look into how a movie is drawn.
+constexpr Rect kMark = {3, 11, 3, 11};  // pixels
+constexpr uint32_t kBlendedByCard = 0xFF00FF00, kTakenOverByCard = 0xFF0000FF;
+
+// `card`: it puts the picture together; else null.
+void paintFrame(DisplayList& list, const Rect& pixels, GpuCard* card) {
+    Raster& raster = *list.raster;
+    const uint32_t background = list.backgroundColor;
+    raster.setTarget(list.renderContext->surface, &pixels, 0);
+    raster.reset();
+    raster.destinationPainted = background == 0;  // transparent: the window's picture stays below
+    if (background && card) {
+        card->clear(pixels, background & 0xFFFFFF);
+    } else if (background) {
+        raster.setBackground(background & 255, background >> 8 & 255, background >> 16 & 255);
+    }
+
+    const WorkScope work(list.player->gc, "[pre-render]");
+    RenderPass pass(raster);
+    pass.render(*list.stageRoot, {list.stageMatrix, list.stageColorTransform, {}});
+    if (list.player->renderAborted) return raster.reset();
+    list.addFocusRect(&pass, list.renderContext);
+    if (list.player->redrawRegionMode)
+        pass.addFrame(raster.clipSubpixels(), kOutlineWidth * raster.scale(), list.redrawOutlineColor);
+    if (card) return raster.paint();
+    raster.flush();
+    raster.releaseBackgroundCache();
+}
 
 }  // namespace
 
@@ -42,21 +72,18 @@ void DisplayList::updateScreen() {
 }
 
 void DisplayList::renderFrame(const Rect& pixels) {
-    raster->setTarget(renderContext->surface, &pixels, 0);
-    raster->reset();
-    raster->destinationPainted = backgroundColor == 0;  // transparent: the window's picture stays below
-    if (backgroundColor)
-        raster->setBackground(backgroundColor & 255, backgroundColor >> 8 & 255, backgroundColor >> 16 & 255);
+    GpuCard* const card = GpuCard::of(renderContext->surface);
+    if (!card) return paintFrame(*this, pixels, nullptr);
 
-    const WorkScope work(player->gc, "[pre-render]");
-    RenderPass pass(*raster);
-    pass.render(*stageRoot, {stageMatrix, stageColorTransform, {}});
-    if (player->renderAborted) return raster->reset();
-    addFocusRect(&pass, renderContext);
-    if (player->redrawRegionMode)
-        pass.addFrame(raster->clipSubpixels(), kOutlineWidth * raster->scale(), redrawOutlineColor);
-    raster->flush();
-    raster->releaseBackgroundCache();
+    const bool isOnCard = canBlendOnCard(*stageRoot);
+    if (!isOnCard) card->beginSoftwareFrame(pixels, backgroundColor == 0);
+    paintFrame(*this, pixels, isOnCard ? card : nullptr);
+    if (!isOnCard) card->endSoftwareFrame(pixels);
+    if (!player->globals->config.displayGpuBlend) return;
+    Rect inside = kMark;
+    inside.inset(1);
+    card->fillRect(kMark, 0xFFFFFFFF, nullptr);
+    card->fillRect(inside, isOnCard ? kBlendedByCard : kTakenOverByCard, nullptr);
 }
 
 void DisplayList::addFocusRect(RenderPass* pass, const RenderContext* target) {

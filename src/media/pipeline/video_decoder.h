@@ -42,7 +42,8 @@ class VideoDecoder : public PixelSource {
     virtual int width() const = 0;
     virtual int height() const = 0;
     virtual bool hasAlpha() const { return false; }
-    virtual void renderToSurface(BitmapSurface& surface);  // of 32 bits and that size
+    virtual void renderToSurface(BitmapSurface& surface);          // of 32 bits and that size
+    virtual const CodecHandle* planes() const { return nullptr; }  // null: it has none
 
   protected:
     int deblocking_ = 0;
@@ -60,6 +61,7 @@ class YuvVideoDecoder : public VideoDecoder {
     bool hasAlpha() const final { return picture_.planes.a; }
     void renderToSurface(BitmapSurface& surface) final;
     void fetchRow(int x, int y, int count, uint32_t* pixels) final;
+    const CodecHandle* planes() const final { return &picture_; }
 
   protected:
     CodecHandle picture_;  // the subclass keeps its planes readable

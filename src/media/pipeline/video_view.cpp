@@ -5,6 +5,8 @@
 
 #include "display/display_object.h"
 #include "player/movie/character.h"
+#include "raster/gpu_card.h"
+#include "shader/present/gpu_video_surface.h"
 
 static VideoCharacter& characterOf(const DisplayObject& video) {
     return *video.character->as<VideoCharacter>();
@@ -60,7 +62,7 @@ void VideoView::show(const VideoSource& source) {
     decoder_ = source.decoder_;
     owner_ = source.owner_.get();
     showsMovieFrames_ = isCleared_ = false;
-    isSurfaceStale_ = true;
+    markChanged();
     if (DisplayObject* video = object()) video->invalidate();
 }
 
@@ -106,7 +108,7 @@ void VideoView::decodeMovieFrame() {
     decoder_->showDecoded();
     decodedFrame_ = target->first;
     isCleared_ = false;
-    isSurfaceStale_ = true;
+    markChanged();
 }
 
 const VideoDecoder* VideoView::picture() {
@@ -134,4 +136,24 @@ BitmapSurface* VideoView::decodeToBitmap(bool isUpright) {
         surface_.refreshHalfLevels(0, width, 0, height);
     }
     return &surface_;
+}
+
+bool VideoView::drawOnCard(GpuCard& card, const std::array<FloatPoint, 4>& corners, const BlendGroup* group) {
+    if (!picture() || isCleared_) return true;
+    const CodecHandle* planes = decoder_->planes();
+    if (!planes) return false;
+    auto draw = [&] { return cardSurface_ && card.blitTransformed(*cardSurface_, corners, group); };
+    auto update = [&] {
+        if (!cardSurface_ || !cardSurface_->takes(*planes)) {
+            cardSurface_ = card.makeVideoSurface(planes->width, planes->height, planes->planes.a);
+            isCardStale_ = true;
+        }
+        if (cardSurface_ && std::exchange(isCardStale_, false)) cardSurface_->uploadPlanes(*planes);
+        if (cardSurface_) cardSurface_->setSmoothing(smoothing());
+    };
+    update();
+    if (draw()) return true;
+    cardSurface_ = nullptr;  // it belonged to another window's card
+    update();
+    return draw();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 #include <vector>
 
@@ -8,7 +9,10 @@
 #include "memory/root_region.h"
 #include "security/context.h"
 
+struct BlendGroup;
 class DisplayObject;
+class GpuCard;
+class GpuVideoSurface;
 class VideoView;
 
 // What video objects can be attached to: a stream, or a camera.
@@ -52,6 +56,8 @@ class VideoView final : public GCRootRegion {
     // For the renderer, until the next call; null when nothing shows. Upright, unsmoothed, opaque pictures
     // get no pixels of their own.
     BitmapSurface* decodeToBitmap(bool isUpright);
+    // The same on a graphics card. False: it must be drawn in software.
+    bool drawOnCard(GpuCard& card, const std::array<FloatPoint, 4>& corners, const BlendGroup* group);
 
   private:
     friend class VideoSource;
@@ -60,6 +66,7 @@ class VideoView final : public GCRootRegion {
     DisplayObject* object() const;  // null: the collector is about to take it
     void show(const VideoSource& source);
     void decodeMovieFrame();
+    void markChanged() { isSurfaceStale_ = isCardStale_ = true; }
 
     Member<GCWeakRef> object_;
     VideoSource* source_ = nullptr;
@@ -70,4 +77,6 @@ class VideoView final : public GCRootRegion {
     bool isCleared_ = false;
     BitmapSurface surface_;
     bool isSurfaceStale_ = true;
+    std::shared_ptr<GpuVideoSurface> cardSurface_;
+    bool isCardStale_ = true;
 };

@@ -113,8 +113,7 @@ Rect StandalonePlayer::screenRect() const {
 }
 
 RasterTarget* StandalonePlayer::choosePresentationSurface(int32_t width, int32_t height) {
-    auto surface = std::make_unique<WindowSurface>(*this, width, height);
-    if (!surface->allocate()) surface = nullptr;
+    std::unique_ptr<RasterTarget> surface = presentation_.makeSurface(width, height);
     if (needsShow_) {
         needsShow_ = false;
         host::showWindow(window_);
@@ -125,7 +124,13 @@ RasterTarget* StandalonePlayer::choosePresentationSurface(int32_t width, int32_t
 void StandalonePlayer::invalidateRect(const Rect& pixels) {
     if (presentationSurface) {
         presentationSurface->blitRect(pixels.xmin, pixels.ymin, pixels.width(), pixels.height());
+        presentationSurface->present();
     }
+}
+
+void StandalonePlayer::gpuBlendLog(const char* line) {
+    const Configuration& config = globals->config;
+    if (config.logGpu) globals->writeLogFile(config.gpuLogOutputFileName.c_str(), line, FileSystem::append);
 }
 
 void StandalonePlayer::fillView(uint32_t rgb) {
@@ -161,6 +166,8 @@ void StandalonePlayer::frameTick() {
     const std::string movie = end ? title() : "";
     playFrame();
     if (end && !badContent) reportEnd(movie, end);
+    if (presentationSurface && !presentationSurface->isValid())
+        refreshWindow();  // the graphics card has failed
     if (fullScreen_ && !paused) keepScreenOn();
 }
 

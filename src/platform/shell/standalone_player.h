@@ -4,6 +4,7 @@
 
 #include "platform/host/loop.h"
 #include "platform/host/window.h"
+#include "platform/shell/presentation.h"
 #include "player/calls/events.h"
 #include "player/core/context_menu.h"
 #include "player/core/player.h"
@@ -53,6 +54,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     Rect windowRect() const override;
     RasterTarget* choosePresentationSurface(int32_t width, int32_t height) override;
     void invalidateRect(const Rect& pixels) override;
+    void gpuBlendLog(const char* line) override;
     void setCursor(Cursor cursor) override;
     void restartCaretBlink() override;
     bool isKeyDown(int32_t scriptKeyCode) const override;
@@ -110,6 +112,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void caretTick();
 
     Application& application_;
+    Presentation presentation_{*this};
     host::Window* window_ = nullptr;
     int width_ = 0, height_ = 0;
     host::Box windowed_;  // the view before full screen

@@ -80,7 +80,10 @@ void Raster::resetAfterPaint() {
 }
 
 void Raster::flush() {
-    if (gpuPass_ && flushesInGpuPass_ == 0) target_->fillRect(clipPx_, 0);
+    if (gpuPass_ && flushesInGpuPass_ == 0) {
+        target_->fillRect(clipPx_, 0);
+        destinationPainted = true;
+    }
     ++flushesInGpuPass_;
     paintThreaded();
     resetAfterPaint();

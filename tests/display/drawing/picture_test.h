@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdlib>
 #include <cstring>
 #include <map>
 #include <string>
@@ -7,6 +8,7 @@
 
 #include "raster/raster_target.h"
 #include "tests/player/core/test_player.h"
+#include "tests/shader/present/card_picture.h"
 
 // A player whose window is a picture in memory.
 class PicturePlayer : public TestPlayer {
@@ -40,7 +42,8 @@ class PicturePlayer : public TestPlayer {
     std::vector<Rect> shown;  // the rectangles that reached the window
 };
 
-// Plays movies and looks at their pictures.
+// Plays movies and looks at their pictures. With ZINDO_TEST_CARD in the environment a graphics card draws
+// each once more.
 class PictureTest : public testing::Test {
   protected:
     void TearDown() override {
@@ -60,6 +63,7 @@ class PictureTest : public testing::Test {
     void paint() {
         player->shown.clear();
         player->updateWindow();
+        if (std::getenv("ZINDO_TEST_CARD")) expectSameOnCard(*player);
     }
     void goTo(int32_t frame) {
         player->rootMovie->gotoFrame(frame);

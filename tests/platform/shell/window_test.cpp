@@ -7,6 +7,7 @@
 #include "platform/shell/window_surface.h"
 #include "player/movie/movie_thread.h"
 #include "tests/platform/shell/program_test.h"
+#include "tests/shader/present/card_picture.h"
 #include "text/classic/editing/clipboard_text.h"
 #include "vm1/object/ork1_object.h"
 
@@ -46,6 +47,54 @@ TEST_F(WindowTest, OpensAtTheMoviesSizeAndPlays) {
     host::sendSize(host::window(0), 300, 200);
     EXPECT_EQ(player->windowRect().width(), 300);
     EXPECT_TRUE(player->presentationSurface && player->presentationSurface->width() == 300);
+}
+
+// Mesa's renderer stands in for a graphics card, which only the last setting allows.
+TEST_F(WindowTest, AGraphicsCardShowsTheSamePicture) {
+    struct Case {
+        const char *name, *attributes;
+        bool anyRenderer;
+        const char* logged;
+    };
+    constexpr Case kCases[] = {{"plain.zmv", "0", true, nullptr},
+                               {"refused.zmv", "64", false, nullptr},
+                               {"direct.zmv", "32", true, nullptr},
+                               {"gpu.zmv", "64", true, "Filling rect"}};
+    std::vector<uint32_t> expected;
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.name);
+        Application application;
+        application.globals.config.overrideGpuValidation = test.anyRenderer;
+        application.globals.config.logGpu = true;
+        application.globals.config.gpuLogOutputFileName = std::string(test.name) + ".txt";
+        StandalonePlayer* player = application.open(
+            makeMovie(test.name,
+                      std::string("#movie 8 120x80 20 attributes=") + test.attributes +
+                          "\n#box red 40 40 C03020\n#box blue 30 30 0000FF80\n#place red - 1 10 10\n"
+                          "#place blue - 2 30 20 blend=multiply\n#frame\n#move 2 x=60\n#frame +20\n")
+                .c_str());
+        ASSERT_TRUE(player);
+        host::step(200);
+        host::sendSize(host::window(0), 240, 160);
+        host::step(100);
+        const host::Pixels& shown = host::frame(host::window(0));
+        std::vector<uint32_t> pixels;
+        for (int y = 0; y < shown.height; ++y)
+            for (int x = 0; x < shown.width; ++x)
+                pixels.push_back(shown.data[y * shown.rowBytes / 4 + x] & 0xFFFFFF);
+        if (expected.empty()) expected = pixels;
+        ASSERT_EQ(pixels.size(), expected.size());
+        int farthest = 0;
+        for (size_t i = 0; i < pixels.size(); ++i)
+            farthest = std::max(farthest, farthestChannel(pixels[i], expected[i]));
+        EXPECT_LE(farthest, 2);
+
+        PlatformPath folder;
+        ASSERT_TRUE(application.globals.getLogsFolder(folder));
+        std::ifstream file(std::string(folder.utf8()) + "/" + test.name + ".txt");
+        const std::string lines((std::istreambuf_iterator<char>(file)), {});
+        EXPECT_EQ(lines.find(test.logged ? test.logged : "GPU") != std::string::npos, test.logged != nullptr);
+    }
 }
 
 TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
