@@ -91,12 +91,13 @@ set(ZINDO_TEST_ENVIRONMENT
 
 add_custom_target(thread_tests)  # every test program with the label "threads"
 
-# zindo_test(NAME [STRESS] [THREADS] [DISPLAY] [MAIN LIB] LINKS LIB...): one GoogleTest program of this folder's
-# sources. STRESS runs it again under each collector stress mode (CTest label "stress"); THREADS marks it for the
+# zindo_test(NAME [STRESS] [CARD] [THREADS] [DISPLAY] [MAIN LIB] LINKS LIB...): one GoogleTest program of this folder's
+# sources. STRESS runs it again under each collector stress mode (CTest label "stress"); CARD once more with each picture
+# drawn by a graphics card too, for which Mesa's renderer stands in; THREADS marks it for the
 # thread sanitizer's run (label "threads"); DISPLAY gives it an X server of its own. Its main
 # comes from the library test_main unless MAIN names another.
 function(zindo_test name)
-  cmake_parse_arguments(ARG "STRESS;THREADS;DISPLAY" "MAIN" "LINKS" ${ARGN})
+  cmake_parse_arguments(ARG "STRESS;CARD;THREADS;DISPLAY" "MAIN" "LINKS" ${ARGN})
   if(NOT ARG_MAIN)
     set(ARG_MAIN test_main)
   endif()
@@ -113,6 +114,11 @@ function(zindo_test name)
   if(ARG_THREADS)
     set_tests_properties(${name} PROPERTIES LABELS threads)
     add_dependencies(thread_tests ${name})
+  endif()
+  if(ARG_CARD)
+    add_test(NAME "${name} (card)" COMMAND ${name})
+    set_tests_properties("${name} (card)" PROPERTIES TIMEOUT 600
+                         ENVIRONMENT "ZINDO_TEST_CARD=1;${ZINDO_TEST_ENVIRONMENT}")
   endif()
   if(ARG_STRESS)
     foreach(mode "small,verify" "reap,poison" "every=50")

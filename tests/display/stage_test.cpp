@@ -231,6 +231,7 @@ TEST_F(Repainting, leavesNoTraces) {
 
 // The same for what scripts do: masks that come, move, lose what is in them or hide, above all.
 TEST_F(Repainting, leavesNoTracesOfScripts) {
+    isDrawnOnCard = false;  // it would paint what this test must find unpainted
     constexpr int kRuns = 8, kSteps = 200;
     constexpr size_t kMostObjects = 40;
     for (int run = 0; run < kRuns && !HasFailure(); ++run) {

@@ -98,6 +98,7 @@ const GlFragmentProgram* GpuBlendWindowSurface::selectBlitProgram(BlitProgramKey
     const ColorTransform colors = group && group->lut ? colorsOf(*group->lut) : ColorTransform();
     if (colors.flags == ColorTransform::kMultipliers && colors.alphaMultiplier == 0) return nullptr;
     if (!context().use()) return nullptr;
+    drawn_[depth_].unionWith(area, &drawn_[depth_]);
     useTarget();
     glActiveTexture(GL_TEXTURE0);
     glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
@@ -229,6 +230,8 @@ void GpuBlendWindowSurface::beginLayer(const Rect& pixels) {
     if (!context().use()) return;
     if (++depth_ == targets_.size() && !targets_.emplace_back().create(width(), height(), true))
         context().fail();
+    drawn_.resize(targets_.size());
+    drawn_[depth_].setEmpty();
     log("[GPU-BLEND]Using %p as RT vp= %d %d %d %d\n", static_cast<void*>(&target()), 0, 0, width(),
         height());
     useTarget();
@@ -239,10 +242,13 @@ void GpuBlendWindowSurface::beginLayer(const Rect& pixels) {
     glDisable(GL_SCISSOR_TEST);
 }
 
-void GpuBlendWindowSurface::endLayer(const Rect& pixels, const BlendGroup& group) {
+void GpuBlendWindowSurface::endLayer(const Rect& clip, const BlendGroup& group) {
     if (depth_ == 0) return;  // it has failed to begin
     const GlPicture& layer = target();
+    Rect pixels;
+    clip.intersect(drawn_[depth_], &pixels);
     --depth_;
+    if (pixels.isEmpty()) return;
     log("[GPU-BLEND]Blitting Surface %p on %p %d %d %d %d to %d %d %d %d\n", static_cast<const void*>(&layer),
         static_cast<void*>(&target()), pixels.xmin, pixels.ymin, pixels.xmax, pixels.ymax, pixels.xmin,
         pixels.ymin, pixels.xmax, pixels.ymax);
@@ -260,7 +266,8 @@ bool GpuBlendWindowSurface::drawQuad3D(const ProjectedQuad& quad, const RasterTa
     log("[GPU-BLEND]Drawing 3D Quad %p on %p\n", static_cast<const void*>(&quad), static_cast<void*>(this));
     const TextureMapping& mapping = quad.mapping();
     const float scale = quad.perspective().scale;
-    if (quad.outline().size() < 3 || !selectBlitProgram(BlitProgramKey::kTexture, nullptr, {})) return true;
+    const Rect all{0, width(), 0, height()};
+    if (quad.outline().size() < 3 || !selectBlitProgram(BlitProgramKey::kTexture, nullptr, all)) return true;
     upload(picture.pixels(), picture.rowBytes(), picture.width(), picture.height(),
            picture.pixelFormat() == kPixels32Alpha, true);
     constexpr float kTexel = 65536;  // in the mapping's units

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <vector>
 
 #include "raster/gpu_card.h"
 #include "raster/projected_quad.h"
@@ -38,7 +39,7 @@ class GpuBlendWindowSurface final : public SoftwareSurface, private GpuCard, pri
     void beginSoftwareFrame(const Rect& pixels, bool keeps) override;
     void endSoftwareFrame(const Rect& pixels) override;
     void beginLayer(const Rect& pixels) override;
-    void endLayer(const Rect& pixels, const BlendGroup& group) override;
+    void endLayer(const Rect& clip, const BlendGroup& group) override;
     QuadDrawer* quadDrawer() override { return this; }
     bool drawQuad3D(const ProjectedQuad& quad, const RasterTarget& picture) override;
     std::shared_ptr<GpuVideoSurface> makeVideoSurface(int width, int height, bool hasAlpha) override;
@@ -61,6 +62,7 @@ class GpuBlendWindowSurface final : public SoftwareSurface, private GpuCard, pri
     RasterClient& client_;
     WindowPresenter presenter_;
     std::deque<GlPicture> targets_;  // the window's picture, then the layers that are open
+    std::vector<Rect> drawn_{1};     // what of each has been drawn into
     size_t depth_ = 0;
     GlPicture copy_;  // of the target, for programs that read it
     unsigned source_ = 0;

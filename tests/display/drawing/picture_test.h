@@ -63,7 +63,7 @@ class PictureTest : public testing::Test {
     void paint() {
         player->shown.clear();
         player->updateWindow();
-        if (std::getenv("ZINDO_TEST_CARD")) expectSameOnCard(*player);
+        if (isDrawnOnCard) expectSameOnCard(*player);
     }
     void goTo(int32_t frame) {
         player->rootMovie->gotoFrame(frame);
@@ -91,6 +91,7 @@ class PictureTest : public testing::Test {
         return text;
     }
 
+    bool isDrawnOnCard = std::getenv("ZINDO_TEST_CARD");
     PlayerGlobals globals;
     std::unique_ptr<PicturePlayer> player{new PicturePlayer(&globals)};
 };

@@ -56,10 +56,10 @@ TEST_F(WindowTest, AGraphicsCardShowsTheSamePicture) {
         bool anyRenderer;
         const char* logged;
     };
-    constexpr Case kCases[] = {{"plain.zmv", "0", true, nullptr},
-                               {"refused.zmv", "64", false, nullptr},
-                               {"direct.zmv", "32", true, nullptr},
-                               {"gpu.zmv", "64", true, "Filling rect"}};
+    constexpr Case kCases[] = {{"plain.zmv", "00", true, nullptr},
+                               {"refused.zmv", "40", false, nullptr},
+                               {"direct.zmv", "20", true, nullptr},
+                               {"gpu.zmv", "40", true, "Filling rect"}};
     std::vector<uint32_t> expected;
     for (const Case& test : kCases) {
         SCOPED_TRACE(test.name);
@@ -69,8 +69,8 @@ TEST_F(WindowTest, AGraphicsCardShowsTheSamePicture) {
         application.globals.config.gpuLogOutputFileName = std::string(test.name) + ".txt";
         StandalonePlayer* player = application.open(
             makeMovie(test.name,
-                      std::string("#movie 8 120x80 20 attributes=") + test.attributes +
-                          "\n#box red 40 40 C03020\n#box blue 30 30 0000FF80\n#place red - 1 10 10\n"
+                      std::string("#movie 8 120x80 20\n#tag 69 ") + test.attributes +
+                          " 00 00 00\n#box red 40 40 C03020\n#box blue 30 30 0000FF80\n#place red - 1 10 10\n"
                           "#place blue - 2 30 20 blend=multiply\n#frame\n#move 2 x=60\n#frame +20\n")
                 .c_str());
         ASSERT_TRUE(player);
