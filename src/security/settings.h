@@ -19,8 +19,8 @@ Configuration::Answer localCrossDomainDecision(Player& player);
 // Answers through DomainRecord::decide() of the context's record, now or later.
 void askLegacyDomainMatch(Player& player, SecurityContext& context, const char* source, const char* target);
 
-// True: camera and microphone are muted for the movie. A change reaches the microphones through
-// MicrophoneList::privacyChanged().
+// True: camera and microphone are muted for the movie. A change reaches the devices through
+// CameraList::privacyChanged() and MicrophoneList::privacyChanged().
 bool checkDevicePrivacy(Player& player, SecurityContext* context, bool mayAsk);
 
 struct MicrophoneSettings {
@@ -29,6 +29,9 @@ struct MicrophoneSettings {
     std::string device;  // name of the default one; empty: the system's
 };
 MicrophoneSettings microphoneSettings(Player& player);
+
+std::string defaultCamera(Player& player);  // its name; empty: none has been chosen yet
+void setDefaultCamera(Player& player, const std::string& name);
 
 // How much of the signed components of movies may be kept; -1: the player decides.
 int32_t componentCacheKilobytes(Player& player);

@@ -1,6 +1,8 @@
 #include "api/media/video.h"
 
 #include "api/integration/toplevel.h"
+#include "api/media/camera.h"
+#include "api/media/camera.natives.h"
 #include "api/media/video.natives.h"
 #include "api/net/net_stream.h"
 #include "api/net/net_stream.natives.h"
@@ -41,9 +43,12 @@ void VideoNatives::constructor(NativeCall& call, VideoObject* self, int32_t widt
 void VideoNatives::attachVideo(NativeCall& call, VideoObject* self, Atom source) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     auto* const stream = top.as<NetStreamObject>(source, NetStreamNatives::kClass);
-    if (!stream && !source.isNullOrUndefined()) top.throwArgumentError(ErrorId::kInvalidParameter);
-    if (VideoView* view = self->view())
-        view->attach(stream ? &stream->record().playback.video.source : nullptr);
+    auto* const camera = top.as<CameraObject>(source, CameraNatives::kClass);
+    if (!stream && !camera && !source.isNullOrUndefined()) top.throwArgumentError(ErrorId::kInvalidParameter);
+    VideoView* const view = self->view();
+    if (!view) return;
+    if (camera) return view->attach(&camera->camera->source);
+    view->attach(stream ? &stream->record().playback.video.source : nullptr);
 }
 
 void VideoNatives::clear(NativeCall&, VideoObject* self) {

@@ -1,6 +1,7 @@
 #include "api/net/net_stream.h"
 
 #include "api/integration/enter.h"
+#include "api/media/camera.h"
 #include "api/media/microphone.h"
 #include "api/media/sound_transform.h"
 #include "api/net/net_stream.natives.h"
@@ -101,6 +102,13 @@ void NetStreamNatives::attachAudio(NativeCall& call, NetStreamObject* self, Micr
         .microphones.attachStream(self->record().publisher, microphone ? microphone->microphone : nullptr);
 }
 
+void NetStreamNatives::attachCamera(NativeCall& call, NetStreamObject* self, CameraObject* camera,
+                                    int32_t snapshotMs) {
+    MediaState::of(PlayerToplevel::of(call).player())
+        .cameras.attachStream(self->record().publisher, camera ? camera->camera : nullptr,
+                              snapshotMs >= 0 ? std::optional(snapshotMs) : std::nullopt);
+}
+
 void NetStreamNatives::pause(NativeCall& call, NetStreamObject* self, Atom flag) {
     NetStream& stream = self->connectedRecord();
     stream.pause(flag.isUndefined() ? !stream.playback.isPaused() : call.toplevel().core().boolean(flag));
@@ -121,7 +129,7 @@ double NetStreamNatives::get_time(NativeCall&, NetStreamObject* self) {
 }
 
 double NetStreamNatives::get_currentFps(NativeCall&, NetStreamObject* self) {
-    return self->record().playback.video.currentFps();
+    return self->record().currentFps();
 }
 
 double NetStreamNatives::get_bufferTime(NativeCall&, NetStreamObject* self) {

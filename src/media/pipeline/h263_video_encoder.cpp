@@ -4,27 +4,6 @@
 #include "foundation/numbers.h"
 #include "media/video/video_format.h"
 
-void FrameRateHistory::add(uint32_t bytes, double window) {
-    const int32_t now = getMilliseconds();
-    if (lastAddition_) records_.push_front({uint32_t(now - *lastAddition_) & 0x7FFFFFFF, bytes});
-    lastAddition_ = now;
-    size_t kept = 0;
-    for (bool hasFrame = false; kept < records_.size() && (double(kept) < window || !hasFrame); ++kept) {
-        hasFrame |= records_[kept].bytes != 0;
-    }
-    records_.resize(kept);
-}
-
-FrameRateHistory::Rates FrameRateHistory::rates() const {
-    double seconds = 0, bytes = 0, frames = 0;
-    for (const Record& record : records_) {
-        seconds += record.elapsedMs / 1000.0;
-        bytes += record.bytes;
-        frames += record.bytes != 0;
-    }
-    return seconds > 0 ? Rates{frames / seconds, bytes / seconds} : Rates{};
-}
-
 void H263VideoEncoder::resize(int32_t width, int32_t height) {
     constexpr size_t kSlack = 1024;
     width_ = width;

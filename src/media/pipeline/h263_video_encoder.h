@@ -1,29 +1,10 @@
 #pragma once
 
-#include <deque>
 #include <optional>
 
+#include "media/pipeline/frame_rate_history.h"
 #include "media/video/h263/h263.h"
 #include "net/rtmp/media_message.h"
-
-// The sizes and the times of the frames of about the last second.
-class FrameRateHistory {
-  public:
-    struct Rates {
-        double framesPerSecond = 0, bytesPerSecond = 0;
-    };
-
-    void add(uint32_t bytes, double window);  // 0 bytes: a frame that was dropped. `window`: frames to keep
-    void clear() { *this = {}; }
-    Rates rates() const;
-
-  private:
-    struct Record {
-        uint32_t elapsedMs, bytes;
-    };
-    std::deque<Record> records_;  // the newest first
-    std::optional<int32_t> lastAddition_;
-};
 
 // Turns a camera's frames into video messages. With a bandwidth alone the quality gives way; with both,
 // frames are dropped while the stream is above its bandwidth.

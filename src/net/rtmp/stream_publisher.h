@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <memory>
 #include <mutex>
 
@@ -20,12 +21,17 @@ class StreamPublisher {
     void noteAudioTime(int32_t time);  // of the latest sound; the pictures do not fall behind it
 
     bool canSendVideo() const;   // false: frames would only wait
+    void noteDroppedVideo();     // for that reason
     int32_t videoTimestamp();    // for the next picture
     double elapsedTime() const;  // milliseconds since the start
+    int droppedVideos() const;   // since the start
+    int videosPerSecond() const;
 
   private:
     mutable std::mutex lock_;
     std::shared_ptr<RtmpChannel> channel_;
     uint32_t streamId_ = 0;
     int32_t startTime_ = 0, latestTime_ = 0;
+    int droppedVideos_ = 0;
+    std::deque<int32_t> videoTimes_;  // of those that went out in the last second
 };

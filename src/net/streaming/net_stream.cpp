@@ -154,11 +154,15 @@ double NetStream::time() const {
     return (role_ == Role::kPublisher ? publisher->elapsedTime() : playback.time()) / 1000.0;
 }
 
+int NetStream::currentFps() const {
+    return role_ == Role::kPublisher ? publisher->videosPerSecond() : playback.video.currentFps();
+}
+
 // Losses and round trips are those of a peer; rates those of a connection, which a file has not.
 std::vector<std::pair<const char*, double>> NetStream::info() const {
     const auto* const peers = dynamic_cast<const PeerConnection*>(channel_.get());
     const PeerFigures figures = peers ? peers->figures(serverId_) : PeerFigures();
-    return {{"droppedFrames", playback.video.statistics.droppedFrames},
+    return {{"droppedFrames", playback.video.statistics.droppedFrames + publisher->droppedVideos()},
             {"audioLossRate", figures.soundLossRate},
             {"SRTT", figures.roundTripMs},
             {"audioBytesPerSecond",

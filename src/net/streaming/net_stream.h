@@ -38,6 +38,7 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     PeerFigures peerFigures() const;  // of the peer that it plays from
 
     double time() const;
+    int currentFps() const;  // pictures shown, or sent, in the last second
     double bufferLength() const { return playback.span() / 1000.0; }
     double bufferTime() const { return playback.bufferTimeMs / 1000.0; }
     void setBufferTime(double time);

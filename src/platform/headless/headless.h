@@ -53,6 +53,12 @@ void setAudioInputs(const std::vector<std::string>& names);
 bool feedSound(const std::vector<int16_t>& samples);
 int recordingRate();  // 0: none is open
 
+// The same for cameras. What is fed is the next picture of whichever is open: rows of `width` pixels, the top
+// one first.
+void setCameras(const std::vector<std::string>& names);
+void feedCamera(const std::vector<uint32_t>& pixels, int width);
+Box cameraSize();  // as the player has asked for it; empty: none is open
+
 // The answer to the next dialog: the button, and the values of a form's inputs or the chosen paths. Without
 // an answer a dialog counts as cancelled.
 void answer(int button, const std::vector<std::string>& values);

@@ -10,7 +10,7 @@ struct SoundInformation;
 struct SoundStreamHead;
 class TimelineThread;
 
-// What the stage asks of the mixer and the microphones; media/sound/mixer/calls.cpp answers.
+// What the stage asks of the mixer and the capture devices; media/sound/mixer/calls.cpp answers.
 namespace sound_calls {
 
 // --- Timelines
@@ -24,10 +24,11 @@ void timelineGone(TimelineThread& timeline);  // from the stage; or a movie is e
 
 // --- The player
 void serviceMicrophones(Player& player);
+void serviceCameras(Player& player);
 void deliverComplete(Player& player);  // tells scripts of the sounds that have ended
 void stopAll(Player& player);          // those that the running code may access
 void stopSoundsOfMovie(MovieThread& movie);
 void pause(Player& player, bool paused);
-void reset(Player& player);  // the old movie's sounds and microphones go, after its clips
+void reset(Player& player);  // the old movie's sounds and devices go, after its clips
 
 }  // namespace sound_calls

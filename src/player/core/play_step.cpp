@@ -1,5 +1,3 @@
-#include "player/core/play_step.h"
-
 #include <cmath>
 #include <utility>
 
@@ -183,53 +181,52 @@ struct PlayStep {
     }
 };
 
-const PlayStepLine playStepLines[] = {
-    {"begin", PlayStep::begin},
-    {"finish movie", PlayStep::finishMovie},
-    {"held", PlayStep::isFree},
-    {"debugger", PlayStep::debugger},
-    {"settings panel", PlayStep::settingsPanel},
-    {"playing", PlayStep::isPlaying},
-    {"pacing", PlayStep::isDue},
-    {"profile: step", PlayStep::profile<ProfileRecord::kFrameBegin>},
-    {"streams", PlayStep::purgeStreams},
-    {"policy files", PlayStep::policyFiles},
-    {"sockets", PlayStep::always<network_calls::serviceSockets>},
-    {"connections", PlayStep::always<streaming_calls::service>},
-    {"file references", PlayStep::always<network_calls::serviceFiles>},
-    {"local connections", PlayStep::always<local_connection_calls::service>},
-    {"microphones", PlayStep::always<sound_calls::serviceMicrophones>},
-    {"cameras", nullptr, &PlayerHooks::serviceCameras},
-    {"script sounds", PlayStep::always<api_calls::serviceSounds>},
-    {"shader jobs", PlayStep::always<shader_calls::service>},
-    {"timelines", PlayStep::timelines},
-    {"enter frame", PlayStep::always<event_calls::enterFrame>},
-    {"interval timers", PlayStep::intervalTimers},
-    {"ended sounds", PlayStep::always<sound_calls::deliverComplete>},
-    {"deferred actions", PlayStep::deferredActions},
-    {"profile: actions", PlayStep::profile<ProfileRecord::kPhaseBegin>},
-    {"actions", PlayStep::actions},
-    {"second machine", PlayStep::always<api_calls::executeQueued>},
-    {"loaded movies", PlayStep::loadedMovies},
-    {"shared objects", PlayStep::always<storage_calls::serviceObjects>},
-    {"load requests", PlayStep::loadRequests},
-    {"mouse", PlayStep::mouse},
-    {"print job", PlayStep::always<print_jobs::endIdle>},
-    {"collector", PlayStep::collect},
-    {"window", PlayStep::window},
-    {"quality", PlayStep::quality},
-    {"profile: end of actions", PlayStep::profile<ProfileRecord::kPhaseEnd>},
-    {"profile: end of step", PlayStep::profile<ProfileRecord::kFrameEnd>},
-    {"frame played", PlayStep::always<debug_calls::framePlayed>},
+// What happens in one frame, in this order. Each line answers whether the step goes on.
+static constexpr bool (*kPlayStepLines[])(Player& player) = {
+    PlayStep::begin,
+    PlayStep::finishMovie,
+    PlayStep::isFree,
+    PlayStep::debugger,
+    PlayStep::settingsPanel,
+    PlayStep::isPlaying,
+    PlayStep::isDue,
+    PlayStep::profile<ProfileRecord::kFrameBegin>,
+    PlayStep::purgeStreams,
+    PlayStep::policyFiles,
+    PlayStep::always<network_calls::serviceSockets>,
+    PlayStep::always<streaming_calls::service>,
+    PlayStep::always<network_calls::serviceFiles>,
+    PlayStep::always<local_connection_calls::service>,
+    PlayStep::always<sound_calls::serviceMicrophones>,
+    PlayStep::always<sound_calls::serviceCameras>,
+    PlayStep::always<api_calls::serviceSounds>,
+    PlayStep::always<shader_calls::service>,
+    PlayStep::timelines,
+    PlayStep::always<event_calls::enterFrame>,
+    PlayStep::intervalTimers,
+    PlayStep::always<sound_calls::deliverComplete>,
+    PlayStep::deferredActions,
+    PlayStep::profile<ProfileRecord::kPhaseBegin>,
+    PlayStep::actions,
+    PlayStep::always<api_calls::executeQueued>,
+    PlayStep::loadedMovies,
+    PlayStep::always<storage_calls::serviceObjects>,
+    PlayStep::loadRequests,
+    PlayStep::mouse,
+    PlayStep::always<print_jobs::endIdle>,
+    PlayStep::collect,
+    PlayStep::window,
+    PlayStep::quality,
+    PlayStep::profile<ProfileRecord::kPhaseEnd>,
+    PlayStep::profile<ProfileRecord::kFrameEnd>,
+    PlayStep::always<debug_calls::framePlayed>,
 };
-const int playStepLineCount = std::size(playStepLines);
 
 void Player::playFrame() {
     if (inPlayStep) return;
     inPlayStep = true;
-    for (const PlayStepLine& line : playStepLines) {
-        if (line.run && !line.run(*this)) break;
-        if (line.hook && playerHooks.*line.hook) (playerHooks.*line.hook)(*this);
+    for (const auto line : kPlayStepLines) {
+        if (!line(*this)) break;
     }
     inPlayStep = false;
 }

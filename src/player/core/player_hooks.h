@@ -23,9 +23,6 @@ struct PlayerHooks {
 
     void (*profile)(Player& player, ProfileRecord record) = nullptr;
 
-    // --- Network and devices, in the order of the play step
-    Work serviceCameras = nullptr;
-
     Work resetServices = nullptr;    // print jobs of the old movie end
     Work destroyServices = nullptr;  // the player is being destroyed: its machine, managers and records go
     void (*movieStopped)(Player& player, MovieThread& movie) = nullptr;  // its listeners and connections go

@@ -75,6 +75,14 @@ MicrophoneSettings microphoneSettings(Player& player) {
     return {store.number("gain"), store.isOn("echosuppression"), store.text("defaultmicrophone")};
 }
 
+std::string defaultCamera(Player& player) {
+    return StorageState::of(player).settings.store.text("defaultcamera");
+}
+
+void setDefaultCamera(Player& player, const std::string& name) {
+    StorageState::of(player).settings.store.put("defaultcamera", name.c_str());
+}
+
 int32_t componentCacheKilobytes(Player& player) {
     SettingsManager* const settings = settingsOf(player);
     return settings ? settings->store.number("secureCrossDomainCacheSize") : -1;

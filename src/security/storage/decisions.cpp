@@ -138,6 +138,7 @@ bool SettingsManager::isMuted(SecurityContext* requester, bool mayAsk) {
 
 void SettingsManager::decideDevices(bool allows) {
     devices_ = allows ? Devices::kAllowed : Devices::kDenied;
+    MediaState::of(player_).cameras.privacyChanged();
     MediaState::of(player_).microphones.privacyChanged();
 }
 

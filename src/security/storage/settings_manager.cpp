@@ -46,6 +46,8 @@ class SettingsRequest final : public PanelRequest {
             settings.decideDevices(settings.store.site(*context).allowsDevices);
         } else if (equalsNoCase(changed, "defaultmicrophone")) {
             microphones.defaultDeviceChanged();
+        } else if (equalsNoCase(changed, "defaultcamera")) {
+            MediaState::of(player).cameras.defaultDeviceChanged();
         } else if (equalsNoCase(changed, "gain") || equalsNoCase(changed, "echosuppression")) {
             microphones.settingsChanged();
         } else if (equalsNoCase(changed, "klimit")) {

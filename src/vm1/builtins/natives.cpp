@@ -28,7 +28,7 @@ extern const Ork1NativeClass arrayClass, bindingFlagsClass, bindingMethodsClass,
     objectClass, selectionClass, stageClass, stretchingClass, stringClass, textCaseClass, textFunctionsClass,
     textSnapshotClass, timerClass, transformClass, xmlClass;
 extern const Ork1NativeClass bitmapBlocksClass, bitmapDataClass, bitmapPaintingClass;
-extern const Ork1NativeClass clipAudioClass, microphoneClass, soundClass;
+extern const Ork1NativeClass cameraClass, clipAudioClass, microphoneClass, soundClass;
 extern const Ork1NativeClass accessibilityClass, capabilitiesClass, clipboardClass, constructingClass,
     externalInterfaceClass, inputMethodClass, policyFileResolverClass, redrawRegionsClass, remoteUsageClass,
     printJobClass, updateClass, xmlTokensClass;
@@ -40,6 +40,7 @@ static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &bitmapBlocksClass,
                                                       &bitmapPaintingClass,
                                                       &soundClass,
+                                                      &cameraClass,
                                                       &microphoneClass,
                                                       &clipAudioClass,
                                                       &videoClass,

@@ -3,6 +3,7 @@
 
 #include "platform/headless/headless.h"
 #include "security/storage/storage_state.h"
+#include "tests/media/capture/pictures.h"
 #include "tests/media/pipeline/media_files.h"
 #include "tests/media/sound/sounds.h"
 #include "tests/net/streaming/server_movie.h"
@@ -34,13 +35,16 @@ TEST_F(NginxTest, playsPausesAndSeeksAFile) {
               "Connect.Success\n64\ntrue\ntrue\ntrue\n");
 }
 
-TEST_F(NginxTest, passesATuneOnToASecondPlayer) {
+TEST_F(NginxTest, passesATuneAndPicturesOnToASecondPlayer) {
     host::setAudioInputs({"Desk"});
+    host::setCameras({"Desk"});
     const Nginx nginx;
     const std::string uri = nginx.uri("live");
     ASSERT_EQ(playMovie(R"(
         function connected() {
             stream().attachAudio(Microphone.get());
+            Camera.get().setQuality(0, 90);
+            ns.attachVideo(Camera.get());
             ns.publish("tone");
         }
         on["NetStream.Publish.Start"] = function() { finish(ns.time < 1); };)",
@@ -51,14 +55,22 @@ TEST_F(NginxTest, passesATuneOnToASecondPlayer) {
     for (const auto& [bufferTime, period] : {std::pair{"0", 8000 / 500 / 2}, {"0.1", 44100 / 500}}) {
         serve("a/listener.zmv",
               movie("var nc = new NetConnection(), ns; nc.onStatus = function() { ns = new NetStream(nc); "
-                    "ns.setBufferTime(" +
-                    std::string(bufferTime) + "); ns.play('tone'); }; nc.connect('" + uri + "');"));
+                    "screen.attachVideo(ns); ns.setBufferTime(" +
+                        std::string(bufferTime) + "); ns.play('tone'); }; nc.connect('" + uri + "');",
+                    8, "#tag 60 $video 00 00 40 00 30 00 00 00\n#place video screen 2\n"));
         StandalonePlayer* const listener = application.open(withSites("$a/listener.zmv").c_str());
         ASSERT_TRUE(listener);
-        EXPECT_NEAR(periodOf(hearWhileFeedingTone(3000)), period, 2) << bufferTime;
+        EXPECT_NEAR(periodOf(hearWhileFeedingTone(3000, [] { showQuarters(); })), period, 2) << bufferTime;
+        const host::Pixels& seen = host::frame(listener->window());
+        for (int quarter = 0; quarter < 4; ++quarter) {
+            const int x = quarter % 2 ? 48 : 16, y = quarter / 2 ? 36 : 12;
+            EXPECT_EQ((seen.data[y * seen.rowBytes / 4 + x] ^ kQuarters[quarter]) & 0xC0C0C0, 0u)
+                << bufferTime << quarter;
+        }
         application.close(*listener);
     }
     host::setAudioInputs({});
+    host::setCameras({});
 }
 
 }  // namespace

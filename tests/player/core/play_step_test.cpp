@@ -1,14 +1,13 @@
 // The frame: what it does in which order, when it does nothing, and how it keeps time.
 #include <algorithm>
 #include <cmath>
-#include <span>
 #include <vector>
 
 #include "foundation/clock.h"
 #include "platform/headless/headless.h"
 #include "platform/headless/state.h"
 #include "platform/host/loop.h"
-#include "player/core/play_step.h"
+#include "player/core/player_hooks.h"
 #include "tests/player/core/test_player.h"
 
 namespace {
@@ -19,13 +18,6 @@ std::vector<uint64_t> frames;  // when they were played; microseconds
 void note(const char* what) {
     steps += steps.empty() ? "" : " ";
     steps += what;
-}
-
-template <PlayerHooks::Work PlayerHooks::*hook>
-void record(Player&) {
-    for (const PlayStepLine& line : std::span(playStepLines, playStepLineCount)) {
-        if (line.hook == hook) note(line.name);
-    }
 }
 
 struct TimerNote : TimerCallback {
@@ -63,9 +55,6 @@ class PlayStepTest : public PlayerTest {
 };
 
 TEST_F(PlayStepTest, DoesItsWorkInOrder) {
-#define HOOK(name) playerHooks.name = record<&PlayerHooks::name>
-    HOOK(serviceCameras);
-#undef HOOK
     playerHooks.profile = [](Player&, ProfileRecord r) { note(std::to_string(int(r)).c_str()); };
     ork1Hooks.runActions = [](Player&, bool) { note("actions"); };
     ork1Hooks.movieLoaded = [](MovieThread&) { note("loaded"); };
@@ -77,7 +66,7 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
 
     player->playFrame();
     EXPECT_EQ(steps,
-              "39 cameras timer 41 actions "
+              "39 timer 41 actions "
               "loaded 75 76 42 40");
     EXPECT_EQ(player->taken(), "FSCommand:x() ");
 }

@@ -34,6 +34,10 @@ void sound_calls::serviceMicrophones(Player& player) {
     if (player.media) player.media->microphones.serviceAll();
 }
 
+void sound_calls::serviceCameras(Player& player) {
+    if (player.media) player.media->cameras.serviceAll();
+}
+
 void sound_calls::stopAll(Player& player) {
     if (SoundMixer* mixer = player.globals->soundMixer) mixer->stopAll(player.currentGlobalContext(), player);
 }

@@ -1,13 +1,10 @@
-#include <algorithm>
 #include <array>
-#include <cmath>
-#include <memory>
+#include <span>
 
 #include "media/sound/mixer/media_state.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
-#include "security/scoped_context.h"
-#include "vm1/builtins/native_call.h"
+#include "vm1/builtins/media/devices.h"
 #include "vm1/ork1_machine.h"
 
 // Microphone: the settings of a sound input. Clips hear it through attachAudio.
@@ -44,15 +41,6 @@ constexpr const char* kPropertyNames[] = {
 
 MicrophoneList& listOf(Ork1NativeCall& call) {
     return MediaState::of(call.player).microphones;
-}
-
-double numberArgument(Ork1NativeCall& call, uint32_t i) {
-    const double value = call.machine().toNumber(call.argument(i));
-    return std::isfinite(value) ? value : 0;
-}
-
-int32_t integerArgument(Ork1NativeCall& call, uint32_t i) {
-    return int32_t(std::clamp<double>(std::round(numberArgument(call, i)), INT32_MIN, INT32_MAX));
 }
 
 void set(Ork1NativeCall& call) {
@@ -126,24 +114,15 @@ void getProperty(Ork1NativeCall& call) {
     }
 }
 
-// They appear with the first microphone.
-void addProperties(Ork1Machine& machine, Ork1Object* prototype) {
-    if (!prototype || prototype->flags & Ork1Object::kHasNativeAccessors) return;
-    prototype->flags |= Ork1Object::kHasNativeAccessors;
-    const ScopedSecurityContext rights(machine.player, prototype->effectiveContext());
-    const uint32_t last = getMovieVersion(machine.player.rootMovie) >= 10 ? kEncodeQuality : kMuted;
-    for (uint32_t property = kIndex; property <= last; ++property) {
-        const Ork1Atom name = machine.makeName(kPropertyNames[property - kIndex]);
-        Ork1Object* const getter = machine.createNativeFunction(kMicrophoneClass, property);
-        if (getter) prototype->addProperty(name, Ork1Atom::rawObject(getter), Ork1Atom::null(), 0);
-    }
-}
-
 void get(Ork1NativeCall& call) {
     const int index = call.argument(0).isUndefined() ? MicrophoneList::kDefault : integerArgument(call, 0);
     const Microphone* const microphone = listOf(call).get(index);
     call.result = microphone ? Ork1Atom::rawObject(&microphone->object()) : Ork1Atom::null();
-    if (microphone) addProperties(call.machine(), microphone->object().getProto());
+    if (!microphone) return;
+    const size_t count =
+        getMovieVersion(call.player.rootMovie) >= 10 ? std::size(kPropertyNames) : kCodec - kIndex;
+    addDeviceProperties(microphone->object(), kMicrophoneClass, kIndex,
+                        std::span(kPropertyNames).first(count));
 }
 
 void getNames(Ork1NativeCall& call) {

@@ -3,6 +3,7 @@
 #include "display/display_object.h"
 #include "media/pipeline/video_view.h"
 #include "player/movie/character.h"
+#include "vm1/builtins/media/camera.h"
 #include "vm1/builtins/native_properties.h"
 #include "vm1/builtins/net/streams.h"
 #include "vm1/ork1_machine.h"
@@ -61,6 +62,7 @@ void attachVideo(Ork1NativeCall& call) {
     VideoView* const view = call.argumentCount ? viewOf(call) : nullptr;
     if (!view) return;
     if (NetStream* stream = netStreamOf(call.arguments[0])) view->attach(&stream->playback.video.source);
+    if (Camera* camera = cameraOf(call.arguments[0])) view->attach(&camera->source);
     if (!call.arguments[0].isObject()) view->attach(nullptr);
 }
 

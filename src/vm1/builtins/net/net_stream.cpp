@@ -1,6 +1,8 @@
 #include <functional>
 
 #include "media/sound/mixer/media_state.h"
+#include "vm1/builtins/media/camera.h"
+#include "vm1/builtins/media/devices.h"
 #include "vm1/builtins/net/streams.h"
 #include "vm1/ork1_machine.h"
 
@@ -44,7 +46,7 @@ void close(Ork1NativeCall&, NetStream& stream) {
     stream.close();
 }
 
-std::optional<double> numberArgument(Ork1NativeCall& call, uint32_t index) {
+std::optional<double> givenNumber(Ork1NativeCall& call, uint32_t index) {
     if (call.argument(index).isUndefined()) return std::nullopt;
     return call.machine().toNumber(call.arguments[index]);
 }
@@ -57,7 +59,7 @@ void command(Ork1NativeCall& call, NetStream& stream) {
     if ((name == "play" || name == "publish") && argument == Ork1Atom::boolean(false)) {
         stream.close();
     } else if (name == "play" || name == "play2") {
-        const NetStream::Range range{numberArgument(call, 3), numberArgument(call, 4)};
+        const NetStream::Range range{givenNumber(call, 3), givenNumber(call, 4)};
         if (const OwnedText url = machine.toCString(argument)) stream.play(url.get(), range);
     } else if (name == "publish") {
         const OwnedText type =
@@ -87,6 +89,18 @@ void attachAudio(Ork1NativeCall& call, NetStream& stream) {
     if (microphone || !value.isObject()) microphones.attachStream(stream.publisher, microphone);
 }
 
+// The same for a camera. With a number of milliseconds it gives a single picture.
+void attachVideo(Ork1NativeCall& call, NetStream& stream) {
+    std::optional<int32_t> snapshotMs;
+    if (!call.argument(1).isUndefined()) {
+        if (const int32_t time = integerArgument(call, 1); time >= 0) snapshotMs = time;
+    }
+    Camera* const camera = cameraOf(call.argument(0));
+    if (camera || !call.argument(0).isObject()) {
+        MediaState::of(call.player).cameras.attachStream(stream.publisher, camera, snapshotMs);
+    }
+}
+
 void setBufferTime(Ork1NativeCall& call, NetStream& stream) {
     if (call.argumentCount) stream.setBufferTime(call.machine().toNumber(call.arguments[0]));
 }
@@ -105,9 +119,6 @@ void set(Ork1NativeCall& call) {
         field(*stream) = call.machine().toNumber(call.argument(0));
 }
 
-int currentFps(NetStream& stream) {
-    return stream.playback.video.currentFps();
-}
 double& totalFrames(NetStream& stream) {
     return stream.playback.video.statistics.shownFrames;
 }
@@ -136,12 +147,13 @@ void getInfo(Ork1NativeCall& call, NetStream& stream) {
 constexpr Ork1NativeMethod kMethods[] = {
     {0, onStream<close>},
     {1, onStream<attachAudio>},
+    {2, onStream<attachVideo>},
     {3, onStream<send>},
     {4, onStream<setBufferTime>},
     {200, bind},
     {202, onStream<command>},
     {300, get<&NetStream::time>},
-    {301, get<currentFps>},
+    {301, get<&NetStream::currentFps>},
     {302, get<&NetStream::bufferTime>},
     {303, get<&NetStream::bufferLength>},
     {304, get<&NetStream::liveDelay>},

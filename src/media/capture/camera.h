@@ -1,0 +1,112 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "media/capture/camera_device.h"
+#include "media/pipeline/video_view.h"
+#include "net/rtmp/stream_publisher.h"
+
+class Player;
+
+enum class ScriptMachine { kFirst, kSecond };
+
+// The script object of a camera; collected.
+class CameraListener {
+  public:
+    virtual bool hearsActivity() = 0;
+    virtual void activityChanged(bool activating) = 0;
+    virtual void privacyChanged(bool isMuted) = 0;
+
+  protected:
+    ~CameraListener() = default;
+};
+
+// A device as one movie has it: with a script object, and with the video objects and streams that get its
+// pictures. There are none, and the device stays closed, until the user allows that movie the camera.
+class Camera final : public GCRootRegion {
+  public:
+    // For the running code.
+    Camera(Player& player, CameraDevice& device, ScriptMachine machine, bool createdAsDefault);
+    ~Camera() override;
+
+    bool isMuted(bool mayAsk = false) const;
+    int32_t activityLevel() const { return activityLevel_; }  // 0 to 100; -1 while it is not in use
+    double currentFps() const;                                // of what is shown or sent; one decimal
+
+    // With a time in milliseconds the stream gets a single picture, which is to be seen for so long.
+    void addStream(std::shared_ptr<StreamPublisher> stream, std::optional<int32_t> snapshotMs);
+    void removeStream(const std::shared_ptr<StreamPublisher>& stream);
+
+    void service();          // once a frame
+    void dispatchPrivacy();  // tells the script whether it is muted
+
+    CameraDevice& device() const { return *device_; }
+    void use(CameraDevice& device);  // from now on, with the settings of the one before
+
+    const ScriptMachine machine;
+    const bool createdAsDefault;
+    const Member<SecurityContext> context;
+    CameraListener* listener = nullptr;
+    VideoSource source;
+
+  private:
+    // It goes by itself once the camera alone still knows the stream.
+    struct Publication {
+        std::shared_ptr<StreamPublisher> stream;
+        std::optional<int32_t> snapshotMs;
+        H263VideoEncoder encoder = {};
+    };
+
+    void start();
+    void stop();
+    void take(const std::shared_ptr<CameraFrame>& frame);
+    H263VideoEncoder::Settings encoderSettings() const;
+    bool decodeLoopback(const MediaMessage& message);  // false: it gives no picture
+    // Answers how little has changed, as H263VideoEncoder::activity() has it; nothing: no stream took it.
+    std::optional<int32_t> publish(const CameraFrame& frame);
+    void noteMotion(bool isMoving);
+    void tellActivity(bool isMoving);
+
+    Player& player_;
+    CameraDevice* device_;
+    std::vector<Publication> publications_;
+    bool isInUse_ = false;
+    uint32_t seenModeChanges_ = 0;
+    std::shared_ptr<CameraFrame> seenFrame_;
+
+    // What video objects get with loopback; it also measures motion when nothing is published.
+    H263VideoEncoder localEncoder_;
+    std::shared_ptr<VideoDecoder> loopbackDecoder_;
+
+    FrameRateHistory history_;
+    int32_t activityLevel_ = -1;
+    bool isMoving_ = false;
+    int32_t lastMotionTime_ = 0;
+};
+
+// The cameras that a player's movies have asked for.
+class CameraList {
+  public:
+    explicit CameraList(Player& player) : player_(player) {}
+
+    const std::vector<std::string>& names();  // of the devices, as they were when first asked for
+    // For the running code: the one it got before, or a new one without a listener. `device`: its number as a
+    // text; nothing: the default one. Null: there is no such device.
+    Camera* get(const std::optional<std::string>& device, ScriptMachine machine);
+    void serviceAll();  // once a frame
+    void privacyChanged();
+    void defaultDeviceChanged();
+    // It publishes this camera and no other; null: none.
+    void attachStream(const std::shared_ptr<StreamPublisher>& stream, Camera* camera,
+                      std::optional<int32_t> snapshotMs);
+
+  private:
+    int defaultIndex();
+
+    Player& player_;
+    std::optional<std::vector<std::string>> names_;
+    std::vector<std::unique_ptr<Camera>> cameras_;
+};

@@ -1,0 +1,82 @@
+#include "media/capture/camera_device.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "foundation/player_globals.h"
+#include "platform/host/camera.h"
+
+CameraDevice::CameraDevice(int index) : index(index) {
+    setMode(request_);
+}
+
+// --- Settings
+
+void CameraDevice::setQuality(int32_t bandwidth, int32_t quality) {
+    if (!bandwidth && !quality) return;
+    settings_.bandwidth = std::max(bandwidth, 0);
+    settings_.quality = std::clamp(quality, 0, 100);
+}
+
+void CameraDevice::setKeyFrameInterval(int32_t frames) {
+    constexpr int32_t kMost = 48;
+    settings_.keyFrameInterval = std::clamp(frames, 1, kMost);
+}
+
+void CameraDevice::setMotionLevel(int32_t level, int32_t timeoutMs) {
+    settings_.motionLevel = std::clamp(level, 0, kNoMotionLevel);
+    settings_.motionTimeout = timeoutMs == -1          ? kUsualMotionTimeout
+                              : timeoutMs == INT32_MAX ? 0
+                                                       : std::max(timeoutMs, 0);
+}
+
+void CameraDevice::setMode(const CameraRequest& request) {
+    close();
+    ++modeChanges_;
+    const CameraMode nearest = request.nearestMode();
+    if (std::ranges::find(modes_, nearest) == modes_.end()) modes_.insert(modes_.begin(), nearest);
+    request_ = request;
+    mode_ = chooseCameraMode(modes_, request);
+    size_ = cameraFrameSize(mode_, request);
+    framesPerSecond_ = std::min<double>(request.framesPerSecond, mode_.framesPerSecond);
+}
+
+void CameraDevice::takeSettingsOf(const CameraDevice& other) {
+    if (users_) return;
+    setMode(other.request_);
+    settings_ = other.settings_;
+}
+
+// --- Capture
+
+void CameraDevice::addUser() {
+    ++users_;
+    if (std::exchange(isCapturing_, true)) return;
+    camera_ = host::openCamera(index, mode_.width, mode_.height);
+}
+
+void CameraDevice::removeUser() {
+    if (!--users_) close();
+}
+
+void CameraDevice::close() {
+    if (camera_) host::closeCamera(std::exchange(camera_, nullptr));
+    isCapturing_ = false;
+    history_.clear();
+    frame_.reset();
+}
+
+void CameraDevice::poll() {
+    host::Pixels picture;
+    if (!camera_ || !host::readCamera(camera_, &picture) || !history_.isNextDue(framesPerSecond_)) return;
+    history_.add(1, framesPerSecond_);
+    frame_ = std::make_shared<CameraFrame>(picture, mode_, size_);
+}
+
+CameraRegistry& CameraRegistry::of(PlayerGlobals& globals) {
+    if (!globals.cameras) {
+        globals.cameras = new CameraRegistry;
+        globals.onRelease([](PlayerGlobals& owner) { delete std::exchange(owner.cameras, nullptr); });
+    }
+    return *globals.cameras;
+}

@@ -1,0 +1,152 @@
+#include "platform/host/camera.h"
+
+#include <fcntl.h>
+#include <libv4l2.h>
+#include <linux/videodev2.h>
+#include <sys/ioctl.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <span>
+
+// The library behind v4l2_*() turns whatever a camera gives into plain pixels.
+namespace host {
+
+struct Camera {
+    ~Camera() {
+        for (const std::span<uint8_t>& buffer : buffers) v4l2_munmap(buffer.data(), buffer.size());
+        if (file >= 0) v4l2_close(file);  // ends the capture, too
+    }
+
+    int file = -1;
+    int width = 0, height = 0, rowBytes = 0;
+    std::vector<std::span<uint8_t>> buffers;
+    std::vector<uint32_t> picture;
+};
+
+namespace {
+
+constexpr int kMostDevices = 64;  // as the system numbers them
+
+struct Device {
+    std::string path, name;
+};
+
+std::vector<Device> findDevices() {
+    std::vector<Device> found;
+    for (int i = 0; i < kMostDevices; ++i) {
+        const std::string path = "/dev/video" + std::to_string(i);
+        const int file = open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+        if (file < 0) continue;
+        v4l2_capability device{};
+        const bool answers = ioctl(file, VIDIOC_QUERYCAP, &device) == 0;
+        close(file);
+        // One camera may have several files, of which only one gives pictures.
+        constexpr uint32_t kNeeded = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
+        const uint32_t can =
+            device.capabilities & V4L2_CAP_DEVICE_CAPS ? device.device_caps : device.capabilities;
+        if (!answers || (can & kNeeded) != kNeeded) continue;
+        const auto* const name = reinterpret_cast<const char*>(device.card);
+        found.push_back({path, std::string(name, strnlen(name, sizeof device.card))});
+    }
+    return found;
+}
+
+bool setFormat(Camera& camera, int width, int height) {
+    v4l2_format format{};
+    format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    format.fmt.pix.width = uint32_t(width);
+    format.fmt.pix.height = uint32_t(height);
+    format.fmt.pix.pixelformat = V4L2_PIX_FMT_BGR24;
+    format.fmt.pix.field = V4L2_FIELD_ANY;
+    if (v4l2_ioctl(camera.file, VIDIOC_S_FMT, &format) < 0) return false;
+    camera.width = int(format.fmt.pix.width);
+    camera.height = int(format.fmt.pix.height);
+    camera.rowBytes = int(format.fmt.pix.bytesperline);
+    return format.fmt.pix.pixelformat == V4L2_PIX_FMT_BGR24 && camera.width > 0 && camera.height > 0 &&
+           camera.rowBytes >= camera.width * 3;
+}
+
+v4l2_buffer emptyBuffer(uint32_t index = 0) {
+    v4l2_buffer buffer{};
+    buffer.index = index;
+    buffer.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    buffer.memory = V4L2_MEMORY_MMAP;
+    return buffer;
+}
+
+bool startCapture(Camera& camera) {
+    v4l2_requestbuffers request{};
+    request.count = 4;
+    request.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    request.memory = V4L2_MEMORY_MMAP;
+    if (v4l2_ioctl(camera.file, VIDIOC_REQBUFS, &request) < 0 || !request.count) return false;
+    for (uint32_t i = 0; i < request.count; ++i) {
+        v4l2_buffer buffer = emptyBuffer(i);
+        if (v4l2_ioctl(camera.file, VIDIOC_QUERYBUF, &buffer) < 0) return false;
+        void* const start = v4l2_mmap(nullptr, buffer.length, PROT_READ | PROT_WRITE, MAP_SHARED, camera.file,
+                                      buffer.m.offset);
+        if (start == MAP_FAILED) return false;
+        camera.buffers.emplace_back(static_cast<uint8_t*>(start), buffer.length);
+        if (v4l2_ioctl(camera.file, VIDIOC_QBUF, &buffer) < 0) return false;
+    }
+    int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    return v4l2_ioctl(camera.file, VIDIOC_STREAMON, &type) >= 0;
+}
+
+// False: the bytes are not a whole picture.
+bool copyPicture(Camera& camera, std::span<const uint8_t> bytes) {
+    const size_t rowBytes = size_t(camera.rowBytes);
+    if (bytes.size() < rowBytes * size_t(camera.height)) return false;
+    camera.picture.resize(size_t(camera.width) * size_t(camera.height));
+    uint32_t* pixel = camera.picture.data();
+    for (int y = 0; y < camera.height; ++y) {
+        const uint8_t* from = &bytes[size_t(y) * rowBytes];
+        for (int x = 0; x < camera.width; ++x, from += 3) {
+            *pixel++ = 0xFF000000 | uint32_t(from[2]) << 16 | uint32_t(from[1]) << 8 | from[0];
+        }
+    }
+    return true;
+}
+
+}  // namespace
+
+std::vector<std::string> cameras() {
+    std::vector<std::string> names;
+    for (const Device& device : findDevices()) names.push_back(device.name);
+    return names;
+}
+
+Camera* openCamera(int index, int width, int height) {
+    const std::vector<Device> devices = findDevices();
+    if (size_t(index) >= devices.size()) return nullptr;
+    auto camera = std::make_unique<Camera>();
+    camera->file = v4l2_open(devices[size_t(index)].path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    const bool isReady = camera->file >= 0 && setFormat(*camera, width, height) && startCapture(*camera);
+    return isReady ? camera.release() : nullptr;
+}
+
+void closeCamera(Camera* camera) {
+    delete camera;
+}
+
+// Of several that wait, the newest.
+bool readCamera(Camera* camera, Pixels* picture) {
+    bool hasPicture = false;
+    for (size_t i = 0; i < camera->buffers.size(); ++i) {
+        v4l2_buffer buffer = emptyBuffer();
+        if (v4l2_ioctl(camera->file, VIDIOC_DQBUF, &buffer) < 0) break;
+        const std::span<uint8_t> bytes = camera->buffers[buffer.index];
+        if (!(buffer.flags & V4L2_BUF_FLAG_ERROR)) {
+            hasPicture |= copyPicture(*camera, bytes.first(std::min<size_t>(buffer.bytesused, bytes.size())));
+        }
+        v4l2_ioctl(camera->file, VIDIOC_QBUF, &buffer);
+    }
+    *picture = {camera->picture.data(), camera->width, camera->height, camera->width * 4};
+    return hasPicture;
+}
+
+}  // namespace host

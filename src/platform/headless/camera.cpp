@@ -1,0 +1,59 @@
+#include "platform/host/camera.h"
+
+#include <vector>
+
+#include "platform/headless/headless.h"
+
+namespace host {
+
+struct Camera {
+    int width, height;
+};
+
+namespace {
+
+std::vector<std::string> devices;
+Camera* opened = nullptr;  // the last one
+std::vector<uint32_t> fed, taken;
+int fedWidth = 0;
+
+}  // namespace
+
+void setCameras(const std::vector<std::string>& names) {
+    devices = names;
+    fed.clear();
+}
+
+void feedCamera(const std::vector<uint32_t>& pixels, int width) {
+    fed = pixels;
+    fedWidth = width;
+}
+
+Box cameraSize() {
+    return opened ? Box{.w = opened->width, .h = opened->height} : Box{};
+}
+
+std::vector<std::string> cameras() {
+    return devices;
+}
+
+Camera* openCamera(int index, int width, int height) {
+    if (size_t(index) >= devices.size()) return nullptr;
+    fed.clear();
+    return opened = new Camera{width, height};
+}
+
+void closeCamera(Camera* camera) {
+    if (opened == camera) opened = nullptr;
+    delete camera;
+}
+
+bool readCamera(Camera*, Pixels* picture) {
+    if (fed.empty()) return false;
+    taken.swap(fed);
+    fed.clear();
+    *picture = {taken.data(), fedWidth, int(taken.size()) / fedWidth, fedWidth * 4};
+    return true;
+}
+
+}  // namespace host

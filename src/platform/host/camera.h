@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/host/types.h"
+
+// Pictures of cameras. Main thread only.
+namespace host {
+
+std::vector<std::string> cameras();  // the names of what can give pictures, in a fixed order
+
+// With the nearest size that the camera offers. Null: it cannot be had.
+struct Camera;
+Camera* openCamera(int index, int width, int height);
+void closeCamera(Camera* camera);
+// Never waits. True: there is a new picture, which is valid until the next call.
+bool readCamera(Camera* camera, Pixels* picture);
+
+}  // namespace host

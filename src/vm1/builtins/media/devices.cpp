@@ -1,0 +1,31 @@
+#include "vm1/builtins/media/devices.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "security/scoped_context.h"
+#include "vm1/ork1_machine.h"
+
+double numberArgument(Ork1NativeCall& call, uint32_t i) {
+    const double value = call.machine().toNumber(call.argument(i));
+    return std::isfinite(value) ? value : 0;
+}
+
+int32_t integerArgument(Ork1NativeCall& call, uint32_t i) {
+    return int32_t(std::clamp<double>(std::round(numberArgument(call, i)), INT32_MIN, INT32_MAX));
+}
+
+void addDeviceProperties(Ork1Object& object, uint32_t nativeClass, uint32_t firstMethod,
+                         std::span<const char* const> names) {
+    Ork1Object* const prototype = object.getProto();
+    if (!prototype || prototype->flags & Ork1Object::kHasNativeAccessors) return;
+    prototype->flags |= Ork1Object::kHasNativeAccessors;
+    Ork1Machine& machine = *object.player().ork1;
+    const ScopedSecurityContext rights(machine.player, prototype->effectiveContext());
+    for (const char* name : names) {
+        Ork1Object* const getter = machine.createNativeFunction(nativeClass, firstMethod++);
+        if (getter) {
+            prototype->addProperty(machine.makeName(name), Ork1Atom::rawObject(getter), Ork1Atom::null(), 0);
+        }
+    }
+}

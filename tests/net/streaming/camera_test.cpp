@@ -1,0 +1,87 @@
+#include <random>
+
+#include "player/movie/movie_thread.h"
+#include "security/storage/storage_state.h"
+#include "tests/media/capture/pictures.h"
+#include "tests/net/streaming/server_movie.h"
+#include "vm1/ork1_machine.h"
+
+// A camera that is published.
+namespace {
+
+class PublishedCameraTest : public ServerTest {
+  protected:
+    PublishedCameraTest() {
+        host::setCameras({"Desk"});
+        rtmp.on["publish"] = [this](const MediaMessage& message, double) {
+            rtmp.sendStatus("NetStream.Publish.Start", message.streamId);
+        };
+    }
+    ~PublishedCameraTest() override { host::setCameras({}); }
+
+    // With `snapshotMs` as the script gives it.
+    void publish(const std::string& snapshotMs, const std::string& script) {
+        ASSERT_EQ(playMovie("var cam = Camera.get(); " + script + R"(
+                      function dropped() { trace(ns.info.droppedFrames); }
+                      function connected() { stream().attachVideo(cam, )" +
+                            snapshotMs + R"(); ns.publish("me"); }
+                      on["NetStream.Publish.Start"] = function() { finish(cam.muted); };)"),
+                  "Connect.Success\nPublish.Start\ntrue\n");
+        StorageState::of(*player).settings.decideDevices(true);
+        step();
+    }
+    static void step() {
+        constexpr int kFrame = 70;  // at 15 a second
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        host::step(kFrame);
+    }
+    std::vector<MediaMessage> videos() {
+        std::vector<MediaMessage> all = rtmp.messages();
+        std::erase_if(all, [](const MediaMessage& each) { return each.type != MediaMessage::kVideo; });
+        return all;
+    }
+    int droppedFrames() {
+        trace.clear();
+        player->ork1->callHandler(player->rootMovie->scriptObject, "dropped");
+        return std::stoi(trace);
+    }
+};
+
+TEST_F(PublishedCameraTest, aSnapshotIsOnePictureAndItsEnd) {
+    publish("1000", "");
+    for (int i = 0; i < 30; ++i) {
+        showStripes(i);
+        step();
+    }
+    const std::vector<MediaMessage> sent = videos();
+    ASSERT_EQ(sent.size(), 2u);
+    EXPECT_EQ(sent[0].payload[0], 0x12);  // a key frame
+    EXPECT_GT(sent[0].payload.size(), 100u);
+    EXPECT_EQ(sent[1].payload, std::vector<uint8_t>{2});
+    EXPECT_EQ(sent[1].timestamp - sent[0].timestamp, 1000);
+    EXPECT_EQ(host::cameraSize(), host::Box());
+}
+
+TEST_F(PublishedCameraTest, framesAreDroppedWhileTheServerDoesNotRead) {
+    publish("-1", "cam.setMode(640, 480, 15); cam.setQuality(0, 100);");
+    std::minstd_rand random(1);
+    auto showNoise = [&] {
+        std::vector<uint32_t> pixels(640 * 480);
+        for (uint32_t& pixel : pixels) pixel = uint32_t(random());
+        host::feedCamera(pixels, 640);
+        step();
+    };
+    for (int i = 0; i < 5; ++i) showNoise();
+    EXPECT_EQ(droppedFrames(), 0);
+
+    rtmp.isDeaf = true;
+    for (int i = 0; i < 200 && droppedFrames() < 3; ++i) showNoise();
+    EXPECT_EQ(droppedFrames(), 3);
+
+    rtmp.isDeaf = false;
+    const size_t arrived = videos().size();
+    for (int i = 0; i < 200 && videos().size() < arrived + 10; ++i) showNoise();
+    EXPECT_GE(videos().size(), arrived + 10);
+}
+
+}  // namespace
