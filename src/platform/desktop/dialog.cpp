@@ -116,6 +116,8 @@ OpenDialog::~OpenDialog() {
 Window* ownerOf(Window* window) {
     for (Window* open : openWindows())
         if (!window && open->active) window = open;
+    // The desktop would lay a window that comes after its dialog over it.
+    if (window && !gtk_widget_get_visible(window->frame)) showWindow(window);
     return window;
 }
 

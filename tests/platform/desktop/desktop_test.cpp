@@ -207,6 +207,20 @@ TEST_F(Desktop, FormsTakeTextAndEndWithQuit) {
     host::stopTimer(timer);
 }
 
+TEST_F(Desktop, DialogsBringTheirWindowWithThem) {
+    Sketch late(300, 200);  // a script of its first frame may ask for a dialog before it is shown
+    host::setTitle(late.window, "Late");
+    std::thread user([] {
+        EXPECT_EQ(system("xdotool search --sync --onlyvisible --name '^Form$' windowfocus --sync && "
+                         "xdotool search --onlyvisible --name '^Late$'"),
+                  0);
+        EXPECT_EQ(system("xdotool key Return"), 0);
+    });
+    std::vector<host::Field> fields(1);
+    EXPECT_EQ(host::runForm(late.window, "Form", fields, {"OK"}), 0);
+    user.join();
+}
+
 TEST_F(Desktop, SoundKeepsItsPaceWithoutASoundCard) {
     // Neither a missing device nor one that takes everything at once may hurry the movie.
     const std::string folder = host::folder(host::Folder::Temporary);
