@@ -7,6 +7,7 @@
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "security/load_request.h"
+#include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
 LoadRequester::Scope::Scope(const LoadRequester& requester)
@@ -20,7 +21,8 @@ LoadRequester::Scope::~Scope() {
 
 TimelineThread* LoadRequester::findClip(const std::string& path) const {
     Scope scope(*this);
-    return player.ork1->findTargetOutward(player.rootMovie, path.c_str());
+    DisplayObject* const guest = movie ? guestAround(movie->displayObject) : nullptr;
+    return player.ork1->findTargetOutward(guest ? guest->timeline : player.rootMovie, path.c_str());
 }
 
 void LoadRequester::callOnData(Ork1Object& object, const char* text) const {

@@ -12,6 +12,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
 namespace {
@@ -134,10 +135,8 @@ class PathWalk {
     }
 
     bool stepFromClip(bool first) {
-        if (const int32_t level = first ? player_.levelNumber(tokens_.token) : -1; level >= 0) {
-            MovieThread* movie = player_.findLevel(level);
-            return (clip_ = movie ? movie->displayObject.get() : nullptr);
-        }
+        if (const int32_t level = first ? player_.levelNumber(tokens_.token) : -1; level >= 0)
+            return (clip_ = levelSeenFrom(clip_, level));
         if (!legacy_ && is("_root")) return (clip_ = machine_.rootClipOf(clip_));
         if (!std::strcmp(tokens_.token, "..") || (!legacy_ && is("_parent"))) {
             clip_ = clip_->parent;
@@ -187,7 +186,7 @@ DisplayObject* Ork1Machine::rootClipOf(DisplayObject* clip) {
         return object && object->timeline && getMovieVersion(object->timeline->movie) >= 7;
     };
     DisplayObject* const stage = player.displayList.stageRoot;
-    while (clip->parent && clip->parent != stage) {
+    while (clip->parent && clip->parent != stage && !isGuest(*clip)) {
         const bool closed = clip->hasFlag(DisplayObject::kLevelRoot) && !player.ignoreLockroot;
         if (closed && (isNew(clip) || isNew(clip->parent))) break;
         clip = clip->parent;
@@ -230,7 +229,7 @@ bool Ork1Machine::staysInside(const TimelineThread* clip) const {
     const DisplayObject* const stage = player.displayList.stageRoot;
     const DisplayObject* around = clip->displayObject;
     while (around && !around->hasFlag(DisplayObject::kLevelRoot) && around->parent &&
-           around->parent != stage) {
+           around->parent != stage && !isGuest(*around)) {
         around = around->parent;
     }
     return around && (isNew(around) || isNew(around->parent));
@@ -330,7 +329,8 @@ class VariablePlace {
         const DisplayObject* object = base->displayObject;
         const DisplayObject* const stage = machine_.player.displayList.stageRoot;
         if (!object && base->movie) level_ = base->movie->levelNumber;
-        for (; object && object->parent && object->parent != stage && names_.size() < kMostNames;
+        for (; object && object->parent && object->parent != stage && !isGuest(*object) &&
+               names_.size() < kMostNames;
              object = object->parent) {
             names_.insert(names_.begin(), nameOf(*object));
         }
@@ -369,12 +369,13 @@ bool Ork1Machine::getTargetPath(TimelineThread* clip, char separator, CharBuffer
     int count = 0;
     DisplayObject* const stage = player.displayList.stageRoot;
     DisplayObject* object = clip->displayObject;
-    for (; object && object->parent && object->parent != stage && count < kMaxDepth;
+    for (; object && object->parent && object->parent != stage && !isGuest(*object) && count < kMaxDepth;
          object = object->parent) {
         if (toStage && object->hasFlag(DisplayObject::kLevelRoot)) break;
         clips[count++] = object;
     }
-    if (object && object->parent == stage && (levelOf(*object) || separator != '/')) {
+    const bool isLevel = object && (object->parent == stage || isGuest(*object));
+    if (isLevel && (levelOf(*object) || separator != '/')) {
         appendLevelName(levelOf(*object), out);
     }
     if (count && separator == '.' && !*out->text()) out->append("_root");

@@ -18,6 +18,7 @@
 #include "text/classic/set_text.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
+#include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
 // Plain memory that names its fields weakly: they leave when they are unbound.
@@ -57,6 +58,11 @@ std::string fullPath(Player& player, TimelineThread* base, const char* variable)
 
 bool isBoundTo(const TextField& field, const std::string& path) {
     return stringsEqual(field.boundVariablePath.c_str(), path.c_str(), field.movieVersion() >= 7);
+}
+
+// Guests use the same paths.
+bool isSharedWith(const TextField& field, const TimelineThread* clip) {
+    return !clip || guestAround(field.displayObject) == guestAround(clip->displayObject);
 }
 
 // The object that has a field's variable, and the variable's name.
@@ -178,7 +184,7 @@ void onVariableChanged(Ork1Object& owner, Ork1Atom name, Ork1Atom value) {
     const Ork1Property* record = owner.findProperty(name);
     for (auto each = first; each != end; ++each) {
         TextField& field = *each->second;
-        if (!isBoundTo(field, path) || !mayShow(field, owner)) continue;
+        if (!isBoundTo(field, path) || !isSharedWith(field, clip) || !mayShow(field, owner)) continue;
         if (record) {
             keepValue(field, owner, name, value);
             value = field.variableValue;
@@ -301,8 +307,9 @@ void updateBoundTextFields(Player& player) {
 TextField* findBoundField(Player& player, TimelineThread* base, const char* variable) {
     const std::string path = fullPath(player, base, variable);
     const auto [first, end] = boundTextOf(player).byName.equal_range(keyOf(path));
-    const auto found =
-        std::find_if(first, end, [&](const auto& entry) { return isBoundTo(*entry.second, path); });
+    const auto found = std::find_if(first, end, [&](const auto& entry) {
+        return isBoundTo(*entry.second, path) && isSharedWith(*entry.second, base);
+    });
     return found == end ? nullptr : found->second;
 }
 

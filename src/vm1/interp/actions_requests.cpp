@@ -10,6 +10,7 @@
 #include "player/movie/movie_thread.h"
 #include "player/movie/tag_reader.h"
 #include "security/context.h"
+#include "vm1/guest_movies.h"
 #include "vm1/interp/action_frame.h"
 #include "vm1/load_targets.h"
 
@@ -121,7 +122,8 @@ bool Ork1Machine::resolveLoadTarget(TimelineThread* base, CharBuffer* target) {
     if (!clip && !toLevel) return false;
     const bool inHigherLevel = clip && clip == clip->movie && clip->movie->levelNumber > 0;
     if (clip) getTargetPath(clip, '/', target);
-    if ((toLevel && !inHigherLevel) || target->equals("/")) target->assign("_level0");
+    const bool inGuest = base && guestAround(base->displayObject);
+    if (((toLevel && !inHigherLevel) || target->equals("/")) && !inGuest) target->assign("_level0");
     return true;
 }
 

@@ -5,6 +5,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/guest_movies.h"
 #include "vm1/interp/plain_members.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/ork1_machine.h"
@@ -48,8 +49,7 @@ bool Ork1Machine::getClipMember(TimelineThread* clip, Ork1Atom name, Ork1Atom* v
         if (isSameName(name.text(), names.parent)) return scriptObject(object->parent);
         if (isSameName(name.text(), names.root)) return scriptObject(rootClipOf(object));
         if (const int32_t level = player.levelNumber(name.text()->utf8(), true); level >= 0) {
-            MovieThread* movie = player.findLevel(level);
-            if (movie && movie->displayObject) return scriptObject(movie->displayObject);
+            if (DisplayObject* seen = levelSeenFrom(object, level)) return scriptObject(seen);
         }
     }
     if (DisplayObject* child = childClip(object, name)) return scriptObject(child);

@@ -133,8 +133,7 @@ void getProgress(Ork1NativeCall& call, Ork1Object&) {
     call.result = Ork1Atom::rawObject(progress);
     CharBuffer path;
     TimelineThread* clip = machine.clipOf(target);
-    if (!clip && findPath(call, target, &path))
-        clip = machine.findTargetOutward(call.player.rootMovie, path.text());
+    if (!clip && findPath(call, target, &path)) clip = LoadRequester(call.player).findClip(path.text());
     if (!clip || !clip->displayObject) return;
     const ByteCounts counts = byteCountsOf(*clip);
     progress->setNumberMemberByName("bytesLoaded", double(counts.loaded));

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "display/display_object.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+
+// A guest is a movie of the first machine that one of the second has loaded. Its scripts know nothing of what
+// is around it, and take it for the movie of level 0: paths begin at it, whether or not it is on the stage.
+
+inline bool isGuest(const DisplayObject& object) {
+    const TimelineThread* timeline = object.timeline;
+    return timeline && timeline == timeline->movie && timeline->movie->loaderInfo &&
+           !timeline->movie->usesOrk2();
+}
+
+// The guest that an object is in; null: it is in none.
+inline DisplayObject* guestAround(DisplayObject* object) {
+    while (object && !isGuest(*object)) object = object->parent;
+    return object;
+}
+
+// What "_level0" and so on are for the scripts of a clip; null: there is no such level.
+inline DisplayObject* levelSeenFrom(DisplayObject* clip, int32_t level) {
+    DisplayObject* const guest = level == 0 ? guestAround(clip) : nullptr;
+    if (guest) return guest;
+    const MovieThread* movie = clip->player().findLevel(level);
+    return movie ? movie->displayObject.get() : nullptr;
+}
