@@ -191,7 +191,7 @@ NetStream* NetConnection::findStream(uint32_t id) {
 bool NetConnection::isHeldUp() {
     return std::ranges::any_of(streams_, [](const Member<GCWeakRef>& each) {
         const auto* stream = static_cast<const NetStream*>(each->get());
-        return stream && stream->playback.isOverfull();
+        return stream && stream->holdsUpServer();
     });
 }
 

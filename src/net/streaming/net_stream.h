@@ -54,6 +54,7 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     void takeServerId(uint32_t id);
     void leaveServer();
     void notePeerGone();
+    bool holdsUpServer() const { return !peers() && playback.isOverfull(); }
 
     // A clip that listens gives the sound its volume.
     void addMonitor(StreamAudio& monitor, LiveAudioSource** slot, bool fromVersion8) override;

@@ -49,7 +49,11 @@ PeerConnection::PeerConnection(Request request, const Settings& settings)
     : RtmpChannel(std::move(request)),
       crypto_(peer::CryptoAdapter::create({.handshakeKey = settings.handshakeKey})),
       loop_(crypto_ ? peer::NetworkIoThread::create(*this, *crypto_) : nullptr),
-      relayHost_(settings.relayHost) {}
+      relayHost_(settings.relayHost) {
+    if (!loop_) return;
+    ipv4Port_ = loop_->localPort(peer::NetworkIoThread::kIpv4);
+    ipv6Port_ = loop_->localPort(peer::NetworkIoThread::kIpv6);
+}
 
 void PeerConnection::run() {
     if (loop_ && openControlFlow()) {
@@ -240,7 +244,6 @@ bool PeerConnection::onSendFlowReady(peer::SendFlow& flow) {
         limits.retransmitLimit = kRetransmitLimit;
         flow.session()->setLimits(limits);
     }
-    publishFigures();
     loop_->instance().post([this] { pump(); });  // not from in here: it may ask for this notice again
     return false;
 }
@@ -337,15 +340,17 @@ bool PeerConnection::onRelayFailed() {
 // --- The script thread
 
 uint32_t PeerConnection::addPlayer(std::string_view peerId) {
+    const uint32_t id = nextStream_++;
     const std::lock_guard guard(peersLock_);
-    players_.emplace(nextStream_, peerId);
-    return nextStream_++;
+    players_.emplace(id, peerId);
+    return id;
 }
 
 uint32_t PeerConnection::addPublisher() {
+    const uint32_t id = nextStream_++;
     const std::lock_guard guard(peersLock_);
-    publishers_.emplace(nextStream_, "");
-    return nextStream_++;
+    publishers_.emplace(id, "");
+    return id;
 }
 
 void PeerConnection::removeStream(uint32_t id) {
@@ -387,9 +392,6 @@ bool PeerConnection::hasNewAddresses() {
 
 // With their ports, for other peers to try.
 std::vector<std::string> PeerConnection::addresses() const {
-    using peer::NetworkIoThread;
-    constexpr std::pair<int, NetworkIoThread::Interface> kFamilies[] = {{AF_INET, NetworkIoThread::kIpv4},
-                                                                        {AF_INET6, NetworkIoThread::kIpv6}};
     std::vector<std::string> texts;
     auto add = [&](const std::string& host, uint16_t port) {
         IpAddress address;
@@ -398,8 +400,7 @@ std::vector<std::string> PeerConnection::addresses() const {
         const auto bytes = std::span<const uint8_t>(address.bytes).first(size);
         texts.push_back(peer::PeerAddress(asText(bytes), port).toText());
     };
-    for (const auto& [family, interface] : kFamilies) {
-        const uint16_t port = loop_ ? loop_->localPort(interface) : 0;
+    for (const auto& [family, port] : {std::pair(AF_INET, ipv4Port_), std::pair(AF_INET6, ipv6Port_)}) {
         if (!port) continue;
         for (const std::string& host : host::localAddresses(family)) add(host, port);
     }

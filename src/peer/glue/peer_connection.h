@@ -105,6 +105,7 @@ class PeerConnection final : public RtmpChannel, private peer::NetworkIoListener
     const std::unique_ptr<peer::CryptoAdapter> crypto_;  // null: without random bytes there are no keys
     const std::unique_ptr<peer::NetworkIoThread> loop_;
     const std::string relayHost_;
+    uint16_t ipv4Port_ = 0, ipv6Port_ = 0;  // 0: no socket
     std::atomic<uint32_t> nextStream_ = kFirstOwnStream;
     std::atomic<uint32_t> callerCount_ = 0;
     std::atomic<bool> hasNewAddresses_ = false;

@@ -97,8 +97,9 @@ void PeerConnection::postEvent(Event event) {
     events_.push_back(event);
 }
 
-// True: it was for them alone.
+// True: it was for them alone. Data cannot be left out, so who takes none of them for long has to go.
 bool PeerConnection::copyForSubscribers(const Unsent& published) {
+    constexpr size_t kMostData = 4096;
     const uint32_t publisher = published.message.streamId;
     {
         const std::lock_guard guard(peersLock_);
@@ -106,6 +107,11 @@ bool PeerConnection::copyForSubscribers(const Unsent& published) {
     }
     for (auto& [id, subscriber] : subscribers_) {
         if (!subscriber.isPlaying || subscriber.publisher != publisher) continue;
+        if (subscriber.waiting.size() >= kMostData) {
+            subscriber.isPlaying = false;
+            loop_->instance().post([this, id] { dropStream(id); });
+            continue;
+        }
         Unsent copy = published;
         copy.message.streamId = id;
         enqueue(subscriber, std::move(copy));

@@ -155,14 +155,24 @@ TEST_F(PeerConnectionTest, connectsTheTwoMachines) {
                 ns = new NetStream(nc, id);
                 ns.client = {note: function(value) { trace("B", value.a, ns.farID == id, ns.nearNonce != nc.nearNonce); }};
                 ns.play("show");
+                back = new NetStream(nc, "directConnections");
+                back.publish("show");
+                trace("B id", nc.nearID);
             }
+            if (event.info.code == "NetStream.Connect.Success" && event.info.stream === back) back.send("note", 6);
         });
+        var back;
+        nc.objectEncoding = 0;  // for the first machine
         nc.connect(")" + server_.uri() + "\");\n");
     serve("a/B.zmv", std::string(movie.bytes.begin(), movie.bytes.end()));
     application.open(withSites("$a/B.zmv").c_str());
     EXPECT_TRUE(waitFor("B 5 true true"));
     EXPECT_NE(trace.find("B 64 64 64 64\n"), trace.npos) << trace;
     EXPECT_NE(trace.find("B NetStream.Connect.Success true\n"), trace.npos) << trace;
+    open("C", listenerOf(idOf("B"),
+                         "function stream(peer) { ns = new NetStream(nc, peer); ns.note = function(a) { "
+                         "say(a); }; return ns; }"));
+    EXPECT_TRUE(waitFor("C 6"));
 }
 
 TEST_F(PeerConnectionTest, publishesToTheServerAndHearsItHangUp) {
