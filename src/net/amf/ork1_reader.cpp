@@ -1,5 +1,6 @@
 #include "net/amf/ork1_reader.h"
 
+#include <algorithm>
 #include <charconv>
 #include <string>
 
@@ -17,7 +18,11 @@ struct Ork1AmfReader::OpenObject {
 };
 
 Ork1AmfReader::Ork1AmfReader(Ork1Machine& machine, std::span<const uint8_t> bytes)
-    : stream(bytes), machine_(machine), references_(machine.player.gc), constructors_(machine.player.gc) {}
+    : stream(bytes),
+      machine_(machine),
+      references_(machine.player.gc),
+      constructors_(machine.player.gc),
+      dates_(machine.player.gc) {}
 
 Ork1Atom Ork1AmfReader::text(std::string_view bytes) {
     return machine_.text(std::string(bytes).c_str());
@@ -69,11 +74,8 @@ Ork1Atom Ork1AmfReader::readSimple(Amf0Marker marker) {
             return text(stream.readLongString());
         case kNull:
             return Ork1Atom::null();
-        case kReference: {
-            const uint16_t index = stream.readU16();
-            return index < references_.size() ? Ork1Atom::rawObject(references_[index])
-                                              : Ork1Atom::undefined();
-        }
+        case kReference:
+            return known(stream.readU16());
         case kDate:
             return readDate();
         case kXmlDocument:
@@ -81,6 +83,18 @@ Ork1Atom Ork1AmfReader::readSimple(Amf0Marker marker) {
         default:
             return Ork1Atom::undefined();
     }
+}
+
+Ork1Atom Ork1AmfReader::known(uint32_t number) {
+    areDatesCounted_ |= number >= references_.size() && number < references_.size() + dates_.size();
+    uint32_t earlierDates = 0;
+    if (areDatesCounted_) {
+        const Date* const next = std::ranges::lower_bound(dates_, number, {}, &Date::number);
+        if (next != dates_.end() && next->number == number) return Ork1Atom::rawObject(next->object);
+        earlierDates = uint32_t(next - dates_.begin());
+    }
+    const uint32_t index = number - earlierDates;
+    return index < references_.size() ? Ork1Atom::rawObject(references_[index]) : Ork1Atom::undefined();
 }
 
 Ork1Atom Ork1AmfReader::readDate() {
@@ -91,7 +105,9 @@ Ork1Atom Ork1AmfReader::readDate() {
     if (!global || !machine_.getMemberByName(global, "Date", &constructor) || !constructor.isObject())
         return {};
     const Ork1Atom date = machine_.construct(constructor.object(), nullptr, 0);
-    if (date.isObject() && date.object()->kind == kDateObject) {
+    if (!date.isObject()) return date;
+    dates_.add(Date{date.object(), references_.size() + dates_.size()});
+    if (date.object()->kind == kDateObject) {
         *static_cast<double*>(date.object()->ext->nativeData) = time;
     }
     return date;

@@ -24,7 +24,10 @@ class Ork1AmfReader {
     std::optional<NamedValue> readMember();  // nothing at the marker that ends a list of them
 
     // Later values can refer to the objects of earlier ones, until this is called.
-    void clearReferences() { references_.clear(); }
+    void clearReferences() {
+        references_.clear();
+        dates_.clear();
+    }
 
     // The members of a stored object up to the offset `end`, each with the byte of its state. Answers the
     // word that stands before them.
@@ -42,6 +45,7 @@ class Ork1AmfReader {
     std::optional<Amf0Marker> beginMember(OpenObject& container);
     void store(OpenObject& container, Ork1Atom value);
     void finish(const OpenObject& container);
+    Ork1Atom known(uint32_t number);
     Ork1Atom readDate();
     Ork1Atom readXml();
     Ork1Atom text(std::string_view bytes);
@@ -50,4 +54,13 @@ class Ork1AmfReader {
     Ork1Machine& machine_;
     CollectedList<Member<Ork1Object>> references_;    // all that is read but dates, in the order it begins
     CollectedList<Member<Ork1Object>> constructors_;  // that open objects wait for
+
+    // The second machine gives dates numbers, too. Nothing tells who has written, until a reference is too
+    // large for the numbers of this machine.
+    struct Date {
+        Member<Ork1Object> object;
+        uint32_t number;  // as the second machine counts
+    };
+    CollectedList<Date> dates_;
+    bool areDatesCounted_ = false;
 };

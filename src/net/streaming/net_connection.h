@@ -53,6 +53,7 @@ class NetConnection : public NetEndpoint {
 
     void addStream(NetStream& stream);  // for what comes with its id
     NetStream* findStream(uint32_t id);
+    void report(NetStatus status) { post(std::move(status)); }
     void reportPeer(const char* code, uint32_t streamId);
 
     // The values that this side sends and understands: 3 with AMF3.

@@ -8,6 +8,7 @@
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
+#include "security/storage/product_request.h"
 #include "security/storage/storage_state.h"
 #include "vm1/ork1_machine.h"
 
@@ -82,8 +83,9 @@ bool SettingsManager::showSettings(int32_t page) {
         const ScopedSecurityContext playersOwn(player_);
         return player_.openUrlInWindow(address.c_str(), "_blank");
     }
-    if (!root || (!requests_.empty() && dynamic_cast<SettingsRequest*>(requests_.front().get())))
-        return false;
+    const PanelRequest* const first = requests_.empty() ? nullptr : requests_.front().get();
+    if (!root || dynamic_cast<const SettingsRequest*>(first) || dynamic_cast<const ProductRequest*>(first))
+        return false;  // an installation is not interrupted
     if (page != kLastPage) store.put("panel", player_.ork1->integer(page));
     add(std::make_unique<SettingsRequest>(player_, *root), true);
     return true;

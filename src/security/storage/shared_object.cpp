@@ -70,6 +70,7 @@ bool SharedObject::write(const Image& image) {
                       : !removeStoredFile(target()) || !removeStoredFile(file.olderPath)) {
         return false;
     }
+    if (std::exchange(file.mustMove, false)) removeStoredFile(file.existing);
     file.existing = image.hasData ? target() : "";
     saved_ = image.bytes;
     savedTime_ = storedFileTime(target());
@@ -88,24 +89,26 @@ void SharedObject::clear() {
 void SharedObject::reloadIfReplaced() {
     if (mustWrite_ || storedFileTime(target()) == savedTime_) return;
     file.existing = target();
+    file.mustMove = false;
     createData();
     load();
 }
 
 void SharedObject::load() {
-    const std::string source = file.existing;
     savedTime_ = storedFileTime(target());
-    const std::vector<uint8_t> bytes = readStoredFile(source);
+    const std::vector<uint8_t> bytes = readStoredFile(file.existing);
     const std::optional<ObjectFile> found = parseObjectFile(bytes);
     if (found && equalsNoCase(withoutIdleParts(std::string(found->name)), withoutIdleParts(request.name))) {
         const SecurityContextScope rights(player, owner);
         serverWord = found->serverWord;
         readData(found->data);
     }
-    if (std::optional<Image> image = encodeWhole()) saved_ = std::move(image->bytes);
-    if (!file.mustMove || !found) return;
+    std::optional<Image> image = encodeWhole();
+    if (!image) return;
+    saved_ = std::move(image->bytes);
+    if (!file.mustMove || !image->hasData) return;  // what this machine cannot read stays where it is
     mustWrite_ = true;
-    if (flush(true) == Flush::kStored) removeStoredFile(source);
+    flush(true);
 }
 
 // --- Whose objects

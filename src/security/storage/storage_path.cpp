@@ -127,6 +127,7 @@ std::string withoutIdleParts(const std::string& name) {
 }
 
 std::string hostStorageFolder(const std::string& host) {
+    if (host.find_first_not_of('.') == host.npos) return "";  // it would be another site's folder, or all
     if (equalsNoCase(host, "localhost")) return "#localhost";
     std::string folder = host;
     std::ranges::replace(folder, ':', '_');

@@ -42,10 +42,11 @@ bool isRegularFile(const fs::directory_entry& entry) {
     return fs::is_regular_file(entry.symlink_status(error));
 }
 
-bool isObjectName(const fs::path& name) {
-    constexpr std::array kExtensions = {".sol", ".ssl", ".sor", ".ssr"};
-    return std::ranges::any_of(kExtensions, [&](const char* extension) {
-        return equalsNoCase(name.extension().string(), extension);
+bool isObjectName(const fs::path& name) {  // an object's own name may be empty
+    constexpr std::array kEndings = {".sol", ".ssl", ".sor", ".ssr"};
+    const std::string text = name.filename().string();
+    return std::ranges::any_of(kEndings, [&](const char* ending) {
+        return text.size() >= 4 && equalsNoCase(text.substr(text.size() - 4), ending);
     });
 }
 

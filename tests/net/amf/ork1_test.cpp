@@ -113,6 +113,9 @@ TEST(Ork1Amf, readsEachKindOfValueAndWhateverElse) {
          "true,undefined,true"},
         {"0A 00000004 0B4000000000000000FFFF 0F000000043C612F3E 03" + kEnd + "070002",
          "[v[0].getTime(), v[1].firstChild.nodeName, v[1].status, v[3] == v[2]]", "2,a,0,true"},
+        // The second machine counts dates.
+        {"0A 00000005 0B4000000000000000FFFF 03" + kEnd + "070002 070001 070003",
+         "[v[2] == v[1], v[3] == v[0], v[4]]", "true,true,undefined"},
         {"10 00027074 000178" + kOne + kEnd, "[v instanceof Point, v.seen]", "true,1"},
         {"10 00027074 000178" + kOne, "v.seen", "undefined"},
         {"10 00013F" + kEnd, "v instanceof Object", "true"},

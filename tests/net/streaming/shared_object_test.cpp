@@ -80,7 +80,9 @@ class SharedObjectTest : public ServerTest {
 
 TEST_F(SharedObjectTest, followsItsServer) {
     answer("early", {{kValue, member("lost", Values(1))}});
-    answer("accept", {{kUseAccepted, {}}, {kValue, member("best", Values(5))}});
+    answer("accept", {{kUseAccepted, {}},
+                      {kStatus, member("Own.Unheard", member("error"))},
+                      {kValue, member("best", Values(5))}});
     answer("confirm", {{kAccepted, [] {
                             AmfDataWriter names;
                             names.writeString("mine");
@@ -97,13 +99,13 @@ TEST_F(SharedObjectTest, followsItsServer) {
         function go() { nc.call(calls.shift()); }
         function connected() {
             so = SharedObject.getRemote("scores", nc.uri, false);
-            so.onStatus = function(info) { trace(info.code); };
             so.play = function(a, b) { trace("play " + a + b); so.close(); go(); };
             so.onSync = function(list) {
                 var text = [];
                 for (var i = 0; i < list.length; i++) text.push(list[i].code + " " + list[i].name + " " + list[i].oldValue);
                 trace("sync " + text);
                 if (calls.length == 5) { so.data.mine = "a"; so.data.deep = {x: 1}; setTimeout(go, 100); }
+                if (calls.length == 4) so.onStatus = function(info) { trace(info.code); };
                 if (calls.length == 4) { so.data.mine = "b"; so.data.deep.x = 2; setTimeout(go, 100); }
                 if (calls.length == 3) { delete so.data.deep; go(); }
                 if (calls.length == 2) go();
@@ -112,7 +114,7 @@ TEST_F(SharedObjectTest, followsItsServer) {
             go(); go();
         }
         setTimeout(function() { finish("over"); }, 2000);)"),
-        "Connect.Success\ntrue\nsync change best undefined\n"
+        "Connect.Success\ntrue\nsync change best undefined\nUnheard!\n"
         "sync success mine undefined,success deep undefined\nsync reject mine b,success deep undefined\n"
         "Own.Code\nsync delete best undefined\nplay x2\nover\n");
     EXPECT_EQ(

@@ -41,6 +41,7 @@ TEST(StoragePath, LiesInTheFolderOfItsSite) {
         {kMovie, {"a//x"}, "refused"},
         {kMovie, {"a\nb"}, "refused"},
         {"http://../m.zmv", {"x"}, "refused"},
+        {"http://./a.test/m.zmv", {"x"}, "refused"},
         {"http://a.test@b.test/m.zmv", {"x"}, "b.test/m.zmv/x.sol"},
     };
     for (const auto& [url, request, file] : cases) {

@@ -120,6 +120,32 @@ TEST_F(Storage, EachMachineReadsWhatBothHaveWritten) {
     EXPECT_EQ(Stage(kSave3 + "trace(so.data.a);").trace(), "1 ");
 }
 
+TEST_F(Storage, OlderFilesMoveWhenTheyCanBeRead) {
+    const std::string name = "caf\u00E9", open = " = SharedObject.getLocal('" + name + "', '/');\n";
+    const std::string open1 = "#movie 8\nvar so" + open, open3 = "#movie 10 od3\nvar so:SharedObject" + open;
+    { Stage(open3 + "so.data.a = 1;"); }
+    const fs::path file = savedFile("cafC#3A#9");
+    const fs::path older = kData / file.parent_path().filename() / (name + ".sol");
+    fs::create_directories(older.parent_path());
+    fs::rename(file, older);
+    EXPECT_EQ(Stage(open1 + "trace(so.data.a);").trace(), "undefined ");
+    EXPECT_TRUE(fs::exists(older));
+    EXPECT_EQ(Stage(open3 + "trace(so.data.a);").trace(), "1 ");
+    EXPECT_FALSE(fs::exists(older));
+    EXPECT_TRUE(fs::exists(file));
+}
+
+TEST_F(Storage, AllOfASiteCanBeDeleted) {
+    Stage stage(kSave +
+                "so.data.a = 1; so.flush(); var other = SharedObject.getLocal('/', '/'); "
+                "other.data.a = 1; trace(other.flush());");
+    EXPECT_EQ(stage.trace(), "true ");
+    const fs::path folder = savedFile("x").parent_path();
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
+    StorageState::of(*stage.player).objects.deleteSites(storageSites("file:///"));
+    EXPECT_FALSE(fs::exists(folder));
+}
+
 TEST_F(Storage, AFailedWriteLeavesTheOldData) {
     { Stage(kSave + "so.data.a = 'old';"); }
     const std::string old = bytesOf(savedFile("x"));

@@ -127,8 +127,15 @@ static void tell(Ork1Object& object, Ork1Object* listener, const SharedObject::S
     player.runQueuedScripts();
 }
 
+// An error that it does not hear goes to its connection.
 void Ork1SharedObject::sendStatus(const Status& status) {
-    if (Ork1Object* const object = object_.get()) tell(*object, object, status);
+    Ork1Object* const object = object_.get();
+    if (!object) return;
+    Ork1Atom handler;
+    const bool isHeard = player.ork1->getMemberByName(object, "onStatus", &handler) && handler.isObject();
+    NetConnection* const connection = link ? link->connection() : nullptr;
+    if (isHeard || !status.isError || !connection) return tell(*object, object, status);
+    connection->report({.code = status.code, .rule = NetStatus::Level::kError});
 }
 
 // --- The class
