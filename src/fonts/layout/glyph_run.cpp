@@ -86,8 +86,8 @@ void GlyphRun::expandRecord(int i, std::u32string_view codes) {
 }
 
 void GlyphRun::removeRecord(int i) {
-    if (boundary(i).breakOpportunity == BreakOpportunity::kRequired)
-        boundary(i + 1).breakOpportunity = BreakOpportunity::kRequired;
+    BreakOpportunity& after = boundary(i + 1).breakOpportunity;
+    after = std::max(after, boundary(i).breakOpportunity);
     eraseSlots(i, i + 1);
 }
 

@@ -36,7 +36,7 @@ enum class CaseClass : uint8_t { kNone, kTitle, kCaps, kSmallCaps };
 enum class DigitCase : uint8_t { kDefault, kLining, kOldStyle };
 enum class DigitWidth : uint8_t { kDefault, kProportional, kTabular };
 enum class LigatureLevel : uint8_t { kNone, kMinimum, kCommon, kUncommon, kExotic };
-enum class BreakOpportunity : uint8_t { kAuto, kNone, kAllowed, kRequired };
+enum class BreakOpportunity : uint8_t { kAuto, kNone, kAllowed, kRequired };  // the stronger, the greater
 enum class Kerning : uint8_t { kOff, kOn, kAuto };
 enum class DecimalSide : uint8_t { kAfter, kBefore, kToken };  // as seen on the line
 
@@ -152,7 +152,7 @@ class GlyphRun {
     void appendText(std::u16string_view text, uint32_t textIndex);
     // No codes remove the record. Whatever a font asks for, a run stays within a multiple of its text.
     void expandRecord(int i, std::u32string_view codes);
-    // The boundary before it goes too, but for a break that it requires.
+    // The boundary before it goes too; a line that may end there may end behind the record.
     void removeRecord(int i);
     // To stand before the record now at `destination`. The boundaries around all that moves stay.
     void moveRecords(int start, int end, int destination);

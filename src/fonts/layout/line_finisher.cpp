@@ -175,9 +175,11 @@ void AtomTable::addAtom(GlyphRun& run, int start, int end) {
 void AtomTable::add(int32_t leftEdge, int32_t rightEdge, TextPosition begin, TextPosition end,
                     uint8_t level) {
     const bool backward = level & 1;
-    atoms.push_back({atoms.empty() ? leftEdge : mean(right, leftEdge), mean(leftEdge, rightEdge), begin.index,
-                     end.index, level, backward ? end.word : begin.word});
-    right = rightEdge;
+    // Kerned glyphs overlap, perhaps by more than a narrow atom between them is wide.
+    const int32_t left = atoms.empty() ? leftEdge : std::max(mean(right, leftEdge), atoms.back().left);
+    atoms.push_back(
+        {left, mean(leftEdge, rightEdge), begin.index, end.index, level, backward ? end.word : begin.word});
+    right = std::max(rightEdge, left);
     wordBoundaryOnRight = backward ? begin.word : end.word;
 }
 

@@ -1,5 +1,7 @@
 #include "text/layout/line_runs.h"
 
+#include <algorithm>
+
 namespace layout {
 
 using namespace fonts;
@@ -39,6 +41,7 @@ static void addRuns(std::vector<LineRun>& runs, const Paragraph& paragraph, cons
 std::vector<LineRun> buildLineRuns(const Paragraph& paragraph, const Line& line, Rotation lineRotation) {
     std::vector<LineRun> runs;
     addRuns(runs, paragraph, paragraph.run, line.start, line.end, {}, lineRotation);
+    std::ranges::reverse(runs);  // where letters overlap, the first one is on top
     return runs;
 }
 

@@ -210,19 +210,20 @@ int Paragraph::recordAt(uint32_t textIndex) const {
 }
 
 bool Paragraph::isHyphenatedBefore(int record) const {
-    const uint32_t end = run.boundary(record).index;
-    return end > 0 && text_[end - 1] == kSoftHyphen;
+    // One that does not show has no record.
+    const uint32_t last = record > 0 ? run.boundary(record - 1).index : 0;
+    return record > 0 && last + 1 == run.boundary(record).index && text_[last] == kSoftHyphen;
 }
 
 // --- Lines
 
 BaselineTable Paragraph::baselinesOf(GlyphRun& of, int start, int end, Axis axis) const {
     using enum Baseline;
-    LargestFont font{baselines_.font, baselines_.fontSize};
+    LargestFont font{baselines.font, baselines.fontSize};
     if (!font.font) font.search(of, start, end);
     if (!font.font) return {};
-    BaselineTable table = LineFinisher::lineBaselines(of.error, *font.font, font.size, baselines_.zero, axis);
-    const bool ideographic = baselines_.zero <= kIdeographicBottom;
+    BaselineTable table = LineFinisher::lineBaselines(of.error, *font.font, font.size, baselines.zero, axis);
+    const bool ideographic = baselines.zero <= kIdeographicBottom;
     table.top = table[ideographic ? kIdeographicTop : kAscent];
     table.bottom = table[ideographic ? kIdeographicBottom : kDescent];
     return table;

@@ -55,7 +55,7 @@ struct Line {
 
 class Paragraph final : private fonts::Hyphenator {
   public:
-    explicit Paragraph(const BaselineSettings& baselines) : baselines_(baselines) {}
+    Paragraph() = default;
     Paragraph(const Paragraph&) = delete;
 
     // --- The content. `between` is for the place before the element.
@@ -82,6 +82,7 @@ class Paragraph final : private fonts::Hyphenator {
     const TextStyle& styleOf(const fonts::GlyphRecord& text) const { return styles_[text.format]; }
 
     fonts::GlyphRun run;
+    BaselineSettings baselines;  // for the lines that are broken next; turned parts keep those of analyse()
 
   private:
     struct Element {
@@ -103,7 +104,6 @@ class Paragraph final : private fonts::Hyphenator {
     std::vector<uint32_t> candidates(uint32_t textStart, uint32_t textEnd) override;
     fonts::GlyphRun hyphenated(uint32_t textStart, uint32_t textEnd, uint32_t candidate) override;
 
-    const BaselineSettings baselines_;
     ParagraphSettings settings_;
     std::u16string text_;
     std::vector<Element> elements_;

@@ -97,6 +97,7 @@ TEST_F(Print, LooksAsInTheWindow) {
     const struct {
         const char *what, *source;
         bool isPicture = false;
+        odc::Language language = odc::Language::kOd2;
     } scenes[] = {
         {"shapes that share an edge, a hole, curves",
          "#shape s\nfill FF8000\nM 20 20 L 100 20 L 100 100 L 20 100 Z\nM 40 40 L 40 80 L 80 80 L 80 40 Z\n"
@@ -131,9 +132,33 @@ TEST_F(Print, LooksAsInTheWindow) {
          "#box red 60 60 D00000\n#place red - 2 120 120\n#text t 1 10 10 180 80\nt.text = '\xC3\x84rger';\n"
          "t.setTextFormat(new TextFormat('_sans', 36, 0x003080));\n",
          true},
+        {"text lines in fonts of the movie and of the device, turned, with a graphic, and as a mask",
+         R"(#tag 91 $font 04 "Sans" 00 @/usr/share/fonts/opentype/cantarell/Cantarell-Regular.otf
+var own = new FontDescription("Sans", "normal", "normal", "embeddedCFF"), device = new FontDescription("_sans");
+function add(content, x, y, rotation = "rotate0") {
+  var line = new TextBlock(content, null, null, rotation).createTextLine(null, 200);
+  line.x = x; line.y = y;
+  return addChild(line);
+}
+var box = new Shape();
+box.graphics.beginFill(0x008040);
+box.graphics.drawRect(0, 0, 30, 20);
+add(new GroupElement(new <ContentElement>[new TextElement("Lines", new ElementFormat(own, 34, 0x003080)),
+    new GraphicElement(box, 30, 20, new ElementFormat(own, 34))]), 10, 40);
+add(new TextElement("small letters", new ElementFormat(own, 13, 0xA00000)), 10, 65);
+add(new TextElement("Device", new ElementFormat(device, 34, 0x003080)), 10, 105);
+add(new TextElement("Down", new ElementFormat(device, 30, 0x800080)), 165, 70, "rotate90");
+var bar = new Sprite();
+bar.graphics.beginFill(0xFFC080);  // pale: what clips is a little wider on paper
+bar.graphics.drawRect(0, 120, 200, 70);
+addChild(bar).mask = add(new TextElement("Mask", new ElementFormat(own, 60)), 5, 180);
+)",
+         false, odc::Language::kOd3},
     };
     for (const auto& scene : scenes) {
-        open("#movie 8 200x200 20\n" + std::string(scene.source));
+        open((scene.language == odc::Language::kOd3 ? "#movie 10 200x200 20\n" : "#movie 8 200x200 20\n") +
+                 std::string(scene.source),
+             scene.language);
         const Picture screen = ofWindow();
         const std::string document = printByMenu();
         const std::vector<Picture> pages = rendered(document);

@@ -19,6 +19,14 @@ const LineAtom& atomAt(NativeCall& call, TextLineObject* self, int32_t index) {
     return atoms[uint32_t(index)];
 }
 
+// Where atoms meet, a place belongs to the one that begins there.
+bool spans(const LineAtom& atom, layout::Offset place) {
+    const int64_t x = int64_t(place.x) - atom.origin.x, y = int64_t(place.y) - atom.origin.y;
+    const int64_t along[] = {x, y, -x, -y};
+    const int64_t at = along[size_t(atom.rotation)];
+    return at >= atom->left && at < atom.table->rightOf(atom.index);
+}
+
 const fonts::GlyphRecord* findGraphic(const fonts::GlyphRun& run, int start, int end, uint32_t charIndex) {
     for (int i = start; i < end; ++i) {
         if (const fonts::GlyphRun* const group = run[i].group()) {
@@ -128,7 +136,9 @@ DisplayObjectObject* Natives::getAtomGraphic(NativeCall& call, TextLineObject* s
 
 int32_t Natives::doGetAtomIndexAtPoint(NativeCall&, TextLineObject* self, double x, double y) {
     const std::vector<LineAtom>& atoms = self->atoms();
+    const layout::Offset place{layout::toLayoutUnits(x), fonts::saturate(-int64_t(layout::toLayoutUnits(y)))};
     const auto found = std::ranges::find_if(atoms, [&](const LineAtom& atom) {
+        if (!spans(atom, place)) return false;
         const TextLineObject::Bounds b = self->boundsOf(atom);
         return x >= b.left && x <= b.right && y >= b.top && y <= b.bottom;
     });

@@ -30,47 +30,45 @@ Rect boundsOf(const TextLineObject& line) {
     }
 }
 
-class GraphicPlacer {
-  public:
-    GraphicPlacer(NativeCall& call, TextLineObject& line) : call_(call), line_(line) {}
+struct Placement {
+    uint32_t graphic;  // in the line's context
+    layout::Offset at;
+    Rotation rotation;
+    uint32_t alpha;
+};
 
-    void placeIn(const fonts::GlyphRun& run, int start, int end, layout::Offset origin, Rotation rotation) {
-        for (int i = start; i < end; ++i) {
-            const fonts::GlyphRecord& record = run[i];
-            const layout::Offset at = origin.moved(record.penX, record.penY, rotation);
-            if (const fonts::GlyphRun* const group = record.group()) {
-                placeIn(*group, 0, group->count(), at, rotation + record.rotation);
-            } else if (record.kind == fonts::RecordKind::kGraphic) {
-                place(*line_.context->graphics[record.format], at, rotation + record.rotation,
-                      record.color >> 24);
-            }
+void findGraphics(std::vector<Placement>& found, const fonts::GlyphRun& run, int start, int end,
+                  layout::Offset origin, Rotation rotation) {
+    for (int i = start; i < end; ++i) {
+        const fonts::GlyphRecord& record = run[i];
+        const layout::Offset at = origin.moved(record.penX, record.penY, rotation);
+        if (const fonts::GlyphRun* const group = record.group()) {
+            findGraphics(found, *group, 0, group->count(), at, rotation + record.rotation);
+        } else if (record.kind == fonts::RecordKind::kGraphic) {
+            found.push_back({record.format, at, rotation + record.rotation, record.color >> 24});
         }
     }
+}
 
-  private:
-    void place(GraphicElementObject& graphic, layout::Offset at, Rotation rotation, uint32_t alpha) {
-        constexpr double kFactors[4][4] = {{1, 0, 0, 1}, {0, -1, 1, 0}, {-1, 0, 0, -1}, {0, 1, -1, 0}};
-        DisplayObject* const holder = graphic.holder->nativeObject;
-        if (!holder) return;
-        const auto& [a, b, c, d] = kFactors[size_t(rotation)];
-        Matrix matrix;
-        matrix.set(a, b, c, d, layout::toPixels(at.x) * kTwipsPerPixel,
-                   -layout::toPixels(at.y) * kTwipsPerPixel, true);
-        holder->setMatrix(matrix);
-        changedByScript(*holder);
-        DisplayObjectNatives::set_alpha(call_, graphic.holder, alpha / 255.0);
-        line_.hasGraphicElement = true;
-        line_.addChildAt(graphic.holder);
-    }
-
-    NativeCall& call_;
-    TextLineObject& line_;
-};
+void place(NativeCall& call, TextLineObject& line, SpriteObject* holder, const Placement& placement) {
+    constexpr double kFactors[4][4] = {{1, 0, 0, 1}, {0, -1, 1, 0}, {-1, 0, 0, -1}, {0, 1, -1, 0}};
+    if (!holder->nativeObject) return;
+    const auto& [a, b, c, d] = kFactors[size_t(placement.rotation)];
+    Matrix matrix;
+    matrix.set(a, b, c, d, layout::toPixels(placement.at.x) * kTwipsPerPixel,
+               -layout::toPixels(placement.at.y) * kTwipsPerPixel, true);
+    holder->nativeObject->setMatrix(matrix);
+    changedByScript(*holder->nativeObject);
+    DisplayObjectNatives::set_alpha(call, holder, placement.alpha / 255.0);
+    line.hasGraphicElement = true;
+    line.addChildAt(holder);
+}
 
 }  // namespace
 
 void placeLine(NativeCall& call, TextLineObject& line) {
-    const layout::Paragraph& paragraph = line.context->paragraph;
+    LineLayoutContext& context = *line.context;
+    const layout::Paragraph& paragraph = context.paragraph;
     Unwound<std::vector<layout::LineRun>> runs(
         layout::buildLineRuns(paragraph, line.line, line.lineRotation));
     layout::LineDisplay* const display = layout::LineDisplay::create(PlayerToplevel::of(call).currentMovie(),
@@ -78,10 +76,14 @@ void placeLine(NativeCall& call, TextLineObject& line) {
     if (!display) PlayerToplevel::of(call).throwMemoryError();
     line.nativeObject = display;
     display->setOrk2Object(&line);
-    if (!line.context->graphics.empty())
-        GraphicPlacer(call, line)
-            .placeIn(paragraph.run, line.line.start, line.line.trailingStart, {}, line.lineRotation);
-    addMirrorRegions(line);
+    // Listeners of the graphics may do anything to the line and to its block.
+    Unwound<std::vector<Placement>> graphics;
+    if (!context.graphics.empty())
+        findGraphics(*graphics, paragraph.run, line.line.start, line.line.trailingStart, {},
+                     line.lineRotation);
+    for (const Placement& placement : *graphics)
+        place(call, line, context.graphics[placement.graphic]->holder, placement);
+    if (line.validity == LineValidity::kValid && line.textBlock->content) addMirrorRegions(line);
 }
 
 }  // namespace ork2

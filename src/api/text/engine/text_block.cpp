@@ -18,18 +18,22 @@ using Validity = TextLineObject::Validity;
 
 // --- The content, laid out
 
+// Field by field: the collector reads the record, and a copy may bring what it had between its fields.
+void TextBlockObject::setBaselines(layout::BaselineSettings& baselines) {
+    const FontDescriptionObject* const description = baselineFontDescription;
+    baselines.zero = baselineZero;
+    baselines.font = description ? &resolveFont(PlayerToplevel::of(this), description) : nullptr;
+    baselines.fontSize = description ? layout::toLayoutUnits(baselineFontSize) : 0;
+}
+
 LineLayoutContext& TextBlockObject::builtContext() {
     if (context) return *context;
     PlayerToplevel& top = PlayerToplevel::of(this);
     if (!content) top.throwRangeError(ErrorId::kIndexOutOfBounds);
     constexpr int32_t kMaxLevel = 61;
-    layout::BaselineSettings baselines{baselineZero};
-    if (baselineFontDescription) {
-        baselines.font = &resolveFont(top, baselineFontDescription);
-        baselines.fontSize = layout::toLayoutUnits(baselineFontSize);
-    }
-    auto* const built = gcNew<LineLayoutContext>(gc(), 0, baselines);
+    auto* const built = gcNew<LineLayoutContext>(gc(), 0);
     if (!built) top.throwMemoryError();
+    setBaselines(built->paragraph.baselines);
     Unwound<layout::ParagraphSettings> settings(layout::ParagraphSettings{
         uint8_t(bidiLevel <= kMaxLevel ? bidiLevel : kMaxLevel - 1 + (bidiLevel & 1)), lineRotation,
         textJustifier->rules()});
@@ -185,7 +189,10 @@ void TextBlockObject::confirmLines(TextLineObject* next, int start, Validity dou
         if (again) {
             const std::optional<layout::Line> same = breakAgain(*next, start);
             if (!same) return invalidateRest();
+            // Those of the block may have changed.
+            const fonts::BaselineTable baselines = next->line.baselines;
             next->line = *same;
+            next->line.baselines = baselines;
         } else {
             const int moved = start - next->line.start, end = next->line.end + moved;
             const auto textEnd = uint32_t(next->textBlockBeginIndex + next->rawTextLength);
@@ -208,6 +215,7 @@ TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* pr
     layout::Paragraph& paragraph = builtContext().paragraph;
     if (!paragraph.isShaped()) paragraph.shape();
     throwIfFailed(top, paragraph.run.error);
+    setBaselines(paragraph.baselines);
 
     const int start = previous ? positionBehind(previous) : 0;
     if (start >= paragraph.run.count()) {

@@ -18,8 +18,6 @@ enum class LineValidity : uint8_t { kValid, kPossiblyInvalid, kInvalid, kStatic 
 
 // The block's content as it was laid out at one time. Lines keep the one they were made from.
 struct LineLayoutContext final : GCFinalizable {
-    explicit LineLayoutContext(const layout::BaselineSettings& baselines) : paragraph(baselines) {}
-
     layout::Paragraph paragraph;
     CollectedList<Member<GraphicElementObject>> graphics{GC::of(this)};  // by GlyphRecord::format
     CollectedList<Member<MovieThread>> fontOwners{GC::of(this)};
@@ -56,6 +54,7 @@ class TextBlockObject final : public ScriptObject {
     bool applyNonLinearFontScaling = false;
 
   private:
+    void setBaselines(layout::BaselineSettings& baselines);
     void invalidateLines(TextLineObject* from);
     std::optional<layout::Line> breakLine(int start, double width, double lineOffset, bool forceFit);
     std::optional<layout::Line> breakAgain(const TextLineObject& line,

@@ -22,6 +22,7 @@ TextLineObject::TextLineObject(VTable* vtable, ScriptObject* prototype)
 }
 
 void TextLineObject::setValidity(Validity value) {
+    if (validity == Validity::kStatic) return;  // for good
     validity = value;
     if (value == Validity::kValid) return;
     flushAtoms();
@@ -79,9 +80,8 @@ void Natives::set_validity(NativeCall& call, TextLineObject* self, String* value
     if (wanted == self->validity) return;
     if (wanted < Validity::kInvalid || wanted < self->validity)
         top.throwArgumentError(ErrorId::kNotAcceptedValue, "validity");
-    TextBlockObject* const block = self->textBlock;
     self->setValidity(wanted);
-    if (block) block->linesChanged();
+    if (self->textBlock) self->textBlock->linesChanged();  // a static line has left it
 }
 
 double Natives::get_ascent(NativeCall&, TextLineObject* self) {
