@@ -25,6 +25,7 @@ class GpuCard : public GpuRenderTarget {
         return static_cast<const BlendGroup*>(raster.gpuDrawState);
     }
 
+    virtual void setClip(const Rect& pixels) = 0;  // for all that follows
     virtual void clear(const Rect& pixels, uint32_t rgb) = 0;
     virtual void blitSurface(const RasterTarget& picture, const Rect& from, Point to,
                              const BlendGroup* group) = 0;

@@ -76,6 +76,7 @@ void DisplayList::renderFrame(const Rect& pixels) {
     if (!card) return paintFrame(*this, pixels, nullptr);
 
     const bool isOnCard = canBlendOnCard(*stageRoot);
+    card->setClip(pixels);
     if (!isOnCard) card->beginSoftwareFrame(pixels, backgroundColor == 0);
     paintFrame(*this, pixels, isOnCard ? card : nullptr);
     if (!isOnCard) card->endSoftwareFrame(pixels);

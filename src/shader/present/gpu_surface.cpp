@@ -48,6 +48,7 @@ bool GpuBlendWindowSurface::allocate() {
         !targets_.emplace_back().create(width(), height(), true))
         return false;
     glGenTextures(1, &source_);
+    clip_ = {0, width(), 0, height()};
     clear({0, width(), 0, height()}, 0xFFFFFF);
     return context().checkErrors();
 }
@@ -79,6 +80,19 @@ bool GpuBlendWindowSurface::readPixels(const Rect& area, uint8_t* pixels, int32_
 
 void GpuBlendWindowSurface::useTarget() {
     drawInto(target().frameBuffer(), width(), height());
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(clip_.xmin, clip_.ymin, clip_.width(), clip_.height());
+}
+
+void GpuBlendWindowSurface::clearTarget(const Rect& pixels, uint32_t argb) {
+    Rect area;
+    pixels.intersect(clip_, &area);
+    if (area.isEmpty()) return;
+    useTarget();
+    glScissor(area.xmin, area.ymin, area.width(), area.height());
+    glClearColor(float(argb >> 16 & 255) / 255, float(argb >> 8 & 255) / 255, float(argb & 255) / 255,
+                 float(argb >> 24) / 255);
+    glClear(GL_COLOR_BUFFER_BIT);
 }
 
 void GpuBlendWindowSurface::copyBackBuffer(const Rect& area) {
@@ -167,13 +181,7 @@ void GpuBlendWindowSurface::finishDrawing() {
 void GpuBlendWindowSurface::clear(const Rect& pixels, uint32_t rgb) {
     log("[GPU-BLEND]Clearing buffer %p { %d %d %d %d } with color %x\n", static_cast<void*>(this),
         pixels.xmin, pixels.ymin, pixels.xmax, pixels.ymax, rgb);
-    if (!context().use()) return;
-    useTarget();
-    glEnable(GL_SCISSOR_TEST);
-    glScissor(pixels.xmin, pixels.ymin, pixels.width(), pixels.height());
-    glClearColor(float(rgb >> 16 & 255) / 255, float(rgb >> 8 & 255) / 255, float(rgb & 255) / 255, 1);
-    glClear(GL_COLOR_BUFFER_BIT);
-    glDisable(GL_SCISSOR_TEST);
+    if (context().use()) clearTarget(pixels, rgb | 0xFF000000);
 }
 
 void GpuBlendWindowSurface::blitSoftwareRect(const Rect& pixels, const void* group) {
@@ -234,12 +242,7 @@ void GpuBlendWindowSurface::beginLayer(const Rect& pixels) {
     drawn_[depth_].setEmpty();
     log("[GPU-BLEND]Using %p as RT vp= %d %d %d %d\n", static_cast<void*>(&target()), 0, 0, width(),
         height());
-    useTarget();
-    glEnable(GL_SCISSOR_TEST);
-    glScissor(pixels.xmin, pixels.ymin, pixels.width(), pixels.height());
-    glClearColor(0, 0, 0, 0);
-    glClear(GL_COLOR_BUFFER_BIT);
-    glDisable(GL_SCISSOR_TEST);
+    clearTarget(pixels, 0);
 }
 
 void GpuBlendWindowSurface::endLayer(const Rect& clip, const BlendGroup& group) {

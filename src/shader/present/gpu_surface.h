@@ -31,6 +31,7 @@ class GpuBlendWindowSurface final : public SoftwareSurface, private GpuCard, pri
   private:
     using Corners = std::array<FloatPoint, 4>;  // top left, top right, bottom left, bottom right
 
+    void setClip(const Rect& pixels) override { clip_ = pixels; }
     void clear(const Rect& pixels, uint32_t rgb) override;
     void blitSoftwareRect(const Rect& pixels, const void* group) override;
     void blitSurface(const RasterTarget& picture, const Rect& from, Point to,
@@ -50,6 +51,7 @@ class GpuBlendWindowSurface final : public SoftwareSurface, private GpuCard, pri
 
     GlPicture& target() { return targets_[depth_]; }
     void useTarget();
+    void clearTarget(const Rect& pixels, uint32_t argb);
     // Makes the card ready to blend inside `area`. Null: nothing is to be drawn.
     const GlFragmentProgram* selectBlitProgram(BlitProgramKey::Source source, const BlendGroup* group,
                                                const Rect& area);
@@ -64,6 +66,7 @@ class GpuBlendWindowSurface final : public SoftwareSurface, private GpuCard, pri
     std::deque<GlPicture> targets_;  // the window's picture, then the layers that are open
     std::vector<Rect> drawn_{1};     // what of each has been drawn into
     size_t depth_ = 0;
+    Rect clip_;
     GlPicture copy_;  // of the target, for programs that read it
     unsigned source_ = 0;
     GlFragmentProgram fixed_ = {};  // stands for the fixed pipeline

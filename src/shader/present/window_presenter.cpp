@@ -45,6 +45,7 @@ bool WindowPresenter::show(const GlPicture& picture) {
     drawInto(0, width_, height_);
     glUseProgram(0);
     glDisable(GL_BLEND);
+    glDisable(GL_SCISSOR_TEST);
     if (at != place.view) {
         const uint32_t color = place.background;
         glClearColor(float(color >> 16 & 255) / 255, float(color >> 8 & 255) / 255, float(color & 255) / 255,

@@ -22,6 +22,9 @@ class Stage {
         application.globals.traceSink = [](void* all, const char* text) {
             *static_cast<std::string*>(all) += text;
         };
+        // The whole test once more through a graphics card, for which Mesa's renderer stands in.
+        Configuration& config = application.globals.config;
+        config.forceGpuBlend = config.overrideGpuValidation = std::getenv("ZINDO_TEST_CARD");
         host::heard();
         player = application.open((folder_ / "test.zmv").c_str());
     }

@@ -1,4 +1,6 @@
 // The program as its user meets it: windows, input and the end.
+#include <epoxy/egl.h>
+
 #include <chrono>
 #include <filesystem>
 #include <thread>
@@ -95,6 +97,28 @@ TEST_F(WindowTest, AGraphicsCardShowsTheSamePicture) {
         const std::string lines((std::istreambuf_iterator<char>(file)), {});
         EXPECT_EQ(lines.find(test.logged ? test.logged : "GPU") != std::string::npos, test.logged != nullptr);
     }
+}
+
+TEST_F(WindowTest, AFailingGraphicsCardLeavesThePictureToSoftware) {
+    Application application;
+    application.globals.config.overrideGpuValidation = true;
+    StandalonePlayer* player =
+        application.open(makeMovie("failing.zmv",
+                                   "#movie 8 60x40 20\n#tag 69 40 00 00 00\n#box red 40 40 FF0000\n"
+                                   "#place red - 1\n#frame +3\n#move 1 x=20\n#frame\nstop();\n")
+                             .c_str());
+    ASSERT_TRUE(player);
+    host::step(100);
+    ASSERT_TRUE(player->presentationSurface->gpuTarget());
+    const EGLDisplay display = eglGetCurrentDisplay();
+    eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    eglTerminate(display);
+    host::step(500);
+    ASSERT_TRUE(player->presentationSurface);
+    EXPECT_FALSE(player->presentationSurface->gpuTarget());
+    const host::Pixels& shown = host::frame(host::window(0));
+    EXPECT_EQ(shown.data[10] & 0xFFFFFF, 0xFFFFFFu);
+    EXPECT_EQ(shown.data[50] & 0xFFFFFF, 0xFF0000u);
 }
 
 TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {

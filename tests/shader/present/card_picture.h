@@ -37,6 +37,10 @@ inline void expectSameOnCard(Player& player) {
     DisplayList& list = player.displayList;
     list.setSurface(&card);
     list.updateScreen();
+    Rect middle = list.renderContext->bounds;
+    middle.inset(std::min(middle.width(), middle.height()) / 3);
+    list.invalidateRect(middle);  // a part once more, which leaves the rest alone
+    list.updateScreen();
     std::vector<uint32_t> pixels(size_t(width) * height);
     ASSERT_TRUE(card.readPixels({0, width, 0, height}, reinterpret_cast<uint8_t*>(pixels.data()), width * 4));
     auto expected = [&](int x, int y) {
