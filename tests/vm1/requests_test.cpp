@@ -6,8 +6,8 @@
 #include "display/display_object.h"
 #include "foundation/player_globals.h"
 #include "odc/odc.h"
+#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_machine.h"
@@ -60,11 +60,9 @@ class Requests : public testing::Test {
   protected:
     Requests() {
         installOrk1();
-        playerHooks.printClip = [](Player&, const UrlRequest& request) {
-            asked += "print " + textOf(request);
-        };
+        ork1Hooks.printClip = [](Player&, const UrlRequest& request) { asked += "print " + textOf(request); };
     }
-    ~Requests() override { playerHooks = {}; }
+    ~Requests() override { installOrk1(); }
 };
 
 TEST_F(Requests, SayWhereTheReplyGoes) {
