@@ -62,6 +62,30 @@ TEST_F(PublishedCameraTest, aSnapshotIsOnePictureAndItsEnd) {
     EXPECT_EQ(host::cameraSize(), host::Box());
 }
 
+// With a time of 0 no end is told.
+TEST_F(PublishedCameraTest, theSecondMachinePublishesASnapshotToo) {
+    const odc::Movie source = odc::buildMovie(R"(#movie 10 160x100 50 od3
+        import zindo.net.*;
+        var nc:NetConnection = new NetConnection(), ns:NetStream;
+        nc.objectEncoding = 0;
+        nc.addEventListener("netStatus", function(e) {
+            ns = new NetStream(nc);
+            ns.addEventListener("netStatus", function(e) { trace("end"); });
+            ns.attachCamera(Camera.get(), 0);
+            ns.publish("me");
+        });
+        nc.connect(")" + uri() + "\");\n");
+    serve("a/main.zmv", std::string(source.bytes.begin(), source.bytes.end()));
+    ASSERT_EQ(playUrl("$a/main.zmv"), "");
+    StorageState::of(*player).settings.decideDevices(true);
+    step();
+    for (int i = 0; i < 20; ++i) {
+        showStripes(i);
+        step();
+    }
+    EXPECT_EQ(videos().size(), 1u);
+}
+
 TEST_F(PublishedCameraTest, framesAreDroppedWhileTheServerDoesNotRead) {
     publish("-1", "cam.setMode(640, 480, 15); cam.setQuality(0, 100);");
     std::minstd_rand random(1);
