@@ -1,5 +1,6 @@
 #include "platform/host/gl.h"
 
+#include <dlfcn.h>
 #include <epoxy/egl.h>
 #include <epoxy/gl.h>
 
@@ -20,9 +21,16 @@ struct Gl {
 
 namespace {
 
+// libepoxy ends the program when it misses one of these.
+bool hasLibraries() {
+    return dlopen("libEGL.so.1", RTLD_LAZY) &&
+           (dlopen("libOpenGL.so.0", RTLD_LAZY) || dlopen("libGL.so.1", RTLD_LAZY));
+}
+
 // No display server is asked: Mesa draws without one, other drivers name the cards.
 std::vector<EGLDisplay> displays() {
     std::vector<EGLDisplay> found;
+    if (!hasLibraries()) return found;
     if (epoxy_has_egl_extension(EGL_NO_DISPLAY, "EGL_MESA_platform_surfaceless")) {
         found.push_back(
             eglGetPlatformDisplayEXT(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr));

@@ -8,6 +8,7 @@
 #include "memory/region.h"
 #include "platform/shell/window_surface.h"
 #include "player/movie/movie_thread.h"
+#include "security/storage/storage_state.h"
 #include "tests/platform/shell/program_test.h"
 #include "tests/shader/present/card_picture.h"
 #include "text/classic/editing/clipboard_text.h"
@@ -97,6 +98,24 @@ TEST_F(WindowTest, AGraphicsCardShowsTheSamePicture) {
         const std::string lines((std::istreambuf_iterator<char>(file)), {});
         EXPECT_EQ(lines.find(test.logged ? test.logged : "GPU") != std::string::npos, test.logged != nullptr);
     }
+}
+
+TEST_F(WindowTest, TheUserCanKeepTheGraphicsCardOutOfFullScreen) {
+    Application application;
+    application.globals.config.overrideGpuValidation = application.globals.config.forceGpuBlend = true;
+    StandalonePlayer* player =
+        application.open(makeMovie("full.zmv", "#movie 8 60x40 20\n#frame +9\n").c_str());
+    ASSERT_TRUE(player);
+    auto isOnCard = [&](bool inFullScreen) {
+        player->setFullScreen(inFullScreen);
+        host::step(100);
+        return player->presentationSurface && player->presentationSurface->gpuTarget();
+    };
+    EXPECT_TRUE(isOnCard(true));
+    EXPECT_TRUE(isOnCard(false));
+    StorageState::of(*player).settings.store.put("safefullscreen", Ork1Atom::boolean(true));
+    EXPECT_FALSE(isOnCard(true));
+    EXPECT_TRUE(isOnCard(false));
 }
 
 TEST_F(WindowTest, AFailingGraphicsCardLeavesThePictureToSoftware) {
