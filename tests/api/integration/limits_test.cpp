@@ -168,7 +168,7 @@ TEST_F(Limits, TheStaticProfileIsPrintedWhenThePlayerCloses) {
         Application own;
         own.globals.config.od3StaticProfile = true;
         own.globals.traceSink = application.globals.traceSink;
-        own.globals.traceSinkContext = &trace;
+        own.globals.traceSinkContext = application.globals.traceSinkContext;
         own.open(writeFile("main.zmv", od3("")).c_str());
     }
     for (const char* piece : {"\nverified instructions ", "\ncpool string size ", " %\t returnvoid\n"})
