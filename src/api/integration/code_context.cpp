@@ -5,6 +5,7 @@
 #include "api/errors/errors.natives.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
+#include "debug/vm2/player_debugger.h"
 #include "display/display_object.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -111,7 +112,9 @@ void PlayerCodeContext::decodeArrivedCode() {
 
 ScriptEnv* PlayerCodeContext::loadKobTag(std::span<const uint8_t> kob) {
     toplevel().core().contentIsVersion10 = movie->version >= 10;
-    return prepareScripts(*parseKobFile(toplevel(), domainEnv->domain, kob), *domainEnv, this);
+    ConstantPool& pool = *parseKobFile(toplevel(), domainEnv->domain, kob);
+    if (PlayerDebugger* debugger = PlayerDebugger::of(*movie->player)) debugger->codeLoaded(pool, *movie);
+    return prepareScripts(pool, *domainEnv, this);
 }
 
 // --- Linked classes

@@ -3,6 +3,7 @@
 #include "api/errors/errors.natives.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
+#include "debug/vm2/player_debugger.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
 #include "player/core/player.h"
@@ -103,6 +104,7 @@ void PlayerVmCore::abortScripts() {
 
 void PlayerVmCore::interrupt(MethodEnv* env) {
     Toplevel& toplevel = env->toplevel();
+    if (PlayerDebugger* debugger = PlayerDebugger::of(player)) debugger->poll();
     if (player.badContent) {
         abortScripts();
         throwUncatchable(toplevel, ErrorId::kScriptTerminated);

@@ -6,6 +6,7 @@
 #include "foundation/clock.h"
 #include "foundation/strings/url_text.h"
 #include "player/core/player.h"
+#include "vm2/core/debugger.h"
 #include "vm2/exec/exception.h"
 
 namespace ork2 {
@@ -96,7 +97,7 @@ ClassClosure* Natives::getClassByAlias(NativeCall& call, ScriptObject*, String* 
 }
 
 void Natives::enterDebugger(NativeCall& call, ScriptObject*) {
-    if (call.core.debugger) PlayerVmCore::of(call.core).player.requestDebuggerBreak();
+    if (call.core.debugger) call.core.debugger->breakpoint();
 }
 
 void Natives::showRedrawRegions(NativeCall& call, ScriptObject*, bool on, uint32_t color) {

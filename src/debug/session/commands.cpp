@@ -2,6 +2,7 @@
 #include <array>
 
 #include "debug/session/debugger_session.h"
+#include "debug/vm2/player_debugger.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/number_text.h"
 #include "net/io/xml_tokenizer.h"
@@ -40,7 +41,10 @@ struct DebuggerSession::Commands {
     static void setVariable(DebuggerSession& session, TagReader& body) {
         const int32_t id = body.readI32();
         const char *name = textIn(body), *type = textIn(body);
-        session.setVariable(id, name, textIn(body), type);
+        const char* value = textIn(body);
+        ork2::PlayerDebugger* code = session.stoppedCode();
+        code ? code->setVariable(uint32_t(id), name, {value, type})
+             : session.setVariable(id, name, value, type);
     }
     static void setProperty(DebuggerSession& session, TagReader& body) {
         body.readI32();  // always that of the focus
@@ -54,10 +58,20 @@ struct DebuggerSession::Commands {
         constexpr uint32_t kMembers = 2;
         const int32_t id = body.readI32();
         const char* name = textIn(body);
-        session.sendDump(id, name, (body.atEnd() ? kMembers : body.readU32()) | added);
+        const uint32_t flags = (body.atEnd() ? kMembers : body.readU32()) | added;
+        ork2::PlayerDebugger* code = session.stoppedCode();
+        if (!code) return session.sendDump(id, name, flags);
+        ByteWriter out;
+        code->writeMember(out, uint32_t(id), name, flags);
+        session.send(Notice::kMembers, out.bytes());
     }
     static void dumpFrame(DebuggerSession& session, TagReader& body) {
-        session.sendFrameDump(body.readU32());
+        const uint32_t index = body.readU32();
+        ork2::PlayerDebugger* code = session.stoppedCode();
+        if (!code) return session.sendFrameDump(index);
+        ByteWriter out;
+        code->writeFrame(out, index);
+        session.send(Notice::kLocals, out.bytes());
     }
     static void constantPool(DebuggerSession& session, TagReader& body) {
         session.sendConstantPool(body.readU16());
@@ -66,7 +80,7 @@ struct DebuggerSession::Commands {
     // --- Stops
     template <Step step>
     static void move(DebuggerSession& session, TagReader&) {
-        if (step == Step::kContinue || session.stoppedIn_) session.step(step);
+        if (step == Step::kContinue || session.stoppedIn_ || session.stoppedCode()) session.step(step);
     }
     static void pause(DebuggerSession& session, TagReader&) { session.requestStop(Reason::kRequest); }
     static void setBreakpoint(DebuggerSession& session, TagReader& body) {
@@ -120,11 +134,54 @@ struct DebuggerSession::Commands {
     static void movieRecords(DebuggerSession& session, TagReader& body) {
         session.sendMovieRecords(body.readU16());
     }
-    static void functions(DebuggerSession& session, TagReader& body) {  // only the second machine has them
+
+    // --- Only for the second machine
+    static void functions(DebuggerSession& session, TagReader& body) {
         const uint32_t file = body.readU32();
-        Writer out(session, Notice::kFunctions);
-        out->writeU32(file);
-        out->writeU32(0);
+        const int32_t line = body.readI32();
+        ByteWriter out;
+        if (const ork2::PlayerDebugger* code = ork2::PlayerDebugger::of(session.player_)) {
+            code->writeFunctions(out, file, line);
+        } else {
+            out.writeU32(file);
+            out.writeU32(0);
+        }
+        session.send(Notice::kFunctions, out.bytes());
+    }
+    static ork2::PlayerDebugger::TypedText typedText(TagReader& body) {
+        const char* type = textIn(body);
+        return {textIn(body), type};
+    }
+    static void call(DebuggerSession& session, TagReader& body) {
+        constexpr uint32_t kConstructs = 1;
+        ork2::PlayerDebugger* code = session.stoppedCode();
+        if (!code) return;
+        const uint32_t flags = body.readU32(), frame = body.readU32();
+        const auto target = typedText(body);
+        const char* name = textIn(body);
+        std::vector<ork2::PlayerDebugger::TypedText> arguments;
+        for (uint32_t left = body.readU32(); left && !body.atEnd(); --left)
+            arguments.push_back(typedText(body));
+        ByteWriter out;
+        code->callFunction(out, frame, target, name, arguments, flags & kConstructs);
+        session.send(Notice::kCalled, out.bytes());
+    }
+    static void reportCaught(DebuggerSession& session, TagReader& body) {
+        ork2::PlayerDebugger* code = ork2::PlayerDebugger::of(session.player_);
+        if (!code) return;
+        const bool on = body.readU8();
+        code->reportCaught(on);
+        Writer(session, Notice::kReportsCaught)->writeU8(on);
+    }
+    static void evaluateOperator(DebuggerSession& session, TagReader& body) {
+        ork2::PlayerDebugger* code = session.stoppedCode();
+        if (!code) return;
+        ByteWriter out;
+        out.writeU32(body.readU32());
+        const uint8_t selector = body.readU8();
+        const auto left = typedText(body), right = typedText(body);
+        code->evaluateOperator(out, selector, left, right);
+        session.send(Notice::kOperator, out.bytes());
     }
     static void notServed(DebuggerSession& session, TagReader& body) {
         const uint16_t index = body.readU16();
@@ -183,8 +240,11 @@ struct DebuggerSession::Commands {
         {Command::kFunctions, functions},
         {Command::kEchoFlag, echoFlag},
         {Command::kExitSeen, exitSeen},
+        {Command::kCall, call},
         {Command::kWatchLong, watch<true, true>},
         {Command::kUnwatchLong, watch<true, false>},
+        {Command::kReportCaught, reportCaught},
+        {Command::kOperator, evaluateOperator},
     };
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "debug/session/connection.h"
+#include "debug/vm2/player_debugger.h"
 #include "foundation/clock.h"
 #include "platform/host/clock.h"
 #include "player/core/player.h"
@@ -58,6 +59,7 @@ void DebuggerSession::watchForLines() {
     alarm_.stop();
     attention = isAttached() && wantsStops();
     if (isAttached() && !attention) alarm_.start(kPeriod, &attention);
+    if (ork2::PlayerDebugger* code = ork2::PlayerDebugger::of(player_)) code->update();
 }
 
 // --- Messages

@@ -23,6 +23,10 @@ class Ork1Function;
 class Ork1Machine;
 class Ork1Object;
 struct Ork1Property;
+namespace ork2 {
+class KobDebugInfo;
+class PlayerDebugger;
+}  // namespace ork2
 
 // The player's end of a remote debugger: who watches its movies, stops their scripts and changes their
 // values.
@@ -74,6 +78,8 @@ class DebuggerSession : public GCRootRegion {
     void takeDebugFile(MovieThread& movie, std::span<const uint8_t> bytes);
     void movieStopped(MovieThread& movie);
     void movieGone(MovieDebugData& data);
+    void readCode(ork2::KobDebugInfo& code);
+    void codeLoaded(MovieThread& movie, ork2::KobDebugInfo& code);
     uint32_t nextFileNumber() { return nextFileNumber_++; }
 
     // --- stops.cpp
@@ -106,6 +112,7 @@ class DebuggerSession : public GCRootRegion {
 
   private:
     friend class DebuggerConnection;
+    friend class ork2::PlayerDebugger;
     using Reason = debugger::StopReason;
 
     // Scripts that run for the debugger: they do not stop, and must end soon.
@@ -139,7 +146,7 @@ class DebuggerSession : public GCRootRegion {
     MovieDebugData& dataOf(MovieThread& movie);
     MovieDebugData* dataAt(uint32_t index) const;  // null: there is none
     uint32_t indexOf(const MovieDebugData* data) const;
-    void announceMovie(MovieDebugData& data);
+    void announceMovie(MovieDebugData& data, size_t firstFile = 0);
     void sendBreakpoints(const MovieDebugData& data);
     void sendMovieRecords(uint32_t index);
     void checkIdentities();
@@ -148,6 +155,11 @@ class DebuggerSession : public GCRootRegion {
     void sendDebugBytes(uint32_t index);
 
     // stops.cpp
+    struct StackLevel {
+        uint32_t location;
+        int32_t id;
+        std::string text;
+    };
     enum class Step { kInto, kOut, kOver, kContinue, kResumeStep };
     void step(Step step);
     bool wantsStops() const;
@@ -160,6 +172,10 @@ class DebuggerSession : public GCRootRegion {
     void stopForFault();
     int32_t thisIdOf(const Ork1ActionContext& context) const;
     void sendStopReport(const Place& place);
+    void writeStopReport(uint32_t location, int32_t id, const char* stack,
+                         const std::vector<StackLevel>& levels);
+    void reportThrown(const char* text, std::span<const uint8_t> data);
+    ork2::PlayerDebugger* stoppedCode() const;  // of the second machine; null: it is not stopped
     void sendStopState();
     void setWatch(int32_t id, const char* name, uint16_t flags, uint16_t extra, debugger::Notice reply);
 

@@ -36,6 +36,14 @@ bool MovieDebugData::takeInformation(std::span<const uint8_t> bytes) {
     return true;
 }
 
+// Bytecode tells by itself when it reaches a line, so no offsets are known.
+uint32_t MovieDebugData::addFile(std::string name, const std::set<uint32_t>& lines) {
+    const uint32_t number = session->nextFileNumber();
+    files.push_back({{number, 0, std::move(name), ""}, number});
+    for (uint32_t line : lines) lines_.push_back({debugger::kNone, line << 16 | (number & 0xFFFF)});
+    return number;
+}
+
 // --- Lines
 
 size_t MovieDebugData::lineIndexAt(uint32_t offset) const {

@@ -23,6 +23,8 @@ class MovieDebugData final : public MovieAttachment {
     }
 
     bool takeInformation(std::span<const uint8_t> bytes);  // false: refused
+    // One that bytecode names, with the lines that have code; the answer is its number.
+    uint32_t addFile(std::string name, const std::set<uint32_t>& lines);
     bool matchesMovie() const { return !fileIdentity || !identity || *fileIdentity == *identity; }
 
     // --- Lines, by offsets in the movie

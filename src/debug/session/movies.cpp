@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "debug/session/debugger_session.h"
+#include "debug/vm2/kob_debug_info.h"
 #include "foundation/strings/byte_text.h"
 #include "player/calls/load.h"
 #include "player/core/load_target.h"
@@ -67,7 +68,6 @@ uint32_t debugIdOf(const MovieDebugData& data) {
 // --- Movies that come
 
 void DebuggerSession::readTag(MovieThread& movie, int tagCode, TagReader& body) {
-    if (movie.usesOrk2()) return;
     if (tagCode == kTagDebugId) {
         DebugInformation::Identity found;
         if (body.readBytes(found.data(), uint32_t(found.size())) == found.size())
@@ -82,7 +82,11 @@ void DebuggerSession::readTag(MovieThread& movie, int tagCode, TagReader& body) 
     }
     MovieDebugData& data = dataOf(movie);
     if (tagCode != kTagEnableDebugging2 || !isEnabled() || data.isDebugged || data.awaitsFile) return;
-    loadDebugFile(data);
+    if (movie.usesOrk2()) {
+        data.isDebugged = true;  // its code says all by itself
+    } else {
+        loadDebugFile(data);
+    }
     movie.startsWithStep |= holdsBack(movie);
 }
 
@@ -119,6 +123,23 @@ void DebuggerSession::takeDebugFile(MovieThread& movie, std::span<const uint8_t>
     sendBreakpoints(data);
     send(Notice::kFilesDone);
     checkIdentities();
+    reason_ = Reason::kStart;
+    player_.requestDebuggerBreak();
+}
+
+void DebuggerSession::readCode(ork2::KobDebugInfo& code) {
+    MovieDebugData& data = dataOf(*code.movie);
+    code.read(data);
+    data.isDebugged |= !code.sources().empty();
+}
+
+// Code that comes while a debugger is there waits for its breakpoints.
+void DebuggerSession::codeLoaded(MovieThread& movie, ork2::KobDebugInfo& code) {
+    MovieDebugData& data = dataOf(movie);
+    const size_t known = data.files.size();
+    readCode(code);
+    if (data.files.size() == known) return;
+    announceMovie(data, known);
     reason_ = Reason::kStart;
     player_.requestDebuggerBreak();
 }
@@ -188,14 +209,14 @@ uint32_t DebuggerSession::indexOf(const MovieDebugData* data) const {
     return found == movies_.end() ? kNoMovie : uint32_t(found - movies_.begin());
 }
 
-void DebuggerSession::announceMovie(MovieDebugData& data) {
+void DebuggerSession::announceMovie(MovieDebugData& data, size_t firstFile) {
     const uint32_t index = indexOf(&data);
     if (const uint32_t id = debugIdOf(data)) {
         Writer out(*this, Notice::kMovie);
         out->writeU32(id);
         out->writeU32(index);
     }
-    for (const MovieDebugData::File& file : data.files) {
+    for (const MovieDebugData::File& file : std::span(data.files).subspan(firstFile)) {
         Writer out(*this, Notice::kFile);
         out->writeU32(file.number);
         out->writeU32(file.attributes);

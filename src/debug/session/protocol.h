@@ -59,7 +59,10 @@ enum class Notice : uint32_t {
     kLogged = 44,
     kFunctions = 45,
     kEchoedFlag = 46,
+    kCalled = 54,
     kWatchLong = 55,
+    kReportsCaught = 56,
+    kOperator = 57,
 };
 
 enum class Command : uint32_t {
@@ -106,8 +109,11 @@ enum class Command : uint32_t {
     kFunctions = 40,
     kEchoFlag = 41,
     kExitSeen = 44,
+    kCall = 48,
     kWatchLong = 49,
     kUnwatchLong = 50,
+    kReportCaught = 51,
+    kOperator = 52,
 };
 
 // Why a script has been stopped.
@@ -130,6 +136,8 @@ enum class ValueType : uint16_t {
     kClip = 4,
     kNull = 5,
     kUndefined = 6,
+    kNamespace = 18,   // these two only in the second machine
+    kTypeHeader = 19,  // no value: the members behind it are those of a type
 };
 
 }  // namespace debugger

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "debug/session/debugger_session.h"
+#include "debug/vm2/player_debugger.h"
 #include "display/display_object.h"
 #include "foundation/clock.h"
 #include "player/core/player.h"
@@ -103,7 +104,22 @@ void DebuggerSession::requestStop(Reason reason) {
     machine().debugging.attention = 1;
 }
 
+ork2::PlayerDebugger* DebuggerSession::stoppedCode() const {
+    ork2::PlayerDebugger* code = ork2::PlayerDebugger::of(player_);
+    return code && code->isStopped() ? code : nullptr;
+}
+
 void DebuggerSession::step(Step step) {
+    if (ork2::PlayerDebugger* code = stoppedCode()) {
+        using Next = ork2::PlayerDebugger::Step;
+        if (step == Step::kInto) code->step(Next::kInto);
+        if (step == Step::kOver) code->step(Next::kOver);
+        if (step == Step::kOut) code->step(Next::kOut);
+        if (step == Step::kResumeStep) code->step(Next::kResume);
+        reason_ = Reason::kNone;
+        stoppedIn_ = nullptr;
+        return player_.resumeFromDebugger(false);
+    }
     if (step == Step::kInto || step == Step::kContinue) depthTarget_ = 0;
     if (step == Step::kOver) depthTarget_ = std::max(depthTarget_, 1);
     if (step == Step::kOut && depthTarget_ > 1) --depthTarget_;
@@ -140,10 +156,7 @@ void DebuggerSession::fault(Fault fault, const char* text) {
     };
     if (player_.installingClassLibrary) return;
     if (fault == Fault::kThrown) {
-        Writer out(*this, Notice::kThrown);
-        out->writeU32(0);
-        out->writeCString("");
-        out->writeU8(0);
+        reportThrown("", {});
     } else {
         const auto* row = std::ranges::find(kRows, fault, &std::remove_cvref_t<decltype(*kRows)>::fault);
         Writer out(*this, row->notice);
@@ -152,6 +165,14 @@ void DebuggerSession::fault(Fault fault, const char* text) {
     if (!options_.breakOnFault || isEvaluating()) return;
     requestStop(Reason::kFault);
     if (fault != Fault::kLoadFailed) stopForFault();
+}
+
+void DebuggerSession::reportThrown(const char* text, std::span<const uint8_t> data) {
+    Writer out(*this, Notice::kThrown);
+    out->writeU32(0);
+    out->writeCString(text);
+    out->writeU8(!data.empty());
+    out->writeBytes(data);
 }
 
 // At once, in the middle of the line.
@@ -223,13 +244,8 @@ int32_t DebuggerSession::thisIdOf(const Ork1ActionContext& context) const {
 }
 
 void DebuggerSession::sendStopReport(const Place& place) {
-    struct Level {
-        uint32_t location;
-        int32_t id;
-        std::string text;
-    };
     const Ork1ActionContext* const innermost = player_.displayList.currentContext;
-    std::vector<Level> levels;
+    std::vector<StackLevel> levels;
     std::string stack;
     for (const Ork1ActionContext* context = innermost; context; context = context->previous) {
         const std::string text = describe(*context);
@@ -245,17 +261,22 @@ void DebuggerSession::sendStopReport(const Place& place) {
     for (size_t i = levels.size(); i-- > 1;) {
         if (levels[i - 1].id == debugger::kNoObject) levels[i - 1].id = levels[i].id;
     }
+    writeStopReport(place.location(), innermost ? thisIdOf(*innermost) : debugger::kNoObject, stack.c_str(),
+                    levels);
+}
+
+void DebuggerSession::writeStopReport(uint32_t location, int32_t id, const char* stack,
+                                      const std::vector<StackLevel>& levels) {
     {
-        const int32_t id = innermost ? thisIdOf(*innermost) : debugger::kNoObject;
         Writer out(*this, Notice::kStop);
-        out->writeU32(place.location());
+        out->writeU32(location);
         out->writeInt32(id);
-        out->writeCString(stack.c_str());
+        out->writeCString(stack);
     }
     Writer out(*this, Notice::kStack);
-    out->writeU32(place.location());
+    out->writeU32(location);
     out->writeU32(uint32_t(levels.size()));
-    for (const Level& level : levels) {
+    for (const StackLevel& level : levels) {
         out->writeU32(level.location);
         out->writeInt32(level.id);
         out->writeCString(level.text.c_str());
@@ -276,11 +297,17 @@ void DebuggerSession::sendStopState() {
 // --- Watched values. An object is watched itself, other values where they are kept
 
 void DebuggerSession::setWatch(int32_t id, const char* name, uint16_t flags, uint16_t extra, Notice reply) {
-    Ork1Object* holder = objectOf(id);
+    ork2::PlayerDebugger* const code = stoppedCode();
+    Ork1Object* holder = code ? nullptr : objectOf(id);
     const Ork1Property* record = holder ? holder->findPropertyByCString(name) : nullptr;
-    const bool isFound = record;
+    bool isFound = record;
     Watch before{}, after{};
-    if (isFound) {
+    if (code) {
+        const auto change = code->setWatch(uint32_t(id), name, flags, extra);
+        isFound = change.changed;
+        before = {change.oldKind, change.oldTag};
+        if (isFound && flags) after = {flags, extra};
+    } else if (isFound) {
         const int32_t value = idOfValue(record->value);
         const auto key =
             value == debugger::kNoObject ? std::pair(id, std::string(name)) : std::pair(value, std::string());

@@ -93,6 +93,8 @@ void DebuggerSession::writeMember(ByteWriter& out, int32_t parent, const char* n
             return out.writeCString(textOf(value).c_str());
         case ValueType::kNull:
         case ValueType::kUndefined:
+        case ValueType::kNamespace:
+        case ValueType::kTypeHeader:
             return;
         case ValueType::kObject:
         case ValueType::kClip:

@@ -4,12 +4,10 @@
 namespace ork2 {
 
 class CallStackNode;
-class ConstantPool;
 class Exception;
 
 class Debugger {
   public:
-    virtual void poolLoaded(ConstantPool* pool) = 0;
     // Called before the jump, while the thrower's frames stand. True: do not report this exception again.
     virtual bool filterException(Exception* exception, bool willBeCaught) = 0;
     // The innermost method has come to the line that its node names, or to a `bkpt` instruction.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "vm2/core/debugger.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/kob_sections.h"
 #include "vm2/core/native_library.h"
@@ -19,7 +18,6 @@ ConstantPool* decodeKob(OrkCore& core, Toplevel* toplevel, Domain* domain, std::
     pool->isBuiltin = natives;
     KobParser(*pool, toplevel, natives, versions).parse();
     ++core.poolsLoaded;
-    if (core.debugger) core.debugger->poolLoaded(pool);
     return pool;
 }
 

@@ -94,7 +94,6 @@ TEST(Profiles, CountWhatIsLoadedVerifiedAndRun) {
 }
 
 struct Watcher final : Debugger, CallObserver {
-    void poolLoaded(ConstantPool*) override {}
     bool filterException(Exception*, bool willBeCaught) override {
         seen += willBeCaught ? "caught " : "uncaught ";
         return true;

@@ -1,0 +1,285 @@
+// The scripts of the second machine under a debugger.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <random>
+#include <thread>
+
+#include "tests/debug/session/debugger_fixture.h"
+
+namespace {
+
+constexpr uint32_t kByName = 1, kWithMembers = 2, kWithoutMethods = 4;
+
+class CodeDebuggerTest : public DebuggerTest {
+  protected:
+    CodeDebuggerTest() { anew(); }
+
+    void anew() {
+        player = std::make_unique<DebuggedPlayer>(&globals);
+        player->peer = &peer;
+        player->form = "#movie 9 100x100 20\n#debug\n";
+        peer.vanish();
+        trace.clear();
+    }
+
+    // What the player answers while the scripts are stopped.
+    PeerMessage ask(Command command, const ByteWriter& body) {
+        peer.take();
+        peer.send(command, body);
+        player->debuggerSession->drain();
+        const std::vector<PeerMessage> answers = peer.take();
+        return answers.empty() ? PeerMessage() : answers.back();
+    }
+    void set(uint32_t object, const char* name, const char* type, const char* value) {
+        ask(Command::kSetVariable, bodyOf({object}, {name, type, value}));
+    }
+    PeerMessage dump(uint32_t object, const char* name, uint32_t flags) {
+        ByteWriter body = bodyOf({object}, {name});
+        body.writeU32(flags);
+        return ask(Command::kDump, body);
+    }
+
+    void showAndChangePoint() {
+        const PeerMessage point = dump(0, "self", kWithMembers | kWithoutMethods);
+        const uint32_t id = point.word(4 + sizeof "self" + 6);
+        EXPECT_NE(valuesIn(point, 0).find("x=5 "), std::string::npos) << valuesIn(point, 0);
+        EXPECT_EQ(valuesIn(dump(id, "twice", kByName), 0), "twice=10 ");
+        EXPECT_EQ(valuesIn(dump(id, "SECRET", kByName), 0), "SECRET=s ");
+        const std::string slow = valuesIn(dump(id, "slow", kByName), 0);
+        EXPECT_TRUE(slow.starts_with("slow=ScriptTimeoutError: Error #1502")) << slow;
+        EXPECT_EQ(dump(id + 8, "x", kByName).word(4 + sizeof "x") & 0xFFFF, 6u);  // nobody has sent that one
+        set(id, "x", "string", "7");
+    }
+};
+
+constexpr const char* kCalls = R"(function inner(n:int):int {
+    var twice:int = n * 2;
+    return twice;
+}
+function outer(n:int):int {
+    var sum:int = inner(n) + 1;
+    return sum;
+}
+var a:int = outer(1);
+var b:int = outer(a);
+trace(b);
+)";  // its first line is the fourth
+
+TEST_F(CodeDebuggerTest, StepsLeadOverIntoAndOutOfFunctions) {
+    using enum Command;
+    const struct {
+        uint32_t breakpoint;
+        std::vector<Command> commands;
+        const char* lines;
+    } kCases[] = {
+        {12, {kStepOver, kStepOver, kContinue}, "12 13 14 "},
+        // Into both functions, out of the inner one into the middle of a line, and over the end of the outer.
+        {12,
+         {kStepInto, kStepInto, kStepInto, kStepInto, kStepOut, kStepOver, kStepOver, kStepOver, kContinue},
+         "12 8 9 4 5 9 10 12 13 "},
+        {5, {kStepOver, kStepOver, kContinue, kContinue}, "5 6 9 5 "},
+        {12, {kStepOver, kStepInto, kExit}, "12 13 8 "},
+        {9, {kStepOver, kContinue, kContinue}, "9 10 9 "},  // over a call
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.lines);
+        anew();
+        const auto lines =
+            stops(kCalls, c.breakpoint, [&](int stop) { peer.send(c.commands.at(size_t(stop))); });
+        EXPECT_EQ(lines, c.lines);
+        EXPECT_EQ(trace, "7\n");
+    }
+}
+
+TEST_F(CodeDebuggerTest, AnEndlessLoopCanBePausedAndLeft) {
+    host::useRealClock(true);
+    std::thread pause;
+    const std::string lines = stops(R"(var go:Boolean = true;
+function wait():void {
+    var turns:int = 0;
+    while (go && turns >= 0) {}
+    trace("left " + turns);
+}
+trace(1);
+wait();
+trace(2);
+)",
+                                    10, [&](int stop) {
+                                        if (stop == 0) {
+                                            peer.send(Command::kClearBreakpoints);
+                                            peer.send(Command::kContinue);
+                                            pause = std::thread([this] {
+                                                usleep(50000);
+                                                peer.send(Command::kPause);
+                                            });
+                                        } else {
+                                            pause.join();
+                                            const auto set = bodyOf({0}, {"turns", "number", "-7.5"});
+                                            peer.send(Command::kSetVariable, set);
+                                            peer.send(Command::kContinue);
+                                        }
+                                    });
+    EXPECT_EQ(lines, "10 7 ");
+    EXPECT_EQ(trace, "1\nleft -7\n2\n");
+}
+
+// Each register keeps the type that the code relies on.
+TEST_F(CodeDebuggerTest, ShowsAndChangesVariables) {
+    host::useRealClock(true);  // for the getter that does not end
+    const std::string lines =
+        stops(R"(class Point {
+    public var x:int = 5;
+    private var secret:String = "s";
+    public function get twice():int { return x * 2; }
+    public function get slow():int { while (true) {} return 0; }
+}
+function f(a:int, text:String, any:*, self:Point):void {
+    var local:Number = a + 1;
+    trace(a, text, any, local, self.x);
+    trace(a / 2, text.length, any, local, self.x);
+}
+f(3, "abc", null, new Point());
+)",
+              12, [&](int) {
+                  const auto frame = ask(Command::kDumpFrame, bodyOf({0}));
+                  EXPECT_EQ(valuesIn(frame, 8), "frame=0 local=4 $arguments=4 a=3 text=abc $scopechain=0 ");
+                  EXPECT_EQ(ask(Command::kDumpFrame, bodyOf({9})).word(0), 0xFFFFFFFF);
+                  showAndChangePoint();
+                  set(0, "a", "number", "40.7");
+                  set(0, "text", "null", "");
+                  set(0, "text", "number", "12");
+                  set(0, "any", "string", "thing");
+                  set(0, "local", "string", "undefined");
+                  set(0, "self", "number", "1");  // which is no Point
+                  peer.send(Command::kContinue);
+              });
+    EXPECT_EQ(lines, "12 ");
+    EXPECT_EQ(trace, "40 12 thing 4 7\n20 2 thing 4 7\n");
+}
+
+// An error that nobody catches is the debugger's to show; the others only when it wants them.
+TEST_F(CodeDebuggerTest, StopsAtErrorsAndWatchedValues) {
+    std::string thrown;
+    const std::string lines = stops(R"(class Holder { public var x:int = 1; public var y:int = 1; }
+function f(o:Holder):void {
+    trace("start");
+    o.y = 2;
+    o.x = 2;
+    trace("stored");
+    try { throw new Error("caught"); } catch (e:Error) {}
+    trace("end");
+    throw "lost";
+}
+f(new Holder());
+)",
+                                    6, [&](int stop) {
+                                        if (stop == 0) {
+                                            const PeerMessage o = dump(0, "o", 0);
+                                            ByteWriter watch = bodyOf({o.word(4 + sizeof "o" + 6)}, {"x"});
+                                            watch.writeU16(2);
+                                            watch.writeU16(7);
+                                            EXPECT_EQ(ask(Command::kWatchLong, watch).word(0), 1u);
+                                            ask(Command::kSetOption, bodyOf({}, {"break_on_fault", "ON"}));
+                                            ask(Command::kReportCaught, bodyOf({1}));
+                                        }
+                                        peer.send(Command::kContinue);
+                                    });
+    EXPECT_EQ(lines, "6 9 10 12 ");
+    EXPECT_EQ(trace, "start\nstored\nend\n");
+}
+
+TEST_F(CodeDebuggerTest, ListsFunctionsAndRunsCode) {
+    stops(R"(class Adder {
+    public var base:int;
+    public function Adder(b:int) { base = b; }
+    public function sum(a:int, b:int):int {
+        return base + a + b;
+    }
+}
+function f(o:Adder, type:Class):void {
+    trace(o);
+}
+f(new Adder(1), Adder);
+)",
+          12, [&](int) {
+              const PeerMessage functions = ask(Command::kFunctions, bodyOf({1, 7}));
+              EXPECT_EQ(functions.word(4), 1u);
+              EXPECT_EQ(functions.word(16), 8u);
+              EXPECT_EQ(functions.text(20), "Adder/sum");
+              EXPECT_EQ(ask(Command::kFunctions, bodyOf({99, 0})).word(4), 0u);
+
+              const std::string o = std::to_string(dump(0, "o", 0).word(4 + sizeof "o" + 6));
+              const std::string type = std::to_string(dump(0, "type", 0).word(4 + sizeof "type" + 6));
+              ByteWriter call = bodyOf({0, 0}, {"object", o.c_str(), "sum"});
+              call.writeU32(2);
+              for (const char* text : {"number", "2", "string", "3"}) call.writeCString(text);
+              EXPECT_EQ(valuesIn(ask(Command::kCall, call), 0), "sum=6 ");
+              for (const auto& [selector, left, isAdder] :
+                   {std::tuple(0, o, true), std::tuple(0, type, false), std::tuple(1, o, true)}) {
+                  ByteWriter is = bodyOf({5});
+                  is.writeU8(uint8_t(selector));
+                  for (const std::string& text : {std::string("object"), left, std::string("object"), type})
+                      is.writeCString(text.c_str());
+                  EXPECT_EQ(ask(Command::kOperator, is).body.back(), char(isAdder));
+              }
+              peer.send(Command::kContinue);
+          });
+    EXPECT_EQ(trace, "[object Adder]\n");
+}
+
+TEST_F(CodeDebuggerTest, TheMoviePlaysOnWhateverThePeerDoes) {
+    const std::string script = "trace(1);\ntrace(2);\n";
+    EXPECT_EQ(stops(script, 4, [&](int) { peer.vanish(); }), "4 ");
+    EXPECT_FALSE(player->debuggerSession->isAttached());
+    EXPECT_EQ(trace, "1\n2\n");
+
+    anew();
+    stops(script, 4, [&](int) { player->worker.endWait(); });  // the window closes
+    EXPECT_EQ(trace, "");
+}
+
+TEST_F(CodeDebuggerTest, NoMessageHarmsThePlayer) {
+    std::mt19937 random(7);
+    auto upTo = [&random](uint32_t most) { return uint32_t(random() % (most + 1)); };
+    const char* const kTexts[] = {"",     "o",  "x",    "a",         "number", "string", "object",     "f",
+                                  "this", "12", "null", "uri@12::x", "@",      "::",     "constructor"};
+    const int rounds = std::getenv("DEBUGGER_ROUNDS") ? std::atoi(std::getenv("DEBUGGER_ROUNDS")) : 2000;
+    stops(R"(class Holder { public var x:* = 1; private var y:XML = <a><b/></a>; }
+function f(a:int, o:Holder):void {
+    trace(a);
+}
+f(1, new Holder());
+)",
+          6, [&](int stop) {
+              std::vector<uint32_t> ids = {0};
+              for (int i = 0; stop == 0 && i < rounds; ++i) {
+                  ByteWriter body;
+                  for (uint32_t left = upTo(7); left; --left) {
+                      const uint32_t kWords[] = {0,
+                                                 1,
+                                                 2,
+                                                 15,
+                                                 ids[upTo(uint32_t(ids.size()) - 1)],
+                                                 ids.back() + 4,
+                                                 0xFFFFFFFE,
+                                                 uint32_t(random())};
+                      upTo(1) ? body.writeU32(kWords[upTo(7)]) : body.writeCString(kTexts[upTo(14)]);
+                  }
+                  if (!upTo(3)) body.truncate(upTo(uint32_t(body.size())));
+                  const auto command = Command(upTo(60));
+                  if (command == Command::kExit || command == Command::kContinue ||
+                      command == Command::kStepContinue ||
+                      (command >= Command::kStepOver && command <= Command::kStepOut))
+                      continue;
+                  const PeerMessage answer = ask(command, body);
+                  for (size_t at = 0; at + 4 < answer.body.size() && !upTo(9); at += 1 + upTo(9))
+                      ids.push_back(answer.word(at));
+              }
+              ask(Command::kClearBreakpoints, {});
+              peer.send(Command::kContinue);
+          });
+    EXPECT_TRUE(player->debuggerSession->isAttached());
+}
+
+}  // namespace
