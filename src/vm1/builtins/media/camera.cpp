@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint32_t kCameraClass = 2102;
 
-enum Setter { kSetMode, kSetQuality, kSetKeyFrameInterval, kSetMotionLevel, kSetLoopback };
+enum Setter { kSetMode, kSetQuality, kSetKeyFrameInterval, kSetMotionLevel, kSetLoopback, kSetCursor };
 enum Property {
     kNativeModes = 100,  // always undefined
     kKeyFrameInterval,
@@ -81,7 +81,7 @@ Ork1Camera* listenerOf(Ork1Atom value) {
 
 void set(Ork1NativeCall& call) {
     Camera* const camera = cameraOf(call.thisValue);
-    constexpr uint32_t kNeeded[] = {3, 2, 1, 1, 1};
+    constexpr uint32_t kNeeded[] = {3, 2, 1, 1, 1, 0};
     if (!camera || call.argumentCount < kNeeded[call.method]) return;
     CameraDevice& device = camera->device();
     switch (Setter(call.method)) {
@@ -103,6 +103,8 @@ void set(Ork1NativeCall& call) {
         }
         case kSetLoopback:
             return device.setLoopback(call.machine().toBoolean(call.arguments[0]));
+        case kSetCursor:  // scripts may call it; it does nothing
+            return;
     }
 }
 
@@ -187,10 +189,10 @@ void getNames(Ork1NativeCall& call) {
 }
 
 constexpr auto kMethods = [] {
-    std::array<Ork1NativeMethod, 2 + kSetLoopback + 1 + std::size(kPropertyNames)> methods = {
+    std::array<Ork1NativeMethod, 2 + kSetCursor + 1 + std::size(kPropertyNames)> methods = {
         {{200, get}, {201, getNames}}};
     auto* next = &methods[2];
-    for (uint32_t method = kSetMode; method <= kSetLoopback; ++method) *next++ = {method, set};
+    for (uint32_t method = kSetMode; method <= kSetCursor; ++method) *next++ = {method, set};
     for (uint32_t method = kNativeModes; method <= kIndex; ++method) *next++ = {method, getProperty};
     return methods;
 }();
