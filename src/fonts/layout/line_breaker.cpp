@@ -163,7 +163,8 @@ std::optional<BrokenLine> layOut(GlyphRun& run, const JustificationRules& rules,
     const bool fills = justification == LineJustification::kAll ||
                        (justification == LineJustification::kAllButLast && end < run.count());
     const int64_t natural = line->committed.width;
-    const int64_t target = fills ? request.width : std::min<int64_t>(request.width, natural);
+    const int64_t room = std::max(request.width, 0);  // an atom may be forced into less than nothing
+    const int64_t target = fills ? room : std::min(room, natural);
     const int64_t reached = line->applySpacing(run, target);
 
     for (int i = request.start; i < end; ++i) {
