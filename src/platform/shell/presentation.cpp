@@ -69,8 +69,13 @@ std::unique_ptr<RasterTarget> Presentation::makeGpuSurface(int32_t width, int32_
     return surface->allocate() ? std::move(surface) : nullptr;
 }
 
+bool Presentation::isOutdated() const {
+    return isOnCard_ && matchesColors(player_);
+}
+
 std::unique_ptr<RasterTarget> Presentation::makeSurface(int32_t width, int32_t height) {
-    std::unique_ptr<RasterTarget> surface = makeGpuSurface(width, height);
+    std::unique_ptr<RasterTarget> surface = matchesColors(player_) ? nullptr : makeGpuSurface(width, height);
+    isOnCard_ = surface != nullptr;
     if (surface) return surface;
     surface = std::make_unique<WindowSurface>(player_, width, height);
     return surface->allocate() ? std::move(surface) : nullptr;

@@ -15,6 +15,7 @@ class Presentation {
     explicit Presentation(StandalonePlayer& player) : player_(player) {}
 
     std::unique_ptr<RasterTarget> makeSurface(int32_t width, int32_t height);  // null: none can be had
+    bool isOutdated() const;  // another surface is wanted instead of the last one
 
   private:
     enum class GpuLevel { kNone, kDirectBlit, kCompositing };
@@ -25,5 +26,5 @@ class Presentation {
 
     StandalonePlayer& player_;
     std::shared_ptr<GlContext> context_;
-    bool isProbed_ = false;
+    bool isProbed_ = false, isOnCard_ = false;
 };

@@ -166,8 +166,11 @@ void StandalonePlayer::frameTick() {
     const std::string movie = end ? title() : "";
     playFrame();
     if (end && !badContent) reportEnd(movie, end);
-    if (presentationSurface && !presentationSurface->isValid())
-        refreshWindow();  // the graphics card has failed
+    // The graphics card has failed, or cannot do what the movie wants now.
+    if (presentationSurface && (!presentationSurface->isValid() || presentation_.isOutdated())) {
+        releaseSurface();
+        refreshWindow();
+    }
     if (fullScreen_ && !paused) keepScreenOn();
 }
 

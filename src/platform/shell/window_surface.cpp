@@ -20,10 +20,13 @@ host::Pixels WindowSurface::picture() const {
     return {reinterpret_cast<uint32_t*>(pixels()), width(), height(), rowBytes(), false};
 }
 
-constexpr int32_t kMatchColors = 1;  // of Player::colorCorrection
+bool matchesColors(const StandalonePlayer& player) {
+    constexpr int32_t kMatchColors = 1;
+    return player.colorCorrection == kMatchColors;
+}
 
 void WindowSurface::draw(host::Box source, host::Box target) {
-    const bool wanted = player_.colorCorrection == kMatchColors;
+    const bool wanted = matchesColors(player_);
     if (wanted && !std::exchange(colorsAsked_, true))
         colors_ = ColorMatcher::make(host::displayProfile(player_.window()));
     if (!wanted || !colors_) return host::draw(player_.window(), picture(), source, target);

@@ -6,6 +6,8 @@
 
 class StandalonePlayer;
 
+bool matchesColors(const StandalonePlayer& player);  // to the screen, as the movie wants; only software can
+
 // Where a picture goes on a screen of another shape: as large as it fits, in the middle, between two bars.
 struct FittedPicture {
     host::Box place;

@@ -116,6 +116,8 @@ TEST_F(WindowTest, TheUserCanKeepTheGraphicsCardOutOfFullScreen) {
     StorageState::of(*player).settings.store.put("safefullscreen", Ork1Atom::boolean(true));
     EXPECT_FALSE(isOnCard(true));
     EXPECT_TRUE(isOnCard(false));
+    player->colorCorrection = 1;  // which software alone knows
+    EXPECT_FALSE(isOnCard(false));
 }
 
 TEST_F(WindowTest, AFailingGraphicsCardLeavesThePictureToSoftware) {
