@@ -192,6 +192,22 @@ TEST_F(PeerConnectionTest, publishesToTheServerAndHearsItHangUp) {
     EXPECT_TRUE(waitFor("A false"));
 }
 
+TEST_F(PeerConnectionTest, deliversWhatWasSentBeforeItClosed) {
+    open("A", kPublisher + R"(
+        onConnection["NetStream.Connect.Success"] = function() {
+            for (var i = 0; i < 300; ++i) ns.send("note", i);
+            nc.close();
+        };)");
+    ASSERT_TRUE(waitFor("A Stream.Publish.Start"));
+    open("B", listenerOf(idOf("A"),
+                         "function stream(peer) { ns = new NetStream(nc, peer); ns.note = function(i) { "
+                         "if (i != count++) say('gap'); if (i == 299) say('all'); }; return ns; } "
+                         "var count = 0;"));
+    EXPECT_TRUE(waitFor("B all"));
+    EXPECT_EQ(trace.find("gap"), trace.npos);
+    EXPECT_TRUE(waitFor("B Stream.Connect.Closed own"));
+}
+
 // Whoever closes whatever from any handler, and whenever the movie goes.
 TEST_F(PeerConnectionTest, maySeeEverythingCloseAtAnyTime) {
     struct {
