@@ -35,7 +35,9 @@ class Ork2SharedObject final : public SharedObject {
     }
 
     void sendStatus(const Status& status) override {
-        if (SharedObjectObject* const object = object_.get()) object->dispatchNetStatus({status.code});
+        const auto level = status.isError ? NetStatus::Level::kError : NetStatus::Level::kStatus;
+        if (SharedObjectObject* const object = object_.get())
+            object->dispatchNetStatus({.code = status.code, .rule = level});
     }
 
     // --- At a server
