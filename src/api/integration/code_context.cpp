@@ -5,6 +5,7 @@
 #include "api/errors/errors.natives.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
+#include "debug/profiler/profiler_output.h"
 #include "debug/vm2/player_debugger.h"
 #include "display/display_object.h"
 #include "player/core/player.h"
@@ -59,6 +60,7 @@ PlayerCodeContext* PlayerCodeContext::make(MovieThread& movie, DomainEnv* domain
         if (!domainEnv) domainEnv = applicationEnvOf(core, movie);
         auto* context = gcNew<PlayerCodeContext>(core.gc, 0, movie, domainEnv);
         movie.codeContext = context;
+        if (core.player.profilerOutput) core.player.profilerOutput->movieRegistered();
         if (!core.stage) createStage(*context);
     });
     return ifMade(movie);
@@ -86,6 +88,7 @@ void PlayerCodeContext::decodeArrivedCode() {
     const std::shared_ptr<MovieBytes> keep = movie->bytes;
     const std::vector<MovieThread::CodeTag> tags = std::exchange(movie->arrivedCode, {});
     CollectedList<Member<ScriptEnv>> pending(core.gc);
+    if (ProfilerOutput* output = core.player.profilerOutput) output->writeCodeUrl(urlOf(*securityContext));
 
     for (auto [code, body] : tags) {
         if (code == kTagSymbolClasses) continue;

@@ -3,6 +3,7 @@
 #include "api/errors/errors.natives.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
+#include "debug/profiler/profiler_output.h"
 #include "debug/vm2/player_debugger.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
@@ -34,6 +35,7 @@ PlayerVmCore::PlayerVmCore(Player& player)
     initBuiltinPool();
     sampler->enabled = config.od3Sampling;
     if (config.od3AutoStartSampling) sampler->startSampling();
+    if (player.profilerOutput) player.profilerOutput->watchScripts(*this);
 }
 
 PlayerVmCore::~PlayerVmCore() {

@@ -3,6 +3,7 @@
 #include "api/utils/functions.natives.h"
 
 #include "api/integration/toplevel.h"
+#include "debug/profiler/profiler_output.h"
 #include "foundation/clock.h"
 #include "foundation/strings/url_text.h"
 #include "player/core/player.h"
@@ -98,6 +99,11 @@ ClassClosure* Natives::getClassByAlias(NativeCall& call, ScriptObject*, String* 
 
 void Natives::enterDebugger(NativeCall& call, ScriptObject*) {
     if (call.core.debugger) call.core.debugger->breakpoint();
+}
+
+void Natives::profile(NativeCall& call, ScriptObject*, bool on) {
+    if (ProfilerOutput* output = PlayerVmCore::of(call.core).player.profilerOutput)
+        output->writeProfileSwitch(on);
 }
 
 void Natives::showRedrawRegions(NativeCall& call, ScriptObject*, bool on, uint32_t color) {

@@ -1,8 +1,10 @@
 // What the player asks of its debugger session. Without one there is nothing to do.
 #include "player/calls/debug.h"
 
+#include "debug/profiler/profiler_output.h"
 #include "debug/session/debugger_session.h"
 #include "display/display_object.h"
+#include "foundation/player_globals.h"
 #include "player/core/player.h"
 #include "vm1/object/ork1_object.h"
 
@@ -31,6 +33,24 @@ bool isEvaluating(const Player& player) {
 
 void destroy(Player& player) {
     delete std::exchange(player.debuggerSession, nullptr);
+    delete std::exchange(player.profilerOutput, nullptr);
+}
+
+void startProfile(Player& player) {
+    if (player.globals->config.profilingOutputFileEnable) ProfilerOutput::of(player);
+}
+
+void profile(Player& player, ProfileRecord record) {
+    if (player.profilerOutput) player.profilerOutput->writePlayerRecord(record);
+}
+
+void movieLoaded(MovieThread& movie) {
+    ProfilerOutput* output = movie.player->profilerOutput;
+    if (output && output->writesFile()) output->writeMovie(movie);
+}
+
+void endProfileFile(Player& player) {
+    if (player.profilerOutput) player.profilerOutput->close();
 }
 
 bool service(Player& player) {

@@ -1,6 +1,7 @@
 // What a debugger asks for. A field that is missing counts as 0 or as an empty text.
 #include <array>
 
+#include "debug/profiler/profiler_output.h"
 #include "debug/session/debugger_session.h"
 #include "debug/vm2/player_debugger.h"
 #include "foundation/strings/byte_text.h"
@@ -124,6 +125,27 @@ struct DebuggerSession::Commands {
         session.setOption(name, textIn(body));
     }
 
+    // --- The profiler
+    static void profile(DebuggerSession& session, TagReader& body) {
+        ProfilerOutput& output = ProfilerOutput::of(session.player_);
+        if (body.readU32()) {
+            output.startForDebugger();
+            output.writeHeader();
+            output.writeMovie(*session.player_.rootMovie);
+        }
+        Writer(session, Notice::kProfiling)->writeU32(output.servesDebugger());
+    }
+    static void contentControl(DebuggerSession& session, TagReader& body) {
+        ProfilerOutput& output = ProfilerOutput::of(session.player_);
+        output.setContentControl(body.readU32());
+        Writer(session, Notice::kContentControl)->writeU32(output.contentControls());
+    }
+    template <bool ProfilerOutput::*flag, Notice reply>
+    static void profileFlag(DebuggerSession& session, TagReader& body) {
+        const bool on = ProfilerOutput::of(session.player_).*flag = body.readU32();
+        Writer(session, reply)->writeU32(on);
+    }
+
     // --- Movies
     static void movieBytes(DebuggerSession& session, TagReader& body) {
         session.sendMovieBytes(body.readU16());
@@ -239,7 +261,12 @@ struct DebuggerSession::Commands {
         {Command::kConstantPool, constantPool},
         {Command::kFunctions, functions},
         {Command::kEchoFlag, echoFlag},
+        {Command::kProfile, profile},
+        {Command::kFrameTimes, profileFlag<&ProfilerOutput::frameTimes, Notice::kFrameTimes>},
         {Command::kExitSeen, exitSeen},
+        {Command::kContentControl, contentControl},
+        {Command::kHeapProfiling, profileFlag<&ProfilerOutput::heapProfiling, Notice::kHeapProfiling>},
+        {Command::kRenderTimes, profileFlag<&ProfilerOutput::renderTimes, Notice::kRenderTimes>},
         {Command::kCall, call},
         {Command::kWatchLong, watch<true, true>},
         {Command::kUnwatchLong, watch<true, false>},

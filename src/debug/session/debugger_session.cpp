@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "debug/profiler/profiler_output.h"
 #include "debug/session/connection.h"
 #include "debug/vm2/player_debugger.h"
 #include "foundation/clock.h"
@@ -200,14 +201,31 @@ void DebuggerSession::toggle() {
 }
 
 void DebuggerSession::end() {
+    ProfilerOutput* profile = player_.profilerOutput;
+    const bool hasProfile = profile && profile->servesDebugger();
+    if (hasProfile) profile->close();
     send(Notice::kBye);
     flush();
+    if (hasProfile) waitForGoodbye();
     detach();
+}
+
+// The end of a profile must still be read. The debugger says so, or closes the connection.
+void DebuggerSession::waitForGoodbye() {
+    constexpr int kPatience = 2000;
+    for (int waited = 0; connection_ && waited < kPatience; ++waited) {
+        connection_->poll();
+        while (std::optional<FrameReader::Frame> frame = in_.next()) {
+            if (frame->tag.empty() && frame->kind == uint32_t(debugger::Command::kExitSeen)) return;
+        }
+        if (connection_) host::sleepMs(1);
+    }
 }
 
 // Scripts that wait go on without a debugger.
 void DebuggerSession::detach() {
     if (DebuggerConnection* old = std::exchange(connection_, nullptr)) old->leave();
+    if (player_.profilerOutput) player_.profilerOutput->stopForDebugger();
     in_ = {};
     out_.clear();
     gone_.clear();

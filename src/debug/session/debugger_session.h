@@ -126,6 +126,7 @@ class DebuggerSession : public GCRootRegion {
     void detach();
     void sendInitialState();
     void waitForReader(size_t room);
+    void waitForGoodbye();
 
     // commands.cpp
     void dispatch(FrameReader::Frame& frame);

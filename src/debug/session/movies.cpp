@@ -3,6 +3,7 @@
 #include <cstring>
 #include <memory>
 
+#include "debug/profiler/profiler_output.h"
 #include "debug/session/debugger_session.h"
 #include "debug/vm2/kob_debug_info.h"
 #include "foundation/strings/byte_text.h"
@@ -116,6 +117,7 @@ void DebuggerSession::takeDebugFile(MovieThread& movie, std::span<const uint8_t>
     if (!data.takeInformation(bytes)) return;
     data.isDebugged = true;
     identityWarned_ = false;
+    if (player_.profilerOutput) player_.profilerOutput->movieRegistered();
     if (!isAttached()) return;
     updateMachine();
     if (options_.movieRecords && !std::exchange(data.recordSent, true)) sendMovieRecords(indexOf(&data));

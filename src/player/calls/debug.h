@@ -11,6 +11,16 @@ class Player;
 class TagReader;
 class TimelineThread;
 
+// With the numbers that a profile holds.
+enum class ProfileRecord : uint8_t {
+    kFrameBegin = 0x27,
+    kFrameEnd = 0x28,
+    kPhaseBegin = 0x29,
+    kPhaseEnd = 0x2A,
+    kRenderBegin = 0x4B,
+    kRenderEnd = 0x4C,
+};
+
 // What the stage and the scripts tell a remote debugger, and ask of it; debug/session/calls.cpp answers. A
 // player without Player::debuggerSession has none, which each function finds out first.
 namespace debug_calls {
@@ -19,6 +29,12 @@ namespace debug_calls {
 bool isAttached(const Player& player);
 bool isEvaluating(const Player& player);  // the scripts that run do so for the debugger
 void destroy(Player& player);
+
+// --- Profiles. Only some players have a Player::profilerOutput
+void startProfile(Player& player);  // if the configuration wants one from the beginning
+void profile(Player& player, ProfileRecord record);
+void movieLoaded(MovieThread& movie);  // all its data are there
+void endProfileFile(Player& player);   // the next movie gets another
 
 // --- The play step
 bool service(Player& player);  // true: the movie stands still

@@ -14,7 +14,6 @@
 #include "player/calls/debug.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/core/url_request.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -147,7 +146,6 @@ void Player::stopMovieActivity(MovieThread* movie) {
     globals->streams.notifyMatching(movie);
     api_calls::movieStopped(*movie);
     debug_calls::movieStopped(*movie);
-    if (playerHooks.movieStopped) playerHooks.movieStopped(*this, *movie);
 }
 
 bool Player::openUrl(const char* text, bool isFile) {

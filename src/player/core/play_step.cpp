@@ -17,7 +17,6 @@
 #include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/core/printing.h"
 #include "player/movie/movie_thread.h"
 #include "security/policy_file_manager.h"
@@ -142,6 +141,7 @@ struct PlayStep {
             player.displayList.loadingMovies.remove(movie);
             if (ork1Hooks.movieLoaded) ork1Hooks.movieLoaded(*movie);
             api_calls::movieLoaded(*movie);
+            debug_calls::movieLoaded(*movie);
         }
         return true;
     }
@@ -176,7 +176,7 @@ struct PlayStep {
 
     template <ProfileRecord record>
     static bool profile(Player& player) {
-        if (playerHooks.profile) playerHooks.profile(player, record);
+        debug_calls::profile(player, record);
         return true;
     }
 };

@@ -12,7 +12,6 @@
 #include "player/calls/storage.h"
 #include "player/calls/streaming.h"
 #include "player/core/ork1_hooks.h"
-#include "player/core/player_hooks.h"
 #include "player/core/printing.h"
 #include "player/core/url_request.h"
 #include "player/movie/character.h"
@@ -22,8 +21,6 @@
 #include "security/policy_file_manager.h"
 #include "security/security_manager.h"
 #include "vm1/object/ork1_object.h"
-
-PlayerHooks playerHooks;
 
 Player::Player(PlayerGlobals* globals) : Player(globals, new GC(this)) {}
 
@@ -45,6 +42,7 @@ Player::Player(PlayerGlobals* globals, GC* collector)
     rootMovie = makeLevel(0);
     currentMovie = rootMovie;
     timerBase = getMilliseconds();
+    debug_calls::startProfile(*this);
 }
 
 Player::~Player() {
@@ -54,7 +52,6 @@ Player::~Player() {
     reset();
     debug_calls::destroy(*this);
     globals->streams.closeOwned(this);
-    if (playerHooks.destroyServices) playerHooks.destroyServices(*this);
     delete assetCache;
     releaseSurface();
     currentMovie = rootMovie = nullptr;
@@ -77,7 +74,6 @@ void Player::reset() {
     resetting = true;
     removeWindowTimers();
     print_jobs::end(*this);
-    if (playerHooks.resetServices) playerHooks.resetServices(*this);
     storage_calls::reset(*this);
     streaming_calls::reset(*this);
     network_calls::reset(*this);
@@ -97,6 +93,7 @@ void Player::reset() {
     rootMovie->displayObject = nullptr;
     sound_calls::reset(*this);
     shader_calls::reset(*this);
+    debug_calls::endProfileFile(*this);
     timers.cancelAll();
     api_calls::reset(*this);
     for (UrlRequest* request : requests_) delete request;

@@ -1,19 +1,19 @@
 #include <algorithm>
 
 #include "display/display_object.h"
+#include "player/calls/debug.h"
 #include "player/calls/events.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "raster/raster_target.h"
 
 // From the display list to what the user sees.
 
 void Player::updateWindow() {
-    if (playerHooks.profile) playerHooks.profile(*this, ProfileRecord::kRenderBegin);
+    debug_calls::profile(*this, ProfileRecord::kRenderBegin);
     event_calls::render(*this);
     paintAndPresent();
     updateRequested = false;
-    if (playerHooks.profile) playerHooks.profile(*this, ProfileRecord::kRenderEnd);
+    debug_calls::profile(*this, ProfileRecord::kRenderEnd);
 }
 
 void Player::showRequestedUpdate() {

@@ -6,6 +6,7 @@
 #include "foundation/clock.h"
 #include "foundation/machine_code/code_memory.h"
 #include "vm2/exec/exception.h"
+#include "vm2/exec/line_observer.h"
 #include "vm2/exec/verifier/verifier.h"
 #include "vm2/jit/lowering/lowering.h"
 #include "vm2/jit/x64/generator.h"
@@ -27,7 +28,7 @@ bool isSelectedByEnvironment() {
 
 // A debugger reads and changes the registers of interpreted methods only.
 bool isWanted(const MethodInfo& method, const OrkCore& core) {
-    return core.compiler.enabled && !core.debugger && !core.dynamicProfiler &&
+    return core.compiler.enabled && !core.debugger && !argumentWatchers && !core.dynamicProfiler &&
            (core.compileInitializers || !method.is(MethodInfo::kInterpretOnly)) && isSelectedByEnvironment();
 }
 

@@ -4,9 +4,9 @@
 #include <type_traits>
 
 #include "vm2/classes/arrays/vector.h"
-#include "vm2/core/debugger.h"
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/late/properties.h"
+#include "vm2/exec/line_observer.h"
 #include "vm2/exec/protected_run.h"
 #include "vm2/exec/verifier/intrinsics.h"
 
@@ -30,7 +30,7 @@ void exit(MethodEnv* env) {
 }
 
 void debugLine(MethodEnv* env) {
-    env->core->debugger->debugLine(*env->core->callStack);
+    announceLine(*env->core->callStack);
 }
 
 void applySlotDefaults(ScriptObject* instance, const Traits* type) {

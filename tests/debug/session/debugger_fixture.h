@@ -47,8 +47,10 @@ class DebuggedPlayer : public Player {
     void handleEvents() override {
         if (onWait) onWait(peer->take());
     }
+    std::string askDebuggerHost() override { return std::exchange(askedHost, {}); }
 
     TestDebugger* peer = nullptr;
+    std::string askedHost;  // the user's answer, given once
     std::string form = "#movie 8 100x100 20\n";
     std::function<void(std::vector<PeerMessage> messages)> onWait;
 };

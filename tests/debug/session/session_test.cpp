@@ -4,6 +4,8 @@
 #include <random>
 #include <thread>
 
+#include "debug/profiler/profiler_output.h"
+#include "tests/debug/profiler/profile_reader.h"
 #include "tests/debug/session/debugger_fixture.h"
 
 namespace {
@@ -215,6 +217,46 @@ TEST_F(DebuggerTest, NoMessageHarmsThePlayer) {
         peer.send(Command::kContinue);
     });
     EXPECT_TRUE(player->debuggerSession->isAttached());
+}
+
+TEST_F(DebuggerTest, AProfileGoesToTheDebuggerWhole) {
+    std::string stream;
+    auto answerTo = [&](Command command, Notice reply) {  // and gathers the profile
+        peer.send(command, bodyOf({1}));
+        play();
+        std::string answer = "none";
+        for (const Message& message : peer.take()) {
+            if (message.kind == reply) answer = std::to_string(message.word(0));
+            if (message.kind != Notice::kProfile) continue;
+            EXPECT_EQ(message.word(0), message.body.size() - 4);
+            stream += message.body.substr(4);
+        }
+        return answer;
+    };
+    stops("trace(1);\n", 0, [](int) {});
+    player->onWait = [this](const std::vector<Message>&) { peer.send(Command::kContinue); };
+    for (int session = 0; session < 2; ++session) {
+        stream.clear();
+        EXPECT_EQ(answerTo(Command::kProfile, Notice::kProfiling), "1");
+        EXPECT_EQ(answerTo(Command::kFrameTimes, Notice::kFrameTimes), "1");
+        EXPECT_EQ(answerTo(Command::kContentControl, Notice::kContentControl), "1");
+        peer.send(Command::kNextFrame);
+        play();
+        peer.send(Command::kExitSeen);  // what it has been sent is read after the end
+        player->debuggerSession->end();
+        for (const Message& message : peer.take()) {
+            if (message.kind == Notice::kProfile) stream += message.body.substr(4);
+        }
+        const ProfileReader reader(stream);
+        // Who controls the details outlives the session.
+        const std::string header = session ? "header, scripts control\n" : "header\n";
+        EXPECT_TRUE(reader.text().starts_with(header + "movie  VMZ\nframe\n")) << reader.text();
+        EXPECT_FALSE(player->profilerOutput->isEnabled());
+        peer.vanish();
+        player->askedHost = "localhost";
+        ASSERT_TRUE(player->debuggerSession->connect(true));
+        play();  // the player waits for the first command
+    }
 }
 
 TEST_F(DebuggerTest, TheWindowClosesWhileAScriptWaits) {

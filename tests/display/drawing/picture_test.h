@@ -49,7 +49,6 @@ class PictureTest : public testing::Test {
     void TearDown() override {
         player.reset();
         ork1Hooks = {};
-        playerHooks = {};
     }
 
     // The movie's picture at a frame (from 0), in a window of its own size unless another one is given.

@@ -13,7 +13,6 @@
 #include "platform/host/file.h"
 #include "platform/shell/application.h"
 #include "platform/shell/standalone_player.h"
-#include "player/core/player_hooks.h"
 
 inline std::string makeMovie(const char* name, const std::string& source,
                              odc::Language language = odc::Language::kOd2) {

@@ -16,10 +16,12 @@
 
 namespace {
 
+constexpr const char* kTracesFrames =
+    "#movie 8 10x10 100\n_root.onEnterFrame = function() { trace('frame'); };\n";
+
 class WindowTest : public testing::Test {
   protected:
     void SetUp() override { host::shown(); }
-    void TearDown() override { playerHooks = {}; }
 };
 
 TEST_F(WindowTest, OpensAtTheMoviesSizeAndPlays) {
@@ -166,15 +168,16 @@ TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
 TEST_F(WindowTest, TheProgramEndsWithItsLastWindow) {
     const std::string broken = host::folder(host::Folder::Temporary) + "/broken";
     std::ofstream(broken) << "this is no movie";
-    const std::string good = makeMovie("good.zmv", "#movie 8 10x10 100\n");
+    const std::string good = makeMovie("good.zmv", kTracesFrames);
     EXPECT_EQ(Application().run({broken, "/no/such/file"}), 1);
 
     static int frames;
     frames = 0;
-    playerHooks.profile = [](Player&, ProfileRecord record) {
-        if (record == ProfileRecord::kFrameEnd && ++frames % 5 == 0) host::sendClose(host::window(0));
+    Application application;
+    application.globals.traceSink = [](void*, const char*) {
+        if (++frames % 5 == 0) host::sendClose(host::window(0));
     };
-    EXPECT_EQ(Application().run({broken, good, good}), 0);
+    EXPECT_EQ(application.run({broken, good, good}), 0);
     EXPECT_GE(frames, 10);
 }
 
@@ -225,16 +228,16 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
 }
 
 TEST_F(WindowTest, AClosedPlayerGoesWhenNothingOfItRuns) {
-    static Application* program;
+    static StandalonePlayer* player;
     static int frames;
     frames = 0;
     Application application;
-    program = &application;
-    ASSERT_TRUE(application.open(makeMovie("one.zmv", "#movie 8 10x10 100\n").c_str()));
-    playerHooks.profile = [](Player& player, ProfileRecord record) {  // the movie closes its own window
-        if (record == ProfileRecord::kFrameEnd && ++frames == 3)
-            program->close(static_cast<StandalonePlayer&>(player));
+    application.globals.traceSinkContext = &application;
+    application.globals.traceSink = [](void* program, const char*) {  // the movie closes its own window
+        if (++frames == 3) static_cast<Application*>(program)->close(*player);
     };
+    player = application.open(makeMovie("one.zmv", kTracesFrames).c_str());
+    ASSERT_TRUE(player);
     host::step(200);
     EXPECT_EQ(frames, 3);
     EXPECT_FALSE(host::window(0));

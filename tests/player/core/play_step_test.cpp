@@ -7,7 +7,6 @@
 #include "platform/headless/headless.h"
 #include "platform/headless/state.h"
 #include "platform/host/loop.h"
-#include "player/core/player_hooks.h"
 #include "tests/player/core/test_player.h"
 
 namespace {
@@ -36,9 +35,7 @@ class PlayStepTest : public PlayerTest {
         frames.clear();
         player->show("#movie 8 10x10 12\n#frame +3\n");
         host::moveClock(1'000'000);
-        playerHooks.profile = [](Player&, ProfileRecord record) {
-            if (record == ProfileRecord::kFrameEnd) frames.push_back(readMicroseconds());
-        };
+        ork1Hooks.runActions = [](Player&, bool) { frames.push_back(readMicroseconds()); };
     }
 
     // As the window does it: ten ticks for each frame.
@@ -55,7 +52,6 @@ class PlayStepTest : public PlayerTest {
 };
 
 TEST_F(PlayStepTest, DoesItsWorkInOrder) {
-    playerHooks.profile = [](Player&, ProfileRecord r) { note(std::to_string(int(r)).c_str()); };
     ork1Hooks.runActions = [](Player&, bool) { note("actions"); };
     ork1Hooks.movieLoaded = [](MovieThread&) { note("loaded"); };
     player->timers.add(std::make_unique<TimerNote>(), 1, false, nullptr);
@@ -65,9 +61,7 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
     player->submitRequest(request);
 
     player->playFrame();
-    EXPECT_EQ(steps,
-              "39 timer 41 actions "
-              "loaded 75 76 42 40");
+    EXPECT_EQ(steps, "timer actions loaded");
     EXPECT_EQ(player->taken(), "FSCommand:x() ");
 }
 

@@ -10,7 +10,6 @@
 #include "odc/odc.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
-#include "player/core/player_hooks.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -65,7 +64,6 @@ class PlayerTest : public testing::Test {
     void TearDown() override {
         player.reset();
         ork1Hooks = {};
-        playerHooks = {};
     }
 
     PlayerGlobals globals;

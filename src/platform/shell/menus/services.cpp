@@ -1,5 +1,6 @@
 #include "platform/shell/menus/services.h"
 
+#include "debug/profiler/profiler_output.h"
 #include "debug/session/debugger_session.h"
 #include "platform/shell/standalone_player.h"
 #include "player/core/printing.h"
@@ -19,7 +20,8 @@ bool canShowSettings(StandalonePlayer& player) {
 }
 
 bool canDebug(StandalonePlayer& player) {
-    return player.debuggerSession && player.debuggerSession->isEnabled();
+    const bool isProfiled = player.profilerOutput && player.profilerOutput->isEnabled();
+    return player.debuggerSession && player.debuggerSession->isEnabled() && !isProfiled;
 }
 
 bool isDebugged(StandalonePlayer& player) {

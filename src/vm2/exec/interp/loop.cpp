@@ -4,7 +4,6 @@
 
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
-#include "vm2/core/debugger.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/opcodes.h"
 #include "vm2/core/pool.h"
@@ -13,6 +12,7 @@
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/late/operations.h"
 #include "vm2/exec/late/properties.h"
+#include "vm2/exec/line_observer.h"
 
 namespace ork2 {
 
@@ -286,7 +286,7 @@ Value execute(InterpretedFrame& frame, const QuickInstruction* ip) {
         NEXT();
     doDebugLine:
         frame.line = static_cast<int32_t>(ip->x);
-        if (core.debugger) RISKING(core.debugger->debugLine(frame));
+        if (core.debugger || core.hooks) RISKING(announceLine(frame));
         NEXT();
     doTrace: RISKING(traceInstruction(frame)); NEXT();
 }

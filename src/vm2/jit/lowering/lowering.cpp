@@ -187,7 +187,9 @@ void CodegenMIR::emitDebugFile(String* name) {
 
 void CodegenMIR::emitDebugLine(uint32_t line) {
     b_.store(node(), kNodeLine, b_.word(line));
-    callIfSet(coreField(Kind::kLong, &core_.debugger), Routine::kDebugLine);
+    callIfSet(b_.pure(MirOp::kOr, Kind::kLong, coreField(Kind::kLong, &core_.debugger),
+                      coreField(Kind::kLong, &core_.hooks)),
+              Routine::kDebugLine);
 }
 
 }  // namespace ork2::jit

@@ -1,0 +1,234 @@
+#include "debug/profiler/profiler_output.h"
+
+#include <cmath>
+#include <cstring>
+
+#include "api/integration/core.h"
+#include "debug/profiler/script_profiler.h"
+#include "debug/session/debugger_session.h"
+#include "foundation/clock.h"
+#include "foundation/file_system.h"
+#include "foundation/player_globals.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "security/context.h"
+#include "vm2/core/sampler.h"
+
+using debugger::Notice;
+
+// The small records, which are written at once.
+class ProfilerOutput::Record {
+  public:
+    explicit Record(Tag tag) : tag_(uint8_t(tag)) { add(&tag_, sizeof tag_); }
+    // The tag tells how many bytes the number has.
+    Record(Tag tag, uint32_t number, bool timed = false) : Record(Tag(uint8_t(tag) + sizeOf(number) - 1)) {
+        if (timed) time();
+        add(&number, sizeOf(number));
+    }
+
+    Record& time(uint64_t from = 0) {
+        const uint64_t now = readMicroseconds() - from;
+        return add(&now, sizeof now);
+    }
+    // In the scheme of UTF-8, carried on to 31 bits.
+    Record& character(uint32_t value) {
+        constexpr uint32_t kLimits[] = {0x80, 0x800, 0x10000, 0x200000, 0x4000000};
+        uint32_t following = 0;
+        while (following < std::size(kLimits) && value >= kLimits[following]) ++following;
+        const uint32_t mark = following ? 0xFF00u >> (following + 1) & 0xFF : 0;
+        const uint8_t first = uint8_t(mark | value >> 6 * following);
+        add(&first, 1);
+        while (following--) {
+            const uint8_t next = uint8_t(0x80 | (value >> 6 * following & 0x3F));
+            add(&next, 1);
+        }
+        return *this;
+    }
+    std::span<const uint8_t> bytes() const { return {bytes_, size_}; }
+
+  private:
+    static uint32_t sizeOf(uint32_t number) {
+        return number < 1 << 8 ? 1 : number < 1 << 16 ? 2 : number < 1 << 24 ? 3 : 4;
+    }
+    Record& add(const void* data, uint32_t count) {
+        std::memcpy(bytes_ + size_, data, count);
+        size_ += count;
+        return *this;
+    }
+
+    uint8_t tag_;
+    uint8_t bytes_[32];
+    uint32_t size_ = 0;
+};
+
+ProfilerOutput& ProfilerOutput::of(Player& player) {
+    if (!player.profilerOutput) player.profilerOutput = new ProfilerOutput(player);
+    return *player.profilerOutput;
+}
+
+ProfilerOutput::ProfilerOutput(Player& player) : player_(player), startTime_(readMicroseconds()) {
+    const Configuration& config = player.globals->config;
+    if (!config.profilingOutputFileEnable) return;
+    target_ = Target::kFile;
+    fileContentControl_ = config.profileFunctionEnable;
+    collecting_ = !fileContentControl_;
+    frameTimes = config.frameProfilingEnable;
+    renderTimes = config.rendererProfilingEnable;
+    heapProfiling = config.heapProfilingOd3Enable;
+}
+
+ProfilerOutput::~ProfilerOutput() = default;
+
+// --- Where it goes
+
+void ProfilerOutput::startForDebugger() {
+    if (isEnabled()) close();
+    target_ = Target::kDebugger;
+    collecting_ = true;
+    frameTimes = renderTimes = heapProfiling = false;
+    if (player_.ork2) watchScripts(*player_.ork2);
+}
+
+// The scripts are still watched: one of their calls may be what has found the debugger gone.
+void ProfilerOutput::stopForDebugger() {
+    if (!servesDebugger()) return;
+    target_ = Target::kNone;
+    frameTimes = renderTimes = heapProfiling = false;
+    buffer_.clear();
+}
+
+void ProfilerOutput::setContentControl(bool on) {
+    debuggerContentControl_ = on;
+    collecting_ = !on;
+}
+
+bool ProfilerOutput::scriptsControl() const {
+    return writesFile() ? fileContentControl_ : servesDebugger() && debuggerContentControl_;
+}
+
+// The sampler tells of the same scripts, and only one of the two shall slow them down.
+void ProfilerOutput::watchScripts(ork2::PlayerVmCore& core) {
+    if (isEnabled() && !scripts_ && !core.sampler->enabled)
+        scripts_ = std::make_unique<ork2::ScriptProfiler>(core, *this);
+}
+
+void ProfilerOutput::close() {
+    flush();
+    file_.reset();
+    lastCodeUrl_.clear();
+    ++stream_;
+}
+
+void ProfilerOutput::flushIfLarge() {
+    constexpr size_t kLarge = 65536;
+    if (buffer_.size() > kLarge) flush();
+}
+
+void ProfilerOutput::flush() {
+    if (!buffer_.size()) return;
+    const uint32_t header[] = {uint32_t(buffer_.size()), kChunk};
+    if (servesDebugger()) {
+        DebuggerSession* session = player_.debuggerSession;
+        auto send = [session](const void* data, uint32_t count) {
+            DebuggerSession::Writer out(*session, Notice::kProfile);
+            out->writeU32(count);
+            out->writeBytes({static_cast<const uint8_t*>(data), count});
+        };
+        // The first message may find the debugger gone, which empties the buffer.
+        if (session && session->isAttached()) send(header, sizeof header);
+        if (session && session->isAttached() && buffer_.size())
+            send(buffer_.bytes().data(), uint32_t(buffer_.size()));
+    } else if (writesFile()) {
+        if (!file_) beginFile();
+        // Half a chunk would spoil all that follows.
+        if (file_ && !(file_->write(header, sizeof header) &&
+                       file_->write(buffer_.bytes().data(), uint32_t(buffer_.size()))))
+            target_ = Target::kNone;
+    }
+    buffer_.clear();
+}
+
+void ProfilerOutput::beginFile() {
+    PlatformPath folder;
+    if (!player_.globals->getLogsFolder(folder)) return;
+    FileSystem& files = player_.globals->files();
+    PlatformPath path;
+    for (double time = std::floor(getTimeSince1970Ms() + 0.5);; ++time) {  // another player's may be there
+        path = folder;
+        path.appendComponent(("zindoprof_" + std::to_string(int64_t(time)) + ".dat").c_str());
+        if (!files.exists(path)) break;
+    }
+    file_.reset(files.openForWrite(path, FileSystem::replace));
+}
+
+// --- Records
+
+uint32_t ProfilerOutput::nameId(std::string_view text) {
+    auto [entry, isNew] = names_.try_emplace(std::string(text), Name{uint32_t(names_.size()), 0});
+    Name& name = entry->second;
+    if (name.stream == stream_) return name.id;
+    name.stream = stream_;
+    buffer_.writeBytes(Record(Tag::kName, name.id).bytes());
+    buffer_.writeCString(entry->first.c_str());
+    return name.id;
+}
+
+void ProfilerOutput::writeHeader() {
+    constexpr uint32_t kVersion = 0x08000000, kContentControls = 1;
+    buffer_.writeU8(uint8_t(Tag::kHeader));
+    buffer_.writeU32(kVersion | (scriptsControl() ? kContentControls : 0));
+}
+
+void ProfilerOutput::movieRegistered() {
+    if (writesFile()) writeHeader();
+}
+
+void ProfilerOutput::writePlayerRecord(ProfileRecord record) {
+    const bool isRender = record == ProfileRecord::kRenderBegin || record == ProfileRecord::kRenderEnd;
+    if (!isEnabled() || !(isRender ? renderTimes : frameTimes)) return;
+    const SecurityContext* context = player_.currentMovie ? player_.currentMovie->securityContext : nullptr;
+    if (!isRender && context && context->isTrusted()) return;
+    buffer_.writeBytes(Record(Tag(record)).time(isRender ? 0 : startTime_).bytes());
+    flushIfLarge();
+}
+
+void ProfilerOutput::writeMovie(const MovieThread& movie) {
+    const uint32_t url = nameId(movie.url.text.text());
+    const std::span<const uint8_t> bytes =
+        movie.bytes ? std::span<const uint8_t>(movie.bytes->data(), movie.bytes->size())
+                    : std::span<const uint8_t>();
+    buffer_.writeBytes(Record(Tag::kMovie, url).bytes());
+    buffer_.writeU32(uint32_t(bytes.size()));
+    buffer_.writeBytes(bytes);
+    flushIfLarge();
+}
+
+void ProfilerOutput::writeCodeUrl(const char* url) {
+    if (!isEnabled() || lastCodeUrl_ == url) return;
+    lastCodeUrl_ = url;
+    buffer_.writeBytes(Record(Tag::kCodeUrl, nameId(url)).bytes());
+}
+
+void ProfilerOutput::writeProfileSwitch(bool on) {
+    if (!scriptsControl()) return;
+    collecting_ = on;
+    buffer_.writeBytes(Record(on ? Tag::kSwitchedOn : Tag::kSwitchedOff).time().bytes());
+}
+
+void ProfilerOutput::writeMethod(Tag tag, uint32_t typeName, uint32_t methodName) {
+    buffer_.writeBytes(Record(tag).time().character(typeName).character(methodName).bytes());
+    flushIfLarge();
+}
+
+void ProfilerOutput::writeMethodExit() {
+    buffer_.writeBytes(Record(Tag::kMethodExit).time().bytes());
+}
+
+void ProfilerOutput::writeFile(uint32_t name) {
+    buffer_.writeBytes(Record(Tag::kFile, name).bytes());
+}
+
+void ProfilerOutput::writeLine(uint32_t line) {
+    buffer_.writeBytes(Record(Tag::kLine, line, true).bytes());
+    flushIfLarge();
+}

@@ -1,0 +1,103 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "debug/session/byte_writer.h"
+#include "player/calls/debug.h"
+
+class MovieThread;
+class PlatformFileWriter;
+class Player;
+
+namespace ork2 {
+class PlayerVmCore;
+class ScriptProfiler;
+}  // namespace ork2
+
+// A profile: what the player and its scripts do, and when, for a file among the logs or for the debugger.
+//
+// It is a stream of chunks: the length of the body (u32), kChunk (u32), and the body, which is a row of whole
+// records. A record is its tag and its fields. Numbers are little-endian; times are u64 microseconds of the
+// player's clock. Texts are named once in each stream and then go by their number, which never changes. A
+// number of n bytes is written with a tag that is n - 1 above the record's own.
+class ProfilerOutput {
+  public:
+    static constexpr uint32_t kChunk = 27;
+    enum class Tag : uint8_t {
+        kHeader = 0x2E,  // u32 flags
+        kMethodEntry =
+            0x31,  // time, the type's and the method's name, both written as UTF-8 writes a character
+        kMethodExit = 0x32,   // time
+        kFile = 0x33,         // name; where the lines lie that follow
+        kLine = 0x37,         // time, line in 1 to 4 bytes
+        kSwitchedOn = 0x3B,   // time
+        kSwitchedOff = 0x3C,  // time
+        kName = 0x3D,         // name, its text with a 0 byte
+        kMovie = 0x41,        // name of its address, u32 length, all its bytes
+        kCodeUrl = 0x45,      // name of the address of the movie whose scripts run next
+        kCatch = 0x50,        // like kMethodEntry; ends the calls inside that method
+    };
+
+    static ProfilerOutput& of(Player& player);  // made on first use
+
+    explicit ProfilerOutput(Player& player);  // writes a file from now on if the configuration asks for one
+    ~ProfilerOutput();
+
+    bool isEnabled() const { return target_ != Target::kNone; }
+    bool writesFile() const { return target_ == Target::kFile; }
+    bool servesDebugger() const { return target_ == Target::kDebugger; }
+    bool wantsLines() const { return collecting_; }
+    uint32_t stream() const { return stream_; }
+
+    void startForDebugger();
+    void stopForDebugger();  // nothing is sent any more
+    void setContentControl(bool on);
+    bool contentControls() const { return debuggerContentControl_; }
+    void close();  // all is written; what follows begins another stream
+    void watchScripts(ork2::PlayerVmCore& core);
+
+    // --- Records
+    uint32_t nameId(std::string_view text);
+    void writeHeader();
+    void movieRegistered();  // one whose code is known: a file gets a header for each
+    void writePlayerRecord(ProfileRecord record);
+    void writeMovie(const MovieThread& movie);
+    void writeCodeUrl(const char* url);
+    void writeProfileSwitch(bool on);  // by a script; ignored unless scripts may
+    void writeMethod(Tag tag, uint32_t typeName, uint32_t methodName);
+    void writeMethodExit();
+    void writeFile(uint32_t name);
+    void writeLine(uint32_t line);
+
+    // What the debugger switches. Heap profiles have no records of their own.
+    bool frameTimes = false, renderTimes = false, heapProfiling = false;
+
+  private:
+    enum class Target : uint8_t { kNone, kDebugger, kFile };
+    class Record;
+    struct Name {
+        uint32_t id, stream;  // the last one that has its text
+    };
+
+    bool scriptsControl() const;
+    void flushIfLarge();
+    void flush();
+    void beginFile();
+
+    Player& player_;
+    const uint64_t startTime_;
+    Target target_ = Target::kNone;
+    bool collecting_ = true;
+    bool fileContentControl_ = false, debuggerContentControl_ = false;
+    ByteWriter buffer_;
+    uint32_t stream_ = 1;
+    std::unordered_map<std::string, Name> names_;
+    std::string lastCodeUrl_;
+    std::unique_ptr<PlatformFileWriter> file_;
+    std::unique_ptr<ork2::ScriptProfiler> scripts_;
+};

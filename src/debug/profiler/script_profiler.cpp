@@ -1,0 +1,92 @@
+#include "debug/profiler/script_profiler.h"
+
+#include "debug/profiler/profiler_output.h"
+#include "vm2/core/core.h"
+#include "vm2/exec/env.h"
+
+namespace ork2 {
+namespace {
+
+using Tag = ProfilerOutput::Tag;
+
+bool setsUpLibrary(const MethodEnv& env) {
+    const VTable& table = *env.vtable;
+    return !table.poolEnv->codeContext && table.init == &env && table.traits->name == env.core->names.global;
+}
+
+// The stack grows down.
+bool isInside(const CallStackNode* node, const CallStackNode* outer) {
+    return !outer || node < outer;
+}
+
+}  // namespace
+
+ScriptProfiler::ScriptProfiler(OrkCore& core, ProfilerOutput& output)
+    : GCObserver(core.gc), core_(core), output_(output) {
+    attach(core);
+}
+
+ScriptProfiler::~ScriptProfiler() {
+    detach(core_);
+}
+
+bool ScriptProfiler::isQuiet() const {
+    return setUp_ || !output_.isEnabled();
+}
+
+ScriptProfiler::Names& ScriptProfiler::namesOf(MethodInfo& method) {
+    Names& names = names_[&method];
+    if (names.stream == output_.stream()) return names;
+    const Traits* type = method.declaringTraits;
+    String* typeName = type && type->name ? type->format() : core_.names.empty;
+    String* methodName = method.name();
+    names = {output_.stream(), output_.nameId(typeName->toUTF8()),
+             output_.nameId(methodName ? methodName->toUTF8() : ""), nullptr, 0};
+    return names;
+}
+
+void ScriptProfiler::entered(CallStackNode& node) {
+    if (!setUp_ && setsUpLibrary(*node.env)) setUp_ = &node;
+    if (isQuiet()) return;
+    calls_.push_back({&node, nullptr, 0});
+    const Names& names = namesOf(*node.env->method);
+    output_.writeMethod(Tag::kMethodEntry, names.type, names.method);
+}
+
+void ScriptProfiler::leaving(CallStackNode& node) {
+    if (!isQuiet()) output_.writeMethodExit();
+    if (!calls_.empty() && calls_.back().node == &node) calls_.pop_back();
+    if (setUp_ == &node) setUp_ = nullptr;
+}
+
+void ScriptProfiler::caught(CallStackNode* innermost) {
+    while (!calls_.empty() && isInside(calls_.back().node, innermost)) calls_.pop_back();
+    if (setUp_ && isInside(setUp_, innermost)) setUp_ = nullptr;
+    if (isQuiet() || !innermost || !innermost->method()) return;
+    const Names& names = namesOf(*innermost->method());
+    output_.writeMethod(Tag::kCatch, names.type, names.method);
+}
+
+void ScriptProfiler::lineReached(CallStackNode& node) {
+    if (isQuiet()) return;
+    if (calls_.empty() || calls_.back().node != &node) calls_.push_back({&node, nullptr, 0});
+    Call& call = calls_.back();
+    if (node.file && node.file != call.file) {
+        Names& names = namesOf(*node.env->method);
+        if (names.file != node.file) {
+            names.fileId = output_.nameId(node.file->toUTF8());
+            names.file = node.file;
+        }
+        output_.writeFile(names.fileId);
+        call.file = node.file;
+    }
+    if (node.line == call.line || !output_.wantsLines()) return;
+    call.line = node.line;
+    output_.writeLine(uint32_t(node.line));
+}
+
+void ScriptProfiler::presweep() {
+    std::erase_if(names_, [](const auto& entry) { return !GC::isMarked(entry.first); });
+}
+
+}  // namespace ork2

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <unordered_map>
+#include <vector>
+
+#include "memory/gc.h"
+#include "vm2/exec/line_observer.h"
+
+class ProfilerOutput;
+
+namespace ork2 {
+
+// Writes the calls and lines of the second machine into a profile. What the class libraries do to set
+// themselves up stays out of it.
+class ScriptProfiler final : LineObserver, GCObserver {
+  public:
+    ScriptProfiler(OrkCore& core, ProfilerOutput& output);
+    ~ScriptProfiler() override;
+
+  private:
+    // The numbers that the profile has for a method's names, in one stream.
+    struct Names {
+        uint32_t stream, type, method;
+        const String* file;  // the last one that the method has named
+        uint32_t fileId;
+    };
+    struct Call {
+        const CallStackNode* node;
+        const String* file;  // as last written
+        int32_t line;
+    };
+
+    void entered(CallStackNode& node) override;
+    void leaving(CallStackNode& node) override;
+    void caught(CallStackNode* innermost) override;
+    void lineReached(CallStackNode& node) override;
+    void presweep() override;
+
+    bool isQuiet() const;
+    Names& namesOf(MethodInfo& method);
+
+    OrkCore& core_;
+    ProfilerOutput& output_;
+    std::unordered_map<const MethodInfo*, Names> names_;  // of the living
+    std::vector<Call> calls_;                             // outermost first
+    const CallStackNode* setUp_ = nullptr;                // the outermost script of a library that runs
+};
+
+}  // namespace ork2

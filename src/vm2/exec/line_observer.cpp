@@ -1,0 +1,17 @@
+#include "vm2/exec/line_observer.h"
+
+#include "vm2/core/core.h"
+#include "vm2/core/debugger.h"
+#include "vm2/exec/env.h"
+
+namespace ork2 {
+
+void announceLine(CallStackNode& node) {
+    OrkCore& core = *node.env->core;
+    if (core.debugger) core.debugger->debugLine(node);
+    for (CallObserver* observer = core.hooks; observer; observer = observer->next) {
+        if (auto* lines = dynamic_cast<LineObserver*>(observer)) lines->lineReached(node);
+    }
+}
+
+}  // namespace ork2
