@@ -104,6 +104,7 @@ TEST_F(PlayStepTest, DamagedContentEndsTheMovieAndNothingElse) {
     EXPECT_FALSE(player->badContent);
     EXPECT_FALSE(player->rootMovie->headerRead());
     player->show("#movie 8 10x10 12\n");  // the next movie plays
+    frames.clear();                       // its start has run actions, too
     host::moveClock(1'000'000);
     player->playFrame();
     EXPECT_EQ(frames.size(), 1u);
