@@ -225,7 +225,7 @@ TEST_F(DebuggerTest, AProfileGoesToTheDebuggerWhole) {
         peer.send(command, bodyOf({1}));
         play();
         std::string answer = "none";
-        for (const Message& message : peer.take()) {
+        for (const PeerMessage& message : peer.take()) {
             if (message.kind == reply) answer = std::to_string(message.word(0));
             if (message.kind != Notice::kProfile) continue;
             EXPECT_EQ(message.word(0), message.body.size() - 4);
@@ -234,7 +234,7 @@ TEST_F(DebuggerTest, AProfileGoesToTheDebuggerWhole) {
         return answer;
     };
     stops("trace(1);\n", 0, [](int) {});
-    player->onWait = [this](const std::vector<Message>&) { peer.send(Command::kContinue); };
+    player->onWait = [this](const std::vector<PeerMessage>&) { peer.send(Command::kContinue); };
     for (int session = 0; session < 2; ++session) {
         stream.clear();
         EXPECT_EQ(answerTo(Command::kProfile, Notice::kProfiling), "1");
@@ -244,7 +244,7 @@ TEST_F(DebuggerTest, AProfileGoesToTheDebuggerWhole) {
         play();
         peer.send(Command::kExitSeen);  // what it has been sent is read after the end
         player->debuggerSession->end();
-        for (const Message& message : peer.take()) {
+        for (const PeerMessage& message : peer.take()) {
             if (message.kind == Notice::kProfile) stream += message.body.substr(4);
         }
         const ProfileReader reader(stream);
