@@ -107,6 +107,7 @@ void TextStyle::applyTo(GlyphRecord& record) const {
 void Paragraph::addText(std::u16string_view text, const TextStyle& style, const BreakStyle& between) {
     const auto begin = uint32_t(text_.size());
     text_ += text;
+    hasSoftHyphens_ |= text.find(char16_t(kSoftHyphen)) != text.npos;
     elements_.push_back({.kind = Element::kText,
                          .begin = begin,
                          .end = uint32_t(text_.size()),
@@ -231,7 +232,7 @@ BaselineTable Paragraph::baselinesOf(GlyphRun& of, int start, int end, Axis axis
 
 std::optional<Line> Paragraph::breakLine(LineRequest request) {
     request.baseLevel = settings_.level;
-    if (text_.find(char16_t(kSoftHyphen)) != text_.npos) request.hyphenator = this;
+    if (hasSoftHyphens_) request.hyphenator = this;
     const std::optional<BrokenLine> broken = LineBreaker::breakLine(run, *settings_.rules, request);
     if (!broken) return {};
     Line line{request.start, broken->trailingStart, broken->end, broken->naturalWidth, broken->width, {}};

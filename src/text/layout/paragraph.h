@@ -108,7 +108,7 @@ class Paragraph final : private fonts::Hyphenator {
     std::u16string text_;
     std::vector<Element> elements_;
     std::deque<TextStyle> styles_;
-    bool isShaped_ = false;
+    bool isShaped_ = false, hasSoftHyphens_ = false;
 };
 
 }  // namespace layout
