@@ -1,5 +1,6 @@
 #include "debug/profiler/profiler_output.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -44,9 +45,10 @@ class ProfilerOutput::Record {
         }
         return *this;
     }
-    std::span<const uint8_t> bytes() const { return {bytes_, size_}; }
 
   private:
+    friend class ProfilerOutput;
+
     static uint32_t sizeOf(uint32_t number) {
         return number < 1 << 8 ? 1 : number < 1 << 16 ? 2 : number < 1 << 24 ? 3 : 4;
     }
@@ -57,9 +59,30 @@ class ProfilerOutput::Record {
     }
 
     uint8_t tag_;
-    uint8_t bytes_[32];
+    uint8_t bytes_[Buffer::kPiece];
     uint32_t size_ = 0;
 };
+
+void ProfilerOutput::Buffer::makeRoom(size_t count) {
+    constexpr size_t kAtFirst = 1 << 17;
+    bytes_.resize(std::max({kAtFirst, 2 * bytes_.size(), size_ + count}));
+}
+
+void ProfilerOutput::Buffer::append(const void* data, size_t count) {
+    if (size_ + count > bytes_.size()) makeRoom(count);
+    std::copy_n(static_cast<const uint8_t*>(data), count, bytes_.begin() + ptrdiff_t(size_));
+    size_ += count;
+}
+
+void ProfilerOutput::Buffer::clear() {  // what a large movie has needed goes back
+    constexpr size_t kUsual = 1 << 20;
+    size_ = 0;
+    if (bytes_.size() > kUsual) bytes_ = {};
+}
+
+void ProfilerOutput::append(const Record& record) {
+    buffer_.append(record.bytes_, record.size_);
+}
 
 ProfilerOutput& ProfilerOutput::of(Player& player) {
     if (!player.profilerOutput) player.profilerOutput = new ProfilerOutput(player);
@@ -168,15 +191,16 @@ uint32_t ProfilerOutput::nameId(std::string_view text) {
     Name& name = entry->second;
     if (name.stream == stream_) return name.id;
     name.stream = stream_;
-    buffer_.writeBytes(Record(Tag::kName, name.id).bytes());
-    buffer_.writeCString(entry->first.c_str());
+    append(Record(Tag::kName, name.id));
+    buffer_.append(entry->first.c_str(), entry->first.size() + 1);
     return name.id;
 }
 
 void ProfilerOutput::writeHeader() {
     constexpr uint32_t kVersion = 0x08000000, kContentControls = 1;
-    buffer_.writeU8(uint8_t(Tag::kHeader));
-    buffer_.writeU32(kVersion | (scriptsControl() ? kContentControls : 0));
+    const uint32_t flags = kVersion | (scriptsControl() ? kContentControls : 0);
+    append(Record(Tag::kHeader));
+    buffer_.append(&flags, sizeof flags);
 }
 
 void ProfilerOutput::movieRegistered() {
@@ -188,7 +212,7 @@ void ProfilerOutput::writePlayerRecord(ProfileRecord record) {
     if (!isEnabled() || !(isRender ? renderTimes : frameTimes)) return;
     const SecurityContext* context = player_.currentMovie ? player_.currentMovie->securityContext : nullptr;
     if (!isRender && context && context->isTrusted()) return;
-    buffer_.writeBytes(Record(Tag(record)).time(isRender ? 0 : startTime_).bytes());
+    append(Record(Tag(record)).time(isRender ? 0 : startTime_));
     flushIfLarge();
 }
 
@@ -197,38 +221,39 @@ void ProfilerOutput::writeMovie(const MovieThread& movie) {
     const std::span<const uint8_t> bytes =
         movie.bytes ? std::span<const uint8_t>(movie.bytes->data(), movie.bytes->size())
                     : std::span<const uint8_t>();
-    buffer_.writeBytes(Record(Tag::kMovie, url).bytes());
-    buffer_.writeU32(uint32_t(bytes.size()));
-    buffer_.writeBytes(bytes);
+    append(Record(Tag::kMovie, url));
+    const auto length = uint32_t(bytes.size());
+    buffer_.append(&length, sizeof length);
+    buffer_.append(bytes.data(), length);
     flushIfLarge();
 }
 
 void ProfilerOutput::writeCodeUrl(const char* url) {
     if (!isEnabled() || lastCodeUrl_ == url) return;
     lastCodeUrl_ = url;
-    buffer_.writeBytes(Record(Tag::kCodeUrl, nameId(url)).bytes());
+    append(Record(Tag::kCodeUrl, nameId(url)));
 }
 
 void ProfilerOutput::writeProfileSwitch(bool on) {
     if (!scriptsControl()) return;
     collecting_ = on;
-    buffer_.writeBytes(Record(on ? Tag::kSwitchedOn : Tag::kSwitchedOff).time().bytes());
+    append(Record(on ? Tag::kSwitchedOn : Tag::kSwitchedOff).time());
 }
 
 void ProfilerOutput::writeMethod(Tag tag, uint32_t typeName, uint32_t methodName) {
-    buffer_.writeBytes(Record(tag).time().character(typeName).character(methodName).bytes());
+    append(Record(tag).time().character(typeName).character(methodName));
     flushIfLarge();
 }
 
 void ProfilerOutput::writeMethodExit() {
-    buffer_.writeBytes(Record(Tag::kMethodExit).time().bytes());
+    append(Record(Tag::kMethodExit).time());
 }
 
 void ProfilerOutput::writeFile(uint32_t name) {
-    buffer_.writeBytes(Record(Tag::kFile, name).bytes());
+    append(Record(Tag::kFile, name));
 }
 
 void ProfilerOutput::writeLine(uint32_t line) {
-    buffer_.writeBytes(Record(Tag::kLine, line, true).bytes());
+    append(Record(Tag::kLine, line, true));
     flushIfLarge();
 }

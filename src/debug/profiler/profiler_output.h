@@ -1,13 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <vector>
 
-#include "debug/session/byte_writer.h"
 #include "player/calls/debug.h"
 
 class MovieThread;
@@ -84,6 +85,30 @@ class ProfilerOutput {
         uint32_t id, stream;  // the last one that has its text
     };
 
+    // Most records are small and written by each call of a script: their bytes go in one piece of fixed size.
+    class Buffer {
+      public:
+        static constexpr size_t kPiece = 32;
+
+        void append(const uint8_t (&piece)[kPiece], size_t count) {
+            if (size_ + kPiece > bytes_.size()) [[unlikely]]
+                makeRoom(kPiece);
+            std::memcpy(&bytes_[size_], piece, kPiece);
+            size_ += count;
+        }
+        void append(const void* data, size_t count);
+        std::span<const uint8_t> bytes() const { return {bytes_.data(), size_}; }
+        size_t size() const { return size_; }
+        void clear();
+
+      private:
+        void makeRoom(size_t count);
+
+        std::vector<uint8_t> bytes_;  // also the room behind
+        size_t size_ = 0;
+    };
+
+    void append(const Record& record);
     bool scriptsControl() const;
     void flushIfLarge();
     void flush();
@@ -94,7 +119,7 @@ class ProfilerOutput {
     Target target_ = Target::kNone;
     bool collecting_ = true;
     bool fileContentControl_ = false, debuggerContentControl_ = false;
-    ByteWriter buffer_;
+    Buffer buffer_;
     uint32_t stream_ = 1;
     std::unordered_map<std::string, Name> names_;
     std::string lastCodeUrl_;

@@ -1,5 +1,7 @@
 #include "debug/profiler/script_profiler.h"
 
+#include <algorithm>
+
 #include "debug/profiler/profiler_output.h"
 #include "vm2/core/core.h"
 #include "vm2/exec/env.h"
@@ -11,7 +13,7 @@ using Tag = ProfilerOutput::Tag;
 
 bool setsUpLibrary(const MethodEnv& env) {
     const VTable& table = *env.vtable;
-    return !table.poolEnv->codeContext && table.init == &env && table.traits->name == env.core->names.global;
+    return table.init == &env && !table.poolEnv->codeContext && table.traits->name == env.core->names.global;
 }
 
 // The stack grows down.
@@ -35,7 +37,9 @@ bool ScriptProfiler::isQuiet() const {
 }
 
 ScriptProfiler::Names& ScriptProfiler::namesOf(MethodInfo& method) {
-    Names& names = names_[&method];
+    Recent& recent = recent_[toWord(&method) / sizeof(MethodInfo) % std::size(recent_)];
+    if (recent.method != &method) recent = {&method, &names_[&method]};
+    Names& names = *recent.names;
     if (names.stream == output_.stream()) return names;
     const Traits* type = method.declaringTraits;
     String* typeName = type && type->name ? type->format() : core_.names.empty;
@@ -48,7 +52,6 @@ ScriptProfiler::Names& ScriptProfiler::namesOf(MethodInfo& method) {
 void ScriptProfiler::entered(CallStackNode& node) {
     if (!setUp_ && setsUpLibrary(*node.env)) setUp_ = &node;
     if (isQuiet()) return;
-    calls_.push_back({&node, nullptr, 0});
     const Names& names = namesOf(*node.env->method);
     output_.writeMethod(Tag::kMethodEntry, names.type, names.method);
 }
@@ -86,6 +89,7 @@ void ScriptProfiler::lineReached(CallStackNode& node) {
 }
 
 void ScriptProfiler::presweep() {
+    std::ranges::fill(recent_, Recent());
     std::erase_if(names_, [](const auto& entry) { return !GC::isMarked(entry.first); });
 }
 

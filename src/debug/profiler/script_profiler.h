@@ -41,8 +41,14 @@ class ScriptProfiler final : LineObserver, GCObserver {
 
     OrkCore& core_;
     ProfilerOutput& output_;
+    struct Recent {
+        const MethodInfo* method = nullptr;
+        Names* names = nullptr;
+    };
+
     std::unordered_map<const MethodInfo*, Names> names_;  // of the living
-    std::vector<Call> calls_;                             // outermost first
+    Recent recent_[256];                                  // where some of them lie
+    std::vector<Call> calls_;                             // that have come to a line, outermost first
     const CallStackNode* setUp_ = nullptr;                // the outermost script of a library that runs
 };
 
