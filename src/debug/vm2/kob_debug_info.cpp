@@ -76,6 +76,13 @@ const SourceFile* KobDebugInfo::sourceNamed(const String* name) const {
     return found == sources_.end() ? nullptr : &*found;
 }
 
+bool KobDebugInfo::hasLines(const MethodInfo& method) const {
+    return std::ranges::any_of(sources_, [&](const SourceFile& file) {
+        return std::ranges::find(file.functions, &method, &SourceFile::Function::method) !=
+               file.functions.end();
+    });
+}
+
 std::span<const String* const> KobDebugInfo::registerNames(const MethodInfo* method) const {
     const auto found = registerNames_.find(method);
     return found == registerNames_.end() ? std::span<const String* const>() : found->second;

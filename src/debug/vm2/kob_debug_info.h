@@ -38,6 +38,7 @@ class KobDebugInfo {
 
     const SourceFile* sourceNamed(const String* name) const;  // null: there is none
     const std::vector<SourceFile>& sources() const { return sources_; }
+    bool hasLines(const MethodInfo& method) const;
     // By register; null where it has none.
     std::span<const String* const> registerNames(const MethodInfo* method) const;
 

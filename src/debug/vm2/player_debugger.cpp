@@ -38,6 +38,7 @@ void PlayerDebugger::codeLoaded(ConstantPool& pool, MovieThread& movie) {
 }
 
 void PlayerDebugger::movieStopped(MovieThread& movie) {
+    lastFile_ = {};
     for (size_t i = code_.size(); i-- > 0;) {
         if (code_[i]->movie != &movie) continue;
         code_.erase(code_.begin() + ptrdiff_t(i));
@@ -91,6 +92,7 @@ void PlayerDebugger::update() {
     }
     const bool wants = isAttached && (step_.isOn || !watches_.empty() || core_.player.breakRequested ||
                                       session().wantsStops());
+    if (requestedStop() != Reason::kNone) core_.attention |= OrkCore::kInterruptDue;
     if (std::exchange(isWatching_, wants) == wants) return;
     here_ = {};
     wants ? attach(core_) : detach(core_);
@@ -102,8 +104,17 @@ void PlayerDebugger::poll() {
     session().drain();
     update();
     if (core_.debugger) alarm_.start(kPeriod, reinterpret_cast<int32_t*>(&core_.attention));
-    if (const Reason reason = requestedStop(); reason != Reason::kNone) stop(reason);
+    const Reason reason = requestedStop();
+    if (reason != Reason::kNone && !awaitsLine()) stop(reason);
     endScriptsIfDue();
+}
+
+// The running code will come to a line in a moment: it has just been entered, or a native is at work.
+bool PlayerDebugger::awaitsLine() const {
+    const CallStackNode* node = core_.callStack;
+    if (!node || !node->env || node->method()->is(MethodInfo::kNative)) return true;
+    const KobDebugInfo* code = node->line ? nullptr : codeOf(*node->method());
+    return code && code->hasLines(*node->method());
 }
 
 // --- Steps
@@ -149,10 +160,16 @@ uint32_t PlayerDebugger::locationOf(const CallStackNode& node) const {
     return uint32_t(node.line) << 16 | (file ? file->number & 0xFFFF : kNoFile);
 }
 
-bool PlayerDebugger::breaksAt(const CallStackNode& node) const {
-    const KobDebugInfo* code = codeOf(*node.method());
-    const MovieDebugData* data = code ? MovieDebugData::find(code->movie) : nullptr;
-    return data && !data->breakpoints().empty() && data->breakpoints().contains(locationOf(node));
+// Most lines follow one of the same file.
+bool PlayerDebugger::breaksAt(const CallStackNode& node) {
+    const ConstantPool* pool = node.method()->pool;
+    if (pool != lastFile_.pool || node.file != lastFile_.name) {
+        const KobDebugInfo* code = codeOf(*node.method());
+        const MovieDebugData* data = code ? MovieDebugData::find(code->movie) : nullptr;
+        lastFile_ = {pool, node.file, data ? &data->breakpoints() : nullptr, locationOf(node) & 0xFFFF};
+    }
+    return lastFile_.breakpoints && !lastFile_.breakpoints->empty() &&
+           lastFile_.breakpoints->contains(uint32_t(node.line) << 16 | lastFile_.number);
 }
 
 // After connecting, and when further code has come, the scripts wait until the debugger lets them go on.

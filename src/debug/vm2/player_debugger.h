@@ -110,9 +110,10 @@ class PlayerDebugger final : public ApiService, private Debugger, private CallOb
 
     const KobDebugInfo* codeOf(const MethodInfo& method) const;
     uint32_t locationOf(const CallStackNode& node) const;
-    bool breaksAt(const CallStackNode& node) const;
+    bool breaksAt(const CallStackNode& node);
     int32_t depthOf(const CallStackNode* node, int32_t most) const;
     bool isStepDue(const CallStackNode& node) const;
+    bool awaitsLine() const;
     Reason requestedStop() const;
     Reason reasonToStop(const CallStackNode& node);
     void stop(Reason reason);
@@ -152,6 +153,12 @@ class PlayerDebugger final : public ApiService, private Debugger, private CallOb
     TimeTask alarm_;  // for poll()
     StepState step_, stepBefore_;
     Position here_;
+    struct {
+        const ConstantPool* pool;
+        const String* name;
+        const std::set<uint32_t>* breakpoints;  // of its movie; null: it is not known
+        uint32_t number;
+    } lastFile_{};
     bool isWatching_ = false, isStopped_ = false, endsScripts_ = false;
     int evaluating_ = 0;
 };

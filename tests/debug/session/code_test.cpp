@@ -110,7 +110,7 @@ trace(2);
                                             peer.send(Command::kClearBreakpoints);
                                             peer.send(Command::kContinue);
                                             pause = std::thread([this] {
-                                                usleep(50000);
+                                                usleep(200000);
                                                 peer.send(Command::kPause);
                                             });
                                         } else {
@@ -226,6 +226,73 @@ f(new Adder(1), Adder);
               peer.send(Command::kContinue);
           });
     EXPECT_EQ(trace, "[object Adder]\n");
+}
+
+// Every line is stopped at, and nothing else changes.
+TEST_F(CodeDebuggerTest, ScriptsDoTheSameUnderADebugger) {
+    const std::string script = R"(class Shape {
+    protected var sides:int;
+    public function Shape(n:int) { sides = n; }
+    public function get name():String { return "s" + sides; }
+    public function toString():String { return name; }
+}
+class Square extends Shape { public function Square() { super(4); } }
+function fail(n:int):int {
+    if (n == 0) throw new RangeError("deep");
+    try { return fail(n - 1); } finally { trace("left " + n); }
+    return 0;
+}
+function counter():Function { var n:int = 0; return function():int { return ++n; }; }
+var next:Function = counter();
+for (var i:int = 0; i < 3; i++) next();
+trace([new Square(), new Shape(3)].map(function(s:*, i:int, a:Array):String { return s + "/" + i; }), next());
+try { fail(2); } catch (e:RangeError) { trace(e.message); }
+with ({inner: 5}) { trace(inner); }
+for each (var node:XML in <a><b>1</b><b>2</b></a>.b) trace(node * 1.5);
+[3, 1, 2].forEach(function(v:int, i:int, a:Array):void {
+    switch (v) { case 1: trace("one"); break; default: trace(v); }
+});
+)";
+    player->show(script, "");
+    play();
+    const std::string alone = trace;
+    EXPECT_TRUE(alone.ends_with("3\none\n2\n")) << alone;
+    anew();
+    int count = 0;
+    stops(script, 18, [&](int) {
+        ask(Command::kDumpFrame, bodyOf({0}));
+        dump(0, "this", kWithMembers);
+        peer.send(++count % 7 ? Command::kStepInto : Command::kStepOver);
+    });
+    EXPECT_EQ(trace, alone);
+    EXPECT_GT(count, 30);
+}
+
+// Such methods have no registers to show.
+TEST_F(CodeDebuggerTest, StopsMethodsThatWereCompiledBeforeItCame) {
+    const uint16_t port = std::exchange(debugger::port, 1);  // nobody is there
+    player->show(
+        "function f(a:int):int {\n    a = a * 2;\n    return "
+        "a;\n}\ntrace(f(1));\n#frame\ntrace(f(2));\nstop();\n");
+    play();
+    EXPECT_EQ(trace, "2\n");
+    debugger::port = port;
+    std::string lines;
+    player->onWait = [&](const std::vector<PeerMessage>& messages) {
+        for (const PeerMessage& message : messages) {
+            if (message.kind != Notice::kStop) continue;
+            lines += std::to_string(message.word(0) >> 16) + " ";
+            ask(Command::kSetBreakpoint, bodyOf({0, 5 << 16 | 1}));
+            EXPECT_EQ(valuesIn(ask(Command::kDumpFrame, bodyOf({0})), 8),
+                      "frame=0 $arguments=0 $scopechain=0 ");
+            peer.send(Command::kStepOver);
+        }
+    };
+    player->host = "localhost";
+    EXPECT_TRUE(player->debuggerSession->connect(true));
+    play(3);
+    EXPECT_EQ(lines, "10 5 6 10 11 ");
+    EXPECT_EQ(trace, "2\n4\n");
 }
 
 TEST_F(CodeDebuggerTest, TheMoviePlaysOnWhateverThePeerDoes) {
