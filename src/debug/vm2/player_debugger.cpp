@@ -105,16 +105,17 @@ void PlayerDebugger::poll() {
     update();
     if (core_.debugger) alarm_.start(kPeriod, reinterpret_cast<int32_t*>(&core_.attention));
     const Reason reason = requestedStop();
-    if (reason != Reason::kNone && !awaitsLine()) stop(reason);
+    if (reason != Reason::kNone && !awaitsLine(reason)) stop(reason);
     endScriptsIfDue();
 }
 
-// The running code will come to a line in a moment: it has just been entered, or a native is at work.
-bool PlayerDebugger::awaitsLine() const {
+// The running code will come to a line in a moment: it has just been entered, or a native is at work. What
+// only waits for breakpoints can wait for the first line of all.
+bool PlayerDebugger::awaitsLine(Reason reason) const {
     const CallStackNode* node = core_.callStack;
     if (!node || !node->env || node->method()->is(MethodInfo::kNative)) return true;
     const KobDebugInfo* code = node->line ? nullptr : codeOf(*node->method());
-    return code && code->hasLines(*node->method());
+    return code && (reason == Reason::kStart ? !code->sources().empty() : code->hasLines(*node->method()));
 }
 
 // --- Steps

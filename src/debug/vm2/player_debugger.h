@@ -113,7 +113,7 @@ class PlayerDebugger final : public ApiService, private Debugger, private CallOb
     bool breaksAt(const CallStackNode& node);
     int32_t depthOf(const CallStackNode* node, int32_t most) const;
     bool isStepDue(const CallStackNode& node) const;
-    bool awaitsLine() const;
+    bool awaitsLine(Reason reason) const;
     Reason requestedStop() const;
     Reason reasonToStop(const CallStackNode& node);
     void stop(Reason reason);
