@@ -288,7 +288,7 @@ TEST_F(CodeDebuggerTest, StopsMethodsThatWereCompiledBeforeItCame) {
             peer.send(Command::kStepOver);
         }
     };
-    player->host = "localhost";
+    player->askedHost = "localhost";
     EXPECT_TRUE(player->debuggerSession->connect(true));
     play(3);
     EXPECT_EQ(lines, "10 5 6 10 11 ");

@@ -49,9 +49,6 @@ class DebuggedPlayer : public Player {
     }
     std::string askDebuggerHost() override { return std::exchange(askedHost, {}); }
 
-    std::string askDebuggerHost() override { return std::exchange(host, ""); }
-
-    std::string host;  // that the user names, once
     TestDebugger* peer = nullptr;
     std::string askedHost;  // the user's answer, given once
     std::string form = "#movie 8 100x100 20\n";
