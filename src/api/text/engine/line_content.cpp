@@ -14,6 +14,7 @@ class ContentWriter {
 
     void add(ContentElementObject& element) {
         const bool turned = element.textRotation != fonts::Rotation::kNone;
+        context_.hasEventMirrors |= element.eventMirror != nullptr;
         if (auto* const group = dynamic_cast<GroupElementObject*>(&element)) {
             if (turned) context_.paragraph.beginTurned();
             for (uint32_t i = 0; i < group->count(); ++i)

@@ -83,7 +83,8 @@ void placeLine(NativeCall& call, TextLineObject& line) {
                      line.lineRotation);
     for (const Placement& placement : *graphics)
         place(call, line, context.graphics[placement.graphic]->holder, placement);
-    if (line.validity == LineValidity::kValid && line.textBlock->content) addMirrorRegions(line);
+    if (line.validity == LineValidity::kValid && line.textBlock->hasEventMirrors && line.textBlock->content)
+        addMirrorRegions(line);
 }
 
 }  // namespace ork2

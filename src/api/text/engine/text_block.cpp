@@ -39,6 +39,7 @@ LineLayoutContext& TextBlockObject::builtContext() {
         textJustifier->rules()});
     writeContent(*built, *content, *settings);
     throwIfFailed(top, built->paragraph.run.error);
+    hasEventMirrors |= built->hasEventMirrors;
     context = built;
     return *built;
 }
@@ -152,7 +153,8 @@ void TextBlockObject::replaceLines(TextLineObject& line) {
     TextLineObject* next = replaced;
     const int32_t end = line.textBlockBeginIndex + line.rawTextLength;
     int32_t nextBegin = line.textBlockBeginIndex;
-    const bool isLast = uint32_t(end) >= content->rawLength();  // the text may have become shorter
+    const bool isLast =
+        uint32_t(end) >= context->paragraph.text().size();  // the text may have become shorter
     while (next && (isLast || nextBegin + next->rawTextLength <= end)) {
         nextBegin += next->rawTextLength;
         next->setValidity(Validity::kInvalid);

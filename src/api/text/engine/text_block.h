@@ -21,6 +21,7 @@ struct LineLayoutContext final : GCFinalizable {
     layout::Paragraph paragraph;
     CollectedList<Member<GraphicElementObject>> graphics{GC::of(this)};  // by GlyphRecord::format
     CollectedList<Member<MovieThread>> fontOwners{GC::of(this)};
+    bool hasEventMirrors = false;
 };
 
 class TextBlockObject final : public ScriptObject {
@@ -52,6 +53,7 @@ class TextBlockObject final : public ScriptObject {
     fonts::Rotation lineRotation = fonts::Rotation::kNone;
     fonts::Baseline baselineZero = fonts::Baseline::kRoman;
     bool applyNonLinearFontScaling = false;
+    bool hasEventMirrors = false;  // or has had: whether lines look for them
 
   private:
     void setBaselines(layout::BaselineSettings& baselines);
