@@ -5,6 +5,7 @@
 #include <random>
 #include <thread>
 
+#include "tests/debug/profiler/profile_reader.h"
 #include "tests/debug/session/debugger_fixture.h"
 
 namespace {
@@ -90,6 +91,27 @@ TEST_F(CodeDebuggerTest, StepsLeadOverIntoAndOutOfFunctions) {
         EXPECT_EQ(lines, c.lines);
         EXPECT_EQ(trace, "7\n");
     }
+}
+
+TEST_F(CodeDebuggerTest, AProfileTellsOfCallsAndLines) {
+    globals.config.od3Sampling = false;
+    const std::string lines = stops(kCalls, 12, [&](int) {
+        peer.send(Command::kProfile, bodyOf({1}));
+        peer.send(Command::kContinue);
+    });
+    EXPECT_EQ(lines, "12 ");
+    peer.take();
+    peer.send(Command::kExitSeen);
+    player->debuggerSession->end();
+    std::string stream;
+    for (const PeerMessage& message : peer.take()) {
+        if (message.kind == Notice::kProfile) stream += message.body.substr(4);
+    }
+    const std::string text = ProfileReader(stream).text({"line", "ner", "outer"});
+    EXPECT_TRUE(
+        text.starts_with("line 12\n> MainTimeline MainTimeline/outer\nline 8\nline 9\n"
+                         "> MainTimeline MainTimeline/inner\nline 4\nline 5\nline 6\nline 10\nline 13\n"))
+        << text;
 }
 
 TEST_F(CodeDebuggerTest, AnEndlessLoopCanBePausedAndLeft) {
