@@ -59,7 +59,7 @@ class ProfilerOutput::Record {
     }
 
     uint8_t tag_;
-    uint8_t bytes_[Buffer::kPiece];
+    uint8_t bytes_[Buffer::kPiece] = {};
     uint32_t size_ = 0;
 };
 
