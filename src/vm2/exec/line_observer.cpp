@@ -9,6 +9,7 @@ namespace ork2 {
 void announceLine(CallStackNode& node) {
     OrkCore& core = *node.env->core;
     if (core.debugger) core.debugger->debugLine(node);
+    if (!LineObserver::exist()) return;
     for (CallObserver* observer = core.hooks; observer; observer = observer->next) {
         if (auto* lines = dynamic_cast<LineObserver*>(observer)) lines->lineReached(node);
     }

@@ -9,8 +9,14 @@ class LineObserver : public CallObserver {
   public:
     virtual void lineReached(CallStackNode& node) = 0;
 
+    static bool exist() { return count_; }  // if none does, lines need not look for them
+
   protected:
-    ~LineObserver() = default;
+    LineObserver() { ++count_; }
+    ~LineObserver() { --count_; }
+
+  private:
+    static inline int count_ = 0;
 };
 
 // Somebody shows the arguments of calls. Methods that are first called meanwhile are interpreted, since only
