@@ -73,6 +73,14 @@ void registerFallbackFonts(FallbackFontTable& table) {
         table.add(script, Locale::parse("zh_TW"), "Hei");
         table.add(script, root, "华文黑体");
     }
+    constexpr std::pair<Script, const char*> kByLanguage[] = {
+        {kArabic, "sans-ar"},   {kArmenian, "sans-hy"}, {kBengali, "sans-bn"},  {kDevanagari, "sans-hi"},
+        {kEthiopic, "sans-am"}, {kGeorgian, "sans-ka"}, {kGujarati, "sans-gu"}, {kGurmukhi, "sans-pa"},
+        {kKannada, "sans-kn"},  {kKhmer, "sans-km"},    {kLao, "sans-lo"},      {kMalayalam, "sans-ml"},
+        {kMyanmar, "sans-my"},  {kOriya, "sans-or"},    {kSinhala, "sans-si"},  {kTamil, "sans-ta"},
+        {kTelugu, "sans-te"},   {kThaana, "sans-dv"},   {kThai, "sans-th"},     {kTibetan, "sans-bo"},
+    };
+    for (const auto& [script, name] : kByLanguage) table.add(script, root, name);
 }
 
 }  // namespace fonts

@@ -220,13 +220,14 @@ TEST(SystemFonts, AreOpenedOnceAndSupplyMissingCharacters) {
     table.add(Script::kLatin, Locale::parse("zh"), "No Such Font");
     table.add(Script::kLatin, Locale::parse("zh"), "DejaVu Sans");
     const auto empty = SfntFont::open(error, fallbackFontFile());
-    GlyphRun run = characters(u"abก", *empty);
+    GlyphRun run = characters(u"abกب", *empty);
     run[0].locale = &Locale::parse("zh_TW");
     TextAnalysis::analyse(run, 0);
     Shaping::shapeRun(run, &table);
     EXPECT_EQ(run[0].font, plain);
     EXPECT_EQ(cache.findByFont(*run[1].font)->name, "Geneva");
-    EXPECT_EQ(run[2].font, empty.get());
+    EXPECT_EQ(run[2].font, empty.get());  // no installed font has it
+    EXPECT_EQ(cache.findByFont(*run[3].font)->name, "sans-ar");
 }
 
 }  // namespace

@@ -291,6 +291,9 @@ FontId findForLanguage(const char* generic, const char* language) {
 }
 
 FontId findStandIn(const char* name) {
+    constexpr std::string_view kForLanguage = "sans-";  // "sans-th": what the system prefers for Thai
+    if (std::string_view(name).starts_with(kForLanguage))
+        return findForLanguage("sans", name + kForLanguage.size());
     for (const StandIn& standIn : kStandIns) {
         if (!sameName(standIn.name, name)) continue;
         for (const char* family : standIn.families) {
