@@ -106,12 +106,14 @@ void PlayerVmCore::abortScripts() {
 
 void PlayerVmCore::interrupt(MethodEnv* env) {
     Toplevel& toplevel = env->toplevel();
-    if (PlayerDebugger* debugger = PlayerDebugger::of(player)) debugger->poll();
+    PlayerDebugger* debugger = PlayerDebugger::of(player);
+    if (debugger) debugger->poll();
     if (player.badContent) {
         abortScripts();
         throwUncatchable(toplevel, ErrorId::kScriptTerminated);
     }
-    if (sampler->isRunning()) startScriptTimer(*this);  // what is being measured may take its time
+    // What is being measured or debugged may take its time.
+    if (sampler->isRunning() || (debugger && debugger->liftsTimeLimit())) startScriptTimer(*this);
     switch (watchdog.judge()) {
         case Watchdog::Verdict::kInTime:
             return;

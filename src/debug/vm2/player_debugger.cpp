@@ -109,6 +109,10 @@ void PlayerDebugger::poll() {
     endScriptsIfDue();
 }
 
+bool PlayerDebugger::liftsTimeLimit() const {
+    return !evaluating_ && session().options_.noTimeLimit;
+}
+
 // The running code will come to a line in a moment: it has just been entered, or a native is at work. What
 // only waits for breakpoints can wait for the first line of all.
 bool PlayerDebugger::awaitsLine(Reason reason) const {

@@ -43,6 +43,7 @@ class PlayerDebugger final : public ApiService, private Debugger, private CallOb
     enum class Step { kInto, kOver, kOut, kResume };
     void step(Step step);
     bool isStopped() const { return isStopped_; }
+    bool liftsTimeLimit() const;  // the user has switched it off, but not for what the debugger runs
     void reportCaught(bool on) { core_.passAllExceptionsToDebugger = on; }
     void writeFunctions(ByteWriter& out, uint32_t file, int32_t line) const;  // line 0: all
 

@@ -146,6 +146,20 @@ trace(2);
     EXPECT_EQ(trace, "1\nleft -7\n2\n");
 }
 
+TEST_F(CodeDebuggerTest, TheUserCanLiftTheTimeLimit) {
+    host::useRealClock(true);
+    stops(
+        "import zindo.utils.getTimer;\nvar end:int = getTimer() + 400;\nwhile (getTimer() < end) "
+        "{}\ntrace(1);\n",
+        5, [&](int) {
+            player->scriptTimeout = 100;
+            ask(Command::kSetOption, bodyOf({}, {"disable_script_stuck", "on"}));
+            dump(0, "this", kWithMembers);  // after which the limit counts anew
+            peer.send(Command::kContinue);
+        });
+    EXPECT_EQ(trace, "1\n");
+}
+
 // Each register keeps the type that the code relies on.
 TEST_F(CodeDebuggerTest, ShowsAndChangesVariables) {
     host::useRealClock(true);  // for the getter that does not end
