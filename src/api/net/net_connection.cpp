@@ -31,6 +31,7 @@ class Ork2NetConnection final : public NetConnection {
     CallResult callClient(const ClientCall& call) override { return object_->callClient(call); }
     Taken takeRemoting(const RemotingCall& call) override { return object_->takeRemoting(call); }
     uint32_t mostPeers() override { return object_->mostPeers(); }
+    bool isOf(const MovieThread& movie) const override { return object_->isOf(movie); }
 
     Member<NetConnectionObject> object_;
 };

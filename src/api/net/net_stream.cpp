@@ -24,6 +24,7 @@ class Ork2NetStream final : public NetStream {
     void onStatus(const NetStatus& status) override { object_->dispatchNetStatus(status); }
     void onServerStatus(std::span<const uint8_t> values) override { object_->dispatchServerStatus(values); }
     CallResult callClient(const ClientCall& call) override { return object_->callClient(call); }
+    bool isOf(const MovieThread& movie) const override { return object_->isOf(movie); }
 
     Member<NetStreamObject> object_;
 };

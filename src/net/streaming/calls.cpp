@@ -1,9 +1,14 @@
 #include "net/streaming/net_endpoint.h"
 #include "player/calls/streaming.h"
 #include "player/core/player.h"
+#include "player/movie/movie_thread.h"
 
 void streaming_calls::service(Player& player) {
     if (player.streaming) player.streaming->service();
+}
+
+void streaming_calls::movieStopped(const MovieThread& movie) {
+    if (movie.player->streaming) movie.player->streaming->stopMovie(movie);
 }
 
 void streaming_calls::reset(Player& player) {

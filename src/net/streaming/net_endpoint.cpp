@@ -110,6 +110,15 @@ void StreamingState::service() {
     finishChannels();
 }
 
+void StreamingState::stopMovie(const MovieThread& movie) {
+    for (uint32_t i = 0; i < served.size(); ++i) {
+        NetEndpoint& endpoint = *served[i];
+        if (!endpoint.isOf(movie)) continue;
+        endpoint.stop();
+        endpoint.dropEvents();
+    }
+}
+
 bool mayCallFromOutside(std::string_view name, std::span<const std::string_view> ownMethods) {
     static constexpr std::string_view kOfEveryObject[] = {"constructor",
                                                           "__constructor__",

@@ -13,6 +13,7 @@
 #include "net/local/local_connection.h"
 #include "net/rtmp/media_message.h"
 
+class MovieThread;
 class Player;
 class RtmpChannel;
 
@@ -67,7 +68,8 @@ class NetEndpoint : public GCFinalizable {
 
     virtual bool isBusy() const { return false; }
     virtual void service() {}
-    virtual void stop() {}  // the player's movie goes
+    virtual void stop() {}                                                   // its movie or the player's goes
+    virtual bool isOf(const MovieThread& /*movie*/) const { return false; }  // that can be stopped alone
 
     void deliverEvents();
     void deliverData(const MediaMessage& message);
@@ -84,6 +86,7 @@ struct StreamingState : GCRootRegion {
     explicit StreamingState(GC* gc) : GCRootRegion(gc), served(gc) {}
     ~StreamingState() override;
     void service();
+    void stopMovie(const MovieThread& movie);
 
     CollectedList<Member<NetEndpoint>> served;
     std::unique_ptr<LocalConnections> localConnections;

@@ -12,6 +12,7 @@
 #include "foundation/strings/number_text.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
+#include "player/calls/streaming.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
@@ -146,6 +147,7 @@ void Player::stopMovieActivity(MovieThread* movie) {
     globals->streams.notifyMatching(movie);
     api_calls::movieStopped(*movie);
     debug_calls::movieStopped(*movie);
+    streaming_calls::movieStopped(*movie);
 }
 
 bool Player::openUrl(const char* text, bool isFile) {

@@ -51,6 +51,24 @@ TEST(SecondMachine, seesAPlacedVideoAndOutlivesThoseThatAreCollected) {
     EXPECT_TRUE(cinema.trace().starts_with("true 16 "));
 }
 
+TEST(SecondMachine, playsNoLongerThanAMovieThatIsStopped) {
+    const odc::Bytes child = odc::buildMovie(source(R"(
+        on["Play.Stop"] = function() { ns.seek(0); };
+        ns.play("film.mp4");)"),
+                                             ".", odc::Language::kOd3, "child.od3")
+                                 .bytes;
+    Cinema cinema(Cinema::Whole{R"(#movie 10 160x100 50 od3
+        var loader:Loader = addChild(new Loader()) as Loader;
+        loader.load(new URLRequest("child.zmv"));
+        setTimeout(function():void { loader.unloadAndStop(); }, 600);
+)"},
+                  {{"child.zmv", child}});
+    EXPECT_FALSE(side(cinema.play(500)).empty());
+    cinema.play(300);
+    EXPECT_TRUE(side(cinema.play(300)).empty());
+    EXPECT_EQ(StreamingState::of(*cinema.player).served.size(), 0u);
+}
+
 TEST(SecondMachine, hasItsOwnVolume) {
     Cinema cinema(Cinema::Whole{source(R"(
         var transform = ns.soundTransform;
