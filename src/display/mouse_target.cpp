@@ -13,7 +13,9 @@
 void HitTest::chooseTarget(DisplayObject& object, const Place& inside, Found* found) {
     const CharacterKind kind = object.character ? object.character->kind : kStageKind;
     if (kind == kEditTextKind) return chooseText(object, found);
-    const bool scripted = object.ork2Object();
+    // A movie of the first machine in one of the second is no target for the mouse, but it has its own menu.
+    const bool hasMenu = anyClip_ && !object.isOrk2Content();
+    const bool scripted = object.ork2Object() && !hasMenu;
     const MouseRules rules = MouseRules::of(object);
     if (!rules.children) found->target = nullptr;
     if ((found->target && !found->targetYields) || !rules.enabled) return;
@@ -31,6 +33,7 @@ void HitTest::chooseTarget(DisplayObject& object, const Place& inside, Found* fo
         } else if (object.hasButtonHandlers()) {
             if (ork1Hooks.hitArea) area = ork1Hooks.hitArea(*object.timeline);
         } else if (!anyClip_ || found->target) {
+            if (object.ork2Object()) found->targetYields = false;
             return;
         }
         hit = area ? isOnArea(object, *area, inside) : found->covered;

@@ -192,6 +192,32 @@ TEST_F(MenuTest, AMovieOfTheSecondMachineShapesItsContextMenuAndUsesTheClipboard
     EXPECT_EQ(traces.take(), "other null null null ");
 }
 
+TEST_F(MenuTest, AMovieOfTheFirstMachineKeepsItsContextMenuInOneOfTheSecond) {
+    makeMovie("guest.zmv", R"(#movie 8
+#box b 50 50 0000FF
+#place b - 1
+createTextField("label", 2, 0, 0, 50, 20);
+label.selectable = false;
+menu = new ContextMenu();
+menu.hideBuiltInItems();
+menu.customItems.push(new ContextMenuItem("Guest", function(owner) { trace(owner); }));
+)");
+    host::Window* window = open("host.zmv", R"(#movie 10 100x100 20
+#box c 100 100 FFFFFF
+#place c - 1
+var loader:Loader = addChild(new Loader()) as Loader;
+loader.load(new URLRequest("guest.zmv"));
+)",
+                                odc::Language::kOd3);
+    host::step(500);
+    for (const int y : {10, 40}) {  // on the label, and below it
+        click(20, y);
+        EXPECT_EQ(host::shown(), Lines{"\nGuest\n-\nSettings...\nAbout Zindo Player"});
+    }
+    host::sendMenu(window, kMovieContextMenu, 1);
+    EXPECT_EQ(traces.take(), "_level0 ");
+}
+
 TEST_F(MenuTest, FileDialogsNameTheSiteThatAsks) {
     open("asks.zmv", "#movie 8 50x50\n");
     const SecurityContext& local = *player->securityContextOfRoot();
