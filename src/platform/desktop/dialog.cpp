@@ -132,6 +132,7 @@ void cancelDialogs(Window* of) {
 
 int runForm(Window* window, const char* title, std::vector<Field>& fields,
             const std::vector<std::string>& buttons) {
+    if (isQuitting()) return -1;
     window = ownerOf(window);
     GtkWidget* dialog = gtk_dialog_new();
     gtk_window_set_title(GTK_WINDOW(dialog), title);
@@ -178,6 +179,7 @@ std::vector<std::string> runFileDialog(Window* window, const FileDialog& dialog)
     constexpr GtkFileChooserAction kActions[] = {GTK_FILE_CHOOSER_ACTION_OPEN, GTK_FILE_CHOOSER_ACTION_OPEN,
                                                  GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER,
                                                  GTK_FILE_CHOOSER_ACTION_SAVE};
+    if (isQuitting()) return {};
     window = ownerOf(window);
     GtkFileChooserNative* native =
         gtk_file_chooser_native_new(dialog.title.c_str(), parentOf(window), kActions[dialog.kind],

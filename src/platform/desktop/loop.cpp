@@ -76,6 +76,10 @@ void run() {
     quitAsked = false;
 }
 
+bool isQuitting() {
+    return quitAsked;
+}
+
 void quit() {
     quitAsked = true;
     cancelDialogs();

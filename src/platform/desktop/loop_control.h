@@ -15,6 +15,8 @@ class QuietLoop {
 
 struct Window;
 
+bool isQuitting();  // from quit() on: no dialog asks the user any more
+
 // Ends every open dialog, or those of a window, as if the user had closed it.
 void cancelDialogs(Window* of = nullptr);
 

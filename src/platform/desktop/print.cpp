@@ -10,6 +10,7 @@
 #include <sstream>
 
 #include "platform/desktop/gtk_window.h"
+#include "platform/desktop/loop_control.h"
 
 namespace host {
 namespace {
@@ -98,6 +99,7 @@ bool sendToPrinter(const GtkJob& job, const std::string& document) {
 }  // namespace
 
 PrintJob* choosePrinter(Window* window, int firstPage, int lastPage) {
+    if (isQuitting()) return nullptr;
     Window* const owner = ownerOf(window);
     GtkWidget* const widget = gtk_print_unix_dialog_new("Print", parentOf(owner));
     GtkPrintUnixDialog* const dialog = GTK_PRINT_UNIX_DIALOG(widget);

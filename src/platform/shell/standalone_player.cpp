@@ -399,7 +399,7 @@ bool StandalonePlayer::askAbortScript() {
     beginModal();
     const int answer = host::runForm(window_, "Zindo Player", fields, {"Go On", "Stop"});
     endModal();
-    return answer == 1;
+    return answer != 0;  // also when the program ends
 }
 
 // The answer is kept, whatever the user has chosen about being asked.

@@ -221,6 +221,14 @@ TEST_F(Desktop, DialogsBringTheirWindowWithThem) {
     user.join();
 }
 
+TEST_F(Desktop, NoDialogOpensOnceTheProgramEnds) {
+    std::vector<host::Field> fields(1);
+    host::quit();
+    EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"OK"}), -1);
+    EXPECT_TRUE(host::runFileDialog(sketch.window, {.title = "File"}).empty());
+    host::run();
+}
+
 TEST_F(Desktop, SoundKeepsItsPaceWithoutASoundCard) {
     // Neither a missing device nor one that takes everything at once may hurry the movie.
     const std::string folder = host::folder(host::Folder::Temporary);
