@@ -1,6 +1,7 @@
 #include "odc/kob/movie_scripts.h"
 
 #include <algorithm>
+#include <cctype>
 
 #include "odc/kob/tree.h"
 
@@ -36,8 +37,10 @@ void addPublic(NodePtr member, Node* owner) {
 
 MovieScripts::MovieScripts(const std::string& sourceName, const std::string& movieName)
     : text_{sourceName, makeNode(Kind::Function, 0), true},
-      prefix_(movieName.empty() ? "" : movieName + "_") {
-    std::ranges::replace(prefix_, '.', '_');
+      prefix_(sourceName.substr(0, sourceName.rfind('.')) + "_" +
+              (movieName.empty() ? "" : movieName + "_")) {
+    std::ranges::replace_if(
+        prefix_, [](unsigned char c) { return !std::isalnum(c); }, '_');
 }
 
 void MovieScripts::addFrame(int id, size_t frame, NodePtr script) {
