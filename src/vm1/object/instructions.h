@@ -20,9 +20,9 @@ struct Ork1CodePlace {
     uint32_t position = 0;
     // While the code stays between these, no Try or With block ends.
     uint32_t blockStart = 0, blockEnd = 0;
-    uint8_t version = 0;
-    uint8_t registerCount = 0;
-    uint16_t debugForm = 0;  // see Ork1Machine::debugging
+    // Nothing between the fields: the collector takes what is left there for references.
+    uint16_t version = 0, registerCount = 0;
+    uint32_t debugForm = 0;  // see Ork1Machine::debugging
 
     bool operator==(const Ork1CodePlace&) const = default;
     bool staysInBlock(uint32_t at) const { return at >= blockStart && at < blockEnd; }

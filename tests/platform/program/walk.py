@@ -211,7 +211,7 @@ def text_with_others(main):
 
 def projector(main):
     click(main, 15, 10)
-    keys("Down", "Down", "Down", "Return")
+    keys("Down", "Down", "Down", "Down", "Return")
     window("Create Projector")
     picture("projector")
     target = home / "made.app"
