@@ -23,10 +23,13 @@ Atom DebuggerFrame::thisObject() const {
 }
 
 bool DebuggerFrame::setRegister(uint32_t number, Atom value) const {
-    const std::optional<FrameTypes> types =
-        frameTypesAt(static_cast<BytecodeMethod&>(*env().method), env().toplevel(), codeOffset());
-    if (!types || number >= types->registers.size() || types->registers[number].killed) return false;
-    const FrameValue type = types->registers[number];
+    FrameValue type;
+    {
+        const auto types =
+            frameTypesAt(static_cast<BytecodeMethod&>(*env().method), env().toplevel(), codeOffset());
+        if (!types || number >= types->registers.size() || types->registers[number].killed) return false;
+        type = types->registers[number];
+    }  // the value's own conversion may throw over this frame
     const Value coerced = late::coerce(&env(), Value::of(value), type.traits);
     if (type.notNull && coerced.isNullOrUndefined()) return false;
     registers()[number] = coerced;

@@ -108,9 +108,9 @@ TEST_F(CodeDebuggerTest, AProfileTellsOfCallsAndLines) {
         if (message.kind == Notice::kProfile) stream += message.body.substr(4);
     }
     const std::string text = ProfileReader(stream).text({"line", "ner", "outer"});
-    EXPECT_TRUE(
-        text.starts_with("line 12\n> MainTimeline MainTimeline/outer\nline 8\nline 9\n"
-                         "> MainTimeline MainTimeline/inner\nline 4\nline 5\nline 6\nline 10\nline 13\n"))
+    EXPECT_TRUE(text.starts_with(
+        "line 12\n> script_MainTimeline script_MainTimeline/outer\nline 8\nline 9\n"
+        "> script_MainTimeline script_MainTimeline/inner\nline 4\nline 5\nline 6\nline 10\nline 13\n"))
         << text;
 }
 
