@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "tests/net/certificates.h"
+#include "tests/net/streaming/rtmp_server.h"
 
 // Takes connections at a free port of 127.0.0.1 and passes them on to another port there, one thread for
 // each.
@@ -156,11 +157,11 @@ class ProxyFront final : public Front {
     ProxyFront(int target, std::string status) : Front(target), status_(std::move(status)) { start(); }
     ~ProxyFront() override { stop(); }
 
-    std::string question;
+    Notes question;
 
   private:
     void serve(int client) override {
-        while (!question.ends_with("\r\n\r\n") && waitFor(client)) question += receive(client);
+        while (!question.text().ends_with("\r\n\r\n") && waitFor(client)) question.add(receive(client));
         sendAll(client, "HTTP/1.0 " + status_ + "\r\nVia: test\r\n\r\n");
         if (status_.starts_with("200")) {
             relay(
@@ -181,7 +182,7 @@ class TunnelFront final : public Front {
         if (server_ >= 0) close(server_);
     }
 
-    std::string actions;  // the first letter of each request
+    Notes actions;  // the first letter of each request
 
   private:
     void serve(int client) override {
@@ -197,7 +198,7 @@ class TunnelFront final : public Front {
         }
         if (body == request.npos) return;
         const std::string action = request.substr(6, request.find('/', 6) - 6);
-        actions += action[0];
+        actions.add(action.substr(0, 1));
         std::string reply(1, '\0');
         if (action == "open") {
             server_ = connectToTarget();

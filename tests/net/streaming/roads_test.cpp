@@ -50,14 +50,14 @@ TEST_F(RoadsTest, leadThroughTheDesktopsProxy) {
         setenv(isSecure ? "https_proxy" : "http_proxy",
                ("http://127.0.0.1:" + std::to_string(proxy.port)).c_str(), 1);
         EXPECT_EQ(travel(c.scheme, 3, "CONNECT"), c.trace) << c.status;
-        EXPECT_EQ(proxy.question, "CONNECT localhost:3 HTTP/1.0\r\nHost: localhost:3\r\n\r\n");
+        EXPECT_EQ(proxy.question.text(), "CONNECT localhost:3 HTTP/1.0\r\nHost: localhost:3\r\n\r\n");
     }
 }
 
 TEST_F(RoadsTest, leadThroughHttp) {
     TunnelFront tunnel(rtmp.port);
     EXPECT_EQ(travel("rtmpt", tunnel.port, "none"), "Connect.Success\nrtmpt,false,none\n");
-    EXPECT_TRUE(tunnel.actions.starts_with("os")) << tunnel.actions;
+    EXPECT_TRUE(tunnel.actions.text().starts_with("os")) << tunnel.actions.text();
     TunnelFront second(rtmp.port);
     const TlsFront tls(second.port, "good");
     EXPECT_EQ(travel("rtmps", tls.port, "HTTP"), "Connect.Success\nrtmps,true,none\n");

@@ -17,6 +17,23 @@
 #include "net/amf/stream.h"
 #include "net/rtmp/rtmp_channel.h"
 
+// What a server's thread notes and the test reads.
+class Notes {
+  public:
+    void add(const std::string& text) {
+        const std::lock_guard lock(mutex_);
+        text_ += text;
+    }
+    std::string text() const {
+        const std::lock_guard lock(mutex_);
+        return text_;
+    }
+
+  private:
+    mutable std::mutex mutex_;
+    std::string text_;
+};
+
 // AMF0 values, one after the other.
 class Values : public AmfDataWriter {
   public:

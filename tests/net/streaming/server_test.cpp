@@ -52,12 +52,12 @@ TEST_F(ServerTest, callsAndIsCalled) {
             rtmp.sendCommand(Values(name, 5, nullptr));
         rtmp.sendCommand(Values("greet", 6, nullptr, "you", Values::Members()));
     };
-    std::string answers;
+    Notes answers;
     for (const char* kind : {"_result", "_error"}) {
         rtmp.on[kind] = [&, kind](const MediaMessage& message, double number) {
             const auto head = readCommandHead(message);
-            answers += kind + std::to_string(int(number)) +
-                       (head->values.size() > 1 && head->values[1] == 2 ? "text " : " ");
+            answers.add(kind + std::to_string(int(number)) +
+                        (head->values.size() > 1 && head->values[1] == 2 ? "text " : " "));
             if (number == 6) rtmp.hangUp();
         };
     }
@@ -69,7 +69,7 @@ TEST_F(ServerTest, callsAndIsCalled) {
         nc.greet = function(who, more) { trace([who, typeof more]); return "hi"; };
         on["NetConnection.Connect.Closed"] = next;)"),
               "Connect.Success\nsum 7\nOwn.Failed\nyou,object\nConnect.Closed\n");
-    EXPECT_EQ(answers, "_error5 _error5 _error5 _error5 _result6text ");
+    EXPECT_EQ(answers.text(), "_error5 _error5 _error5 _error5 _result6text ");
     EXPECT_EQ(rtmp.valuesOf("add"), Values(nullptr, 3, 4).bytes);
 }
 
