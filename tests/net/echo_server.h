@@ -10,18 +10,12 @@
 #include <thread>
 #include <vector>
 
+#include "tests/support/listener.h"
+
 // Sends back what it gets, at a free port of 127.0.0.1. It closes a connection behind the bytes "bye".
 class EchoServer {
   public:
-    EchoServer() : listener_(socket(AF_INET, SOCK_STREAM, 0)) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof address;
-        auto* const raw = reinterpret_cast<sockaddr*>(&address);
-        if (bind(listener_, raw, size) || listen(listener_, 16) || getsockname(listener_, raw, &size))
-            abort();
-        port = ntohs(address.sin_port);
+    EchoServer() : listener_(listenAtFreePort(port)) {
         thread_ = std::thread([this] { serve(); });
     }
     ~EchoServer() {

@@ -13,6 +13,8 @@
 #include <thread>
 #include <vector>
 
+#include "tests/support/listener.h"
+
 // Answers on 127.0.0.1, at a free port, with the very bytes that a test has set for "host/path"; 404 without
 // some. Every name that ends in ".localhost" leads here. A request for a socket's policy counts as "socket".
 class TestServer {
@@ -20,15 +22,7 @@ class TestServer {
     static constexpr const char* kSilence =
         "silence";  // as a reply: the connection stays open, and that is all
 
-    TestServer() : listener_(socket(AF_INET, SOCK_STREAM, 0)) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof address;
-        auto* raw = reinterpret_cast<sockaddr*>(&address);
-        if (bind(listener_, raw, size) || listen(listener_, 16) || getsockname(listener_, raw, &size))
-            abort();
-        port = ntohs(address.sin_port);
+    TestServer() : listener_(listenAtFreePort(port)) {
         thread_ = std::thread([this] { serve(); });
     }
     ~TestServer() {

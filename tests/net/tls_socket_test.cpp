@@ -12,21 +12,14 @@
 
 #include "platform/host/net.h"
 #include "tests/net/certificates.h"
+#include "tests/support/listener.h"
 
 namespace {
 
 // Takes one connection, answers one line in the clear, then gives back under TLS what it gets.
 class TlsEcho {
   public:
-    explicit TlsEcho(const std::string& name) : listener_(socket(AF_INET, SOCK_STREAM, 0)) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof address;
-        auto* const raw = reinterpret_cast<sockaddr*>(&address);
-        EXPECT_FALSE(bind(listener_, raw, size) || listen(listener_, 1) ||
-                     getsockname(listener_, raw, &size));
-        port = ntohs(address.sin_port);
+    explicit TlsEcho(const std::string& name) : listener_(listenAtFreePort(port)) {
         thread_ = std::thread([this, path = certificate(name)] { serve(path.c_str()); });
     }
     ~TlsEcho() {

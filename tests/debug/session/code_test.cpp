@@ -14,14 +14,11 @@ constexpr uint32_t kByName = 1, kWithMembers = 2, kWithoutMethods = 4;
 
 class CodeDebuggerTest : public DebuggerTest {
   protected:
-    CodeDebuggerTest() { anew(); }
+    CodeDebuggerTest() { CodeDebuggerTest::anew(); }
 
-    void anew() {
-        player = std::make_unique<DebuggedPlayer>(&globals);
-        player->peer = &peer;
+    void anew() override {
+        DebuggerTest::anew();
         player->form = "#movie 9 100x100 20\n#debug\n";
-        peer.vanish();
-        trace.clear();
     }
 
     // What the player answers while the scripts are stopped.
@@ -69,11 +66,7 @@ trace(b);
 
 TEST_F(CodeDebuggerTest, StepsLeadOverIntoAndOutOfFunctions) {
     using enum Command;
-    const struct {
-        uint32_t breakpoint;
-        std::vector<Command> commands;
-        const char* lines;
-    } kCases[] = {
+    const Steps kCases[] = {
         {12, {kStepOver, kStepOver, kContinue}, "12 13 14 "},
         // Into both functions, out of the inner one into the middle of a line, and over the end of the outer.
         {12,
@@ -83,14 +76,7 @@ TEST_F(CodeDebuggerTest, StepsLeadOverIntoAndOutOfFunctions) {
         {12, {kStepOver, kStepInto, kExit}, "12 13 8 "},
         {9, {kStepOver, kContinue, kContinue}, "9 10 9 "},  // over a call
     };
-    for (const auto& c : kCases) {
-        SCOPED_TRACE(c.lines);
-        anew();
-        const auto lines =
-            stops(kCalls, c.breakpoint, [&](int stop) { peer.send(c.commands.at(size_t(stop))); });
-        EXPECT_EQ(lines, c.lines);
-        EXPECT_EQ(trace, "7\n");
-    }
+    expectSteps(kCalls, kCases);
 }
 
 TEST_F(CodeDebuggerTest, AProfileTellsOfCallsAndLines) {

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <span>
 #include <string>
 
 #include "debug/session/debugger_session.h"
@@ -62,10 +63,17 @@ class DebuggerTest : public testing::Test {
         globals.init(files);
         globals.traceSinkContext = &trace;
         globals.traceSink = [](void* to, const char* text) { *static_cast<std::string*>(to) += text; };
-        player = std::make_unique<DebuggedPlayer>(&globals);
-        player->peer = &peer;
+        DebuggerTest::anew();
     }
     ~DebuggerTest() override { host::useRealClock(false); }
+
+    // Another player, with nothing traced and no debugger yet.
+    virtual void anew() {
+        player = std::make_unique<DebuggedPlayer>(&globals);
+        player->peer = &peer;
+        peer.vanish();
+        trace.clear();
+    }
 
     void play(int frames = 1) {
         for (; frames > 0; --frames) {
@@ -94,6 +102,23 @@ class DebuggerTest : public testing::Test {
         player->show(script);
         play();
         return lines;
+    }
+
+    // A command for each stop, and the lines in which the script, which traces 7, then stops.
+    struct Steps {
+        uint32_t breakpoint;
+        std::vector<Command> commands;
+        const char* lines;
+    };
+    void expectSteps(const std::string& script, std::span<const Steps> cases) {
+        for (const Steps& c : cases) {
+            SCOPED_TRACE(c.lines);
+            anew();
+            const auto lines =
+                stops(script, c.breakpoint, [&](int stop) { peer.send(c.commands.at(size_t(stop))); });
+            EXPECT_EQ(lines, c.lines);
+            EXPECT_EQ(trace, "7\n");
+        }
     }
 
     PlatformFileSystem files;

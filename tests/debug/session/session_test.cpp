@@ -25,27 +25,13 @@ trace(b);
 
 TEST_F(DebuggerTest, StepsLeadOverIntoAndOutOfFunctions) {
     using enum Command;
-    const struct {
-        uint32_t breakpoint;
-        std::vector<Command> commands;
-        const char* lines;
-    } kCases[] = {
+    const Steps kCases[] = {
         {11, {kStepOver, kStepOver, kContinue}, "11 12 13 "},
         {11, {kStepInto, kStepInto, kStepOut, kStepOver, kStepOver, kContinue}, "11 8 4 9 12 13 "},
         {4, {kStepOver, kStepOver, kContinue, kContinue}, "4 5 9 4 "},  // over the end of a function
         {11, {kStepOver, kStepInto, kExit}, "11 12 8 "},
     };
-    for (const auto& c : kCases) {
-        SCOPED_TRACE(c.lines);
-        player = std::make_unique<DebuggedPlayer>(&globals);
-        player->peer = &peer;
-        peer.vanish();
-        trace.clear();
-        const auto lines =
-            stops(kCalls, c.breakpoint, [&](int stop) { peer.send(c.commands.at(size_t(stop))); });
-        EXPECT_EQ(lines, c.lines);
-        EXPECT_EQ(trace, "7\n");
-    }
+    expectSteps(kCalls, kCases);
 }
 
 TEST_F(DebuggerTest, AnEndlessLoopCanBePausedAndLeft) {
@@ -173,10 +159,7 @@ TEST_F(DebuggerTest, TheMoviePlaysOnWhateverThePeerDoes) {
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.what);
-        player = std::make_unique<DebuggedPlayer>(&globals);
-        player->peer = &peer;
-        peer.vanish();
-        trace.clear();
+        anew();
         EXPECT_EQ(stops("trace(1);\ntrace(2);\n", 4, [&](int) { c.act(); }), "4 ");
         EXPECT_FALSE(player->debuggerSession->isAttached());
         EXPECT_EQ(trace, "1\n2\n");

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <arpa/inet.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
@@ -13,6 +12,7 @@
 
 #include "debug/session/byte_writer.h"
 #include "debug/session/protocol.h"
+#include "tests/support/listener.h"
 
 using debugger::Command;
 using debugger::Notice;
@@ -32,16 +32,7 @@ class TestDebugger {
         std::string text(size_t at) const { return at < body.size() ? body.c_str() + at : ""; }
     };
 
-    TestDebugger() : listener_(socket(AF_INET, SOCK_STREAM, 0)) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof address;
-        EXPECT_EQ(bind(listener_, reinterpret_cast<sockaddr*>(&address), size), 0);
-        getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &size);
-        listen(listener_, 1);
-        debugger::port = ntohs(address.sin_port);
-    }
+    TestDebugger() : listener_(listenAtFreePort(debugger::port)) {}
     ~TestDebugger() {
         vanish();
         close(listener_);

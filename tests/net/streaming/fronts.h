@@ -15,19 +15,13 @@
 
 #include "tests/net/certificates.h"
 #include "tests/net/streaming/rtmp_server.h"
+#include "tests/support/listener.h"
 
 // Takes connections at a free port of 127.0.0.1 and passes them on to another port there, one thread for
 // each.
 class Front {
   public:
-    explicit Front(int target) : target_(target), listener_(socket(AF_INET, SOCK_STREAM, 0)) {
-        sockaddr_in address = local(0);
-        socklen_t size = sizeof address;
-        auto* const raw = reinterpret_cast<sockaddr*>(&address);
-        if (bind(listener_, raw, size) || listen(listener_, 16) || getsockname(listener_, raw, &size))
-            abort();
-        port = ntohs(address.sin_port);
-    }
+    explicit Front(int target) : target_(target), listener_(listenAtFreePort(port)) {}
     virtual ~Front() = default;
 
     int port;

@@ -16,6 +16,7 @@
 
 #include "net/amf/stream.h"
 #include "net/rtmp/rtmp_channel.h"
+#include "tests/support/listener.h"
 
 // What a server's thread notes and the test reads.
 class Notes {
@@ -84,15 +85,7 @@ inline Values::Members statusOf(const std::string& code, const std::string& leve
 // and sends what a test tells it to, to whoever has connected last. `on` lets a test answer other commands.
 class RtmpServer {
   public:
-    RtmpServer() : listener_(socket(AF_INET, SOCK_STREAM, 0)) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof address;
-        auto* raw = reinterpret_cast<sockaddr*>(&address);
-        if (bind(listener_, raw, size) || listen(listener_, 16) || getsockname(listener_, raw, &size))
-            abort();
-        port = ntohs(address.sin_port);
+    RtmpServer() : listener_(listenAtFreePort(port)) {
         thread_ = std::thread([this] { serve(); });
     }
     ~RtmpServer() {

@@ -29,3 +29,10 @@ void addDeviceProperties(Ork1Object& object, uint32_t nativeClass, uint32_t firs
         }
     }
 }
+
+void returnDeviceNames(Ork1NativeCall& call, size_t count, Ork1Atom (*nameOf)(Ork1NativeCall&, size_t)) {
+    Ork1Object* const names = call.machine().newArray();
+    if (!names) return;
+    call.result = Ork1Atom::rawObject(names);
+    for (size_t i = 0; i < count; ++i) names->arrayPush(nameOf(call, i));
+}

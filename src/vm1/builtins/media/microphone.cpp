@@ -126,10 +126,7 @@ void get(Ork1NativeCall& call) {
 }
 
 void getNames(Ork1NativeCall& call) {
-    Ork1Object* const names = call.machine().newArray();
-    if (!names) return;
-    call.result = Ork1Atom::rawObject(names);
-    for (size_t i = 0; i < listOf(call).names().size(); ++i) names->arrayPush(deviceName(call, i));
+    returnDeviceNames(call, listOf(call).names().size(), deviceName);
 }
 
 constexpr auto kMethods = [] {
