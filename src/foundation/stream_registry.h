@@ -30,7 +30,7 @@ class RegisteredStream {
     // Its movie or player is gone: a URL stream ends, a socket becomes closed.
     virtual void abandon() = 0;
 
-    std::atomic<bool> done = true;     // no other thread and no platform callback works for it
+    std::atomic<bool> done = true;     // it has nothing left to do, and no other thread works for it
     std::atomic<bool> closed = false;  // nobody waits for it any more
     const int32_t id;
     Player* owner;  // null once the player is gone

@@ -26,11 +26,13 @@ class EchoServer {
 
     int port;
     std::atomic<int> connections = 0;  // that are open
+    std::atomic<size_t> received = 0;  // bytes
 
   private:
-    static bool echo(int connection) {
+    bool echo(int connection) {
         char bytes[65536];
         const ssize_t count = recv(connection, bytes, sizeof bytes, 0);
+        if (count > 0) received += size_t(count);
         for (ssize_t at = 0; at < count;) {
             const ssize_t sent = send(connection, bytes + at, size_t(count - at), MSG_NOSIGNAL);
             if (sent <= 0) return false;

@@ -231,6 +231,15 @@ TEST_F(Files, ReadAndWrittenHere) {
     EXPECT_EQ(run(second("on.complete = function() { trace('end'); }; f.save('', 'x');"), {{saved}}),
               "select\ncomplete\nend\n");
     EXPECT_EQ(readFile(saved), "");
+
+    // Half a file is none.
+    EXPECT_EQ(run(second(R"(
+                  on.select = function() { if (!on.saves) f.load(); };
+                  on.open = function() { if (!on.saves) { f.cancel(); f.save("x", "y"); on.saves = true; } };
+                  on.complete = function() { trace(f.loadedData); trace("end"); };
+                  f.browse();)"),
+                  {{path}, {saved}}),
+              "select\nopen\nselect\nopen\ncomplete\nnull\nend\n");
 }
 
 // In each state, from outside and by the script that runs.

@@ -181,6 +181,18 @@ TEST_F(Sockets, HandlersCloseAndConnectAgain) {
               "1\n2\nx\n3\nx\n");
 }
 
+TEST_F(Sockets, WhatWasSentBeforeTheCloseArrives) {
+    constexpr size_t kAll = (8 << 20) + 1;  // far more than the system takes at once
+    EXPECT_EQ(run(first("var text = 'x'; while (text.length < 8388608) text += text;"
+                        "s.onConnect = function() { this.send(text); this.close(); trace('end'); };"
+                        "s.connect('127.0.0.1', PORT);")),
+              "");
+    auto hasAll = [](void* received) { return *static_cast<std::atomic<size_t>*>(received) >= kAll; };
+    EXPECT_TRUE(host::stepUntil(hasAll, &peer.received, 10000)) << peer.received;
+    auto haveGone = [](void* open) { return *static_cast<std::atomic<int>*>(open) == 0; };
+    EXPECT_TRUE(host::stepUntil(haveGone, &peer.connections, 5000)) << peer.connections;
+}
+
 // In each state, and by the script that runs.
 TEST_F(Sockets, TheMovieGoes) {
     const std::string scripts[] = {

@@ -128,11 +128,16 @@ void FileReferenceObject::onHttpError(int32_t status) {
     dispatchIOErrorEvent(*this, ErrorId::kFileIo, url.text());
 }
 void FileReferenceObject::onIOError(const char* url) {
+    dropPart();
     dispatchIOErrorEvent(*this, ErrorId::kFileIo, *url ? url : nullptr);
 }
 void FileReferenceObject::onRefused(SecurityContext& asking, const char* url, bool isUpload) {
     dispatchSecurityErrorEvent(*this, isUpload ? ErrorId::kSandboxUpload : ErrorId::kSandboxLoadData,
                                urlOf(asking), url);
+}
+
+void FileReferenceObject::dropPart() {
+    if (!isLoaded) loaded = nullptr;
 }
 
 bool FileReferenceObject::onLoaded(std::span<const uint8_t> piece) {
@@ -187,6 +192,7 @@ void Natives::download(NativeCall& call, FileReferenceObject* self, URLRequestOb
 
 void Natives::cancel(NativeCall&, FileReferenceObject* self) {
     self->cancel();
+    self->dropPart();
 }
 
 void Natives::load(NativeCall& call, FileReferenceObject* self) {

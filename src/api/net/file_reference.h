@@ -15,6 +15,7 @@ class FileReferenceObject final : public EventDispatcherObject, public FileRefer
     const std::string& chosenPath() const;  // IllegalOperationError 2037 when nothing is chosen
     void requireRest() const;               // IllegalOperationError 2174 while it is busy
     void startLoad();
+    void dropPart();  // of a file that has not been loaded whole
 
     Member<ByteArrayObject> loaded;
     bool isLoaded = false;

@@ -30,8 +30,13 @@ void SocketBase::closeDescriptor() {
 
 void SocketBase::close(bool silent) {
     const State before = std::exchange(state_, kClosed);
-    closeDescriptor();
     lookup_.reset();
+    if (before == kConnected && silent && sendBuffer_.size() && !isOverfull_) {
+        lastSent_ = getMilliseconds();
+        done = false;
+    } else {
+        closeDescriptor();
+    }
     if (before == kConnected && !silent) onClose();
     if (before == kResolving || before == kConnecting) onConnect(true);
     closed = true;
@@ -76,6 +81,7 @@ bool SocketBase::isPeerThisMachine() const {
 
 void SocketBase::poll() {
     constexpr int32_t kLongestConnect = 15000;
+    if (!done) return finishSending();
     if (state_ == kResolving && lookup_->hasEnded()) connectToNext();
     if (state_ == kConnecting) pollConnect();
     if (state_ == kConnected) flush();
@@ -103,6 +109,25 @@ void SocketBase::flush() {
     // A connection that has broken shows when it is read.
     if (const ssize_t sent = sendmsg(descriptor_, &message, MSG_NOSIGNAL); sent > 0)
         sendBuffer_.consume(size_t(sent));
+}
+
+// After close(). What the peer still says is read and dropped: a connection that closes over unread bytes
+// also drops those that are on their way to the peer.
+void SocketBase::finishSending() {
+    constexpr int32_t kLongestPause = 10000;
+    const size_t before = sendBuffer_.size();
+    flush();
+    if (before != sendBuffer_.size()) lastSent_ = getMilliseconds();
+    if (!sendBuffer_.size()) ::shutdown(descriptor_, SHUT_WR);
+    uint8_t unread[65536];
+    const ssize_t count = recv(descriptor_, unread, sizeof unread, 0);
+    const bool hasEnded = count == 0 || (count < 0 && !wouldWait());
+    if (hasEnded || ((getMilliseconds() - lastSent_) & 0x7FFFFFFF) > kLongestPause) shutdown();
+}
+
+void SocketBase::shutdown() {
+    closeDescriptor();
+    done = true;
 }
 
 void SocketBase::receive() {

@@ -25,7 +25,8 @@ class SocketBase : public RegisteredStream {
     // Goes out at once as far as the peer takes it. Dropped when it is closed. A peer that leaves too much
     // waiting loses the connection.
     void send(std::span<const uint8_t> bytes);
-    void close(bool silent = false);  // `silent`: without onClose(). A connect that is under way fails
+    // `silent`: without onClose(), and what was sent still goes out. A connect that is under way fails.
+    void close(bool silent = false);
 
     State state() const { return state_; }
     size_t unsent() const { return sendBuffer_.size(); }
@@ -34,6 +35,7 @@ class SocketBase : public RegisteredStream {
 
     SocketBase* asSocket() override { return this; }
     void poll() override;
+    void shutdown() override;
     void abandon() override { close(); }
 
   protected:
@@ -47,11 +49,12 @@ class SocketBase : public RegisteredStream {
     void pollConnect();
     void flush();
     void receive();
+    void finishSending();
     void closeDescriptor();
 
     State state_ = kClosed;
     int descriptor_ = -1;
-    int32_t connectStart_ = 0;  // milliseconds
+    int32_t connectStart_ = 0, lastSent_ = 0;  // milliseconds
     std::shared_ptr<HostLookup> lookup_;
     IpAddress address_;
     ByteRingBuffer sendBuffer_;

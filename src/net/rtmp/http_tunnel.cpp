@@ -14,7 +14,7 @@ static const std::vector<uint8_t> kNothing = {0};  // a request must have a body
 
 // False: it has failed, or took too long after the tunnel was closed.
 bool HttpTunnel::request(const std::string& path, const std::vector<uint8_t>& body) {
-    constexpr auto kLongestFarewell = 2s;
+    const auto longestFarewell = id_.empty() ? 0s : 2s;  // to a server that has not answered yet: none
     constexpr size_t kLongestReply = 16 << 20;
     constexpr int kSuccess = 200;
     reply_.clear();
@@ -38,7 +38,7 @@ bool HttpTunnel::request(const std::string& path, const std::vector<uint8_t>& bo
         const auto now = std::chrono::steady_clock::now();
         std::unique_lock guard(lock_);
         if (isClosed_) closedSince = std::min(closedSince, now);
-        if (isClosed_ && now - closedSince > kLongestFarewell) return false;
+        if (isClosed_ && now - closedSince > longestFarewell) return false;
         if (!hasMoved && state == host::HttpState::Running) changed_.wait_for(guard, 1ms);
     }
     return transfer && host::httpStatus(transfer.get()) == kSuccess && !reply_.empty();

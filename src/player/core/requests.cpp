@@ -96,7 +96,7 @@ void Player::pollStreams() {
     if (modalCount > 0 || suspensionCount > 0 || scriptDepth > 0 || inPlayStep || isHeld()) return;
     const WorkScope work(gc, "[io]");
     globals->streams.forEach([this](RegisteredStream& stream) {
-        if (stream.owner == this && !stream.closed) stream.poll();
+        if (stream.owner == this && !stream.isFinished()) stream.poll();
     });
 }
 
