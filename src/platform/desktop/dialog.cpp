@@ -128,6 +128,15 @@ GtkWindow* parentOf(Window* window) {
 void cancelDialogs(Window* of) {
     for (const Shown& shown : openDialogs)
         if (!of || shown.window == of) g_signal_emit_by_name(shown.dialog, "response", GTK_RESPONSE_CANCEL);
+    // A file dialog waits for the answer to its own question, as whether to replace a file.
+    GList* windows = gtk_window_list_toplevels();
+    for (GList* item = windows; item; item = item->next) {
+        if (!GTK_IS_MESSAGE_DIALOG(item->data)) continue;
+        GtkWindow* owner = GTK_WINDOW(item->data);
+        while (owner && owner != parentOf(of)) owner = gtk_window_get_transient_for(owner);
+        if (owner == parentOf(of)) gtk_dialog_response(GTK_DIALOG(item->data), GTK_RESPONSE_CANCEL);
+    }
+    g_list_free(windows);
 }
 
 int runForm(Window* window, const char* title, std::vector<Field>& fields,

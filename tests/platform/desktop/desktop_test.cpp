@@ -4,6 +4,7 @@
 #include <atomic>
 #include <clocale>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <thread>
@@ -205,6 +206,33 @@ TEST_F(Desktop, FormsTakeTextAndEndWithQuit) {
         host::runFileDialog(sketch.window, {.title = "File", .filters = {{"Movies", {".zmv"}}}}).empty());
     host::run();
     host::stopTimer(timer);
+}
+
+TEST_F(Desktop, QuitEndsTheQuestionOfAFileDialog) {
+    char folder[] = "/tmp/desktopXXXXXX";
+    ASSERT_TRUE(mkdtemp(folder));
+    std::ofstream(std::string(folder) + "/there") << "x";
+    std::thread user([] {
+        EXPECT_EQ(system("xdotool search --sync --onlyvisible --name '^Keep$' windowfocus --sync key Return"),
+                  0);
+    });
+    host::Timer* timer = host::startTimer(
+        50, 50,
+        [](void*) {
+            GList* windows = gtk_window_list_toplevels();
+            for (GList* item = windows; item; item = item->next)
+                if (GTK_IS_MESSAGE_DIALOG(item->data)) host::quit();
+            g_list_free(windows);
+        },
+        nullptr);
+    EXPECT_TRUE(host::runFileDialog(
+                    sketch.window,
+                    {.kind = host::FileDialog::Save, .title = "Keep", .folder = folder, .name = "there"})
+                    .empty());
+    user.join();
+    host::run();
+    host::stopTimer(timer);
+    std::filesystem::remove_all(folder);
 }
 
 TEST_F(Desktop, DialogsBringTheirWindowWithThem) {
