@@ -141,7 +141,9 @@ void DisplayObject::setSize(TransformProperty side, double value) {
 bool DisplayObject::parentTransformToStage(DrawContext* out, Point* point) {
     *out = DrawContext();
     out->matrix.setIdentity(player().version8RulesApply());
-    return parent && parent->stageWalk(out, point);
+    // Above the stage there is only the window.
+    DisplayObject* const above = this == player().displayList.stageRoot ? this : parent.get();
+    return above && above->stageWalk(out, point);
 }
 
 bool DisplayObject::stageWalk(DrawContext* context, Point* point) {
