@@ -36,7 +36,9 @@ void HitTest::chooseTarget(DisplayObject& object, const Place& inside, Found* fo
             if (object.ork2Object()) found->targetYields = false;
             return;
         }
-        hit = area ? isOnArea(object, *area, inside) : found->covered;
+        // What is not seen itself leaves the mouse to what is seen through it, unless it is a button.
+        const bool reacts = !inside.inMask || object.hasButtonHandlers();
+        hit = area ? isOnArea(object, *area, inside) : found->covered && reacts;
     }
     if (hit) found->takeTarget(object);
 }
