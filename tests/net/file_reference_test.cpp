@@ -106,6 +106,7 @@ TEST_F(Files, AnUploadArrivesWhole) {
               "uploadCompleteData thanks\nend\n");
     ASSERT_EQ(requestsFor("a/upload").size(), 2u);
     for (const std::string& request : requestsFor("a/upload")) {
+        EXPECT_NE(request.find("\r\nAccept-Types: text/*\r\n"), request.npos);
         const size_t type = request.find("multipart/form-data; boundary=") + 30,
                      body = request.find("\r\n\r\n") + 4;
         const std::string boundary = "--" + request.substr(type, 40),

@@ -127,11 +127,17 @@ void askForWhatIsSent(LoadRequest& check, const UrlRequest& request) {
 }
 
 std::vector<std::string> requestFields(const UrlRequest& request, const std::string& url, bool withBody) {
-    std::vector<std::string> fields{"User-Agent: Vorel Zindo Player 10"};
+    const std::string agent = "User-Agent: Vorel Zindo Player 10",
+                      version = std::string("x-zindo-version: ").append(kPlayerVersion);
+    if (request.longBody) {
+        return {"Connection: Close", agent, version, "Accept-Types: text/*",
+                std::string("Content-Type: ").append(request.headers.text())};
+    }
+    std::vector<std::string> fields{agent};
     if (const std::string from = referer(request.securityContext, url); !from.empty()) {
         fields.push_back("Referer: " + from);
     }
-    fields.push_back(std::string("x-zindo-version: ").append(kPlayerVersion));
+    fields.push_back(version);
     if (const std::string lower = lowered(url); lower.ends_with(".jpg") || lower.ends_with(".jpeg")) {
         fields.push_back("Cache-Control: no-transform");
     }
