@@ -3,6 +3,7 @@
 #include "api/events/raise.h"
 #include "api/net/net_connection.natives.h"
 #include "api/net/net_stream.h"
+#include "foundation/strings/byte_text.h"
 #include "net/amf/ork2_reader.h"
 #include "net/amf/ork2_writer.h"
 #include "peer/glue/peer_connection.h"
@@ -268,15 +269,20 @@ String* NetConnectionNatives::get_connectedProxyType(NativeCall& call, NetConnec
     return call.core.newString(channel ? channel->connectedProxyType() : "none");
 }
 
+// Of a gateway; empty for a connection without an address.
+static const char* webProtocolOf(const NetConnectionObject& self) {
+    if (!self.record->isRemoting()) return "";
+    return matchPrefixNoCase(self.uri->toUTF8().c_str(), "https:") ? "https" : "http";
+}
+
 bool NetConnectionNatives::get_usingTLS(NativeCall&, NetConnectionObject* self) {
     const RtmpChannel* const channel = self->channel();
-    return channel ? channel->usingTls() : self->uri->toUTF8().starts_with("https:");
+    return channel ? channel->usingTls() : std::string_view(webProtocolOf(*self)) == "https";
 }
 
 String* NetConnectionNatives::get_protocol(NativeCall& call, NetConnectionObject* self) {
     const RtmpChannel* const channel = self->channel();
-    if (channel) return call.core.newString(channel->request().uri.scheme);
-    return call.core.newString(self->uri->toUTF8().starts_with("https:") ? "https" : "http");
+    return call.core.newString(channel ? channel->request().uri.scheme : webProtocolOf(*self));
 }
 
 // Peers have ids and nonces; the texts of other transports are empty.
