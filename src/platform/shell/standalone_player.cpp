@@ -158,6 +158,7 @@ void StandalonePlayer::removeWindowTimers() {
 void StandalonePlayer::frameTick() {
     Handler handler(*this);
     pollStreams();
+    if (mouseHasLeft_) mouseLeave();  // during a dialog the movie was deaf to that
     // The window stays and shows the last picture, but its user must know why.
     const char* end = !badContent    ? nullptr
                       : damaged_     ? "It is damaged."
@@ -245,6 +246,7 @@ Point StandalonePlayer::moviePoint(int x, int y) const {
 void StandalonePlayer::mouse(const host::MouseInput& input) {
     Handler handler(*this, input.kind == host::MouseInput::Down || input.kind == host::MouseInput::Up);
     if (input.kind == host::MouseInput::Down) windowWanted_ = false;
+    mouseHasLeft_ = input.kind == host::MouseInput::Leave;
     const Point at = moviePoint(input.x, input.y);
     switch (input.kind) {
         case host::MouseInput::Move:

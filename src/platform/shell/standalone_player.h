@@ -124,7 +124,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     bool needsShow_ = false;
     bool fullScreen_ = false;
     bool showsScriptErrors_ = true;
-    bool windowWanted_ = false;           // by the user, who has left full screen
+    bool windowWanted_ = false;  // by the user, who has left full screen
+    bool mouseHasLeft_ = false;
     uint8_t shortcutKey_ = host::kNoKey;  // held down; the movie hears nothing of it
     bool damaged_ = false, endReported_ = false;
 };

@@ -127,9 +127,8 @@ void Player::mouseWheel(int32_t delta, int32_t x, int32_t y) {
 }
 
 void Player::mouseLeave() {
-    if (!mouseInside) return;
+    if (!mouseInside || !acceptsInput()) return;
     mouseInside = false;
-    if (!acceptsInput()) return;
     findMouseTarget();
     displayList.trackButton(nullptr, mouseIsDown, false);
     event_calls::mouse(*this, event_calls::Mouse::kLeave);

@@ -212,6 +212,15 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
     host::sendMouse(window, {.kind = host::MouseInput::Leave});
     EXPECT_EQ(take(), "mouseMove@5,6,0 mouseDown@5,6,0! mouseUp@7,8,0! mouseWheel@7,8,-3 mouseLeave ");
 
+    // It hears after a dialog that the mouse has gone.
+    host::sendMouse(window, {.kind = host::MouseInput::Move, .x = 5, .y = 6});
+    player->beginModal();
+    host::sendMouse(window, {.kind = host::MouseInput::Leave});
+    player->endModal();
+    EXPECT_EQ(take(), "mouseMove@5,6,0 ");
+    host::step(100);
+    EXPECT_EQ(take(), "mouseLeave ");
+
     host::sendKey(window, {.key = 0x00, .text = "a"});
     host::sendKey(window, {.key = 0x00, .text = "a", .down = false});
     host::sendKey(window, {.key = 0x7B, .repeat = true});
