@@ -75,21 +75,6 @@ const char* pathOfFileUrl(const char* text) {
     return path ? path - 1 : rest;
 }
 
-std::string decodeEscapes(const std::string& text) {
-    std::string result;
-    for (size_t i = 0; i < text.size(); i++) {
-        int high = text[i] == '%' && i + 2 < text.size() ? hexDigitValue(uint8_t(text[i + 1])) : -1;
-        int low = high >= 0 ? hexDigitValue(uint8_t(text[i + 2])) : -1;
-        if (low >= 0) {
-            result += char(high * 16 + low);
-            i += 2;
-        } else {
-            result += text[i];
-        }
-    }
-    return result;
-}
-
 }  // namespace
 
 void Url::set(const char* newText, const Url* base) {

@@ -64,7 +64,7 @@ void SecurityContext::lockExactSettings() {
 CharBuffer SecurityContext::settingsDomain() {
     if (!isTrusted()) lockExactSettings();
     CharBuffer domain;
-    url().getDomain(domain, !isTrusted() && exactSettings());
+    rootUrl().getDomain(domain, !isTrusted() && exactSettings());
     return domain;
 }
 

@@ -57,7 +57,7 @@ class SecurityContext : public GCFinalizable {
     void setExactSettings(bool value);
     bool isExactSettingsLocked() const;
     void lockExactSettings();
-    CharBuffer settingsDomain();  // uses it
+    CharBuffer settingsDomain();  // uses it. An imported movie has its loader's: they share all rights
 
     // Lets the movies of a domain in; "*": all. The text is a host or a URL.
     void allowDomain(const char* domain, bool insecure);

@@ -81,7 +81,7 @@ bool readChildren(Reader& reader, PolicyFile& file) {
             const std::string* domain = token.attribute("domain");
             if (!file.addGrant(isAccess ? PolicyFile::kAccess : PolicyFile::kHeaders, domain,
                                token.attribute("secure"), token.attribute("headers"),
-                               token.attribute("to-ports"))) {
+                               isAccess ? token.attribute("to-ports") : nullptr)) {
                 file.log(Player::kWarning, Message::kPolicyGrantIgnored, token.text, domain ? *domain : "");
             }
         } else if (token.text == openGrant) {

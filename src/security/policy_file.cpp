@@ -238,10 +238,11 @@ bool PolicyFile::judgeByMetaPolicy() {
         log(Player::kWarning,
             hasPolicyType() ? Message::kPolicyDefaultByContentType : Message::kPolicyDefaultMasterOnly);
     }
+    const std::string place = finalUrl.substr(0, finalUrl.find('?'));
     const bool counts =
         policy.value == kAll || (policy.value == kByContentType && hasPolicyType()) ||
         (policy.value == kMasterOnly && isMaster) ||
-        (policy.value == kByFtpFilename && equalsNoCase(&finalUrl[finalUrl.rfind('/')], "/crossdomain.xml"));
+        (policy.value == kByFtpFilename && equalsNoCase(&place[place.rfind('/')], "/crossdomain.xml"));
     if (counts) return true;
     if (!isMaster || policy.value != kNoFile || policy.source != MetaPolicy::kFromMasterFile) {
         log(Player::kError, Message::kPolicyNotPermitted, metaPolicyName(policy.value));

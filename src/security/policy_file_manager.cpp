@@ -5,6 +5,7 @@
 
 #include "foundation/clock.h"
 #include "foundation/strings/byte_text.h"
+#include "foundation/strings/url_text.h"
 #include "player/core/messages.h"
 #include "security/navigation.h"
 #include "security/security_manager.h"
@@ -15,15 +16,27 @@ bool isSocket(const UrlParts& url) {
     return url.scheme == "xmlsocket";
 }
 
+// To some a "%2F" or a backslash is a "/" like others, so that "..%2Fsecret" leads out of a folder.
+std::string asServersReadIt(const std::string& path) {
+    std::string plain = decodeEscapes(path);
+    std::ranges::replace(plain, '\\', '/');
+    return resolveDotSegments(plain);
+}
+
 bool covers(const PolicyFile& file, const LoadRequest& request, const UrlParts& target) {
     if (isSocket(target) != (file.schemeKind() == PolicyFile::kSocket)) return false;
     if (isSocket(target)) {
         return file.host == target.host &&
                (file.address.kind == IpAddress::none || file.address == request.targetAddress);
     }
-    UrlParts place = target;
+    UrlParts place = target, folder;
+    if (!splitUrl(policyDirectoryOf(file.finalUrl).c_str(), folder)) return false;
     place.query.clear();
-    return matchPrefixNoCase((place.joined() + '/').c_str(), policyDirectoryOf(file.finalUrl).c_str());
+    place.path += '/';
+    const auto isInside = [&] { return matchPrefixNoCase(place.joined().c_str(), folder.joined().c_str()); };
+    if (!isInside()) return false;
+    for (UrlParts* const each : {&place, &folder}) each->path = asServersReadIt(each->path);
+    return isInside();
 }
 
 PolicyFile::Requester requesterOf(const LoadRequest& request) {

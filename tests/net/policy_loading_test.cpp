@@ -61,14 +61,15 @@ TEST_F(Policies, OtherFilesCountAsTheSiteSays) {
         {"", kXml + kRule + "all, master-only", false},
     };
     serve("b/pub/data", "data");
-    serve("b/secret", "secret");
+    for (const char* place : {"b/secret", "b/pub/..%2Fsecret"}) serve(place, "secret");
     for (const auto& [master, head, counts] : cases) {
         serve("b/crossdomain.xml", policy(master));
         serve("b/pub/policy.xml", policy(kEverybody), head);
-        EXPECT_EQ(
-            play(R"(System.security.loadPolicyFile("$b/pub/policy.xml");
-                          ask("$b/pub/data"); ask("$b/pub/../secret"); ask("$b/pub/%2e%2E/secret");)"),
-            std::string(counts ? "data: data 200\n" : "data: failed\n") + "secret: failed\nsecret: failed\n")
+        EXPECT_EQ(play(R"(System.security.loadPolicyFile("$b/pub/policy.xml");
+                          ask("$b/pub/data"); ask("$b/pub/../secret"); ask("$b/pub/%2e%2E/secret");
+                          ask("$b/pub/..%2Fsecret");)"),
+                  std::string(counts ? "data: data 200\n" : "data: failed\n") +
+                      "secret: failed\nsecret: failed\n..%2Fsecret: failed\n")
             << master << head;
     }
 }

@@ -27,7 +27,7 @@ class Ork2SharedObject final : public SharedObject {
         if (SharedObjectObject* const object = object_.get()) object->openRecord = nullptr;
     }
 
-    SharedObjectObject* scriptObject() const { return object_.get(); }
+    SharedObjectObject* scriptObject() const override { return object_.get(); }
     ScriptObject* data() const { return data_; }
     void forgetScriptObject() {
         object_.set(nullptr);

@@ -42,6 +42,16 @@ const char* appendConvertedRun(const char* position, CharBuffer* out, const UrlD
 
 }  // namespace
 
+std::string decodeEscapes(const std::string& text) {
+    std::string result;
+    for (const char* s = text.c_str(); s != text.c_str() + text.size();) {
+        const int byte = escapedByte(s);
+        result += byte >= 0 ? char(byte) : *s;
+        s += byte >= 0 ? 3 : 1;
+    }
+    return result;
+}
+
 bool pathEscapesRoot(const char* path, bool stopAtQuery) {
     int depth = 0, dots = 0, others = 0;  // characters of the current segment
     for (bool ends = !path; !ends;) {

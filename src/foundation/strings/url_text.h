@@ -1,8 +1,12 @@
 #pragma once
 
+#include <string>
+
 #include "foundation/strings/char_buffer.h"
 
 // Escapes in URL texts.
+
+std::string decodeEscapes(const std::string& text);  // "%2F" becomes "/", and so on
 
 // True when ".." leads above the start of the path, also when written with escapes.
 bool pathEscapesRoot(const char* path, bool stopAtQuery);

@@ -21,11 +21,10 @@ SharedObjectLink& SharedObjectLink::of(SharedObject& object) {
 template <class Work>
 static void forLinksOf(NetConnection& connection, const Work& work) {
     if (!connection.player.storage) return;
-    const auto objects = StorageState::of(connection.player).objects.all();
-    for (size_t i = 0; i < objects.size(); ++i) {
-        SharedObjectLink* const link = objects[i]->link.get();
-        if (link && link->connection() == &connection) work(*objects[i], *link);
-    }
+    StorageState::of(connection.player).objects.forEach([&](SharedObject& object) {
+        SharedObjectLink* const link = object.link.get();
+        if (link && link->connection() == &connection) work(object, *link);
+    });
 }
 
 // --- What scripts ask for
@@ -115,6 +114,7 @@ void SharedObjectLink::sendChanges(bool isForced) {
     if (!isForced && lastSendTime_ + sendInterval_.value_or(object_.player.rootMovie->framePeriod) > now)
         return;
     lastSendTime_ = now;
+    const SharedObject::Use use(object_);
     const SecurityContextScope rights(object_.player, object_.owner);
     const std::vector<uint8_t> events = object_.writeChanges();
     if (events.empty()) return;
@@ -154,6 +154,7 @@ void SharedObjectLink::apply(NetConnection& connection, const MediaMessage& mess
 }
 
 void SharedObjectLink::applyEvents(std::span<const uint8_t> events) {
+    const SharedObject::Use use(object_);
     isAnswered_ = mustNotify_ = false;
     isApplying_ = true;
     object_.noteChangedObjects();

@@ -23,7 +23,6 @@ class SharedObjectLink : public GCRootRegion {
     void setFps(double framesPerSecond);   // how often changes may be sent
 
     NetConnection* connection() const { return connection_; }
-    bool isApplying() const { return isApplying_; }  // its object must stay
 
     // --- For connections
     static void service(NetConnection& connection);  // sends what is due

@@ -85,7 +85,7 @@ bool ProductRequest::add(std::unique_ptr<ProductRequest> request) {
     StorageState& state = StorageState::of(request->player);
     if (request->player.globals->config.disableProductDownload || state.hasProductRequest) return false;
     state.hasProductRequest = request->isAdded_ = true;
-    state.settings.add(std::move(request), false);
+    state.settings.add(std::move(request), true);
     return true;
 }
 

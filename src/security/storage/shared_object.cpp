@@ -26,12 +26,30 @@ SharedObject::~SharedObject() = default;
 
 // --- Saving
 
+// Of one object, while its data are written.
+class SharedObject::Encoding final : private UnwindScope {
+  public:
+    explicit Encoding(SharedObject& object) : object_(object) { object.isEncoding_ = true; }
+    ~Encoding() override { object_.isEncoding_ = false; }
+
+  private:
+    SharedObject& object_;
+};
+
 // A script that was stopped must not keep its movie's data from being saved, and however long they are, they
-// are written whole or not at all.
+// are written whole or not at all. Getters of the data may save other objects, which gives them no more time.
 std::optional<SharedObject::Image> SharedObject::encodeWhole() {
+    if (isEncoding_) return std::nullopt;
+    const bool isWithinOther = StorageState::of(player).objects.isEncoding();
+    const Use use(*this);
+    const Encoding encoding(*this);
     const SecurityContextScope rights(player, owner);
-    const ScopedPlayerFlag<&Player::abortScripts> goesOn(player, false);
-    const int32_t scriptStart = std::exchange(player.scriptStartTime, getMilliseconds());
+    std::optional<ScopedPlayerFlag<&Player::abortScripts>> goesOn;
+    const int32_t scriptStart = player.scriptStartTime;
+    if (!isWithinOther) {
+        goesOn.emplace(player, false);
+        player.scriptStartTime = getMilliseconds();
+    }
     std::optional<Image> image = encode();
     player.scriptStartTime = scriptStart;
     return player.abortScripts ? std::nullopt : std::move(image);
@@ -57,7 +75,7 @@ SharedObject::Flush SharedObject::flush(bool mayAsk, double neededBytes) {
         const int64_t needed = int64_t(std::min(std::max(size, std::trunc(neededBytes)), double(INT32_MAX)));
         if (needed > 0 && used + needed > limit.bytes) {
             if (!mayAsk || limit.isNever()) return Flush::kFailed;
-            isWaiting = true;
+            listener_ = scriptObject();
             settings.requestStorage(*owner, used + needed, id);
             return Flush::kPending;
         }
@@ -172,7 +190,8 @@ static std::optional<StoragePlace> placeFor(Player& player, SecurityContext& con
                                             const SharedObjectRequest& request) {
     const bool isOffline = player.allowNetworkingMode == Player::kNoNetworking;
     if (isOffline && !(request.isLocal() && context.isTrusted())) return std::nullopt;
-    if (request.isSecure && !isHttps(context.url().text.text())) return std::nullopt;
+    const bool isSecure = isHttps(context.url().text.text()) && isHttps(context.rootUrl().text.text());
+    if (request.isSecure && !isSecure) return std::nullopt;
     const StorageSite site = siteOf(context);
     if (!context.isTrusted() && isSettingsSite(*player.globals, site)) return std::nullopt;
     const std::string serverPath = serverPathOf(request.serverUri.value_or(""));
@@ -199,23 +218,36 @@ SharedObject* SharedObjects::find(SecurityContext& context, const SharedObjectRe
     // One that no script has any more is opened again: another player may have changed its file.
     player_.gc->reapZeroCountTable();
     service();
-    const auto found = std::ranges::find_if(objects_, isWanted);
+    const auto found = std::ranges::find_if(
+        objects_, [&](const auto& each) { return isWanted(each) && !each->isAbandoned; });
+    return found == objects_.end() ? nullptr : found->get();
+}
+
+bool SharedObjects::isEncoding() const {
+    return std::ranges::any_of(objects_, [](const auto& each) { return each->isEncoding_; });
+}
+
+SharedObject* SharedObjects::withId(uint32_t id) const {
+    const auto found = std::ranges::find(objects_, id, [](const auto& each) { return each->id; });
     return found == objects_.end() ? nullptr : found->get();
 }
 
 bool SharedObjects::open(std::unique_ptr<SharedObject> object, const SharedObjectRequest& request) {
-    const std::optional<StoragePlace> place = placeFor(player_, *object->owner, request);
-    if (!place) return false;
     SharedObject& opened = *object;
     opened.request = request;
-    opened.key = place->key;
-    if (request.isLocal() || request.localPath) {
+    const bool isPlayersOwn = opened.owner->isTrusted();
+    const std::optional<StoragePlace> place = placeFor(player_, *opened.owner, request);
+    if (!place && !isPlayersOwn) return false;
+    if (place) opened.key = place->key;
+    if (place && (request.isLocal() || request.localPath)) {
         std::optional<StoredFile> file = findStoredFile(*player_.globals, *place);
-        if (!file) return false;
-        opened.file = std::move(*file);
+        if (!file && !isPlayersOwn) return false;
+        if (file) opened.file = std::move(*file);
     }
-    for (const auto& each : objects_) {  // the other machine may have it open
-        if (equalsNoCase(each->file.path, opened.file.path)) each->flush(false);
+    if (opened.hasFile()) {
+        forEach([&](SharedObject& each) {  // the other machine may have it open
+            if (equalsNoCase(each.file.path, opened.file.path)) each.flush(false);
+        });
     }
     objects_.insert(objects_.begin(), std::move(object));
     opened.createData();
@@ -224,27 +256,28 @@ bool SharedObjects::open(std::unique_ptr<SharedObject> object, const SharedObjec
 }
 
 void SharedObjects::service() {
-    for (size_t i = 0; i < objects_.size(); ++i) {  // by number: whatever runs meanwhile may open others
-        SharedObject& object = *objects_[i];
-        const bool isInUse = object.link && object.link->isApplying();
-        if (!object.isAbandoned || object.isWaiting || isInUse) continue;
-        object.flush(false);
-        if (object.link) object.link->close();
+    forEach([&](SharedObject& object) {
+        if (!object.isAbandoned || object.uses_) return;
+        {
+            const SharedObject::Use use(object);
+            object.flush(false);
+            if (object.link) object.link->close();
+        }
         std::erase_if(objects_, [&](const auto& each) { return each.get() == &object; });
-        --i;
-    }
+    });
 }
 
 void SharedObjects::saveAll() {
-    for (size_t i = 0; i < objects_.size(); ++i) objects_[i]->flush(false);
+    forEach([](SharedObject& object) { object.flush(false); });
     objects_.clear();
 }
 
 void SharedObjects::finishFlush(uint32_t id, int64_t neededBytes) {
-    const auto found = std::ranges::find(objects_, id, [](const auto& each) { return each->id; });
-    if (found == objects_.end()) return;
-    SharedObject& object = **found;
-    object.isWaiting = false;
+    SharedObject* const found = withId(id);
+    if (!found) return;
+    SharedObject& object = *found;
+    const Member<GCRefCounted> listener = object.listener_;
+    object.listener_ = nullptr;
     const StorageLimit limit = StorageState::of(player_).settings.storageLimit(*object.owner);
     const bool isStored = (limit.isUnlimited() || limit.bytes >= neededBytes) &&
                           object.flush(false) == SharedObject::Flush::kStored;

@@ -8,6 +8,7 @@
 
 #include "memory/member.h"
 #include "memory/root_region.h"
+#include "memory/unwind_scope.h"
 #include "net/amf/stream.h"
 #include "security/context.h"
 #include "security/storage/stored_files.h"
@@ -64,7 +65,16 @@ class SharedObject : public GCRootRegion {
     std::string key;  // what it is found by
     StoredFile file;
     bool isAbandoned = false;  // no script has it any more
-    bool isWaiting = false;    // for the user's answer
+
+    // Around work on the data that may run scripts, which may have the records cleared up: this one stays.
+    class Use final : private UnwindScope {
+      public:
+        explicit Use(SharedObject& object) : object_(object) { ++object.uses_; }
+        ~Use() override { --object_.uses_; }
+
+      private:
+        SharedObject& object_;
+    };
 
     // Of an object at a server.
     uint32_t serverVersion = 0;                                              // of its data
@@ -89,18 +99,23 @@ class SharedObject : public GCRootRegion {
         std::vector<uint8_t> bytes;  // of the file
         bool hasData;
     };
-    virtual std::optional<Image> encode() = 0;  // nothing: the data cannot be written whole
+    virtual GCRefCounted* scriptObject() const = 0;  // null: it has been collected
+    virtual std::optional<Image> encode() = 0;       // nothing: the data cannot be written whole
     virtual void createData() = 0;
     virtual void readData(std::span<const uint8_t> data) = 0;
 
   private:
     friend class SharedObjects;
 
+    class Encoding;
     std::optional<Image> encodeWhole();
     const std::string& target() const { return owner->isTrusted() ? file.olderPath : file.path; }
     void load();
     bool write(const Image& image);
 
+    Member<GCRefCounted> listener_;  // the script object, while the user is asked: it hears the answer
+    uint32_t uses_ = 0;
+    bool isEncoding_ = false;
     std::vector<uint8_t> saved_;  // as the file has it
     int64_t savedTime_ = 0;       // of the file
     bool mustWrite_ = false;      // though nothing differs
@@ -115,7 +130,8 @@ class SharedObjects {
     // movie may not have it.
     SharedObject* find(SecurityContext& context, const SharedObjectRequest& request,
                        SharedObject::Machine machine);
-    // Makes the new record that object. False: the movie may not have it; the record is gone.
+    // Makes the new record that object. False: the movie may not have it; the record is gone. The player's
+    // own objects live without a file when there can be none.
     bool open(std::unique_ptr<SharedObject> object, const SharedObjectRequest& request);
 
     std::span<const std::unique_ptr<SharedObject>> all() const { return objects_; }
@@ -128,7 +144,21 @@ class SharedObjects {
     void deleteSites(
         const std::vector<std::string>& sites);  // what is open is written again with its next flush
 
+    // Scripts that `work` runs may open others, or have some cleared up.
+    template <class Work>
+    void forEach(const Work& work) {
+        std::vector<uint32_t> ids;
+        for (const auto& each : objects_) ids.push_back(each->id);
+        for (const uint32_t id : ids) {
+            if (SharedObject* const object = withId(id)) work(*object);
+        }
+    }
+
+    bool isEncoding() const;  // the data of one of them
+
   private:
+    SharedObject* withId(uint32_t id) const;  // null: it is gone
+
     Player& player_;
     std::vector<std::unique_ptr<SharedObject>> objects_;
 };

@@ -56,7 +56,6 @@ size_t addressLength(const std::string& name) {
                : 0;
 }
 
-// As files of any system may be called.
 std::string escaped(const std::string& path) {
     std::string result;
     for (const char c : path) {
@@ -79,15 +78,6 @@ std::string inPieces(std::string component) {
     return component + result;
 }
 
-std::string asFile(const std::string& path) {
-    std::string result;
-    for (const std::string& component : componentsOf(escaped(path))) {
-        if (!result.empty()) result += '/';
-        result += inPieces(component);
-    }
-    return result;
-}
-
 std::string storedName(const std::string& name) {
     const size_t address = addressLength(name);
     std::string result = name;
@@ -100,6 +90,15 @@ std::string storedName(const std::string& name) {
 
 bool equalsNoCase(const std::string& a, const std::string& b) {
     return equalsNoCase(a.c_str(), b.c_str());
+}
+
+std::string storedPath(const std::string& path) {
+    std::string result;
+    for (const std::string& component : componentsOf(escaped(path))) {
+        if (!result.empty()) result += '/';
+        result += inPieces(component);
+    }
+    return result;
 }
 
 std::string joinPath(std::string folder, std::string path) {
@@ -160,11 +159,12 @@ std::optional<StoragePlace> storagePlace(const StorageSite& site, const StorageR
                                   : request.isSecure ? ".ssl"
                                                      : ".sol";
     StoragePlace place;
+    place.site = site.folder;
     place.key = "/" + joinPath(joinPath(site.folder, isRemote ? request.serverPath : path), name);
     place.olderFile = joinPath(site.folder, path);
     if (isRemote) place.olderFile = joinPath(place.olderFile, request.serverPath);
     place.olderFile = joinPath(place.olderFile, name) + extension;
-    place.file = asFile(place.olderFile);
+    place.file = storedPath(place.olderFile);
     if (climbs(place.olderFile) || climbs(place.file)) return std::nullopt;
     return place;
 }

@@ -25,7 +25,8 @@ struct StorageRequest {
 
 struct StoragePlace {
     std::string key;        // of an open object
-    std::string file;       // from the root; its first component is the site's folder
+    std::string site;       // its folder's name
+    std::string file;       // from the root; it begins with storedPath(site)
     std::string olderFile;  // the same as players once wrote it
 };
 
@@ -38,6 +39,7 @@ std::optional<StoragePlace> storagePlace(const StorageSite& site, const StorageR
 
 bool isStorageName(const std::string& name);            // may an object be called that?
 std::string withoutIdleParts(const std::string& name);  // leading "/" and each "./": they name nothing
+std::string storedPath(const std::string& path);        // in names that files of any system may have
 std::string joinPath(std::string folder, std::string path);
 
 // The folder of an object whose path is too long, beside the site's others.

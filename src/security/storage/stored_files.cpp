@@ -157,16 +157,16 @@ SiteFolders siteFolders(PlayerGlobals& globals, const std::string& name) {
     const std::string base = baseFolder(globals);
     const std::string root = base.empty() ? "" : rootFolder(base);
     if (root.empty()) return {};
-    return {asItStands(joinPath(root, name)), asItStands(joinPath(base, name))};
+    const std::string folder = storedPath(name);
+    return {asItStands(joinPath(root, folder)), asItStands(joinPath(base, folder))};
 }
 
 std::optional<StoredFile> findStoredFile(PlayerGlobals& globals, const StoragePlace& place) {
     constexpr size_t kLongestPath =
         255;  // counted without the folders above: a long home folder hides nothing
-    const size_t siteEnd = place.file.find('/');
-    const SiteFolders site = siteFolders(globals, place.file.substr(0, siteEnd));
+    const SiteFolders site = siteFolders(globals, place.site);
     if (site.current.empty()) return std::nullopt;
-    const std::string rest = place.file.substr(siteEnd);
+    const std::string rest = place.file.substr(storedPath(place.site).size());
 
     StoredFile file;
     file.siteFolder = site.current;

@@ -142,8 +142,54 @@ TEST_F(Storage, AllOfASiteCanBeDeleted) {
     EXPECT_EQ(stage.trace(), "true ");
     const fs::path folder = savedFile("x").parent_path();
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
-    StorageState::of(*stage.player).objects.deleteSites(storageSites("file:///"));
+    SharedObjects& objects = StorageState::of(*stage.player).objects;
+    objects.deleteSites(storageSites("file:///"));
     EXPECT_FALSE(fs::exists(folder));
+
+    // The long name of a host is several folders.
+    const std::string site = "http://a-site-with-a-long-name.host.example/";
+    PlayerGlobals& globals = *stage.player->globals;
+    const auto fileOf = [&](const std::string& url) {
+        return *findStoredFile(globals, *storagePlace(storageSiteOfUrl(url), {"x"}));
+    };
+    const StoredFile mine = fileOf(site), other = fileOf("http://a-site-with-another-name.host.example/");
+    for (const StoredFile& file : {mine, other}) ASSERT_TRUE(writeStoredFile(file.path, asBytes("x")));
+    EXPECT_EQ(objects.bytesUsed(storageSites(site)), 1024);
+    EXPECT_EQ(storageUsed(globals, mine.siteFolder), 1024);
+    objects.deleteSites(storageSites(site));
+    EXPECT_TRUE(!fs::exists(mine.path) && fs::exists(other.path));
+}
+
+// Its file is written while they run.
+TEST_F(Storage, GettersOfTheDataMayDoAnything) {
+    const std::string kClass = R"(
+        class Item {
+          public function get a():int { BODY return 1; }
+          public function set a(value:int):void {}
+          public static function open(name:String):SharedObject { return SharedObject.getLocal(name, "/"); }
+          public static function keep(name:String):void { open(name).data.item = new Item(); }
+          public static var count:int = 0;
+        }
+        registerClassAlias("item", Item);
+        Item.keep("x");
+        Item.keep("y");)";
+    for (const std::string body : {"open('x'); open('y');", "keep('n' + count++);", "open('y').clear();",
+                                   "try { open('x').flush(); } catch (error:*) {}"}) {
+        fs::remove_all(kData);
+        std::string movie = "#movie 10 od3\n" + kClass;
+        movie.replace(movie.find("BODY"), 4, body);
+        Stage(movie).play(300);  // both objects are collected
+        EXPECT_NE(savedFile("x"), fs::path()) << body;
+    }
+}
+
+TEST_F(Storage, ThePlayerRunsWithoutAFolder) {
+    std::ofstream{kData} << "a file is in its place";
+    Stage stage("#movie 8\nSystem.showSettings(0); trace(SharedObject.getLocal('x'));");
+    stage.play(200);
+    click(stage, 227, 196);  // "Allow"
+    EXPECT_TRUE(StorageState::of(*stage.player).settings.areDevicesAllowed());
+    EXPECT_EQ(stage.trace(), "null ");
 }
 
 TEST_F(Storage, AFailedWriteLeavesTheOldData) {
@@ -199,7 +245,8 @@ const std::string kBig = kSave + R"(
     this.onMouseDown = this.onMouseMove = function() { trace("heard"); };
     so.data.s = "0123456789";
     while (so.data.s.length < 200000) so.data.s += so.data.s;
-    trace(so.flush());)";
+    trace(so.flush());
+    so = null;)";  // it hears the answer all the same
 
 TEST_F(Storage, TheUserAnswersForMoreRoom) {
     const struct {

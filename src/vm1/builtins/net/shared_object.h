@@ -11,7 +11,7 @@ class Ork1SharedObject final : public SharedObject {
     ~Ork1SharedObject() override;
 
     Ork1Object& data() const { return *data_; }
-    Ork1Object* scriptObject() const { return object_.get(); }  // null: it has been collected
+    Ork1Object* scriptObject() const override { return object_.get(); }
     void sendStatus(const Status& status) override;
 
     // Of an object at a server: what scripts do to the data themselves. A deleted member stays, without a
