@@ -38,6 +38,23 @@ function(zindo_library name)
   target_link_libraries(${name} PUBLIC ${ARG_LINKS})
 endfunction()
 
+# zindo_late_libraries(TARGET LIB...): what TARGET calls of these shared libraries is loaded with the first call (see
+# src/foundation/late_library.cpp). A program that links such a library as well has it from the start.
+function(zindo_late_libraries target)
+  set(tool ${PROJECT_SOURCE_DIR}/tools/late_library)
+  foreach(library ${ARGN})
+    find_library(LATE_${library} ${library} REQUIRED)
+    set(functions ${CMAKE_CURRENT_BINARY_DIR}/late_${library}.s)
+    add_custom_command(
+      OUTPUT ${functions} COMMAND ${tool} ${LATE_${library}} ${functions} $<TARGET_OBJECTS:${target}>
+      DEPENDS ${tool} $<TARGET_OBJECTS:${target}> COMMAND_EXPAND_LISTS VERBATIM)
+    list(APPEND sources ${functions})
+  endforeach()
+  add_library(${target}_late STATIC ${sources})
+  target_link_libraries(${target}_late PRIVATE foundation)
+  target_link_libraries(${target} INTERFACE ${target}_late)
+endfunction()
+
 # The stage, its services and the scripts call each other, so they are one library, made of parts.
 add_library(engine STATIC)
 

@@ -38,7 +38,10 @@ PlatformPath administratorFolder(FileSystem& files) {
 
 // Empty when the file is missing or cannot be read.
 std::string readText(FileSystem& files, const PlatformPath& path) {
-    std::string text(1 << 20, 0);
+    constexpr int64_t kLongest = 1 << 20;
+    int64_t size = 0;
+    files.getFileSize(path, size);
+    std::string text(size_t(std::min(size, kLongest)), 0);
     uint32_t length = 0;
     readFileData(files, path, text.data(), uint32_t(text.size()), length);
     text.resize(length);

@@ -100,7 +100,11 @@ struct Disk : FileSystem {
     bool createDirectory(const PlatformPath&) override { return hasFolders; }
 
     PlatformFileStream* createTempFile() override { return nullptr; }
-    bool getFileSize(const PlatformPath&, int64_t&) override { return false; }
+    bool getFileSize(const PlatformPath& path, int64_t& size) override {
+        const auto file = files.find(path.utf8());
+        size = file == files.end() ? 0 : int64_t(file->second.size());
+        return size > 0;
+    }
     bool deleteFile(const PlatformPath&) override { return false; }
     bool rename(const PlatformPath&, const PlatformPath&) override { return false; }
     bool getFileTimes(const PlatformPath&, double&, double&) override { return false; }

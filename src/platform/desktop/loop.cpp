@@ -66,12 +66,18 @@ void keepEvent(GdkEvent* event, gpointer) {
 bool start(int& argc, char** argv) {
     signal(SIGPIPE, SIG_IGN);
     const bool started = gtk_init_check(&argc, &argv);
-    gtk_window_set_default_icon_name("zindo-player");  // as it is installed
     setlocale(LC_NUMERIC, "C");  // GTK has switched to the user's language, which may write "0,5"
     return started;
 }
 
 void run() {
+    // The first picture comes first: reading the desktop's icons takes longer than a small movie.
+    constexpr guint kIconAfterMs = 300;
+    auto showIcon = [](gpointer) -> gboolean {
+        gtk_window_set_default_icon_name("zindo-player");  // as it is installed
+        return G_SOURCE_REMOVE;
+    };
+    g_timeout_add(kIconAfterMs, showIcon, nullptr);
     if (!quitAsked) gtk_main();
     quitAsked = false;
 }

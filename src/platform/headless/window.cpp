@@ -207,6 +207,7 @@ Window* window(int index) {
 }
 
 const Pixels& frame(Window* window) {
+    window->picture.surface();
     return window->picture.pixels();
 }
 

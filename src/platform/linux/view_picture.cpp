@@ -1,6 +1,7 @@
 #include "platform/linux/view_picture.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace host {
 
@@ -17,16 +18,26 @@ void ViewPicture::resize(int width, int height) {
     height = std::clamp(height, 1, kMaxSide);
     if (width == pixels_.width && height == pixels_.height) return;
 
-    std::unique_ptr<uint32_t[]> data(new uint32_t[size_t(width) * height]);
-    std::fill_n(data.get(), size_t(width) * height, 0xFFFFFF);
-    for (int y = 0; y < std::min(height, pixels_.height); ++y)
-        std::copy_n(data_.get() + size_t(y) * pixels_.width, std::min(width, pixels_.width),
-                    data.get() + size_t(y) * width);
-    data_ = std::move(data);
-    pixels_ = {data_.get(), width, height, width * 4, false};
-    cairo_surface_destroy(surface_);
-    surface_ = cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(data_.get()),
-                                                   CAIRO_FORMAT_RGB24, width, height, width * 4);
+    const Pixels old = std::exchange(pixels_, {nullptr, width, height, width * 4, false});
+    if (!surface_) return;
+    const std::unique_ptr<uint32_t[]> oldData = std::move(data_);
+    cairo_surface_destroy(std::exchange(surface_, nullptr));
+    surface();
+    for (int y = 0; y < std::min(height, old.height); ++y)
+        std::copy_n(oldData.get() + size_t(y) * old.width, std::min(width, old.width),
+                    data_.get() + size_t(y) * width);
+}
+
+cairo_surface_t* ViewPicture::surface() {
+    if (surface_) return surface_;
+    const size_t count = size_t(pixels_.width) * pixels_.height;
+    data_.reset(new uint32_t[count]);
+    std::fill_n(data_.get(), count, 0xFFFFFF);
+    pixels_.data = data_.get();
+    surface_ =
+        cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(data_.get()), CAIRO_FORMAT_RGB24,
+                                            pixels_.width, pixels_.height, pixels_.rowBytes);
+    return surface_;
 }
 
 Box ViewPicture::draw(const Pixels& from, Box source, Box target) {
@@ -42,7 +53,7 @@ Box ViewPicture::draw(const Pixels& from, Box source, Box target) {
     cairo_surface_t* picture = cairo_image_surface_create_for_data(
         reinterpret_cast<unsigned char*>(from.data), from.alpha ? CAIRO_FORMAT_ARGB32 : CAIRO_FORMAT_RGB24,
         from.width, from.height, from.rowBytes);
-    cairo_t* cr = cairo_create(surface_);
+    cairo_t* cr = cairo_create(surface());
     cairo_rectangle(cr, changed.x, changed.y, changed.w, changed.h);
     cairo_clip(cr);
     cairo_translate(cr, target.x, target.y);
@@ -59,6 +70,7 @@ Box ViewPicture::draw(const Pixels& from, Box source, Box target) {
 }
 
 Box ViewPicture::fill(Box box, uint32_t rgb) {
+    surface();
     const Box changed = intersection(box, {0, 0, pixels_.width, pixels_.height});
     for (int y = changed.y; y < changed.y + changed.h; ++y) {
         uint32_t* row = pixels_.data + size_t(y) * pixels_.width + changed.x;

@@ -9,7 +9,8 @@
 namespace host {
 
 // The picture of a window's view, 32 bits without alpha. A new size keeps what both sizes show; the rest is
-// white until the player draws there.
+// white until the player draws there. Memory is taken when it is first drawn or looked at: a window is made
+// before its movie's size is known.
 class ViewPicture {
   public:
     static constexpr int kMaxSide = 8192;  // a movie may ask for any size
@@ -25,8 +26,8 @@ class ViewPicture {
     Box draw(const Pixels& from, Box source, Box target);
     Box fill(Box box, uint32_t rgb);
 
-    cairo_surface_t* surface() const { return surface_; }
-    const Pixels& pixels() const { return pixels_; }
+    cairo_surface_t* surface();
+    const Pixels& pixels() const { return pixels_; }  // the data is there when the surface is
 
   private:
     std::unique_ptr<uint32_t[]> data_;
