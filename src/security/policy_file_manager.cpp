@@ -196,7 +196,7 @@ void PolicyFileManager::decide(Request request, DomainRecord& record, const UrlP
 
 void PolicyFileManager::refuse(Request request, const UrlParts& target, bool byLoadedFile) {
     if (isSocket(target) && request->targetAddress.kind == IpAddress::none) {
-        log(*request, Player::kError, Message::kPolicyNoAddress);
+        log(*request, Player::kError, Message::kPolicyUnreachable);
     } else if (isSocket(target) && target.port > 1023 && requesterOf(*request).domain == target.host) {
         log(*request, Player::kError, Message::kPolicyOwnHostNeedsPolicy);
     } else if (byLoadedFile) {

@@ -35,7 +35,7 @@ class Sketch : public host::WindowEvents {
                  : input.down ? "down"
                               : "up",
                  input.key, input.modifiers);
-        heard.push_back(line + input.text);
+        heard.push_back(line + (input.key == kCapsLockKey ? capsLockName() : input.text));
         if (input.down && host::findShortcut(input))
             return menuChosen(0, host::findShortcut(input) & 0xFFFF, 0);
         if (!input.down || input.text.empty()) return;
@@ -75,6 +75,13 @@ class Sketch : public host::WindowEvents {
     std::string typed;
 
   private:
+    static constexpr uint8_t kCapsLockKey = 0x39;
+
+    static std::string capsLockName() {
+        uint8_t keys[16];
+        host::keyMap(keys);
+        return keys[kCapsLockKey >> 3] >> (kCapsLockKey & 7) & 1 ? "on" : "off";
+    }
     void paint(host::Box box, uint32_t color, bool withText) {
         const host::Pixels picture = {pixels_.data(), width_, height_, width_ * 4, false};
         host::Canvas* canvas = host::openCanvas(picture);

@@ -1,6 +1,7 @@
 #include "player/calls/api.h"
 
 #include "api/display/construction.h"
+#include "api/display/loading/loader.h"
 #include "api/display/loading/loader_info.h"
 #include "api/display/objects.h"
 #include "api/display/simple_button.h"
@@ -48,6 +49,12 @@ void movieOpened(MovieThread& movie) {
     // Until now its object has passed for a clip of the first machine, and was set up as one.
     if (movie.usesOrk2() && movie.displayObject) movie.displayObject->flags &= ~DisplayObject::kInitialized;
     if (LoaderInfoObject* info = LoaderInfoObject::ifMade(movie)) info->opened(movie);
+}
+
+void movieRefused(MovieThread& movie) {
+    LoaderInfoObject* const info = LoaderInfoObject::ifMade(movie);
+    if (!info || !info->loader || info->loader->targetMovie != &movie) return;
+    info->loader->refuse(ErrorId::kSandboxLocalKinds, movie.loaderUrl.text.text(), movie.url.text.text());
 }
 
 void dataArrived(MovieThread& movie) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -53,9 +54,28 @@ GdkKeymap* keymap() {
     return gdk_keymap_get_for_display(gdk_display_get_default());
 }
 
+// A key that locks changes its lock when it goes down. The toolkit hears of that only after the event.
+struct Lock {
+    uint8_t key;
+    gboolean (*isOnForToolkit)(GdkKeymap*);
+    std::optional<bool> chosen = {};  // by the last key event, if that was this key's
+
+    bool isOn() const { return chosen ? *chosen : isOnForToolkit(keymap()); }
+};
+Lock locks[] = {{kCapsLockKey, gdk_keymap_get_caps_lock_state}, {kNumLockKey, gdk_keymap_get_num_lock_state}};
+
+void followLocks(const KeyInput& input) {
+    for (Lock& lock : locks) {
+        if (input.key != lock.key) {
+            lock.chosen = {};
+        } else if (input.down && !input.repeat) {
+            lock.chosen = !lock.isOn();
+        }
+    }
+}
+
 // The event carries the modifiers as they were before it.
 uint32_t modifiersAfter(const GdkEventKey* event, uint8_t key) {
-    static bool capsLockBefore = false;
     uint32_t modifiers = modifiersOf(event->state);
     const struct {
         uint8_t left, right;
@@ -64,11 +84,7 @@ uint32_t modifiersAfter(const GdkEventKey* event, uint8_t key) {
     for (const auto& k : keys)
         if (key == k.left || key == k.right)
             modifiers = isHeld(k.left) || isHeld(k.right) ? modifiers | k.bit : modifiers & ~k.bit;
-    if (key == kCapsLockKey) {  // it locks when it goes down and unlocks when it comes up again
-        if (event->type == GDK_KEY_PRESS) capsLockBefore = modifiers & kCapsLock;
-        modifiers =
-            event->type == GDK_KEY_PRESS || !capsLockBefore ? modifiers | kCapsLock : modifiers & ~kCapsLock;
-    }
+    if (key == kCapsLockKey) modifiers = locks[0].isOn() ? modifiers | kCapsLock : modifiers & ~kCapsLock;
     return modifiers;
 }
 
@@ -96,6 +112,7 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     input.repeat = input.down && held.down && held.since != event->time;
     input.key = held.down ? held.key : keyOf(event, code);
     const std::string typedBefore = std::exchange(held, {input.down, input.key, event->time}).text;
+    followLocks(input);
     input.modifiers = modifiersAfter(event, input.key);
 
     committed.clear();
@@ -159,6 +176,7 @@ bool usesInputMethod() {
 
 void forgetKeys() {
     std::fill(std::begin(heldKeys), std::end(heldKeys), HeldKey());
+    for (Lock& lock : locks) lock.chosen = {};
 }
 
 void keyMap(uint8_t map[16]) {
@@ -167,8 +185,8 @@ void keyMap(uint8_t map[16]) {
     for (const HeldKey& held : heldKeys)
         if (held.down && held.key != kNoKey && held.key != kCapsLockKey && held.key != kNumLockKey)
             set(held.key);
-    if (gdk_keymap_get_caps_lock_state(keymap())) set(kCapsLockKey);
-    if (gdk_keymap_get_num_lock_state(keymap())) set(kNumLockKey);
+    for (const Lock& lock : locks)
+        if (lock.isOn()) set(lock.key);
 }
 
 }  // namespace host

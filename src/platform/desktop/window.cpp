@@ -14,6 +14,7 @@ namespace {
 // How long a size must stand to be the last, and how long the desktop has to grant one that the player asked
 // for.
 constexpr double kSizeSettlesMs = 150, kSizeGrantedMs = 400;
+constexpr int kLooksForFullScreen = 20;  // then the desktop counts as one without it
 
 std::vector<Window*> windows;
 uint32_t heldButtons = 0;
@@ -120,9 +121,18 @@ gboolean wheelTurned(GtkWidget*, GdkEventScroll* event, gpointer data) {
     return TRUE;
 }
 
+// On its way into full screen, or out of it, a window has sizes that nobody wants.
+bool isOnItsWay(Window* window) {
+    GdkWindow* frame = gtk_widget_get_window(window->frame);
+    const bool isFull = frame && (gdk_window_get_state(frame) & GDK_WINDOW_STATE_FULLSCREEN);
+    if (isFull == (window->windowed.w > 0)) window->looksForFullScreen = 0;
+    return window->looksForFullScreen > 0 && --window->looksForFullScreen > 0;
+}
+
 // Tells each new size, and the last one again when it has stood for a while.
 void checkSize(void* data) {
     Window* window = static_cast<Window*>(data);
+    if (isOnItsWay(window)) return;
     Visit visit(window);
     const int w = std::min(gtk_widget_get_allocated_width(window->view), ViewPicture::kMaxSide);
     const int h = std::min(gtk_widget_get_allocated_height(window->view), ViewPicture::kMaxSide);
@@ -342,6 +352,7 @@ void showMenuBar(Window* window, bool on) {
 void setFullScreen(Window* window, bool on) {
     if (on == (window->windowed.w > 0)) return;
     const Pixels& view = window->picture.pixels();
+    window->looksForFullScreen = kLooksForFullScreen;
     gtk_widget_set_visible(window->bar, !on && window->barWanted);
     if (on) {
         const Box screen = screenBox(window);

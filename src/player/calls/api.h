@@ -24,6 +24,7 @@ void destroy(Player& player);
 
 // --- Movies of both machines
 void movieOpened(MovieThread& movie);   // it has its header and its own rights
+void movieRefused(MovieThread& movie);  // its own rights do not go with those of its loader
 void dataArrived(MovieThread& movie);   // before the frames in it run
 void movieStarted(MovieThread& movie);  // one that a script has loaded has run its first frame
 void movieLoaded(MovieThread& movie);   // nothing more will arrive

@@ -119,6 +119,7 @@ void Player::mouseUp(int32_t x, int32_t y) {
 
 void Player::mouseWheel(int32_t delta, int32_t x, int32_t y) {
     if (!acceptsInput()) return;
+    mouseInside = true;
     setMousePosition(x, y);
     DisplayObject* target = findMouseTarget();
     if (target && isText(*target)) text_calls::wheel(*target, delta);
@@ -137,6 +138,7 @@ void Player::mouseLeave() {
 
 void Player::contextClick(int32_t x, int32_t y) {
     if (!acceptsInput()) return;
+    mouseInside = true;
     setMousePosition(x, y);
     DisplayObject* target = findMouseTarget();
     if (!target || !isSelectableText(*target)) return;

@@ -243,8 +243,10 @@ bool MovieThread::openMovie() {
     if (!readFileAttributes(TagReader(header.data, header.position, definitions_.end))) return false;
     SecurityContext* const own = ownRights();
     // Until now it had its loader's rights.
-    if (!own || (securityContext && !securityContext->mayStart(*own))) {
+    const bool isRefused = own && securityContext && !securityContext->mayStart(*own);
+    if (!own || isRefused) {
         failed_ = true;
+        if (isRefused) api_calls::movieRefused(*this);
         return false;
     }
     securityContext = own;

@@ -128,6 +128,8 @@ TEST_F(Desktop, KeysComeWithTheirPlaceAndText) {
     act("xdotool keyup a key Caps_Lock");
     host::keyMap(keys);
     EXPECT_EQ(keys[0] | keys[7], 0);
+    EXPECT_TRUE(sketch.hasHeard("down 39 0400 on") && sketch.hasHeard("down 39 0000 off"))
+        << "whoever hears of the key sees its lock changed: " << testing::PrintToString(sketch.heard);
 }
 
 TEST_F(Desktop, SizesOfTheProgramCountAtOnceThoseOfTheDesktopAreTold) {

@@ -195,6 +195,10 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
           if (e is KeyboardEvent) trace((e.type == "keyDown" ? "+" : "-") + e.keyCode);
           else trace(e.type + (e is MouseEvent ? "@" + e.stageX + "," + e.stageY + "," + e.delta : ""));
         }
+        var box:Sprite = addChild(new Sprite()) as Sprite;
+        box.graphics.beginFill(0);
+        box.graphics.drawRect(20, 20, 10, 10);
+        box.addEventListener("mouseWheel", function(e:*):void { trace("over the box"); });
         for each (var type in ["mouseMove", "mouseDown", "mouseUp", "mouseWheel", "mouseLeave", "keyDown", "keyUp", "deactivate", "resize"]) {
           stage.addEventListener(type, tell);
         }
@@ -211,6 +215,9 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
     host::sendMouse(window, {.kind = host::MouseInput::Wheel, .x = 7, .y = 8, .wheel = -3});
     host::sendMouse(window, {.kind = host::MouseInput::Leave});
     EXPECT_EQ(take(), "mouseMove@5,6,0 mouseDown@5,6,0! mouseUp@7,8,0! mouseWheel@7,8,-3 mouseLeave ");
+    // After a menu the wheel may come before the mouse has moved.
+    host::sendMouse(window, {.kind = host::MouseInput::Wheel, .x = 25, .y = 25, .wheel = 1});
+    EXPECT_EQ(take(), "over the box mouseWheel@25,25,1 ");
 
     // It hears after a dialog that the mouse has gone.
     host::sendMouse(window, {.kind = host::MouseInput::Move, .x = 5, .y = 6});
