@@ -22,11 +22,6 @@ SoundFormat decodedFormat(SoundFormat format) {
                     (format.sampleBytes() - 1) << 1 | (format.channels() - 1))};
 }
 
-bool isConfiguration(const MediaMessage& message) {
-    return message.payload.size() > 1 && formatOf(message).codec() == SoundFormat::kAac &&
-           Mpeg4Packet(message.payload[1]) == Mpeg4Packet::kConfiguration;
-}
-
 }  // namespace
 
 // Under the sound lock.
@@ -60,6 +55,11 @@ class SoundPlayback::Feed final : public StreamFeed {
 
 bool SoundPlayback::isAac(const MediaMessage& message) {
     return !message.payload.empty() && formatOf(message).codec() == SoundFormat::kAac;
+}
+
+bool SoundPlayback::isConfiguration(const MediaMessage& message) {
+    return message.payload.size() > 1 && isAac(message) &&
+           Mpeg4Packet(message.payload[1]) == Mpeg4Packet::kConfiguration;
 }
 
 void SoundPlayback::add(MediaMessage message) {

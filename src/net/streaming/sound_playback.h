@@ -16,6 +16,7 @@ class SoundPlayback {
     ~SoundPlayback() { dropSamples(); }
 
     static bool isAac(const MediaMessage& message);
+    static bool isConfiguration(const MediaMessage& message);
     void add(MediaMessage message);
     void restart();      // what is queued or decoded is dropped
     void dropSamples();  // only what is decoded; the mixer has its channel back

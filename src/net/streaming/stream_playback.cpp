@@ -40,19 +40,39 @@ void StreamPlayback::setLive(bool isLive) {
     video.dropsUntilKeyFrame = isLive;
 }
 
+// Those who join a live stream first get its configurations, and these and silence may have any time.
+static bool tellsTime(const MediaMessage& message) {
+    if (message.type == MediaMessage::kVideo)
+        return !message.payload.empty() && !VideoPlayback::isConfiguration(message);
+    return message.type != MediaMessage::kAudio ||
+           (message.payload.size() > 1 && !SoundPlayback::isConfiguration(message));
+}
+
+// When somebody publishes anew, the time begins anew too.
+void StreamPlayback::followPublisher(int32_t timestamp, Listener& listener) {
+    constexpr int32_t kFarBack = 5000;  // further than messages ever overtake each other
+    if (!newest_ || timestamp - *newest_ > -kFarBack) return;
+    while (!data_.empty()) listener.onDataDue(data_.pop());
+    restart();
+}
+
 void StreamPlayback::add(MediaMessage message, Listener* listener) {
+    const bool isMedia = message.type == MediaMessage::kAudio || message.type == MediaMessage::kVideo;
+    const bool isTimed = !isLive_ || tellsTime(message);
+    if (isLive_ && isMedia && isTimed) followPublisher(message.timestamp, *listener);
     if (message.type == MediaMessage::kAudio) needsBuffer_ |= SoundPlayback::isAac(message);
     if (isUnbuffered() && message.type == MediaMessage::kAudio) {
         if (!isPaused_) listener->onLiveSound(message);
         return;
     }
-    const bool isMedia = message.type == MediaMessage::kAudio || message.type == MediaMessage::kVideo;
     if (!isMedia && !message.isData()) return;
     const bool isEarliest = isMedia ? !hasMedia_ || message.timestamp - clock_ < 0 : !newest_;
-    if ((!hasStarted_ || (isLive_ && isFilling_)) && isEarliest) clock_ = message.timestamp;
-    if (!fillingSince_) fillingSince_ = readMicroseconds();
-    hasMedia_ |= isMedia;
-    if (!newest_ || message.timestamp - *newest_ > 0) newest_ = message.timestamp;
+    if (isTimed) {
+        if ((!hasStarted_ || (isLive_ && isFilling_)) && isEarliest) clock_ = message.timestamp;
+        if (!fillingSince_) fillingSince_ = readMicroseconds();
+        hasMedia_ |= isMedia;
+        if (!newest_ || message.timestamp - *newest_ > 0) newest_ = message.timestamp;
+    }
 
     if (message.isData()) {
         data_.push(std::move(message));
@@ -123,7 +143,10 @@ void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
     if (!hasMessages()) {
         isFilling_ = true;
         fillingSince_.reset();
-        if (isLive_) hasMedia_ = false;
+        if (isLive_) {
+            hasMedia_ = false;
+            newest_.reset();
+        }
         sound.dropSamples();
         listener.onBufferStatus("NetStream.Buffer.Empty");
     }

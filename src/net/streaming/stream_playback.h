@@ -53,6 +53,7 @@ class StreamPlayback {
     SoundPlayback sound;
 
   private:
+    void followPublisher(int32_t timestamp, Listener& listener);
     int32_t lead() const;
     int32_t bufferTarget() const { return std::max(bufferTimeMs, 100); }
     bool hasMessages() const { return !video.isEmpty() || !sound.isEmpty(clock_) || !data_.empty(); }

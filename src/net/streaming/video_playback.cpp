@@ -15,16 +15,16 @@ bool isCommand(const MediaMessage& message) {
     return formatOf(message).frameType() == VideoFormat::kCommandFrame;
 }
 
-bool isConfiguration(const MediaMessage& message) {
-    return formatOf(message).codec() == VideoCodec::kAvc && !isCommand(message) &&
-           message.payload.size() > 1 && Mpeg4Packet(message.payload[1]) == Mpeg4Packet::kConfiguration;
-}
-
 void obeyCommand(const MediaMessage& message, bool& isInSeekMode) {
     if (message.payload.size() > 1 && message.payload[1] <= 1) isInSeekMode = message.payload[1] == 0;
 }
 
 }  // namespace
+
+bool VideoPlayback::isConfiguration(const MediaMessage& message) {
+    return message.payload.size() > 1 && formatOf(message).codec() == VideoCodec::kAvc &&
+           !isCommand(message) && Mpeg4Packet(message.payload[1]) == Mpeg4Packet::kConfiguration;
+}
 
 void VideoPlayback::add(MediaMessage message) {
     if (message.payload.empty()) return;

@@ -12,6 +12,7 @@ class VideoPlayback {
         double codecId = 0;  // of the last message
     };
 
+    static bool isConfiguration(const MediaMessage& message);
     void add(MediaMessage message);
     void restart();  // what is queued is dropped, and the next picture is shown as soon as it can be
     // `isLast`: no message follows those that are queued.

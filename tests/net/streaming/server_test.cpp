@@ -116,4 +116,39 @@ TEST_F(ServerTest, playsRecordedAndLiveStreams) {
         rtmp.commands().starts_with("connect createStream play closeStream connect createStream play "));
 }
 
+// A publisher who comes back counts the time from 0 again, perhaps before all of the old is played.
+TEST_F(ServerTest, aLiveStreamBeginsAnew) {
+    constexpr int32_t kLater = 10000, kPart = 500;
+    const std::vector<MediaMessage> film = messagesOf(mediaFile("film.mp4"));
+    auto send = [&](int32_t shift, int32_t end) {
+        rtmp.sendEvent(MediaMessage::kBegin, 1);
+        for (MediaMessage each : film) {
+            if (each.timestamp >= end) continue;
+            each.timestamp += shift;
+            rtmp.send(each);
+        }
+        rtmp.sendEvent(MediaMessage::kEnd, 1);
+    };
+    rtmp.on["play"] = [&](const MediaMessage& message, double) {
+        rtmp.sendStatus("NetStream.Play.Start", message.streamId);
+        send(kLater, INT32_MAX);
+        send(0, INT32_MAX);
+    };
+    rtmp.on["again"] = [&](const MediaMessage&, double) { send(0, kPart); };
+    const std::string heard = playMovie(R"(
+        var isSecond = false;
+        function connected() { stream().play('film'); }
+        on["NetStream.Buffer.Full"] = function() { if (isSecond) trace(ns.bufferLength < 1); };
+        on["NetStream.Buffer.Empty"] = function() {
+            if (isSecond) { finish('end'); return; }
+            trace(ns.time < 3);
+            isSecond = true;
+            nc.call('again', null);
+        };)");
+    EXPECT_TRUE(
+        heard.ends_with("Buffer.Flush\nBuffer.Empty\ntrue\nBuffer.Full\ntrue\nBuffer.Flush\n"
+                        "Buffer.Empty\nend\n"))
+        << heard;
+}
+
 }  // namespace
