@@ -114,7 +114,9 @@ void PlayerVmCore::interrupt(MethodEnv* env) {
     }
     // What is being measured or debugged may take its time.
     if (sampler->isRunning() || (debugger && debugger->liftsTimeLimit())) startScriptTimer(*this);
-    switch (watchdog.judge()) {
+    const Watchdog::Verdict verdict = watchdog.judge();
+    if (debugger && verdict != Watchdog::Verdict::kInTime) debugger->reportTimeout();
+    switch (verdict) {
         case Watchdog::Verdict::kInTime:
             return;
         case Watchdog::Verdict::kTimeout:

@@ -5,6 +5,7 @@
 #include "foundation/clock.h"
 #include "vm2/exec/exception.h"
 #include "vm2/exec/interp/interpreter.h"
+#include "vm2/jit/compiler.h"
 
 namespace ork2 {
 namespace {
@@ -42,6 +43,7 @@ void CallTrace::update() {
     const bool isWanted = fileLevel_ > 0 || heard > 0;
     const bool wantsArguments = hasArguments(fileLevel_) || hasArguments(heard);
     if (wantsArguments != wantsArguments_) argumentWatchers += wantsArguments ? 1 : -1;
+    if (wantsArguments && !wantsArguments_) jit::forgetCode(core_);
     wantsArguments_ = wantsArguments;
     if (isWanted != isAttached_) isWanted ? attach(core_) : detach(core_);
     isAttached_ = isWanted;

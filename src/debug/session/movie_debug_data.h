@@ -42,8 +42,9 @@ class MovieDebugData final : public MovieAttachment {
 
     DebuggerSession* session;  // null once it is gone
     MovieThread& movie;
-    bool isDebugged = false;  // it has its debug information, be it empty
-    bool awaitsFile = false;  // which is being loaded
+    bool isDebugged = false;    // it has its debug information, be it empty
+    bool hasDebugFile = false;  // as its tags say
+    bool awaitsFile = false;    // which is being loaded
     bool recordSent = false;
     std::optional<DebugInformation::Identity> identity, fileIdentity;
     std::vector<uint8_t> fileBytes;

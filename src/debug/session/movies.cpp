@@ -69,20 +69,22 @@ uint32_t debugIdOf(const MovieDebugData& data) {
 // --- Movies that come
 
 void DebuggerSession::readTag(MovieThread& movie, int tagCode, TagReader& body) {
+    MovieDebugData& data = dataOf(movie);
     if (tagCode == kTagDebugId) {
         DebugInformation::Identity found;
-        if (body.readBytes(found.data(), uint32_t(found.size())) == found.size())
-            dataOf(movie).identity = found;
-        return;
+        if (body.readBytes(found.data(), uint32_t(found.size())) == found.size()) data.identity = found;
+    } else {
+        if (tagCode == kTagEnableDebugging2) body.readU16();
+        // A movie of the second machine may be but the loader of the one that is being worked on.
+        const bool decides = movie.isRoot() || (player_.rootMovie->usesOrk2() && !hasTried_);
+        if (decides && !isAttached()) {
+            const char* password = body.readString();
+            password_ = password ? password : "";
+            hasTried_ = false;
+        }
     }
-    if (tagCode == kTagEnableDebugging2) body.readU16();
-    if (movie.isRoot() && !isAttached()) {
-        const char* password = body.readString();
-        password_ = password ? password : "";
-        hasTried_ = false;
-    }
-    MovieDebugData& data = dataOf(movie);
-    if (tagCode != kTagEnableDebugging2 || !isEnabled() || data.isDebugged || data.awaitsFile) return;
+    data.hasDebugFile |= tagCode != kTagEnableDebugging1;
+    if (!data.hasDebugFile || !isEnabled() || data.isDebugged || data.awaitsFile) return;
     if (movie.usesOrk2()) {
         data.isDebugged = true;  // its code says all by itself
     } else {

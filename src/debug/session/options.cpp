@@ -1,7 +1,9 @@
 // The options that a debugger reads and sets by name.
 #include <algorithm>
 
+#include "api/trace/call_trace.h"
 #include "debug/session/debugger_session.h"
+#include "debug/vm2/player_debugger.h"
 #include "foundation/numbers.h"
 #include "foundation/strings/byte_text.h"
 #include "player/core/player.h"
@@ -25,10 +27,38 @@ struct DebuggerSession::Options {
     }
     static void setTimeout(Session& session, const char* value) {
         constexpr int32_t kLongest = 60000;
-        Ork1Machine& machine = session.machine();
+        session.player_.scriptTimeout = std::min(numberIn(session, value), kLongest);
+    }
+
+    // --- Only for the second machine; undefined without it
+    static Ork1Atom verbose(Session& session) {
+        return session.player_.ork2 ? Ork1Atom::boolean(session.player_.ork2->verbose) : Ork1Atom();
+    }
+    static void setVerbose(Session& session, const char* value) {
+        if (session.player_.ork2) session.player_.ork2->verbose = isOn(value);
+    }
+    static Ork1Atom traceLevel(Session& session) {
+        ork2::PlayerVmCore* core = session.player_.ork2;
+        return core ? session.machine().integer(core->service<ork2::CallTrace>().fileLevel()) : Ork1Atom();
+    }
+    static void setTraceLevel(Session& session, const char* value) {
+        if (ork2::PlayerVmCore* core = session.player_.ork2)
+            core->service<ork2::CallTrace>().setFileLevel(numberIn(session, value));
+    }
+    template <int32_t ork2::PlayerDebugger::*limit>
+    static Ork1Atom codeLimit(Session& session) {
+        const auto* code = ork2::PlayerDebugger::of(session.player_);
+        return code ? session.machine().integer(code->*limit) : Ork1Atom();
+    }
+    template <int32_t ork2::PlayerDebugger::*limit>
+    static void setCodeLimit(Session& session, const char* value) {
+        if (auto* code = ork2::PlayerDebugger::of(session.player_)) code->*limit = numberIn(session, value);
+    }
+
+    static int32_t numberIn(Session& session, const char* value) {
         constexpr int32_t kNumberRules = 7;
-        session.player_.scriptTimeout =
-            std::min(machine.toInt32(machine.text(value, kNumberRules)), kLongest);
+        Ork1Machine& machine = session.machine();
+        return std::max(machine.toInt32(machine.text(value, kNumberRules)), 0);
     }
 
     static bool isOn(const char* value) {
@@ -38,10 +68,11 @@ struct DebuggerSession::Options {
 
     struct Row {
         const char* name;
-        Ork1Atom (*read)(Session& session);
+        Ork1Atom (*read)(Session& session);                // null: it can only be set
         void (*set)(Session& session, const char* value);  // null: it cannot be changed
     };
     using Flags = decltype(Session::options_);
+    using Code = ork2::PlayerDebugger;
     static constexpr Row kRows[] = {
         {"script_timeout", timeout, setTimeout},
         {"break_on_fault", read<&Flags::breakOnFault>, set<&Flags::breakOnFault>},
@@ -52,6 +83,11 @@ struct DebuggerSession::Options {
         {"console_errors", read<&Flags::consoleErrors>, set<&Flags::consoleErrors>},
         {"disable_script_stuck", read<&Flags::noTimeLimit>, set<&Flags::noTimeLimit>},
         {"disable_script_stuck_dialog", read<&Flags::noTimeLimitDialog>, set<&Flags::noTimeLimitDialog>},
+        {"verbose", verbose, setVerbose},
+        {"trace", traceLevel, nullptr},
+        {"astrace", nullptr, setTraceLevel},
+        {"getter_timeout", codeLimit<&Code::getterTimeLimit>, setCodeLimit<&Code::getterTimeLimit>},
+        {"setter_timeout", codeLimit<&Code::setterTimeLimit>, setCodeLimit<&Code::setterTimeLimit>},
         {"can_call_functions", always, nullptr},
         {"can_set_watchpoints", always, nullptr},
         {"can_break_on_all_exceptions", always, nullptr},
@@ -65,10 +101,11 @@ struct DebuggerSession::Options {
 
 void DebuggerSession::sendOption(const char* name) {
     const Options::Row* row = Options::find(name);
-    const std::string value = row ? textOf(row->read(*this)) : "undefined";
+    const Ork1Atom value = row && row->read ? row->read(*this) : Ork1Atom();
+    const std::string text = value.isUndefined() ? "undefined" : textOf(value);
     Writer out(*this, debugger::Notice::kOption);
     out->writeCString(name);
-    out->writeCString(value.c_str());
+    out->writeCString(text.c_str());
 }
 
 void DebuggerSession::setOption(const char* name, const char* value) {

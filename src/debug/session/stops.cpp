@@ -5,6 +5,8 @@
 #include "debug/vm2/player_debugger.h"
 #include "display/display_object.h"
 #include "foundation/clock.h"
+#include "memory/gc_object.h"
+#include "memory/heap_walk.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "vm1/interp/action_frame.h"
@@ -102,6 +104,7 @@ void DebuggerSession::requestStop(Reason reason) {
     stopRequested_ = true;
     depthTarget_ = 0;
     machine().debugging.attention = 1;
+    if (ork2::PlayerDebugger* code = ork2::PlayerDebugger::of(player_)) code->update();
 }
 
 ork2::PlayerDebugger* DebuggerSession::stoppedCode() const {
@@ -295,6 +298,28 @@ void DebuggerSession::sendStopState() {
 }
 
 // --- Watched values. An object is watched itself, other values where they are kept
+
+// An old debugger has room for half a number: it means the one object that ends so and has such a member.
+int32_t DebuggerSession::holderEndingWith(uint16_t half, const char* name) {
+    if (half == uint16_t(debugger::kGlobalObject)) return debugger::kGlobalObject;
+    if (ork2::PlayerDebugger* code = stoppedCode()) return int32_t(code->holderEndingWith(half, name));
+    const Ork1Atom member = machine().makeName(name);
+    struct {
+        const uint16_t half;
+        std::vector<Ork1Object*> found;
+    } search{half, {}};
+    heap_walk::eachObject(
+        *player_.gc,
+        [](ManagedObject& object, void* context) {
+            auto& [half, found] = *static_cast<decltype(search)*>(context);
+            auto* candidate =
+                uint16_t(toWord(&object)) == half ? dynamic_cast<Ork1Object*>(&object) : nullptr;
+            if (candidate && (candidate->flags & Ork1Object::kReported)) found.push_back(candidate);
+        },
+        &search);
+    std::erase_if(search.found, [member](Ork1Object* object) { return !object->findProperty(member); });
+    return search.found.size() == 1 ? idOf(search.found[0]) : 0;
+}
 
 void DebuggerSession::setWatch(int32_t id, const char* name, uint16_t flags, uint16_t extra, Notice reply) {
     ork2::PlayerDebugger* const code = stoppedCode();

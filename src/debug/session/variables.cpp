@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "debug/session/evaluation.h"
+#include "debug/vm2/player_debugger.h"
 #include "display/display_object.h"
 #include "foundation/numbers.h"
 #include "foundation/strings/byte_text.h"
@@ -226,6 +227,8 @@ Ork1Atom DebuggerSession::typedValue(const char* text, const char* type) const {
 }
 
 void DebuggerSession::setVariable(int32_t id, const char* name, const char* value, const char* type) {
+    if (ork2::PlayerDebugger* code = stoppedCode())
+        return code->setVariable(uint32_t(id), name, {value, type});
     // Its setters run in any case; whether they may be stopped is the user's choice.
     std::optional<Evaluation> evaluation;
     if (options_.invokeSetters || !player_.scriptDepth) evaluation.emplace(*this, Evaluation::kSetterLimit);

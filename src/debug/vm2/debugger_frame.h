@@ -9,7 +9,7 @@
 namespace ork2 {
 
 // A running call as a debugger shows it. Only interpreted methods have registers to show: those that are
-// first called while a debugger is there.
+// called while a debugger is there.
 class DebuggerFrame {
   public:
     explicit DebuggerFrame(CallStackNode& node) : node_(&node) {}

@@ -5,8 +5,6 @@
 
 namespace ork2 {
 
-constexpr int32_t kGetterLimit = 1500, kSetterLimit = 5000;  // milliseconds
-
 // Runs code for the debugger: nothing stops it but its time limit, and no error leaves it. The body must own
 // nothing that a destructor has to free.
 template <class Body>

@@ -177,7 +177,7 @@ void PlayerDebugger::listValues(MemberVisitor& visitor, Atom object, uint32_t fl
     int32_t index = 0;
     for (int count = 0; count < kMost; ++count) {
         Atom name = Atom::undefined();
-        const Result found = evaluate(kGetterLimit, [&] {
+        const Result found = evaluate(getterTimeLimit, [&] {
             index = object.object()->nextNameIndex(index);
             if (!index) return Atom::undefined();
             name = object.object()->nextName(index);
@@ -195,9 +195,9 @@ void PlayerDebugger::listPrototypes(MemberVisitor& visitor, Atom object, uint32_
     for (ScriptObject* at = toplevelOf(object).toPrototype(object); at; at = at->delegate) {
         if (!at->isDynamic() || at->traits()->is(Traits::kDictionary)) continue;
         const Hashtable& table = at->getTable();
-        for (int32_t i = 0; (i = table.nextIndex(i));) {
+        for (int32_t i = 1; i <= int32_t(table.capacity()); ++i) {  // also what scripts do not enumerate
             const Atom key = table.keyAt(i), value = table.valueAt(i);
-            if (key == core_.names.constructor->atom()) continue;
+            if (key.isNull() || key == core_.names.constructor->atom()) continue;
             if ((flags & kWithoutMethods) && isFunction(value)) continue;
             visitor.value(at->atom(), core_.string(key)->toUTF8(), MemberVisitor::kReadOnly, value);
         }
@@ -208,7 +208,7 @@ void PlayerDebugger::listMembers(MemberVisitor& visitor, Atom object, uint32_t f
     if (object.isNullOrUndefined() || object.isNamespace()) return;
     const bool isXml = core_.isXML(object);
     if (isXml) {
-        const Result children = evaluate(kGetterLimit, [&] {
+        const Result children = evaluate(getterTimeLimit, [&] {
             const Toplevel& top = toplevelOf(object);
             return top.getproperty(object, Multiname(), top.toVTable(object));
         });

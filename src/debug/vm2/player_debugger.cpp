@@ -8,6 +8,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm2/exec/toplevel.h"
+#include "vm2/jit/compiler.h"
 
 namespace ork2 {
 
@@ -82,6 +83,7 @@ void PlayerDebugger::update() {
     if (isAttached && !core_.debugger) {
         core_.debugger = this;
         for (const auto& code : code_) session().readCode(*code);
+        jit::forgetCode(core_);
         alarm_.start(kPeriod, reinterpret_cast<int32_t*>(&core_.attention));
     } else if (!isAttached && core_.debugger) {
         core_.debugger = nullptr;
@@ -196,6 +198,13 @@ void PlayerDebugger::debugLine(CallStackNode& node) {
     const Position position{&node, node.line};
     if (std::exchange(here_, position) == position) return;
     if (const Reason reason = reasonToStop(node); reason != Reason::kNone) stop(reason);
+    endScriptsIfDue();
+}
+
+void PlayerDebugger::reportTimeout() {
+    if (isBusy() || !session().isAttached()) return;
+    session().send(debugger::Notice::kScriptTooLong);
+    if (session().options_.breakOnFault) stop(Reason::kFault);
     endScriptsIfDue();
 }
 

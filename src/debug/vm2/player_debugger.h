@@ -25,7 +25,7 @@ class MemberVisitor;
 // hold.
 //
 // It exists for movies that allow debugging, and the machine knows of it only while a debugger is attached.
-// Then methods that have not run yet are interpreted, whose registers can be seen; compiled ones stop, too.
+// Then methods are interpreted, whose registers can be seen.
 // The debugger may ask for any object: only what it has been sent during this stop is looked at.
 class PlayerDebugger final : public ApiService, private Debugger, private CallObserver {
   public:
@@ -46,6 +46,9 @@ class PlayerDebugger final : public ApiService, private Debugger, private CallOb
     bool liftsTimeLimit() const;  // the user has switched it off, but not for what the debugger runs
     void reportCaught(bool on) { core_.passAllExceptionsToDebugger = on; }
     void writeFunctions(ByteWriter& out, uint32_t file, int32_t line) const;  // line 0: all
+    void reportTimeout();  // the running script has taken too long
+
+    int32_t getterTimeLimit = 1500, setterTimeLimit = 5000;  // milliseconds, for what the debugger runs
 
     // --- requests.cpp: while the scripts are stopped
     struct TypedText {  // a value as the debugger writes it
@@ -64,6 +67,7 @@ class PlayerDebugger final : public ApiService, private Debugger, private CallOb
         bool changed = false;
         uint16_t oldKind = 0, oldTag = 0;
     };
+    uint32_t holderEndingWith(uint16_t half, const char* name);  // 0: there is none, or several
     WatchChange setWatch(uint32_t object, const char* name, uint16_t kind, uint16_t tag);
 
     // --- members.cpp

@@ -51,7 +51,7 @@ PlayerDebugger::Owner PlayerDebugger::lookupName(const DebuggerFrame& frame, con
     const std::vector<Atom> scopes = frame.scopes(&own);
     const std::vector<Atom> inner(scopes.rend() - ptrdiff_t(own), scopes.rend());
     const Result found =
-        evaluate(kGetterLimit, [&] { return frame.env().findproperty({.values = inner}, parsed, true); });
+        evaluate(getterTimeLimit, [&] { return frame.env().findproperty({.values = inner}, parsed, true); });
     if (!found.flags && !found.value.isNullOrUndefined()) return {found.value, parsed, true};
     if (const Owner member = findMember(frame.thisObject(), name); member.isFound) return member;
     for (const Atom scope : scopes) {
@@ -133,13 +133,13 @@ void PlayerDebugger::writeMember(ByteWriter& out, uint32_t id, const char* name,
         } else if (number >= 0) {
             found.value = all[0].registers()[size_t(number)].toAtom(core_);
         } else if (const Owner owner = lookupName(all[0], name); owner.isFound) {
-            found = evaluate(kGetterLimit, [&] { return readFrom(owner); });
+            found = evaluate(getterTimeLimit, [&] { return readFrom(owner); });
         }
     } else if (object.isObject() && !*name) {
         found.value = object;
     } else if (object.isObject() && (flags & kByName)) {
         const Owner owner = findMember(object, name);
-        found = evaluate(kGetterLimit, [&] { return readFrom(owner); });
+        found = evaluate(getterTimeLimit, [&] { return readFrom(owner); });
     }
     writeRecord(out, id, name, found.flags, found.value);
     if (!(flags & kWithMembers) || found.flags) return;
@@ -157,11 +157,12 @@ void PlayerDebugger::setVariable(uint32_t id, const char* name, TypedText text) 
     const bool isNothing = value.isString() && value.string()->equalsLatin1("undefined");
     const int32_t number = id || all.empty() ? -1 : findRegister(all[0], name);
     if (number >= 0 && !isNothing) {
-        evaluate(kSetterLimit, [&] { return Atom::fromBool(all[0].setRegister(uint32_t(number), value)); });
+        evaluate(setterTimeLimit,
+                 [&] { return Atom::fromBool(all[0].setRegister(uint32_t(number), value)); });
     } else if (object.isObject() || (!id && !all.empty() && !isNothing)) {
         const Owner owner = id ? findMember(object, name) : lookupName(all[0], name);
         if (id || owner.isFound) {
-            evaluate(kSetterLimit, [&] {
+            evaluate(setterTimeLimit, [&] {
                 const Toplevel& top = toplevelOf(owner.object);
                 top.setproperty(owner.object, owner.name, value, top.toVTable(owner.object));
                 return Atom::undefined();
@@ -205,7 +206,7 @@ void PlayerDebugger::evaluateOperator(ByteWriter& out, uint8_t selector, TypedTe
     const std::vector<DebuggerFrame> all = frames();
     Result result{Atom::undefined(), 0};
     if (!all.empty()) {
-        result = evaluate(kGetterLimit, [&] {
+        result = evaluate(getterTimeLimit, [&] {
             const MethodEnv& env = all[0].env();
             const Atom a = parseValue(left), b = parseValue(right);
             switch (selector) {

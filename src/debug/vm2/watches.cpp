@@ -3,6 +3,16 @@
 
 namespace ork2 {
 
+uint32_t PlayerDebugger::holderEndingWith(uint16_t half, const char* name) {
+    std::vector<Atom> found;
+    for (int32_t i = 1; i <= int32_t(known_->capacity()); ++i) {
+        const Atom object = known_->keyAt(i);
+        if (object.isObject() && uint16_t(object.word()) == half) found.push_back(object);
+    }
+    std::erase_if(found, [&](Atom object) { return !findMember(object, name).isFound; });
+    return found.size() == 1 ? found[0].word() : 0;
+}
+
 // Only slots are watched, and only for changes.
 PlayerDebugger::WatchChange PlayerDebugger::setWatch(uint32_t id, const char* name, uint16_t kind,
                                                      uint16_t tag) {

@@ -55,6 +55,11 @@ class CodeMemory::Region {
         return start;
     }
 
+    char* writable(const void* code) const {  // null when it lies elsewhere
+        const size_t offset = size_t(static_cast<const char*>(code) - memory_.run);
+        return offset < used_ ? memory_.write + offset : nullptr;
+    }
+
   private:
     const PageHeap::CodeRegion memory_;
     FrameDescription frames_;
@@ -76,6 +81,15 @@ void* CodeMemory::place(std::span<const uint8_t> code) {
         regions_.push_back(std::make_unique<Region>(memory, size));
     }
     return regions_.back()->append(code);
+}
+
+// The jump is shorter than what every function begins with, so no call can come back into it.
+void CodeMemory::redirect(const void* code, const void* target) {
+    uint8_t jump[] = {0x48, 0xB8, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xE0};  // mov rax, target; jmp rax
+    std::memcpy(jump + 2, &target, sizeof target);
+    for (const auto& region : regions_) {
+        if (char* place = region->writable(code)) std::memcpy(place, jump, sizeof jump);
+    }
 }
 
 bool CodeMemory::wantsNames() {

@@ -25,6 +25,9 @@ class CodeMemory {
     // Copies the code to a place where it can run. Null when the limit is reached or the system refuses.
     void* place(std::span<const uint8_t> code);
 
+    // Whoever calls the code from now on gets to `target` instead; calls that are running stay in it.
+    void redirect(const void* code, const void* target);
+
     static bool wantsNames();
     static void name(const void* code, size_t size, std::string_view name);
 

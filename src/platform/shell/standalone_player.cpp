@@ -35,6 +35,7 @@ constexpr int kSmallest = 60, kLargest = 4096;            // sides the user may 
 StandalonePlayer::StandalonePlayer(Application& application)
     : Player(&application.globals), application_(application) {
     baseUrl.assign(".");  // the movie's own address
+    showScriptErrors = true;
     // An administrator who wants no cache wants the old one gone, too.
     if (globals->config.assetCacheSize == 0) AssetCache::of(*this).enforceLimit();
 }
@@ -438,14 +439,14 @@ void StandalonePlayer::showDebuggerMissing() {
 // One at a time, and until the user has had enough. All errors stand in the trace output.
 void StandalonePlayer::showScriptError(const char* text) {
     static bool isShown = false;
-    if (!showsScriptErrors_ || std::exchange(isShown, true)) return;
+    if (!showScriptErrors || std::exchange(isShown, true)) return;
     std::vector<host::Field> fields(2);
     fields[0].value = "A script of this movie has failed:";
     fields[1].kind = host::Field::LongText;
     fields[1].value = text;
     setCursor(kArrow);
     beginModal();
-    showsScriptErrors_ = host::runForm(window_, "Zindo Player", fields, {"No More Messages", "OK"}) != 0;
+    showScriptErrors = host::runForm(window_, "Zindo Player", fields, {"No More Messages", "OK"}) != 0;
     endModal();
     isShown = false;
 }

@@ -123,7 +123,6 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     int handlers_ = 0;
     bool needsShow_ = false;
     bool fullScreen_ = false;
-    bool showsScriptErrors_ = true;
     bool windowWanted_ = false;  // by the user, who has left full screen
     bool mouseHasLeft_ = false;
     uint8_t shortcutKey_ = host::kNoKey;  // held down; the movie hears nothing of it

@@ -19,7 +19,7 @@ class LineObserver : public CallObserver {
     static inline int count_ = 0;
 };
 
-// Somebody shows the arguments of calls. Methods that are first called meanwhile are interpreted, since only
+// Somebody shows the arguments of calls. Methods that are prepared meanwhile are interpreted, since only
 // those have registers to look at.
 inline int argumentWatchers = 0;
 

@@ -2,9 +2,11 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <set>
 
 #include "foundation/clock.h"
 #include "foundation/machine_code/code_memory.h"
+#include "memory/heap_walk.h"
 #include "vm2/exec/exception.h"
 #include "vm2/exec/line_observer.h"
 #include "vm2/exec/verifier/verifier.h"
@@ -122,6 +124,28 @@ bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel) {
     Unwound<Verifier> verifier(method, toplevel, compilation->sink());
     verifier->verify();
     return !compilation->sink().hasGivenUp() && compilation->generate();
+}
+
+void forgetCode(OrkCore& core) {
+    std::set<const MethodInfo*> running;
+    for (const CallStackNode* node = core.callStack; node; node = node->next) running.insert(node->method());
+    std::vector<MethodInfo*> compiled;
+    heap_walk::eachObject(
+        *core.gc,
+        [](ManagedObject& object, void* methods) {
+            auto* method = dynamic_cast<MethodInfo*>(&object);
+            if (method && method->is(MethodInfo::kCompiled))
+                static_cast<std::vector<MethodInfo*>*>(methods)->push_back(method);
+        },
+        &compiled);
+    for (MethodInfo* method : compiled) {
+        if (running.contains(method)) continue;
+        // Whoever has called it keeps the address of its code.
+        method->pool->codeMemory->redirect(reinterpret_cast<const void*>(method->impl),
+                                           reinterpret_cast<const void*>(MethodInfo::firstCallEntry));
+        method->impl = MethodInfo::firstCallEntry;
+        method->flags &= ~(MethodInfo::kCompiled | MethodInfo::kEntered);
+    }
 }
 
 }  // namespace ork2::jit

@@ -1,5 +1,5 @@
 // The native code compiler. A method is compiled at its first call, in the walk that verifies it; there is no
-// second tier and no way back. lowering/ makes MIR of the walk, mir/ finds what is dead and where the loops
+// second tier. lowering/ makes MIR of the walk, mir/ finds what is dead and where the loops
 // are, x64/ writes the machine code. Compiled and interpreted code give the same results and call each other
 // freely.
 //
@@ -10,6 +10,7 @@
 namespace ork2 {
 
 class BytecodeMethod;
+class OrkCore;
 class Toplevel;
 
 namespace jit {
@@ -17,6 +18,10 @@ namespace jit {
 // Throws what the verifier throws. False when the method is to be interpreted: the switches say so, it is too
 // large, or there is no memory for its code.
 bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel);
+
+// The next call of each compiled method prepares it as if it were the first, and perhaps for the interpreter.
+// Those that are running stay as they are.
+void forgetCode(OrkCore& core);
 
 }  // namespace jit
 }  // namespace ork2

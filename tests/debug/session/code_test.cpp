@@ -42,8 +42,11 @@ class CodeDebuggerTest : public DebuggerTest {
         const PeerMessage point = dump(0, "self", kWithMembers | kWithoutMethods);
         const uint32_t id = point.word(4 + sizeof "self" + 6);
         EXPECT_NE(valuesIn(point, 0).find("x=5 "), std::string::npos) << valuesIn(point, 0);
+        EXPECT_NE(valuesIn(point, 0).find("hidden=9 "), std::string::npos) << valuesIn(point, 0);
         EXPECT_EQ(valuesIn(dump(id, "twice", kByName), 0), "twice=10 ");
         EXPECT_EQ(valuesIn(dump(id, "SECRET", kByName), 0), "SECRET=s ");
+        const PeerMessage limit = ask(Command::kSetOption, bodyOf({}, {"getter_timeout", "100"}));
+        EXPECT_EQ(limit.text(sizeof "getter_timeout"), "100");
         const std::string slow = valuesIn(dump(id, "slow", kByName), 0);
         EXPECT_TRUE(slow.starts_with("slow=ScriptTimeoutError: Error #1502")) << slow;
         EXPECT_EQ(dump(id + 8, "x", kByName).word(4 + sizeof "x") & 0xFFFF, 6u);  // nobody has sent that one
@@ -146,6 +149,21 @@ TEST_F(CodeDebuggerTest, TheUserCanLiftTheTimeLimit) {
     EXPECT_EQ(trace, "1\n");
 }
 
+TEST_F(CodeDebuggerTest, StopsScriptsThatTakeTooLong) {
+    host::useRealClock(true);
+    const std::string lines = stops(
+        "trace(1);\ntry {\nwhile (true) {}\n} catch (e:Error) { trace(e.errorID); }\n", 5, [&](int stop) {
+            if (stop == 0) {
+                player->scriptTimeout = 100;
+                ask(Command::kSetOption, bodyOf({}, {"break_on_fault", "on"}));
+                dump(0, "this", kWithMembers);  // after which the limit counts anew
+            }
+            peer.send(Command::kContinue);
+        });
+    EXPECT_EQ(lines, "5 6 ");
+    EXPECT_EQ(trace, "1\n1502\n");
+}
+
 // Each register keeps the type that the code relies on.
 TEST_F(CodeDebuggerTest, ShowsAndChangesVariables) {
     host::useRealClock(true);  // for the getter that does not end
@@ -161,6 +179,8 @@ function f(a:int, text:String, any:*, self:Point):void {
     trace(a, text, any, local, self.x);
     trace(a / 2, text.length, any, local, self.x);
 }
+Point.prototype.hidden = 9;
+Point.prototype.setPropertyIsEnumerable("hidden", false);
 f(3, "abc", null, new Point());
 )",
               12, [&](int) {
@@ -290,7 +310,6 @@ for each (var node:XML in <a><b>1</b><b>2</b></a>.b) trace(node * 1.5);
     EXPECT_GT(count, 30);
 }
 
-// Such methods have no registers to show.
 TEST_F(CodeDebuggerTest, StopsMethodsThatWereCompiledBeforeItCame) {
     const uint16_t port = std::exchange(debugger::port, 1);  // nobody is there
     player->show(
@@ -305,8 +324,11 @@ TEST_F(CodeDebuggerTest, StopsMethodsThatWereCompiledBeforeItCame) {
             if (message.kind != Notice::kStop) continue;
             lines += std::to_string(message.word(0) >> 16) + " ";
             ask(Command::kSetBreakpoint, bodyOf({0, 5 << 16 | 1}));
-            EXPECT_EQ(valuesIn(ask(Command::kDumpFrame, bodyOf({0})), 8),
-                      "frame=0 $arguments=0 $scopechain=0 ");
+            if (message.word(0) >> 16 == 6) {
+                EXPECT_EQ(valuesIn(ask(Command::kDumpFrame, bodyOf({0})), 8),
+                          "frame=0 $arguments=1 a=4 $scopechain=0 ");
+                set(0, "a", "number", "5");
+            }
             peer.send(Command::kStepOver);
         }
     };
@@ -314,7 +336,7 @@ TEST_F(CodeDebuggerTest, StopsMethodsThatWereCompiledBeforeItCame) {
     EXPECT_TRUE(player->debuggerSession->connect(true));
     play(3);
     EXPECT_EQ(lines, "10 5 6 10 11 ");
-    EXPECT_EQ(trace, "2\n4\n");
+    EXPECT_EQ(trace, "2\n5\n");
 }
 
 TEST_F(CodeDebuggerTest, TheMoviePlaysOnWhateverThePeerDoes) {

@@ -103,10 +103,12 @@ trace("end");
                       peer.send(Command::kSetOption, bodyOf({}, {"break_on_fault", "ON"}));
                       Ork1Atom o;
                       player->ork1->getMemberByName(player->rootMovie->scriptObject, "o", &o);
-                      ByteWriter watch = bodyOf({toWord(o.object())}, {"x"});
+                      ByteWriter watch;
+                      watch.writeU16(uint16_t(toWord(o.object())));  // as old debuggers have it
+                      watch.writeCString("x");
                       watch.writeU16(2);
                       watch.writeU16(0);
-                      peer.send(Command::kWatchLong, watch);
+                      peer.send(Command::kWatch, watch);
                   }
                   peer.send(Command::kContinue);
               });
