@@ -22,15 +22,14 @@ class ProfilerOutput::Record {
   public:
     explicit Record(Tag tag) : tag_(uint8_t(tag)) { add(&tag_, sizeof tag_); }
     // The tag tells how many bytes the number has.
-    Record(Tag tag, uint32_t number, bool timed = false) : Record(Tag(uint8_t(tag) + sizeOf(number) - 1)) {
-        if (timed) time();
+    Record(Tag tag, uint32_t number) : Record(Tag(uint8_t(tag) + sizeOf(number) - 1)) {
         add(&number, sizeOf(number));
     }
-
-    Record& time(uint64_t from = 0) {
-        const uint64_t now = readMicroseconds() - from;
-        return add(&now, sizeof now);
+    Record(Tag tag, uint64_t time, uint32_t number) : Record(Tag(uint8_t(tag) + sizeOf(number) - 1)) {
+        this->time(time).add(&number, sizeOf(number));
     }
+
+    Record& time(uint64_t microseconds) { return add(&microseconds, sizeof microseconds); }
     // In the scheme of UTF-8, carried on to 31 bits.
     Record& character(uint32_t value) {
         constexpr uint32_t kLimits[] = {0x80, 0x800, 0x10000, 0x200000, 0x4000000};
@@ -212,7 +211,7 @@ void ProfilerOutput::writePlayerRecord(ProfileRecord record) {
     if (!isEnabled() || !(isRender ? renderTimes : frameTimes)) return;
     const SecurityContext* context = player_.currentMovie ? player_.currentMovie->securityContext : nullptr;
     if (!isRender && context && context->isTrusted()) return;
-    append(Record(Tag(record)).time(isRender ? 0 : startTime_));
+    append(Record(Tag(record)).time(clock_.microseconds() - (isRender ? 0 : startTime_)));
     flushIfLarge();
 }
 
@@ -237,16 +236,16 @@ void ProfilerOutput::writeCodeUrl(const char* url) {
 void ProfilerOutput::writeProfileSwitch(bool on) {
     if (!scriptsControl()) return;
     collecting_ = on;
-    append(Record(on ? Tag::kSwitchedOn : Tag::kSwitchedOff).time());
+    append(Record(on ? Tag::kSwitchedOn : Tag::kSwitchedOff).time(clock_.microseconds()));
 }
 
 void ProfilerOutput::writeMethod(Tag tag, uint32_t typeName, uint32_t methodName) {
-    append(Record(tag).time().character(typeName).character(methodName));
+    append(Record(tag).time(clock_.microseconds()).character(typeName).character(methodName));
     flushIfLarge();
 }
 
 void ProfilerOutput::writeMethodExit() {
-    append(Record(Tag::kMethodExit).time());
+    append(Record(Tag::kMethodExit).time(clock_.microseconds()));
 }
 
 void ProfilerOutput::writeFile(uint32_t name) {
@@ -254,6 +253,6 @@ void ProfilerOutput::writeFile(uint32_t name) {
 }
 
 void ProfilerOutput::writeLine(uint32_t line) {
-    append(Record(Tag::kLine, line, true));
+    append(Record(Tag::kLine, clock_.microseconds(), line));
     flushIfLarge();
 }

@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "foundation/tick_clock.h"
 #include "player/calls/debug.h"
 
 class MovieThread;
@@ -116,6 +117,7 @@ class ProfilerOutput {
 
     Player& player_;
     const uint64_t startTime_;
+    TickClock clock_;  // each call of a script reads it twice
     Target target_ = Target::kNone;
     bool collecting_ = true;
     bool fileContentControl_ = false, debuggerContentControl_ = false;

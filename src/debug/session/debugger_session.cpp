@@ -36,12 +36,13 @@ void DebuggerSession::updateMachine(bool decodeAnew) {
     constexpr uint16_t kRead = 1;
     auto& debugging = machine().debugging;
     const bool attached = isAttached();
-    const bool stores = attached && (!squelch_ || !watches_.empty());
+    const bool hasWorld = player_.rootMovie && !player_.rootMovie->usesOrk2();
+    const bool stores = attached && hasWorld && (!squelch_ || !watches_.empty());
     const bool reads = attached && std::ranges::any_of(watches_, [](const auto& watch) {
                            return watch.second.flags & kRead;
                        });
     decodeAnew |= stores != debugging.reportsStores || reads != debugging.reportsReads;
-    debugging.reportsObjects = attached && !squelch_;
+    debugging.reportsObjects = attached && hasWorld && !squelch_;
     debugging.reportsStores = stores;
     debugging.reportsReads = reads;
     if (!attached) {
@@ -224,6 +225,7 @@ void DebuggerSession::waitForGoodbye() {
 
 // Scripts that wait go on without a debugger.
 void DebuggerSession::detach() {
+    player_.showScriptErrors = false;  // whoever debugs has seen enough of them
     if (DebuggerConnection* old = std::exchange(connection_, nullptr)) old->leave();
     if (player_.profilerOutput) player_.profilerOutput->stopForDebugger();
     in_ = {};

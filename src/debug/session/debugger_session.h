@@ -204,6 +204,7 @@ class DebuggerSession : public GCRootRegion {
     void sendConstantPool(uint32_t index);
 
     // world.cpp
+    void sendObjects();
     void announceTree(DisplayObject& object);
     void sendMenuState();
     void sendFocusProperties();

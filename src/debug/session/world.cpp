@@ -34,7 +34,7 @@ void DebuggerSession::listStarted(TimelineThread& clip) {
 
 void DebuggerSession::announceClip(DisplayObject& object) {
     TimelineThread* clip = object.timeline;
-    if (!clip || !clip->scriptObject || squelch_) return;
+    if (!clip || !clip->scriptObject || player_.rootMovie->usesOrk2()) return;
     const SecurityContext* rights = clip->scriptObject->securityContext;
     CharBuffer path;
     if ((rights && rights->isTrusted()) || !machine().getTargetPath(clip, '/', &path)) return;
@@ -66,7 +66,16 @@ void DebuggerSession::announceTree(DisplayObject& object) {
 // --- Everything at once
 
 void DebuggerSession::sendSnapshot() {
-    if (squelch_) return;
+    if (player_.rootMovie->usesOrk2()) return;
+    if (!squelch_) sendObjects();
+    for (MovieThread* level = player_.rootMovie; level && level->displayObject; level = level->nextLevel)
+        announceTree(*level->displayObject);
+    Writer out(*this, Notice::kClip);
+    out->writeInt32(debugger::kGlobalObject);
+    out->writeCString("_global");
+}
+
+void DebuggerSession::sendObjects() {
     std::vector<int32_t> objects;
     heap_walk::eachObject(
         *player_.gc,
@@ -84,11 +93,6 @@ void DebuggerSession::sendSnapshot() {
     for (int32_t id : objects) {
         if (Ork1Object* object = objectOf(id)) reportMembers(*object);
     }
-    for (MovieThread* level = player_.rootMovie; level && level->displayObject; level = level->nextLevel)
-        announceTree(*level->displayObject);
-    Writer out(*this, Notice::kClip);
-    out->writeInt32(debugger::kGlobalObject);
-    out->writeCString("_global");
 }
 
 // --- The player's controls

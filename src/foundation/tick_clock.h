@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+
+// readMicroseconds for one thread that asks very often. In between readings of that clock it goes by the
+// processor's counter, which costs a third. It does not run backwards.
+class TickClock {
+  public:
+    uint64_t microseconds() {
+        const uint64_t ticks = __builtin_ia32_rdtsc() - startTicks_;
+        if (ticks >= validTicks_) [[unlikely]]
+            return readClock();
+        return last_ = start_ + uint64_t(double(ticks) * microsecondsPerTick_);
+    }
+
+  private:
+    uint64_t readClock();
+
+    uint64_t startTicks_ = 0, validTicks_ = 0;  // 0: how fast it counts is not known
+    uint64_t start_ = 0, last_ = 0;             // microseconds
+    uint64_t firstTicks_ = 0, first_ = 0;       // when both were read for the first time
+    double microsecondsPerTick_ = 0;
+};
