@@ -47,6 +47,6 @@ struct GlyphPath {
     ~GlyphPath() = default;
 };
 bool glyphOutline(FontId font, float size, uint32_t glyph,
-                  GlyphPath* path);  // unhinted; false without a font
+                  GlyphPath* path);  // unhinted; false without a font, or when it has none
 
 }  // namespace host

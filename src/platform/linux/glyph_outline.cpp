@@ -1,4 +1,4 @@
-#include <cairo.h>
+#include <cairo-ft.h>
 
 #include "platform/host/font.h"
 #include "platform/linux/font_map.h"
@@ -18,6 +18,14 @@ cairo_scaled_font_t* withoutHints(cairo_scaled_font_t* font) {
         cairo_scaled_font_create(cairo_scaled_font_get_font_face(font), &size, &identity, options);
     cairo_font_options_destroy(options);
     return plain;
+}
+
+// Fonts of coloured letters hold pictures of them.
+bool hasOutlines(cairo_scaled_font_t* font) {
+    const FT_Face face = cairo_ft_scaled_font_lock_face(font);
+    const bool has = face && FT_IS_SCALABLE(face) && !FT_HAS_COLOR(face);
+    if (face) cairo_ft_scaled_font_unlock_face(font);
+    return has;
 }
 
 void replay(const cairo_path_t& path, GlyphPath& out) {
@@ -47,7 +55,10 @@ void replay(const cairo_path_t& path, GlyphPath& out) {
 
 bool glyphOutline(FontId font, float size, uint32_t glyph, GlyphPath* out) {
     cairo_scaled_font_t* const hinted = scaledFont(font, size);
-    if (!hinted) return false;
+    if (!hinted || !hasOutlines(hinted)) {
+        cairo_scaled_font_destroy(hinted);
+        return false;
+    }
     cairo_scaled_font_t* const plain = withoutHints(hinted);
     cairo_surface_t* const surface = cairo_recording_surface_create(CAIRO_CONTENT_ALPHA, nullptr);
     cairo_t* const cr = cairo_create(surface);

@@ -96,7 +96,6 @@ struct Print : testing::Test {
 TEST_F(Print, LooksAsInTheWindow) {
     const struct {
         const char *what, *source;
-        bool isPicture = false;
         odc::Language language = odc::Language::kOd2;
     } scenes[] = {
         {"shapes that share an edge, a hole, curves",
@@ -125,13 +124,10 @@ TEST_F(Print, LooksAsInTheWindow) {
          "#place m n 6 110 10\n#clip r\n#place red - 1\n#place blue - 2 40 40\n#end\n#place r r 7 10 110\n"
          "a.setMask(n); r.scrollRect = new zindo.geom.Rectangle(20, 20, 50, 50);\n"},
         {"text in a font of the device",
-         "#text t 1 10 10 180 80\nt.text = 'Print me'; t.border = true;\nvar f = new TextFormat('_sans', 36, "
+         "#text t 1 10 10 180 80\nt.text = 'Print \xC3\x84'; t.border = true;\nvar f = new "
+         "TextFormat('_sans', 36, "
          "0x003080);\n"
          "t.setTextFormat(f);\n"},
-        {"a page with letters beyond the plainest, as a picture",
-         "#box red 60 60 D00000\n#place red - 2 120 120\n#text t 1 10 10 180 80\nt.text = '\xC3\x84rger';\n"
-         "t.setTextFormat(new TextFormat('_sans', 36, 0x003080));\n",
-         true},
         {"text lines in fonts of the movie and of the device, turned, with a graphic, and as a mask",
          R"(#tag 91 $font 04 "Sans" 00 @/usr/share/fonts/opentype/cantarell/Cantarell-Regular.otf
 var own = new FontDescription("Sans", "normal", "normal", "embeddedCFF"), device = new FontDescription("_sans");
@@ -153,7 +149,7 @@ bar.graphics.beginFill(0xFFC080);  // pale: what clips is a little wider on pape
 bar.graphics.drawRect(0, 120, 200, 70);
 addChild(bar).mask = add(new TextElement("Mask", new ElementFormat(own, 60)), 5, 180);
 )",
-         false, odc::Language::kOd3},
+         odc::Language::kOd3},
     };
     for (const auto& scene : scenes) {
         open((scene.language == odc::Language::kOd3 ? "#movie 10 200x200 20\n" : "#movie 8 200x200 20\n") +
@@ -164,7 +160,7 @@ addChild(bar).mask = add(new TextElement("Mask", new ElementFormat(own, 60)), 5,
         const std::vector<Picture> pages = rendered(document);
         ASSERT_EQ(pages.size(), 1u) << scene.what;
         EXPECT_LE(difference(pages[0], screen), 40) << scene.what;
-        EXPECT_EQ(document.find("\nNP\n") == std::string::npos, scene.isPicture) << scene.what;
+        EXPECT_NE(document.find("\nNP\n"), std::string::npos) << scene.what << ": as paths";
         host::step(100);
         EXPECT_LE(difference(ofWindow(), screen), 0) << scene.what << ": the window afterwards";
         host::sendClose(host::window(0));

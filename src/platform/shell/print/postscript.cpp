@@ -1,5 +1,6 @@
 #include "platform/shell/print/postscript.h"
 
+#include <charconv>
 #include <cmath>
 #include <limits>
 #include <vector>
@@ -49,6 +50,7 @@ bool PostScript::open(const std::string& path) {
 
 bool PostScript::finish() {
     write("%%Trailer\n%%Pages: " + std::to_string(pageCount_) + "\n%%EOF\n");
+    flush();
     failed_ |= std::fclose(file_.release()) != 0;
     return !failed_;
 }
@@ -62,19 +64,31 @@ void PostScript::beginPage() {
 
 void PostScript::endPage() {
     write("showpage\n");
+    flush();
 }
 
 // --- Numbers
 
 void PostScript::write(std::string_view text) {
-    failed_ |= std::fwrite(text.data(), 1, text.size(), file_.get()) != text.size();
+    constexpr size_t kEnough = 1 << 16;
+    pending_ += text;
+    if (pending_.size() >= kEnough) flush();
 }
 
-template <class... Numbers>
-void PostScript::writeNumbers(Numbers... numbers) {
-    std::string text;
-    ((text += std::to_string(numbers), text += ' '), ...);
-    write(text);
+void PostScript::flush() {
+    failed_ |= std::fwrite(pending_.data(), 1, pending_.size(), file_.get()) != pending_.size();
+    pending_.clear();
+}
+
+void PostScript::writeNumbers(std::initializer_list<int32_t> numbers) {
+    constexpr size_t kLongest = 12;  // with a sign and a blank
+    char text[6 * kLongest];
+    char* end = text;
+    for (const int32_t number : numbers) {
+        end = std::to_chars(end, text + sizeof text, number).ptr;
+        *end++ = ' ';
+    }
+    write({text, size_t(end - text)});
 }
 
 void PostScript::writeFixed(int64_t value) {
@@ -114,12 +128,12 @@ void PostScript::closePath() {
 
 void PostScript::moveTo(Point point) {
     closePath();
-    writeNumbers(point.x, point.y);
+    writeNumbers({point.x, point.y});
     write("MT\n");
 }
 
 void PostScript::lineTo(Point point) {
-    writeNumbers(point.x, point.y);
+    writeNumbers({point.x, point.y});
     write("LT\n");
     hasSegment_ = true;
 }
@@ -127,7 +141,7 @@ void PostScript::lineTo(Point point) {
 void PostScript::curveTo(const QuadCurve& curve) {
     Point cubic[4];
     curve.toCubic(cubic);
-    writeNumbers(cubic[1].x, cubic[1].y, cubic[2].x, cubic[2].y, cubic[3].x, cubic[3].y);
+    writeNumbers({cubic[1].x, cubic[1].y, cubic[2].x, cubic[2].y, cubic[3].x, cubic[3].y});
     write("CT\n");
     hasSegment_ = true;
 }
@@ -144,9 +158,9 @@ void PostScript::stroke(int width, uint32_t rgb) {
 
 void PostScript::fillPage(const Rect& page, uint32_t rgb) {
     writeColor(rgb);
-    writeNumbers(0, 0, page.width(), page.height());
+    writeNumbers({0, 0, page.width(), page.height()});
     write("RECT fill\n");
-    writeNumbers(0, 0, page.width(), page.height());
+    writeNumbers({0, 0, page.width(), page.height()});
     write("rectclip\n");
 }
 
@@ -159,7 +173,7 @@ void PostScript::image(const Rect& place, const RasterTarget& pixels, bool hasHo
     write(" 0 0 ");
     writeFixed(std::min<int64_t>(int64_t{place.height()} << 16, std::numeric_limits<int32_t>::max()));
     write(" ");
-    writeNumbers(place.xmin, place.ymin);
+    writeNumbers({place.xmin, place.ymin});
     write("] concat\n/picstr " + std::to_string(pixels.width() * (hasHoles ? 4 : 3)) + " string def\n");
     if (hasHoles) {
         const std::string matrix = "/ImageMatrix [" + width + " 0 0 " + height + " 0 0]",

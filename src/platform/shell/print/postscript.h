@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <initializer_list>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -59,14 +60,15 @@ class PostScript {
     };
 
     void write(std::string_view text);
-    template <class... Numbers>
-    void writeNumbers(Numbers... numbers);
-    void writeFixed(int64_t value);  // 16.16
+    void flush();
+    void writeNumbers(std::initializer_list<int32_t> numbers);  // at most six, each with a blank behind it
+    void writeFixed(int64_t value);                             // 16.16
     void writeColor(uint32_t rgb);
     void writePixels(const RasterTarget& pixels, bool withMask);
 
     const Paper paper_;
     std::unique_ptr<std::FILE, Close> file_;
+    std::string pending_;  // still to be written
     bool failed_ = false;
     int pageCount_ = 0;
     Use use_ = Use::kFill;

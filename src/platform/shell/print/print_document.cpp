@@ -1,6 +1,5 @@
 #include "platform/shell/print/print_document.h"
 
-#include <algorithm>
 #include <cstdio>
 
 #include "display/display_object.h"
@@ -11,7 +10,6 @@
 #include "platform/shell/print/object_printer.h"
 #include "player/core/player.h"
 #include "raster/raster_target.h"
-#include "text/classic/text_field.h"
 
 namespace {
 
@@ -20,20 +18,6 @@ constexpr double kPointsPerInch = 72;
 PrintSession::Paper paperOf(const host::PrintJob& job) {
     auto dots = [&job](double points) { return roundToInt(points * job.dpi / kPointsPerInch); };
     return {dots(job.paperWidth), dots(job.paperHeight), !job.landscape, double(job.dpi)};
-}
-
-// Letters beyond the plainest print as they look on the screen.
-bool needsPicture(const DisplayObject& object) {
-    constexpr char16_t kFirstBeyondPlain = 0x80;
-    if (!object.hasFlag(DisplayObject::kVisible)) return false;
-    if (const TextField* field = TextField::of(object); field && !field->hasFlag(TextField::kUseOutlines)) {
-        const std::u16string text = field->textOfRange(0, field->textLength(), u'\r');
-        if (std::ranges::any_of(text, [](char16_t letter) { return letter >= kFirstBeyondPlain; }))
-            return true;
-    }
-    for (const DisplayObject* child = object.firstChild; child; child = child->nextSibling)
-        if (needsPicture(*child)) return true;
-    return false;
 }
 
 // While it lives, the display list draws for the printer. The window's picture is made anew afterwards.
@@ -47,7 +31,7 @@ class PrintingStage {
     ~PrintingStage() {
         list_.vectorOutput = list_.printing = false;
         list_.freeAllRenderCaches();
-        list_.player->releaseSurface();
+        list_.player->recalcLayout();
         list_.invalidateAll();
     }
 
@@ -106,7 +90,7 @@ bool PrintDocument::send() {
 }
 
 bool PrintDocument::addPage(DisplayObject& object, const Rect& area, Point size, bool asBitmap) {
-    onlyPictures_ |= asBitmap || needsPicture(object);
+    onlyPictures_ |= asBitmap;
     const PlacedOnStage placed(object);
     out_.beginPage();
     const Rect page{0, size.x, 0, size.y};

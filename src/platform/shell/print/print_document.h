@@ -9,8 +9,8 @@
 
 class Player;
 
-// A PostScript file that grows page by page and then goes to the printer. Pages are drawn as paths, unless a
-// text in them needs letters that only the device has: that page and those that follow are pictures.
+// A PostScript file that grows page by page and then goes to the printer. Pages are drawn as paths until one
+// is asked for as a picture: those that follow are pictures, too.
 class PrintDocument final : public PrintSession {
   public:
     // Takes over the job. Null when the file cannot be made.

@@ -1,11 +1,14 @@
 #include "text/classic/drawing/device_outlines.h"
 
+#include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "display/display_object.h"
 #include "display/drawing/outline_drawing.h"
+#include "platform/host/canvas.h"
 #include "platform/host/font.h"
-#include "raster/fills/fill_color_record.h"
+#include "raster/fills/bitmap_fill.h"
 
 namespace {
 
@@ -59,14 +62,17 @@ class OutlineCollector final : public host::GlyphPath {
 }  // namespace
 
 void DeviceOutlines::fillRect(const Rect& rect, uint32_t color) {
-    Area& area = areas_.emplace_back(color);
+    addRect(areas_.emplace_back(color), rect);
+}
+
+void DeviceOutlines::addRect(Area& area, const Rect& rect) {
     for (int corner = 0; corner < 4; ++corner)
         area.outline.emplace_back().setLine(rect.getCorner(corner), rect.getCorner((corner + 1) & 3));
 }
 
 void DeviceOutlines::drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t color,
                                 const double toSurface[6]) {
-    Area& area = areas_.emplace_back(color);
+    Area outlines{color, {}, {}};
     for (const host::PlacedGlyph& glyph : glyphs) {
         const double* const m = toSurface;
         const double placed[6] = {m[0],
@@ -75,9 +81,45 @@ void DeviceOutlines::drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float
                                   m[3],
                                   m[0] * glyph.x + m[2] * glyph.y + m[4],
                                   m[1] * glyph.x + m[3] * glyph.y + m[5]};
-        OutlineCollector collector(area.outline, placed);
-        host::glyphOutline(glyph.font, size, glyph.glyph, &collector);
+        OutlineCollector collector(outlines.outline, placed);
+        if (!host::glyphOutline(glyph.font, size, glyph.glyph, &collector))
+            drawPicture(glyph, size, color, placed);
     }
+    areas_.push_back(std::move(outlines));
+}
+
+void DeviceOutlines::drawPicture(const host::PlacedGlyph& glyph, float size, uint32_t color,
+                                 const double toSurface[6]) {
+    constexpr double kAbove = 1.25, kBelow = 0.5, kBeside = 0.25, kWidest = 1.5;  // of the size
+    double left = INFINITY, top = INFINITY, right = -INFINITY, bottom = -INFINITY;
+    for (const double x : {-kBeside * size, kWidest * size}) {
+        for (const double y : {-kAbove * size, kBelow * size}) {
+            const double* const m = toSurface;
+            const double dotX = m[0] * x + m[2] * y + m[4], dotY = m[1] * x + m[3] * y + m[5];
+            left = std::min(left, dotX);
+            right = std::max(right, dotX);
+            top = std::min(top, dotY);
+            bottom = std::max(bottom, dotY);
+        }
+    }
+    Area area{
+        color, {}, std::make_shared<BitmapSurface>(), {int32_t(std::floor(left)), int32_t(std::floor(top))}};
+    BitmapSurface& picture = *area.picture;
+    const int width = int(right) - area.corner.x + 1, height = int(bottom) - area.corner.y + 1;
+    if (!picture.create(kSurface32, width, height, nullptr, false, true)) return;
+    picture.hasAlpha = true;
+    std::memset(picture.pixels, 0, size_t(picture.rowBytes) * picture.height);
+    host::Canvas* const canvas = host::openCanvas(
+        {reinterpret_cast<uint32_t*>(picture.pixels), picture.width, picture.height, picture.rowBytes, true});
+    const double toPicture[6] = {1, 0, 0, 1, -double(area.corner.x), -double(area.corner.y)};
+    host::transform(canvas, toPicture);
+    host::transform(canvas, toSurface);
+    host::PlacedGlyph atOrigin = glyph;
+    atOrigin.x = atOrigin.y = 0;
+    host::drawGlyphs(canvas, &atOrigin, 1, size, color | 0xFF000000, 0, 0, host::GlyphPlaces::kExact);
+    host::closeCanvas(canvas);
+    addRect(area, {area.corner.x, area.corner.x + width, area.corner.y, area.corner.y + height});
+    areas_.push_back(std::move(area));
 }
 
 void DeviceOutlines::finish(DisplayObject& object, const DrawContext& context) const {
@@ -85,9 +127,17 @@ void DeviceOutlines::finish(DisplayObject& object, const DrawContext& context) c
     drawing.setMatrix(Matrix());
     for (const Area& area : areas_) {
         FillColorRecord* const fill = drawing.newFill();
-        fill->setKind(kSolidFill);
-        fill->setSolidColor(context.colorTransform, area.color >> 16 & 255, area.color >> 8 & 255,
-                            area.color & 255, 255);
+        if (area.picture) {
+            Matrix place;
+            place.tx = area.corner.x;
+            place.ty = area.corner.y;
+            setBitmapFill(*fill, context.colorTransform, area.picture.get(), place, true, false);
+            fill->data<BitmapFillData>().ownedSurface = area.picture;
+        } else {
+            fill->setKind(kSolidFill);
+            fill->setSolidColor(context.colorTransform, area.color >> 16 & 255, area.color >> 8 & 255,
+                                area.color & 255, 255);
+        }
         drawing.setFills(fill, nullptr, kWinding);
         for (const QuadCurve& curve : area.outline) drawing.addCurve(curve);
     }

@@ -1,12 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
 #include "foundation/geometry/quad_curve.h"
 #include "foundation/geometry/rect.h"
 
+struct BitmapSurface;
 class DisplayObject;
 struct DrawContext;
 namespace host {
@@ -14,7 +16,8 @@ struct PlacedGlyph;
 }
 
 // What a display object shows in device fonts, for a printer: the outlines of the letters enter the object's
-// render cache, in place of a picture of them. Lengths are dots; colours are 0xRRGGBB.
+// render cache, in place of a picture of them. Only letters without an outline, which have colours of their
+// own, stay pictures. Lengths are dots; colours are 0xRRGGBB.
 class DeviceOutlines {
   public:
     void fillRect(const Rect& rect, uint32_t color);
@@ -27,6 +30,11 @@ class DeviceOutlines {
     struct Area {
         uint32_t color;
         std::vector<QuadCurve> outline;
+        std::shared_ptr<BitmapSurface> picture;  // in place of the colour, with its corner there
+        Point corner{};
     };
+    void addRect(Area& area, const Rect& rect);
+    void drawPicture(const host::PlacedGlyph& glyph, float size, uint32_t color, const double toSurface[6]);
+
     std::vector<Area> areas_;
 };
