@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstring>
 #include <string>
+#include <utility>
 
 #include "vm1/builtins/xml_node.h"
 #include "vm1/ork1_machine.h"
@@ -20,16 +22,77 @@ struct Ork1AmfReader::OpenObject {
 Ork1AmfReader::Ork1AmfReader(Ork1Machine& machine, std::span<const uint8_t> bytes)
     : stream(bytes),
       machine_(machine),
+      spareRecords_(uint32_t(bytes.size() / 4)),
       references_(machine.player.gc),
       constructors_(machine.player.gc),
       dates_(machine.player.gc) {}
 
-Ork1Atom Ork1AmfReader::text(std::string_view bytes) {
-    return machine_.text(std::string(bytes).c_str());
+// --- Texts
+
+Ork1AmfReader::ShortText::ShortText(std::string_view bytes) : size(uint32_t(bytes.size())) {
+    if (size >= 8) {
+        std::memcpy(&first, bytes.data(), 8);
+        std::memcpy(&last, bytes.data() + size - 8, 8);
+    } else if (size >= 4) {
+        std::memcpy(&first, bytes.data(), 4);
+        std::memcpy(&last, bytes.data() + size - 4, 4);
+    } else if (size) {
+        first = uint64_t(uint8_t(bytes[0])) << 16 | uint8_t(bytes[size / 2]) << 8 | uint8_t(bytes[size - 1]);
+    }
+}
+
+size_t Ork1AmfReader::ShortText::hash() const {
+    return ((first + size) * 0x9E3779B97F4A7C15 ^ last * 0xC2B2AE3D27D4EB4F) >> 40;
 }
 
 Ork1Atom Ork1AmfReader::name(std::string_view bytes) {
-    return machine_.makeName(std::string(bytes).c_str());
+    const auto make = [&] { return machine_.makeName(std::string(bytes).c_str()); };
+    if (bytes.empty() || bytes.size() > ShortText::kLongest) return make();
+    const ShortText text(bytes);
+    Name& known = names_[text.hash() % names_.size()];
+    if (known.text != text) known = {text, make()};
+    return known.name;
+}
+
+Ork1Atom Ork1AmfReader::text(std::string_view bytes) {
+    constexpr uint32_t kFew = 32;
+    if (bytes.empty() || bytes.size() > ShortText::kLongest) return newText(bytes);
+    if (textMisses_ >= std::max(kFew, 2 * uint32_t(texts_.size()))) growTexts();
+    if (texts_.empty()) {
+        ++textMisses_;
+        return newText(bytes);
+    }
+    const ShortText text(bytes);
+    const size_t place = text.hash() % texts_.size();
+    if (texts_[place] != text) {
+        ++textMisses_;
+        storeAtom(&textValues_[place], newText(bytes));
+        texts_[place] = text;
+    }
+    return textValues_[place];
+}
+
+Ork1Atom Ork1AmfReader::newText(std::string_view bytes) {
+    const auto isAscii = [](char c) { return c > 0; };
+    if (bytes.size() > ShortText::kLongest || !std::ranges::all_of(bytes, isAscii))
+        return machine_.text(std::string(bytes).c_str());
+    char16_t units[ShortText::kLongest];
+    std::ranges::copy(bytes, units);
+    return Ork1Atom::string(
+        Ork1String::fromUtf16Length(machine_.player, units, uint32_t(bytes.size()), machine_.version()));
+}
+
+// Empty ones, until there are too many texts for that to help.
+void Ork1AmfReader::growTexts() {
+    constexpr size_t kFirst = 256, kMost = 16384;
+    const size_t count = std::clamp(texts_.size() * 4, kFirst, kMost);
+    textMisses_ = 0;
+    if (count == texts_.size()) return;
+    GC* const gc = machine_.player.gc;
+    auto* const values = static_cast<Ork1Atom*>(gc->calloc(count, sizeof(Ork1Atom), GC::record));
+    if (!values) return;
+    GC::free(std::exchange(textValues_, values));
+    texts_.assign(count, {});
 }
 
 Ork1Atom Ork1AmfReader::readValue() {
@@ -127,26 +190,44 @@ Ork1Atom Ork1AmfReader::readXml() {
 std::optional<Ork1AmfReader::OpenObject> Ork1AmfReader::open(Amf0Marker marker) {
     const bool isArray = marker == kEcmaArray || marker == kStrictArray;
     if (!isArray && marker != kObject && marker != kTypedObject) return std::nullopt;
-    Ork1Object* const object = isArray ? machine_.newArray() : machine_.newObject();
+    Ork1Object* const object = isArray             ? newArray()
+                               : marker == kObject ? machine_.newPlainObject(usualMembers_)
+                                                   : machine_.newObject();
     if (!object || !references_.add(object)) return std::nullopt;
     OpenObject container{.object = object, .isStrictArray = marker == kStrictArray};
 
     if (isArray) {
-        container.length = int32_t(stream.readU32());
-        object->setLength(container.length);
+        container.length = object->getLength();
         return container;
     }
-    Ork1Object* const constructor =
-        marker == kTypedObject ? machine_.registeredClass(name(stream.readString())) : nullptr;
+    if (marker == kObject) return container;
+    Ork1Object* const constructor = machine_.registeredClass(name(stream.readString()));
     container.isConstructed = constructor && constructors_.add(constructor);
     if (container.isConstructed) {
         object->putMember(machine_.names.constructor, Ork1Atom::rawObject(constructor),
                           kDontEnumerate | kDontDelete);
         object->setProto(machine_.objectAtom(constructor->getProto()));
-    } else if (marker == kObject || machine_.version() >= 8) {
+    } else if (machine_.version() >= 8) {
         machine_.setPrototypeFromClass(object, machine_.names.objectClass);
     }
     return container;
+}
+
+// With room for the elements that it says it has, as far as the message can hold them.
+Ork1Object* Ork1AmfReader::newArray() {
+    constexpr uint32_t kFewElements = 100;
+    const auto length = int32_t(stream.readU32());
+    const uint32_t expected = std::min(uint32_t(std::max(length, 0)), spareRecords_);
+    spareRecords_ -= expected;
+    Ork1Object* const array = machine_.newArray(expected);
+    if (!array) return nullptr;
+    array->setLength(length);
+    if (expected > kFewElements) {
+        auto* const index = gcNew<Ork1PropertyTable>(machine_.player.gc, 0, 2 * expected);
+        if (index && index->isUsable() && index->rebuild(array->records, array->count, index->slotCount()))
+            array->index = index;
+    }
+    return array;
 }
 
 // The marker of its next value; nothing at its end.
@@ -181,6 +262,9 @@ void Ork1AmfReader::store(OpenObject& container, Ork1Atom value) {
 }
 
 void Ork1AmfReader::finish(const OpenObject& container) {
+    constexpr uint32_t kFewest = 2, kMost = 64;
+    if (container.object->kind == kPlainObject)
+        usualMembers_ = std::clamp(container.object->count, kFewest + 2, kMost) - 2;
     if (!container.isConstructed) return;
     Ork1Object* const constructor = constructors_[constructors_.size() - 1];
     constructors_.removeAt(constructors_.size() - 1);

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <functional>
+#include <vector>
 
 #include "memory/collected_list.h"
 #include "net/amf/stream.h"
@@ -16,6 +18,7 @@ class Ork1Machine;
 class Ork1AmfReader {
   public:
     Ork1AmfReader(Ork1Machine& machine, std::span<const uint8_t> bytes);
+    ~Ork1AmfReader() { GC::free(textValues_); }
 
     Ork1Atom readValue();  // undefined also for markers that stand for none
     struct NamedValue {
@@ -48,10 +51,36 @@ class Ork1AmfReader {
     Ork1Atom known(uint32_t number);
     Ork1Atom readDate();
     Ork1Atom readXml();
+    Ork1Object* newArray();
     Ork1Atom text(std::string_view bytes);
+    Ork1Atom newText(std::string_view bytes);
+    void growTexts();
     Ork1Atom name(std::string_view bytes);
 
     Ork1Machine& machine_;
+    uint32_t spareRecords_;      // that arrays may have from the start: no length is believed
+    uint32_t usualMembers_ = 2;  // of an object, by the last one
+
+    // Names and short texts come again and again. Each has its place here, which later ones take over.
+    struct ShortText {
+        static constexpr size_t kLongest = 16;
+        ShortText() = default;
+        explicit ShortText(std::string_view bytes);
+        bool operator==(const ShortText&) const = default;
+        size_t hash() const;
+
+        uint64_t first = 0, last = 0;  // its bytes, which may overlap
+        uint32_t size = 0;
+    };
+    struct Name {
+        ShortText text;
+        Ork1Atom name;
+    };
+    std::array<Name, 64> names_;
+    std::vector<ShortText> texts_;    // made when there are some
+    Ork1Atom* textValues_ = nullptr;  // collected
+    uint32_t textMisses_ = 0;         // since there are so many places
+
     CollectedList<Member<Ork1Object>> references_;    // all that is read but dates, in the order it begins
     CollectedList<Member<Ork1Object>> constructors_;  // that open objects wait for
 

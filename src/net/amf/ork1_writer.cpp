@@ -1,6 +1,8 @@
 #include "net/amf/ork1_writer.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <charconv>
 #include <cstring>
 #include <unordered_set>
@@ -11,8 +13,6 @@
 namespace {
 
 using enum Amf0Marker;
-
-constexpr Ork1Atom kEndOfObject = Ork1Atom::null(), kEndOfStrictArray = Ork1Atom::boolean(false);
 
 bool isFunction(Ork1Atom value) {
     return value.isObject() && value.object()->isFunction();
@@ -37,83 +37,195 @@ bool hasNonIndexMembers(const Ork1Object& array) {
 }  // namespace
 
 Ork1AmfWriter::Ork1AmfWriter(Ork1Machine& machine, Arrays arrays)
-    : machine_(machine), arrays_(arrays), planned_(machine.player.gc), written_(machine.player.gc) {}
+    : machine_(machine), arrays_(arrays), inherited_(machine.player.gc), kept_(machine.player.gc) {}
 
 void Ork1AmfWriter::clearReferences() {
-    references_.clear();
     written_.clear();
+    table_.clear();
+    kept_.clear();
+    keeps_ = false;
 }
 
-void Ork1AmfWriter::plan(Ork1Atom name, Ork1Atom value) {
-    if (planned_.add(name) && !planned_.add(value.plain())) planned_.removeAt(planned_.size() - 1);
+// --- Bytes
+
+void Ork1AmfWriter::makeRoom(size_t count) {
+    constexpr size_t kPiece = 1024;
+    std::vector<uint8_t>& bytes = stream.bytes;
+    const size_t used = next_ ? next_ - bytes.data() : bytes.size();
+    bytes.resize(used + std::max(count, kPiece));
+    next_ = bytes.data() + used;
+    limit_ = bytes.data() + bytes.size();
 }
 
-bool Ork1AmfWriter::write(Ork1Atom firstName, Ork1Atom firstValue) {
-    if (!writeName(firstName)) return false;
-    writeWithMarker(firstValue.plain());
-    while (!planned_.empty() && !machine_.isOutOfTime()) {
-        const Ork1Atom name = planned_[planned_.size() - 2], value = planned_[planned_.size() - 1];
-        planned_.removeAt(planned_.size() - 1);
-        planned_.removeAt(planned_.size() - 1);
-        if (name == kEndOfObject || name == kEndOfStrictArray) {
-            references_[value.object()].isOpen = false;
-            if (name == kEndOfObject) stream.endObject();
-        } else if (writeName(name)) {
-            writeWithMarker(value);
-        }
-    }
-    planned_.clear();
+void Ork1AmfWriter::endBytes() {
+    stream.bytes.resize(next_ - stream.bytes.data());
+    next_ = limit_ = nullptr;
+}
+
+template <class Number>
+void Ork1AmfWriter::put(Number value) {
+    auto bytes = std::bit_cast<std::array<uint8_t, sizeof(Number)>>(value);
+    if constexpr (std::endian::native == std::endian::little) std::ranges::reverse(bytes);
+    std::memcpy(room(sizeof bytes), bytes.data(), sizeof bytes);
+    next_ += sizeof bytes;
+}
+
+void Ork1AmfWriter::putBytes(std::string_view bytes) {
+    std::ranges::copy(bytes, room(bytes.size()));
+    next_ += bytes.size();
+}
+
+// --- Values
+
+void Ork1AmfWriter::writeValue(Ork1Atom value) {
+    const GCKeep keep(payload(value.word()));
+    makeRoom(0);
+    writeWithMarker(value.plain());
+    while (!open_.empty() && !machine_.isOutOfTime()) writeMembers();
+    open_.clear();
+    inherited_.clear();
+    endBytes();
+}
+
+bool Ork1AmfWriter::writeMember(Ork1Atom name, Ork1Atom value) {
+    if (!writeLoneName(name)) return false;
+    writeValue(value);
     return true;
 }
 
-bool Ork1AmfWriter::writeName(Ork1Atom name) {
-    if (name.isUndefined()) return true;
-    if (name.isNumber()) {
-        char digits[16];
-        stream.writeString({digits, std::to_chars(digits, std::end(digits), name.integer()).ptr});
-        return true;
+bool Ork1AmfWriter::writeLoneName(Ork1Atom name) {
+    makeRoom(0);
+    const bool isWritten = writeText(name, false);
+    endBytes();
+    return isWritten;
+}
+
+// Of the innermost container, up to a member that becomes a container itself, or to the end. The text of XML
+// is a script's, so records are found by number.
+void Ork1AmfWriter::writeMembers() {
+    constexpr int kMostAtOnce = 1000;  // then the time is looked at
+    const size_t depth = open_.size();
+    for (int i = 0; i < kMostAtOnce && open_.size() == depth; ++i) {
+        Container& container = open_.back();
+        Ork1Object& object = *container.object;
+        if (container.next < container.elements) {
+            const Ork1Property* const record = object.findElement(int32_t(container.next++));
+            writeWithMarker(record && isWritten(*record) ? record->value.get().plain()
+                                                         : Ork1Atom::undefined());
+        } else if (!container.isStrict && container.next < object.count) {
+            const Ork1Property& record = object.records[container.next++];
+            if (!isWritten(record)) continue;
+            const Ork1Atom value = record.value.get().plain();
+            if (record.isElement()) {
+                writeElementName(record.elementIndex());
+            } else if (!writeText(record.nameAtom(), false)) {
+                continue;
+            }
+            writeWithMarker(value);
+        } else if (inherited_.size() > container.inheritedBefore) {
+            const Ork1Atom name = inherited_[inherited_.size() - 1],
+                           value = inherited_[inherited_.size() - 2];
+            inherited_.removeAt(inherited_.size() - 1);
+            inherited_.removeAt(inherited_.size() - 1);
+            if (writeText(name, false)) writeWithMarker(value);
+        } else {
+            written_[container.index].word &= ~1u;
+            if (!container.isStrict) putBytes({"\0\0\x09", 3});
+            open_.pop_back();
+        }
     }
-    const OwnedText bytes = machine_.toCString(name);
-    if (!bytes || std::strlen(bytes.get()) > kAmfLongestShortString) return false;
-    stream.writeString(bytes.get());
+}
+
+void Ork1AmfWriter::writeElementName(int32_t index) {
+    char digits[16];
+    const size_t length = std::to_chars(digits, std::end(digits), index).ptr - digits;
+    put(uint16_t(length));
+    putBytes({digits, length});
+}
+
+// Behind its length, and a value behind its marker. False: it is too long for a name.
+bool Ork1AmfWriter::writeText(Ork1Atom value, bool isValue) {
+    // The characters of most texts are their bytes.
+    Ork1String& text = *value.text();
+    const char16_t* const units = text.chars();
+    if (const uint32_t length = text.length(); length <= kAmfLongestShortString) {
+        uint8_t* at = room(3 + length);
+        if (isValue) *at++ = uint8_t(kString);
+        *at++ = uint8_t(length >> 8);
+        *at++ = uint8_t(length);
+        char16_t bits = 0;
+        for (uint32_t i = 0; i < length; ++i) {
+            at[i] = uint8_t(units[i]);
+            bits |= units[i] | char16_t(units[i] - 1);  // above 127 also for 0
+        }
+        if (bits < 0x80) {
+            next_ = at + length;
+            return true;
+        }
+    }
+    const OwnedText bytes = machine_.toCString(value);
+    const std::string_view all = bytes ? bytes.get() : "";
+    const bool isLong = all.size() > kAmfLongestShortString;
+    if (isLong && !isValue) return false;
+    if (isValue) put(isLong ? kLongString : kString);
+    isLong ? put(uint32_t(all.size())) : put(uint16_t(all.size()));
+    putBytes(all);
     return true;
 }
 
 void Ork1AmfWriter::writeWithMarker(Ork1Atom value) {
     if (value.isNumber()) {
-        stream.writeNumberValue(value.number());
+        put(kNumber);
+        put(value.number());
     } else if (value.isText()) {
-        const OwnedText bytes = machine_.toCString(value);
-        stream.writeStringValue(bytes ? bytes.get() : "");
+        writeText(value, true);
     } else if (value.isObject()) {
         writeObject(*value.object());
     } else if (value.type() == Ork1Atom::kBoolean) {
-        stream.writeMarker(kBoolean);
-        stream.writeU8(value.isTrue());
+        put(kBoolean);
+        put(uint8_t(value.isTrue()));
     } else {
-        stream.writeMarker(value.isNull() ? kNull : kUndefined);
+        put(value.isNull() ? kNull : kUndefined);
     }
 }
 
 // --- Objects
 
-// One whose number is too large for a reference is written again, but not inside itself.
-bool Ork1AmfWriter::writeReference(Ork1Object& object) {
-    const auto known = references_.find(&object);
-    if (known == references_.end()) return false;
-    const Reference& reference = known->second;
-    if (reference.index <= UINT16_MAX) {
-        stream.writeMarker(kReference);
-        stream.writeU16(uint16_t(reference.index));
-    } else if (reference.isOpen) {
-        stream.writeMarker(kUndefined);
+// The place of its number, or where that belongs.
+uint32_t* Ork1AmfWriter::slotOf(const Ork1Object& object) {
+    const size_t mask = table_.size() - 1;
+    for (size_t i = (toWord(&object) >> 4) * 0x9E3779B1u >> 8;; ++i) {
+        uint32_t& slot = table_[i & mask];
+        if (!slot || written_[slot - 1].isOf(object)) return &slot;
     }
-    return reference.index <= UINT16_MAX || reference.isOpen;
 }
 
-void Ork1AmfWriter::enter(Ork1Object& object, bool isOpen) {
-    references_[&object] = {written_.size(), isOpen};
-    written_.add(&object);
+uint32_t Ork1AmfWriter::enter(Ork1Object& object, bool isOpen) {
+    constexpr size_t kFirstSlots = 64;
+    written_.push_back({toWord(&object) | isOpen});
+    if (keeps_) kept_.add(&object);
+    const auto number = uint32_t(written_.size());
+    if (number * 2 > table_.size()) {
+        table_.assign(std::max(kFirstSlots, table_.size() * 2), 0);
+        for (uint32_t i = 0; i < number; ++i) *slotOf(*fromWord<Ork1Object>(written_[i].word & ~1u)) = i + 1;
+    } else {
+        *slotOf(object) = number;
+    }
+    return number - 1;
+}
+
+// One whose number is too large for a reference is written again, but not inside itself.
+bool Ork1AmfWriter::writeReference(const Ork1Object& object) {
+    const uint32_t number = table_.empty() ? 0 : *slotOf(object);
+    if (!number) return false;
+    const uint32_t index = number - 1;
+    if (index <= UINT16_MAX) {
+        put(kReference);
+        put(uint16_t(index));
+    } else if (written_[index].isOpen()) {
+        put(kUndefined);
+    }
+    return index <= UINT16_MAX || written_[index].isOpen();
 }
 
 void Ork1AmfWriter::writeObject(Ork1Object& object) {
@@ -121,35 +233,47 @@ void Ork1AmfWriter::writeObject(Ork1Object& object) {
     switch (object.kind) {
         case kPlainObject: {
             const char* const className = registeredNameOf(object);
-            stream.writeMarker(className ? kTypedObject : kObject);
-            if (className) stream.writeString(className);
-            return planMembers(object);
+            put(className ? kTypedObject : kObject);
+            if (className) {
+                put(uint16_t(std::strlen(className)));
+                putBytes(className);
+            }
+            return open(object, false);
         }
         case kArrayObject: {
             const bool isStrict = isWrittenStrictly(object);
-            stream.writeMarker(isStrict ? kStrictArray : kEcmaArray);
-            stream.writeU32(uint32_t(object.getLength()));
-            return isStrict ? planElements(object) : planMembers(object);
+            put(isStrict ? kStrictArray : kEcmaArray);
+            put(uint32_t(object.getLength()));
+            return open(object, isStrict);
         }
         case kDateObject:
             return writeDate(*static_cast<const double*>(object.ext->nativeData));
-        case kXmlObject: {
-            enter(object, false);
-            const OwnedText source = machine_.toCString(Ork1Atom::rawObject(&object));
-            stream.writeMarker(kXmlDocument);
-            return stream.writeLongString(source ? source.get() : "");
-        }
+        case kXmlObject:
+            return writeXml(object);
         default:
-            return stream.writeMarker(kUnsupported);
+            return put(kUnsupported);
     }
 }
 
 void Ork1AmfWriter::writeDate(double time) {
     constexpr double kMsPerMinute = 60000;
-    stream.writeMarker(kDate);
-    stream.writeDouble(time);
-    stream.writeU16(
-        uint16_t(doubleToInt32(-(tzOffsetForTime(time) + dstOffsetForTime(time)) / kMsPerMinute)));
+    put(kDate);
+    put(time);
+    put(uint16_t(doubleToInt32(-(tzOffsetForTime(time) + dstOffsetForTime(time)) / kMsPerMinute)));
+}
+
+void Ork1AmfWriter::writeXml(Ork1Object& document) {
+    enter(document, false);
+    if (!keeps_) {
+        keeps_ = true;
+        for (const Written each : written_) kept_.add(fromWord<Ork1Object>(each.word & ~1u));
+    }
+    const OwnedText source = machine_.toCString(Ork1Atom::rawObject(&document));
+    const std::string_view text = source ? source.get() : "";
+    barePrototype_ = nullptr;
+    put(kXmlDocument);
+    put(uint32_t(text.size()));
+    putBytes(text);
 }
 
 const char* Ork1AmfWriter::registeredNameOf(Ork1Object& object) {
@@ -168,36 +292,33 @@ bool Ork1AmfWriter::isWrittenStrictly(Ork1Object& array) {
            !hasNonIndexMembers(array);
 }
 
-void Ork1AmfWriter::planElements(Ork1Object& array) {
-    enter(array, true);
-    plan(kEndOfStrictArray, Ork1Atom::rawObject(&array));
-    for (int32_t i = array.getLength(); i--;) {
-        const Ork1Property* const record = array.findElement(i);
-        plan(Ork1Atom::undefined(),
-             record && isWritten(*record) ? record->value.get() : Ork1Atom::undefined());
-    }
+void Ork1AmfWriter::open(Ork1Object& object, bool isStrict) {
+    const uint32_t before = inherited_.size();
+    if (!isStrict && object.getProto() != barePrototype_) planInherited(object);
+    const uint32_t elements = isStrict ? uint32_t(object.getLength()) : 0;
+    open_.push_back({&object, enter(object, true), isStrict, elements, 0, before});
 }
 
-void Ork1AmfWriter::planMembers(Ork1Object& object) {
+void Ork1AmfWriter::planInherited(Ork1Object& object) {
     std::vector<const Ork1Property*> members;
-    for (const Ork1Property& record : recordsOf(object)) {
-        if (isWritten(record)) members.push_back(&record);
-    }
     std::unordered_set<uint32_t> names;  // few objects inherit any, so it is filled on the first need
     Ork1Object* proto = object.getProto();
     for (uint32_t depth = 1; proto && depth < Ork1Object::kMaxChain; ++depth, proto = proto->getProto()) {
         for (const Ork1Property& record : recordsOf(*proto)) {
             if (!isWritten(record)) continue;
-            for (size_t i = names.size(); i < members.size(); ++i) names.insert(members[i]->key());
-            if (!names.contains(record.key())) members.push_back(&record);
+            if (names.empty()) {
+                names.insert(0);
+                for (const Ork1Property& own : recordsOf(object)) {
+                    if (isWritten(own)) names.insert(own.key());
+                }
+            }
+            if (names.insert(record.key()).second) members.push_back(&record);
         }
     }
-    enter(object, true);
-    plan(kEndOfObject, Ork1Atom::rawObject(&object));
+    if (names.empty()) barePrototype_ = object.getProto();
     for (size_t i = members.size(); i--;) {
-        const Ork1Property& member = *members[i];
-        const bool isNumbered = member.isElement() && Ork1Atom::isSmall(member.elementIndex());
-        plan(isNumbered ? Ork1Atom::smallInteger(member.elementIndex()) : member.nameAtom(), member.value);
+        if (inherited_.add(members[i]->value.get().plain()) && !inherited_.add(members[i]->nameAtom()))
+            inherited_.removeAt(inherited_.size() - 1);
     }
 }
 
@@ -234,7 +355,7 @@ bool Ork1AmfWriter::writeDataMembers(Ork1Object& data, const std::function<bool(
         stream.writeU8(isRemoved ? kRequestRemoval : kRequestChange);
         stream.writeU32(0);
         const size_t content = stream.bytes.size();
-        if (!(isRemoved ? writeName(name) : writeMember(name, value))) return stream.bytes.resize(event);
+        if (!(isRemoved ? writeLoneName(name) : writeMember(name, value))) return stream.bytes.resize(event);
         stream.replaceNumber(content - 4, stream.bytes.size() - content, 4);
         if (clearAfterEach) clearReferences();
     });

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <functional>
-#include <unordered_map>
+#include <vector>
 
 #include "memory/collected_list.h"
 #include "net/amf/stream.h"
@@ -12,16 +12,17 @@ class Ork1Machine;
 // Writes values of the first machine as AMF0. Make it on the stack.
 //
 // Hidden members and functions are left out, inherited members are written, and no getter runs. An object
-// that was written before becomes a reference. Nesting costs no stack.
+// that was written before becomes a reference, so no script may run between two values. Nesting costs no
+// stack.
 class Ork1AmfWriter {
   public:
     enum class Arrays { kNamed, kStrictWherePossible };
 
     explicit Ork1AmfWriter(Ork1Machine& machine, Arrays arrays = Arrays::kNamed);
 
-    void writeValue(Ork1Atom value) { write(Ork1Atom::undefined(), value); }
-    bool writeMember(Ork1Atom name, Ork1Atom value) { return write(name, value); }  // false: too long a name
-    void clearReferences();  // later values do not refer to earlier ones
+    void writeValue(Ork1Atom value);
+    bool writeMember(Ork1Atom name, Ork1Atom value);  // false: too long a name
+    void clearReferences();                           // later values do not refer to earlier ones
 
     // --- Of a stored object. False: there was no member to write.
     // `word`, then each member with the byte of its state.
@@ -34,31 +35,61 @@ class Ork1AmfWriter {
     AmfDataWriter stream;
 
   private:
-    struct Reference {
-        uint32_t index;
-        bool isOpen;
+    struct Written {  // an object's address, and whether its members are still being written
+        uint32_t word;
+        bool isOf(const Ork1Object& object) const { return (word & ~1u) == toWord(&object); }
+        bool isOpen() const { return word & 1; }
+    };
+    // An object or array whose members are being written.
+    struct Container {
+        Ork1Object* object;
+        uint32_t index;  // in written_
+        bool isStrict;
+        uint32_t elements;         // of a strict array, which has no names
+        uint32_t next;             // of them, or of its records
+        uint32_t inheritedBefore;  // in inherited_, of outer ones
     };
 
-    bool write(Ork1Atom name, Ork1Atom value);
-    bool writeName(Ork1Atom name);
+    bool writeLoneName(Ork1Atom name);
+    void writeMembers();
+    void writeElementName(int32_t index);
+    bool writeText(Ork1Atom value, bool isValue);
     void writeWithMarker(Ork1Atom value);
     void writeObject(Ork1Object& object);
     void writeDate(double time);
-    bool writeReference(Ork1Object& object);
-    void enter(Ork1Object& object, bool isOpen);
+    void writeXml(Ork1Object& document);
+    bool writeReference(const Ork1Object& object);
+    uint32_t* slotOf(const Ork1Object& object);
+    uint32_t enter(Ork1Object& object, bool isOpen);
     bool isWrittenStrictly(Ork1Object& array);
     const char* registeredNameOf(Ork1Object& object);
-    void plan(Ork1Atom name, Ork1Atom value);
-    void planMembers(Ork1Object& object);
-    void planElements(Ork1Object& array);
+    void open(Ork1Object& object, bool isStrict);
+    void planInherited(Ork1Object& object);
     void forStoredMembers(Ork1Object& data, const std::function<void(Ork1Atom name, Ork1Atom value)>& each);
+
+    // --- The end of the stream. While a value is written there are more bytes than are in use.
+    uint8_t* room(size_t count) {
+        if (size_t(limit_ - next_) < count) [[unlikely]]
+            makeRoom(count);
+        return next_;
+    }
+    void makeRoom(size_t count);
+    void endBytes();
+    template <class Number>
+    void put(Number value);
+    void put(Amf0Marker marker) { put(uint8_t(marker)); }
+    void putBytes(std::string_view bytes);
 
     Ork1Machine& machine_;
     const Arrays arrays_;
-    // What is still to be written, the next last, as pairs of a name and a value. An element's name is a
-    // number, in a strict array undefined; null and false stand for the end of the object and of the strict
-    // array that is the value.
-    CollectedList<AtomMember1> planned_;
-    CollectedList<Member<Ork1Object>> written_;
-    std::unordered_map<const Ork1Object*, Reference> references_;
+    uint8_t *next_ = nullptr, *limit_ = nullptr;
+    std::vector<Container> open_;                // the innermost last
+    CollectedList<AtomMember1> inherited_;       // members that prototypes add: pairs of a value and a name
+    const Ork1Object* barePrototype_ = nullptr;  // one that is known to add none
+
+    std::vector<Written> written_;  // by the numbers that references have
+    std::vector<uint32_t> table_;   // open addressing: 0, or the number behind that of an object
+    // The same objects once a script has run, which may have let go of them.
+    CollectedList<Member<Ork1Object>> kept_;
+    bool keeps_ = false;
 };
