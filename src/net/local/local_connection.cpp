@@ -294,6 +294,8 @@ LocalConnections::Locked::~Locked() {
 
 // Scripts run after the lock has been given back: other players do not wait for them.
 void LocalConnections::service() {
+    // Players that talk to each other all the time would never leave the place free for others.
+    constexpr int kTakenForATurn = 8;
     if (listeners_.empty() && pending_.empty()) return;
     Member<LocalConnection> receiver, sender;
     std::vector<uint8_t> message;
@@ -306,7 +308,8 @@ void LocalConnections::service() {
             if (exchange->isMessageFor(each->name_)) receiver = each;
         }
         if (receiver) message = exchange->takeMessage();
-        if (!pending_.empty()) {
+        const bool leavesTurn = receiver && ++taken_ % kTakenForATurn == 0;
+        if (!pending_.empty() && !leavesTurn) {
             const Pending& next = pending_.front();
             const SecurityContext& rights = senders_[0]->context();
             exchange->dropNames(isDead);

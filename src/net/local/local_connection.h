@@ -100,4 +100,5 @@ class LocalConnections : public GCRootRegion {
     std::vector<LocalConnection*> listeners_;
     std::deque<Pending> pending_;
     CollectedList<Member<LocalConnection>> senders_;  // of pending_
+    uint32_t taken_ = 0;                              // messages
 };

@@ -174,6 +174,21 @@ TEST_F(Players, MoviesOfBothMachinesCallEachOther) {
               "two sent: error\n");
 }
 
+TEST_F(Players, OneThatTalksAllTheTimeLeavesOthersATurn) {
+    open("busy.zmv", R"(#movie 8 100x100 50
+        var busy = new LocalConnection();
+        busy.again = function() { this.send("_busy", "again"); };
+        busy.connect("_busy");
+        busy.again();
+        busy.again();
+    )",
+         odc::Language::kOd2);
+    host::step(200);
+    open("one.zmv", kFirst, odc::Language::kOd2);
+    open("two.zmv", kSecond, odc::Language::kOd3);
+    EXPECT_NE(traceUntil("error\n").find("two \u00e9 1,b null\n"), std::string::npos) << trace_;
+}
+
 TEST_F(Players, OneThatIsKilledKeepsNobodyWaiting) {
     open("one.zmv", kFirst, odc::Language::kOd2);
     dieIn([](host::SharedMemory&, LocalExchange&) {});  // inside the lock
