@@ -1,31 +1,39 @@
 #include "net/io/byte_ring_buffer.h"
 
 #include <algorithm>
-#include <new>
+#include <cstdlib>
+#include <cstring>
+
+// Answers where the next bytes go. The library's copies of spans go byte by byte.
+static uint8_t* copyTo(uint8_t* out, std::span<const uint8_t> bytes) {
+    if (!bytes.empty()) std::memcpy(out, bytes.data(), bytes.size());
+    return out + bytes.size();
+}
 
 ByteRingBuffer::Spans ByteRingBuffer::readableSpans() const {
     const size_t first = std::min(size_, capacity_ - start_);
     return {{data_.get() + start_, first}, {data_.get(), size_ - first}};
 }
 
+// The system moves large blocks without copying them. What has wrapped around then goes on behind the rest.
 bool ByteRingBuffer::reserve(size_t count) {
     constexpr size_t kSmallest = 8192;
     const size_t capacity = std::max({capacity_ + count, 2 * capacity_, kSmallest});
-    std::unique_ptr<uint8_t[]> data(new (std::nothrow) uint8_t[capacity]);
+    const size_t wrapped = readableSpans().second.size();
+    auto* const data = static_cast<uint8_t*>(std::realloc(data_.get(), capacity));
     if (!data) return false;
-    const auto [first, second] = readableSpans();
-    std::ranges::copy(second, std::ranges::copy(first, data.get()).out);
-    data_ = std::move(data);
+    (void)data_.release();
+    data_.reset(data);
+    copyTo(data + capacity_, {data, wrapped});
     capacity_ = capacity;
-    start_ = 0;
     return true;
 }
 
 bool ByteRingBuffer::append(std::span<const uint8_t> bytes) {
     if (size_ + bytes.size() >= capacity_ && !reserve(bytes.size())) return false;
     const size_t end = (start_ + size_) % capacity_, first = std::min(bytes.size(), capacity_ - end);
-    std::ranges::copy(bytes.first(first), &data_[end]);
-    std::ranges::copy(bytes.subspan(first), data_.get());
+    copyTo(&data_[end], bytes.first(first));
+    copyTo(data_.get(), bytes.subspan(first));
     size_ += bytes.size();
     return true;
 }
@@ -40,7 +48,6 @@ bool ByteRingBuffer::consume(size_t count) {
 void ByteRingBuffer::read(std::span<uint8_t> out) {
     const auto [first, second] = readableSpans();
     const size_t head = std::min(out.size(), first.size());
-    std::ranges::copy(first.first(head), out.begin());
-    std::ranges::copy(second.first(out.size() - head), out.begin() + ptrdiff_t(head));
+    copyTo(copyTo(out.data(), first.first(head)), second.first(out.size() - head));
     consume(out.size());
 }

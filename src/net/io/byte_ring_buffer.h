@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 #include <memory>
 #include <span>
 
@@ -22,6 +23,9 @@ class ByteRingBuffer {
   private:
     bool reserve(size_t count);
 
-    std::unique_ptr<uint8_t[]> data_;
+    struct Free {
+        void operator()(uint8_t* data) const { std::free(data); }
+    };
+    std::unique_ptr<uint8_t[], Free> data_;
     size_t capacity_ = 0, start_ = 0, size_ = 0;
 };

@@ -29,17 +29,24 @@ struct HttpTransfer {
     size_t bodyRead = 0;
     HttpBody* sent = nullptr;
     int64_t sentTo = 0;
+    uint32_t round = 0;  // the last one that was seen
 };
 
 namespace {
 
 constexpr size_t kKeptBytes = 65536;
 
-CURLM* transfersOfThread() {
+struct Transfers {
+    ~Transfers() { curl_multi_cleanup(multi); }
+
+    CURLM* const multi = curl_multi_init();
+    uint32_t round = 0;  // each moves all of them on
+};
+
+Transfers& transfersOfThread() {
     [[maybe_unused]] static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
-    thread_local const std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi(curl_multi_init(),
-                                                                                   curl_multi_cleanup);
-    return multi.get();
+    thread_local Transfers transfers;
+    return transfers;
 }
 
 // libcurl refuses what a URL should not hold, and movies do not mind.
@@ -115,10 +122,11 @@ void setProxy(CURL* easy, const std::string& url) {
 }  // namespace
 
 HttpTransfer* startHttp(const HttpRequest& request) {
-    CURLM* const multi = transfersOfThread();
+    const Transfers& all = transfersOfThread();
     auto transfer = std::make_unique<HttpTransfer>();
     CURL* const easy = transfer->easy;
-    if (!multi || !easy) return nullptr;
+    if (!all.multi || !easy) return nullptr;
+    transfer->round = all.round;
     transfer->isFtp = curl_strnequal(request.url.c_str(), "ftp:", 4);
     for (const std::string& field : request.headers) {
         transfer->fields = curl_slist_append(transfer->fields, field.c_str());
@@ -155,24 +163,29 @@ HttpTransfer* startHttp(const HttpRequest& request) {
         curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
         curl_easy_setopt(easy, CURLOPT_COPYPOSTFIELDS, request.body.data());
     }
-    return curl_multi_add_handle(multi, easy) == CURLM_OK ? transfer.release() : nullptr;
+    return curl_multi_add_handle(all.multi, easy) == CURLM_OK ? transfer.release() : nullptr;
 }
 
 void closeHttp(HttpTransfer* transfer) {
-    curl_multi_remove_handle(transfersOfThread(), transfer->easy);
+    curl_multi_remove_handle(transfersOfThread().multi, transfer->easy);
     delete transfer;
 }
 
 HttpState pollHttp(HttpTransfer* transfer) {
     if (transfer->state != HttpState::Running) return transfer->state;
-    if (transfer->paused && transfer->bodyRead == transfer->body.size()) {
+    Transfers& all = transfersOfThread();
+    const bool goesOn = transfer->paused && transfer->bodyRead == transfer->body.size();
+    if (goesOn) {
         transfer->paused = false;
         curl_easy_pause(transfer->easy, CURLPAUSE_CONT);
     }
-    CURLM* const multi = transfersOfThread();
+    // What another transfer's round has brought is looked at first: hundreds may wait for their servers.
+    const bool hasNews = std::exchange(transfer->round, all.round) != all.round;
+    if (hasNews && !goesOn) return transfer->state;
+    transfer->round = ++all.round;
     int count;
-    curl_multi_perform(multi, &count);
-    while (const CURLMsg* message = curl_multi_info_read(multi, &count)) {
+    curl_multi_perform(all.multi, &count);
+    while (const CURLMsg* message = curl_multi_info_read(all.multi, &count)) {
         HttpTransfer* ended;
         curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &ended);
         if (message->data.result == CURLE_OK && ended->isFtp) ended->status = 200;
