@@ -29,6 +29,7 @@ class RemotingReply final : public LoadTarget {
     bool onProgress(const uint8_t* data, uint32_t count) override {
         constexpr size_t kLongestReply = 256 << 20;
         reply_.insert(reply_.end(), data, data + count);
+        if (reply_.size() > kLongestReply) onEnd(false);
         return reply_.size() <= kLongestReply;
     }
     void onEnd(bool success) override {

@@ -256,6 +256,8 @@ bool SharedObjects::open(std::unique_ptr<SharedObject> object, const SharedObjec
 }
 
 void SharedObjects::service() {
+    if (isEncoding())
+        return;  // a getter of stored data asks: what goes now must have its own time to be saved
     forEach([&](SharedObject& object) {
         if (!object.isAbandoned || object.uses_) return;
         {
