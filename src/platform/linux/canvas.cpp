@@ -162,7 +162,7 @@ void drawGlyphs(Canvas* canvas, const PlacedGlyph* glyphs, int count, float size
         cairo_scaled_font_t* font = scaledFont(glyphs[from].font, size);
         if (!font) continue;
         cairo_set_scaled_font(cr, font);
-        if (asOutlines) {
+        if (asOutlines && hasOutlines(font)) {
             cairo_new_path(cr);
             cairo_glyph_path(cr, run.data(), int(run.size()));
             cairo_fill(cr);

@@ -10,4 +10,6 @@ namespace host {
 // caller destroys it.
 cairo_scaled_font_t* scaledFont(FontId font, double size);
 
+bool hasOutlines(cairo_scaled_font_t* font);  // fonts of coloured letters hold pictures of them
+
 }  // namespace host

@@ -20,14 +20,6 @@ cairo_scaled_font_t* withoutHints(cairo_scaled_font_t* font) {
     return plain;
 }
 
-// Fonts of coloured letters hold pictures of them.
-bool hasOutlines(cairo_scaled_font_t* font) {
-    const FT_Face face = cairo_ft_scaled_font_lock_face(font);
-    const bool has = face && FT_IS_SCALABLE(face) && !FT_HAS_COLOR(face);
-    if (face) cairo_ft_scaled_font_unlock_face(font);
-    return has;
-}
-
 void replay(const cairo_path_t& path, GlyphPath& out) {
     for (int i = 0; i < path.num_data; i += path.data[i].header.length) {
         const cairo_path_data_t* const point = &path.data[i + 1];
@@ -52,6 +44,13 @@ void replay(const cairo_path_t& path, GlyphPath& out) {
 }
 
 }  // namespace
+
+bool hasOutlines(cairo_scaled_font_t* font) {
+    const FT_Face face = cairo_ft_scaled_font_lock_face(font);
+    const bool has = face && FT_IS_SCALABLE(face) && !FT_HAS_COLOR(face);
+    if (face) cairo_ft_scaled_font_unlock_face(font);
+    return has;
+}
 
 bool glyphOutline(FontId font, float size, uint32_t glyph, GlyphPath* out) {
     cairo_scaled_font_t* const hinted = scaledFont(font, size);
