@@ -52,6 +52,8 @@ function(zindo_late_libraries target)
   endforeach()
   add_library(${target}_late STATIC ${sources})
   target_link_libraries(${target}_late PRIVATE foundation)
+  # Clang complains of flags that say nothing to an assembler.
+  target_compile_options(${target}_late PRIVATE $<$<COMPILE_LANGUAGE:ASM>:-Wno-unused-command-line-argument>)
   target_link_libraries(${target} INTERFACE ${target}_late)
 endfunction()
 

@@ -101,9 +101,8 @@ struct DebuggerSession::Commands {
     static void stopState(DebuggerSession& session, TagReader&) { session.sendStopState(); }
     template <bool isLong, bool sets>
     static void watch(DebuggerSession& session, TagReader& body) {
-        const int32_t number = isLong ? body.readI32() : body.readU16();
+        const int32_t id = isLong ? body.readI32() : body.readU16();
         const char* name = textIn(body);
-        const int32_t id = isLong ? number : session.holderEndingWith(uint16_t(number), name);
         const uint16_t flags = sets ? body.readU16() : 0, extra = sets ? body.readU16() : 0;
         session.setWatch(id, name, flags, extra, isLong ? Notice::kWatchLong : Notice::kWatch);
     }

@@ -179,7 +179,7 @@ class DebuggerSession : public GCRootRegion {
     ork2::PlayerDebugger* stoppedCode() const;  // of the second machine; null: it is not stopped
     void sendStopState();
     int32_t holderEndingWith(uint16_t half, const char* name);  // 0: there is none, or several
-    void setWatch(int32_t id, const char* name, uint16_t flags, uint16_t extra, debugger::Notice reply);
+    void setWatch(int32_t number, const char* name, uint16_t flags, uint16_t extra, debugger::Notice reply);
 
     // variables.cpp
     Ork1Object* objectOf(int32_t id) const;  // null: there is none

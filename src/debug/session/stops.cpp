@@ -321,7 +321,9 @@ int32_t DebuggerSession::holderEndingWith(uint16_t half, const char* name) {
     return search.found.size() == 1 ? idOf(search.found[0]) : 0;
 }
 
-void DebuggerSession::setWatch(int32_t id, const char* name, uint16_t flags, uint16_t extra, Notice reply) {
+void DebuggerSession::setWatch(int32_t number, const char* name, uint16_t flags, uint16_t extra,
+                               Notice reply) {
+    const int32_t id = reply == Notice::kWatch ? holderEndingWith(uint16_t(number), name) : number;
     ork2::PlayerDebugger* const code = stoppedCode();
     Ork1Object* holder = code ? nullptr : objectOf(id);
     const Ork1Property* record = holder ? holder->findPropertyByCString(name) : nullptr;
@@ -348,7 +350,7 @@ void DebuggerSession::setWatch(int32_t id, const char* name, uint16_t flags, uin
     Writer out(*this, reply);
     for (uint16_t word : {uint16_t(isFound), before.flags, before.extra, after.flags, after.extra})
         out->writeU16(word);
-    reply == Notice::kWatch ? out->writeU16(uint16_t(id)) : out->writeInt32(id);
+    reply == Notice::kWatch ? out->writeU16(uint16_t(number)) : out->writeInt32(number);
     out->writeCString(name);
 }
 

@@ -4,6 +4,10 @@
 namespace ork2 {
 
 uint32_t PlayerDebugger::holderEndingWith(uint16_t half, const char* name) {
+    for (const Watch* watch : watches_) {  // it may be from an earlier stop
+        const uint32_t id = watch->object.get().word();
+        if (uint16_t(id) == half && watch->name == core_.internStringUTF8(name)) return id;
+    }
     std::vector<Atom> found;
     for (int32_t i = 1; i <= int32_t(known_->capacity()); ++i) {
         const Atom object = known_->keyAt(i);

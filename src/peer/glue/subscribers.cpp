@@ -109,7 +109,7 @@ bool PeerConnection::copyForSubscribers(const Unsent& published) {
         if (!subscriber.isPlaying || subscriber.publisher != publisher) continue;
         if (subscriber.waiting.size() >= kMostData) {
             subscriber.isPlaying = false;
-            loop_->instance().post([this, id] { dropStream(id); });
+            loop_->instance().post([this, id = id] { dropStream(id); });
             continue;
         }
         Unsent copy = published;
