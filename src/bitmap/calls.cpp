@@ -36,8 +36,9 @@ bool bitmap_calls::takeChangedPixels(DisplayObject& object, Rect* pixels) {
     return AttachedBitmap::takeChangedPixels(object, pixels);
 }
 
-bool bitmap_calls::blitScriptBitmap(DisplayObject& object, Raster& raster, Point corner) {
-    return AttachedBitmap::blit(object, raster, corner);
+bool bitmap_calls::blitScriptBitmap(DisplayObject& object, Raster& raster, Point corner,
+                                    const BlendGroup* group) {
+    return AttachedBitmap::blit(object, raster, corner, group);
 }
 
 DisplayObjectFilterList* bitmap_calls::readFilters(TagReader& reader) {

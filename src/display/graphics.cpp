@@ -79,8 +79,10 @@ void Graphics::copyFrom(const Graphics& source) {
     commands_ = source.commands_;
     paints_ = source.paints_;
     for (Paint& paint : paints_) {
-        auto* picture = std::get_if<BitmapPaint>(&paint);
-        if (picture && picture->bitmap) picture->bitmap = picture->bitmap->forObject(owner_);
+        if (auto* picture = std::get_if<BitmapPaint>(&paint); picture && picture->bitmap)
+            picture->bitmap = picture->bitmap->forObject(owner_);
+        if (auto* shader = std::get_if<ShaderPaint>(&paint))
+            for (auto& texture : shader->textures) texture = texture->forObject(owner_);
     }
     lineStyles_ = source.lineStyles_;
     paths_ = source.paths_;

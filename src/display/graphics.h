@@ -49,6 +49,7 @@ struct BitmapPaint {
 struct ShaderPaint {
     std::shared_ptr<const ShaderProgram> shader;
     Matrix matrix;
+    std::vector<std::shared_ptr<DrawnBitmap>> textures = {};  // bitmaps that the shader reads
 };
 
 using Paint = std::variant<SolidPaint, GradientPaint, BitmapPaint, ShaderPaint>;

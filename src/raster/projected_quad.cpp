@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <utility>
 
 #include "foundation/numbers.h"
 #include "raster/fills/perspective_fill.h"
+#include "raster/gpu_card.h"
 #include "raster/raster.h"
 
 namespace {
@@ -152,13 +152,12 @@ void ProjectedQuad::translate(int32_t dx, int32_t dy) {
     }
 }
 
-void ProjectedQuad::draw(Raster* raster, RasterTarget* picture, FillColorRecord* clip,
+void ProjectedQuad::draw(Raster* raster, RasterTarget* picture, AcceleratedCopy* copy, FillColorRecord* clip,
                          BlendGroupStack* groups) {
-    GpuRenderTarget* gpu = raster->target()->gpuTarget();
-    QuadDrawer* drawer = gpu ? gpu->quadDrawer() : nullptr;
-    if (drawer && !clip && (!groups || groups->groups.empty())) {
-        raster->paint();
-        if (drawer->drawQuad3D(*this, *picture)) return;
+    GpuCard* const card = GpuCard::of(raster->target());
+    if (card && !clip && (!groups || groups->groups.empty())) {
+        raster->flush();
+        return card->drawQuad3D(*this, *picture, *copy);
     }
 
     fill_ = std::make_unique<FillColorRecord>(raster);
@@ -189,14 +188,6 @@ void ProjectedQuad::draw(Raster* raster, RasterTarget* picture, FillColorRecord*
     if (edges_.empty()) return;
     for (size_t i = 1; i < edges_.size(); ++i) edges_[i - 1].next = &edges_[i];
     raster->addEdges(edges_.data(), fill_.get(), clip, groups);
-
-    if (gpu) {
-        char line[100];
-        std::snprintf(line, sizeof line, "[GPU-BLEND]Blend flushes 2.5D quad on %p\n",
-                      static_cast<void*>(gpu));
-        raster->client->gpuBlendLog(line);
-        raster->paint();
-    }
 }
 
 TextureMapping mapParallelogram(const Vector4& origin, const Vector4& edgeU, const Vector4& edgeV, float f,

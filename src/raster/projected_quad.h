@@ -12,6 +12,7 @@
 #include "raster/matrix4.h"
 #include "raster/scan/raster_edge.h"
 
+struct AcceleratedCopy;
 class Raster;
 class RasterTarget;
 
@@ -24,17 +25,6 @@ struct Perspective {
 };
 
 using Polygon3D = std::vector<Vector4>;
-
-class ProjectedQuad;
-
-// A graphics card that draws quads by itself.
-class QuadDrawer {
-  public:
-    virtual bool drawQuad3D(const ProjectedQuad& quad, const RasterTarget& picture) = 0;
-
-  protected:
-    ~QuadDrawer() = default;
-};
 
 // The part of a closed polygon where the coordinate (0 x, 1 y, 2 z) is at least, or at most, `limit`. The w
 // of new corners is not meaningful.
@@ -58,8 +48,9 @@ class ProjectedQuad {
     void translate(int32_t dx, int32_t dy);  // on the screen, in sub-pixels
 
     // Adds the quad to a raster as one shape; `clip` and `groups` as for Raster::addEdges. Without
-    // either a graphics card may draw it.
-    void draw(Raster* raster, RasterTarget* picture, FillColorRecord* clip, BlendGroupStack* groups);
+    // either a graphics card draws it from the picture's copy.
+    void draw(Raster* raster, RasterTarget* picture, AcceleratedCopy* copy, FillColorRecord* clip,
+              BlendGroupStack* groups);
 
     const Polygon3D& outline() const { return outline_; }
     const TextureMapping& mapping() const { return mapping_; }

@@ -24,6 +24,13 @@ std::shared_ptr<const BlendGroupStack> groupsOfShape(BlendGroupStack* groups) {
     return std::make_shared<BlendGroupStack>(*groups);
 }
 
+// Whether the outermost group blends otherwise than by covering what lies below.
+bool readsBelow(const BlendGroupStack& groups) {
+    const auto isBlended = [](const BlendGroup& group) { return group.mode > kBlendNormal; };
+    const auto outermost = std::find_if(groups.groups.begin(), groups.groups.end(), isBlended);
+    return outermost != groups.groups.end() && outermost->mode != kBlendLayer;
+}
+
 }  // namespace
 
 Raster::Raster(WorkerPool* workers) : workers_(workers), bounds_(kNoBounds) {
@@ -50,7 +57,6 @@ void Raster::setTarget(RasterTarget* target, const Rect* clip, int antialiasScal
     if (clip) clipPx_.intersect(*clip, &clipPx_);
     clipSub_ = clipPx_;
     scaleRectToSubpixels(&clipSub_);
-    if (target && target->gpuTarget()) client->setRenderTargetState(target->gpuTarget(), scale_, clipPx_);
 }
 
 void Raster::reset() {
@@ -61,6 +67,7 @@ void Raster::reset() {
     hasEdges_ = false;
     layerCounter_ = 0;
     gpuDrawState = nullptr;
+    gpuPass_ = nullptr;
 }
 
 void Raster::addEdgeList(RasterEdge* edges) {
@@ -92,13 +99,17 @@ uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRe
         groups->groups.back().id = layerCounter_ >> 16;
         if (fills) stack = groupsOfShape(groups);
         hasBlendGroups_ = true;
+        if (readsBelow(*groups)) beginGpuPass();
     }
     for (FillColorRecord* f = fills; f; f = f->nextFill) {
         f->clipChain = clip;
         f->layerKey = (f->layerKey & 0xFFFF) | layerCounter_;
         f->blendStack = stack;
         f->pixelKey = FillColorRecord::kNoPixel;
-        if (f->kind == kLcdGlyphFill) hasBlendGroups_ = true;
+        if (f->kind == kLcdGlyphFill) {
+            hasBlendGroups_ = true;
+            beginGpuPass();
+        }
         const FillKind& kind = *fillKinds[f->kind];
         f->chooseSpanProcs();
         if (kind.joinPass) kind.joinPass(*f);

@@ -115,7 +115,7 @@ TEST(ProjectedQuad, DrawsThePictureWhereItIsSeen) {
         ASSERT_TRUE(quad.project(&p, {0, 40 * scale, 0, 40 * scale}, 40, 40, &bounds));
         quad.translate(10 * scale, 0);
         quad.translate(-10 * scale, 0);
-        quad.draw(&canvas.raster, &picture, nullptr, nullptr);
+        quad.draw(&canvas.raster, &picture, nullptr, nullptr, nullptr);
         canvas.raster.flush();
         EXPECT_EQ(canvas.at(45, 50), 0xFFFF0000u);
         EXPECT_EQ(canvas.at(55, 50), 0xFF0000FFu);

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "foundation/geometry/matrix.h"
+#include "raster/gpu_card.h"
 #include "tests/raster/canvas.h"
 
 TEST(Raster, ClipsAndScales) {
@@ -224,17 +225,38 @@ TEST(Raster, WildOutlines) {
 
 namespace {
 
-class Card : public GpuRenderTarget {
-  public:
-    void blitSoftwareRect(const Rect& pixels, const void*) override { taken.push_back(pixels); }
-    std::vector<Rect> taken;
-};
-
-class CardSurface : public SoftwareSurface {
+// A card whose picture is one colour everywhere.
+class CardSurface : public SoftwareSurface, private GpuCard {
   public:
     using SoftwareSurface::SoftwareSurface;
-    GpuRenderTarget* gpuTarget() override { return card.disable3DCount ? nullptr : &card; }
-    Card card;
+    GpuRenderTarget* gpuTarget() override { return disable3DCount ? nullptr : this; }
+
+    static constexpr uint32_t kPicture = 0xFF777777;
+    std::vector<Rect> covered, replaced;
+
+  private:
+    void blitSoftwareRect(const Rect& pixels, const void*) override { covered.push_back(pixels); }
+    void beginSoftwarePass(const Rect& pixels) override {
+        ++disable3DCount;
+        RasterTarget::fillRect(pixels, kPicture);
+    }
+    void endSoftwarePass(const Rect& pixels) override {
+        --disable3DCount;
+        replaced.push_back(pixels);
+    }
+    bool hadSoftwarePass() const override { return !replaced.empty(); }
+
+    void setClip(const Rect&) override {}
+    void clear(const Rect&, uint32_t) override {}
+    void blitSurface(const RasterTarget&, AcceleratedCopy&, const Rect&, Point, const BlendGroup*) override {}
+    void fillRect(const Rect&, uint32_t, const BlendGroup*) override {}
+    void drawQuad3D(const ProjectedQuad&, const RasterTarget&, AcceleratedCopy&) override {}
+    void beginLayer(const Rect&) override {}
+    void endLayer(const Rect&, const BlendGroup&) override {}
+    std::shared_ptr<GpuVideoSurface> makeVideoSurface(int, int, VideoForm) override { return nullptr; }
+    bool blitTransformed(GpuVideoSurface&, const std::array<FloatPoint, 4>&, const BlendGroup*) override {
+        return false;
+    }
 };
 
 }  // namespace
@@ -243,36 +265,34 @@ TEST(Raster, TakesTurnsWithAGraphicsCard) {
     Canvas c(8, 8, 4);
     CardSurface surface(8, 8, kPixels32Alpha);
     ASSERT_TRUE(surface.allocate());
-    surface.fillRect({0, 8, 0, 8}, 0xFF777777);
+    surface.RasterTarget::fillRect({0, 8, 0, 8}, 0xFF123456);
     auto at = [&](int x, int y) {
         return reinterpret_cast<uint32_t*>(surface.pixels() + y * surface.rowBytes())[x];
     };
     c.raster.setTarget(&surface, nullptr, 4);
     c.raster.reset();
-    c.raster.paint();
-    EXPECT_TRUE(surface.card.taken.empty());
+    c.raster.flush();
+    EXPECT_TRUE(surface.covered.empty());
 
     c.addRect(1.5, 2, 4, 3, c.solid(0xFFFFFFFF));  // over nothing, not over white
-    c.raster.paint();
-    EXPECT_EQ(surface.card.taken, (std::vector<Rect>{{1, 4, 2, 3}}));
+    c.raster.flush();
+    EXPECT_EQ(surface.covered, (std::vector<Rect>{{1, 4, 2, 3}}));
     EXPECT_EQ(at(1, 2), 0x7F7F7F7Fu);
     EXPECT_EQ(at(0, 2), 0u);
-    EXPECT_EQ(at(0, 0), 0xFF777777u);
+    EXPECT_EQ(at(0, 0), 0xFF123456u);
 
-    c.raster.beginGpuPass();  // meanwhile the card is hidden
-    EXPECT_EQ(surface.gpuTarget(), nullptr);
+    BlendGroupStack groups;  // what blends needs the card's picture
+    groups.groups.emplace_back().mode = kBlendAdd;
     c.addRect(0, 0, 1, 1, c.solid(0xFF00FF00));
+    c.addRect(1, 0, 2, 1, c.solid(0xFF0000FF), &groups);
     c.raster.flush();
-    c.addRect(1, 0, 2, 1, c.solid(0xFF0000FF));
-    c.raster.flushToGpuSurface();
     EXPECT_EQ(at(0, 0), 0xFF00FF00u);
-    EXPECT_EQ(at(1, 0), 0xFF0000FFu);
-    EXPECT_EQ(at(5, 5), 0u);
-    EXPECT_EQ(surface.card.taken.back(), (Rect{0, 8, 0, 8}));
+    EXPECT_EQ(at(1, 0), 0xFF7777FFu);
+    EXPECT_EQ(surface.covered.size(), 1u);
+    EXPECT_EQ(surface.replaced, (std::vector<Rect>{{0, 2, 0, 1}}));
 
-    c.raster.beginGpuPass();  // nothing flushed: the card's way again
-    c.addRect(0, 0, 8, 1, c.solid(0xFFFF0000));
-    c.raster.flushToGpuSurface();
-    EXPECT_EQ(surface.card.taken.back(), (Rect{0, 8, 0, 1}));
-    EXPECT_EQ(surface.card.disable3DCount, 0);
+    c.addRect(0, 0, 8, 1, c.solid(0xFFFF0000));  // and nobody else does
+    c.raster.flush();
+    EXPECT_EQ(surface.covered.back(), (Rect{0, 8, 0, 1}));
+    EXPECT_EQ(surface.replaced.size(), 1u);
 }

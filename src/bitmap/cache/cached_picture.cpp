@@ -269,6 +269,7 @@ bool CachedPicture::fitSurface(std::unique_ptr<RasterTarget>* target, const Rect
         height += height / 12;
     }
     target->reset();
+    acceleratedCopy_ = {};
     *target = makeSurface(width, height, format);
     return *target != nullptr;
 }
@@ -276,7 +277,10 @@ bool CachedPicture::fitSurface(std::unique_ptr<RasterTarget>* target, const Rect
 bool CachedPicture::allocateSurfaces() {
     if (layout_.picture.isEmpty()) return false;
     const bool opaque = !has(kFilters) && has(kOpaqueBackground) && !matrix_.isNotAxisAligned();
-    if (!has(kFilters)) filterSurface_.reset();
+    if (!has(kFilters) && filterSurface_) {
+        filterSurface_.reset();
+        acceleratedCopy_ = {};
+    }
     failed_ =
         !fitSurface(&shapeSurface_, wholePicture(layout_.picture), opaque ? kPixels32 : kPixels32Alpha) ||
         (has(kFilters) && !fitSurface(&filterSurface_, wholePicture(layout_.filtered), kPixels32Alpha));
@@ -288,6 +292,7 @@ bool CachedPicture::allocateSurfaces() {
 void CachedPicture::dropSurfaces() {
     shapeSurface_.reset();
     filterSurface_.reset();
+    acceleratedCopy_ = {};
     setSurface(nullptr);
 }
 

@@ -9,6 +9,7 @@
 #include "display/drawing/draw_context.h"
 #include "display/drawing/render_pass.h"
 #include "raster/bitmap_surface.h"
+#include "raster/gpu_card.h"
 
 // The bitmap cache of a display object: decides in each update what of its picture still holds, and draws the
 // rest when the picture is next seen.
@@ -66,7 +67,7 @@ class CachedPicture final : public BitmapCache {
     void moveBy(Point by);
     bool isTooLarge(const DisplayObject& object);
     bool allocateSurfaces();
-    static bool fitSurface(std::unique_ptr<RasterTarget>* target, const Rect& picture, PixelFormat format);
+    bool fitSurface(std::unique_ptr<RasterTarget>* target, const Rect& picture, PixelFormat format);
     void dropSurfaces();
     void setSurface(RasterTarget* target);
     Rect inPixels(const Rect& subpixels) const;
@@ -89,6 +90,7 @@ class CachedPicture final : public BitmapCache {
     DisplayObjectFilterList filters_;
     std::unique_ptr<RasterTarget> shapeSurface_, filterSurface_;  // may be larger than their pictures
     BitmapSurface view_;                                          // of the output, for a fill
+    AcceleratedCopy acceleratedCopy_;                             // of the output
 
     // As of the last update
     Look look_;

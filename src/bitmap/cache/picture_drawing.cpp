@@ -31,9 +31,10 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
     Raster& around = pass.raster;
     if (redrawing_ || !shownArea.intersects(around.clipSubpixels())) return;
     redrawSurface(object);
-    const bool canBlitDirect = !clip && groups->groups.empty() && around.pixelFormat() != kPixels15;
-    if (canBlitDirect) return blitToRaster(*player, output(), around, inPixels(shownArea));
-    drawSurfaceAsFill(pass, groups, clip);
+    const std::optional<BlendGroup> group = pass.groupOnCard(*groups, clip);
+    const bool isPlain = !clip && groups->groups.empty() && around.pixelFormat() != kPixels15;
+    if (!isPlain && !(group && around.isEmpty())) return drawSurfaceAsFill(pass, groups, clip);
+    blitToRaster(*player, output(), acceleratedCopy_, around, inPixels(shownArea), group ? &*group : nullptr);
 }
 
 void CachedPicture::renderInSpace(DisplayObject& object, RenderPass& pass, BlendGroupStack* groups,
@@ -41,7 +42,7 @@ void CachedPicture::renderInSpace(DisplayObject& object, RenderPass& pass, Blend
     if (object.ext->maskLink) clip = pass.addScriptMask(object, {}, clip);
     if (shownArea.intersects(pass.raster.clipSubpixels())) {
         redrawSurface(object);
-        space().quad.draw(&pass.raster, &output(), clip, groups);
+        space().quad.draw(&pass.raster, &output(), &acceleratedCopy_, clip, groups);
     }
     if (space().childrenStandApart) pass.renderChildren(object, {matrix_, colors_, *groups}, clip, nullptr);
 }
@@ -80,7 +81,10 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
         object.hasFlag(DisplayObject::kIsMask) || isProjected() ? nullptr : object.ext->maskLink.get();
     const bool byAlpha = mask && masksByAlpha(object) && masksByAlpha(*mask);
     if (byAlpha && dirty.count) of(*mask).redrawSurface(*mask);
-    if (const Point by = std::exchange(scrollDelta_, {}); by != Point()) scrollPixels(*surface, by.x, by.y);
+    if (const Point by = std::exchange(scrollDelta_, {}); by != Point()) {
+        scrollPixels(*surface, by.x, by.y);
+        acceleratedCopy_.markChanged(bounds);
+    }
 
     dirty.normalize();
     const DirtyRegion parts = dirty;
@@ -89,6 +93,7 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
         const Rect pixels = inPixels(parts.rects[i]);
         drawContent(object, pixels, mask && !byAlpha);
         if (byAlpha) applyMaskAlpha(object, pixels);
+        if (!has(kFilters)) acceleratedCopy_.markChanged(pixels);
     }
 
     // Between several filters nothing is kept, so they work on all of the picture.
@@ -196,4 +201,5 @@ void CachedPicture::applyFilters(const DisplayObject& object, const Rect& wanted
         source = between.get();
     }
     colorTransform(*filterSurface_, wanted, colors_, &player->globals->workerPool());
+    acceleratedCopy_.markChanged(wanted);
 }

@@ -94,6 +94,7 @@ void BitmapData::dispose() {
     surface_.initView(nullptr, 0, 0);
     target_.reset();
     scaledCopy_.reset();
+    acceleratedCopy = {};
     for (BitmapDataRef* ref : holders_) ref->holder_.invalidate();
 }
 
@@ -113,6 +114,7 @@ void BitmapData::setPixel(int32_t x, int32_t y, uint32_t rgb) {
 
 void BitmapData::invalidateRect(const Rect& pixels) {
     scaledCopyValid_ = false;
+    acceleratedCopy.markChanged(pixels);
     if (locked) return;
     Rect changed;
     pixels.intersect(bounds(), &changed);

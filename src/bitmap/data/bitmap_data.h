@@ -6,6 +6,7 @@
 
 #include "foundation/geometry/rect.h"
 #include "raster/bitmap_surface.h"
+#include "raster/gpu_card.h"
 #include "raster/raster_target.h"
 
 struct BitmapCharacter;
@@ -52,6 +53,7 @@ class BitmapData {
 
     void invalidateRect(const Rect& pixels);
     bool locked = false;  // objects that show the bitmap are not told of changes meanwhile
+    AcceleratedCopy acceleratedCopy;
 
     // --- bitmap_drawing.cpp. `context` maps the source's twips to this bitmap's pixels times the stage's
     // antialias scale. Both invalidate.

@@ -21,16 +21,16 @@ void beginOffscreenPass(Player& player, Raster& raster, RasterTarget& target, co
     raster.erasesTarget = isTransparent(target);
 }
 
-void blitToRaster(Player& player, const RasterTarget& picture, Raster& raster, const Rect& place) {
+void blitToRaster(Player& player, const RasterTarget& picture, AcceleratedCopy& copy, Raster& raster,
+                  const Rect& place, const BlendGroup* group) {
     Rect seen;
     place.intersect(raster.clipPixels(), &seen);
     if (seen.isEmpty()) return;
     if (GpuCard* card = GpuCard::of(raster.target())) {
-        const BlendGroup* group = GpuCard::groupOf(raster);
-        raster.paint();
+        raster.flush();
         Rect from = seen;
         from.offset(-place.xmin, -place.ymin);
-        return card->blitSurface(picture, from, {seen.xmin, seen.ymin}, group);
+        return card->blitSurface(picture, copy, from, {seen.xmin, seen.ymin}, group);
     }
     if (!isTransparent(picture) && seen == raster.clipPixels()) {
         raster.reset();

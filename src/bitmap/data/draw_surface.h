@@ -2,7 +2,9 @@
 
 #include "foundation/geometry/rect.h"
 
+struct AcceleratedCopy;
 struct BitmapSurface;
+struct BlendGroup;
 struct DrawContext;
 class Player;
 class Raster;
@@ -15,8 +17,9 @@ class RasterTarget;
 void beginOffscreenPass(Player& player, Raster& raster, RasterTarget& target, const Rect& clip);
 
 // In the middle of a pass: paints what the raster has, and lays the picture's pixels from (0, 0) on over
-// `place`.
-void blitToRaster(Player& player, const RasterTarget& picture, Raster& raster, const Rect& place);
+// `place`. `group`: for a graphics card, which draws the picture's copy; see RenderPass::groupOnCard().
+void blitToRaster(Player& player, const RasterTarget& picture, AcceleratedCopy& copy, Raster& raster,
+                  const Rect& place, const BlendGroup* group);
 
 // The surface is no view of the target.
 void drawSurfaceToTarget(Player& player, RasterTarget& target, BitmapSurface& surface, DrawContext context,

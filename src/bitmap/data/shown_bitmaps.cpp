@@ -40,11 +40,12 @@ bool AttachedBitmap::takeChangedPixels(DisplayObject& object, Rect* pixels) {
     return attached;
 }
 
-bool AttachedBitmap::blit(DisplayObject& object, Raster& raster, Point corner) {
+bool AttachedBitmap::blit(DisplayObject& object, Raster& raster, Point corner, const BlendGroup* group) {
     BitmapData& bitmap = *attachedTo(object)->ref_.bitmap();
     const bool isBeingDrawnInto = bitmap.surface().lockedPixels != bitmap.target()->pixels();
     if (isBeingDrawnInto) return false;
-    blitToRaster(object.player(), *bitmap.target(), raster, rectAt(corner, bitmap.bounds()));
+    blitToRaster(object.player(), *bitmap.target(), bitmap.acceleratedCopy, raster,
+                 rectAt(corner, bitmap.bounds()), group);
     return true;
 }
 

@@ -21,7 +21,7 @@ class AttachedBitmap final : public CharacterAttachment {
     // As in player/calls/bitmap.h
     static void describe(const DisplayObject& object, ShownBitmap* out);
     static bool takeChangedPixels(DisplayObject& object, Rect* pixels);
-    static bool blit(DisplayObject& object, Raster& raster, Point corner);
+    static bool blit(DisplayObject& object, Raster& raster, Point corner, const BlendGroup* group);
 
     AttachedBitmap(std::shared_ptr<BitmapData> bitmap, DisplayObject& object, ShownBitmap shown)
         : ref_(std::move(bitmap), object), shown_(shown) {}

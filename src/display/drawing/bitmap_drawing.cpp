@@ -67,12 +67,14 @@ bool drawPlacedBitmap(DisplayObject& object, const DrawRequest& request) {
     return true;
 }
 
-// A script's bitmap that lies pixel on pixel, with nothing to change its look, needs no fill.
+// A script's bitmap that lies pixel on pixel needs no fill. Only a graphics card can change its look then.
 bool drawBitmapDirect(DisplayObject& object, RenderPass& pass, DrawContext& context, FillColorRecord* clip) {
     Raster& raster = pass.raster;
-    if (clip || context.colorTransform.flags || !context.groups.groups.empty() ||
-        raster.pixelFormat() == kPixels15 || raster.client->vectorOutput())
-        return false;
+    const bool isPlain = !clip && !context.colorTransform.flags && context.groups.groups.empty();
+    std::optional<BlendGroup> group = pass.groupOnCard(context.groups, clip);
+    if (!isPlain && !(group && raster.isEmpty())) return false;
+    if (raster.pixelFormat() == kPixels15 || raster.client->vectorOutput()) return false;
+    if (!isPlain) group->setColorTransform(context.colorTransform);
     ShownBitmap shown;
     bitmap_calls::scriptBitmap(object, &shown);
     const int scale = raster.scale();
@@ -85,7 +87,8 @@ bool drawBitmapDirect(DisplayObject& object, RenderPass& pass, DrawContext& cont
     toDevice.deltaTransformPoint(
         {shown.surface->width * kTwipsPerPixel, shown.surface->height * kTwipsPerPixel}, &far);
     return approxDistance(far, {shown.surface->width * scale, shown.surface->height * scale}) <= scale &&
-           bitmap_calls::blitScriptBitmap(object, raster, {toDevice.tx / scale, toDevice.ty / scale});
+           bitmap_calls::blitScriptBitmap(object, raster, {toDevice.tx / scale, toDevice.ty / scale},
+                                          group ? &*group : nullptr);
 }
 
 // --- Video
@@ -102,8 +105,8 @@ bool drawVideo(DisplayObject& object, const DrawRequest& request) {
 
 bool drawVideoOnCard(DisplayObject& object, RenderPass& pass, DrawContext& context, FillColorRecord* clip) {
     Raster& raster = pass.raster;
-    GpuCard* card = GpuCard::of(raster.target());
-    if (!card || clip) return false;
+    std::optional<BlendGroup> group = pass.groupOnCard(context.groups, clip);
+    if (!group) return false;
     const Rect& frame = object.character->as<VideoCharacter>()->shapeBounds;
     const Point places[] = {{frame.xmin, frame.ymin},
                             {frame.xmax, frame.ymin},
@@ -115,14 +118,8 @@ bool drawVideoOnCard(DisplayObject& object, RenderPass& pass, DrawContext& conte
         context.matrix.transformPoint(places[i], &place);
         corners[i] = {float(place.x) / float(raster.scale()), float(place.y) / float(raster.scale())};
     }
-    const BlendGroup* outer = GpuCard::groupOf(raster);
-    BlendGroup group;
-    if (outer) group.mode = outer->mode;
-    group.setColorTransform(context.colorTransform);
-    raster.paint();
-    if (video_calls::drawOnCard(object, *card, corners, &group)) return true;
-    raster.gpuDrawState = outer;
-    return false;
+    group->setColorTransform(context.colorTransform);
+    return video_calls::drawOnCard(object, raster, corners, &*group);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "display/drawing/render_pass.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "display/bitmap_cache.h"
 #include "display/character_kind.h"
@@ -50,72 +51,49 @@ void openGroup(const DisplayObject& object, DrawContext* context) {
     groups.push_back(std::move(group));
 }
 
-// Masks cover what several objects draw, so the card must not come in between.
-bool isPaintedInSoftware(const DisplayObject& object) {
-    if (object.ext->maskLink || (object.isRenderedThroughCache() && !object.ext->bitmapCache->hasSurface()))
-        return true;
+// Video stays on the card, and so what is in a group with it is put together there.
+bool holdsVideo(const DisplayObject& object) {
     for (const DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
-        if (child->ext->clipDepth) return true;
+        if (!child->hasFlag(DisplayObject::kVisible)) continue;
+        if ((child->character && child->character->kind == kVideoKind) || holdsVideo(*child)) return true;
     }
     return false;
 }
 
-bool canBlendOnCard(const DisplayObject& object, bool isInSoftware) {
-    if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask)) return true;
-    switch (const auto mode = BlendMode(object.ext->blendMode)) {
-        case kBlendSubtract:
-        case kBlendInvert:
-        case kBlendAlpha:
-        case kBlendErase:
-        case kBlendShader:
-            return false;
-        default:
-            if (mode >= kBlendLayer && (isInSoftware || object.has3DTransform())) return false;
-            if (object.ext->maskLink && object.has3DTransform()) return false;
-    }
-    if (object.isRenderedThroughCache() && object.ext->bitmapCache->hasSurface() && !object.has3DTransform())
-        return true;  // a picture
-    isInSoftware |= isPaintedInSoftware(object);
-    for (const DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
-        if (!canBlendOnCard(*child, isInSoftware)) return false;
-    }
-    return true;
-}
-
 }  // namespace
 
-bool canBlendOnCard(const DisplayObject& object) {
-    return canBlendOnCard(object, false);
+std::optional<BlendGroup> RenderPass::groupOnCard(const BlendGroupStack& groups,
+                                                  const FillColorRecord* clip) const {
+    if (!GpuCard::of(raster.target()) || clip || groups.groups.size() > 1) return {};
+    const BlendGroup group = groups.groups.empty() ? BlendGroup() : groups.groups.back();
+    const bool erases = group.mode == kBlendAlpha || group.mode == kBlendErase;
+    if (group.mode == kBlendShader || (erases && !raster.erasesTarget)) return {};
+    return group;
 }
 
-template <typename Draw>
-void RenderPass::drawInGroup(BlendGroupStack* groups, bool inOnePart, Draw draw) {
-    GpuCard* card = GpuCard::of(raster.target());
-    if (!card || groups->groups.empty()) return draw();
-    const BlendGroup group = std::move(groups->groups.back());
-    groups->groups.pop_back();
-    raster.paint();
-    if (inOnePart) {
-        raster.gpuDrawState = &group;
-        draw();
-        raster.paint();
-        raster.gpuDrawState = nullptr;
-    } else {
-        card->beginLayer(raster.clipPixels());
-        draw();
-        raster.paint();
-        card->endLayer(raster.clipPixels(), group);
-    }
+void RenderPass::renderLayer(DisplayObject& object, DrawContext& context, const Scale9Grid* grid,
+                             const BlendGroup& group) {
+    GpuCard& card = *GpuCard::of(raster.target());
+    raster.flush();
+    card.beginLayer(raster.clipPixels());
+    const bool erasesTarget = std::exchange(raster.erasesTarget, true);
+    context.groups.groups.clear();
+    object.renderContent(*this, context, nullptr, grid);
+    raster.flush();
+    raster.erasesTarget = erasesTarget;
+    card.endLayer(raster.clipPixels(), group);
 }
 
-bool RenderPass::fillRectFast(const DisplayObject& object) {
-    GpuCard* card = GpuCard::of(raster.target());
+bool RenderPass::fillRectFast(const DisplayObject& object, const BlendGroupStack& groups,
+                              const FillColorRecord* clip) {
     const RasterEdge* a = object.renderEdges;
     const RasterEdge* b = a ? a->next : nullptr;
-    if (!card || !b || b->next || !a->fill0 || a->fill0 != b->fill0 || a->fill1 || b->fill1 ||
+    if (!b || b->next || !a->fill0 || a->fill0 != b->fill0 || a->fill1 || b->fill1 ||
         a->fill0->kind != kSolidFill || a->x0 != a->x1 || b->x0 != b->x1 || a->y0 != b->y0 ||
         a->y1 != b->y1 || a->fill0->nextFill)
         return false;
+    const std::optional<BlendGroup> group = groupOnCard(groups, clip);
+    if (!group || !raster.isEmpty()) return false;
     Rect area{std::min(a->x0, b->x0), std::max(a->x0, b->x0), a->y0, a->y1};
     for (int32_t side : {area.xmin, area.xmax, area.ymin, area.ymax}) {
         if (side % raster.scale()) return false;
@@ -123,10 +101,7 @@ bool RenderPass::fillRectFast(const DisplayObject& object) {
     area.intersect(raster.clipSubpixels(), &area);
     if (area.isEmpty()) return true;
     raster.scaleRectToPixels(&area);
-    const BlendGroup* group = GpuCard::groupOf(raster);
-    const uint32_t color = packPixel32(a->fill0->color);
-    raster.paint();
-    card->fillRect(area, color, group);
+    GpuCard::of(raster.target())->fillRect(area, packPixel32(a->fill0->color), &*group);
     return true;
 }
 
@@ -142,14 +117,7 @@ void RenderPass::render(DisplayObject& object, const DrawContext& parentContext,
     if (cache && cache->hasSurface()) {
         context.colorTransform.setIdentity();  // the picture has its colours
         openGroup(object, &context);
-        return drawInGroup(&context.groups, true,
-                           [&] { cache->render(object, *this, &context.groups, clip); });
-    }
-    if (GpuCard::of(raster.target()) && isPaintedInSoftware(object)) {
-        raster.paint();
-        raster.beginGpuPass();
-        render(object, parentContext, clip, inheritedGrid);
-        return raster.flushToGpuSurface();
+        return cache->render(object, *this, &context.groups, clip);
     }
     if (object.ext->maskLink) clip = addScriptMask(object, {}, clip);
     context.enter(object);
@@ -163,8 +131,10 @@ void RenderPass::render(DisplayObject& object, const DrawContext& parentContext,
     Scale9Grid ownGrid;
     const Scale9Grid* grid = prepareScale9Grid(object, parentContext.matrix, &ownGrid, inheritedGrid);
     openGroup(object, &context);
-    drawInGroup(&context.groups, !object.firstChild,
-                [&] { object.renderContent(*this, context, clip, grid); });
+    const std::optional<BlendGroup> group = groupOnCard(context.groups, clip);
+    if (group && group->mode >= kBlendLayer && holdsVideo(object))
+        return renderLayer(object, context, grid, *group);
+    object.renderContent(*this, context, clip, grid);
 }
 
 void DisplayObject::renderContent(RenderPass& pass, DrawContext& context, FillColorRecord* clip,
@@ -176,7 +146,7 @@ void DisplayObject::renderContent(RenderPass& pass, DrawContext& context, FillCo
         if (!content.render || !content.render(*this, pass, context, clip)) {
             draw(context, grid, false, false);
             if (player().badContent) return;
-            if (clip || !pass.fillRectFast(*this))
+            if (!pass.fillRectFast(*this, context.groups, clip))
                 pass.raster.addEdges(renderEdges, fillRecords, clip, groups);
         }
         flags |= kDrawn;

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -11,14 +12,13 @@ class DisplayObject;
 struct DrawContext;
 struct Scale9Grid;
 
-// Whether a graphics card can put together an object with all that is in it: some blend modes it lacks, and
-// what is painted in software in between knows nothing of what lies below.
-bool canBlendOnCard(const DisplayObject& object);
-
 // One pass over the display tree: hands everything that is seen to a raster, from back to front.
 //
 // The raster has its target and is reset. It paints afterwards; the pass must live until then, because it
 // owns the masks' outlines and what else is drawn just for this picture.
+//
+// On a graphics card the raster still paints all shapes, together wherever it can: edges that meet in a pixel
+// do so without a seam only when one pass paints both. The card draws what fills whole pixels.
 class RenderPass {
   public:
     explicit RenderPass(Raster& raster);
@@ -45,8 +45,14 @@ class RenderPass {
     void addQuad(const Quad& quad, FillColorRecord* fill, FillColorRecord* clip, BlendGroupStack* groups);
     FillColorRecord* addQuadMask(const Quad& quad, FillColorRecord* outer);
 
-    // For a graphics card, a plain rectangle on whole pixels that the object has drawn. False: it is none.
-    bool fillRectFast(const DisplayObject& object);
+    // How a graphics card is to blend what it draws by itself. Nothing: there is no card, or a mask or a
+    // group around joins that with other shapes.
+    std::optional<BlendGroup> groupOnCard(const BlendGroupStack& groups, const FillColorRecord* clip) const;
+
+    // A plain rectangle on whole pixels that the object has drawn, put there by a card at once. False: it is
+    // none, or shapes are waiting to be painted with it.
+    bool fillRectFast(const DisplayObject& object, const BlendGroupStack& groups,
+                      const FillColorRecord* clip);
 
     // A frame of that width along the inner side of a rectangle, in front of everything; sub-pixels.
     void addFrame(const Rect& rect, int32_t width, uint32_t argb);
@@ -54,10 +60,8 @@ class RenderPass {
     Raster& raster;
 
   private:
-    // The innermost group of a drawing that a graphics card blends as a whole. `inOnePart`: everything in it
-    // is painted at once.
-    template <typename Draw>
-    void drawInGroup(BlendGroupStack* groups, bool inOnePart, Draw draw);
+    void renderLayer(DisplayObject& object, DrawContext& context, const Scale9Grid* grid,
+                     const BlendGroup& group);
     DisplayObject* renderMasked(DisplayObject& mask, const DrawContext& context, FillColorRecord* clip);
     void collectOutlines(DisplayObject& object, const DrawContext& parentContext, FillColorRecord* fill,
                          bool joined);

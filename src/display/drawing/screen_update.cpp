@@ -14,9 +14,8 @@ constexpr int32_t kFocusWidth = 3, kOutlineWidth = 1;  // pixels
 
 // A mark in the corner, for those who look into how a movie is drawn.
 constexpr Rect kMark = {3, 11, 3, 11};  // pixels
-constexpr uint32_t kBlendedByCard = 0xFF00FF00, kTakenOverByCard = 0xFF0000FF;
+constexpr uint32_t kBlendedByCard = 0xFF00FF00, kPaintedInTurns = 0xFF0000FF;
 
-// `card`: it puts the picture together; else null.
 void paintFrame(DisplayList& list, const Rect& pixels, GpuCard* card) {
     Raster& raster = *list.raster;
     const uint32_t background = list.backgroundColor;
@@ -36,7 +35,6 @@ void paintFrame(DisplayList& list, const Rect& pixels, GpuCard* card) {
     list.addFocusRect(&pass, list.renderContext);
     if (list.player->redrawRegionMode)
         pass.addFrame(raster.clipSubpixels(), kOutlineWidth * raster.scale(), list.redrawOutlineColor);
-    if (card) return raster.paint();
     raster.flush();
     raster.releaseBackgroundCache();
 }
@@ -73,18 +71,13 @@ void DisplayList::updateScreen() {
 
 void DisplayList::renderFrame(const Rect& pixels) {
     GpuCard* const card = GpuCard::of(renderContext->surface);
-    if (!card) return paintFrame(*this, pixels, nullptr);
-
-    const bool isOnCard = canBlendOnCard(*stageRoot);
-    card->setClip(pixels);
-    if (!isOnCard) card->beginSoftwareFrame(pixels, backgroundColor == 0);
-    paintFrame(*this, pixels, isOnCard ? card : nullptr);
-    if (!isOnCard) card->endSoftwareFrame(pixels);
-    if (!player->globals->config.displayGpuBlend) return;
+    if (card) card->setClip(pixels);
+    paintFrame(*this, pixels, card);
+    if (!card || !player->globals->config.displayGpuBlend) return;
     Rect inside = kMark;
     inside.inset(1);
     card->fillRect(kMark, 0xFFFFFFFF, nullptr);
-    card->fillRect(inside, isOnCard ? kBlendedByCard : kTakenOverByCard, nullptr);
+    card->fillRect(inside, card->hadSoftwarePass() ? kPaintedInTurns : kBlendedByCard, nullptr);
 }
 
 void DisplayList::addFocusRect(RenderPass* pass, const RenderContext* target) {

@@ -5,7 +5,7 @@ BitmapSurface* video_calls::picture(DisplayObject& video, bool isUpright) {
     return VideoView::of(video).decodeToBitmap(isUpright);
 }
 
-bool video_calls::drawOnCard(DisplayObject& video, GpuCard& card, const std::array<FloatPoint, 4>& corners,
+bool video_calls::drawOnCard(DisplayObject& video, Raster& raster, const std::array<FloatPoint, 4>& corners,
                              const BlendGroup* group) {
-    return VideoView::of(video).drawOnCard(card, corners, group);
+    return VideoView::of(video).drawOnCard(raster, corners, group);
 }

@@ -6,6 +6,7 @@
 #include "display/display_object.h"
 #include "player/movie/character.h"
 #include "raster/gpu_card.h"
+#include "raster/raster.h"
 #include "shader/present/gpu_video_surface.h"
 
 static VideoCharacter& characterOf(const DisplayObject& video) {
@@ -138,18 +139,30 @@ BitmapSurface* VideoView::decodeToBitmap(bool isUpright) {
     return &surface_;
 }
 
-bool VideoView::drawOnCard(GpuCard& card, const std::array<FloatPoint, 4>& corners, const BlendGroup* group) {
+bool VideoView::drawOnCard(Raster& raster, const std::array<FloatPoint, 4>& corners,
+                           const BlendGroup* group) {
     if (!picture() || isCleared_) return true;
-    const CodecHandle* planes = decoder_->planes();
-    if (!planes) return false;
+    const CodecHandle* const planes = decoder_->planes();
+    const VideoForm form = !planes            ? VideoForm::kPixels
+                           : planes->planes.a ? VideoForm::kPlanesWithAlpha
+                                              : VideoForm::kPlanes;
+    const int width = decoder_->width(), height = decoder_->height();
+    raster.flush();
+    GpuCard& card = *GpuCard::of(raster.target());
     auto draw = [&] { return cardSurface_ && card.blitTransformed(*cardSurface_, corners, group); };
     auto update = [&] {
-        if (!cardSurface_ || !cardSurface_->takes(*planes)) {
-            cardSurface_ = card.makeVideoSurface(planes->width, planes->height, planes->planes.a);
+        if (!cardSurface_ || !cardSurface_->takes(width, height, form)) {
+            cardSurface_ = card.makeVideoSurface(width, height, form);
             isCardStale_ = true;
         }
-        if (cardSurface_ && std::exchange(isCardStale_, false)) cardSurface_->uploadPlanes(*planes);
-        if (cardSurface_) cardSurface_->setSmoothing(smoothing());
+        if (!cardSurface_) return;
+        cardSurface_->setSmoothing(smoothing());
+        if (!std::exchange(isCardStale_, false)) return;
+        if (planes) {
+            cardSurface_->uploadPlanes(*planes);
+        } else if (const BitmapSurface* pixels = decodeToBitmap(false)) {
+            cardSurface_->uploadPixels(*pixels);
+        }
     };
     update();
     if (draw()) return true;

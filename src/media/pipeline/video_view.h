@@ -11,8 +11,8 @@
 
 struct BlendGroup;
 class DisplayObject;
-class GpuCard;
 class GpuVideoSurface;
+class Raster;
 class VideoView;
 
 // What video objects can be attached to: a stream, or a camera.
@@ -58,7 +58,7 @@ class VideoView final : public GCRootRegion {
     // get no pixels of their own.
     BitmapSurface* decodeToBitmap(bool isUpright);
     // The same on a graphics card. False: it must be drawn in software.
-    bool drawOnCard(GpuCard& card, const std::array<FloatPoint, 4>& corners, const BlendGroup* group);
+    bool drawOnCard(Raster& raster, const std::array<FloatPoint, 4>& corners, const BlendGroup* group);
 
   private:
     friend class VideoSource;

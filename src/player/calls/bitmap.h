@@ -9,6 +9,7 @@
 class BitmapCache;
 struct BitmapCharacter;
 struct BitmapSurface;
+struct BlendGroup;
 class DisplayList;
 class DisplayObject;
 class DisplayObjectFilterList;
@@ -37,8 +38,9 @@ void decodeImage(const BitmapCharacter& bitmap, BitmapSurface* out);  // without
 void scriptBitmap(const DisplayObject& object, ShownBitmap* out);
 // Which of its pixels are new, once; they then count as shown. False: it has none.
 bool takeChangedPixels(DisplayObject& object, Rect* pixels);
-// Puts them straight into the target of a pass, from that pixel on. False: not this time.
-bool blitScriptBitmap(DisplayObject& object, Raster& raster, Point corner);
+// Puts them straight into the target of a pass, from that pixel on. `group`: for a graphics card. False: not
+// this time.
+bool blitScriptBitmap(DisplayObject& object, Raster& raster, Point corner, const BlendGroup* group);
 
 // --- Filters and kept pictures
 DisplayObjectFilterList* readFilters(TagReader& reader);  // the caller's, until freeFilters()

@@ -7,7 +7,7 @@
 struct BitmapSurface;
 struct BlendGroup;
 class DisplayObject;
-class GpuCard;
+class Raster;
 
 // What the stage asks of the video decoders; media/pipeline/calls.cpp answers.
 namespace video_calls {
@@ -15,9 +15,9 @@ namespace video_calls {
 // What a video object shows now, or null. `isUpright`: it is drawn neither turned, skewed nor mirrored.
 BitmapSurface* picture(DisplayObject& video, bool isUpright);
 
-// The same, drawn by a graphics card: see GpuCard::blitTransformed(). False: it must be drawn in
-// software.
-bool drawOnCard(DisplayObject& video, GpuCard& card, const std::array<FloatPoint, 4>& corners,
+// The same, drawn by the graphics card of a pass, over what that has so far: see
+// GpuCard::blitTransformed(). False: it must be drawn in software.
+bool drawOnCard(DisplayObject& video, Raster& raster, const std::array<FloatPoint, 4>& corners,
                 const BlendGroup* group);
 
 }  // namespace video_calls

@@ -1,10 +1,10 @@
 // Painting what a raster has collected: in bands on several threads, and in turns with a graphics card.
 
 #include <algorithm>
-#include <utility>
 
 #include "foundation/worker_pool.h"
 #include "memory/gc.h"
+#include "raster/gpu_card.h"
 #include "raster/raster.h"
 #include "raster/scan/band_painter.h"
 
@@ -49,8 +49,6 @@ void Raster::paintThreaded() {
     if (isEmpty_) return;
     target_->sync();
     table_.prepare();
-    const bool startsTransparent = !destinationPainted && target_->gpuTarget();
-    if (startsTransparent) erasesTarget = false;
 
     const Rect pixels = paintedPixels();
     if (pixels.ymin >= pixels.ymax) return;
@@ -80,41 +78,34 @@ void Raster::resetAfterPaint() {
 }
 
 void Raster::flush() {
-    if (gpuPass_ && flushesInGpuPass_ == 0) {
-        target_->fillRect(clipPx_, 0);
-        destinationPainted = true;
-    }
-    ++flushesInGpuPass_;
+    if (GpuCard::of(target_)) return paint();
     paintThreaded();
     resetAfterPaint();
 }
 
 void Raster::paint() {
-    GpuRenderTarget* gpu = target_ ? target_->gpuTarget() : nullptr;
-    if (!gpu) return;
-    if (!isEmpty_) {
+    GpuRenderTarget* const gpu = target_->gpuTarget();
+    if (gpuPass_ && !isEmpty_) {
+        flushToGpuSurface();
+    } else if (!isEmpty_) {
         destinationPainted = false;
         paintThreaded();
-        gpu->blitSoftwareRect(paintedPixels(), gpuDrawState);
+        gpu->blitSoftwareRect(paintedPixels(), nullptr);
     }
     resetAfterPaint();
 }
 
+// Most shapes only cover what lies below: they are painted over nothing, and the card puts them there. All
+// others need its picture.
 void Raster::beginGpuPass() {
     gpuPass_ = target_->gpuTarget();
-    if (!gpuPass_) return;
-    flushesInGpuPass_ = 0;
-    ++gpuPass_->disable3DCount;
 }
 
 void Raster::flushToGpuSurface() {
-    GpuRenderTarget* gpu = std::exchange(gpuPass_, nullptr);
-    if (!gpu) return;
-    if (flushesInGpuPass_ == 0) {
-        --gpu->disable3DCount;
-        return paint();
-    }
-    flush();
-    --gpu->disable3DCount;
-    gpu->blitSoftwareRect(clipPx_, gpuDrawState);
+    GpuCard& card = *GpuCard::of(target_);
+    const Rect pixels = paintedPixels();
+    card.beginSoftwarePass(pixels);
+    destinationPainted = true;
+    paintThreaded();
+    card.endSoftwarePass(pixels);
 }

@@ -66,9 +66,9 @@ void buildSource(ShaderTokenStream& stream, BlitProgramKey::Source source) {
         case BlitProgramKey::kVideoWithAlpha:
             stream.defineConstant('k', 0, 0, -128 / 255.0F, 0);
             stream.assemble(
-                "dcl t0.xy; dcl_2d s0; dcl_2d s2; dcl v0; texld r1, t0, s2; texld r0, t0, s0;"
+                "dcl t0.xy; dcl_2d s0; dcl_2d s2; texld r1, t0, s2; texld r0, t0, s0;"
                 "add r1, r1, k.z; add r0.x, r0.x, c6.w; mul r2.xyz, r1.x, c4; mad r2.xyz, r0.x, c3, r2;"
-                "mad r0.xyz, r1.w, c5, r2; mul_sat r0, r0, v0");
+                "mad r0.xyz, r1.w, c5, r2; mov_sat r0, r0");
             if (source == BlitProgramKey::kVideoWithAlpha) stream.assemble("min r0.xyz, r0, r0.w");
     }
 }
@@ -102,6 +102,7 @@ ShaderTokenStream buildBlitProgram(const BlitProgramKey& key) {
     stream.assemble("dcl t1.xy; dcl_2d s1");
     buildSource(stream, key.source);
     if (key.hasColorTransform) buildColorTransform(stream, key.source == BlitProgramKey::kOpaqueVideo);
+    if (key.source != BlitProgramKey::kSolidColor) stream.assemble("dcl v0; mul r0, r0, v0");
     stream.assemble("mov oC0, " + std::string(buildBlendCode(stream, key.mode)));
     return stream;
 }

@@ -4,6 +4,7 @@
 
 #include <string_view>
 
+#include "raster/raster_target.h"
 #include "shader/glsl/fragment_program.h"
 
 // --- Life
@@ -97,6 +98,12 @@ void setTextureFilter(bool smooth) {
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+}
+
+void sendPixels(const RasterTarget& pixels, const Rect& part, Point to) {
+    glPixelStorei(GL_UNPACK_ROW_LENGTH, pixels.rowBytes() / 4);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, to.x, to.y, part.width(), part.height(), GL_BGRA, GL_UNSIGNED_BYTE,
+                    pixels.pixels() + ptrdiff_t{part.ymin} * pixels.rowBytes() + ptrdiff_t{part.xmin} * 4);
 }
 
 bool GlPicture::create(int width, int height, bool target) {

@@ -4,8 +4,11 @@
 #include <map>
 #include <memory>
 
+#include "foundation/geometry/rect.h"
 #include "platform/host/gl.h"
 #include "shader/glsl/blit_program.h"
+
+class RasterTarget;
 
 // A fragment program as OpenGL has compiled it, with the places of its uniforms; -1: it has no such one.
 struct GlFragmentProgram {
@@ -70,5 +73,6 @@ class GlPicture {
     int width_ = 0, height_ = 0;
 };
 
-// Enlarges smoothly, or shows the nearest texel. Works on the texture that is bound.
+// These work on the texture that is bound. It enlarges smoothly, or shows the nearest texel.
 void setTextureFilter(bool smooth);
+void sendPixels(const RasterTarget& pixels, const Rect& part, Point to);

@@ -14,9 +14,7 @@ bool GlTextureWindowSurface::allocate() {
 void GlTextureWindowSurface::blitRect(int x, int y, int width, int height) {
     if (!presenter_.context().use()) return;
     glBindTexture(GL_TEXTURE_2D, picture_.texture());
-    glPixelStorei(GL_UNPACK_ROW_LENGTH, rowBytes() / 4);
-    glTexSubImage2D(GL_TEXTURE_2D, 0, x, y, width, height, GL_BGRA, GL_UNSIGNED_BYTE,
-                    pixels() + ptrdiff_t{y} * rowBytes() + ptrdiff_t{x} * 4);
+    sendPixels(*this, {x, x + width, y, y + height}, {x, y});
     glBindTexture(GL_TEXTURE_2D, 0);
     presenter_.addChanged({x, y, width, height});
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "media/video/common/codec.h"
+#include "raster/bitmap_surface.h"
 
 GpuVideoSurface::~GpuVideoSurface() {
     if (!context_->use()) return;
@@ -14,10 +15,12 @@ GpuVideoSurface::~GpuVideoSurface() {
 
 bool GpuVideoSurface::prepare() {
     if (!context_->use()) return false;
-    for (unsigned* texture : {&luma_, &chroma_}) {
-        const int share = texture == &chroma_ ? 2 : 1;
-        glGenTextures(1, texture);
-        glBindTexture(GL_TEXTURE_2D, *texture);
+    glGenTextures(1, &luma_);
+    if (form_ == VideoForm::kPixels) return true;
+    glGenTextures(1, &chroma_);
+    for (const unsigned texture : {luma_, chroma_}) {
+        const int share = texture == chroma_ ? 2 : 1;
+        glBindTexture(GL_TEXTURE_2D, texture);
         glTexImage2D(GL_TEXTURE_2D, 0, GL_LUMINANCE8_ALPHA8, evenWidth() / share, evenHeight() / share, 0,
                      GL_LUMINANCE_ALPHA, GL_UNSIGNED_BYTE, nullptr);
     }
@@ -25,8 +28,19 @@ bool GpuVideoSurface::prepare() {
     return glGetError() == GL_NO_ERROR;
 }
 
-bool GpuVideoSurface::takes(const CodecHandle& picture) const {
-    return picture.width == width_ && picture.height == height_ && (picture.planes.a != nullptr) == hasAlpha_;
+BlitProgramKey::Source GpuVideoSurface::source() const {
+    constexpr BlitProgramKey::Source kSources[] = {BlitProgramKey::kTexture, BlitProgramKey::kOpaqueVideo,
+                                                   BlitProgramKey::kVideoWithAlpha};
+    return kSources[size_t(form_)];
+}
+
+void GpuVideoSurface::uploadPixels(const BitmapSurface& picture) {
+    if (!context_->use()) return;
+    glBindTexture(GL_TEXTURE_2D, luma_);
+    glPixelStorei(GL_UNPACK_ROW_LENGTH, picture.rowBytes / 4);
+    glTexImage2D(GL_TEXTURE_2D, 0, picture.hasAlpha ? GL_RGBA8 : GL_RGB8, width_, height_, 0, GL_BGRA,
+                 GL_UNSIGNED_BYTE, picture.pixels);
+    glBindTexture(GL_TEXTURE_2D, 0);
 }
 
 void GpuVideoSurface::uploadPair(unsigned texture, Plane first, int firstStride, Plane second,
@@ -72,10 +86,12 @@ void GpuVideoSurface::uploadPlanes(const CodecHandle& picture) {
 }
 
 void GpuVideoSurface::bindPlanes(const GlFragmentProgram& program) {
-    for (int i = 0; i < 4; ++i) glUniform4fv(program.constants[size_t(i) + 3], 1, conversion_[i]);
-    glActiveTexture(GL_TEXTURE2);
-    glBindTexture(GL_TEXTURE_2D, chroma_);
-    setTextureFilter(smoothing_);
+    if (form_ != VideoForm::kPixels) {
+        for (int i = 0; i < 4; ++i) glUniform4fv(program.constants[size_t(i) + 3], 1, conversion_[i]);
+        glActiveTexture(GL_TEXTURE2);
+        glBindTexture(GL_TEXTURE_2D, chroma_);
+        setTextureFilter(smoothing_);
+    }
     glActiveTexture(GL_TEXTURE0);
     glBindTexture(GL_TEXTURE_2D, luma_);
     setTextureFilter(smoothing_);
@@ -87,7 +103,7 @@ void GpuVideoSurface::unbindPlanes() {
     glActiveTexture(GL_TEXTURE0);
 }
 
-std::array<FloatPoint, 4> GpuVideoSurface::textureCorners() const {
-    const float right = float(width_) / float(evenWidth()), bottom = float(height_) / float(evenHeight());
-    return {{{0, 0}, {right, 0}, {0, bottom}, {right, bottom}}};
+FloatPoint GpuVideoSurface::textureEnd() const {
+    if (form_ == VideoForm::kPixels) return {1, 1};
+    return {float(width_) / float(evenWidth()), float(height_) / float(evenHeight())};
 }

@@ -5,17 +5,18 @@
 #include <memory>
 #include <vector>
 
-#include "foundation/geometry/point.h"
+#include "raster/gpu_card.h"
 #include "shader/present/gl_context.h"
 
+struct BitmapSurface;
 struct CodecHandle;
 
-// A video picture on the graphics card in the codec's own form; the card makes the colours while it draws.
-// One texture holds luma, and alpha if there is one, the other U and V with half the resolution.
+// A video picture on the graphics card. Where the codec has planes, the card makes the colours while it
+// draws: one texture holds luma, and alpha if there is one, the other U and V with half the resolution.
 class GpuVideoSurface {
   public:
-    GpuVideoSurface(std::shared_ptr<GlContext> context, int width, int height, bool hasAlpha)
-        : context_(std::move(context)), width_(width), height_(height), hasAlpha_(hasAlpha) {}
+    GpuVideoSurface(std::shared_ptr<GlContext> context, int width, int height, VideoForm form)
+        : context_(std::move(context)), width_(width), height_(height), form_(form) {}
     ~GpuVideoSurface();
     GpuVideoSurface(const GpuVideoSurface&) = delete;
     GpuVideoSurface& operator=(const GpuVideoSurface&) = delete;
@@ -23,28 +24,33 @@ class GpuVideoSurface {
     bool prepare();  // makes the textures; false: it cannot be used
 
     GlContext& context() const { return *context_; }
-    bool hasAlpha() const { return hasAlpha_; }
-    bool takes(const CodecHandle& picture) const;  // by its size and planes
+    BlitProgramKey::Source source() const;
+    bool takes(int width, int height, VideoForm form) const {
+        return width == width_ && height == height_ && form == form_;
+    }
+    // By its form, one of these:
+    void uploadPixels(const BitmapSurface& picture);
     void uploadPlanes(const CodecHandle& picture);
     void setSmoothing(bool on) { smoothing_ = on; }
 
-    // For a program with a video source that is in use, and the part of the textures that is the picture.
+    // For the program that is in use. The picture ends at textureEnd(), from (0, 0) on.
     void bindPlanes(const GlFragmentProgram& program);
     void unbindPlanes();
-    std::array<FloatPoint, 4> textureCorners() const;
+    FloatPoint textureEnd() const;
 
   private:
     using Plane = const uint8_t*;
     // Two planes as one of pairs, with the last column and row once more where the texture is larger.
     void uploadPair(unsigned texture, Plane first, int firstStride, Plane second, int secondStride, int width,
                     int height, int textureWidth, int textureHeight);
-    int evenWidth() const { return (width_ + 1) & ~1; }
+    int evenWidth() const { return (width_ + 1) & ~1; }  // of the luma's texture
     int evenHeight() const { return (height_ + 1) & ~1; }
 
     std::shared_ptr<GlContext> context_;
     int width_, height_;
-    bool hasAlpha_, smoothing_ = false;
-    unsigned luma_ = 0, chroma_ = 0;
+    VideoForm form_;
+    bool smoothing_ = false;
+    unsigned luma_ = 0, chroma_ = 0;  // pixels are in the first
     std::vector<uint8_t> pairs_;
     float conversion_[4][4] = {};  // c3 to c6
 };

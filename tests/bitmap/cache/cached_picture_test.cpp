@@ -55,7 +55,10 @@ class CacheTest : public PictureTest {
 
     // A pixel of the cache's surface that no drawing would leave as it is.
     static constexpr uint32_t kMark = 0xFF00FF00;
-    void mark(int x, int y) { *pixelAddress(*cache().surface, x, y) = kMark; }
+    void mark(int x, int y) {
+        *pixelAddress(*cache().surface, x, y) = kMark;
+        isDrawnOnCard = false;  // a card's copy does not have it
+    }
     bool isMarked(int x, int y) { return *pixelAddress(*cache().surface, x, y) == kMark; }
 
     void forgetAllPictures() {

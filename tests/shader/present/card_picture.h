@@ -23,10 +23,9 @@ inline int farthestChannel(uint32_t a, uint32_t b) {
     return distance;
 }
 
-// Draws what a player shows once more, by the card: it must look the same, but where shapes meet. There what
-// lies below may shine through, because the card smooths each by itself.
+// Draws what a player shows once more, by the card: it must look the same.
 inline void expectSameOnCard(Player& player) {
-    constexpr int kTolerance = 2;  // levels
+    constexpr int kTolerance = 3;  // levels: where a few layers meet, software cuts off more than once
     constexpr uint32_t kColors = 0xFFFFFF;
     if (player.badContent || !player.presentationSurface) return;
     RasterTarget& shown = *player.presentationSurface;
@@ -35,29 +34,21 @@ inline void expectSameOnCard(Player& player) {
     GpuBlendWindowSurface card(width, height, player, {testCard(), [] { return WindowPlace(); }});
     ASSERT_TRUE(card.allocate());
     DisplayList& list = player.displayList;
-    list.setSurface(&card);
-    list.updateScreen();
     Rect middle = list.renderContext->bounds;
     middle.inset(std::min(middle.width(), middle.height()) / 3);
-    list.invalidateRect(middle);  // a part once more, which leaves the rest alone
-    list.updateScreen();
+    for (RasterTarget* surface : {&shown, static_cast<RasterTarget*>(&card)}) {
+        list.setSurface(surface);
+        list.updateScreen();
+        list.invalidateRect(middle);  // a part once more, which leaves the rest alone
+        list.updateScreen();
+    }
     std::vector<uint32_t> pixels(size_t(width) * height);
     ASSERT_TRUE(card.readPixels({0, width, 0, height}, reinterpret_cast<uint8_t*>(pixels.data()), width * 4));
-    auto expected = [&](int x, int y) {
-        x = std::clamp(x, 0, width - 1), y = std::clamp(y, 0, height - 1);
-        return reinterpret_cast<uint32_t*>(shown.pixels() + ptrdiff_t{y} * shown.rowBytes())[x] & kColors;
-    };
-    int differing = 0;
-    for (int i = 0; i < width * height; ++i) {
+    for (int i = 0, differing = 0; i < width * height; ++i) {
         const int x = i % width, y = i / width;
-        const uint32_t color = expected(x, y);
-        const int distance = farthestChannel(color, pixels[size_t(i)] & kColors);
-        if (distance <= kTolerance) continue;
-        const bool isRim =
-            std::max({farthestChannel(color, expected(x - 1, y)), farthestChannel(color, expected(x + 1, y)),
-                      farthestChannel(color, expected(x, y - 1)),
-                      farthestChannel(color, expected(x, y + 1))}) > kTolerance;
-        if (isRim || differing++) continue;
+        const uint32_t color =
+            reinterpret_cast<uint32_t*>(shown.pixels() + ptrdiff_t{y} * shown.rowBytes())[x] & kColors;
+        if (farthestChannel(color, pixels[size_t(i)] & kColors) <= kTolerance || differing++) continue;
         ADD_FAILURE() << "(" << x << ", " << y << ") is " << std::hex << color << ", on the card "
                       << pixels[size_t(i)];
     }

@@ -70,13 +70,17 @@ class CardBlend : public testing::TestWithParam<BlitProgramKey::Source> {
         if (GetParam() == BlitProgramKey::kTexture || GetParam() == BlitProgramKey::kSolidColor) {
             const Row row = randomColors(random, false);
             write(row);
-            if (GetParam() == BlitProgramKey::kTexture) card.blitSoftwareRect(kRow, &group);
+            if (GetParam() == BlitProgramKey::kTexture) {
+                AcceleratedCopy copy;
+                card.blitSurface(surface, copy, kRow, {}, &group);
+            }
             for (int i = 0; i < kPairs && GetParam() == BlitProgramKey::kSolidColor; ++i)
                 card.fillRect({i, i + 1, 0, 1}, row[size_t(i)], &group);
             return row;
         }
         const Video video(random, GetParam() == BlitProgramKey::kVideoWithAlpha);
-        auto planes = card.makeVideoSurface(kPairs, 1, video.picture.planes.a);
+        auto planes = card.makeVideoSurface(
+            kPairs, 1, video.picture.planes.a ? VideoForm::kPlanesWithAlpha : VideoForm::kPlanes);
         planes->uploadPlanes(video.picture);
         EXPECT_TRUE(card.blitTransformed(*planes, {{{0, 0}, {kPairs, 0}, {0, 1}, {kPairs, 1}}}, &group));
         return video.colors();

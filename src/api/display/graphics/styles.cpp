@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "api/display/bitmaps/bitmap_data.h"
+#include "api/display/bitmaps/bitmap_data.natives.h"
 #include "api/display/graphics/graphics.h"
 #include "api/display/graphics/graphics.natives.h"
 #include "api/geom/values.h"
@@ -87,7 +88,14 @@ void shaderStyle(NativeCall& call, GraphicsObject* self, UsePaint use, ShaderObj
     ShaderPaint paint{makeShaderProgram(top, shader, ShaderUse::kFill), {}};
     paint.matrix.setScaleFloat(kTwipsPerPixel, kTwipsPerPixel);
     if (matrix) paint.matrix = readMatrix(matrix, kTwipsPerPixel);
-    if (Graphics* drawing = self->drawing()) (drawing->*use)(std::move(paint));
+    Graphics* const drawing = self->drawing();
+    if (!drawing) return;
+    for (const ShaderInputObject* input : shader->data->inputs) {
+        if (const auto* bitmap = top.as<BitmapDataObject>(input->input, BitmapDataNatives::kClass))
+            paint.textures.push_back(
+                std::make_shared<BitmapDataPaint>(bitmap->bitmap, *self->owner->nativeObject));
+    }
+    (drawing->*use)(std::move(paint));
 }
 
 }  // namespace

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <memory>
+
+#include "foundation/geometry/rect.h"
+#include "shader/present/gl_context.h"
+
+class RasterTarget;
+
+// The pixels of a target as a texture. The target's owner keeps it, see AcceleratedCopy.
+class GpuBlendSurface {
+  public:
+    GpuBlendSurface(std::shared_ptr<GlContext> context, const RasterTarget& pixels);
+    ~GpuBlendSurface();
+    GpuBlendSurface(const GpuBlendSurface&) = delete;
+    GpuBlendSurface& operator=(const GpuBlendSurface&) = delete;
+
+    // By its context, size and format. Without a texture it serves for nothing.
+    bool serves(const GlContext& context, const RasterTarget& pixels) const;
+    void bind(const RasterTarget& pixels, const Rect& changed, bool smooth);  // sends what has changed
+
+  private:
+    std::shared_ptr<GlContext> context_;
+    unsigned texture_ = 0;
+    int width_, height_;
+    bool hasAlpha_;
+};
