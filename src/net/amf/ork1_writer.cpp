@@ -43,7 +43,7 @@ void Ork1AmfWriter::clearReferences() {
     written_.clear();
     table_.clear();
     kept_.clear();
-    keeps_ = false;
+    keepsAll_ = false;
 }
 
 // --- Bytes
@@ -78,7 +78,7 @@ void Ork1AmfWriter::putBytes(std::string_view bytes) {
 // --- Values
 
 void Ork1AmfWriter::writeValue(Ork1Atom value) {
-    const GCKeep keep(payload(value.word()));
+    if (value.isObject()) kept_.add(value.object());
     makeRoom(0);
     writeWithMarker(value.plain());
     while (!open_.empty() && !machine_.isOutOfTime()) writeMembers();
@@ -203,7 +203,7 @@ uint32_t* Ork1AmfWriter::slotOf(const Ork1Object& object) {
 uint32_t Ork1AmfWriter::enter(Ork1Object& object, bool isOpen) {
     constexpr size_t kFirstSlots = 64;
     written_.push_back({toWord(&object) | isOpen});
-    if (keeps_) kept_.add(&object);
+    if (keepsAll_) kept_.add(&object);
     const auto number = uint32_t(written_.size());
     if (number * 2 > table_.size()) {
         table_.assign(std::max(kFirstSlots, table_.size() * 2), 0);
@@ -264,8 +264,8 @@ void Ork1AmfWriter::writeDate(double time) {
 
 void Ork1AmfWriter::writeXml(Ork1Object& document) {
     enter(document, false);
-    if (!keeps_) {
-        keeps_ = true;
+    if (!keepsAll_) {
+        keepsAll_ = true;
         for (const Written each : written_) kept_.add(fromWord<Ork1Object>(each.word & ~1u));
     }
     const OwnedText source = machine_.toCString(Ork1Atom::rawObject(&document));

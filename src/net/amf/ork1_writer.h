@@ -89,7 +89,8 @@ class Ork1AmfWriter {
 
     std::vector<Written> written_;  // by the numbers that references have
     std::vector<uint32_t> table_;   // open addressing: 0, or the number behind that of an object
-    // The same objects once a script has run, which may have let go of them.
+    // The values, which keep the objects in them alive; all objects once a script has run, which may have
+    // taken some out.
     CollectedList<Member<Ork1Object>> kept_;
-    bool keeps_ = false;
+    bool keepsAll_ = false;
 };
