@@ -112,8 +112,9 @@ void PlayerVmCore::interrupt(MethodEnv* env) {
         abortScripts();
         throwUncatchable(toplevel, ErrorId::kScriptTerminated);
     }
-    // What is being measured or debugged may take its time.
-    if (sampler->isRunning() || (debugger && debugger->liftsTimeLimit())) startScriptTimer(*this);
+    // What the user measures or debugs may take its time. Movies can start the sampler, too.
+    const bool isMeasured = player.globals->config.od3AutoStartSampling && sampler->isRunning();
+    if (isMeasured || (debugger && debugger->liftsTimeLimit())) startScriptTimer(*this);
     const Watchdog::Verdict verdict = watchdog.judge();
     if (debugger && verdict != Watchdog::Verdict::kInTime) debugger->reportTimeout();
     switch (verdict) {

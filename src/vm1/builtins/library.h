@@ -1,5 +1,9 @@
 #pragma once
 
+#include <span>
+
+struct Ork1NativeClass;
+
 // The movie whose frame defines the built-in classes; made from library.od2 by the build.
 extern const unsigned char ork1Library[];
 extern const unsigned ork1LibrarySize;
@@ -7,3 +11,5 @@ extern const unsigned ork1LibrarySize;
 inline bool isLibraryCode(const unsigned char* at) {
     return at >= ork1Library && at < ork1Library + ork1LibrarySize;
 }
+
+std::span<const Ork1NativeClass* const> nativeClasses();  // whose methods it binds

@@ -9,6 +9,7 @@
 #include "foundation/numbers.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/builtins/library.h"
 #include "vm1/ork1_machine.h"
 
 // How a class enters: its methods are a table `const Ork1NativeClass` in <class>.cpp, named here
@@ -118,6 +119,10 @@ static constexpr const Ork1NativeClass* kClasses[] = {&bitmapDataClass,
                                                       &transformClass,
                                                       &drawingClass,
                                                       &textSnapshotClass};
+
+std::span<const Ork1NativeClass* const> nativeClasses() {
+    return kClasses;
+}
 
 Ork1Machine& Ork1NativeCall::machine() const {
     return *player.ork1;

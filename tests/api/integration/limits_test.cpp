@@ -37,9 +37,11 @@ class Limits : public Od3Movies {
 
 TEST_F(Limits, AScriptThatNeverEndsIsWarnedAndThenEndedButTheMovieGoesOn) {
     start(R"(
+        import zindo.sampler.*;
         var frames:int = 0;
         addEventListener("enterFrame", function(e:Event):void {
             if (++frames == 3) trace("goes on");
+            if (frames == 2) startSampling();  // which measures, but lifts no limit
             if (frames == 2) for (;;) try { for (;;) {} } catch (error:ScriptTimeoutError) { trace(error.errorID); }
         });)");
     host::shown();  // the dialogs of other tests

@@ -34,9 +34,11 @@ LineLayoutContext& TextBlockObject::builtContext() {
     auto* const built = gcNew<LineLayoutContext>(gc(), 0);
     if (!built) top.throwMemoryError();
     setBaselines(built->paragraph.baselines);
+    // A subclass may ask for lines before the constructor has set a justifier.
     Unwound<layout::ParagraphSettings> settings(layout::ParagraphSettings{
         uint8_t(bidiLevel <= kMaxLevel ? bidiLevel : kMaxLevel - 1 + (bidiLevel & 1)), lineRotation,
-        textJustifier->rules()});
+        textJustifier ? textJustifier->rules()
+                      : std::make_shared<fonts::SpaceRules>(fonts::Locale::root())});
     writeContent(*built, *content, *settings);
     throwIfFailed(top, built->paragraph.run.error);
     hasEventMirrors |= built->hasEventMirrors;

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <string>
+
+#include "odc/odc.h"
+#include "platform/headless/headless.h"
+#include "platform/shell/application.h"
+#include "platform/shell/standalone_player.h"
+
+// Calls of natives as no sane movie makes them, chosen by chance but the same in each run. Nothing is
+// expected of them but that the player lives, which the address sanitizer judges.
+//
+// ZINDO_CALLS=COUNT       more of them than the tests make
+// ZINDO_CALLS_SEED=NUMBER others
+// ZINDO_CALLS_SHOW=1      each is printed before it is made: the last one shown is to blame
+class HostileCalls : public testing::Test {
+  protected:
+    HostileCalls() {
+        application.globals.traceSink = [](void*, const char*) {};
+        host::useRealClock(true);  // for the scripts' time limit
+    }
+    ~HostileCalls() override { host::useRealClock(false); }
+
+    static int numberFrom(const char* variable, int otherwise) {
+        const char* text = std::getenv(variable);
+        return text ? std::atoi(text) : otherwise;
+    }
+    uint32_t pick(size_t count) { return uint32_t(random() % count); }
+
+    // A fresh window with that movie, in the place of the one before.
+    void play(const std::string& source, odc::Language language) {
+        const odc::Bytes movie = odc::buildMovie(source, ".", language).bytes;
+        const std::string path = host::folder(host::Folder::Temporary) + "/calls.zmv";
+        std::ofstream(path, std::ios::binary)
+            .write(reinterpret_cast<const char*>(movie.data()), std::streamsize(movie.size()));
+        while (host::Window* window = host::window(0)) {
+            host::sendClose(window);
+            host::step(1);
+        }
+        player = application.open(path.c_str());
+        ASSERT_TRUE(player);
+        player->scriptTimeout = 300;
+        host::step(40);
+    }
+
+    // What else happens while a movie plays.
+    void goOn() {
+        host::step(20);
+        host::shown();
+        host::browsed();
+        host::printed();
+    }
+
+    const int calls = numberFrom("ZINDO_CALLS", 6000);
+    const bool shows = numberFrom("ZINDO_CALLS_SHOW", 0);
+    std::mt19937 random{uint32_t(numberFrom("ZINDO_CALLS_SEED", 1))};
+    Application application;
+    StandalonePlayer* player = nullptr;
+};
