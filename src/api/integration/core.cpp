@@ -92,11 +92,17 @@ Toplevel* PlayerVmCore::createToplevel(VTable* vtable) {
 
 // --- Limits
 
+// A bit of `attention` beside OrkCore's: the time of all running scripts is over. Until the outermost has
+// gone none is entered, or each listener and callback around them would have to be ended by itself.
+static constexpr uint32_t kScriptsEnd = 1 << 8;
+
 bool PlayerVmCore::canRunScripts() const {
-    return !player.closing && !player.resetting && !player.badContent && !gc->sweeping();
+    return !player.closing && !player.resetting && !player.badContent && !gc->sweeping() &&
+           !(isRunning() && (attention & kScriptsEnd));
 }
 
 void startScriptTimer(PlayerVmCore& core) {
+    core.attention &= ~kScriptsEnd;
     core.watchdog.start(core.player.scriptTimeout);
 }
 
@@ -131,9 +137,10 @@ void PlayerVmCore::throwUncatchable(Toplevel& toplevel, ErrorId id) {
     const uint32_t due = attention.exchange(0);  // the error's own constructor must get through
     ScriptObject* error = PlayerToplevel::of(toplevel).construct(ScriptTimeoutErrorNatives::kClass,
                                                                  getErrorMessage(id), int32_t(id));
-    attention |= due;
+    attention |= due | kScriptsEnd;
     Exception* exception = Exception::make(*this, error->atom());
     exception->uncatchable = true;
+    exception->reported = due & kScriptsEnd;  // once is enough
     throwException(exception);
 }
 

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "display/display_object.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
@@ -50,8 +52,10 @@ bool Player::submitRequest(UrlRequest* request) {
 }
 
 void Player::processLoadRequests() {
-    // Those that come in meanwhile wait for the next frame. A reset drops the others.
-    for (size_t left = requests_.size(); left && !requests_.empty(); --left) {
+    // Those that come in meanwhile wait for the next frame, and so do those beyond any sane number: a script
+    // may answer each load with two more. A reset drops the others.
+    constexpr size_t kMostInOneFrame = 200;
+    for (size_t left = std::min(requests_.size(), kMostInOneFrame); left && !requests_.empty(); --left) {
         std::unique_ptr<UrlRequest> request(requests_.front());
         requests_.pop_front();
         if (!closing && !badContent) startRequest(std::move(request));

@@ -53,6 +53,29 @@ TEST_F(Limits, AScriptThatNeverEndsIsWarnedAndThenEndedButTheMovieGoesOn) {
     EXPECT_EQ(host::shown().size(), 1u);
 }
 
+TEST_F(Limits, ListenersThatMultiplyAreEndedAtOnce) {
+    start(R"(
+        var frames:int = 0, own:EventDispatcher = new EventDispatcher();
+        function listener(e:Event):void {
+            if (frames > 1) return;
+            own.addEventListener("x", function(e:Event):void { listener(e); });
+            own.dispatchEvent(e);
+        }
+        own.addEventListener("x", listener);
+        addEventListener("enterFrame", function(e:Event):void {
+            if (++frames == 1) own.dispatchEvent(new Event("x"));
+            if (frames == 2) trace("goes on");
+        });)");
+    player->scriptTimeout = 200;
+    host::useRealClock(true);
+    while (!has(trace, "goes on")) host::step(20);
+    host::useRealClock(false);
+    const size_t end = trace.find("Error #1503");
+    EXPECT_NE(end, trace.npos);
+    EXPECT_EQ(trace.find("Error #1503", end + 1), trace.npos);
+    host::shown();
+}
+
 TEST_F(Limits, ExhaustedMemoryEndsTheMovieAndTheNextOnePlays) {
     if (stressed) GTEST_SKIP() << "filling the memory takes too long";
     for (const char* item :

@@ -23,7 +23,7 @@ class HostileCalls : public testing::Test {
   protected:
     HostileCalls() {
         application.globals.traceSink = [](void*, const char*) {};
-        host::useRealClock(true);  // for the scripts' time limit
+        host::useRealClock(true);
     }
     ~HostileCalls() override { host::useRealClock(false); }
 
@@ -34,7 +34,8 @@ class HostileCalls : public testing::Test {
     uint32_t pick(size_t count) { return uint32_t(random() % count); }
 
     // A fresh window with that movie, in the place of the one before.
-    void play(const std::string& source, odc::Language language) {
+    void play(std::string source, odc::Language language) {
+        source.insert(source.find('\n') + 1, "#tag 65 00 01 01 00\n");  // scripts may take one second
         const odc::Bytes movie = odc::buildMovie(source, ".", language).bytes;
         const std::string path = host::folder(host::Folder::Temporary) + "/calls.zmv";
         std::ofstream(path, std::ios::binary)
@@ -45,7 +46,6 @@ class HostileCalls : public testing::Test {
         }
         player = application.open(path.c_str());
         ASSERT_TRUE(player);
-        player->scriptTimeout = 300;
         host::step(40);
     }
 

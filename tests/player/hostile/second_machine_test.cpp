@@ -2,7 +2,6 @@
 
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
-#include "platform/host/clock.h"
 #include "player/movie/movie_thread.h"
 #include "tests/player/hostile/hostile_calls.h"
 #include "vm2/classes/arrays/array.h"
@@ -100,6 +99,7 @@ struct Member {
     const Multiname* name;
     TraitKind kind;
     MethodInfo* method;
+    ScriptObject* function = nullptr;  // of a prototype: it takes any receiver
 };
 
 class SecondMachine : public HostileCalls {
@@ -155,6 +155,7 @@ class SecondMachine : public HostileCalls {
                 auto* type = static_cast<ClassClosure*>(found.object());
                 if (!type->ivtable()) continue;
                 classes.push_back(type);
+                if (type->prototype) addFunctions(*type->prototype);
                 for (const TraitEntry& each : type->traits()->entries())
                     add(pool, type->traits(), type, each);
                 if (type->instanceTraits()->isInterface()) continue;
@@ -168,6 +169,16 @@ class SecondMachine : public HostileCalls {
         if (!isReachable(name.getNamespace())) return;
         MethodInfo* method = entry.isSlot() ? nullptr : pool.methods[entry.subject].get();
         members.push_back({type, holder, &name, entry.kind, method});
+    }
+
+    void addFunctions(ScriptObject& prototype) {
+        const Hashtable& table = prototype.getTable();
+        for (uint32_t i = 1; table.count() && i <= table.capacity(); ++i) {
+            const Atom value = table.valueAt(int32_t(i));
+            if (value.isObject() && value.object()->getMethodEnv())
+                members.push_back(
+                    {prototype.traits(), nullptr, nullptr, TraitKind::kMethod, nullptr, value.object()});
+        }
     }
 
     void remember(Atom value) {
@@ -295,6 +306,13 @@ class SecondMachine : public HostileCalls {
 
     void callOne(const Member& member) {
         Atom argv[kMost + 1];
+        if (member.function) {
+            const int argc = int(pick(5));
+            for (int i = 0; i <= argc; ++i) argv[i] = anything();
+            if (pick(2)) argv[0] = instanceOf(classes[pick(classes.size())]->instanceTraits(), 0);
+            set(upset, "victim", argv[0]);
+            return remember(member.function->call(argc, argv));
+        }
         const Atom receiver = member.holder ? member.holder->atom() : instanceOf(member.type, 0);
         if (!receiver.isObject()) return;
         VTable* table = receiver.object()->vtable;
@@ -336,12 +354,13 @@ TEST_F(SecondMachine, NoNativeFalls) {
         ASSERT_GT(members.size(), 1500u);
         const Member& member = members[i < int(members.size()) ? size_t(i) : pick(members.size())];
         if (shows)
-            std::fprintf(stderr, "%d: %s %s%s\n", i, member.type->format()->toUTF8().c_str(),
-                         member.kind == TraitKind::kSetter ? "set " : "",
-                         member.name->format(top->core())->toUTF8().c_str());
-        const uint64_t before = host::microseconds();
+            std::fprintf(
+                stderr, "%d: %s %s%s\n", i, member.type->format()->toUTF8().c_str(),
+                member.kind == TraitKind::kSetter ? "set " : "",
+                (member.name ? member.name->format(top->core()) : member.function->format(top->core()))
+                    ->toUTF8()
+                    .c_str());
         enter([&] { callOne(member); });
-        if (shows && host::microseconds() - before > 500000) std::fprintf(stderr, "  took %d ms\n", int((host::microseconds() - before) / 1000));
         if (pick(8) == 0) goOn();
     }
 }

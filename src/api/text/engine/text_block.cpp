@@ -37,8 +37,7 @@ LineLayoutContext& TextBlockObject::builtContext() {
     // A subclass may ask for lines before the constructor has set a justifier.
     Unwound<layout::ParagraphSettings> settings(layout::ParagraphSettings{
         uint8_t(bidiLevel <= kMaxLevel ? bidiLevel : kMaxLevel - 1 + (bidiLevel & 1)), lineRotation,
-        textJustifier ? textJustifier->rules()
-                      : std::make_shared<fonts::SpaceRules>(fonts::Locale::root())});
+        textJustifier ? textJustifier->rules() : std::make_shared<fonts::SpaceRules>(fonts::Locale::root())});
     writeContent(*built, *content, *settings);
     throwIfFailed(top, built->paragraph.run.error);
     hasEventMirrors |= built->hasEventMirrors;

@@ -62,7 +62,7 @@ class OutlineCollector final : public host::GlyphPath {
 }  // namespace
 
 void DeviceOutlines::fillRect(const Rect& rect, uint32_t color) {
-    addRect(areas_.emplace_back(color), rect);
+    addRect(areas_.emplace_back(Area{color, {}, {}}), rect);
 }
 
 void DeviceOutlines::addRect(Area& area, const Rect& rect) {
