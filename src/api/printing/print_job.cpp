@@ -1,3 +1,6 @@
+#include <cmath>
+#include <optional>
+
 #include "api/display/objects.h"
 #include "api/geom/values.h"
 #include "api/integration/toplevel.h"
@@ -63,15 +66,15 @@ void Natives::send(NativeCall&, EventDispatcherObject* self) {
 void Natives::_addPage(NativeCall&, EventDispatcherObject* self, SpriteObject* sprite,
                        ScriptObject* printArea, bool asBitmap, int32_t frameNum) {
     DisplayObject* const object = sprite ? sprite->nativeObject.get() : nullptr;
-    Rect area;
+    std::optional<Rect> area;
     if (printArea) {
-        area = toIntRect(printArea);
-        for (int32_t* side : {&area.xmin, &area.xmax, &area.ymin, &area.ymax}) *side = pixelsToTwips(*side);
+        const auto [x, y, width, height] = readRectangle(printArea);
+        auto twips = [](double pixels) { return pixelsToTwips(std::trunc(pixels)); };
+        if (width >= 0 && height >= 0) area = {twips(x), twips(x + width), twips(y), twips(y + height)};
     }
     if (jobOf(self) && !object) print_jobs::end(playerOf(self));
-    const bool isAdded =
-        jobOf(self) && print_jobs::addPage(playerOf(self), *object, printArea ? &area : nullptr, asBitmap,
-                                           frameNum > 0 ? frameNum - 1 : -1);
+    const bool isAdded = jobOf(self) && print_jobs::addPage(playerOf(self), *object, area ? &*area : nullptr,
+                                                            asBitmap, frameNum > 0 ? frameNum - 1 : -1);
     if (!isAdded) PlayerToplevel::of(self).throwError(ErrorId::kPrintAddPageFailed);
 }
 

@@ -91,9 +91,9 @@ void StandalonePlayer::setFullScreen(bool on) {
     host::setFullScreen(window_, on);
     resized(size.w, size.h, false);  // the layer tells only when the desktop decides otherwise
     if (on) host::showNotice(window_, "Press Escape to leave full screen", kNoticeMs);
+    event_calls::fullScreenChanged(*this);
     const Ork1Atom argument = Ork1Atom::boolean(on);
     if (ork1Hooks.broadcast) ork1Hooks.broadcast(*this, "Stage", "onFullScreen", &argument, 1);
-    event_calls::fullScreenChanged(*this);
 }
 
 void StandalonePlayer::setFullScreenForMovie(bool on) {

@@ -44,7 +44,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
 
     std::string address;  // of the movie, as the user has given it; empty: there is none to play
 
-    bool trapsAllKeys = false;  // shortcuts belong to the movie
+    bool trapsAllKeys = false;  // shortcuts belong to the movie, and of the menus only Quit works
 
     // --- What the core asks of the platform
     void installWindowTimers(int32_t framePeriod, int32_t caretPeriod) override;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -175,6 +176,8 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
         job.clip = clip;
         job.shownFrame = clip->currentFrame;
     }
+    std::optional<ShownFrame> other;  // the first clip goes back when the job ends
+    if (clip && clip != job.clip) other.emplace(*clip);
     if (clip && frame >= 0) clip->seekFrame(frame, true);
 
     Rect printed;

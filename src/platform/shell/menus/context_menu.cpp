@@ -68,7 +68,7 @@ class MenuBuilder {
                 addSeparator();
             } else if (!item.leftBy || model_.builtIn.*item.leftBy) {
                 add(item.text, int(item.command), isEnabled(item), isChecked(item));
-                if (item.command == Command::kHighQuality) menu.items.back().submenu = kQualityMenu;
+                if (item.command == Command::kHighQuality) menu.items.back().submenu = kContextQualityMenu;
             }
         }
     }
@@ -141,6 +141,7 @@ void openContextMenu(StandalonePlayer& player, int x, int y, bool withVersion) {
 
 void chooseContextItem(int choice, StandalonePlayer& player) {
     const std::unique_ptr<ContextMenu> model = std::move(player.contextMenu);
+    if (player.trapsAllKeys) return;
     if (choice < kOpenLink) return run(Command(choice), player, player.clickedX, player.clickedY);
     if (!model || model->movie != player.rootMovie->bytes) return;  // another movie plays by now
     if (choice == kOpenLink) {

@@ -47,7 +47,8 @@ struct Menu {
 };
 constexpr Menu kMenus[] = {{kFileMenu, "File", kFile},          {kEditMenu, "Edit", kEdit},
                            {kControlMenu, "Control", kControl}, {kViewMenu, "View", kView},
-                           {kHelpMenu, "Help", kHelp},          {kQualityMenu, "", kQuality}};
+                           {kHelpMenu, "Help", kHelp},          {kQualityMenu, "", kQuality},
+                           {kContextQualityMenu, "", kQuality}};
 
 // What else people press for a command, with Ctrl.
 constexpr std::pair<const char*, Command> kOtherShortcuts[] = {
@@ -102,7 +103,12 @@ void updateMenu(int menu, StandalonePlayer& player) {
 }
 
 void chooseMenuItem(int menu, int item, StandalonePlayer& player) {
-    if (const Item* found = findItem(menu, item)) runIfEnabled(found->command, player);
+    const Item* found = findItem(menu, item);
+    if (!found || (player.trapsAllKeys && found->command != Command::kQuit)) return;
+    if (menu == kContextQualityMenu)
+        run(found->command, player, player.clickedX, player.clickedY);
+    else
+        runIfEnabled(found->command, player);
 }
 
 bool runShortcut(const host::KeyInput& input, StandalonePlayer& player) {

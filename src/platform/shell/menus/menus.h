@@ -13,6 +13,7 @@ enum MenuId {
     kControlMenu,
     kViewMenu,
     kQualityMenu = 192,
+    kContextQualityMenu,  // the same, opened from a context menu
     kMovieContextMenu = 13241,
     kTextContextMenu = 13242,
     kLinkContextMenu = 13300,

@@ -77,6 +77,7 @@ TEST_F(MenuTest, EveryCommandActsFromItsMenuAndByItsShortcut) {
     EXPECT_EQ(host::shown(), Lines{"Zindo Player\nZindo Player 10,0,22,87\n[OK]"});
     player->trapsAllKeys = true;  // the movie gets them all
     ctrl("w");
+    host::sendMenu(window, kFileMenu, 2);
     EXPECT_TRUE(host::window(0));
     player->trapsAllKeys = false;
     ctrl("w");
