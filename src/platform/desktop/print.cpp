@@ -69,7 +69,9 @@ bool writeFile(const std::string& path, const std::string& bytes) {
     return !file.fail();
 }
 
-bool convertToPdf(const std::string& document, const std::string& pdf) {
+bool convertToPdf(const std::string& document, std::string pdf) {
+    for (size_t at = 0; (at = pdf.find('%', at)) != pdf.npos; at += 2)
+        pdf.insert(at, 1, '%');  // page numbers
     std::string words[] = {
         "gs", "-q", "-dSAFER", "-dBATCH", "-dNOPAUSE", "-sDEVICE=pdfwrite", "-sOutputFile=" + pdf, document};
     char* command[std::size(words) + 1] = {};
