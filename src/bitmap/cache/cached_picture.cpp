@@ -19,6 +19,25 @@ bool hasOwnContent(const DisplayObject& object) {
     return !object.isClip() || object.ext->graphics;
 }
 
+class PictureSurface final : public SoftwareSurface {
+  public:
+    static std::unique_ptr<RasterTarget> make(int32_t width, int32_t height, PixelFormat format) {
+        const int64_t bytes = int64_t{width} * height * 4;
+        if (bytesInUse + bytes > CachedPicture::mostBytes) return nullptr;
+        auto surface = std::make_unique<PictureSurface>(width, height, format);
+        return surface->allocate() ? std::move(surface) : nullptr;
+    }
+    PictureSurface(int32_t width, int32_t height, PixelFormat format)
+        : SoftwareSurface(width, height, format), bytes_(int64_t{width} * height * 4) {
+        bytesInUse += bytes_;
+    }
+    ~PictureSurface() override { bytesInUse -= bytes_; }
+
+  private:
+    static inline int64_t bytesInUse = 0;
+    const int64_t bytes_;
+};
+
 // For an object that has other colours, perhaps from one around it: as a mask it lets more or less through.
 void fadeMasked(const DisplayObject& object) {
     const DisplayObject* masked =
@@ -270,7 +289,7 @@ bool CachedPicture::fitSurface(std::unique_ptr<RasterTarget>* target, const Rect
     }
     target->reset();
     acceleratedCopy_ = {};
-    *target = makeSurface(width, height, format);
+    *target = PictureSurface::make(width, height, format);
     return *target != nullptr;
 }
 

@@ -22,6 +22,9 @@ class CachedPicture final : public BitmapCache {
     using BitmapCache::BitmapCache;
     static CachedPicture& of(const DisplayObject& object);  // which has a cache
 
+    // Of all pictures together. Beyond it objects are drawn without one, as without memory.
+    static inline int64_t mostBytes = int64_t{2} << 30;
+
     // --- cached_picture.cpp
     bool setFilters(const DisplayObjectFilterList* filters) override;
     const DisplayObjectFilterList* filters() const override { return &filters_; }

@@ -242,6 +242,17 @@ function step3() { a._xscale = 100; }
     EXPECT_EQ(topRows(4), "........\nRRRRRRRR\nRRRRRRRR\nkkkkkkkk\n");
 }
 
+TEST_F(CacheTest, BeyondTheLimitOfAllPicturesObjectsAreDrawnDirectly) {
+    const int64_t usual = std::exchange(CachedPicture::mostBytes, 2 * 24 * 24 * 4);
+    play("for (i = 0; i < 4; i++) attachMovie('Red', 'a' + i, i, {_x: i * 20, cacheAsBitmap: true});\n");
+    EXPECT_EQ(topRows(2), "RRRRRRRR\nRRRRRRRR\n");
+    int kept = 0;
+    for (DisplayObject* each = player->rootMovie->displayObject->firstChild; each; each = each->nextSibling)
+        kept += CachedPicture::of(*each).surface != nullptr;
+    EXPECT_EQ(kept, 2);
+    CachedPicture::mostBytes = usual;
+}
+
 TEST_F(CacheTest, FiltersGrowWithTheWindow) {
     play("attachMovie('Blue', 'a', 1).filters = [new F.DropShadowFilter(10, 0, 0, 1, 1, 1)];");
     player->resize(160, 120);
