@@ -7,6 +7,8 @@
 struct EdgeRecordAllocator::Slab {
     static constexpr size_t kSize = 64 * 1024;
     static constexpr size_t kHeader = 16;  // keeps records aligned as malloc aligns them
+    // A script's drawings may have no end. More edges than this cannot be painted in any reasonable time.
+    static constexpr size_t kMost = (size_t{256} << 20) / kSize;
     Slab* next;
 };
 
@@ -18,7 +20,7 @@ EdgeRecordAllocator::~EdgeRecordAllocator() {
 }
 
 bool EdgeRecordAllocator::addSlab() {
-    auto* memory = static_cast<char*>(std::malloc(Slab::kSize));
+    auto* memory = slabCount < Slab::kMost ? static_cast<char*>(std::malloc(Slab::kSize)) : nullptr;
     if (!memory) return false;
     slabs = new (memory) Slab{slabs};
     ++slabCount;

@@ -177,6 +177,17 @@ TEST(EdgeRecords, AreDistinctAndUsedAgain) {
     }
 }
 
+TEST(EdgeRecords, EndAtALimitAndBeginAgain) {
+    EdgeRecordAllocator edges(64);
+    std::vector<void*> out;
+    while (void* record = edges.take()) {
+        out.push_back(record);
+        ASSERT_LT(out.size(), size_t{1} << 23);
+    }
+    for (void* record : out) edges.give(record);
+    EXPECT_NE(edges.take(), nullptr);
+}
+
 TEST(PlainHeap, RefusesWhatCannotBe) {
     EXPECT_EQ(allocBytes(0x40000000), nullptr);
     EXPECT_EQ(allocArray<uint64_t>(SIZE_MAX / 4), nullptr);
