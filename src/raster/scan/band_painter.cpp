@@ -10,6 +10,11 @@ namespace {
 
 constexpr size_t kMaxLayersWithoutAntialiasing = 255;
 
+using Clock = std::chrono::steady_clock;
+// A movie can put millions of edges on every row. Rows that are not reached in this time stay as they are, so
+// that the user can still close the window.
+constexpr std::chrono::seconds kLongestPaint{15};
+
 }  // namespace
 
 BandPainter::BandPainter(const Raster& raster) : raster(raster), waiting_(raster.table_), pixelRow_(*this) {}
@@ -18,6 +23,7 @@ BandPainter::~BandPainter() = default;
 
 void BandPainter::begin(bool alone, GCWorkHook* workHook) {
     hasBegun_ = true;
+    deadline_ = Clock::now() + kLongestPaint;
     alone_ = alone;
     workHook_ = workHook;
     destination_ = chooseDestination(raster);
@@ -35,7 +41,8 @@ void BandPainter::end() {
 void BandPainter::paintBand(int32_t fromRow, int32_t toRow) {
     toRow_ = toRow;
     waiting_.begin(fromRow, toRow);
-    for (int32_t row = fromRow; row < toRow;) row = raster.scale_ == 1 ? paintRows(row) : paintPixelRows(row);
+    for (int32_t row = fromRow; row < toRow && Clock::now() < deadline_;)
+        row = raster.scale_ == 1 ? paintRows(row) : paintPixelRows(row);
     edges_.clear();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -63,6 +64,7 @@ class BandPainter {
     DestinationProcs destination_;
     GCWorkHook* workHook_ = nullptr;
     bool hasBegun_ = false, alone_ = true;
+    std::chrono::steady_clock::time_point deadline_;
     int32_t toRow_ = 0;
 
     EdgeQueue waiting_;
