@@ -15,9 +15,15 @@ class ProjectedQuad;
 // owns the pixels has one, and says what changes.
 struct AcceleratedCopy {
     void markChanged(const Rect& pixels) { pixels.unionWith(changed, &changed); }
+    // All pixels have moved, and those that came from outside will be marked.
+    void shiftContents(Point by) {
+        if (shift != Point() || !changed.isEmpty()) return changed.setHuge();
+        shift = by;
+    }
 
     std::shared_ptr<GpuBlendSurface> surface;  // null: none
-    Rect changed;                              // since they were sent
+    Point shift;                               // both since the pixels were sent, this one first
+    Rect changed;
 };
 
 // How a picture of video comes to a card: as pixels, or as the codec has it.

@@ -83,7 +83,7 @@ void CachedPicture::redrawSurface(DisplayObject& object) {
     if (byAlpha && dirty.count) of(*mask).redrawSurface(*mask);
     if (const Point by = std::exchange(scrollDelta_, {}); by != Point()) {
         scrollPixels(*surface, by.x, by.y);
-        acceleratedCopy_.markChanged(bounds);
+        if (!has(kFilters)) acceleratedCopy_.shiftContents(by);
     }
 
     dirty.normalize();

@@ -2,10 +2,8 @@
 
 #include <memory>
 
-#include "foundation/geometry/rect.h"
+#include "raster/gpu_card.h"
 #include "shader/present/gl_context.h"
-
-class RasterTarget;
 
 // The pixels of a target as a texture. The target's owner keeps it, see AcceleratedCopy.
 class GpuBlendSurface {
@@ -17,9 +15,13 @@ class GpuBlendSurface {
 
     // By its context, size and format. Without a texture it serves for nothing.
     bool serves(const GlContext& context, const RasterTarget& pixels) const;
-    void bind(const RasterTarget& pixels, const Rect& changed, bool smooth);  // sends what has changed
+    // Moves and sends what has changed, and forgets that it had.
+    void bind(const RasterTarget& pixels, AcceleratedCopy& copy, bool smooth);
 
   private:
+    unsigned makeTexture() const;
+    void shiftContents(Point by);
+
     std::shared_ptr<GlContext> context_;
     unsigned texture_ = 0;
     int width_, height_;

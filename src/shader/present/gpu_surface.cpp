@@ -212,10 +212,10 @@ const GlFragmentProgram* GpuBlendWindowSurface::selectBlitProgram(BlitProgramKey
 void GpuBlendWindowSurface::bindCopy(const RasterTarget& picture, AcceleratedCopy& copy, bool smooth) {
     glActiveTexture(GL_TEXTURE0);
     if (!copy.surface || !copy.surface->serves(context(), picture)) {
-        copy.surface = std::make_shared<GpuBlendSurface>(presenter_.sharedContext(), picture);
-        copy.changed = {0, picture.width(), 0, picture.height()};
+        copy = {std::make_shared<GpuBlendSurface>(presenter_.sharedContext(), picture), {}, {}};
+        copy.changed.setHuge();
     }
-    copy.surface->bind(picture, std::exchange(copy.changed, {}), smooth);
+    copy.surface->bind(picture, copy, smooth);
 }
 
 void GpuBlendWindowSurface::drawRect(const Rect& to, const Corners& from) {

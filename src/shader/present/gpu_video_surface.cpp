@@ -1,5 +1,6 @@
 #include "shader/present/gpu_video_surface.h"
 
+#include <emmintrin.h>
 #include <epoxy/gl.h>
 
 #include <algorithm>
@@ -16,15 +17,7 @@ GpuVideoSurface::~GpuVideoSurface() {
 bool GpuVideoSurface::prepare() {
     if (!context_->use()) return false;
     glGenTextures(1, &luma_);
-    if (form_ == VideoForm::kPixels) return true;
-    glGenTextures(1, &chroma_);
-    for (const unsigned texture : {luma_, chroma_}) {
-        const int share = texture == chroma_ ? 2 : 1;
-        glBindTexture(GL_TEXTURE_2D, texture);
-        glTexImage2D(GL_TEXTURE_2D, 0, GL_LUMINANCE8_ALPHA8, evenWidth() / share, evenHeight() / share, 0,
-                     GL_LUMINANCE_ALPHA, GL_UNSIGNED_BYTE, nullptr);
-    }
-    glBindTexture(GL_TEXTURE_2D, 0);
+    if (form_ != VideoForm::kPixels) glGenTextures(1, &chroma_);
     return glGetError() == GL_NO_ERROR;
 }
 
@@ -43,37 +36,60 @@ void GpuVideoSurface::uploadPixels(const BitmapSurface& picture) {
     glBindTexture(GL_TEXTURE_2D, 0);
 }
 
-void GpuVideoSurface::uploadPair(unsigned texture, Plane first, int firstStride, Plane second,
-                                 int secondStride, int width, int height, int textureWidth,
-                                 int textureHeight) {
-    constexpr uint8_t kOpaque = 255;
-    pairs_.resize(size_t(textureWidth) * textureHeight * 2);
+GpuVideoSurface::Plane GpuVideoSurface::joined(Plane first, Plane second, int width, int height) {
+    constexpr int kAtOnce = 16;
+    pairs_.resize(size_t(width) * height * 2);
     uint8_t* out = pairs_.data();
-    for (int y = 0; y < textureHeight; ++y) {
-        const ptrdiff_t row = std::min(y, height - 1);
-        for (int x = 0; x < textureWidth; ++x) {
-            const int column = std::min(x, width - 1);
-            *out++ = first[row * firstStride + column];
-            *out++ = second ? second[row * secondStride + column] : kOpaque;
+    for (int y = 0; y < height; ++y, first.pixels += first.stride, second.pixels += second.stride) {
+        int x = 0;
+        for (; x + kAtOnce <= width; x += kAtOnce, out += 2 * kAtOnce) {
+            const __m128i a = _mm_loadu_si128(reinterpret_cast<const __m128i*>(first.pixels + x)),
+                          b = _mm_loadu_si128(reinterpret_cast<const __m128i*>(second.pixels + x));
+            _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_unpacklo_epi8(a, b));
+            _mm_storeu_si128(reinterpret_cast<__m128i*>(out) + 1, _mm_unpackhi_epi8(a, b));
+        }
+        for (; x < width; ++x) {
+            *out++ = first.pixels[x];
+            *out++ = second.pixels[x];
         }
     }
-    glBindTexture(GL_TEXTURE_2D, texture);
-    glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
-    glPixelStorei(GL_UNPACK_ALIGNMENT, 2);
-    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, textureWidth, textureHeight, GL_LUMINANCE_ALPHA, GL_UNSIGNED_BYTE,
-                    pairs_.data());
-    glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
-    glBindTexture(GL_TEXTURE_2D, 0);
+    return {pairs_.data(), width, 2};
+}
+
+void GpuVideoSurface::uploadLuma(const Plane& plane) {
+    const bool isPair = plane.bytesPerPixel == 2;
+    const GLenum format = isPair ? GL_LUMINANCE_ALPHA : GL_LUMINANCE;
+    glBindTexture(GL_TEXTURE_2D, luma_);
+    glTexImage2D(GL_TEXTURE_2D, 0, isPair ? GL_LUMINANCE8_ALPHA8 : GL_LUMINANCE8, evenWidth(), evenHeight(),
+                 0, format, GL_UNSIGNED_BYTE, nullptr);
+    glPixelStorei(GL_UNPACK_ROW_LENGTH, plane.stride);
+    auto send = [&](int toX, int toY, int width, int height) {
+        const int x = std::min(toX, width_ - 1), y = std::min(toY, height_ - 1);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, toX, toY, width, height, format, GL_UNSIGNED_BYTE,
+                        plane.pixels + (ptrdiff_t{y} * plane.stride + x) * plane.bytesPerPixel);
+    };
+    send(0, 0, width_, height_);
+    if (width_ % 2) send(width_, 0, 1, height_);
+    if (height_ % 2) send(0, height_, width_, 1);
+    if (width_ % 2 && height_ % 2) send(width_, height_, 1, 1);
 }
 
 void GpuVideoSurface::uploadPlanes(const CodecHandle& picture) {
     if (!context_->use()) return;
     const YuvPlanes& planes = picture.planes;
-    uploadPair(luma_, planes.y, picture.lumaStride, planes.a, picture.alphaStride, width_, height_,
-               evenWidth(), evenHeight());
-    const int halfWidth = evenWidth() / 2, halfHeight = evenHeight() / 2;
-    uploadPair(chroma_, planes.u, picture.chromaStride, planes.v, picture.chromaStride, halfWidth, halfHeight,
-               halfWidth, halfHeight);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    const Plane luma{planes.y, picture.lumaStride};
+    uploadLuma(planes.a ? joined(luma, {planes.a, picture.alphaStride}, width_, height_) : luma);
+
+    const int width = evenWidth() / 2, height = evenHeight() / 2;
+    const Plane chroma =
+        joined({planes.u, picture.chromaStride}, {planes.v, picture.chromaStride}, width, height);
+    glBindTexture(GL_TEXTURE_2D, chroma_);
+    glPixelStorei(GL_UNPACK_ROW_LENGTH, chroma.stride);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_LUMINANCE8_ALPHA8, width, height, 0, GL_LUMINANCE_ALPHA,
+                 GL_UNSIGNED_BYTE, chroma.pixels);
+    glBindTexture(GL_TEXTURE_2D, 0);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
 
     const YuvFactors& f = picture.converter.factors;
     const float gain = float(f.lumaGain128) / 128, fromCr = float(f.crToR64) / 64,

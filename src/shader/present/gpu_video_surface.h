@@ -39,11 +39,16 @@ class GpuVideoSurface {
     FloatPoint textureEnd() const;
 
   private:
-    using Plane = const uint8_t*;
-    // Two planes as one of pairs, with the last column and row once more where the texture is larger.
-    void uploadPair(unsigned texture, Plane first, int firstStride, Plane second, int secondStride, int width,
-                    int height, int textureWidth, int textureHeight);
-    int evenWidth() const { return (width_ + 1) & ~1; }  // of the luma's texture
+    struct Plane {
+        const uint8_t* pixels;
+        int stride;
+        int bytesPerPixel = 1;
+    };
+    // Two planes as one of pairs, which are there until the next call.
+    Plane joined(Plane first, Plane second, int width, int height);
+    // As a texture of even sides: one that is odd has its last pixels once more.
+    void uploadLuma(const Plane& plane);
+    int evenWidth() const { return (width_ + 1) & ~1; }
     int evenHeight() const { return (height_ + 1) & ~1; }
 
     std::shared_ptr<GlContext> context_;

@@ -102,6 +102,30 @@ TEST_F(WindowTest, AGraphicsCardShowsTheSamePicture) {
     }
 }
 
+TEST_F(WindowTest, ADrawingFollowsTheBitmapThatItsShaderReads) {
+    Application application;
+    ASSERT_TRUE(application.open(makeMovie("shaded.zmv", R"(#movie 10 40x20 20 od3
+#shader copies
+in float2 f0.xy _OutCoord
+texture 0 4 source
+out float4 f1 color
+linear f1 f0.xy 0
+#end
+var bitmap:BitmapData = new BitmapData(40, 20, false, 0xFF0000), shader:Shader = new Shader(copies());
+shader.data.source.input = bitmap;
+graphics.beginShaderFill(shader);
+graphics.drawRect(0, 0, 40, 20);
+#frame +5
+bitmap.fillRect(bitmap.rect, 0x00FF00);
+stop();
+)")
+                                     .c_str()));
+    host::step(100);
+    EXPECT_EQ(host::frame(host::window(0)).data[5] & 0xFFFFFF, 0xFF0000u);
+    host::step(400);
+    EXPECT_EQ(host::frame(host::window(0)).data[5] & 0xFFFFFF, 0x00FF00u);
+}
+
 TEST_F(WindowTest, TheUserCanKeepTheGraphicsCardOutOfFullScreen) {
     Application application;
     application.globals.config.overrideGpuValidation = application.globals.config.forceGpuBlend = true;
