@@ -109,6 +109,7 @@ TEST(Errors, InOd3) {
         {"function f(a:int = 'x') {}", "1: a needs a constant of its type as default"},
         {"a: { continue a; }", "1: nothing that fits has the label a"},
         {"class A {\n function b() {}\n var b;\n}", "3: b is defined twice"},
+        {"class A extends Vector.<int> {}", "1: a Vector cannot be extended"},
         {"class A extends B {}\nclass B extends A {}", "1: A is derived from itself"},
         {"class A {\n mine var b;\n}", "2: no namespace is called mine here"},
         {"class A {\n function b();\n}", "2: b needs a body"},

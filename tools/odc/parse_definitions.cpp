@@ -160,7 +160,11 @@ NodePtr Parser::classDefinition() {
     const bool isClass = token_->isWord("class");
     NodePtr node = leaf(isClass ? Kind::Class : Kind::Interface);
     node->text = name();
-    if (isClass && accept("extends")) node->type = type();
+    if (isClass && accept("extends")) {
+        node->type = type();
+        if (node->type && node->type->kind == Kind::ApplyType)
+            throw Error(node->line, "a Vector cannot be extended");
+    }
     if (accept(isClass ? "implements" : "extends")) {
         do node->types.push_back(type());
         while (accept(","));

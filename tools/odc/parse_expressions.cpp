@@ -162,7 +162,9 @@ NodePtr Parser::primary() {
     if (token_->is("(")) return inParentheses();
     if (accept("[")) {
         NodePtr node = make(Kind::Array);
-        list("]", [&] { node->kids.push_back(assignment()); });
+        list("]", [&] {  // a place left out holds undefined
+            node->kids.push_back(token_->is(",") ? make(Kind::Constant, "undefined") : assignment());
+        });
         return node;
     }
     if (accept("{")) return object();
