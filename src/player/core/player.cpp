@@ -158,7 +158,7 @@ void Player::stopForLackOfMemory() {
 
 int Player::stackExhausted() {
     if (!script_thread::stackExhausted()) return 0;
-    markBadContent();
+    reportDamagedContent();
     return -5;
 }
 

@@ -76,6 +76,20 @@ TEST_F(Limits, ListenersThatMultiplyAreEndedAtOnce) {
     host::shown();
 }
 
+TEST_F(Limits, ClipsNestedBeyondTheStackEndTheMovieAndTheUserIsTold) {
+    player = application.open(
+        writeFile("deep.zmv", movie("var c = this; for (var i = 0; i < 20000; i++) c = "
+                                    "c.createEmptyMovieClip('c', 1); c.beginFill(0); c.lineTo(9, 0); "
+                                    "c.lineTo(9, 9); trace('built');"))
+            .c_str());
+    testing::internal::CaptureStderr();
+    host::step(100);
+    EXPECT_TRUE(has(testing::internal::GetCapturedStderr(), "deep.zmv: It is damaged."));
+    EXPECT_EQ(trace, "built\n");
+    EXPECT_FALSE(player->rootMovie->headerRead());
+    host::shown();
+}
+
 TEST_F(Limits, ExhaustedMemoryEndsTheMovieAndTheNextOnePlays) {
     if (stressed) GTEST_SKIP() << "filling the memory takes too long";
     for (const char* item :
