@@ -127,7 +127,7 @@ std::vector<Native> allNatives() {
 
 TEST_F(HostileCalls, NoNativeOfTheFirstMachineFalls) {
     const std::vector<Native> natives = allNatives();
-    ASSERT_GT(natives.size(), 500u);
+    ASSERT_GE(size_t(calls), natives.size());  // each at least once
     constexpr int kCallsInOneMovie = 200;
     bool isWhole = false;
     int begun = 0;

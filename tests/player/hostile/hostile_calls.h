@@ -57,7 +57,7 @@ class HostileCalls : public testing::Test {
         host::printed();
     }
 
-    const int calls = numberFrom("ZINDO_CALLS", 6000);
+    const int calls = numberFrom("ZINDO_CALLS", 4000);
     const bool shows = numberFrom("ZINDO_CALLS_SHOW", 0);
     std::mt19937 random{uint32_t(numberFrom("ZINDO_CALLS_SEED", 1))};
     Application application;

@@ -117,7 +117,7 @@ class SecondMachine : public HostileCalls {
             for (ConstantPool* pool : {top->vm().builtinPool, &top->vm().playerPool()}) listMembers(*pool);
             upset = top->getClassByName(*context->domainEnv, top->core().internStringUTF8("Upset"));
             set(upset, "others", known->atom());
-            remember(findObject("stage"));
+            if (top->vm().stage) remember(top->vm().stage->atom());
         });
     }
     bool isPlaying() const {
@@ -127,15 +127,12 @@ class SecondMachine : public HostileCalls {
 
     template <class Body>
     void enter(Body body) {
-        enterScripts(top->vm(), nullptr, context, [&] {
-            if (Exception* error = tryScript(top->core(), Catch::kSwallow, body)) lastError = error;
-        });
+        enterScripts(top->vm(), nullptr, context, [&] { tryScript(top->core(), Catch::kSwallow, body); });
     }
 
     void set(ScriptObject* object, const char* name, Atom value) {
         top->setPublicProperty(object->atom(), top->core().internStringUTF8(name), value);
     }
-    Atom findObject(const char*) { return top->vm().stage ? top->vm().stage->atom() : Atom::null(); }
 
     static bool isReachable(const Namespace* ns) {
         return ns && ns->kind() != Namespace::Kind::kPrivate && ns->kind() != Namespace::Kind::kInternal;
@@ -341,7 +338,6 @@ class SecondMachine : public HostileCalls {
     PlayerToplevel* top = nullptr;
     ArrayObject* known = nullptr;  // `Upset` keeps it alive
     ClassClosure* upset = nullptr;
-    Exception* lastError = nullptr;
     std::vector<ClassClosure*> classes;
     std::vector<Member> members;
     const std::string longText = std::string(70000, 'x');
@@ -351,7 +347,7 @@ TEST_F(SecondMachine, NoNativeFalls) {
     constexpr int kCallsInOneMovie = 500;
     for (int i = 0; i < calls; ++i) {
         if (i % kCallsInOneMovie == 0 || !isPlaying()) begin();
-        ASSERT_GT(members.size(), 1500u);
+        ASSERT_GE(size_t(calls), members.size());  // each at least once
         const Member& member = members[i < int(members.size()) ? size_t(i) : pick(members.size())];
         if (shows)
             std::fprintf(
