@@ -1,7 +1,7 @@
-// Frames a second of 800 by 600 pixels, put together by software and by a graphics card, for which Mesa's
-// renderer on the processor stands in.
-#include <chrono>
+// Frames of 800 by 600 pixels in a second of the processor's time, put together by software and by a graphics
+// card, for which Mesa's renderer on the same processor stands in.
 #include <cstdio>
+#include <ctime>
 #include <string>
 
 #include "display/display_list.h"
@@ -49,9 +49,9 @@ double framesPerSecond(const odc::Bytes& movie, std::shared_ptr<GlContext> card)
     player.rootMovie->loadComplete(true);
     player.recalcLayout();
     player.showFrame(0);
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     for (int frame = 1; frame <= kFrames; ++frame) player.showFrame(frame);
-    return kFrames / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    return double(kFrames) * CLOCKS_PER_SEC / double(std::clock() - start);
 }
 
 // Clips that move over a background, each placed with the same options.

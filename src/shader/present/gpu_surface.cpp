@@ -212,7 +212,9 @@ const GlFragmentProgram* GpuBlendWindowSurface::selectBlitProgram(BlitProgramKey
 void GpuBlendWindowSurface::bindCopy(const RasterTarget& picture, AcceleratedCopy& copy, bool smooth) {
     glActiveTexture(GL_TEXTURE0);
     if (!copy.surface || !copy.surface->serves(context(), picture)) {
-        copy = {std::make_shared<GpuBlendSurface>(presenter_.sharedContext(), picture), {}, {}};
+        copy = {};
+        if (!context().use()) return;  // the old one may have belonged to another context
+        copy.surface = std::make_shared<GpuBlendSurface>(presenter_.sharedContext(), picture);
         copy.changed.setHuge();
     }
     copy.surface->bind(picture, copy, smooth);

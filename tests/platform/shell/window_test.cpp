@@ -130,7 +130,10 @@ TEST_F(WindowTest, TheUserCanKeepTheGraphicsCardOutOfFullScreen) {
     Application application;
     application.globals.config.overrideGpuValidation = application.globals.config.forceGpuBlend = true;
     StandalonePlayer* player =
-        application.open(makeMovie("full.zmv", "#movie 8 60x40 20\n#frame +9\n").c_str());
+        application.open(makeMovie("full.zmv",
+                                   "#movie 8 60x40 20\n#box red 20 20 FF0000\n#place red - 1 0 0 cache=1\n"
+                                   "#frame +9\n")
+                             .c_str());
     ASSERT_TRUE(player);
     auto isOnCard = [&](bool inFullScreen) {
         player->setFullScreen(inFullScreen);
