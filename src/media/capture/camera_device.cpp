@@ -3,10 +3,15 @@
 #include <algorithm>
 #include <utility>
 
+#include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "platform/host/camera.h"
 
-CameraDevice::CameraDevice(int index) : index(index) {
+static std::string nameAt(const std::vector<std::string>& names, int index) {
+    return size_t(index) < names.size() ? names[size_t(index)] : "";
+}
+
+CameraDevice::CameraDevice(int index) : index(index), name_(nameAt(host::cameras(), index)) {
     setMode(request_);
 }
 
@@ -51,8 +56,15 @@ void CameraDevice::takeSettingsOf(const CameraDevice& other) {
 
 void CameraDevice::addUser() {
     ++users_;
-    if (std::exchange(isCapturing_, true)) return;
-    camera_ = host::openCamera(index, mode_.width, mode_.height);
+    if (!std::exchange(isCapturing_, true)) open();
+}
+
+// Its number may have changed meanwhile, as others were plugged in or out.
+void CameraDevice::open() {
+    openedAt_ = getMilliseconds();
+    const std::vector<std::string> names = host::cameras();
+    const auto other = std::ranges::find(names, name_) - names.begin();
+    camera_ = host::openCamera(nameAt(names, index) == name_ ? index : int(other), mode_.width, mode_.height);
 }
 
 void CameraDevice::removeUser() {
@@ -66,7 +78,11 @@ void CameraDevice::close() {
     frame_.reset();
 }
 
+// One that was unplugged, or that another program has, may be there again later.
 void CameraDevice::poll() {
+    constexpr int32_t kRetryMs = 1000;
+    if (camera_ && host::isCameraGone(camera_)) host::closeCamera(std::exchange(camera_, nullptr));
+    if (isCapturing_ && !camera_ && ((getMilliseconds() - openedAt_) & INT32_MAX) >= kRetryMs) open();
     host::Pixels picture;
     if (!camera_ || !host::readCamera(camera_, &picture) || !history_.isNextDue(framesPerSecond_)) return;
     history_.add(1, framesPerSecond_);

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "media/capture/camera_frame.h"
@@ -53,8 +54,10 @@ class CameraDevice {
     const int index;
 
   private:
+    void open();
     void close();
 
+    const std::string name_;
     Settings settings_;
     std::vector<CameraMode> modes_;  // all that have been asked for, the newest first
     CameraRequest request_{160, 120, 15, true};
@@ -65,7 +68,8 @@ class CameraDevice {
 
     int users_ = 0;
     bool isCapturing_ = false;
-    host::Camera* camera_ = nullptr;  // null while capturing: it cannot be had
+    host::Camera* camera_ = nullptr;  // null while capturing: it cannot be had now
+    int32_t openedAt_ = 0;            // or was tried to
     FrameRateHistory history_;
     std::shared_ptr<CameraFrame> frame_;
 };

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <memory>
 #include <span>
@@ -22,6 +23,7 @@ struct Camera {
     }
 
     int file = -1;
+    bool isGone = false;
     int width = 0, height = 0, rowBytes = 0;
     std::vector<std::span<uint8_t>> buffers;
     std::vector<uint32_t> picture;
@@ -138,7 +140,10 @@ bool readCamera(Camera* camera, Pixels* picture) {
     bool hasPicture = false;
     for (size_t i = 0; i < camera->buffers.size(); ++i) {
         v4l2_buffer buffer = emptyBuffer();
-        if (v4l2_ioctl(camera->file, VIDIOC_DQBUF, &buffer) < 0) break;
+        if (v4l2_ioctl(camera->file, VIDIOC_DQBUF, &buffer) < 0) {
+            camera->isGone = errno == ENODEV;
+            break;
+        }
         const std::span<uint8_t> bytes = camera->buffers[buffer.index];
         if (!(buffer.flags & V4L2_BUF_FLAG_ERROR)) {
             hasPicture |= copyPicture(*camera, bytes.first(std::min<size_t>(buffer.bytesused, bytes.size())));
@@ -147,6 +152,10 @@ bool readCamera(Camera* camera, Pixels* picture) {
     }
     *picture = {camera->picture.data(), camera->width, camera->height, camera->width * 4};
     return hasPicture;
+}
+
+bool isCameraGone(const Camera* camera) {
+    return camera->isGone;
 }
 
 }  // namespace host

@@ -1,5 +1,6 @@
 #include "platform/host/camera.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "platform/headless/headless.h"
@@ -7,6 +8,7 @@
 namespace host {
 
 struct Camera {
+    std::string name;
     int width, height;
 };
 
@@ -40,7 +42,7 @@ std::vector<std::string> cameras() {
 Camera* openCamera(int index, int width, int height) {
     if (size_t(index) >= devices.size()) return nullptr;
     fed.clear();
-    return opened = new Camera{width, height};
+    return opened = new Camera{devices[size_t(index)], width, height};
 }
 
 void closeCamera(Camera* camera) {
@@ -48,8 +50,12 @@ void closeCamera(Camera* camera) {
     delete camera;
 }
 
-bool readCamera(Camera*, Pixels* picture) {
-    if (fed.empty()) return false;
+bool isCameraGone(const Camera* camera) {
+    return std::ranges::find(devices, camera->name) == devices.end();
+}
+
+bool readCamera(Camera* camera, Pixels* picture) {
+    if (fed.empty() || isCameraGone(camera)) return false;
     taken.swap(fed);
     fed.clear();
     *picture = {taken.data(), fedWidth, int(taken.size()) / fedWidth, fedWidth * 4};

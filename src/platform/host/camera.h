@@ -16,5 +16,6 @@ Camera* openCamera(int index, int width, int height);
 void closeCamera(Camera* camera);
 // Never waits. True: there is a new picture, which is valid until the next call.
 bool readCamera(Camera* camera, Pixels* picture);
+bool isCameraGone(const Camera* camera);  // it has been unplugged, and must be opened anew
 
 }  // namespace host

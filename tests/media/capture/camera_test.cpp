@@ -210,6 +210,21 @@ TEST_F(CameraTest, isOpenOnlyWhileSomethingShowsIt) {
     }
 }
 
+// It has another number then.
+TEST_F(CameraTest, goesOnWhenItIsPluggedInAgain) {
+    Stage stage(movie("screen.attachVideo(cam);"));
+    settingsOf(stage).decideDevices(true);
+    stage.play(100);
+    host::setCameras({"Vfw driver", "Door"});
+    stage.play(2000);
+    EXPECT_EQ(host::cameraSize(), host::Box());
+    host::setCameras({"Vfw driver", "Door", "Desk"});
+    stage.play(1100);
+    showQuarters();
+    stage.play(100);
+    EXPECT_EQ(quartersOn(stage), "0123");
+}
+
 // What the user chooses in the settings panel takes the place of the default device, with its settings.
 TEST_F(CameraTest, followsTheUsersChoice) {
     Stage stage(movie("cam.setMode(320, 240, 10); function name() { trace([cam.name, cam.width]); }"));

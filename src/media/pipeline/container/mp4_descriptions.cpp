@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "media/pipeline/container/mp4_parser.h"
@@ -98,13 +99,17 @@ bool Mp4Parser::readDescription(Mp4SampleDescription& description, BigEndianRead
 // --- Video
 
 bool Mp4Parser::readVideoEntry(Mp4SampleDescription& description, BigEndianReader& entry) {
-    constexpr int32_t kOne = 1 << 16;
+    constexpr int64_t kOne = 1 << 16;
     Mp4Track& to = track();
     to.isVideo = true;
     entry.skip(16);
     const int32_t width = entry.readU16(), height = entry.readU16();
-    description.width = (to.a * width + to.c * height + kOne / 2) / kOne;
-    description.height = (to.b * width + to.d * height + kOne / 2) / kOne;
+    // Where the matrix turns or mirrors the picture, a sum is negative.
+    auto sideOf = [&](int64_t x, int64_t y) {
+        return int32_t((std::abs(x * width + y * height) + kOne / 2) / kOne);
+    };
+    description.width = sideOf(to.a, to.c);
+    description.height = sideOf(to.b, to.d);
     description.vp6Crop = uint8_t((-width & 15) << 4 | (-height & 15));
 
     entry.skip(8);  // resolution

@@ -7,6 +7,7 @@
 #include "media/sound/mixer/mixer.h"
 #include "media/sound/mixer/timeline_sound.h"
 #include "media/sound/mixer/voice_rate.h"
+#include "player/calls/api.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
@@ -152,6 +153,7 @@ bool followStreamSound(TimelineThread& timeline) {
         auto& queues = player.displayList.actionQueues;
         queues[DisplayList::kMainQueue]->prependQueue(queues[DisplayList::kDeferredQueue]);
         player.runActions(false);
+        if (timeline.state & TimelineThread::kAwaitsScript) api_calls::executeQueued(player);
         sound = TimelineSound::find(timeline);
         if (timeline.currentFrame != frame || !sound || !sound->stream.heardFrame()) return true;
     }

@@ -58,12 +58,14 @@ TEST(StreamSounds, LeadTheFramesWhateverTheFrameRate) {
 }
 
 TEST(StreamSounds, FramesThatAreSkippedRunTheirScripts) {
-    Stage stage("#movie 8 100x100 5\n" + head(441) + frames(1, 4, 441) + "trace(_currentframe);\n" +
-                frames(5, 7, 441) + "stop();\n" + frames(8, 60, 441));
-    stage.play(450);
-    EXPECT_EQ(stage.trace(), "4 ");
-    EXPECT_EQ(stage.player->rootMovie->currentFrame, 6);
-    EXPECT_EQ(side(stage.play(300)), Samples());
+    for (const char* machine : {"8 100x100 5", "10 100x100 5 od3"}) {
+        Stage stage("#movie " + std::string(machine) + "\n" + head(441) + frames(1, 4, 441) + "trace(4);\n" +
+                    frames(5, 5, 441) + "trace(5);\n" + frames(6, 7, 441) + "stop();\n" + frames(8, 60, 441));
+        stage.play(450);
+        EXPECT_EQ(stage.trace(), "4 5 ");
+        EXPECT_EQ(stage.player->rootMovie->currentFrame, 6);
+        EXPECT_EQ(side(stage.play(300)), Samples());
+    }
 }
 
 TEST(StreamSounds, GoOnFromWhereAScriptSendsTheTimeline) {
