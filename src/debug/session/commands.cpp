@@ -34,7 +34,7 @@ struct DebuggerSession::Commands {
     static void quality(DebuggerSession& session, TagReader& body) {
         session.player_.setQuality(textIn(body));
     }
-    static void exit(DebuggerSession& session, TagReader&) { session.detach(); }
+    static void exit(DebuggerSession& session, TagReader&) { session.onDebuggerLeft(); }
     static void exitSeen(DebuggerSession&, TagReader&) {}
     static void nextFrame(DebuggerSession& session, TagReader&) { session.frameShown_ = false; }
 
@@ -309,7 +309,7 @@ void DebuggerSession::dispatchTag(const std::string& text) {
     }
     const char *content = value("VALUE"), *type = value("TYPE"), *name = value("NAME");
     if (is("EXIT")) {
-        detach();
+        onDebuggerLeft();
     } else if (is("TOGGLE") && value("ID") && equalsNoCase(value("ID"), "HIGHQUALITY")) {
         player_.setQuality(player_.quality == 2 ? "low" : "high");
     } else if (is("SETQUALITY") && content) {

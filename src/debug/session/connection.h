@@ -19,7 +19,7 @@ class DebuggerConnection final : public SocketBase {
         if (session_) session_->in_.add(bytes);
     }
     void onClose() override {
-        if (session_) session_->detach();
+        if (session_) session_->onDebuggerLeft();
     }
 
   private:

@@ -223,9 +223,13 @@ void DebuggerSession::waitForGoodbye() {
     }
 }
 
+void DebuggerSession::onDebuggerLeft() {
+    player_.showScriptErrors = false;  // whoever debugs has seen enough of them
+    detach();
+}
+
 // Scripts that wait go on without a debugger.
 void DebuggerSession::detach() {
-    player_.showScriptErrors = false;  // whoever debugs has seen enough of them
     if (DebuggerConnection* old = std::exchange(connection_, nullptr)) old->leave();
     if (player_.profilerOutput) player_.profilerOutput->stopForDebugger();
     in_ = {};

@@ -124,6 +124,7 @@ class DebuggerSession : public GCRootRegion {
     void writeGone();
     bool connectTo(const std::string& host);
     void detach();
+    void onDebuggerLeft();  // by itself
     void sendInitialState();
     void waitForReader(size_t room);
     void waitForGoodbye();
