@@ -294,5 +294,11 @@ TEST(Raster, TakesTurnsWithAGraphicsCard) {
     c.addRect(0, 0, 8, 1, c.solid(0xFFFF0000));  // and nobody else does
     c.raster.flush();
     EXPECT_EQ(surface.covered.back(), (Rect{0, 8, 0, 1}));
+
+    const Rect right{4, 8, 0, 8};  // nor does anybody for what is not painted
+    c.raster.setTarget(&surface, &right, 4);
+    c.raster.reset();
+    c.addRect(0, 0, 2, 1, c.solid(0xFF0000FF), &groups);
+    c.raster.flush();
     EXPECT_EQ(surface.replaced.size(), 1u);
 }

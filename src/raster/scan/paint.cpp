@@ -84,13 +84,15 @@ void Raster::flush() {
 }
 
 void Raster::paint() {
-    GpuRenderTarget* const gpu = target_->gpuTarget();
-    if (gpuPass_ && !isEmpty_) {
+    const Rect pixels = paintedPixels();
+    const bool isBesideClip = pixels.xmin >= pixels.xmax || pixels.ymin >= pixels.ymax;
+    if (isEmpty_ || isBesideClip) return resetAfterPaint();
+    if (gpuPass_) {
         flushToGpuSurface();
-    } else if (!isEmpty_) {
+    } else {
         destinationPainted = false;
         paintThreaded();
-        gpu->blitSoftwareRect(paintedPixels(), nullptr);
+        target_->gpuTarget()->blitSoftwareRect(pixels, nullptr);
     }
     resetAfterPaint();
 }
@@ -98,7 +100,7 @@ void Raster::paint() {
 // Most shapes only cover what lies below: they are painted over nothing, and the card puts them there. All
 // others need its picture.
 void Raster::beginGpuPass() {
-    gpuPass_ = target_->gpuTarget();
+    gpuPass_ = GpuCard::of(target_);
 }
 
 void Raster::flushToGpuSurface() {
