@@ -113,10 +113,10 @@ class SecondMachine : public HostileCalls {
         classes.clear();
         members.clear();
         enter([&] {
-            known = ArrayObject::make(*top);
-            for (ConstantPool* pool : {top->vm().builtinPool, &top->vm().playerPool()}) listMembers(*pool);
             upset = top->getClassByName(*context->domainEnv, top->core().internStringUTF8("Upset"));
+            known = ArrayObject::make(*top);
             set(upset, "others", known->atom());
+            for (ConstantPool* pool : {top->vm().builtinPool, &top->vm().playerPool()}) listMembers(*pool);
             if (top->vm().stage) remember(top->vm().stage->atom());
         });
     }
