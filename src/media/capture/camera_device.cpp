@@ -7,11 +7,7 @@
 #include "foundation/player_globals.h"
 #include "platform/host/camera.h"
 
-static std::string nameAt(const std::vector<std::string>& names, int index) {
-    return size_t(index) < names.size() ? names[size_t(index)] : "";
-}
-
-CameraDevice::CameraDevice(int index) : index(index), name_(nameAt(host::cameras(), index)) {
+CameraDevice::CameraDevice(int index) : index(index), place_(index, host::cameras()) {
     setMode(request_);
 }
 
@@ -59,12 +55,9 @@ void CameraDevice::addUser() {
     if (!std::exchange(isCapturing_, true)) open();
 }
 
-// Its number may have changed meanwhile, as others were plugged in or out.
 void CameraDevice::open() {
     openedAt_ = getMilliseconds();
-    const std::vector<std::string> names = host::cameras();
-    const auto other = std::ranges::find(names, name_) - names.begin();
-    camera_ = host::openCamera(nameAt(names, index) == name_ ? index : int(other), mode_.width, mode_.height);
+    camera_ = host::openCamera(place_.in(host::cameras()), mode_.width, mode_.height);
 }
 
 void CameraDevice::removeUser() {

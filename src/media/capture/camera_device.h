@@ -2,10 +2,10 @@
 
 #include <map>
 #include <memory>
-#include <string>
 #include <vector>
 
 #include "media/capture/camera_frame.h"
+#include "media/capture/device_place.h"
 
 class PlayerGlobals;
 namespace host {
@@ -57,7 +57,7 @@ class CameraDevice {
     void open();
     void close();
 
-    const std::string name_;
+    const DevicePlace place_;
     Settings settings_;
     std::vector<CameraMode> modes_;  // all that have been asked for, the newest first
     CameraRequest request_{160, 120, 15, true};

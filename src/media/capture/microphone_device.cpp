@@ -8,10 +8,12 @@
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
+#include "media/capture/device_place.h"
 #include "media/capture/sound_input.h"
 #include "media/capture/voice_encoder.h"
 #include "media/sound/decoder.h"
 #include "media/sound/mixer/mixer.h"
+#include "platform/host/audio.h"
 
 static constexpr SoundFormat kSpeexFormat{0xB2};
 static constexpr float kFullLevel = 16384;  // mean amplitude
@@ -27,10 +29,23 @@ static SoundFormat nellymoserFormat(int kHz) {
 // One run of the capture thread.
 class MicrophoneDevice::Capture {
   public:
-    explicit Capture(MicrophoneDevice& device) : device_(device) { device.silent_ = true; }
-    ~Capture() { device_.activity_ = -1; }
+    explicit Capture(MicrophoneDevice& device) : device_(device), place_(device.index, host::audioInputs()) {}
 
+    // One that was unplugged, or that another program has, may be there again later.
     void run() {
+        while (!PlatformThread::stopRequested()) {
+            device_.silent_ = true;
+            record();
+            input_.reset();
+            device_.activity_ = -1;
+            constexpr int kPauseMs = 1000, kStepMs = 10;
+            for (int waited = 0; waited < kPauseMs && !PlatformThread::stopRequested(); waited += kStepMs)
+                sleepMilliseconds(kStepMs);
+        }
+    }
+
+  private:
+    void record() {
         for (bool isOpen = open(); isOpen && input_->read(packet_);) {
             const Settings settings = device_.settings();
             if (settings.format == format_ && packetSize(settings) == packet_.size()) {
@@ -41,7 +56,6 @@ class MicrophoneDevice::Capture {
         }
     }
 
-  private:
     static size_t packetSize(const Settings& settings) {
         return size_t(SoundBufferInfo::packet(settings.format, 0, settings.framesPerPacket).sampleCount);
     }
@@ -49,10 +63,11 @@ class MicrophoneDevice::Capture {
     // In the format that is asked for, else in the last one that worked.
     bool open() {
         Settings settings = device_.settings();
-        input_.emplace(device_.index, settings.format.rate());
+        const int place = place_.in(host::audioInputs());
+        input_.emplace(place, settings.format.rate());
         if (!input_->isOpen()) {
             settings.format = format_;
-            input_.emplace(device_.index, format_.rate());
+            input_.emplace(place, format_.rate());
             if (!input_->isOpen()) return false;
             const std::lock_guard guard(device_.settingsLock_);
             device_.settings_.format = format_;
@@ -121,6 +136,7 @@ class MicrophoneDevice::Capture {
     }
 
     MicrophoneDevice& device_;
+    const DevicePlace place_;
     SoundFormat format_ = nellymoserFormat(11);
     std::optional<SoundInput> input_;
     std::unique_ptr<VoiceEncoder> encoder_;

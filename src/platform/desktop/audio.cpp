@@ -64,22 +64,30 @@ void closeDevice(snd_pcm_t** device) {
     *device = nullptr;
 }
 
+// One that another program has, or that was unplugged, may be there again later.
 void run(AudioOutput* output) {
+    constexpr int kPullsPerTry = 200;  // two seconds
     const int count = output->rate / 100, frameSize = output->channels * output->bits / 8;
     std::vector<uint8_t> frames(size_t(count) * frameSize);
     const auto length = std::chrono::nanoseconds(int64_t(count) * 1'000'000'000 / output->rate);
     snd_pcm_t* device = openDevice(*output);
     Clock::time_point due = Clock::now(), checked = due;
+    bool onlyPretends = false;
     for (int pulls = 1; !output->closing; ++pulls) {
+        if (!device && !onlyPretends && pulls % kPullsPerTry == 0) {
+            device = openDevice(*output);
+            checked = Clock::now();
+        }
         snd_pcm_sframes_t waiting = 0;
         if (device && snd_pcm_delay(device, &waiting) < 0) waiting = 0;
         output->pull(output->arg, frames.data(), count, 1000.0 * double(waiting) / output->rate);
 
         if (device && !play(device, frames.data(), count, frameSize)) closeDevice(&device);
         // Devices that only pretend to play take any amount at once: half a second in less than a quarter.
-        if (device && pulls % 50 == 0) {
+        if (device && pulls % 50 == 49) {
             const Clock::time_point before = std::exchange(checked, Clock::now());
-            if (checked - before < 250ms) closeDevice(&device);
+            onlyPretends = checked - before < 250ms;
+            if (onlyPretends) closeDevice(&device);
         }
         const Clock::time_point now = Clock::now();
         due = device || due < now - 200ms ? now : due + length;

@@ -181,6 +181,15 @@ TEST_F(MicrophoneTest, RecordsOnlyWhileItIsAllowedAndHeard) {
     }
 }
 
+TEST_F(MicrophoneTest, GoesOnWhenItIsPluggedInAgain) {
+    Stage stage(kListening + "c.attachAudio(m);");
+    EXPECT_GT(peak(speak(stage, tone(4000, 0.03), 8000)), 5000);
+    host::setAudioInputs({});
+    while (host::recordingRate()) host::step(1);
+    host::setAudioInputs({"Headset", "Desk"});
+    EXPECT_GT(peak(speak(stage, tone(4000, 0.03), 8000)), 5000);
+}
+
 TEST_F(MicrophoneTest, AnotherSourceTakesItsPlace) {
     struct Source final : LiveAudioSource {
         void addMonitor(StreamAudio& audio, LiveAudioSource**, bool) override { monitor = &audio; }
