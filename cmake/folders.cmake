@@ -148,10 +148,13 @@ function(zindo_test name)
   endif()
 endfunction()
 
+add_custom_target(benchmarks)  # every program that bench/all runs
+
 # zindo_bench(NAME LINKS LIB...): one program from NAME.cpp that prints figures; never run as a test.
 function(zindo_bench name)
   cmake_parse_arguments(ARG "" "" "LINKS" ${ARGN})
   add_executable(${name} ${name}.cpp)
   target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR})
   target_link_libraries(${name} PRIVATE ${ARG_LINKS})
+  add_dependencies(benchmarks ${name})
 endfunction()

@@ -7,6 +7,7 @@
 #include <iterator>
 #include <map>
 
+#include "bench/ratio.h"
 #include "memory/script_thread.h"
 #include "odc/odc.h"
 #include "platform/headless/headless.h"
@@ -15,9 +16,16 @@
 
 namespace {
 
-// Measured once on the machine that this project is developed on.
-constexpr std::pair<const char*, double> kQtQuick[] = {
-    {"make", 70}, {"set", 53}, {"read", 11}, {"frame", 35}, {"move", 10}, {"map", 310}, {"pixels", 7}};
+// Its lines are "qml: NAME MILLISECONDS".
+std::map<std::string, double> qtQuick() {
+    std::map<std::string, double> lines;
+    FILE* const output = popen(
+        "QT_QPA_PLATFORM=offscreen /usr/lib/qt6/bin/qml " LINES_FOLDER "/lines.qml 2>&1 | grep ^qml", "r");
+    char name[16];
+    for (double time; std::fscanf(output, "qml: %15s %lf\n", name, &time) == 2;) lines[name] = time;
+    pclose(output);
+    return lines;
+}
 
 double cpuMilliseconds() {
     timespec now;
@@ -54,16 +62,16 @@ void run() {
         play("#movie 8\ntrace('first');", odc::Language::kOd2, 2);
         play("#movie 10\ntrace('second');", odc::Language::kOd3, 2);
     }
-    std::ifstream lines(LINES_FILE);
+    std::ifstream lines(LINES_FOLDER "/lines.od3");
     play({std::istreambuf_iterator<char>(lines), {}}, odc::Language::kOd3, 510);
 
     double product = 1;
-    std::printf("line      here  Qt Quick  ratio\n");
-    for (const auto& [name, theirs] : kQtQuick) {
-        std::printf("%-6s %7.1f %9.0f %6.2f\n", name, best[name], theirs, best[name] / theirs);
+    const std::map<std::string, double> peer = qtQuick();
+    for (const auto& [name, theirs] : peer) {
+        printRatio(name + ", Qt Quick", best[name], theirs, 2);
         product *= best[name] / theirs;
     }
-    std::printf("mean %26.2f\n", std::pow(product, 1.0 / std::size(kQtQuick)));
+    printRatio("mean, Qt Quick", std::pow(product, 1.0 / double(peer.size())), 1, 1);
     std::printf("start: first machine %.1f, second machine %.1f (the first time %.1f)\n", best["first"],
                 best["second"], best["cold"]);
 }

@@ -1,7 +1,9 @@
 // Prints milliseconds of processor time on one thread, the best of nine runs.
 //
-//     pixels_bench            operations on 1000 by 1000 pixels with alpha
+//     pixels_bench            operations on 1000 by 1000 pixels with alpha, some beside pixman's
 //     pixels_bench FILE...    decoding of these pictures; a JPEG also with deblocking
+#include <pixman.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
@@ -10,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "bench/ratio.h"
 #include "bitmap/codecs/codecs.h"
 #include "bitmap/data/pixel_noise.h"
 #include "bitmap/data/pixel_ops.h"
@@ -24,15 +27,35 @@ double now() {
     return t.tv_sec * 1e3 + t.tv_nsec / 1e6;
 }
 
-void measure(const std::string& name, const std::function<void()>& body) {
+double milliseconds(const std::function<void()>& body) {
     double best = 1e9;
     for (int i = 0; i < 9; ++i) {
         const double start = now();
         body();
         best = std::min(best, now() - start);
     }
-    std::printf("%-44s %8.2f\n", name.c_str(), best);
+    return best;
 }
+
+void measure(const std::string& name, const std::function<void()>& body) {
+    std::printf("%-46s %10.2f\n", name.c_str(), milliseconds(body));
+}
+
+class PixmanImage {
+  public:
+    explicit PixmanImage(RasterTarget& picture)
+        : image_(pixman_image_create_bits(PIXMAN_a8r8g8b8, picture.width(), picture.height(),
+                                          reinterpret_cast<uint32_t*>(picture.pixels()),
+                                          picture.rowBytes())) {}
+    ~PixmanImage() { pixman_image_unref(image_); }
+    void draw(pixman_op_t how, const PixmanImage& source) {
+        pixman_image_composite32(how, source.image_, nullptr, image_, 0, 0, 0, 0, 0, 0,
+                                 pixman_image_get_width(image_), pixman_image_get_height(image_));
+    }
+
+  private:
+    pixman_image_t* const image_;
+};
 
 void measureOperations() {
     const auto source = makeSurface(1000, 1000, kPixels32Alpha),
@@ -49,10 +72,16 @@ void measureOperations() {
 
     measure("perlinNoise, 4 octaves", [&] { perlinNoise(*target, clouds); });
     measure("noise, 4 channels", [&] { noise(*source, {1, 15}, 0, 255); });
-    measure("copyPixels", [&] { copyPixels(*source, *target, all, {}); });
+    const PixmanImage theirSource(*source);
+    PixmanImage theirTarget(*target);
+    auto compare = [&](const char* name, pixman_op_t how, const std::function<void()>& body) {
+        printRatio(name, milliseconds(body), milliseconds([&] { theirTarget.draw(how, theirSource); }), 1.2);
+    };
+    compare("copyPixels, pixman", PIXMAN_OP_SRC, [&] { copyPixels(*source, *target, all, {}); });
     measure("copyPixels, through alpha",
             [&] { copyPixels(*source, *target, all, {}, {.alpha = source.get()}); });
-    measure("copyPixels, over", [&] { copyPixels(*source, *target, all, {}, {.copyAlpha = false}); });
+    compare("copyPixels over what is there, pixman", PIXMAN_OP_OVER,
+            [&] { copyPixels(*source, *target, all, {}, {.copyAlpha = false}); });
     measure("colorTransform", [&] { colorTransform(*target, all, tint); });
     measure("colorTransform, alpha alone", [&] { colorTransform(*target, all, fade); });
     measure("copyChannel", [&] { copyChannel(transfer, kRedChannel, kAlphaChannel); });

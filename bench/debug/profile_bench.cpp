@@ -1,11 +1,12 @@
 // What a profile costs the second machine's scripts: a sorting of objects that goes through small methods,
-// with the profile written to a file and without one. CPU milliseconds, best of five, and their ratio.
+// with the profile written to a file and without one. CPU milliseconds, best of five.
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
 #include <fstream>
 #include <iterator>
 
+#include "bench/ratio.h"
 #include "memory/script_thread.h"
 #include "odc/odc.h"
 #include "platform/headless/headless.h"
@@ -66,7 +67,7 @@ void run() {
         .write(reinterpret_cast<const char*>(movie.data()), std::ssize(movie));
     host::useRealClock(true);  // reading it is most of the price
     const double plain = measure(path, false), profiled = measure(path, true);
-    std::printf("calls: %.1f ms, with a profile %.1f ms, ratio %.2f\n", plain, profiled, profiled / plain);
+    printRatio("calls with a profile, without", profiled, plain, 2);
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 // What a debugger costs a script that stores values: a million stores, each of which is reported to one that
 // only reads, against a plain program that sends as many messages of that size, a hundred at a time. CPU
-// milliseconds of the sender, best of five, and their ratio.
+// milliseconds of the sender, best of five.
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -12,6 +12,7 @@
 #include <thread>
 #include <vector>
 
+#include "bench/ratio.h"
 #include "debug/session/protocol.h"
 #include "memory/script_thread.h"
 #include "odc/odc.h"
@@ -97,7 +98,7 @@ void run() {
         reported = std::min(reported, report(path, listener));
         plain = std::min(plain, sendPlainly());
     }
-    std::printf("reports: %.1f ms, a plain sender %.1f ms, ratio %.2f\n", reported, plain, reported / plain);
+    printRatio("a million reports, a plain sender", reported, plain, 3);
 }
 
 }  // namespace

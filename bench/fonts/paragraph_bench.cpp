@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <ctime>
 
+#include "bench/ratio.h"
 #include "tests/fonts/text_fixture.h"
 
 namespace {
@@ -58,19 +59,18 @@ int pangoLines(PangoContext* context, const char* text) {
     return lines;
 }
 
-void compare(PangoContext* context, const char* name, std::u16string_view sentence, size_t letters) {
+void compare(PangoContext* context, const char* name, std::u16string_view sentence, size_t letters,
+             double goal) {
     std::u16string text;
     while (text.size() < letters) text += sentence;
     char* utf8 =
         g_utf16_to_utf8(reinterpret_cast<const gunichar2*>(text.c_str()), -1, nullptr, nullptr, nullptr);
     const double ours = bestMilliseconds([&] { ourLines(text); }),
                  theirs = bestMilliseconds([&] { pangoLines(context, utf8); });
-    std::printf("%-8s %.2f ms, %d lines; Pango %.2f ms, %d lines; ratio %.2f\n", name, ours, ourLines(text),
-                theirs, pangoLines(context, utf8), ours / theirs);
+    printRatio(name + std::string(", lines, Pango"), ours, theirs, goal);
     const double shaping = bestMilliseconds([&] { shape(text, SpaceRules(Locale::root())); }),
                  edit = bestMilliseconds([&] { ourEdit(text); });
-    std::printf("  one edit %.2f ms, ratio to shaping %.2f, to Pango %.2f\n", edit, edit / shaping,
-                edit / theirs);
+    printRatio(name + std::string(", one edit, shaping"), edit, shaping, 1.1);
     g_free(utf8);
 }
 
@@ -83,6 +83,6 @@ int main() {
     pango_context_set_font_description(context, font);
     pango_context_set_round_glyph_positions(context, FALSE);
     compare(context, "English",
-            u"The first office of a writer is to find a way, however difficult, to be read. ", 20000);
-    compare(context, "Arabic", u"يولد جميع الناس أحرارا متساوين في الكرامة والحقوق. ", 5000);
+            u"The first office of a writer is to find a way, however difficult, to be read. ", 20000, 1);
+    compare(context, "Arabic", u"يولد جميع الناس أحرارا متساوين في الكرامة والحقوق. ", 5000, 1.5);
 }

@@ -1,5 +1,6 @@
 #include <ctime>
 
+#include "bench/ratio.h"
 #include "tests/media/sound/aac/streams.h"
 
 // Prints the processor time for ten minutes of each kind of AAC, here and in ffmpeg's decoder: the least of
@@ -43,7 +44,7 @@ void measure(const char* name, const Bytes& piece) {
         ours = std::min(ours, ourMilliseconds(stream));
         theirs = std::min(theirs, theirMilliseconds(stream));
     }
-    std::printf("%-32s %6.0f ms, ffmpeg %6.0f ms, ratio %.2f\n", name, ours, theirs, ours / theirs);
+    printRatio(name + std::string(", ffmpeg"), ours, theirs, 2);
 }
 
 }  // namespace

@@ -10,7 +10,7 @@
 #include "media/video/common/host.h"
 
 // h264_bench STREAM [threads] [rounds]: decodes a stream and prints pictures per second, and the user, system
-// and elapsed time that `compare` reads.
+// and elapsed time that h264_bench.py reads.
 
 static double secondsBetween(timeval from, timeval to) {
     return double(to.tv_sec - from.tv_sec) + double(to.tv_usec - from.tv_usec) / 1e6;

@@ -3,6 +3,7 @@
 #include <ctime>
 #include <random>
 
+#include "bench/ratio.h"
 #include "media/pipeline/container/container.h"
 #include "media/video/screen/screen_video_codec.h"
 #include "tests/media/pipeline/media_files.h"
@@ -38,7 +39,7 @@ void screenVideo() {
             uncompress(block, &length, data.data(), data.size());
         }
     });
-    std::printf("screen video, 1280 x 720, all blocks new: %.2f ms, %.2f times zlib's\n", ours, ours / zlib);
+    printRatio("screen video, 1280 x 720, all blocks new; zlib", ours, zlib, 1.3);
 }
 
 void openMp4(const char* path) {

@@ -1,16 +1,17 @@
 #include <algorithm>
-#include <cstdio>
+#include <cmath>
 #include <ctime>
 #include <functional>
 
+#include "bench/ratio.h"
 #include "media/video/common/kernels.h"
 #include "media/video/h263/h263.h"
 #include "media/video/vp6/vp6.h"
 #include "tests/media/video/h263/scene.h"
 #include "tests/media/video/stream_file.h"
 
-// Pictures a second of processor time for VP6, H.263 and the conversion to RGB, with each set of kernels.
-// There is no other codec to compare with, so the ratio is to the scalar kernels.
+// Milliseconds of processor time for a picture of VP6, of H.263 and for its conversion to RGB: with the
+// vector kernels (AVX2) and with the scalar ones, which are the formulas.
 
 namespace {
 
@@ -18,15 +19,16 @@ using Bytes = std::vector<uint8_t>;
 
 void measure(const char* name, size_t pictures, const std::function<void()>& work) {
     constexpr int kRounds = 9;
-    double rates[3] = {};
-    for (int round = 0; round < 3 * kRounds; round++) {
-        setKernelSet(KernelSet(round % 3));
+    constexpr KernelSet kSets[] = {KernelSet::Avx2, KernelSet::Scalar};
+    double least[] = {INFINITY, INFINITY};
+    for (int round = 0; round < 2 * kRounds; round++) {
+        setKernelSet(kSets[round % 2]);
         const clock_t start = clock();
         work();
-        rates[round % 3] =
-            std::max(rates[round % 3], double(pictures) * CLOCKS_PER_SEC / double(clock() - start));
+        least[round % 2] =
+            std::min(least[round % 2], double(clock() - start) * 1000 / CLOCKS_PER_SEC / double(pictures));
     }
-    printf("%-44s %8.0f %8.0f %8.0f %6.1f\n", name, rates[0], rates[1], rates[2], rates[2] / rates[0]);
+    printRatio(name, least[0], least[1]);
 }
 
 void measureVp6() {
@@ -100,7 +102,6 @@ void measureConversion() {
 }  // namespace
 
 int main() {
-    printf("%-44s %8s %8s %8s %6s\n", "pictures a second", "scalar", "SSE2", "AVX2", "ratio");
     measureVp6();
     measureH263();
     measureConversion();

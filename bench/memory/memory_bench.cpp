@@ -6,12 +6,14 @@
 #include <random>
 #include <vector>
 
+#include "bench/ratio.h"
 #include "memory/edge_record_allocator.h"
 #include "memory/member.h"
 #include "memory/root_region.h"
 #include "memory/script_thread.h"
 
-// Prints nanoseconds of processor time for one operation, the median of several runs.
+// Prints nanoseconds of processor time for one operation, the median of several runs; where malloc does the
+// same work, beside it.
 
 namespace {
 
@@ -21,8 +23,12 @@ double now() {
     return t.tv_sec * 1e9 + t.tv_nsec;
 }
 
+void keep(void* p) {
+    asm volatile("" ::"r"(p) : "memory");
+}
+
 template <class Body>
-void measure(const char* name, uint32_t operations, Body body) {
+double nanoseconds(uint32_t operations, Body body) {
     std::vector<double> runs;
     for (int i = 0; i < 9; ++i) {
         double start = now();
@@ -30,7 +36,24 @@ void measure(const char* name, uint32_t operations, Body body) {
         runs.push_back((now() - start) / operations);
     }
     std::nth_element(runs.begin(), runs.begin() + runs.size() / 2, runs.end());
-    std::printf("%-44s %8.2f\n", name, runs[runs.size() / 2]);
+    return runs[runs.size() / 2];
+}
+
+template <class Body>
+void measure(const char* name, uint32_t operations, Body body) {
+    std::printf("%-46s %10.2f\n", name, nanoseconds(operations, body));
+}
+
+template <class Body, class Size>
+void measureBesideMalloc(const std::string& name, uint32_t operations, Body body, Size sizeOf) {
+    const double theirs = nanoseconds(operations, [&] {
+        for (uint32_t i = 0; i < operations; ++i) {
+            void* p = std::malloc(sizeOf(i));
+            keep(p);
+            std::free(p);
+        }
+    });
+    printRatio(name + ", malloc", nanoseconds(operations, body), theirs);
 }
 
 struct Node : GCRefCounted {
@@ -47,10 +70,6 @@ struct Roots : GCRootRegion {
     explicit Roots(GC* gc) : GCRootRegion(gc) {}
     void* held[16] = {};
 };
-
-void keep(void* p) {
-    asm volatile("" ::"r"(p) : "memory");
-}
 
 Node* tree(GC* gc, int depth) {
     Node* n = gcNew<Node>(gc, 0);
@@ -77,14 +96,17 @@ Node* scatteredList(GC* gc, uint32_t count) {
 constexpr uint32_t kMany = 1000000;
 
 void benchAllocation(GC* gc) {
-    measure("number cell: take and give back", kMany, [&] {
-        for (uint32_t i = 0; i < kMany; ++i) {
-            auto* p = static_cast<double*>(gc->allocFixed<8, 0>());
-            *p = i;
-            keep(p);
-            gc->freeFixed<8, 0>(p);
-        }
-    });
+    measureBesideMalloc(
+        "number cell: take and give back", kMany,
+        [&] {
+            for (uint32_t i = 0; i < kMany; ++i) {
+                auto* p = static_cast<double*>(gc->allocFixed<8, 0>());
+                *p = i;
+                keep(p);
+                gc->freeFixed<8, 0>(p);
+            }
+        },
+        [](uint32_t) { return sizeof(double); });
     measure("number cell: take, leave it to the collector", kMany, [&] {
         for (uint32_t i = 0; i < kMany; ++i) {
             auto* p = static_cast<double*>(gc->allocFixed<8, 0>());
@@ -101,19 +123,19 @@ void benchAllocation(GC* gc) {
             if (i % 1000 == 0) gc->reapZeroCountTable();
         }
     });
-    measure("alloc and free of a size not known, 8 to 500", kMany, [&] {
-        for (uint32_t i = 0; i < kMany; ++i) GC::free(gc->alloc(8 + i % 493, GC::record));
-    });
-    measure("alloc and free of 20,000 bytes", kMany / 100, [&] {
-        for (uint32_t i = 0; i < kMany / 100; ++i) GC::free(gc->alloc(20000, 0));
-    });
-    measure("malloc and free of 8 bytes, to compare", kMany, [&] {
-        for (uint32_t i = 0; i < kMany; ++i) {
-            void* p = std::malloc(8);
-            keep(p);
-            std::free(p);
-        }
-    });
+    const auto anySize = [](uint32_t i) { return 8 + i % 493; };
+    measureBesideMalloc(
+        "alloc and free of a size not known, 8 to 500", kMany,
+        [&] {
+            for (uint32_t i = 0; i < kMany; ++i) GC::free(gc->alloc(anySize(i), GC::record));
+        },
+        anySize);
+    measureBesideMalloc(
+        "alloc and free of 20,000 bytes", kMany / 100,
+        [&] {
+            for (uint32_t i = 0; i < kMany / 100; ++i) GC::free(gc->alloc(20000, 0));
+        },
+        [](uint32_t) { return 20000; });
 }
 
 void benchBarriers(GC* gc) {
@@ -193,7 +215,6 @@ void benchEdgeRecords() {
 int main() {
     runOnScriptThread([] {
         GC gc;
-        std::printf("%-44s %8s\n", "", "ns");
         benchAllocation(&gc);
         benchBarriers(&gc);
         benchCollections(&gc);

@@ -13,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "bench/ratio.h"
 #include "memory/script_thread.h"
 #include "odc/odc.h"
 #include "platform/headless/headless.h"
@@ -140,15 +141,13 @@ void compare(Application& application, const Case& scene) {
         .write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
     StandalonePlayer* const player = application.open(movie.c_str());
     host::step(100);
-    size_t size = 0;
     const double ours = medianMs([&] {
         host::answer(0, {});
         host::sendMenu(host::window(0), kFileMenu, 4);
-        for (const std::string& document : host::printed()) size = document.size();
+        host::printed();
     });
     const double theirs = medianMs([&] { printWithCairo(scene, folder + "/cairo.ps"); });
-    std::printf("%-38s %8.1f ms, cairo %8.1f ms  ratio %.2f  (%zu KB)\n", scene.name, ours, theirs,
-                ours / theirs, size >> 10);
+    printRatio(scene.name + std::string(", cairo"), ours, theirs, 1);
     application.close(*player);
 }
 

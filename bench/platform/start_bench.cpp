@@ -17,6 +17,7 @@
 #include <string>
 #include <vector>
 
+#include "bench/ratio.h"
 #include "odc/odc.h"
 
 namespace {
@@ -109,10 +110,6 @@ int main(int argc, char** argv) {
         start({std::filesystem::read_symlink("/proc/self/exe"), "--peer"}, &peer);
     }
     std::filesystem::remove(movie);
-    auto print = [](const char* what, const std::vector<double>& ours, const std::vector<double>& theirs) {
-        std::printf("start to first picture, %s  %6.1f ms, toolkit window %6.1f ms  ratio %.2f\n", what,
-                    median(ours), median(theirs), median(ours) / median(theirs));
-    };
-    print("wall", player.wall, peer.wall);
-    print("CPU ", player.cpu, peer.cpu);
+    printRatio("start to first picture, a toolkit window", median(player.wall), median(peer.wall), 1.3);
+    printRatio("the same in CPU time", median(player.cpu), median(peer.cpu), 1.3);
 }

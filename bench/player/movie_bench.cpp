@@ -1,5 +1,5 @@
 // How fast a large movie of small tags loads, and what it needs: 100 MB, fed in pieces as a file or a network
-// stream gives them. To reach: 200 MB/s, memory within twice the movie's size.
+// stream gives them. The goal is 200 MB of the movie in a second of CPU time.
 #include <time.h>
 #include <zlib.h>
 
@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "bench/ratio.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
 #include "player/core/player.h"
@@ -100,8 +101,11 @@ void measure(const char* name, const std::vector<uint8_t>& file, uint32_t movieS
         if (movie.framesLoaded() != 65535 || player->badContent) std::puts("the movie was not read");
     }
     std::sort(seconds.begin(), seconds.end());
-    std::printf("%-12s %6.0f MB/s of CPU time   memory %.2f times the movie\n", name,
-                movieSize / seconds[kRuns / 2] / 1e6, memory);
+    constexpr double kGoal = 200e6;
+    printRatio(name + std::string(", ms, a reader of 200 MB/s"), seconds[kRuns / 2] * 1000,
+               movieSize / kGoal * 1000, 1);
+    printRatio(name + std::string(", memory in MB, the movie's size"), memory * movieSize / 1e6,
+               movieSize / 1e6, 2);
 }
 
 }  // namespace

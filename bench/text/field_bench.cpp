@@ -1,11 +1,13 @@
-// How fast a long text is broken into lines, and how fast a glyph's picture is rendered from its distance
-// field.
+// How fast a long text is broken into lines, beside Pango, and how fast a glyph's picture is rendered from
+// its distance field.
+#include <pango/pangocairo.h>
 
 #include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <random>
 
+#include "bench/ratio.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
 #include "odc/odc.h"
@@ -24,6 +26,22 @@ double microseconds(int rounds, Work work) {
     for (int i = 0; i < rounds; ++i) work();
     return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count() /
            rounds;
+}
+
+constexpr int kWidth = 400;
+
+void breakByPango(const std::string& text) {
+    PangoContext* const context = pango_font_map_create_context(pango_cairo_font_map_get_default());
+    PangoFontDescription* const font = pango_font_description_from_string("sans");
+    pango_font_description_set_absolute_size(font, 12 * PANGO_SCALE);
+    PangoLayout* const layout = pango_layout_new(context);
+    pango_layout_set_font_description(layout, font);
+    pango_layout_set_width(layout, kWidth * PANGO_SCALE);
+    pango_layout_set_text(layout, text.data(), int(text.size()));
+    pango_layout_get_line_count(layout);
+    g_object_unref(layout);
+    pango_font_description_free(font);
+    g_object_unref(context);
 }
 
 void wrapText() {
@@ -46,10 +64,16 @@ void wrapText() {
         for (const char16_t* c = random() % 100 ? words[random() % 8] : u"\n"; *c; ++c) cells.push_back({*c});
     }
     field.insertCells({0, 0}, cells);
-    std::printf("100,000 characters in a device font: %.1f ms\n", microseconds(1, [&] {
-                                                                      setTextRect(field, {0, 400, 0, 300});
-                                                                  }) / 1000);
-    std::printf("the same again: %.1f ms\n", microseconds(10, [&] { relayoutFrom(field, 0); }) / 1000);
+    std::string text;  // all of it is ASCII
+    for (const TextCell& cell : cells) text += char(cell.code);
+    const double theirs = microseconds(1, [&] { breakByPango(text); });
+    printRatio("100,000 characters in lines, Pango; us",
+               microseconds(1,
+                            [&] {
+                                setTextRect(field, {0, kWidth, 0, 300});
+                            }),
+               theirs);
+    printRatio("the same again, Pango; us", microseconds(10, [&] { relayoutFrom(field, 0); }), theirs);
 }
 
 void renderRing() {

@@ -1,5 +1,5 @@
 // Calls functions of an OD3 text, each in a machine of its own, and prints name, result and the least CPU
-// time in milliseconds. `compare` sets these beside other machines.
+// time in milliseconds. od3_bench.py sets these beside other machines.
 //
 //     od3_bench interpreted|compiled FILE FUNCTION...
 //

@@ -1,8 +1,9 @@
-// Milliseconds for a frame of 800 by 600 pixels in which 300 clips with a glow move, turn or fade.
+// Milliseconds for a frame of 800 by 600 pixels in which 300 clips with a glow move, turn or fade, beside the
+// same clips without one: their pictures are kept.
 #include <chrono>
-#include <cstdio>
 #include <string>
 
+#include "bench/ratio.h"
 #include "bitmap/cache/cached_picture.h"
 #include "display/display_object.h"
 #include "foundation/player_globals.h"
@@ -24,13 +25,13 @@ class MemoryPlayer : public Player {
     }
 };
 
-void measure(const char* name, const std::string& change) {
+double milliseconds(const std::string& change, const std::string& options) {
     constexpr int kClips = 300, kFrames = 40;
     std::string text =
         "#movie 8 800x600\n#shape ball\nfill 2060C0\nE 0 0 30 20\n#end\n#clip Ball\n#place ball - 1\n#end\n";
     for (int depth = 1; depth <= kClips; ++depth) {
         text += "#place Ball - " + std::to_string(depth) + " " + std::to_string(40 + depth * 131 % 720) +
-                " " + std::to_string(40 + depth * 71 % 520) + " filter=glow:FF8000FF,8,8,2,34\n";
+                " " + std::to_string(40 + depth * 71 % 520) + options + "\n";
     }
     text += "#frame\n";
     for (int depth = 1; depth <= kClips; ++depth)
@@ -50,15 +51,19 @@ void measure(const char* name, const std::string& change) {
         player.updateWindow();
     }
     const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-    std::printf("%-10s %6.2f\n", name, time.count() / kFrames);
+    return time.count() / kFrames;
+}
+
+void measure(const char* name, const std::string& change) {
+    printRatio(name, milliseconds(change, " filter=glow:FF8000FF,8,8,2,34"), milliseconds(change, ""));
 }
 
 }  // namespace
 
 int main() {
     runOnScriptThread([] {
-        measure("moving", "x=400");
-        measure("fading", "alpha=0.2");
-        measure("turning", "rotate=170");
+        measure("moving with a glow, without", "x=400");
+        measure("fading with a glow, without", "alpha=0.2");
+        measure("turning with a glow, without", "rotate=170");
     });
 }

@@ -1,11 +1,13 @@
-// Milliseconds that filters take for a picture of 1000 by 1000 pixels, best of several runs: on one thread,
-// and with workers.
+// Milliseconds that filters take for a picture of 1000 by 1000 pixels, best of several runs: with workers
+// beside one thread, and one thread beside one of OpenCV.
 #include <algorithm>
 #include <chrono>
 #include <cmath>
-#include <cstdio>
+#include <functional>
+#include <opencv2/imgproc.hpp>
 #include <thread>
 
+#include "bench/ratio.h"
 #include "bitmap/data/bitmap_data.h"
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"
@@ -39,24 +41,46 @@ std::unique_ptr<RasterTarget> makePicture(PixelFormat format) {
     return picture;
 }
 
-void measure(const char* name, const BitmapFilter& filter, const RasterTarget& source) {
+template <class Work>
+double milliseconds(Work work) {
+    double best = INFINITY;
+    for (int run = 0; run < 15; ++run) {
+        const auto start = std::chrono::steady_clock::now();
+        work();
+        best = std::min(
+            best,
+            std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+    }
+    return best;
+}
+
+// What OpenCV does to the same number of pixels. Without one the filter is only held against itself.
+using Peer = std::function<void(const cv::Mat& source, cv::Mat& out)>;
+
+void measure(const std::string& name, const BitmapFilter& filter, const RasterTarget& source, double goal = 0,
+             const Peer& peer = {}) {
     static WorkerPool pool(int(std::thread::hardware_concurrency()), false);
     const auto out = makeSurface(kSide, kSide, source.pixelFormat());
-    std::printf("%-34s", name);
-    for (WorkerPool* workers : {static_cast<WorkerPool*>(nullptr), &pool}) {
-        FilterJob job(source, boundsOf(source), *out, {});
-        job.workers = workers;
-        double best = INFINITY;
-        for (int run = 0; run < 15; ++run) {
-            const auto start = std::chrono::steady_clock::now();
-            filter.apply(job);
-            best = std::min(
-                best,
-                std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
-        }
-        std::printf(" %6.2f", best);
-    }
-    std::puts("");
+    FilterJob job(source, boundsOf(source), *out, {});
+    const double alone = milliseconds([&] { filter.apply(job); });
+    job.workers = &pool;
+    printRatio(name + "; workers, one thread", milliseconds([&] { filter.apply(job); }), alone);
+    if (!peer) return;
+    const cv::Mat theirSource(kSide, kSide, CV_8UC4, cv::Scalar(30, 60, 90, 120));
+    cv::Mat theirs;
+    printRatio(name + "; OpenCV", alone, milliseconds([&] { peer(theirSource, theirs); }), goal);
+}
+
+Peer blurred(int side, int times) {
+    return [=](const cv::Mat& source, cv::Mat& out) {
+        cv::blur(source, out, {side, side});
+        for (int i = 1; i < times; ++i) cv::blur(out, out, {side, side});
+    };
+}
+
+Peer convolved(int side) {
+    return [kernel = cv::Mat(side, side, CV_32F, cv::Scalar(1.0 / (side * side)))](
+               const cv::Mat& source, cv::Mat& out) { cv::filter2D(source, out, -1, kernel); };
 }
 
 template <class Filter>
@@ -69,9 +93,9 @@ Filter blurring(double size, int quality) {
 
 void measureAll() {
     const auto transparent = makePicture(kPixels32Alpha), opaque = makePicture(kPixels32);
-    measure("blur 9 x 9, quality 1", blurring<BlurFilter>(9, 1), *transparent);
-    measure("blur 9 x 9, quality 3", blurring<BlurFilter>(9, 3), *transparent);
-    measure("blur 4 x 4, quality 3", blurring<BlurFilter>(4, 3), *transparent);
+    measure("blur 9 x 9, quality 1", blurring<BlurFilter>(9, 1), *transparent, 0.6, blurred(9, 1));
+    measure("blur 9 x 9, quality 3", blurring<BlurFilter>(9, 3), *transparent, 0.6, blurred(9, 3));
+    measure("blur 4 x 4, quality 3", blurring<BlurFilter>(4, 3), *transparent, 0.4, blurred(5, 3));
     measure("drop shadow 9 x 9, quality 3", blurring<DropShadowFilter>(9, 3), *transparent);
     measure("inner bevel 4 x 4, quality 1", BevelFilter(), *transparent);
 
@@ -80,13 +104,16 @@ void measureAll() {
         box.matrixX = box.matrixY = side;
         box.matrix.assign(side * side, 1);
         box.divisor = float(side * side);
-        measure(side == 3 ? "convolution 3 x 3, opaque" : "convolution 5 x 5, opaque", box, *opaque);
+        measure(side == 3 ? "convolution 3 x 3, opaque" : "convolution 5 x 5, opaque", box, *opaque,
+                side == 3 ? 0.4 : 0, convolved(side));
     }
 
     ColorMatrixFilter grey;
     for (int i = 0; i < 15; ++i) grey.matrix[i] = i % 5 < 3 ? 0.33f : 0;
     grey.prepare();
-    measure("colour matrix, opaque", grey, *opaque);
+    const cv::Mat greyMatrix(4, 4, CV_32F, cv::Scalar(0.33));
+    measure("colour matrix, opaque", grey, *opaque, 0.5,
+            [&](const cv::Mat& source, cv::Mat& out) { cv::transform(source, out, greyMatrix); });
     measure("colour matrix, with alpha", grey, *transparent);
 
     PlayerGlobals globals;
@@ -96,11 +123,18 @@ void measureAll() {
     waves.componentX = 1, waves.componentY = 2;
     waves.scaleX = waves.scaleY = 20;
     waves.mode = kDisplaceClamp;
-    measure("displacement, clamped", waves, *transparent);
+    cv::Mat places(kSide, kSide, CV_32FC2);
+    for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < kSide; ++x)
+            places.at<cv::Vec2f>(y, x) = cv::Vec2f(float(x) + 3.3f, float(y) - 2.7f);
+    measure("displacement, clamped", waves, *transparent, 1.5, [&](const cv::Mat& source, cv::Mat& out) {
+        cv::remap(source, out, places, cv::noArray(), cv::INTER_LINEAR);
+    });
 }
 
 }  // namespace
 
 int main() {
+    cv::setNumThreads(1);
     runOnScriptThread(measureAll);
 }

@@ -1,5 +1,5 @@
 // What it costs to write values of scripts as AMF and to read them again, beside Duktape's CBOR of the same
-// values. CPU milliseconds, best of five. The ratio should be below 0.5 over all lines, and below 1 in each.
+// values. CPU milliseconds, best of five.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -8,6 +8,7 @@
 #include <iterator>
 #include <map>
 
+#include "bench/ratio.h"
 #include "memory/script_thread.h"
 #include "net/amf/ork1_reader.h"
 #include "net/amf/ork1_writer.h"
@@ -105,22 +106,21 @@ Lines secondMachine() {
     return clock.lines;
 }
 
-void print(const char* machine, const Lines& ours, const Lines& theirs) {
+void print(const std::string& machine, const Lines& ours, const Lines& theirs) {
     double product = 1;
-    std::printf("%-14s  write  CBOR ratio    read  CBOR ratio\n", machine);
     for (const auto& [name, peer] : theirs) {
         const Times& own = ours.at(name);
-        std::printf("%-12s %8.1f %5.1f %5.2f %7.1f %5.1f %5.2f\n", name.c_str(), own.write, peer.write,
-                    own.write / peer.write, own.read, peer.read, own.read / peer.read);
+        printRatio(machine + name + " written, Duktape", own.write, peer.write, 1);
+        printRatio(machine + name + " read, Duktape", own.read, peer.read, 1);
         product *= own.write / peer.write * own.read / peer.read;
     }
-    std::printf("mean %34.2f\n", std::pow(product, 0.5 / double(theirs.size())));
+    printRatio(machine + "mean", std::pow(product, 0.5 / double(theirs.size())), 1, 0.5);
 }
 
 void run() {
     const Lines theirs = duktape();
-    print("first, AMF0", firstMachine(theirs), theirs);
-    print("second, AMF3", secondMachine(), theirs);
+    print("AMF0, ", firstMachine(theirs), theirs);
+    print("AMF3, ", secondMachine(), theirs);
 }
 
 }  // namespace

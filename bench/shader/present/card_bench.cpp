@@ -1,9 +1,10 @@
-// Frames of 800 by 600 pixels in a second of the processor's time, put together by software and by a graphics
-// card, for which Mesa's renderer on the same processor stands in.
+// Milliseconds of the processor's time for a frame of 800 by 600 pixels, put together by software and by a
+// graphics card, for which Mesa's renderer on the same processor stands in.
 #include <cstdio>
 #include <ctime>
 #include <string>
 
+#include "bench/ratio.h"
 #include "display/display_list.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
@@ -42,7 +43,7 @@ class BenchPlayer : public Player {
     GpuBlendWindowSurface* onCard_ = nullptr;
 };
 
-double framesPerSecond(const odc::Bytes& movie, std::shared_ptr<GlContext> card) {
+double milliseconds(const odc::Bytes& movie, std::shared_ptr<GlContext> card) {
     PlayerGlobals globals;
     BenchPlayer player(&globals, std::move(card));
     player.rootMovie->pushData(movie.data(), uint32_t(movie.size()));
@@ -51,7 +52,7 @@ double framesPerSecond(const odc::Bytes& movie, std::shared_ptr<GlContext> card)
     player.showFrame(0);
     const std::clock_t start = std::clock();
     for (int frame = 1; frame <= kFrames; ++frame) player.showFrame(frame);
-    return double(kFrames) * CLOCKS_PER_SEC / double(std::clock() - start);
+    return double(std::clock() - start) * 1000 / CLOCKS_PER_SEC / kFrames;
 }
 
 // Clips that move over a background, each placed with the same options.
@@ -69,9 +70,8 @@ void measure(const char* name, int clips, const std::string& options) {
     const odc::Bytes movie = odc::buildMovie(text).bytes;
     const std::shared_ptr<GlContext> card = GlContext::make(kWidth, kHeight, true);
     if (!card) return void(std::puts("there is no OpenGL"));
-    const double software = framesPerSecond(movie, nullptr), onCard = framesPerSecond(movie, card);
-    std::printf("%-22s software %6.1f, card %6.1f: %.2f times as fast\n", name, software, onCard,
-                onCard / software);
+    const double software = milliseconds(movie, nullptr), onCard = milliseconds(movie, card);
+    printRatio(name + std::string(" on the card, software"), onCard, software);
 }
 
 }  // namespace

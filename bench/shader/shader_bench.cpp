@@ -1,6 +1,5 @@
 // Shader programs against the same formulas as plain loops, 1024 x 1024 pixels, CPU time, median of nine
-// runs. The last two columns are how much faster eight threads are: by the clock, and were each to have a
-// processor of its own.
+// runs; interpreted and compiled. Then eight threads against one, as if each had a processor of its own.
 
 #include <algorithm>
 #include <array>
@@ -13,6 +12,7 @@
 #include <thread>
 #include <vector>
 
+#include "bench/ratio.h"
 #include "memory/region.h"
 #include "odc/shader.h"
 #include "shader/engine/parser.h"
@@ -272,14 +272,12 @@ void compare(const char* name, const std::string& text, ShaderImage target, cons
     const double loopTime = median(CLOCK_THREAD_CPUTIME_ID, loop);
     const double steps = median(CLOCK_THREAD_CPUTIME_ID, [&] { run(interpreted, 0, kSide); });
     const double generated = median(CLOCK_THREAD_CPUTIME_ID, [&] { run(program, 0, kSide); });
-    const double alone = median(CLOCK_MONOTONIC, [&] { run(program, 0, kSide); });
-    const double shared = median(CLOCK_MONOTONIC, runThreads) / kPictures;
+    for (int i = 0; i < kRuns; ++i) runThreads();
     std::ranges::sort(slowest);
-    std::printf(
-        "%-11s loop %7.2f ms, interpreted %7.2f, generated %7.2f: %.2f of the loop; 8 threads %.1f, %.1f "
-        "times\n",
-        name, loopTime, steps, generated, generated / loopTime, alone / shared,
-        generated / slowest[kRuns / 2] * kPictures);
+    printRatio(name + std::string(", compiled, a loop in C++"), generated, loopTime, 1.5);
+    printRatio(name + std::string(", interpreted, a loop in C++"), steps, loopTime);
+    printRatio(name + std::string(", eight threads, one"), slowest[kRuns / 2] / kPictures, generated,
+               1 / 6.0);
 }
 
 }  // namespace

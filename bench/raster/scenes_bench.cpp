@@ -1,13 +1,11 @@
 // Draws the same scenes with this renderer and with cairo, and prints the CPU time of both:
-// scenes [--low] [--threads] [--profile] [--save FOLDER] [NAME...]
+// scenes_bench [--low] [--threads] [--profile] [--save FOLDER] [NAME...]
 //
 // Both draw 1280 x 720 pixels from scratch, geometry to pixels, on one thread; the figure is the median of 9
-// runs.
-// The last column: once more with the edges that were built already.
-// --low: without antialiasing. --threads: this renderer alone, on one thread and on eight, in elapsed time;
-// the last column is the ratio for painting only, without building the edges, which is the drawing thread's
-// work.
-// --profile: this renderer alone, 100 times, for a profiler; with --threads on eight.
+// runs. Then this renderer on eight threads and on one, in elapsed time, for painting only: building the
+// edges is the drawing thread's work.
+// --low: without antialiasing. --profile: this renderer alone, 100 times, for a profiler; with --threads on
+// eight.
 
 #include <cairo.h>
 
@@ -21,6 +19,7 @@
 #include <random>
 #include <string>
 
+#include "bench/ratio.h"
 #include "foundation/worker_pool.h"
 #include "raster/fills/bitmap_fill.h"
 #include "raster/fills/gradient_fill.h"
@@ -458,37 +457,25 @@ int main(int argc, char** argv) {
 
     double product = 1;
     int count = 0;
-    std::printf("%-10s %9s %9s %7s\n", "scene", threads ? "one" : "here", threads ? "eight" : "cairo",
-                "ratio");
     for (const Scene& scene : makeScenes()) {
         if (!names.empty() && std::find(names.begin(), names.end(), scene.name) == names.end()) continue;
         if (profile) {
             for (int i = 0; i < 100; ++i) paintHere(scene, threads ? helped : alone, scale);
             continue;
         }
-        double first, second;
-        if (threads) {
-            first = median(elapsedMilliseconds, [&] { paintHere(scene, alone, scale); });
-            second = median(elapsedMilliseconds, [&] { paintHere(scene, helped, scale); });
-        } else {
-            first = median(cpuMilliseconds, [&] { paintHere(scene, alone, scale); });
-            second = median(cpuMilliseconds, [&] { paintCairo(scene, cr); });
-        }
-        std::printf("%-10s %9.2f %9.2f %7.2f", scene.name.c_str(), first, second, first / second);
-        if (threads) {
-            std::printf(" %9.2f", paintingTime(alone, scale) / paintingTime(helped, scale));
-        } else {
-            auto again = [&] { paintOnWhite(alone, scale, [&] { alone.addAgain(); }); };
-            std::printf(" %9.2f", median(cpuMilliseconds, again));
-        }
-        std::printf("\n");
-        product *= first / second;
+        const double here = median(cpuMilliseconds, [&] { paintHere(scene, alone, scale); }),
+                     there = median(cpuMilliseconds, [&] { paintCairo(scene, cr); });
+        printRatio(scene.name + ", cairo", here, there, 1);
+        paintHere(scene, helped, scale);
+        printRatio(scene.name + " painted on eight threads, on one", paintingTime(helped, scale),
+                   paintingTime(alone, scale), 0.2);
+        product *= here / there;
         ++count;
         if (folder.empty()) continue;
         save(alone, folder + "/" + scene.name + ".png");
         cairo_surface_write_to_png(image, (folder + "/" + scene.name + "_cairo.png").c_str());
     }
-    std::printf("%-10s %27.2f\n", "mean", std::pow(product, 1.0 / std::max(count, 1)));
+    if (count) printRatio("mean, cairo", std::pow(product, 1.0 / count), 1, 0.7);
     cairo_destroy(cr);
     cairo_surface_destroy(image);
 }

@@ -1,9 +1,12 @@
 #!/usr/bin/env python3
 """Prints the CPU time of each line of lines.js here and in Duktape, and the ratio.
 
-    bench/vm1/compare BUILD_FOLDER [VERSION ...]
+    bench/vm1/script_bench.py BUILD_FOLDER [VERSION ...]
 """
-import math, pathlib, resource, statistics, subprocess, sys, tempfile
+import pathlib, resource, statistics, subprocess, sys, tempfile
+
+sys.path.append(str(pathlib.Path(__file__).parents[1]))
+from ratio import print_mean, print_ratio
 
 RUNS = 7
 SOURCE = pathlib.Path(__file__).with_name("lines.js")
@@ -45,14 +48,12 @@ def main(build, versions):
     reference = theirs()
     for version in versions:
         ratios = []
-        print(f"version {version}   here  Duktape  ratio")
         for name, (result, ms) in ours(f"{build}/bench/vm1/script_bench", version).items():
             wanted, other = reference[name]
-            ratios.append(ms / other)
-            wrong = "" if result == wanted else f"   {result} instead of {wanted}"
-            print(f"{name:8}{ms:7.1f} {other:8.1f} {ratios[-1]:6.2f}{wrong}")
-        for group in ratios[:FIRST_KINDS], ratios[FIRST_KINDS:]:
-            print(f"mean of {len(group)} {math.exp(statistics.fmean(map(math.log, group))):20.2f}")
+            assert result == wanted, f"{name}: {result} instead of {wanted}"
+            ratios.append(print_ratio(f"version {version}, {name}, Duktape", ms, other, 1))
+        print_mean(f"version {version}, b1 to b{FIRST_KINDS}", ratios[:FIRST_KINDS], 0.5)
+        print_mean(f"version {version}, b{FIRST_KINDS + 1} on", ratios[FIRST_KINDS:])
 
 
 main(sys.argv[1], sys.argv[2:] or ["5", "7"])

@@ -1,13 +1,16 @@
 #!/usr/bin/env python3
 """Prints the time that 1080p streams take here and in ffmpeg's decoder, and the ratio.
 
-    bench/media/compare BUILD_FOLDER [STREAM ...]
+    bench/media/h264_bench.py BUILD_FOLDER [STREAM ...]
 
 The streams are made with x264 and ffmpeg on the first run and stay in BUILD_FOLDER/h264_streams.
 """
 import pathlib, re, statistics, subprocess, sys
 
-RUNS, THREADS = 7, (1, 8)
+sys.path.append(str(pathlib.Path(__file__).parents[1]))
+from ratio import print_ratio
+
+RUNS, THREADS = 3, (1, 8)
 PICTURES, ROUNDS, RATE = 60, 2, 30
 KIT = pathlib.Path(__file__).parents[2] / "tests/media/h264/h264kit.py"
 SOURCES = {
@@ -55,7 +58,6 @@ def main(build, names):
     streams = [made(folder, name) for name in names]
     for pictures in folder.glob("*.yuv"):
         pictures.unlink()
-    print("stream     Mbit/s threads   processor ms: here ffmpeg ratio     elapsed ms: here ffmpeg ratio")
     for stream in streams:
         megabits = stream.stat().st_size * 8e-6 * RATE / (PICTURES * ROUNDS)
         for threads in THREADS:
@@ -63,8 +65,8 @@ def main(build, names):
                         ["ffmpeg", "-nostdin", "-nostats", "-benchmark", "-threads", str(threads), "-i", stream, "-f", "null", "-"])
             runs = [[milliseconds(command) for command in commands] for _ in range(RUNS)]
             here, there = ([statistics.median(times) for times in zip(*side)] for side in zip(*runs))
-            columns = (f"{ours:20.0f} {theirs:6.0f} {ours / theirs:5.2f}" for ours, theirs in zip(here, there))
-            print(f"{stream.stem:10} {megabits:6.1f} {threads:7}", *columns, flush=True)
+            for kind, ours, theirs in zip(("processor", "elapsed"), here, there):
+                print_ratio(f"{stream.stem}, {threads} threads, {kind} ms, ffmpeg", ours, theirs, 1.3)
 
 
 main(pathlib.Path(sys.argv[1]), sys.argv[2:] or STREAMS)

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <ctime>
 
+#include "bench/ratio.h"
 #include "tests/peer/sockets/endpoint.h"
 
 namespace {
@@ -17,15 +18,10 @@ using test::Endpoint;
 constexpr size_t kMessageSize = 1100, kMessageCount = 100'000'000 / kMessageSize;
 
 template <typename Work>
-double seconds(int times, Work work) {
+double microseconds(int times, Work work) {
     const std::clock_t start = std::clock();
     for (int i = 0; i < times; ++i) work();
-    return double(std::clock() - start) / CLOCKS_PER_SEC / times;
-}
-
-void report(const std::string& name, double ours, double theirs) {
-    std::printf("%-28s %12.2f us against %12.2f us: %.2f times\n", name.c_str(), ours * 1e6, theirs * 1e6,
-                ours / theirs);
+    return double(std::clock() - start) * 1e6 / CLOCKS_PER_SEC / times;
 }
 
 void measureCipher() {
@@ -36,8 +32,9 @@ void measureCipher() {
     EVP_CIPHER_CTX* context = EVP_CIPHER_CTX_new();
     EVP_EncryptInit(context, EVP_aes_128_cbc(), asBytes(key).data(), asBytes(key).data());
     auto* bytes = reinterpret_cast<uint8_t*>(text.data());
-    report("AES-128-CBC, 1 KB", seconds(200'000, [&] { cipher.encryptCbc(chain, text); }),
-           seconds(200'000, [&] { EVP_Cipher(context, bytes, bytes, unsigned(text.size())); }));
+    printRatio("AES-128-CBC, 1 KB, OpenSSL; us",
+               microseconds(200'000, [&] { cipher.encryptCbc(chain, text); }),
+               microseconds(200'000, [&] { EVP_Cipher(context, bytes, bytes, unsigned(text.size())); }), 1.3);
     EVP_CIPHER_CTX_free(context);
 }
 
@@ -50,9 +47,11 @@ void measureAgreement(const DhGroup& group) {
     };
     BIGNUM *result = BN_new(), *base = big(farKey), *exponent = big(privateKey), *prime = big(group.prime());
     BN_CTX* context = BN_CTX_new();
-    report("key agreement, group " + std::to_string(group.id),
-           seconds(300, [&] { agreement.sharedSecret(farKey); }),
-           seconds(300, [&] { BN_mod_exp_mont_consttime(result, base, exponent, prime, context, nullptr); }));
+    printRatio("key agreement, group " + std::to_string(group.id) + ", OpenSSL; us",
+               microseconds(300, [&] { agreement.sharedSecret(farKey); }),
+               microseconds(
+                   300, [&] { BN_mod_exp_mont_consttime(result, base, exponent, prime, context, nullptr); }),
+               3);
     for (BIGNUM* number : {result, base, exponent, prime}) BN_free(number);
     BN_CTX_free(context);
 }
@@ -126,6 +125,7 @@ int main() {
     measureCipher();
     for (const int id : {2, 5, 14}) measureAgreement(*DhGroup::find(id));
     enet_initialize();
-    report("100 MB over loopback", seconds(1, transfer), seconds(1, transferByEnet));
+    printRatio("100 MB over loopback, ENet; us", microseconds(1, transfer), microseconds(1, transferByEnet),
+               1.5);
     measureIdleSessions();
 }
