@@ -53,7 +53,7 @@ const SfntFont* FallbackFontTable::find(Script script, const Locale& locale,
             if (font && accepts(*font)) return font;
         }
     }
-    return nullptr;
+    return script == Script::kCommon ? nullptr : find(Script::kCommon, Locale::root(), accepts);
 }
 
 // The platform layer has stand-ins for these names.
@@ -81,6 +81,8 @@ void registerFallbackFonts(FallbackFontTable& table) {
         {kTelugu, "sans-te"},   {kThaana, "sans-dv"},   {kThai, "sans-th"},     {kTibetan, "sans-bo"},
     };
     for (const auto& [script, name] : kByLanguage) table.add(script, root, name);
+    for (const char* name : {"Lucida Sans Unicode", "华文黑体", "Osaka", "AppleGothic", "Hei"})
+        table.add(kCommon, root, name);
 }
 
 }  // namespace fonts

@@ -7,6 +7,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "player/movie/tags.h"
 #include "text/classic/aa/glyph_render_context.h"
 #include "text/classic/render_settings.h"
 
@@ -16,7 +17,9 @@ constexpr uint32_t kBoldItalic = FontCharacter::kBold | FontCharacter::kItalic;
 
 const AntialiasTable* antialiasTableForFont(const FontCharacter& font) {
     constexpr const char* kByWeight[] = {"Courier New", "Arial", "Arial Black", "default"};
-    const AntialiasTableList *own = font.movie->antialiasTables.get(), *builtin = &builtinAntialiasTables();
+    const AntialiasTableList* const builtin = &builtinAntialiasTables();
+    if (font.tagCode == kTagFont4) return builtin->find("Arial", 0);
+    const AntialiasTableList* const own = font.movie->antialiasTables.get();
     const std::string name = font.nameText().c_str();  // some end with a NUL
     for (uint32_t style : {font.flags & kBoldItalic, 0u}) {
         for (const AntialiasTableList* list : {own, builtin}) {

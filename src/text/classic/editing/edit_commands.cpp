@@ -259,8 +259,8 @@ bool onKey(TextField& field, const KeyEvent& event) {
     field.player.restartCaretBlink();
     if (event.isSpecialKey) return onSpecialKey(field, event);
     constexpr uint32_t kDeleteCharacter = 0x7F;
-    if (!field.isEditable() || event.command || event.key < ' ' || event.key == kDeleteCharacter)
-        return false;
+    const bool isShortcut = event.command || event.option;  // of the desktop or a script, not text
+    if (!field.isEditable() || isShortcut || event.key < ' ' || event.key == kDeleteCharacter) return false;
     typeChar(field, event.key);
     return true;
 }

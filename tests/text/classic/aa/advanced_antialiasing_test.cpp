@@ -1,4 +1,6 @@
 #include "display/display_hooks.h"
+#include "display/drawing/font_state.h"
+#include "player/movie/tags.h"
 #include "tests/text/classic/field_test.h"
 #include "text/classic/aa/antialias_tables.h"
 #include "text/classic/aa/distance_field.h"
@@ -149,6 +151,11 @@ TEST_F(SmoothTextTest, CutoffsComeFromTheTablesAndTheSettings) {
     settings.thickness = 0;
     settings.sharpness = 200;
     expect(10, 0, 0.9f, -0.9f);
+
+    settings.sharpness = 0;
+    movie.fonts[0]->tagCode = kTagFont4;
+    FontState::of(*movie.fonts[0]).cachedAntialiasTable = nullptr;
+    expect(4, 0, 0.436f, -0.44f);  // its name does not count
 }
 
 TEST(DistanceFieldTest, CoverageAddsUpToTheArea) {

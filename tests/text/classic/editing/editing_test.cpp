@@ -86,6 +86,7 @@ TEST_F(Editing, TypingWrapsAndKeepsTheCaretInView) {
 TEST_F(Editing, TypingIsFilteredByFontRestrictAndLength) {
     TextField& f = start("", kLines);
     type(U"a\u00E4");  // the font has no such glyph
+    player->deliverKeyToFocus({.key = 'a', .option = true});
     setRestrict(f, "a-c");
     type(U"Bx");
     press(Key::enter);
