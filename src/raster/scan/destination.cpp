@@ -76,11 +76,14 @@ DestinationProcs chooseDestination(const Raster& raster) {
     return procs;
 }
 
-void storePixel(const BandPainter& painter, int x, ColorQuad color) {
-    if (color.alpha != 255) {
+void storePixel(const BandPainter& painter, int x, ColorQuad color, int cover) {
+    if (cover != 255) {
         ColorQuad below;
         painter.fetchBackground(x, x + 1, &below);
+        const int alpha = color.alpha;
+        color.alpha = uint16_t(cover);
         color = overQuad(color, below);
+        color.alpha = uint16_t(color.alpha - cover + alpha);
         painter.storeSpan(x, x + 1, &color, false);
     } else if (painter.raster.pixelFormat() == kPixels15) {
         *pixels15(painter, x) = packPixel15(color);

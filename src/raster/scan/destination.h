@@ -18,8 +18,8 @@ struct DestinationProcs {
 // `fetch` reads the target, or gives the colour that the paint starts from.
 DestinationProcs chooseDestination(const Raster& raster);
 
-// Stores one pixel; what is not opaque is put over the background.
-void storePixel(const BandPainter& painter, int x, ColorQuad color);
+// Stores one pixel. `cover`: how much of it the colour is for, 255 all; the rest stays as it is.
+void storePixel(const BandPainter& painter, int x, ColorQuad color, int cover);
 
 // A 5-bit channel as 8 bits.
 inline constexpr auto expand5 = [] {

@@ -124,7 +124,7 @@ void PixelRow::paintColor(int x0, int x1, ColorQuad color) {
     if (color.alpha == 255) {
         fillPixels(reinterpret_cast<uint32_t*>(painter_.destRow) + x0, x1 - x0, packPixel32(color));
     } else if (x1 - x0 == 1) {
-        storePixel(painter_, x0, color);
+        storePixel(painter_, x0, color, color.alpha);
     } else {
         alignas(64) ColorQuad colors[kSpanPixels];
         std::fill_n(colors, std::min(x1 - x0, kSpanPixels), color);
@@ -190,19 +190,21 @@ void PixelRow::describe(Run* run) const {
 void PixelRow::paintRun(const Run& run) {
     int x0 = run.x0 >> shift_;
     const int x1 = run.x1 >> shift_, skipped = run.x0 & (scale_ - 1), extra = run.x1 & (scale_ - 1);
-    if (x0 == x1) return addToPixel(x0, sumAt(run, x0), extra - skipped);
+    if (x0 == x1) return addToPixel(run, x0, extra - skipped);
     if (skipped) {
-        addToPixel(x0, sumAt(run, x0), scale_ - skipped);
+        addToPixel(run, x0, scale_ - skipped);
         ++x0;
     }
     if (x0 < x1) {
         if (!run.differs && run.slotCount == scale_) {
             paintCommonPixels(run, x0, x1);
+        } else if (run.needsBackground) {
+            for (int x = x0; x < x1; ++x) addToPixel(run, x, scale_);
         } else {
             paintMixedPixels(run, x0, x1);
         }
     }
-    if (extra) addToPixel(x1, sumAt(run, x1), extra);
+    if (extra) addToPixel(run, x1, extra);
 }
 
 void PixelRow::paintCommonPixels(const Run& run, int x0, int x1) {
@@ -218,12 +220,11 @@ void PixelRow::paintCommonPixels(const Run& run, int x0, int x1) {
 }
 
 void PixelRow::paintMixedPixels(const Run& run, int x0, int x1) {
-    const bool isConstant = run.allSolid && (run.repeatsByRow || !run.needsBackground);
     alignas(64) ColorQuad colors[kSpanPixels];
     for (int end; x0 < x1; x0 = end) {
         end = std::min(x0 + kSpanPixels, x1);
         for (int x = x0; x < end; ++x)
-            colors[x - x0] = x == x0 || !isConstant ? shiftQuad(sumAt(run, x), shift_) : colors[0];
+            colors[x - x0] = x == x0 || !run.allSolid ? shiftQuad(sumAt(run, x), shift_) : colors[0];
         if (run.slotCount == scale_ && !run.layered) {
             painter_.storeSpan(x0, end, colors, true);
         } else {
@@ -260,13 +261,17 @@ ColorQuad PixelRow::layerColor(uint32_t number, int x) {
     return listed.kind == kSolidFill ? listed.color : pixelColor(painter_.fill(number), painter_, x);
 }
 
-void PixelRow::addToPixel(int x, ColorQuad color, int weight) {
+void PixelRow::addToPixel(const Run& run, int x, int weight) {
+    constexpr int kOpaque = 255;
     if (x != pixelX_) finishPixel();
     pixelX_ = x;
-    pixelSum_ = addQuads(pixelSum_, scaleQuad(color, weight));
+    const ColorQuad sum = sumAt(run, x);
+    pixelSum_ = addQuads(pixelSum_, scaleQuad(sum, weight));
+    pixelCover_ += (run.needsBackground ? run.slotCount * kOpaque : sum.alpha) * weight;
 }
 
 void PixelRow::finishPixel() {
-    if (pixelSum_.alpha) storePixel(painter_, pixelX_, shiftQuad(pixelSum_, scale_));
+    if (pixelCover_) storePixel(painter_, pixelX_, shiftQuad(pixelSum_, scale_), pixelCover_ >> scale_);
     pixelSum_ = {};
+    pixelCover_ = 0;
 }

@@ -73,7 +73,7 @@ class PixelRow {
     ColorQuad sumAt(const Run& run, int x);  // of the colours of a column of samples
     ColorQuad slotColor(const Run& run, const Slot& slot, int x);
     ColorQuad layerColor(uint32_t fill, int x);
-    void addToPixel(int x, ColorQuad color, int weight);
+    void addToPixel(const Run& run, int x, int weight);
     void finishPixel();
 
     BandPainter& painter_;
@@ -92,4 +92,5 @@ class PixelRow {
     // Of other rows: the pixel that two or more runs share.
     int pixelX_ = 0;
     ColorQuad pixelSum_{};
+    int pixelCover_ = 0;  // how much of it needs nothing from below, summed up as alpha is
 };

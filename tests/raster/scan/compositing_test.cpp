@@ -196,9 +196,7 @@ TEST(Compositing, Groups) {
                 for (uint16_t* lane : {&inner.blue, &inner.green, &inner.red, &inner.alpha}) *lane /= 2;
             EXPECT_EQ(c.at(1, 0), pixelOf(blended(mode, inner, backdrop))) << mode << " " << transformed;
             const int all = c.at(1, 0) >> 8 & 255, half = c.at(3, 0) >> 8 & 255;
-            if (mode != kBlendAlpha && mode != kBlendErase) {
-                EXPECT_NEAR(half, (all + 150) / 2, 2) << mode;
-            }
+            EXPECT_NEAR(half, (all + 150) / 2, 2) << mode;
         }
     }
 }
@@ -220,10 +218,13 @@ TEST(Compositing, EraseNeedsALayerOrPermission) {
             }
             BlendGroupStack eraser = outer;
             eraser.groups.push_back({.mode = kBlendErase});
-            c.addRect(0, 0, 1, 1, c.solid(0xFF000000), &eraser);
+            c.addRect(0, 0, 1.5, 1, c.solid(0xFF000000), &eraser);
             c.raster.flush();
             EXPECT_EQ(c.at(0, 0), inLayer || !allowed ? 0xFF305070 : 0u) << inLayer << allowed;
-            EXPECT_EQ(c.at(1, 0), inLayer ? 0xFFFFFFFF : 0xFF305070) << inLayer << allowed;
+            EXPECT_EQ(c.at(1, 0), inLayer   ? 0xFF97A7B7
+                                  : allowed ? 0x80182838
+                                            : 0xFF305070)
+                << inLayer << allowed;
         }
     }
 }
