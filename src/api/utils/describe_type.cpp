@@ -90,7 +90,9 @@ class TypeDescriber {
         }
         for (const Traits* owner = type; owner; owner = owner->base) {
             owner->bindings.forEach([&](const MultinameHashtable::Entry& entry) {
-                if (isShown(entry.ns(), *interfaces) && isNearest(type, owner, entry)) member(type, entry);
+                if (isShown(entry.ns(), *interfaces) && !isAlias(owner, entry.ns()) &&
+                    isNearest(type, owner, entry))
+                    member(type, entry);
             });
         }
     }
@@ -104,6 +106,15 @@ class TypeDescriber {
                 [&](const MultinameHashtable::Entry& entry) { isOfInterface |= entry.ns() == ns; });
         }
         return !isOfInterface;
+    }
+
+    // A library class may have its members under a namespace of a file, too: ConstantPool::checkOverride.
+    static bool isAlias(const Traits* owner, const Namespace* ns) {
+        if (!owner->pool->isBuiltin) return false;
+        for (uint32_t i = 1; i < owner->pool->namespaces.size(); ++i) {
+            if (owner->pool->namespaces[i] == ns) return false;
+        }
+        return true;
     }
 
     // An override stands in the tables of both classes.

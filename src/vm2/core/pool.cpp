@@ -1,8 +1,11 @@
 #include "vm2/core/pool.h"
 
+#include <vector>
+
 #include "foundation/machine_code/code_memory.h"
 #include "vm2/core/core.h"
 #include "vm2/core/domain.h"
+#include "vm2/exec/exception.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -27,6 +30,36 @@ Atom defaultOfType(const OrkCore& core, const Traits* type) {
         default:
             return type ? Atom::null() : Atom::undefined();
     }
+}
+
+// Of a `namespace` definition. The members that are simply public lie in the one without a URI.
+bool isDefined(const Namespace* ns) {
+    return (ns->kind() == Namespace::Kind::kPublic || ns->kind() == Namespace::Kind::kExplicit) &&
+           !ns->uri()->empty();
+}
+
+// Compilers of files may know a namespace of our libraries by another URI than we do. A member that a class
+// overrides under an unknown one tells which is meant; the library's class then has its members under both.
+Binding findByOtherUri(Traits* type, const Multiname& name) {
+    constexpr uint32_t kMaxMembers = 4096;
+    Namespace* const unknown = name.getNamespace();
+    if (!isDefined(unknown)) return {};
+    for (; type; type = type->base) {
+        if (!type->pool->isBuiltin || type->bindings.size() > kMaxMembers) continue;
+        const Namespace* meant = nullptr;
+        type->bindings.forEach([&](const MultinameHashtable::Entry& entry) {
+            if (entry.name() == name.name && isDefined(entry.ns())) meant = entry.ns();
+        });
+        if (!meant) continue;
+        Unwound<std::vector<MultinameHashtable::Entry>> members;
+        type->bindings.forEach([&](const MultinameHashtable::Entry& entry) {
+            if (entry.ns() == meant) members->push_back(entry);
+        });
+        for (const MultinameHashtable::Entry& member : *members)
+            type->bindings.add(member.name(), unknown, member.value);
+        return type->findBinding(name.name, unknown);
+    }
+    return {};
 }
 
 }  // namespace
@@ -156,6 +189,7 @@ Binding ConstantPool::checkOverride(Traits* type, const TraitEntry& entry, Tople
     if (const Traits* base = type->base) {
         const bool isProtected = name.getNamespace() == type->protectedNs && base->protectedNs;
         inherited = base->findBinding(name.name, isProtected ? base->protectedNs.get() : name.getNamespace());
+        if (!inherited && entry.overrides) inherited = findByOtherUri(type->base, name);
     }
 
     // Half of an accessor may be added to the inherited other half; that overrides nothing.
