@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "api/events/broadcasts.h"
 #include "api/events/input_events.natives.h"
 #include "api/events/raise.h"
 #include "api/geom/values.h"
@@ -174,6 +175,11 @@ bool isInside(const Region& region, FloatPoint at) {
 void addMirrorRegions(TextLineObject& line) {
     RegionBuilder(line).walk(*line.textBlock->content, 0, nullptr);
     line.flushAtoms();
+    if (!line.mirrorRegions) return;
+    // The line itself needs these, also where no script listens for them.
+    PlayerVmCore& core = PlayerVmCore::of(line.core());
+    startListening(line, core.name<"mouseMove">(), false);
+    startListening(line, core.name<"rollOut">(), false);
 }
 
 // Listeners may do anything to the line, so the lists are complete before the first one runs.
