@@ -26,5 +26,5 @@ class Container {
     virtual Reading next(MediaMessage& message) = 0;
     // To a place from which pictures can be decoded. kUnfinished: it has done a share of a long search.
     virtual Seeking seek(int32_t timeMs) = 0;
-    virtual int32_t validSeekTime() const { return 0; }  // after kInvalidTime: the latest that would do
+    virtual int32_t validSeekTime() const = 0;  // after kInvalidTime: the latest that would do
 };

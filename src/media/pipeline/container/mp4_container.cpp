@@ -151,3 +151,7 @@ Container::Seeking Mp4Container::seek(int32_t timeMs) {
     repeatWhatStillHolds();
     return Seeking::kDone;
 }
+
+int32_t Mp4Container::validSeekTime() const {
+    return samples_[startFor(samples_.back().timeMs)].timeMs;
+}

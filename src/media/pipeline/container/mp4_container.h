@@ -15,6 +15,7 @@ class Mp4Container final : public Container {
 
     Reading next(MediaMessage& message) override;
     Seeking seek(int32_t timeMs) override;
+    int32_t validSeekTime() const override;
 
   private:
     Reading read(const Mp4Sample& sample, MediaMessage& message);
