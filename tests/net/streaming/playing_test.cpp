@@ -115,7 +115,8 @@ TEST(Playing, tellsWhatGoesWrongAndPlaysOn) {
         {zmsFile(zmsTag(9, 0, "") + zmsTag(9, 0, "\x1F?") + zmsTag(8, 0, "\xFF?") + zmsTag(77, 0, "?") +
                  zmsTag(18, 300, "\xFF")),
          "", kWholePlay},
-        {film, "at(200, function() { ns.seek(9); })", "Play.Start Buffer.Full Seek.InvalidTime!1.52 Play.Stop "},
+        {film, "at(200, function() { ns.seek(9); })",
+         "Play.Start Buffer.Full Seek.InvalidTime!1.52 Play.Stop "},
         {zmsFile(bluePictures(20)), "at(200, function() { ns.seek(9); })",
          "Play.Start Buffer.Full Seek.InvalidTime!1.9 Play.Stop "},
         {blues, "ns.publish('me')", "Publish.BadName! "},
