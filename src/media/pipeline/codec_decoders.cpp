@@ -1,6 +1,5 @@
 #include "media/pipeline/codec_decoders.h"
 
-#include "foundation/clock.h"
 #include "player/movie/character.h"
 
 static bool isFrame(const MediaMessage& message) {
@@ -24,7 +23,7 @@ bool H263VideoDecoder::isKeyFrame(const VideoCharacter&, std::span<const uint8_t
 
 bool H263VideoDecoder::decodeFrame(std::span<const uint8_t> data) {
     H263PictureInfo info;
-    if (h263DecoderParseHeader(data, info) != H263Result::kOk) return false;
+    if (h263DecoderParseHeader(data, info) != H263Result::kOk || !info.width || !info.height) return false;
     // The old one has the picture that is shown, so it stays until the new one has a picture too.
     const bool fits = handle_ && handle_->width == info.width && handle_->height == info.height;
     std::unique_ptr<H263DecoderHandle> resized = fits ? nullptr : h263DecoderCreate(info.width, info.height);
@@ -85,12 +84,13 @@ bool Vp6VideoDecoder::decodeFrame(const Frame& frame) {
         color_->shownAlpha.reset();
     }
     if (frame.hasAlpha && !alpha_) alpha_ = vp6DecoderCreate();
-    if (alpha_ && vp6DecoderDecode(*alpha_, frame.alpha) != Vp6Result::kOk) return false;
-    return vp6DecoderDecode(*color_, frame.color) == Vp6Result::kOk;
+    // Later frames build on both, so neither may miss its part because the other's is damaged.
+    const bool hasAlpha = !alpha_ || vp6DecoderDecode(*alpha_, frame.alpha) == Vp6Result::kOk;
+    return vp6DecoderDecode(*color_, frame.color) == Vp6Result::kOk && hasAlpha;
 }
 
 bool Vp6VideoDecoder::handOver(Vp6DecoderHandle& handle) {
-    vp6DecoderSetPostProcessing(handle, deblocking_, &handle == color_.get() && getCpuCount() > 1);
+    vp6DecoderSetPostProcessing(handle, deblocking_, false);
     return vp6DecoderGetFrame(handle, nullptr, width_, height_) == Vp6Result::kOk;
 }
 

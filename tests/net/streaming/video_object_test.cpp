@@ -60,6 +60,7 @@ std::string h263Frame(H263VideoEncoder& encoder, int width, uint8_t blue) {
 TEST(VideoObject, followsChangesOfSizeAndCodec) {
     H263VideoEncoder encoder;
     std::string tags = zmsTag(9, 0, h263Frame(encoder, 64, 20));
+    tags += zmsTag(9, 100, std::string("\x22\0\0\x84\0\0\0\x20\x80", 9));  // a picture of 0 by 0
     tags += zmsTag(9, 200, h263Frame(encoder, 64, 200));
     tags += zmsTag(9, 400, h263Frame(encoder, 128, 60));
     tags += zmsTag(9, 600, "\x22???") + zmsTag(9, 800, flatScreenFrame(0x646464));
@@ -81,7 +82,8 @@ std::string frameTag(int number, const std::string& data) {
            "\n";
 }
 
-// The frames serve as their own alpha. All are due at once, so that only the last is shown.
+// The first frame serves as alpha, too, which one frame has lost. All are due at once, so that only the last
+// is shown.
 TEST(VideoObject, showsVp6WithAndWithoutAlphaOfStreamsAndMovies) {
     Frames frames = readFrames(SOURCE_ROOT "/tests/media/video/vp6/streams/simple.vp6");
     frames.resize(3);
@@ -91,6 +93,10 @@ TEST(VideoObject, showsVp6WithAndWithoutAlphaOfStreamsAndMovies) {
     vp6DecoderParseHeader(*reference, frames[0], width, height);
     for (const auto& frame : frames) vp6DecoderDecode(*reference, frame);
     ASSERT_EQ(vp6DecoderGetFrame(*reference, nullptr, width, height), Vp6Result::kOk);
+    const auto alpha = vp6DecoderCreate();
+    vp6DecoderSetPostProcessing(*alpha, 1, false);
+    vp6DecoderDecode(*alpha, frames[0]);
+    ASSERT_EQ(vp6DecoderGetFrame(*alpha, nullptr, width, height), Vp6Result::kOk);
     width -= 8;
     height -= 4;
 
@@ -98,13 +104,14 @@ TEST(VideoObject, showsVp6WithAndWithoutAlphaOfStreamsAndMovies) {
         std::string tags, movieFrames;
         for (int i = 0; i < 3; ++i) {
             std::string data(asText(frames[i]));
-            if (codec == 5) data = number(data.size(), 3) + data + data;
+            if (codec == 5)
+                data = number(data.size(), 3) + data + (i == 1 ? "" : std::string(asText(frames[0])));
             tags += zmsTag(9, 0, number((i ? 0x20 : 0x10) | codec, 1) + "\x84" + data);
             movieFrames += frameTag(i, data);
         }
         std::vector<uint32_t> wanted(size_t(width * height));
-        reference->planes.a = codec == 5 ? reference->planes.y : nullptr;
-        reference->alphaStride = reference->lumaStride;
+        reference->planes.a = codec == 5 ? alpha->planes.y : nullptr;
+        reference->alphaStride = alpha->lumaStride;
         const BitmapDescriptor bitmap{RgbFormat::kArgb32, width, height, width * 4, wanted.data()};
         yuvConvertFrame(*reference, &bitmap);
 

@@ -11,14 +11,18 @@ std::shared_ptr<FrameBuffer> createFrame(int columns, int rows) {
 }
 
 std::optional<BoolDecoder> Decoder::beginFrame(std::span<const uint8_t> frame) {
-    const std::optional<BoolDecoder> bools = header_.read(frame);
-    return bools && fitFrames() ? bools : std::nullopt;
+    FrameHeader next = header_;
+    const std::optional<BoolDecoder> bools = next.read(frame);
+    const bool hasReference = next.isKeyFrame || hasDecoded_;
+    if (!bools || !hasReference || !fitFrames(next.columns, next.rows)) return std::nullopt;
+    header_ = next;
+    return bools;
 }
 
-bool Decoder::fitFrames() {
-    if (current_ && current_->columns() == header_.columns && current_->rows() == header_.rows) return true;
+bool Decoder::fitFrames(int columns, int rows) {
+    if (current_ && current_->columns() == columns && current_->rows() == rows) return true;
     hasDecoded_ = false;
-    for (auto* frame : {&current_, &previous_, &golden_}) *frame = createFrame(header_.columns, header_.rows);
+    for (auto* frame : {&current_, &previous_, &golden_}) *frame = createFrame(columns, rows);
     if (current_ && previous_ && golden_) return true;
     current_ = previous_ = golden_ = nullptr;
     return false;

@@ -18,7 +18,8 @@ std::shared_ptr<FrameBuffer> createFrame(int columns, int rows);
 // that is on show outlives a change of size.
 class Decoder {
   public:
-    // These two are false for an unusable header, and when memory is short.
+    // These two are false for an unusable header, for an inter frame without a frame of its size before it,
+    // and when memory is short. The next frame is then read as if this one had not been there.
     bool readHeader(std::span<const uint8_t> frame) { return beginFrame(frame).has_value(); }
     // Damage behind the header is no failure: what could not be decoded stays as it was two frames before.
     bool decodeFrame(std::span<const uint8_t> frame);
@@ -33,7 +34,7 @@ class Decoder {
 
   private:
     std::optional<BoolDecoder> beginFrame(std::span<const uint8_t> frame);
-    bool fitFrames();
+    bool fitFrames(int columns, int rows);
 
     FrameHeader header_;
     Models models_;

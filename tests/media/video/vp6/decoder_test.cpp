@@ -154,6 +154,14 @@ TEST(Vp6, UnusableHeadersBlockTheHandOverUntilAFrameDecodes) {
         EXPECT_EQ(vp6DecoderGetFrame(*decoder.handle, nullptr, 48, 32), Vp6Result::kNoFrame);
         EXPECT_EQ(decoder.handle->planes.y, nullptr);
         EXPECT_TRUE(decoder.show(inter));
+
+        const Frames frames = stream("filters");  // whose frames need what the first header said
+        Decoder disturbed, plain;
+        for (const Bytes& frame : frames) {
+            ASSERT_TRUE(disturbed.show(frame) && plain.show(frame));
+            ASSERT_EQ(disturbed.luma(), plain.luma());
+            EXPECT_EQ(vp6DecoderDecode(*disturbed.handle, bad), Vp6Result::kNoFrame);
+        }
     }
 }
 
@@ -207,6 +215,7 @@ TEST(Vp6, HandOverChecksSizeAndBitmap) {
     // A header alone has made frames of another size, with nothing in them to show.
     vp6DecoderParseHeader(*decoder.handle, keyFrame(4, 4), decoder.width, decoder.height);
     EXPECT_EQ(vp6DecoderGetFrame(*decoder.handle, nullptr, 16, 16), Vp6Result::kNoFrame);
+    EXPECT_FALSE(decoder.show({0x80}));  // nor to build on
 }
 
 TEST(Vp6, ThePictureOnShowOutlivesTheNextFrameAndAChangeOfSize) {
