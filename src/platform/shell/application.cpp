@@ -153,7 +153,7 @@ void Application::close(StandalonePlayer& player) {
 }
 
 void Application::quit() {
-    for (const auto& player : players_) player->worker.endWait();  // scripts that a debugger has stopped
+    for (const auto& player : players_) player->endDebugging();
     quitting_ = true;
     host::quit();
 }

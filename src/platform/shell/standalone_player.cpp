@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "debug/session/debugger_session.h"
 #include "foundation/clock.h"
 #include "foundation/platform_path.h"
 #include "foundation/strings/byte_text.h"
@@ -57,9 +58,14 @@ void StandalonePlayer::createWindow() {
     hasWindow = needsShow_ = true;
 }
 
+void StandalonePlayer::endDebugging() {
+    if (debuggerSession && debuggerSession->isAttached()) debuggerSession->end();
+    worker.endWait();
+}
+
 void StandalonePlayer::closeWindow() {
     removeWindowTimers();
-    worker.endWait();
+    endDebugging();
     releaseSurface();
     hasWindow = false;
     if (window_) host::closeWindow(window_);

@@ -23,6 +23,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     // A window of the movie's size; it shows with its first picture.
     void createWindow();
     void closeWindow();
+    void endDebugging();  // scripts that a debugger has stopped go on, and are not stopped again
     bool isBusy() const { return handlers_ > 0; }
 
     Application& application() { return application_; }
