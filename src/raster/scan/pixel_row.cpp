@@ -198,13 +198,20 @@ void PixelRow::paintRun(const Run& run) {
     if (x0 < x1) {
         if (!run.differs && run.slotCount == scale_) {
             paintCommonPixels(run, x0, x1);
-        } else if (run.needsBackground) {
+        } else if (run.needsBackground && !isOpaque(run, x0)) {
             for (int x = x0; x < x1; ++x) addToPixel(run, x, scale_);
         } else {
             paintMixedPixels(run, x0, x1);
         }
     }
     if (extra) addToPixel(run, x1, extra);
+}
+
+// Whether the colours of a run from x on hide what lies below them, although some look at that.
+bool PixelRow::isOpaque(const Run& run, int x) {
+    constexpr int kOpaque = 255;
+    return painter_.raster.pixelFormat() != kPixels32Alpha ||
+           (run.allSolid && run.repeatsByRow && sumAt(run, x).alpha == run.slotCount * kOpaque);
 }
 
 void PixelRow::paintCommonPixels(const Run& run, int x0, int x1) {
@@ -220,11 +227,12 @@ void PixelRow::paintCommonPixels(const Run& run, int x0, int x1) {
 }
 
 void PixelRow::paintMixedPixels(const Run& run, int x0, int x1) {
+    const bool isConstant = run.allSolid && (run.repeatsByRow || !run.needsBackground);
     alignas(64) ColorQuad colors[kSpanPixels];
     for (int end; x0 < x1; x0 = end) {
         end = std::min(x0 + kSpanPixels, x1);
         for (int x = x0; x < end; ++x)
-            colors[x - x0] = x == x0 || !run.allSolid ? shiftQuad(sumAt(run, x), shift_) : colors[0];
+            colors[x - x0] = x == x0 || !isConstant ? shiftQuad(sumAt(run, x), shift_) : colors[0];
         if (run.slotCount == scale_ && !run.layered) {
             painter_.storeSpan(x0, end, colors, true);
         } else {

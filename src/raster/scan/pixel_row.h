@@ -68,6 +68,7 @@ class PixelRow {
     void paintRuns();
     void describe(Run* run) const;
     void paintRun(const Run& run);
+    bool isOpaque(const Run& run, int x);
     void paintCommonPixels(const Run& run, int x0, int x1);
     void paintMixedPixels(const Run& run, int x0, int x1);
     ColorQuad sumAt(const Run& run, int x);  // of the colours of a column of samples
