@@ -8,6 +8,7 @@
 #include "api/display/bitmaps/bitmap_data.natives.h"
 #include "api/shader/shader.h"
 #include "api/utils/byte_array.h"
+#include "bitmap/data/shown_bitmaps.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/exec/exception.h"
@@ -139,6 +140,17 @@ std::shared_ptr<const ShaderProgram> makeShaderProgram(PlayerToplevel& top, cons
     for (uint32_t i = 0; i < data->parameters.size(); ++i)
         readParameter(top, *data->parameters[i], program->get());
     return std::move(*program);
+}
+
+std::vector<std::shared_ptr<DrawnBitmap>> followTextures(const ShaderObject& shader, DisplayObject& object) {
+    std::vector<std::shared_ptr<DrawnBitmap>> textures;
+    for (const ShaderInputObject* input : shader.data->inputs) {
+        const auto* bitmap =
+            PlayerToplevel::of(input).as<BitmapDataObject>(input->input, BitmapDataNatives::kClass);
+        if (bitmap && bitmap->isValid())
+            textures.push_back(std::make_shared<BitmapDataPaint>(bitmap->bitmap, object));
+    }
+    return textures;
 }
 
 // --- Numbers

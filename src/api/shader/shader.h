@@ -5,6 +5,7 @@
 #include <span>
 
 #include "api/integration/toplevel.h"
+#include "display/graphics.h"
 #include "memory/collected_list.h"
 #include "shader/engine/parser.h"
 #include "shader/engine/program.h"
@@ -67,6 +68,9 @@ enum class ShaderUse : uint8_t { kFill, kFilter, kBlend, kJob };
 // textures is an ArgumentError. The textures of a job are copies: it runs beside the scripts.
 std::shared_ptr<const ShaderProgram> makeShaderProgram(PlayerToplevel& top, const ShaderObject* shader,
                                                        ShaderUse use);
+
+// The bitmaps among its textures. Whoever keeps these has `object` drawn again when one of them changes.
+std::vector<std::shared_ptr<DrawnBitmap>> followTextures(const ShaderObject& shader, DisplayObject& object);
 
 // Pictures made of numbers lie in a ByteArray, little-endian, or in a Vector.<Number>.
 class ShaderNumbers {

@@ -123,8 +123,8 @@ void BitmapData::invalidateRect(const Rect& pixels) {
     for (BitmapDataRef* ref : holders_) ref->notifyHolder(changed);
 }
 
-BitmapDataRef::BitmapDataRef(std::shared_ptr<BitmapData> bitmap, DisplayObject& holder)
-    : bitmap_(std::move(bitmap)), holder_(holder), index_(bitmap_->holders_.size()) {
+BitmapDataRef::BitmapDataRef(std::shared_ptr<BitmapData> bitmap, DisplayObject& holder, bool isPicture)
+    : bitmap_(std::move(bitmap)), holder_(holder), isPicture_(isPicture), index_(bitmap_->holders_.size()) {
     bitmap_->holders_.push_back(this);
     if (bitmap_->isValid()) bitmap_->surface_.noHalfLevels = false;
 }
@@ -137,7 +137,7 @@ BitmapDataRef::~BitmapDataRef() {
 }
 
 void BitmapDataRef::notifyHolder(const Rect& pixels) {
-    if (!holder_.character || holder_.character->kind != kPlacedBitmapKind) return holder_.invalidate();
+    if (!isPicture_) return holder_.invalidate();
     Rect around = pixels;  // smoothing shows a pixel in its neighbours too
     around.outset(1);
     around.intersect(bitmap_->bounds(), &around);

@@ -82,14 +82,15 @@ class BitmapData {
 // must not outlive the object.
 class BitmapDataRef {
   public:
-    BitmapDataRef(std::shared_ptr<BitmapData> bitmap, DisplayObject& holder);
+    // `isPicture`: the object shows nothing but the bitmap, and draws only what is new in it.
+    BitmapDataRef(std::shared_ptr<BitmapData> bitmap, DisplayObject& holder, bool isPicture = false);
     ~BitmapDataRef();
     BitmapDataRef(const BitmapDataRef&) = delete;
     BitmapDataRef& operator=(const BitmapDataRef&) = delete;
 
     const std::shared_ptr<BitmapData>& bitmap() const { return bitmap_; }
 
-    Rect dirtyRect;  // for a bitmap object: pixels that are new since it was drawn
+    Rect dirtyRect;  // with `isPicture`: pixels that are new since it was drawn
 
   private:
     friend class BitmapData;
@@ -97,5 +98,6 @@ class BitmapDataRef {
 
     std::shared_ptr<BitmapData> bitmap_;
     DisplayObject& holder_;
+    const bool isPicture_;
     size_t index_;  // among the bitmap's holders
 };

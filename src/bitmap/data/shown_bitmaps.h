@@ -24,7 +24,7 @@ class AttachedBitmap final : public CharacterAttachment {
     static bool blit(DisplayObject& object, Raster& raster, Point corner, const BlendGroup* group);
 
     AttachedBitmap(std::shared_ptr<BitmapData> bitmap, DisplayObject& object, ShownBitmap shown)
-        : ref_(std::move(bitmap), object), shown_(shown) {}
+        : ref_(std::move(bitmap), object, true), shown_(shown) {}
 
   private:
     BitmapDataRef ref_;

@@ -211,8 +211,7 @@ class Parser {
             require(records_.size() <= kMostRecords);
         }
         require(depth_ == 0 && output_ && output_->type >= 1 && output_->type <= kShaderFloat4);
-        ShaderOpRecord& last = add(kOutput, componentId(output_->reg, 0), 0, 0);
-        last.mask = output_->mask;
+        addOutput();
         program_.outputChannels = output_->type;
         program_.cellCount = compactShaderIds(records_);
     }
@@ -235,6 +234,20 @@ class Parser {
     }
     void move(uint32_t dest, uint32_t from) { add(kMove, dest, dest, from); }
     void update(uint32_t dest, ShaderOpCode code, uint32_t right) { add(code, dest, dest, right); }
+
+    // Images take their channels from the first components on. An output of fewer than four may lie further
+    // behind in its register, next to something else.
+    void addOutput() {
+        uint32_t first = componentId(output_->reg, 0);
+        uint8_t mask = output_->mask;
+        const Components written = Components::written(output_->reg, mask);
+        if (written.count == output_->type && written.places[written.count - 1] >= written.count) {
+            first = kScratchId;
+            mask = static_cast<uint8_t>(0xF0 >> written.count & 0xF);
+            for (int i = 0; i < written.count; ++i) move(first + i, written[i]);
+        }
+        add(kOutput, first, 0, 0).mask = mask;
+    }
 
     void instruction() {
         const auto b = bytes_.take(8);

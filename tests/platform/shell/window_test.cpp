@@ -102,7 +102,7 @@ TEST_F(WindowTest, AGraphicsCardShowsTheSamePicture) {
     }
 }
 
-TEST_F(WindowTest, ADrawingFollowsTheBitmapThatItsShaderReads) {
+TEST_F(WindowTest, ObjectsFollowTheBitmapThatTheirShadersRead) {
     Application application;
     ASSERT_TRUE(application.open(makeMovie("shaded.zmv", R"(#movie 10 40x20 20 od3
 #shader copies
@@ -111,19 +111,32 @@ texture 0 4 source
 out float4 f1 color
 linear f1 f0.xy 0
 #end
+#shader blends
+in float2 f0.xy _OutCoord
+texture 0 4 below
+texture 1 4 above
+texture 2 4 source
+out float4 f1 color
+linear f1 f0.xy 2
+#end
 var bitmap:BitmapData = new BitmapData(40, 20, false, 0xFF0000), shader:Shader = new Shader(copies());
 shader.data.source.input = bitmap;
 graphics.beginShaderFill(shader);
-graphics.drawRect(0, 0, 40, 20);
+graphics.drawRect(0, 0, 20, 20);
+var blended:Bitmap = new Bitmap(new BitmapData(20, 20)), blend:Shader = new Shader(blends());
+blended.x = 20;
+addChild(blended);
+blend.data.source.input = bitmap;
+blended.blendShader = blend;
 #frame +5
 bitmap.fillRect(bitmap.rect, 0x00FF00);
 stop();
 )")
                                      .c_str()));
-    host::step(100);
-    EXPECT_EQ(host::frame(host::window(0)).data[5] & 0xFFFFFF, 0xFF0000u);
-    host::step(400);
-    EXPECT_EQ(host::frame(host::window(0)).data[5] & 0xFFFFFF, 0x00FF00u);
+    for (const auto& [time, color] : {std::pair(100, 0xFF0000u), std::pair(400, 0x00FF00u)}) {
+        host::step(time);
+        for (int x : {5, 30}) EXPECT_EQ(host::frame(host::window(0)).data[x] & 0xFFFFFF, color) << x;
+    }
 }
 
 TEST_F(WindowTest, TheUserCanKeepTheGraphicsCardOutOfFullScreen) {

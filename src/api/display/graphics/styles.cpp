@@ -90,11 +90,7 @@ void shaderStyle(NativeCall& call, GraphicsObject* self, UsePaint use, ShaderObj
     if (matrix) paint.matrix = readMatrix(matrix, kTwipsPerPixel);
     Graphics* const drawing = self->drawing();
     if (!drawing) return;
-    for (const ShaderInputObject* input : shader->data->inputs) {
-        if (const auto* bitmap = top.as<BitmapDataObject>(input->input, BitmapDataNatives::kClass))
-            paint.textures.push_back(
-                std::make_shared<BitmapDataPaint>(bitmap->bitmap, *self->owner->nativeObject));
-    }
+    paint.textures = followTextures(*shader, *self->owner->nativeObject);
     (drawing->*use)(std::move(paint));
 }
 
