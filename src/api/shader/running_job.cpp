@@ -7,21 +7,20 @@
 
 namespace ork2 {
 
-static constexpr int kBandRows = 8;
+// Few enough that even the longest program is soon through with them.
+static constexpr int kBandPixels = 1024;
 
 ShaderJobWork::ShaderJobWork(std::shared_ptr<const ShaderProgram> program, const ShaderImage& target)
     : program_(std::move(program)),
       memory_(size_t(target.rowBytes) / sizeof(float) * target.height),
-      image_(target) {
+      image_(target),
+      bandRows_(std::max(kBandPixels / target.width, 1)),
+      bandCount_((target.height + bandRows_ - 1) / bandRows_) {
     image_.pixels = memory_.data();
 }
 
-int ShaderJobWork::bandCount() const {
-    return (image_.height + kBandRows - 1) / kBandRows;
-}
-
 void ShaderJobWork::runBand(int band) {
-    const int first = band * kBandRows, rows = std::min(kBandRows, image_.height - first);
+    const int first = band * bandRows_, rows = std::min(bandRows_, image_.height - first);
     if (!isCancelled_) {
         rowsBegun_ += rows;
         ShaderImage part = image_, images[kMostShaderTextures];
@@ -32,8 +31,8 @@ void ShaderJobWork::runBand(int band) {
     ++bandsDone_;
 }
 
-void ShaderJobWork::runRest() {
-    for (int band; (band = nextBand_++) < bandCount();) runBand(band);
+static bool neverPause() {
+    return false;
 }
 
 // Half of the processors are for the frames that go on meanwhile.
@@ -42,14 +41,14 @@ RunningShaderJob::RunningShaderJob(ShaderJobObject& job, PlayerCodeContext& cont
     using Share = std::shared_ptr<ShaderJobWork>;
     const auto run = [](void* argument) {
         const std::unique_ptr<Share> share(static_cast<Share*>(argument));
-        (*share)->runRest();
+        (*share)->run(neverPause);
     };
     const int count = std::clamp<int>(std::thread::hardware_concurrency() / 2, 1, kMostThreads);
     for (int i = 0; i < count; ++i) {
         auto* share = new Share(job.work);
         if (threads_[i].start(run, share)) continue;
         delete share;
-        if (i == 0) job.work->runRest();
+        if (i == 0) job.work->run(neverPause);
         return;
     }
 }

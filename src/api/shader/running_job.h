@@ -23,19 +23,27 @@ class ShaderJobWork {
     const ShaderImage& image() const { return image_; }
     std::span<float> numbers() { return memory_; }  // the picture, when it is made of floats
 
-    int bandCount() const;
-    void runBand(int band);  // each once, by whichever thread
-    void runRest();          // the bands that nobody has begun
+    // Any threads make what nobody has begun, until all is done or `mustPause` says so.
+    template <class MustPause>
+    void run(MustPause mustPause) {
+        for (int band; (band = nextBand_++) < bandCount_;) {
+            runBand(band);
+            if (mustPause()) return;
+        }
+    }
 
     void cancel() { isCancelled_ = true; }
     bool isCancelled() const { return isCancelled_; }
-    bool hasEnded() const { return bandsDone_ == bandCount(); }
+    bool hasEnded() const { return bandsDone_ == bandCount_; }
     double progress() const { return double(rowsBegun_) / image_.height; }
 
   private:
+    void runBand(int band);
+
     const std::shared_ptr<const ShaderProgram> program_;
     std::vector<float> memory_;  // 32 bits each, whatever the format
     ShaderImage image_;
+    const int bandRows_, bandCount_;
     std::atomic<bool> isCancelled_ = false;
     std::atomic<int> nextBand_ = 0, rowsBegun_ = 0, bandsDone_ = 0;
 };

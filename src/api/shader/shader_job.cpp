@@ -85,8 +85,14 @@ void Natives::start(NativeCall& call, ShaderJobObject* self, bool wait) {
         return;
     }
     ShaderJobWork& work = *self->work;
-    player.globals->workerPool().share(work.bandCount(), WorkerPool::kMaxWorkers,
-                                       [&](int band, int) { work.runBand(band); });
+    // The script's time may run out meanwhile.
+    OrkCore& core = top.core();
+    const auto mustPause = [&] { return (core.attention & OrkCore::kInterruptDue) != 0; };
+    while (!work.hasEnded()) {
+        player.globals->workerPool().share(WorkerPool::kMaxWorkers + 1, WorkerPool::kMaxWorkers,
+                                           [&](int, int) { work.run(mustPause); });
+        core.checkInterrupt();
+    }
     fillTarget(top, *self);
 }
 

@@ -1,11 +1,16 @@
 #include "bitmap/filters/shader_filter.h"
 
 #include <algorithm>
+#include <chrono>
 #include <vector>
 
 #include "bitmap/data/for_rows.h"
 #include "bitmap/data/pixel.h"
 #include "shader/engine/program.h"
+
+using Clock = std::chrono::steady_clock;
+// A program may have a million steps. Rows that are not reached in this time stay as they are.
+static constexpr std::chrono::seconds kLongestFilter{15};
 
 Rect ShaderFilter::generateFilterRect(const Rect&, const Rect& source, int32_t unit, FilterScale) const {
     return grown(source, int64_t{leftExtension} * unit, int64_t{rightExtension} * unit,
@@ -36,17 +41,15 @@ bool ShaderFilter::applyRect(const FilterJob& job, const Area& area) const {
 
     const bool isOpaque = !isTransparent(*job.destination);
     const int32_t count = area.wanted.width();
+    const auto deadline = Clock::now() + kLongestFilter;
     forRows(job.workers, area.wanted.height(), count * kPixelWork, [&](int32_t first, int32_t end) {
-        const int32_t top = area.wanted.ymin + first;
-        const ShaderImage target{.pixels = area.destRow(job, top),
-                                 .width = count,
-                                 .height = end - first,
-                                 .rowBytes = job.destination->rowBytes()};
-        program->renderSpan(target, images, static_cast<float>(area.wanted.xmin) + 0.5f,
-                            static_cast<float>(top) + 0.5f, 1, 0, count, end - first);
-        for (int32_t y = top; isOpaque && y < top + end - first; ++y) {
+        for (int32_t i = first; i < end && Clock::now() < deadline; ++i) {
+            const int32_t y = area.wanted.ymin + i;
             uint32_t* const row = area.destRow(job, y);
-            std::for_each(row, row + count, [](uint32_t& pixel) { pixel |= kOpaque; });
+            const ShaderImage target{.pixels = row, .width = count, .height = 1};
+            program->renderSpan(target, images, static_cast<float>(area.wanted.xmin) + 0.5f,
+                                static_cast<float>(y) + 0.5f, 1, 0, count, 1);
+            if (isOpaque) std::for_each(row, row + count, [](uint32_t& pixel) { pixel |= kOpaque; });
         }
     });
     return true;
