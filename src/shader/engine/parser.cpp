@@ -351,11 +351,21 @@ class Parser {
         return columns == 2 ? componentId(first, 2 * column + row) : componentId(first + column, row);
     }
 
+    // Whether the item, component by component, would read what it has just written: "f1.xyz = f1.zyx".
+    static bool readsWritten(const Instruction& in) {
+        for (int i = 1; i < in.d.count; ++i)
+            for (int earlier = 0; earlier < i; ++earlier)
+                if (in.d[earlier] == in.r[i]) return true;
+        return false;
+    }
+
     void components(const Instruction& in, const ComponentItem& item) {
         if (in.columns == 1) {
             require(fits(in, item.files));
             const ShaderOpCode code = in.d.isInt() ? item.intOp : item.floatOp;
-            for (int i = 0; i < in.d.count; ++i) update(in.d[i], code, in.r[i]);
+            const bool isMixed = readsWritten(in);
+            for (int i = 0; isMixed && i < in.d.count; ++i) move(kScratchId + i, in.r[i]);
+            for (int i = 0; i < in.d.count; ++i) update(in.d[i], code, isMixed ? kScratchId + i : in.r[i]);
             return;
         }
         require(fits(in, Files::kFloat) && in.mask == 0 && (item.matrix || in.opcode == kMatrixProduct));
@@ -411,31 +421,31 @@ class Parser {
                 sumOfSquares(s, s + 1, r, in.size);
                 update(s, kRsqrt, s);
                 for (int k = 0; k < in.size; ++k) {
-                    move(d[k], r[k]);
-                    update(d[k], kMul, s);
+                    move(s + 1 + k, r[k]);
+                    update(s + 1 + k, kMul, s);
                 }
+                for (int k = 0; k < in.size; ++k) move(d[k], s + 1 + k);
                 return;
             case kLength:
-                sumOfSquares(d[0], s, r, in.size);
-                return update(d[0], kSqrt, d[0]);
+                sumOfSquares(s, s + 1, r, in.size);
+                return update(d[0], kSqrt, s);
             case kDistance:
-                update(d[0], kSub, r[0]);
-                update(d[0], kMul, d[0]);
-                for (int k = 1; k < in.size; ++k) {
-                    move(s, d[k]);
-                    update(s, kSub, r[k]);
-                    update(s, kMul, s);
-                    update(d[0], kAdd, s);
+                for (int k = 0; k < in.size; ++k) {
+                    const uint32_t square = k == 0 ? s : s + 1;
+                    move(square, d[k]);
+                    update(square, kSub, r[k]);
+                    update(square, kMul, square);
+                    if (k > 0) update(s, kAdd, square);
                 }
-                return update(d[0], kSqrt, d[0]);
+                return update(d[0], kSqrt, s);
             case kDot:
-                update(d[0], kMul, r[0]);
-                for (int k = 1; k < in.size; ++k) {
-                    move(s, d[k]);
-                    update(s, kMul, r[k]);
-                    update(d[0], kAdd, s);
+                for (int k = 0; k < in.size; ++k) {
+                    const uint32_t product = k == 0 ? s : s + 1;
+                    move(product, d[k]);
+                    update(product, kMul, r[k]);
+                    if (k > 0) update(s, kAdd, product);
                 }
-                return;
+                return move(d[0], s);
             default: {
                 // The results gather in s, s + 4 and s + 8, the second products in the place behind.
                 constexpr int kFactors[3][4] = {{1, 2, 2, 1}, {2, 0, 0, 2}, {0, 1, 1, 0}};
@@ -465,9 +475,10 @@ class Parser {
     void compare(const Instruction& in, const Comparison& item) {
         require(fits(in, Files::kSame) && in.columns == 1);
         for (int i = 0; i < in.d.count; ++i) {
-            move(kResultId + i, in.d[i]);
-            update(kResultId + i, in.d.isInt() ? item.intOp : item.floatOp, in.r[i]);
+            move(kScratchId + i, in.d[i]);
+            update(kScratchId + i, in.d.isInt() ? item.intOp : item.floatOp, in.r[i]);
         }
+        for (int i = 0; i < in.d.count; ++i) move(kResultId + i, kScratchId + i);
     }
 
     void compareAll(const Instruction& in) {
@@ -547,8 +558,9 @@ class Parser {
         require(yes.from.isInt() == no.from.isInt() && yes.from.isInt() == in.d.isInt());
         for (int i = 0; i < yes.size; ++i) {
             const uint32_t condition = componentId(in.r.reg, in.r.places[i] | (i > 0 ? in.r.places[0] : 0));
-            add(kSelect, in.d[i], yes.from[i], condition).extra = no.from[i];
+            add(kSelect, kScratchId + i, yes.from[i], condition).extra = no.from[i];
         }
+        for (int i = 0; i < yes.size; ++i) move(in.d[i], kScratchId + i);
     }
 
     void block(const Instruction& in) {
@@ -583,9 +595,10 @@ class Parser {
 
     void anyOrAll(const Instruction& in) {
         require(fits(in, Files::kInt));
-        move(in.d[0], in.r[0]);
+        move(kScratchId, in.r[0]);
         for (int i = 1; i < in.d.count; ++i)
-            update(in.d[0], in.opcode == kAny ? kIntOr : kZeroIfZero, in.r[i]);
+            update(kScratchId, in.opcode == kAny ? kIntOr : kZeroIfZero, in.r[i]);
+        move(in.d[0], kScratchId);
     }
 
     // --- What is told about the program

@@ -157,6 +157,11 @@ TEST(ShaderParser, ItemsOfManySteps) {
         {"const i1.xy 2\nconst i1.z 0\nall i1.x i1.xyz\nany i1.y i1.yz\ntofloat f1.xy i1.xy", {2, 2, 0, 0}},
         {"const f2.x -3\nitobool i1.x i1.x\ntobool i2.x f2.x\ntofloat f1.x i1.x\ntofloat f1.y i2.x",
          {0, 1, 0, 0}},
+        // Items that write what they read
+        {"in float3 f2 a 1 2 3\nmov f2.xyz f2.zyx\nmov f1.xyz f2", {3, 2, 1, 0}},
+        {"in float2 f1 a 3 4\nlength f1.y f1.xy", {3, 5, 0, 0}},
+        {"in float2 f1 a 3 4\ndot f1.xy f1.yx", {24, 4, 0, 0}},
+        {"const i0.x 1\nconst i0.y 2\neq i0.xy i0.yx\ntofloat f1.xy i0.xy", {0, 0, 0, 0}},
         // What is 0 again for each pixel: a register that nobody has written
         {"add f1.x f2.x\nconst f2.x 5", {0, 0, 0, 0}},
         {"const f2.x 1\nbits i1.x f2.x\ntofloat f1.x i1.x", {0x3F800000, 0, 0, 0}},
