@@ -89,6 +89,7 @@ Node* scatteredList(GC* gc, uint32_t count) {
     std::shuffle(nodes, nodes + count, std::mt19937(1));
     for (uint32_t i = 1; i < count; ++i) (i & 1 ? nodes[i / 2]->left : nodes[i / 2]->right) = nodes[i];
     Node* first = nodes[0];
+    GC::free(nodes);  // or a forgotten pointer on the stack has every reap search it
     delete roots;
     return first;
 }

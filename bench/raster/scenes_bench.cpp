@@ -467,8 +467,10 @@ int main(int argc, char** argv) {
                      there = median(cpuMilliseconds, [&] { paintCairo(scene, cr); });
         printRatio(scene.name + ", cairo", here, there, 1);
         paintHere(scene, helped, scale);
-        printRatio(scene.name + " painted on eight threads, on one", paintingTime(helped, scale),
-                   paintingTime(alone, scale), 0.2);
+        constexpr double kLarge = 10;  // milliseconds; smaller scenes are only not to become slower
+        const double shared = paintingTime(helped, scale), painted = paintingTime(alone, scale);
+        printRatio(scene.name + " painted on eight threads, on one", shared, painted,
+                   painted > kLarge ? 0.2 : 1);
         product *= here / there;
         ++count;
         if (folder.empty()) continue;
