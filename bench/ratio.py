@@ -1,4 +1,4 @@
-"""What bench/ratio.h is for C++."""
+"""What bench/measure.h is for C++."""
 import math, statistics
 
 

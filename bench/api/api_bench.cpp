@@ -2,12 +2,11 @@
 // from starting a player to a movie's first trace. CPU milliseconds, best of five.
 #include <cmath>
 #include <cstdio>
-#include <ctime>
 #include <fstream>
 #include <iterator>
 #include <map>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "memory/script_thread.h"
 #include "odc/odc.h"
 #include "platform/headless/headless.h"
@@ -25,12 +24,6 @@ std::map<std::string, double> qtQuick() {
     for (double time; std::fscanf(output, "qml: %15s %lf\n", name, &time) == 2;) lines[name] = time;
     pclose(output);
     return lines;
-}
-
-double cpuMilliseconds() {
-    timespec now;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return double(now.tv_sec) * 1e3 + double(now.tv_nsec) / 1e6;
 }
 
 double started;

@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "bitmap/codecs/codecs.h"
 #include "bitmap/data/pixel_noise.h"
 #include "bitmap/data/pixel_ops.h"

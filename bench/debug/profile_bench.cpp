@@ -2,11 +2,10 @@
 // with the profile written to a file and without one. CPU milliseconds, best of five.
 #include <algorithm>
 #include <cstdio>
-#include <ctime>
 #include <fstream>
 #include <iterator>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "memory/script_thread.h"
 #include "odc/odc.h"
 #include "platform/headless/headless.h"
@@ -33,12 +32,6 @@ trace("start");
 items.sort(order);
 trace("end");
 )";
-
-double cpuMilliseconds() {
-    timespec now;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return double(now.tv_sec) * 1e3 + double(now.tv_nsec) / 1e6;
-}
 
 double last, span;
 

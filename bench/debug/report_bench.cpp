@@ -6,13 +6,12 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <ctime>
 #include <fstream>
 #include <iterator>
 #include <thread>
 #include <vector>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "debug/session/protocol.h"
 #include "memory/script_thread.h"
 #include "odc/odc.h"
@@ -33,12 +32,6 @@ trace("start");
 store({x: 0});
 trace("end");
 )";
-
-double cpuMilliseconds() {
-    timespec now;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return double(now.tv_sec) * 1e3 + double(now.tv_nsec) / 1e6;
-}
 
 // Reads until the other end closes, and lets the scripts go on wherever they wait.
 void readAll(int socket) {

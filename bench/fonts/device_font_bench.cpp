@@ -5,7 +5,7 @@
 #include <chrono>
 #include <string>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "fonts/device_font.h"
 
 template <class Text, class Measure>

@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <ctime>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "tests/fonts/text_fixture.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include <ctime>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "tests/media/sound/aac/streams.h"
 
 // Prints the processor time for ten minutes of each kind of AAC, here and in ffmpeg's decoder: the least of

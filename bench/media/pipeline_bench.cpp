@@ -3,7 +3,7 @@
 #include <ctime>
 #include <random>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "media/pipeline/container/container.h"
 #include "media/video/screen/screen_video_codec.h"
 #include "tests/media/pipeline/media_files.h"

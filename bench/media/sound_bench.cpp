@@ -5,7 +5,7 @@
 #include <ctime>
 #include <filesystem>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "media/sound/mixer/channel.h"
 #include "media/sound/mixer/mix_pass.h"
 #include "media/sound/resampler.h"

@@ -3,7 +3,7 @@
 #include <ctime>
 #include <functional>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "media/video/common/kernels.h"
 #include "media/video/h263/h263.h"
 #include "media/video/vp6/vp6.h"

@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "memory/edge_record_allocator.h"
 #include "memory/member.h"
 #include "memory/root_region.h"

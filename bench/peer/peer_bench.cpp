@@ -7,7 +7,7 @@
 #include <cstdio>
 #include <ctime>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "tests/peer/sockets/endpoint.h"
 
 namespace {

@@ -13,7 +13,7 @@
 #include <string>
 #include <vector>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "memory/script_thread.h"
 #include "odc/odc.h"
 #include "platform/headless/headless.h"

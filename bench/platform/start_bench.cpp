@@ -17,7 +17,7 @@
 #include <string>
 #include <vector>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "odc/odc.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include <cstdlib>
 #include <vector>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
 #include "player/core/player.h"

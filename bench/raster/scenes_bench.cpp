@@ -19,7 +19,7 @@
 #include <random>
 #include <string>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "foundation/worker_pool.h"
 #include "raster/fills/bitmap_fill.h"
 #include "raster/fills/gradient_fill.h"
@@ -366,12 +366,6 @@ std::vector<Scene> makeScenes() {
         strokes.push_back(path);
     }
     return scenes;
-}
-
-double cpuMilliseconds() {
-    timespec t;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &t);
-    return t.tv_sec * 1e3 + t.tv_nsec / 1e6;
 }
 
 double elapsedMilliseconds() {

@@ -12,7 +12,7 @@
 #include <thread>
 #include <vector>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "memory/region.h"
 #include "odc/shader.h"
 #include "shader/engine/parser.h"

@@ -7,7 +7,7 @@
 #include <cstdio>
 #include <random>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
 #include "odc/odc.h"

@@ -4,10 +4,10 @@
 //     script_bench VERSION SCRIPT [FIRST LAST]
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <fstream>
 #include <iterator>
 
+#include "bench/measure.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
 #include "odc/odc.h"
@@ -16,12 +16,6 @@
 #include "vm1/ork1_machine.h"
 
 namespace {
-
-double cpuMilliseconds() {
-    timespec now;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return double(now.tv_sec) * 1e3 + double(now.tv_nsec) / 1e6;
-}
 
 double lastLine;
 

@@ -7,9 +7,9 @@
 // each.
 #include <algorithm>
 #include <cstdio>
-#include <ctime>
 #include <string>
 
+#include "bench/measure.h"
 #include "memory/script_thread.h"
 #include "odc/odc.h"
 #include "odc/source.h"
@@ -18,12 +18,6 @@
 namespace {
 
 constexpr int kRuns = 5, kManyFunctions = 5000;
-
-double cpuMilliseconds() {
-    timespec now;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return static_cast<double>(now.tv_sec) * 1e3 + static_cast<double>(now.tv_nsec) / 1e6;
-}
 
 std::string manyFunctions() {
     std::string source = "var sum:int = 0;\n";

@@ -3,7 +3,7 @@
 #include <chrono>
 #include <string>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "bitmap/cache/cached_picture.h"
 #include "display/display_object.h"
 #include "foundation/player_globals.h"

@@ -7,7 +7,7 @@
 #include <opencv2/imgproc.hpp>
 #include <thread>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "bitmap/data/bitmap_data.h"
 #include "bitmap/data/pixel.h"
 #include "bitmap/data/pixel_ops.h"

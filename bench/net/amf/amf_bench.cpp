@@ -3,12 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <ctime>
 #include <fstream>
 #include <iterator>
 #include <map>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "memory/script_thread.h"
 #include "net/amf/ork1_reader.h"
 #include "net/amf/ork1_writer.h"
@@ -25,12 +24,6 @@ struct Times {
     double write = 1e9, read = 1e9;
 };
 using Lines = std::map<std::string, Times>;
-
-double cpuMilliseconds() {
-    timespec now;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return double(now.tv_sec) * 1e3 + double(now.tv_nsec) / 1e6;
-}
 
 std::string readFile(const char* name) {
     std::ifstream file(std::string(BENCH_FOLDER "/") + name);

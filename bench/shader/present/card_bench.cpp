@@ -4,7 +4,7 @@
 #include <ctime>
 #include <string>
 
-#include "bench/ratio.h"
+#include "bench/measure.h"
 #include "display/display_list.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdio>
+#include <ctime>
 #include <string>
 
 // Prints one measure: what it took here and in the peer, both in the same unit, and the ratio. bench/all
@@ -10,4 +11,10 @@ inline void printRatio(const std::string& name, double ours, double theirs, doub
     if (goal > 0) std::printf("  goal %.2f%s", goal, ours / theirs > goal ? "  MISSED" : "");
     std::puts("");
     std::fflush(stdout);
+}
+
+inline double cpuMilliseconds() {  // of this thread
+    timespec now;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return double(now.tv_sec) * 1e3 + double(now.tv_nsec) / 1e6;
 }
