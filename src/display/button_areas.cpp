@@ -3,6 +3,7 @@
 #include "display/button_records.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/render_context.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"

@@ -4,6 +4,7 @@
 
 #include "display/display_hooks.h"
 #include "display/display_object.h"
+#include "display/drawing/render_context.h"
 #include "display/hit_test.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -135,13 +136,6 @@ DisplayObject* DisplayList::mouseTargetAt(Point pixels, bool anyClip) {
     renderContext->raster.scalePointToSubpixels(&point);
     if (!renderContext->bounds.containsPoint(point)) return nullptr;
     return HitTest(*this, point).findMouseTarget(*stageRoot, anyClip);
-}
-
-Raster* DisplayList::swapRaster(Raster* other) {
-    Raster* previous = raster;
-    raster = other ? other : &renderContext->raster;
-    raster->client = player;
-    return previous;
 }
 
 void DisplayList::forgetTrackedObject(DisplayObject* object) {

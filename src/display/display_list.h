@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "display/action_queue.h"
-#include "display/drawing/render_context.h"
+#include "display/drawing/dirty_region.h"
 #include "display/safe_list.h"
 #include "display/stage_mode.h"
 #include "foundation/geometry/matrix.h"
@@ -17,6 +17,9 @@ class DisplayObject;
 class MovieThread;
 struct PlacementRecord;
 class Player;
+class Raster;
+class RasterTarget;
+class RenderContext;
 class RenderPass;
 class SecurityContext;
 class TimelineThread;
@@ -73,7 +76,6 @@ class DisplayList {
     void pixelScale(double* x, double* y) const;
     DisplayObject* objectUnderPoint(Point pixels);
     DisplayObject* mouseTargetAt(Point pixels, bool anyClip);  // see HitTest
-    Raster* swapRaster(Raster* other);                         // null: the render context's own
     void forgetTrackedObject(DisplayObject* object);
 
     // --- action_queue.cpp: code that waits to run
@@ -146,7 +148,7 @@ class DisplayList {
     int32_t backgroundPriority = 0;
 
     RenderContext* renderContext = nullptr;  // one reference is held
-    Raster* raster = nullptr;                // the render context's, unless swapped
+    Raster* raster = nullptr;                // the render context's
     DirtyRegion updateRegion;                // painted, not yet presented; window pixels
     uint32_t redrawOutlineColor = 0xFFFF0000;
     bool layoutLocked = false;  // layouts at the current antialias scale change nothing

@@ -83,15 +83,13 @@ class DisplayObject : public GCFinalizable {
         kIsMask = 0x200,  // of the object in maskLink
         kPlacedByScript = 0x400,
         kChildrenChanged = 0x800,  // childIndex must be rebuilt before it is read
-        kBlendsWithoutLayer = 0x1000,
-        kButtonStateShift = 13,  // bits 13 to 15: what a button shows
+        kButtonStateShift = 13,    // bits 13 to 15: what a button shows
         kReorderMark = 0x10000,
         kRepaintCacheArea = 0x40000,
         kGeneratedName = 0x80000,  // "instance" and a number
         kMoved = 0x100000,
         kOwnsCharacter = 0x200000,
         kLoadedMovieRoot = 0x400000,
-        kBlendsDirectly = 0x800000,
         kTransientCache = 0x1000000,  // built for a hit test
         kBeingBuilt = 0x2000000,      // its first frame or first button state is on the stack
         kPixelsChanged = 0x8000000,   // of a bitmap, in part
@@ -146,7 +144,6 @@ class DisplayObject : public GCFinalizable {
     void setPerspective(std::shared_ptr<PerspectiveSettings> perspective);
     void setMatrix3D(GCRefCounted* matrix);
     void setTabIndex(int32_t index);
-    void clearTabIndex() { setTabIndex(-1); }
     void setGraphics(std::shared_ptr<Graphics> graphics);
     void setColorTransform(const ColorTransform& transform);
     void setScale9Grid(const Rect& grid);

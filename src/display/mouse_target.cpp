@@ -2,6 +2,7 @@
 #include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/render_context.h"
 #include "display/hit_test.h"
 #include "player/calls/text.h"
 #include "player/core/ork1_hooks.h"

@@ -1,5 +1,6 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/render_context.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
 #include "player/calls/text.h"

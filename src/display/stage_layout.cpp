@@ -2,6 +2,7 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/render_context.h"
 #include "foundation/numbers.h"
 #include "player/core/player.h"
 #include "raster/raster.h"

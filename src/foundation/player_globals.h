@@ -18,10 +18,7 @@ class FileSystem;
 class GlyphRenderContext;
 class MicrophoneRegistry;
 class PlatformFileWriter;
-class ProxySettingsMonitor;
-class RegisteredCache;
 class SoundMixer;
-class TextEngineContext;
 class WorkerPool;
 
 // What all players of the process share: configuration, trusted folders, logs, locks, streams and workers.
@@ -48,8 +45,7 @@ class PlayerGlobals {
     RandomState random;
     RecursiveMutex lock;
     RecursiveMutex soundLock;
-    std::mutex surfaceLock;  // around every change of a surface's lock count
-    int processors = 0;      // 0: unknown
+    int processors = 0;  // 0: unknown
 
     WorkerPool& workerPool();  // made on first use
     // Are local movies held to their sandbox? On, unless the shell has set it otherwise before `init`.
@@ -78,18 +74,12 @@ class PlayerGlobals {
     std::string internalUrlPrefix = "https://settings.zindo.invalid/support/vovadidevid/sys/";
     std::string settingsSiteUrl;  // site with the settings pages for a browser
     std::string language = "en";  // of the user
-    int32_t liveSettingsRequests = 0;
-    uint32_t httpHeaderState = 0;  // of the last response; bit 0: headers are offered, bit 1: they are not
 
     // What subsystems share between players. Whoever fills a slot registers a hook to empty it.
     SoundMixer* soundMixer = nullptr;
     MicrophoneRegistry* microphones = nullptr;
     CameraRegistry* cameras = nullptr;
-    ProxySettingsMonitor* proxyMonitor = nullptr;
     GlyphRenderContext* glyphRenderContext = nullptr;
-    TextEngineContext* textEngineContext = nullptr;
-    RegisteredCache* blitPrograms = nullptr;
-    RegisteredCache* textPrograms = nullptr;
 
   private:
     // Local paths without "." segments and without a "/" at the end.

@@ -62,9 +62,6 @@ class Raster {
     static constexpr int64_t kWorkPerThread = 200000;
     int64_t workPerThread = kWorkPerThread;
 
-    bool tryClaim() { return busy_ ? false : (busy_ = true); }
-    void releaseClaim() { busy_ = false; }
-
     void scaleRectToSubpixels(Rect* r) const;
     void scaleRectToPixels(Rect* r) const;
     void scalePointToSubpixels(Point* p) const;
@@ -84,7 +81,6 @@ class Raster {
     const Rect& bounds() const { return bounds_; }  // of all edges since reset()
     bool isEmpty() const { return isEmpty_; }
     bool hasBlendGroups() const { return hasBlendGroups_; }
-    uint64_t layerCounter() const { return layerCounter_; }
 
   private:
     friend class BandPainter;
@@ -103,9 +99,8 @@ class Raster {
     int maxFillDepth_ = 0;
     Rect clipPx_, clipSub_, bounds_;
     uint64_t layerCounter_ = 0;
-    bool isEmpty_ = true;    // no edge reaches the clip
-    bool hasEdges_ = false;  // there were edges, be it outside
-    bool busy_ = false;
+    bool isEmpty_ = true;          // no edge reaches the clip
+    bool hasEdges_ = false;        // there were edges, be it outside
     bool hasBlendGroups_ = false;  // never again false
 
     EdgeTable table_;

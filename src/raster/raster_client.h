@@ -5,7 +5,6 @@
 
 class EdgeRecordAllocator;
 class GCWorkHook;
-class GpuRenderTarget;
 
 // What the renderer asks of its owner: the player. The first machine's movie version decides details of many
 // drawing operations, so it is asked for again whenever drawing starts, never kept longer.
@@ -20,11 +19,6 @@ class RasterClient {
     virtual void reportEdgeWithoutFill() = 0;  // bad content
 
     virtual GCWorkHook* workHook() const { return nullptr; }  // is told of painting, under "[render]"
-
-    // A graphics card draws what follows.
-    virtual void setRenderTargetState(GpuRenderTarget* target, int antialiasScale, const Rect& clip) {
-        (void)target, (void)antialiasScale, (void)clip;
-    }
 
     virtual void gpuBlendLog(const char* line) { (void)line; }
 

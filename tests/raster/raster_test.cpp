@@ -51,10 +51,6 @@ TEST(Raster, CountsLayers) {
     EXPECT_EQ(second->layerKey, 0x30000u);
     EXPECT_EQ(second->blendMode, kBlendNormal);
     EXPECT_EQ(groups.groups.size(), 3u);  // later shapes of the group are told apart from this one
-    EXPECT_TRUE(c.raster.tryClaim());
-    EXPECT_FALSE(c.raster.tryClaim());
-    c.raster.releaseClaim();
-    EXPECT_TRUE(c.raster.tryClaim());
 }
 
 TEST(Raster, ShapesStayUntilReset) {

@@ -9,6 +9,7 @@
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "player/core/player.h"
+#include "raster/raster.h"
 
 // While a bitmap is drawn into itself, the renderer reads a copy of it.
 class BitmapData::ShownAsBefore {

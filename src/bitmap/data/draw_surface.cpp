@@ -4,6 +4,7 @@
 #include "bitmap/data/pixel_ops.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/fill_matrix.h"
+#include "display/drawing/render_context.h"
 #include "display/drawing/render_pass.h"
 #include "foundation/player_globals.h"
 #include "player/core/player.h"

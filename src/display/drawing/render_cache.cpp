@@ -1,6 +1,7 @@
 #include "display/character_kind.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "memory/edge_record_allocator.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"

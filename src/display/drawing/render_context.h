@@ -2,28 +2,13 @@
 
 #include <cstdint>
 
+#include "display/drawing/dirty_region.h"
 #include "foundation/geometry/rect.h"
 #include "raster/raster.h"
 
 class DisplayList;
 class Player;
 class RasterTarget;
-
-// Up to four rectangles that stand for an area to paint. Fewer, larger rectangles paint faster than many
-// small ones, so rectangles merge where that wastes least.
-struct DirtyRegion {
-    static constexpr int kMaxRects = 4;
-
-    int count = 0;
-    int32_t areas[kMaxRects] = {};
-    Rect rects[kMaxRects];
-
-    void append(const Rect& rect);  // there must be room
-    // Merges the pair whose union wastes least; without `force` only when that saves area.
-    bool mergeCheapest(bool force);
-    void normalize();  // merges while it pays, then no two rectangles overlap
-    static void splitOverlap(Rect* a, Rect* b);
-};
 
 // A surface that display objects draw into, with its raster and the parts of it that must be painted again:
 // the stage's, or that of an object drawn through a bitmap of its own (BitmapCache derives from it).

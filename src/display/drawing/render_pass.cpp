@@ -8,6 +8,7 @@
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "display/drawing/scale9_grid.h"
+#include "memory/edge_record_allocator.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "raster/gpu_card.h"

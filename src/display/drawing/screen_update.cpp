@@ -1,6 +1,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "display/drawing/render_context.h"
 #include "display/drawing/render_pass.h"
 #include "foundation/player_globals.h"
 #include "memory/work_scope.h"

@@ -267,14 +267,12 @@ void UrlStream::redirect(int status, const std::string& location) {
 }
 
 void UrlStream::acceptResponse() {
-    constexpr uint32_t kHeadersOffered = 1, kNoHeaders = 2;
     responded_ = true;
     LoadTarget& target = this->target();
     target.statusCode = host::httpStatus(transfer_.get());
     // Only newer movies get to see what a server says about an error.
     if (target.statusCode >= 400 && (!requester() || requester()->version < 10)) return fail();
     target.headers = HttpHeaderBlock(host::httpHeaders(transfer_.get()).c_str());
-    owner->globals->httpHeaderState = target.headers.lines().size() > 1 ? kHeadersOffered : kNoHeaders;
     target.onResponse();
     const std::string length = target.headers.getValue("Content-Length");
     if (!length.empty() && !closed)

@@ -3,6 +3,7 @@
 #include "display/display_object.h"
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
+#include "memory/edge_record_allocator.h"
 #include "memory/script_thread.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
@@ -11,6 +12,7 @@
 #include "player/calls/sound.h"
 #include "player/calls/storage.h"
 #include "player/calls/streaming.h"
+#include "player/core/deferred_job.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/printing.h"
 #include "player/core/url_request.h"
@@ -48,7 +50,6 @@ Player::Player(PlayerGlobals* globals, GC* collector)
 Player::~Player() {
     worker.endWait();
     closing = true;
-    if (handle_) *handle_ = nullptr;
     reset();
     debug_calls::destroy(*this);
     globals->streams.closeOwned(this);
@@ -133,7 +134,7 @@ void Player::reset() {
     scriptTimeout = 15000;
     timerBase = getMilliseconds();
     securityManager->forgetMovies();
-    abortScripts = actionsPending = nestedRunFlag = eventFlagsDirty = false;
+    abortScripts = actionsPending = eventFlagsDirty = false;
     badContent = renderAborted = paused = updateRequested = false;
     if (modalCount > 0) pausePlatformTask(false);
     modalCount = suspensionCount = 0;
@@ -182,11 +183,6 @@ void Player::endModal() {
     scriptStartTime = (scriptStartTime + getMilliseconds() - modalStart) & 0x7FFFFFFF;
     api_calls::pauseWatchdog(*this, false);
     pausePlatformTask(false);
-}
-
-std::shared_ptr<Player*> Player::selfHandle() {
-    if (!handle_) handle_ = std::make_shared<Player*>(this);
-    return handle_;
 }
 
 void Player::forgetObject(DisplayObject* object) {

@@ -10,21 +10,18 @@
 #include "foundation/geometry/rect.h"
 #include "foundation/interval_timers.h"
 #include "foundation/key_event.h"
-#include "foundation/name_table.h"
 #include "foundation/strings/char_buffer.h"
 #include "foundation/url.h"
-#include "memory/edge_record_allocator.h"
 #include "memory/member.h"
 #include "memory/root_region.h"
-#include "player/core/deferred_job.h"
 #include "player/core/player_worker.h"
 #include "raster/raster_client.h"
 #include "vm1/object/ork1_atom.h"
 
 class AssetCache;
 class DebuggerSession;
+class DeferredJob;
 class ExternalInterfaceBridge;
-class GradientRampCache;
 class MovieBytes;
 class MovieThread;
 class Ork1Machine;
@@ -37,7 +34,6 @@ class ProfilerOutput;
 class RasterTarget;
 class SecurityContext;
 class SecurityManager;
-class SettingsManager;
 class TimelineThread;
 class UrlRequest;
 struct PageRange;
@@ -101,7 +97,6 @@ class Player : public GCRootRegion, public RasterClient {
     void beginModal();
     void endModal();
     void forgetObject(DisplayObject* object);  // by the object's destructor
-    std::shared_ptr<Player*> selfHandle();     // holds null once the player is gone
     // A script of another debugged player waits, or one of this one: nothing of this movie may move.
     bool isHeld() const { return PlayerWorker::waits() && worker.isRunning(); }
 
@@ -272,13 +267,11 @@ class Player : public GCRootRegion, public RasterClient {
     IntervalTimerManager timers;
     std::unique_ptr<SecurityManager> securityManager;
     std::unique_ptr<PolicyFileManager> policyFileManager;
-    SettingsManager* settingsManager = nullptr;
     DebuggerSession* debuggerSession = nullptr;
     ProfilerOutput* profilerOutput = nullptr;
     PlayerWorker worker;
     AssetCache* assetCache = nullptr;
     ork2::PlayerVmCore* ork2 = nullptr;  // the second script machine; null until a movie needs it
-    GradientRampCache* gradientRamps = nullptr;
 
     // --- Life
     bool closing = false;             // the destructor has begun
@@ -313,10 +306,8 @@ class Player : public GCRootRegion, public RasterClient {
     // --- First script machine
     Ork1Machine* ork1 = nullptr;  // null until the machine is installed
     bool abortScripts = false;
-    bool actionsEnabled = true;
     bool installingClassLibrary = false;
     bool settingUpGlobals = false;
-    bool nestedRunFlag = false;   // calls from native code run at once
     bool actionsPending = false;  // some were queued since a timer began its call
     bool eventFlagsDirty = false;
     bool ignoreLockroot = false;
@@ -350,7 +341,6 @@ class Player : public GCRootRegion, public RasterClient {
     bool workerBusy = false;
     bool breakRequested = false;
     bool showScriptErrors = false;
-    enum class DebugFiles { kForOrk1, kForOrk2, kUndecided } debugFileMode = DebugFiles::kUndecided;
     std::vector<std::unique_ptr<DeferredJob>> deferredJobs;  // in order
 
     // --- Input
@@ -388,9 +378,8 @@ class Player : public GCRootRegion, public RasterClient {
     Rect zoomRectangle;                       // twips: the part of the stage that is shown; empty: all
     Rect fullScreenSourceRect;
     bool showMenu = true;
-    bool fullScreenAllowed = true;
     int32_t redrawRegionMode = 0;
-    int32_t colorCorrection = 0;  // 0 to 2, for scripts; this platform has no support for it
+    int32_t colorCorrection = 0;  // to the screen's colours: 0 as by default, 1 on, 2 off
     WindowMode windowMode = WindowMode::kPlain;
     RasterTarget* presentationSurface = nullptr;
 
@@ -433,7 +422,6 @@ class Player : public GCRootRegion, public RasterClient {
     void startRequest(std::unique_ptr<UrlRequest> request);
     friend struct PlayStep;
 
-    std::shared_ptr<Player*> handle_;
     std::deque<UrlRequest*> requests_;
     AtomMember1 eventNames_[26];
     int32_t messagesWritten_ = 0;

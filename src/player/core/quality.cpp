@@ -92,7 +92,7 @@ void Player::setShowMenu(bool shows) {
 }
 
 bool Player::requestFullScreen(bool on) {
-    if (on && (!fullScreenAllowed || globals->config.fullScreenDisable)) return false;
+    if (on && globals->config.fullScreenDisable) return false;
     handleFSCommand("FSCommand:fullscreen", on ? "true" : "false");
     return true;
 }

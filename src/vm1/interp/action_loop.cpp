@@ -324,7 +324,7 @@ void Ork1Machine::runActions(bool nested) {
         !waits(DisplayList::kConstructQueue)) {
         return;
     }
-    if (!player.actionsEnabled || player.abortScripts) return;
+    if (player.abortScripts) return;
     const int32_t depth = player.scriptDepth;
     if (depth > 0 && !nested) return;
     if (depth == 0 && !player.nativeDepth) {

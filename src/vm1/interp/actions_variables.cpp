@@ -55,10 +55,6 @@ bool localsAreMembers(const ActionFrame& frame) {
     return frame.inFunction() && frame.context->ownsQueue;
 }
 
-bool isStoredData(const Ork1Object& object) {
-    return object.kind == kSharedDataObject || object.ext->changeList;
-}
-
 }  // namespace
 
 namespace actions {
@@ -172,7 +168,7 @@ void SetMember(ActionFrame& frame) {
         function.functionName = name;
         if (object->isFunction() && !object->ext->native) function.ownerName = object->functionName;
     }
-    if (machine.onStoredMemberSet && isStoredData(*object)) {
+    if (machine.onStoredMemberSet && object->kind == kSharedDataObject) {
         return machine.onStoredMemberSet(*object, name, value);
     }
     machine.prepareToStore(object);
@@ -182,7 +178,7 @@ void SetMember(ActionFrame& frame) {
 namespace {
 
 bool deleteFrom(ActionFrame& frame, Ork1Object* object, Ork1Atom name) {
-    if (frame.machine.onStoredMemberDeleted && isStoredData(*object)) {
+    if (frame.machine.onStoredMemberDeleted && object->kind == kSharedDataObject) {
         frame.machine.onStoredMemberDeleted(*object, name);
         return true;
     }

@@ -457,8 +457,7 @@ class Interpreter {
 
     // The properties of a clip come before its members, and text fields may show those.
     bool takesPlainStores(const Ork1Object* object, Ork1String* name) const {
-        if (object->kind != kPlainObject || object->ext->changeList ||
-            object->ext->attachedName.get() != Ork1Atom::undefined()) {
+        if (object->kind != kPlainObject || object->ext->attachedName.get() != Ork1Atom::undefined()) {
             return false;
         }
         if (machine().onClipVariable && machine().hasVariables(*object)) return false;
@@ -509,7 +508,7 @@ class Interpreter {
             record = object->findRecord(text, at_->recordHint);
             if (!record && object->protoObject) record = object->addPlainMember(text, Ork1Atom::undefined());
             record = unlessHindered(record, kObstaclesToStoring);
-        } else if (name.tag() == Ork1Atom::kInteger && !object->ext->changeList) {
+        } else if (name.tag() == Ork1Atom::kInteger) {
             record = object->plainElementToStore(integerOf(name));
         }
         return record && store(record, value, 2);

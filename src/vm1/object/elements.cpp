@@ -33,7 +33,7 @@ Ork1Property* Ork1Object::putElement(int32_t element, Ork1Atom value, uint16_t p
 
 void Ork1Object::removeElement(int32_t element) {
     Ork1Machine& machine = *player().ork1;
-    if (ext->changeList && machine.onStoredMemberDeleted) {
+    if (kind == kSharedDataObject && machine.onStoredMemberDeleted) {
         machine.onStoredMemberDeleted(*this, machine.indexName(element));
     } else {
         deleteElement(element);
@@ -113,7 +113,7 @@ void Ork1Object::shiftElements(int32_t by) {
     if (!by || !length || int64_t{length} + by > INT32_MAX || !mayAccess(Access::kUse)) return;
     Ork1Machine& machine = *player().ork1;
     if (by < 0) {
-        if (ext->changeList) {
+        if (kind == kSharedDataObject) {
             for (int32_t i = 0; i < std::min(-by, length); ++i) removeElement(i);
         }
         const int32_t left = std::max(length, -by) + by;

@@ -100,7 +100,6 @@ bool Ork1Function::define(const Definition& from) {
         code = ownCode.get();
     }
     decoded = ownCode ? gcNew<Ork1CodeCache>(player().gc, 0) : from.decoded;
-    codePosition = from.position;
     bodyPosition = from.position + headerSize;
     constantPool = from.constantPool;
     scopeChain = from.scopeChain;

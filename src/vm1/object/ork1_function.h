@@ -67,7 +67,6 @@ class Ork1Function final : public Ork1Object {
     Member<Ork1ScopeNode> scopeChain;
     Member<Ork1CodeCache> decoded;
     Member<MovieThread> movie;  // that defined it, or null
-    uint32_t codePosition = 0;  // of the definition in the movie
     uint32_t bodyPosition = 0;  // of the first action
     uint32_t bodySize = 0;
     uint32_t headerSize = 0;  // of the definition before the body

@@ -60,7 +60,6 @@ enum Ork1Kind : uint8_t {
     kDisplacementMapFilterObject = 36,
     kColorTransformObject = 37,
     kTransformObject = 38,
-    kOrk2ValueObject = 39,
     kXmlSocketObject = 40,
 };
 
@@ -71,8 +70,6 @@ class Ork1Extension final : public GCFinalizable {
 
     using NativeHook = void (*)(Ork1Object* object, void* nativeData);
 
-    uint32_t word0 = 0xFFFFFFFF;                     // of the XML and shared-object classes
-    uint32_t word1 = 0;                              // of the native classes
     Member<Ork1Hashtable<Ork1PropertyHooks>> hooks;  // accessors and watchers by member name
     AtomMember1 attachedName = Ork1Atom::undefined();
     Member<ClipHandle> holdingHandle, weakHandle;
@@ -83,7 +80,6 @@ class Ork1Extension final : public GCFinalizable {
     NativeHook nativeHook = nullptr;                 // called when the object is destroyed
     void* nativeData = nullptr;                      // the hook frees it
     Member<GCFinalizable> nativeObject;              // or collected data of the native class
-    void* changeList = nullptr;                      // of a shared object's data
     Ork1Atom* interfaces = nullptr;                  // collected; counted references
     uint32_t interfaceCount = 0;
 };

@@ -21,7 +21,7 @@ void copyBytes(void* to, const void* from) {
 // Null: it is no array, an element is missing, or somebody has a say.
 Ork1Property* Ork1Object::lengthOfPlainArray() {
     Ork1Machine& machine = *player().ork1;
-    if (kind != kArrayObject || ext->hooks || ext->changeList || (flags & kOfClip) || mayInheritSetters() ||
+    if (kind != kArrayObject || ext->hooks || (flags & kOfClip) || mayInheritSetters() ||
         machine.debugging.reportsStores || !machine.needsNoAccessCheck(this))
         return nullptr;
     Ork1String* const name = machine.names.length.get().text();
