@@ -66,7 +66,6 @@ void Raster::reset() {
     isEmpty_ = true;
     hasEdges_ = false;
     layerCounter_ = 0;
-    gpuDrawState = nullptr;
     gpuPass_ = nullptr;
 }
 

@@ -52,7 +52,6 @@ class Raster {
     void beginGpuPass();
     void flushToGpuSurface();
     bool destinationPainted = false;
-    const void* gpuDrawState = nullptr;  // handed to the graphics card with what was painted
 
     // Shapes in an alpha or erase group that no other group surrounds change the target's own alpha. Else
     // they are left out.
@@ -110,5 +109,4 @@ class Raster {
     std::vector<std::unique_ptr<BandPainter>> painters_;  // [0] for the calling thread
 
     GpuRenderTarget* gpuPass_ = nullptr;
-    int flushesInGpuPass_ = 0;
 };

@@ -20,8 +20,8 @@ class GpuRenderTarget {
   public:
     int disable3DCount = 0;  // above 0 the target hides this side and is painted in software
 
-    // Takes over what was painted in software inside `pixels`; `state` is the drawing state it belongs to.
-    virtual void blitSoftwareRect(const Rect& pixels, const void* state) = 0;
+    // Takes over what was painted in software inside `pixels`.
+    virtual void blitSoftwareRect(const Rect& pixels) = 0;
 
     virtual QuadDrawer* quadDrawer() { return nullptr; }  // for the pictures of 3D objects
 

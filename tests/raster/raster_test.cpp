@@ -231,7 +231,7 @@ class CardSurface : public SoftwareSurface, private GpuCard {
     std::vector<Rect> covered, replaced;
 
   private:
-    void blitSoftwareRect(const Rect& pixels, const void*) override { covered.push_back(pixels); }
+    void blitSoftwareRect(const Rect& pixels) override { covered.push_back(pixels); }
     void beginSoftwarePass(const Rect& pixels) override {
         ++disable3DCount;
         RasterTarget::fillRect(pixels, kPicture);

@@ -92,7 +92,7 @@ void Raster::paint() {
     } else {
         destinationPainted = false;
         paintThreaded();
-        target_->gpuTarget()->blitSoftwareRect(pixels, nullptr);
+        target_->gpuTarget()->blitSoftwareRect(pixels);
     }
     resetAfterPaint();
 }

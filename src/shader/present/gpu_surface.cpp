@@ -282,7 +282,7 @@ void GpuBlendWindowSurface::clear(const Rect& pixels, uint32_t rgb) {
     if (context().use()) clearTarget(pixels, rgb | 0xFF000000);
 }
 
-void GpuBlendWindowSurface::blitSoftwareRect(const Rect& pixels, const void*) {
+void GpuBlendWindowSurface::blitSoftwareRect(const Rect& pixels) {
     if (pixels.isEmpty() || pixels.width() <= 0 || pixels.height() <= 0) return;
     log("[GPU-BLEND]Blitting Texture on %p %d %d %d %d\n", static_cast<void*>(this), pixels.xmin, pixels.ymin,
         pixels.xmax, pixels.ymax);

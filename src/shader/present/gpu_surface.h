@@ -33,7 +33,7 @@ class GpuBlendWindowSurface final : public SoftwareSurface, private GpuCard {
 
     void setClip(const Rect& pixels) override;
     void clear(const Rect& pixels, uint32_t rgb) override;
-    void blitSoftwareRect(const Rect& pixels, const void*) override;
+    void blitSoftwareRect(const Rect& pixels) override;
     void beginSoftwarePass(const Rect& pixels) override;
     void endSoftwarePass(const Rect& pixels) override;
     bool hadSoftwarePass() const override { return hadSoftwarePass_; }

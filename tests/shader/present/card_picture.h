@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "display/display_list.h"
+#include "display/drawing/render_context.h"
 #include "player/core/player.h"
 #include "shader/present/gpu_surface.h"
 

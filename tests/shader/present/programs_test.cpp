@@ -108,7 +108,7 @@ TEST_P(CardBlend, FollowsTheRenderer) {
             const Row below = randomColors(random, false);
             card.beginLayer(kRow);
             write(below);
-            card.blitSoftwareRect(kRow, nullptr);
+            card.blitSoftwareRect(kRow);
             const Row source = draw(group);
             Row result;
             ASSERT_TRUE(surface.readPixels(kRow, reinterpret_cast<uint8_t*>(result.data()), sizeof result));
