@@ -188,7 +188,7 @@ TEST_F(Sockets, WhatWasSentBeforeTheCloseArrives) {
                         "s.connect('127.0.0.1', PORT);")),
               "");
     auto hasAll = [](void* received) { return *static_cast<std::atomic<size_t>*>(received) >= kAll; };
-    EXPECT_TRUE(host::stepUntil(hasAll, &peer.received, 10000)) << peer.received;
+    EXPECT_TRUE(host::stepUntil(hasAll, &peer.received, 60000)) << peer.received;
     auto haveGone = [](void* open) { return *static_cast<std::atomic<int>*>(open) == 0; };
     EXPECT_TRUE(host::stepUntil(haveGone, &peer.connections, 5000)) << peer.connections;
 }

@@ -78,7 +78,7 @@ TEST_F(Limits, ListenersThatMultiplyAreEndedAtOnce) {
 
 TEST_F(Limits, ClipsNestedBeyondTheStackEndTheMovieAndTheUserIsTold) {
     player = application.open(
-        writeFile("deep.zmv", movie("var c = this; for (var i = 0; i < 20000; i++) c = "
+        writeFile("deep.zmv", movie("var c = this; for (var i = 0; i < 60000; i++) c = "
                                     "c.createEmptyMovieClip('c', 1); c.beginFill(0); c.lineTo(9, 0); "
                                     "c.lineTo(9, 9); trace('built');"))
             .c_str());
