@@ -1,7 +1,9 @@
 #include "net/io/socket_base.h"
 
+#include <linux/sockios.h>
 #include <netdb.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -31,7 +33,7 @@ void SocketBase::closeDescriptor() {
 void SocketBase::close(bool silent) {
     const State before = std::exchange(state_, kClosed);
     lookup_.reset();
-    if (before == kConnected && silent && sendBuffer_.size() && !isOverfull_) {
+    if (before == kConnected && silent && undelivered() && !isOverfull_) {
         lastSent_ = getMilliseconds();
         done = false;
     } else {
@@ -111,13 +113,20 @@ void SocketBase::flush() {
         sendBuffer_.consume(size_t(sent));
 }
 
+// What the peer's system has not got yet, whether it waits here or in this system.
+size_t SocketBase::undelivered() const {
+    int underway = 0;
+    ioctl(descriptor_, SIOCOUTQ, &underway);
+    return sendBuffer_.size() + size_t(underway);
+}
+
 // After close(). What the peer still says is read and dropped: a connection that closes over unread bytes
 // also drops those that are on their way to the peer.
 void SocketBase::finishSending() {
     constexpr int32_t kLongestPause = 10000;
-    const size_t before = sendBuffer_.size();
     flush();
-    if (before != sendBuffer_.size()) lastSent_ = getMilliseconds();
+    const size_t before = std::exchange(lastUndelivered_, undelivered());
+    if (before != lastUndelivered_) lastSent_ = getMilliseconds();
     if (!sendBuffer_.size()) ::shutdown(descriptor_, SHUT_WR);
     uint8_t unread[65536];
     const ssize_t count = recv(descriptor_, unread, sizeof unread, 0);

@@ -49,6 +49,7 @@ class SocketBase : public RegisteredStream {
     void pollConnect();
     void flush();
     void receive();
+    size_t undelivered() const;
     void finishSending();
     void closeDescriptor();
 
@@ -58,5 +59,6 @@ class SocketBase : public RegisteredStream {
     std::shared_ptr<HostLookup> lookup_;
     IpAddress address_;
     ByteRingBuffer sendBuffer_;
+    size_t lastUndelivered_ = 0;
     bool isOverfull_ = false;
 };
