@@ -1,5 +1,5 @@
 // Shared libraries that the program loads when it first calls one of their functions, because loading them
-// costs more time than all else that a small movie needs. zindo_late_library in CMake makes such functions.
+// costs more time than all else that a small movie needs. zindo_late_libraries in CMake makes such functions.
 // Each jumps through its record, which at first leads here. They are for libraries that the player cannot do
 // without; what may be missing is opened where it is used, like libavcodec.
 #include <dlfcn.h>

@@ -5,7 +5,6 @@
 
 #include "foundation/geometry/rect.h"
 
-class QuadDrawer;
 struct BitmapSurface;
 
 // The numbers are those that bitmaps carry in files and between subsystems.
@@ -22,8 +21,6 @@ class GpuRenderTarget {
 
     // Takes over what was painted in software inside `pixels`.
     virtual void blitSoftwareRect(const Rect& pixels) = 0;
-
-    virtual QuadDrawer* quadDrawer() { return nullptr; }  // for the pictures of 3D objects
 
   protected:
     ~GpuRenderTarget() = default;

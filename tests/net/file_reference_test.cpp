@@ -236,7 +236,12 @@ TEST_F(Files, ReadAndWrittenHere) {
     // Half a file is none.
     EXPECT_EQ(run(second(R"(
                   on.select = function() { if (!on.saves) f.load(); };
-                  on.open = function() { if (!on.saves) { f.cancel(); f.save("x", "y"); on.saves = true; } };
+                  on.open = function() {
+                      if (on.saves) return;
+                      on.saves = true;
+                      f.cancel();
+                      setTimeout(f.save, 50, "x", "y");  // the user is to have an answer by then
+                  };
                   on.complete = function() { trace(f.loadedData); trace("end"); };
                   f.browse();)"),
                   {{path}, {saved}}),

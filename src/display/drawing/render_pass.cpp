@@ -54,6 +54,7 @@ void openGroup(const DisplayObject& object, DrawContext* context) {
 
 // Video stays on the card, and so what is in a group with it is put together there.
 bool holdsVideo(const DisplayObject& object) {
+    if (object.player().stackExhausted()) return false;
     for (const DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
         if (!child->hasFlag(DisplayObject::kVisible)) continue;
         if ((child->character && child->character->kind == kVideoKind) || holdsVideo(*child)) return true;

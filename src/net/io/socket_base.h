@@ -22,8 +22,7 @@ class SocketBase : public RegisteredStream {
     ~SocketBase() override;
 
     void connect(const std::string& host, int32_t port);  // a name, whose addresses are tried in turn, or one
-    // Goes out at once as far as the peer takes it. Dropped when it is closed. A peer that leaves too much
-    // waiting loses the connection.
+    // Goes out at once as far as the peer takes it. A peer that leaves too much waiting loses the connection.
     void send(std::span<const uint8_t> bytes);
     // `silent`: without onClose(), and what was sent still goes out. A connect that is under way fails.
     void close(bool silent = false);
