@@ -131,18 +131,28 @@ void writeColorRow(const float* distances, int width, const GlyphRenderParams& p
     }
 }
 
+// Upright strokes go between samples, not between pixels: with three to a pixel they stay nearly where they
+// are.
+void fitToSamples(GlyphOutline* outline, float pixelSize, int samplesPerPixel) {
+    const auto perPixel = float(samplesPerPixel);
+    for (OutlinePoint& point : *outline) point.x *= perPixel;
+    fitOutline(outline, pixelSize);
+    for (OutlinePoint& point : *outline) point.x /= perPixel;
+}
+
 }  // namespace
 
 GlyphImage renderGlyph(const DistanceShape& shape, const GlyphRenderParams& params, const GlyphPlacement& p) {
     constexpr float kWidestBand = 64;  // scripts may give any cut-offs
+    const int samplesPerPixel = params.lcd ? 3 : 1;
     GlyphOutline outline = shape.points;
     for (OutlinePoint& point : outline)
         point = {p.m00 * point.x + p.m01 * point.y + p.tx, p.m10 * point.x + p.m11 * point.y + p.ty,
                  point.kind};
-    if (params.gridFit == GridFit::kOutline) fitOutline(&outline, params.size * params.scaleY);
+    if (params.gridFit == GridFit::kOutline) fitToSamples(&outline, params.size, samplesPerPixel);
 
     const float band = std::fmax(std::abs(params.outsideCutoff), std::abs(params.insideCutoff));
-    DistanceField field(p.width, p.height, params.lcd ? 3 : 1, std::fmin(band, kWidestBand));
+    DistanceField field(p.width, p.height, samplesPerPixel, std::fmin(band, kWidestBand));
     field.addOutline(outline);
     const std::vector<float> distances = field.takeDistances();
 

@@ -90,13 +90,15 @@ class StemFitter {
     void findEdges(const GlyphOutline& original, const Contour& contour) {
         // Around an anticlockwise contour the ink lies to the left: above what runs rightwards, and to the
         // right of what runs down.
-        const bool inkAboveRising =
-            contours_[contour.component].anticlockwise == (along_ == &OutlinePoint::x);
+        const bool isLevel = along_ == &OutlinePoint::x;
+        const bool inkAboveRising = contours_[contour.component].anticlockwise == isLevel;
         for (size_t i = contour.begin + 1; i < contour.end; ++i) {
             const OutlinePoint &from = original[i - 1], &to = original[i];
             if (from.kind == OutlinePoint::kControl || to.kind == OutlinePoint::kControl) continue;
             const float run = to.*along_ - from.*along_;
-            if (std::abs(to.*across_ - from.*across_) >= kSamePlace || std::abs(run) < kSamePlace) continue;
+            const bool isDot = std::abs(run) < kSamePlace;  // which counts as level
+            if (std::abs(to.*across_ - from.*across_) >= kSamePlace || run == 0 || (isDot && !isLevel))
+                continue;
             const auto [low, high] = std::minmax(from.*along_, to.*along_);
             Edge edge{
                 contour.component, (run > 0) == inkAboveRising, (from.*across_ + to.*across_) / 2, low, high,

@@ -203,6 +203,23 @@ TEST(OutlineFittingTest, ThinStrokesGoOntoTheGridAndWiden) {
     EXPECT_FLOAT_EQ(two[7].y, 3.5f);
 }
 
+TEST(OutlineFittingTest, ColouredPixelsHaveThreePlacesForAStroke) {
+    // A stroke of 1.4 pixels, 0.3 of a pixel beside the grid.
+    GlyphOutline outline;
+    addBox(&outline, 320, 0, 320 + 1.4f * 1024 / 20, 800);
+    const DistanceShape shape(outline, {});
+    const auto middleRow = [&](uint32_t lcd, GridFit fit) {
+        const GlyphRenderParams params{0, 0, 20, 1, 1, 0, lcd, fit, -0.5f, 0.5f, 8};
+        const GlyphPlacement placed = placeGlyph(shape, params);
+        const GlyphImage image = renderGlyph(shape, params, placed);
+        const size_t rowSize = image.pixels.size() / image.height;
+        const auto row = image.pixels.begin() + static_cast<ptrdiff_t>(rowSize * (image.height / 2));
+        return std::vector<uint8_t>(row, row + static_cast<ptrdiff_t>(rowSize));
+    };
+    EXPECT_NE(middleRow(0, GridFit::kOutline), middleRow(0, GridFit::kNone));
+    EXPECT_EQ(middleRow(1, GridFit::kOutline), middleRow(1, GridFit::kNone));
+}
+
 TEST(GlyphCacheTest, DropsWhatWasAskedForLongestAgo) {
     GlyphHashCache<int, int> cache(3500);
     for (int key : {1, 2, 3}) cache.insert(key, std::make_shared<int>(key), 1000);
