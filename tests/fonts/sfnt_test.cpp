@@ -157,9 +157,47 @@ TEST(Shaping, IndicReordering) {
         {u"\u0930\u094D\u0915\u0902", u"\u0915\u0930\u094D\u0902"},  // reph
         {u"\u0930\u094D\u200D\u0915", u"\u0930\u094D\u0915"},
         {u"\u0995\u09CB", u"\u09C7\u0995\u09BE"},
-        {u"\u0D15\u0D4D\u0D30", u"\u0D30\u0D4D\u0D15"},  // a pre-base form, in the first convention
+        {u"\u0D15\u0D4D\u0D30\u0D47", u"\u0D15\u0D4D\u0D47\u0D30"},  // the font has no form before the base
         {u"\u1780\u17C4", u"\u17C1\u1780\u17C4"}};
     for (const auto& [text, expected] : cases) EXPECT_EQ(glyphsOf(text, *identity.font), expected);
+}
+
+// Each font has one ligature, in one feature.
+TEST(Shaping, IndicLigatures) {
+    const std::tuple<const char*, std::u16string, const char16_t*, const char16_t*> cases[] = {
+        // Chillus and the Sinhala ra are spelled with a joiner; vowels go between a chillu and its neighbour.
+        {"akhn", u"\u0D28\u0D4D\u200D", u"\u0D28\u0D4D\u200D\u0D21\u0D47", u"*\u0D47\u0D21"},
+        {"akhn", u"\u0D28\u0D4D\u200D", u"\u0D28\u0D4D\u0D21", u"\u0D28\u0D4D\u0D21"},
+        {"vatu", u"\u0DCA\u200D\u0DBB", u"\u0DC1\u0DCA\u200D\u0DBB\u0DD9", u"\u0DD9\u0DC1*"},
+        // A virama at the end of a syllable forms no half letter, but may be one shape with its consonant.
+        {"half", u"\u0CA8\u0CCD", u"\u0CA8\u0CCD", u"\u0CA8\u0CCD"},
+        {"psts", u"\u0CA8\u0CCD", u"\u0CA8\u0CCD", u"*"},
+        // A reph does not slip onto the syllable before.
+        {"rphf", u"\u0930\u094D", u"\u0935\u0930\u094D\u0921\u094D\u0938", u"\u0935\u0921\u094D*\u0938"},
+        {"pref", u"\u0D30\u0D4D", u"\u0D15\u0D4D\u0D30\u0D47", u"\u0D47*\u0D15"},
+        // A Khmer register shifter leaves the consonant before it below the base.
+        {"blwf", u"\u179B\u17D2", u"\u179F\u17D2\u179B\u17CA\u17BB", u"\u179F*\u17CA\u17BB"}};
+    for (const auto& [feature, spelling, text, expected] : cases) {
+        char name[5] = {};
+        std::copy_n(feature, 4, name);
+        Words ligature = {1, 8, 1, 14, 1, 1, spelling[0], 1, 4, '*', int(spelling.size())};
+        ligature.insert(ligature.end(), spelling.begin() + 1, spelling.end());
+        const SmallFont small({{tag("cmap"), cmap({12, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0xFFFF, 0, 0})},
+                               {tag("GSUB"), layoutTable(name, 4, ligature)}});
+        EXPECT_EQ(glyphsOf(text, *small.font), expected) << feature;
+    }
+}
+
+TEST(OpenType, LookupsOfSeveralFeaturesRunOnce) {
+    Words table = layoutTable("kern", 1, {1, 8, 4, -50, 1, 1, 0x915});
+    // A second feature, 'dist', with the same lookup.
+    const Words languages = {2, 0, 1},
+                features = Words{2} + wordsOf("kern") + Words{14} + wordsOf("dist") + Words{14, 0, 1, 0};
+    table = Words{1, 0, 10, 32, 52, 1} + wordsOf("DFLT") + Words{8, 4, 0, 0, 0xFFFF} + languages + features +
+            Words(table.begin() + 22, table.end());
+    const SmallFont small(
+        {{tag("cmap"), cmap({12, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0xFFFF, 0, 0})}, {tag("GPOS"), table}});
+    EXPECT_EQ(shaped(characters(u"\u0915\u0915", *small.font))[0].xAdvance, -50);
 }
 
 TEST(OpenType, OldKerningTable) {

@@ -59,6 +59,7 @@ struct GlyphBoundary : TextPosition {
     Kerning kerning = Kerning::kAuto;
     bool lineEnd = false;
     bool cursiveLink = false;  // the glyph after it is attached to the one before
+    bool joiner = false;       // a zero-width joiner stood here, which ligatures may ask for
 };
 
 struct InlineBox {
@@ -112,6 +113,7 @@ struct GlyphRecord {
     // From shaping; in design units while it lasts.
     uint8_t engineScratch = 0;
     bool noVerticalPosition = false;
+    bool isLigature = false;
     uint16_t ligatureComponent = 0;  // of a mark: the component it belongs to
     uint16_t ligatureComponentCount = 1;
     int32_t xPlacement = 0, yPlacement = 0, xAdvance = 0, yAdvance = 0;

@@ -55,6 +55,7 @@ class Syllable {
         const char32_t c = i < end_ ? run_[i].code : 0;
         if (c != kJoiner && c != kNonJoiner) return kPlain;
         run_.removeRecord(i);
+        run_.boundary(i).joiner = c == kJoiner;
         return c == kJoiner ? kAfterJoiner : kAfterNonJoiner;
     }
 
@@ -81,6 +82,7 @@ class Syllable {
     void markForms(int end) {
         const auto isVirama = [&](int i) { return character(i).type() == Type::kVirama; };
         int first = start_;
+        if (shifter_ == end - 1) --end;
         if (end - first < 2) return;
         if (isVirama(end - 1) && joint(end - 1) == kPlain && joint(end) == kPlain)
             joint(end - 1) = kAfterNonJoiner;

@@ -46,6 +46,10 @@ bool isConsonantOrVirama(const GlyphRecord& record) {
     return Category::of(record).type() == Type::kConsonant || Category::of(record).type() == Type::kVirama;
 }
 
+bool isVisibleVirama(const GlyphRecord& record) {
+    return Category::of(record).type() == Type::kVirama && !record.isLigature;
+}
+
 constexpr auto isNotParted = joinsAtLeast<kAfterJoiner>;
 
 bool isPlain(const GlyphRun& run, int first, int last) {
@@ -54,8 +58,15 @@ bool isPlain(const GlyphRun& run, int first, int last) {
     return true;
 }
 
-bool isPlainCluster(const GlyphRun& run, int first, int last) {
-    return isPlain(run, first, last) && everyGlyph<isConsonantOrVirama>(run, first, last);
+bool isCluster(const GlyphRun& run, int first, int last) {
+    return isNotParted(run, first, last) && everyGlyph<isConsonantOrVirama>(run, first, last);
+}
+
+// What keeps a virama visible does not part it from its consonant.
+bool isOneShape(const GlyphRun& run, int first, int last) {
+    for (int i = first + 1; i <= last; ++i)
+        if (run.boundary(i).ligatureLevel == kAfterNonJoiner && !isVisibleVirama(run[i])) return false;
+    return true;
 }
 
 bool startsWords(const GlyphRun& run, int first, int last) {
@@ -114,11 +125,18 @@ class Reordering {
     Category category(int i) const { return Category::of(run_[i]); }
     int endOf(Zone zone) const { return std::accumulate(sizes_, sizes_ + zone + 1, start_); }
 
-    // A virama that is still visible divides the syllable: nothing moves across it.
+    // What Malayalam writes for a consonant with a virama and a joiner.
+    bool isChillu(int i) const {
+        return run_[i].isLigature && run_[i].script == Script::kMalayalam && run_.boundary(i + 1).joiner;
+    }
+
+    // A virama that is still visible divides the syllable: nothing moves across it. The reph stops there, or
+    // stays in front as a letter if the font has no sign for it.
     void addToBase(int i) {
         ++sizes_[kBase];
-        if (category(i).type() != Type::kVirama) return;
+        if (!isVisibleVirama(run_[i]) && !isChillu(i)) return;
         afterVirama_ = i + 1;
+        if (sizes_[kReph] == 1) run_.moveRecords(start_, start_ + 1, afterVirama_);
         sizes_[kBase] += std::exchange(sizes_[kReph], 0);
     }
 
@@ -142,10 +160,20 @@ void swapFormPairs(GlyphRun& run, int start, int end) {
     }
 }
 
-int applyEach(GlyphRun& run, int start, int end, LayoutTable table, Tag script,
-              std::span<const Feature> features) {
+// Only a font's own form stands before the base. Where it has none, the letters stay as they are.
+void keepUnformedPairs(GlyphRun& run, int start, int end, bool swapped) {
+    for (int i = start; i + 1 < end; ++i) {
+        if (!isPreBase(run[i]) || !isPreBase(run[i + 1]) || run[i].isLigature || run[i + 1].isLigature)
+            continue;
+        if (swapped) std::swap(run[i].code, run[i + 1].code);
+        run[i].engineScratch = Category::of(Type::kVirama).bits;
+        run[i + 1].engineScratch = Category::of(Type::kConsonant).bits;
+    }
+}
+
+int substituteEach(GlyphRun& run, int start, int end, Tag script, std::span<const Feature> features) {
     for (const Feature& feature : features)
-        end = applyLayoutFeatures(run, start, end, table, script, {&feature, 1});
+        end = applyLayoutFeatures(run, start, end, LayoutTable::kSubstitution, script, {&feature, 1});
     return end;
 }
 
@@ -154,7 +182,7 @@ int substitute(GlyphRun& run, int start, int end, Tag script, bool earlier) {
                              {tag("locl")},
                              kVertical,
                              {tag("nukt")},
-                             {tag("akhn"), isPlainCluster},
+                             {tag("akhn"), isCluster},
                              {tag("rphf"), everyGlyph<isReph>},
                              {tag("rkrf"), isPlain},
                              {tag("pref"), everyGlyph<isPreBase>},
@@ -167,16 +195,17 @@ int substitute(GlyphRun& run, int start, int end, Tag script, bool earlier) {
     std::vector<Feature> presentation = {{tag("init"), startsWords},
                                          {tag("pres"), isPlain},
                                          {tag("clig"), isPlain},
-                                         {tag("abvs"), isNotParted},
-                                         {tag("blws"), isNotParted},
-                                         {tag("psts"), isNotParted},
+                                         {tag("abvs"), isOneShape},
+                                         {tag("blws"), isOneShape},
+                                         {tag("psts"), isOneShape},
                                          {tag("haln")}};
     addDigitFeatures(presentation, run, start, end);
 
     if (earlier) swapFormPairs(run, start, end);
-    end = applyEach(run, start, end, LayoutTable::kSubstitution, script, basic);
+    end = substituteEach(run, start, end, script, basic);
+    keepUnformedPairs(run, start, end, earlier);
     for (int i = start; i < end; i = run.nextAtom(i, end)) Reordering(run, i, run.nextAtom(i, end)).reorder();
-    return applyEach(run, start, end, LayoutTable::kSubstitution, script, presentation);
+    return substituteEach(run, start, end, script, presentation);
 }
 
 int shape(GlyphRun& run, int start, int end) {
@@ -189,7 +218,8 @@ int shape(GlyphRun& run, int start, int end) {
         if (earlier && current == script) script = old;
     if (font.tables().gsub) end = substitute(run, start, end, script, earlier);
     loadMetrics(run, start, end);
-    return applyEach(run, start, end, LayoutTable::kPositioning, script, kPositionings);
+    // Fonts list one lookup for several of these, and it must not move anything twice.
+    return applyLayoutFeatures(run, start, end, LayoutTable::kPositioning, script, kPositionings);
 }
 
 int analyseKhmer(GlyphRun& run, int start, int end) {

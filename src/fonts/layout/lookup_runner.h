@@ -31,7 +31,7 @@ class LookupRunner {
 
     // A sequence of a context rule, and how a glyph is compared with its values.
     struct Pattern {
-        enum class By : uint8_t { kGlyph, kClass, kCoverage } by;
+        enum class By : uint8_t { kGlyph, kComponent /* of a ligature */, kClass, kCoverage } by;
         std::optional<FontDataStream> source;  // the class definition, or what coverage offsets count from
         bool matches(uint32_t value, Glyph glyph) const;
     };
@@ -50,6 +50,7 @@ class LookupRunner {
     bool accepts(std::initializer_list<int> positions) const {
         return accepts({positions.begin(), positions.size()});
     }
+    bool hasJoinerBehind(int position, Glyph wanted) const;
     bool matchInput(std::vector<int>& positions, FontDataStream values, uint32_t count,
                     const Pattern& pattern);
 

@@ -136,13 +136,22 @@ LookupRunner::Next LookupRunner::applySubtable(const Subtable& subtable, int pos
 
 bool LookupRunner::Pattern::matches(uint32_t value, Glyph glyph) const {
     if (by == By::kCoverage) return coverageIndex(source->from(value), glyph).has_value();
-    return value == (by == By::kGlyph ? glyph : source ? classOf(*source, glyph) : 0);
+    return value == (by != By::kClass ? glyph : source ? classOf(*source, glyph) : 0);
+}
+
+// Joiners have no records, but fonts spell their ligatures with them.
+bool LookupRunner::hasJoinerBehind(int position, Glyph wanted) const {
+    FontError ignored = FontError::kNone;
+    return wanted && run_.boundary(position + 1).joiner &&
+           wanted == run_[position].font->glyphFor(ignored, kJoiner);
 }
 
 // `positions` holds the first glyph; `values` are for the others, `count` in all.
 bool LookupRunner::matchInput(std::vector<int>& positions, FontDataStream values, uint32_t count,
                               const Pattern& pattern) {
     for (uint32_t i = 0; i + 1 < count; ++i) {
+        if (pattern.by == Pattern::By::kComponent && hasJoinerBehind(positions.back(), values.readU16(2 * i)))
+            continue;
         const auto next = nextGlyph(positions.back(), end());
         if (!next || !pattern.matches(values.readU16(2 * i), run_[*next].code)) return false;
         positions.push_back(*next);

@@ -28,7 +28,7 @@ LookupRunner::Next LookupRunner::ligate(FontDataStream ligatures, int position) 
     for (uint32_t i = 0; i < ligatures.readU16(0) && step(); ++i) {
         const FontDataStream ligature = ligatures.follow(2 + 2 * i);
         positions_ = {position};
-        if (!matchInput(positions_, ligature.from(4), ligature.readU16(2), {Pattern::By::kGlyph, {}}))
+        if (!matchInput(positions_, ligature.from(4), ligature.readU16(2), {Pattern::By::kComponent, {}}))
             continue;
         if (ligature.failed() || !accepts(positions_)) continue;
         formLigature(positions_, ligature.readU16(0));
@@ -50,6 +50,7 @@ void LookupRunner::formLigature(std::span<const int> positions, Glyph ligature) 
         components += run_[positions[i]].ligatureComponentCount;
     }
     run_.mergeRecordList(positions, ligature);
+    run_[positions[0]].isLigature = true;
     run_[positions[0]].ligatureComponentCount = hasComponents ? limited(components) : 1;
 }
 

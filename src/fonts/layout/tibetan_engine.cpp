@@ -38,7 +38,8 @@ int analyse(GlyphRun& run, int start, int end) {
 
 int shape(GlyphRun& run, int start, int end) {
     static constexpr Feature kSubstitutions[] = {{tag("ccmp")}, {tag("locl")}, {tag("blws")}, {tag("abvs")}};
-    static constexpr Feature kPositionings[] = {{tag("blwm")}, {tag("abvm")}, Shaping::kKerning};
+    static constexpr Feature kPositionings[] = {
+        {tag("blwm")}, {tag("abvm")}, {tag("mark")}, {tag("mkmk")}, Shaping::kKerning};
     return Shaping::applyFeatures(run, start, end, kSubstitutions, kPositionings);
 }
 
