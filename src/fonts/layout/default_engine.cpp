@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "fonts/layout/script_engine.h"
 
 namespace fonts {
@@ -45,6 +47,25 @@ void applyLegacyKerning(GlyphRun& run, int start, int end, Tag script) {
     for (int i = start; i + 1 < end; ++i)
         if (isKerned(run, i, i + 1) && run[i].kind != RecordKind::kSpace)
             run[i].xAdvance += font.kernValue(run.error, run[i].code, run[i + 1].code);
+}
+
+// In a font of fixed pitch a mark is as wide as a letter, but where it is attached it takes no room.
+void closeUpMarks(GlyphRun& run, int start, int end) {
+    constexpr uint32_t kMarkClass = 3;
+    const FontTable& gdef = run[start].font->tables().gdef;
+    FontError ignored = FontError::kNone;
+    const auto classes = gdef ? FontDataStream(*gdef, ignored).linked(4) : std::nullopt;
+    const auto isAttached = [&](int i) {
+        return run.boundary(i).cursiveLink && classes && classOf(*classes, run[i].code) == kMarkClass;
+    };
+    for (int i = start + 1; i < end; ++i) {
+        if (run[i].xAdvance == 0 || !isAttached(i)) continue;
+        const int32_t width = std::exchange(run[i].xAdvance, 0);
+        const bool backward = run[i].isRightToLeft();
+        // The marks of the same letter were placed as if it did.
+        for (int k = backward ? i : i + 1; k < end && isAttached(k); ++k)
+            run[k].xPlacement += backward ? -width : width;
+    }
 }
 
 int analyse(GlyphRun& run, int start, int end) {
@@ -133,7 +154,9 @@ int applyFeatures(GlyphRun& run, int start, int end, std::span<const Feature> su
     if (end == start) return end;
     loadMetrics(run, start, end);
     applyLegacyKerning(run, start, end, script);
-    return applyLayoutFeatures(run, start, end, LayoutTable::kPositioning, script, positionings);
+    end = applyLayoutFeatures(run, start, end, LayoutTable::kPositioning, script, positionings);
+    closeUpMarks(run, start, end);
+    return end;
 }
 
 bool isKerned(const GlyphRun& run, int first, int last) {
