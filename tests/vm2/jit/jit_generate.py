@@ -7,11 +7,13 @@
 Each function of a program traces one line that begins with its name, so the first line that differs names it.
 """
 import random
+import re
 import subprocess
 import sys
 import tempfile
 
 FUNCTIONS = 100
+METHODS = 12
 WAYS = ["--interpreted", "--compiled", "--compiled-plainly"]
 
 PRELUDE = """
@@ -20,16 +22,25 @@ class Box implements Meter {
   public var i:int = 3; public var u:uint; public var n:Number = 0.25; public var a:*; public var o:Object;
   public var s:String = "7"; public var b:Boolean; public var next:Box;
   public static var total:int;
+  public const FIXED:int = 9;
   public function Box(start:int = 3) { i = start; }
   public function measure(x:int, scale:Number = 0.5):Number { return i++ * scale + x; }
   public function get reading():* { return i; }
   public function get g():uint { return u + 1; }
   public function set g(value:uint):void { u = value >>> 1; }
+  public function get danger():* { if (i & 1) throw i; return i; }
+  public function set danger(value:int):void { if (value & 1) throw value; i = value; }
   public function mix(a:uint, b:Number, c:* = 2.5, d:Boolean = true, ...more):* { return d ? a + b : more.length - c; }
 }
 class Crate extends Box {
   public function Crate(start:int = 5) { super(start); }
   override public function measure(x:int, scale:Number = 0.5):Number { return super.measure(x) - scale; }
+}
+class Gauge implements Meter {
+  private var last:Number = 0;
+  public function reset():void { last = 0; }
+  public function get reading():* { return last; }
+  public function measure(x:int, scale:Number = 2):Number { last = x * scale; return last; }
 }
 class Counter {
   public var box:Box;
@@ -59,21 +70,70 @@ LOOSE_LOCALS = {"a0": "*", "a1": "*", "a2": "*", "o0": "Object", "s0": "String"}
 FIELDS = ["box.i", "box.u", "box.n", "box.b", "box.g", "Box.total", "any.i", "any.n", "any.g"]
 LOOSE_FIELDS = ["box.a", "box.o", "box.s", "table.x", "table.y", "any.a"]
 OBJECTS = """
-  var box:Box = new %s(2); var any:* = box; var meter:Meter = box; var counter:* = new Counter(box);
+  var box:Box = new %s(2); var any:* = box; var meter:Meter = %s; var counter:* = new Counter(box);
   var table:Object = {x: 1}; var list:Array = [1, 2.5, "3", box.b]; var boxes:Vector.<Box> = new <Box>[box, null];
+  var texts:Vector.<String> = new <String>["7", null, "b", "-1"]; var mixed:Vector.<*> = new <*>[1, "2", null, box];
+  var bomb:* = {valueOf: function():* { throw "bomb" + notes.length; }, toString: function():* { throw "text"; }};
+  var grid:Vector.<Vector.<int>> = new <Vector.<int>>[new <int>[5, 6, 7], new Vector.<int>(4), null];
   var ints:Vector.<int> = new <int>[1, -2, 3, 4]; var uints:Vector.<uint> = new <uint>[4294967295, 2, 3, 0];
-  var reals:Vector.<Number> = new <Number>[0.5, -0, NaN, 4]; var things:* = %s;
+  var reals:Vector.<Number> = new <Number>[0.5, -0, NaN, 4]; var things:* = %s; var kit:Kit = new %s(); var loose:* = kit;
 """
+FAILURES = ["box.next.i", "box.next.measure(%s)", "any.missing", "any.missing(%s)", "(box.reading = %s)", "a0(%s)",
+            "new a1(%s)", "Box(%s)", "(%s as Box).i", "(box = %s)", "(boxes[0] = %s)", "boxes[%s].n", "(bomb + %s)",
+            "(%s * bomb)", "int(bomb)", "(%s < bomb)", "(bomb == %s)", "(i1 = bomb)", "(n1 = %s + bomb)", "'x'[bomb]",
+            "(%s in null)", "(%s is a0)", "null[%s]", "(ints[%s] = bomb)", "(list[bomb] = %s)", "kit.m0(%s, bomb, bomb)",
+            "kit.m1()", "(kit.FIXED = %s)", "a0.x.y", "new <int>[%s, bomb].length",
+            "(new Vector.<int>(2, true).length = %s)", "undefined.x", "(s0 = bomb)"]
+
+# What a parameter of each type may be left to.
+DEFAULTS = {"int": INTS, "uint": ["0", "7", "2147483648", "4294967295"], "Number": NUMBERS, "Boolean": ["true", "false"],
+            "String": ["null", '"7"', '""'], "*": NUMBERS + OTHERS, "Object": ["null", "1.5", '"x"'], "Box": ["null"]}
+
+
+class Kit:
+    """Methods with signatures of every kind, and a class that overrides half of them."""
+
+    def __init__(self, rng):
+        self.signatures = {}  # how many arguments each method needs, and the types that it takes
+        members, overriding = [], []
+        for name in [f"m{number}" for number in range(METHODS)]:
+            types = rng.choices(list(DEFAULTS), k=rng.randint(0, 6))
+            required, takes_more = rng.randint(0, len(types)), rng.random() < 0.3
+            self.signatures[name] = required, types + ["*"] * 3 * takes_more
+            names = [f"p{i}" for i in range(len(types))]
+            parameters = [f"{p}:{t}" + f" = {rng.choice(DEFAULTS[t])}" * (i >= required)
+                          for i, (p, t) in enumerate(zip(names, types))] + ["...more"] * takes_more
+            returned = rng.choice([*DEFAULTS, "void"])
+            signature = f"public function {name}({', '.join(parameters)}):{returned}"
+
+            terms = [f"({p} ? {p}.i : 3)" if t == "Box" else p for p, t in zip(names, types)]
+            terms += ["i", "more.length"][:1 + takes_more]
+            rng.shuffle(terms)
+            result = terms[0] + "".join(f" {rng.choice('++-*%&')} {term}" for term in terms[1:])
+            result = {"void": "", "Box": " this"}.get(returned, " " + result)
+            members.append(f"  {signature} {{ {rng.choice(['', 'i++; ', 'n = -n; '])}return{result}; }}")
+            if rng.random() < 0.5:
+                call = f"{'return ' * (returned != 'void')}super.{name}({', '.join(names)})"
+                overriding.append(f"  override {signature} {{ u++; {call}; }}")
+        self.text = "\n".join(["class Kit extends Box {", *members, "}",
+                               "class FullKit extends Kit {", *overriding, "}\n"])
 
 
 class Function:
-    def __init__(self, rng):
+    def __init__(self, rng, kit):
         self.rng = rng
+        self.kit = kit
         self.loops = 0
         self.names = 0
         self.texts_left = 0  # operands that may be long texts: a loop must not double one
         self.calls = rng.random() < 0.7  # without calls, values stay in registers
         self.handlers = rng.random() < 0.3
+        self.closures = rng.random() < 0.2  # the variables are an object's then, not registers
+        self.in_closure = False
+        self.is_method = rng.random() < 0.25
+        self.takes_more = rng.random() < 0.25
+        self.fields = FIELDS + ["i", "u", "n", "b", "g", "super.g"] * self.is_method
+        self.counters = ["p", "q"]  # and of all loops so far
 
     def pick(self, choices):
         return self.rng.choice(list(choices))
@@ -87,15 +147,17 @@ class Function:
                                  "(n0 & 3) / 1", "small", self.expression(depth)], [5, 8, 4, 3, 4, 0.3])[0]
 
     def element(self, depth):
+        if self.rng.random() < 0.1:
+            return f"grid[{self.pick(['0', '1', 'i0 & 1', 'u0 % 3'])}][{self.index(0)}]"
         return f"{self.pick(['ints', 'uints', 'reals'])}[{self.index(depth)}]"
 
     def loose_place(self, depth):
         return self.pick([*LOOSE_LOCALS, *LOOSE_LOCALS, *LOOSE_FIELDS, f"list[{self.index(depth)}]",
-                          f"things[{self.index(depth)}]"])
+                          f"things[{self.index(depth)}]", f"texts[{self.index(0)}]", f"mixed[{self.index(0)}]"])
 
     def place(self, depth):
         roll = self.rng.random()
-        return self.pick(LOCALS) if roll < 0.7 else self.pick(FIELDS) if roll < 0.85 else self.element(depth)
+        return self.pick(LOCALS) if roll < 0.7 else self.pick(self.fields) if roll < 0.85 else self.element(depth)
 
     def leaf(self):
         roll = self.rng.random()
@@ -105,7 +167,7 @@ class Function:
         if roll < 0.65:
             return self.pick(LOCALS)
         if roll < 0.7:
-            return self.pick(FIELDS + ["counter", "small"])
+            return self.pick(self.fields + ["counter", "small"] + self.counters[-4:])
         return f"({self.pick(INTS if roll < 0.87 else NUMBERS if roll < 0.97 else OTHERS)})"
 
     def expression(self, depth):
@@ -134,6 +196,13 @@ class Function:
             (1, lambda: f"%{self.pick(['li8', 'li16', 'li32', 'lf32', 'lf64'])}({self.address(depth - 1)})"),
             (1, lambda: f"%{self.pick(['sxi1', 'sxi8', 'sxi16', 'negate_i', 'increment_i', 'decrement_i'])}({e()})"),
             (0.5, lambda: f"%{self.pick(['add_i', 'subtract_i', 'multiply_i'])}({e()}, {e()})"),
+            (0.2, lambda: "arguments.length" if not self.in_closure and not self.takes_more else "int(r)"),
+            (0.3, lambda: f"(typeof {e()} == '{self.pick(['number', 'string', 'object'])}')"),
+            (0.3, lambda: f"({self.pick(['s0', 'i0', e()])} in {self.pick(['table', 'list', 'box'])})"),
+            (0.3, lambda: f"({self.pick(['any', 'boxes[1]', 'kit', e()])} {self.pick(['is', 'instanceof'])} "
+                          f"{self.pick(['Box', 'Crate', 'Kit'])})"),
+            (0.3, lambda: f"({self.pick(['s0', 'texts[i0 & 3]'])} {self.pick(['<', '>=', '==', '!='])} "
+                          f"{self.pick(['s0', 'texts[1]', e()])})"),
         ]
         if self.calls:
             forms += [
@@ -144,8 +213,22 @@ class Function:
                 (1, lambda: f"note({e()})"),
                 (1, lambda: self.pick([f"scale({e()})", f"scale({e()}, {e()}, {self.pick(['any', 'box', 'null'])})"])),
                 (1.5 if self.handlers else 0.05, lambda: f"risky({e()})"),
+                (0.5 if self.handlers else 0.05, lambda: self.pick(["box", "any", "kit"]) + ".danger"),
+                (3, lambda: self.kit_call(e)),
+                (1 if self.handlers else 0.02, lambda: self.pick(FAILURES).replace("%s", e())),
             ]
+            if self.closures and not self.in_closure:
+                forms += [(3, lambda: self.pick(["g0(%s)", "g1(%s)", "g0.call(box, %s)", "g1.apply(null, [%s])"]) % e()),
+                          (0.1, lambda: self.pick(["g0()", "(g1 = g0)(1)"])),
+                          (0.2, lambda: f"[{', '.join(self.leaf() for _ in range(20))}, g0({e()})][i0 & 31]")]
         return self.rng.choices([form for _, form in forms], [weight for weight, _ in forms])[0]()
+
+    def kit_call(self, e):
+        name = self.pick(self.kit.signatures)
+        required, types = self.kit.signatures[name]
+        arguments = [self.pick(["box", "kit", "any", "null"]) if t == "Box" else e()
+                     for t in types[:self.rng.randint(required, len(types))]]
+        return f"{self.pick(['kit', 'kit', 'loose'])}.{name}({', '.join(arguments)})"
 
     def condition(self, depth):
         sign = self.pick(["<", "<=", ">", ">=", "==", "!=", "===", "!=="])
@@ -159,6 +242,7 @@ class Function:
 
     def loop(self, depth):
         counter, turns = self.fresh("k"), self.rng.randint(1, 4)
+        self.counters.append(counter)
         self.loops += 1
         body = self.block(depth)
         self.loops -= 1
@@ -166,11 +250,54 @@ class Function:
         return self.pick([
             f"for (var {counter}:{self.pick(['int', 'uint', 'Number', '*'])} = 0; {counter} < {turns}; {counter}++) {body}",
             f"var {counter}:int = {turns}; do {body} while (--{counter});",
-            f"for {self.pick(['', 'each'])} (var {counter}:* in [4, 5]) {{ a2 = {counter}; {body} }}",
+            self.sum(counter),
+            f"for {self.pick(['', 'each'])} (var {counter}:* in {self.pick(['[4, 5]', 'uints', 'mixed'])}) "
+            f"{{ a2 = {counter}; {body} }}",
             # As other compilers write a loop: the test stands at its end.
             f"var {counter}:int = 0; %jump(; {test}); %label(; {top}); do {body} while (false); "
             f"%inclocal_i(; {counter}); %target(; {test}); %iflt({counter}, {turns}; {top});",
+        ][:4 if self.closures else 5])
+
+    def sum(self, counter):
+        """A loop without calls, as most of a movie's time goes into."""
+        vector, place = self.pick(["ints", "uints", "reals"]), self.pick(LOCALS)
+        term = vector + self.pick([f"[{counter}]", f"[{counter}] * n0", f"[{counter} + 1 & 3] * i0 + n1",
+                                   f"[{counter}] / 2 + ints[3 - {counter} % 4]"])
+        return self.pick([
+            f"for (var {counter}:int = 0; {counter} < {vector}.length; {counter}++) "
+            f"{place} {self.pick(['+=', '-=', '^=', '='])} {term};",
+            f"for (var {counter}:int = 3; {counter} >= 0; --{counter}) "
+            f"{{ {vector}[{counter}] = {term}; {place} += {vector}[{counter}]; }}",
+            f"for (var {counter}:uint = 0; {counter} < 4; {counter}++) "
+            f"{{ n2 = n2 * 0.5 + {term}; if (n2 > n3) {place} = {counter}; else n3 -= n2; }}",
         ])
+
+    def switch(self, depth, value):
+        known = ["0", "1", "2", "3", "4", "-1", "7", '"x"', "0.5", "i1"][:self.pick([5, 7, 10])]
+        labels = self.rng.sample(known, self.rng.randint(1, 5))
+        cases = [f"case {label}: {self.block(depth)} {self.pick(['', 'break;'])}" for label in labels]
+        cases.insert(self.rng.randint(0, len(cases)), f"default: {self.block(depth)}")
+        return f"switch ({value}) {{ {' '.join(cases)} }}"
+
+    def branch(self, depth, e):
+        """An instruction that jumps over a statement."""
+        over, body = self.fresh("over"), self.block(depth)
+        how = self.pick(["lt", "le", "gt", "ge", "nlt", "nle", "ngt", "nge", "eq", "ne", "stricteq", "strictne",
+                         "true", "false"])
+        operands = e() if how in ["true", "false"] else f"{e()}, {e()}"
+        return f"%if{how}({operands}; {over}); {body} %target(; {over});"
+
+    def closure(self, name):
+        """Reads and writes the variables of the function around it."""
+        self.in_closure = True
+        outside = list(self.counters)
+        body = " ".join(self.statement(1) for _ in range(self.rng.randint(1, 2)))
+        self.texts_left = 0
+        signature = (f"({self.pick(['x:*', 'x:int', 'x:Number = 2', '...x'])})"
+                     f":{self.pick(['*', 'int', 'uint', 'Number', 'Boolean'])}")
+        text = f"  var {name}:Function = function{signature} {{ {body} return {self.expression(2)}; }};"
+        self.in_closure, self.counters = False, outside
+        return text
 
     def statement(self, depth):
         self.texts_left = 1
@@ -190,43 +317,68 @@ class Function:
             (0.3, lambda: f"%{self.pick(['si8', 'si16', 'si32'])}({harmless()}, {self.address(1)});"),
             # No NaN: only compiled code keeps its bits.
             (0.2, lambda: f"%{self.pick(['sf32', 'sf64'])}(Number({harmless()}) || 0.1, {self.address(1)});"),
-            (0.3, lambda: self.pick(["%inclocal(; n0);", "%declocal(; n1);", "%declocal_i(; i1);", "small = i2 & 3;"])),
+            (0.3, lambda: self.pick(["small = i2 & 3;"] if self.closures else
+                                    ["%inclocal(; n0);", "%declocal(; n1);", "%declocal_i(; i1);", "small = i2 & 3;"])),
             (0.3, lambda: f"box = {self.pick(['any', 'boxes[0]', 'box.next || box', '(box.next = new Crate(i0))'])};"),
+            (0.2, lambda: self.pick(["list.length = %s;", "ints.push(%s);", "reals.length = %s;", "list.push(%s);"]) %
+                          f"({e()}) & 7"),
+            (0.2, lambda: self.pick(["delete list[1];", "delete table.x;", "list[i0 & 3] = box;", "boxes[1] = kit;"])),
         ]
+        if not self.closures and not self.handlers:  # a register takes any type, until paths meet
+            forms.append((0.5, lambda: f"%setlocal({e()}; a0); {self.place(1)} = a0 {self.pick('+-*%&')} {e()}; "
+                                       "%setlocal(%coerce_a(a0); a0);"))
         if self.loops:
             forms.append((1, lambda: f"if {self.condition(2)} {self.pick(['break', 'continue'])};"))
+        if depth < 3 and not self.in_closure:
+            forms.append((0.1, lambda: f"if {self.condition(2)} return {e()};"))
         if depth > 0:
             forms += [
                 (2, lambda: f"if ({harmless()}) {self.block(depth)}"),
                 (2, lambda: f"if {self.condition(3)} {self.block(depth)} else {self.block(depth)}"),
                 (3, lambda: self.loop(depth)),
-                (0.5, lambda: f"switch ({e()} & 3) {{ case 0: {self.block(depth)} case 2: {self.block(depth)} break; "
-                              f"default: {self.block(depth)} }}"),
+                (1, lambda: self.switch(depth, self.pick([f"{e()} & 3", f"{e()} & 3", "i0", "a0", e()]))),
+                (1, lambda: self.branch(depth, e)),
             ]
+        if depth > 0 and self.closures and not self.in_closure and not self.handlers:
+            forms.append((0.5, lambda: f"with ({self.pick(['box', 'table', f'{{i0: {e()}, a0: {e()}}}'])}) "
+                                       f"{self.block(depth)}"))
         if depth > 0 and self.handlers:
             forms += [
                 (3, lambda: f"try {self.block(depth)} catch (e:{self.pick(['*', '*', 'int', 'Error'])}) "
                             f"{{ note(e); {self.block(depth)} }}"),
                 (0.5, lambda: f"try {self.block(depth)} finally {{ {self.pick(LOCALS)} = {e()}; }}"),
+                (0.5, lambda: f"{self.pick(['box', 'any'])}.danger = {e()};"),
+                (0.3, lambda: f"if {self.condition(2)} throw {e()};"),
             ]
         return self.rng.choices([form for _, form in forms], [weight for weight, _ in forms])[0]()
 
     def text(self, name):
         variables = {**LOCALS, **LOOSE_LOCALS}
-        lines = [f"function {name}(p:{self.pick(['*', 'int', 'Number'])}, q:{self.pick(['*', 'uint'])} = 1):*  {{"]
+        parameters = [f"p:{self.pick(['*', 'int', 'Number'])}", f"q:{self.pick(['*', 'uint'])} = 1",
+                      "...r" if self.takes_more else "r:Number = NaN"]
+        returned = self.pick(["*", "*", "int", "uint", "Number", "Boolean", "Object"])
+        lines = [f"{'public ' * self.is_method}function {name}({', '.join(parameters)}):{returned} {{"]
         lines += [f"  var {v}:{t} = {self.pick(NUMBERS + INTS + ['p', 'q'] * 6 + OTHERS)};" for v, t in variables.items()]
-        lines.append("  var small:* = 1;" + OBJECTS % (self.pick(["Box", "Crate"]), self.pick(["list", "reals", "ints", "table"])))
+        lines.append("  var small:* = 1;" + OBJECTS % (self.pick(["Box", "Crate"]), self.pick(["box", "new Gauge()"]),
+                                                       self.pick(["list", "reals", "ints", "table"]),
+                                                       self.pick(["Kit", "FullKit"])))
+        if self.closures:
+            lines += [self.closure("g0"), self.closure("g1")]
         lines += ["  " + self.statement(3) for _ in range(self.rng.randint(2, 7))]
         shown = [*variables, *FIELDS[:4], *LOOSE_FIELDS[:5], "ints", "uints", "reals", "list[0]", "list[2]"]
         lines.append("  " + " ".join(f"note({v});" for v in shown))
         lines.append(f"  return {self.expression(2)};\n}}")
-        lines += [f'run("{name}", {name}, {self.pick(NUMBERS + OTHERS)}, {self.pick(NUMBERS)});' for _ in range(2)]
+        if self.is_method:
+            lines = [f"class {name.upper()} extends Kit {{", *lines, "}"]
+        function = f"new {name.upper()}().{name}" if self.is_method else name
+        lines += [f'run("{name}", {function}, {self.pick(NUMBERS + OTHERS)}, {self.pick(NUMBERS)});' for _ in range(2)]
         return "\n".join(lines)
 
 
 def program(seed):
     rng = random.Random(seed)
-    return PRELUDE + "\n".join(Function(rng).text(f"f{n}") for n in range(FUNCTIONS)) + "\n"
+    kit = Kit(rng)
+    return PRELUDE + kit.text + "\n".join(Function(rng, kit).text(f"f{n}") for n in range(FUNCTIONS)) + "\n"
 
 
 def agrees(runner, seed):
@@ -234,7 +386,7 @@ def agrees(runner, seed):
         file.write(program(seed))
         file.flush()
         run = subprocess.run([runner, "-p", *WAYS, file.name], capture_output=True, text=True, errors="replace")
-    lines, count = run.stdout.splitlines(), 2 * FUNCTIONS
+    lines, count = re.sub("@[0-9a-f]{8}", "", run.stdout).splitlines(), 2 * FUNCTIONS  # without addresses
     if run.returncode or len(lines) != count * len(WAYS):
         print(f"seed {seed}: exit code {run.returncode}, {len(lines)} lines\n{run.stdout[-600:]}{run.stderr[:2000]}", flush=True)
         return False
