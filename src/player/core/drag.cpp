@@ -22,14 +22,24 @@ static void dragInSpace(Player& player, DisplayObject& object, Point mouse, bool
         if (object.parent) stageToLocal(*object.parent, &point);
         return point;
     };
+    const auto inWindow = [&](Point point) {
+        if (object.parent) localToStage(*object.parent, &point);
+        Matrix toPixels;
+        player.displayList.pixelMatrix(&toPixels);
+        toPixels.transformPoint(point, &point);
+        return Point{wholePixelsToTwips(point.x), wholePixelsToTwips(point.y)};
+    };
     PlaceInSpace* place = object.has3DTransform() ? object.ext->bitmapCache->place.get() : nullptr;
     const Point old = place ? place->position() : Point{object.matrix.tx, object.matrix.ty};
-    Point position = inParent(mouse);
+    const Point pointer = inParent(mouse);
+    Point wanted = pointer;
     if (!byCentre) {
         const Point before = inParent(player.drag.lastMouse);
-        position = {old.x + position.x - before.x, old.y + position.y - before.y};
+        wanted = {old.x + pointer.x - before.x, old.y + pointer.y - before.y};
     }
-    position = constrained(position, player.drag.constraint);
+    const Point position = constrained(wanted, player.drag.constraint);
+    if (position != wanted)
+        mouse = inWindow({pointer.x + position.x - wanted.x, pointer.y + position.y - wanted.y});
     player.drag.lastMouse = mouse;
     if (position == old) return;
     if (place) {
