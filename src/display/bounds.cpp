@@ -133,9 +133,7 @@ void DisplayObject::computeBounds(const Matrix& outer, Rect* out, bool ownSpace,
     if (!ownSpace) toOut = concat(matrix, outer);
     if (wasRenderedThroughCache() && (ext->bitmapCache->drawnState.uses & BitmapCache::kScrollRect)) {
         const BitmapCache::State& state = ext->bitmapCache->drawnState;
-        return toOut.transformRect({state.scrollX, state.scrollX + state.scrollWidth, state.scrollY,
-                                    state.scrollY + state.scrollHeight},
-                                   out);
+        return toOut.transformRect({0, state.scrollWidth, 0, state.scrollHeight}, out);
     }
     Rect own;
     if (character && character->kind == kTextLineKind) {

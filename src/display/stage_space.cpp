@@ -7,6 +7,13 @@
 
 namespace {
 
+// How far what is in an object has moved in its scroll rectangle.
+Point scrollOf(const DisplayObject* object) {
+    const BitmapCache* const cache = object ? object->ext->bitmapCache : nullptr;
+    if (!cache || !(cache->state.uses & BitmapCache::kScrollRect)) return {};
+    return {cache->state.scrollX, cache->state.scrollY};
+}
+
 // The flat part of the way from an object to the stage. It ends there, or at the nearest object in space.
 struct FlatWay {
     FlatWay(const Player& player, DisplayObject* object) {
@@ -17,6 +24,9 @@ struct FlatWay {
                 break;
             }
             Matrix next = object->matrix;
+            const Point scrolled = scrollOf(object->parent);
+            next.tx -= scrolled.x;
+            next.ty -= scrolled.y;
             matrix.concat(next, &matrix);
         }
     }
@@ -52,7 +62,12 @@ void stageToLocal(DisplayObject& object, Point* point) {
 Rect boundsOnStage(DisplayObject& object) {
     Rect bounds;
     if (FlatWay around(object.player(), object.parent); !around.plane && !object.has3DTransform()) {
-        object.computeBounds(around.matrix, &bounds, false, false);
+        const Point scrolled = scrollOf(object.parent);
+        Matrix toStage;
+        toStage.tx = -scrolled.x;
+        toStage.ty = -scrolled.y;
+        toStage.concat(around.matrix, &toStage);
+        object.computeBounds(toStage, &bounds, false, false);
         return bounds;
     }
     Rect own;

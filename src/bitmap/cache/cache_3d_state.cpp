@@ -50,8 +50,14 @@ DisplayObject* find3DAncestor(const DisplayObject& object) {
 Rect bounds3D(DisplayObject& object, const Cache3DState::View& view, bool projected, bool excludeStrokes) {
     Rect all, own;
     if (object.player().stackExhausted()) return all;
-    object.getCharacterBounds(!excludeStrokes, &own);
-    for (DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
+    const BitmapCache::State& state = object.ext->bitmapCache->drawnState;
+    const bool isFramed = state.uses & BitmapCache::kScrollRect;
+    if (isFramed) {
+        own = {0, state.scrollWidth, 0, state.scrollHeight};
+    } else {
+        object.getCharacterBounds(!excludeStrokes, &own);
+    }
+    for (DisplayObject* child = isFramed ? nullptr : object.firstChild; child; child = child->nextSibling) {
         if (child->has3DTransform()) {
             Cache3DState::View inner = view;
             inner.toEye.prepend(Cache3DState::of(*child).matrix);
@@ -154,7 +160,8 @@ Matrix flatMatrixToWindow(const DisplayObject& object) {
     for (const DisplayObject* above = &object; above; above = above->parent) {
         Matrix next = above->matrix;
         out.concat(next, &out);
-        if (!above->wasRenderedThroughCache()) continue;
+        // One in space stays in its place, and its content scrolls in its plane.
+        if (!above->wasRenderedThroughCache() || above->has3DTransform()) continue;
         const Point by = above->ext->bitmapCache->scrollOffset;
         scrolled = {scrolled.x + by.x, scrolled.y + by.y};
     }
@@ -177,8 +184,12 @@ Point surfaceCornerOf(const DisplayObject& object) {
 Cache3DState::View Cache3DState::viewOf(DisplayObject& object, Point corner) {
     View view;
     DisplayObject* top = &object;
-    for (view.toEye = of(object).matrix; top->parent && top->parent->has3DTransform(); top = top->parent)
+    for (view.toEye = of(object).matrix; top->parent && top->parent->has3DTransform(); top = top->parent) {
+        if (const BitmapCache::State& around = top->parent->ext->bitmapCache->state;
+            around.uses & BitmapCache::kScrollRect)
+            view.toEye.appendTranslation(float(-around.scrollX), float(-around.scrollY), 0);
         view.toEye.append(of(*top->parent).matrix);
+    }
 
     const int32_t scale = scaleOf(object);
     Matrix screen = rootScaledMatrix(object);
@@ -292,5 +303,6 @@ bool Cache3DState::leaveSpace(DisplayObject& object, DrawContext* context, Point
     if (!point) return true;
     const bool isSeen = cache.shownArea.containsPoint({point->x - corner.x, point->y - corner.y});
     *point = mapStagePoint(object, *point);
-    return mode_ == kLayers || (isSeen && cache.bounds.containsPoint(*point));
+    const bool isOpen = mode_ == kLayers && !(cache.drawnState.uses & BitmapCache::kScrollRect);
+    return isOpen || (isSeen && cache.bounds.containsPoint(*point));
 }

@@ -1,6 +1,8 @@
 // Drawing a cached picture, and showing it.
 
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "bitmap/cache/cached_picture.h"
 #include "bitmap/data/draw_surface.h"
@@ -19,6 +21,18 @@ bool masksByAlpha(const DisplayObject& object) {
     return object.isRenderedThroughCache() && !object.has3DTransform() &&
            object.ext->bitmapCache->hasSurface() &&
            !(object.ext->bitmapCache->drawnState.uses & BitmapCache::kOpaqueBackground);
+}
+
+// All that a polygon without dents covers.
+std::vector<RenderPass::Quad> quadsOf(const Polygon3D& polygon) {
+    const auto corner = [&](size_t i) {
+        const Vector4& at = polygon[std::min(i, polygon.size() - 1)];
+        return Point{roundToInt(at.x), roundToInt(at.y)};
+    };
+    std::vector<RenderPass::Quad> quads;
+    for (size_t i = 1; i + 1 < polygon.size(); i += 2)
+        quads.push_back({corner(0), corner(i), corner(i + 1), corner(i + 2)});
+    return quads;
 }
 
 }  // namespace
@@ -44,7 +58,12 @@ void CachedPicture::renderInSpace(DisplayObject& object, RenderPass& pass, Blend
         redrawSurface(object);
         space().quad.draw(&pass.raster, &output(), &acceleratedCopy_, clip, groups);
     }
-    if (space().childrenStandApart) pass.renderChildren(object, {matrix_, colors_, *groups}, clip, nullptr);
+    if (!space().childrenStandApart) return;
+    if (has(kScrollRect)) {
+        if (shownArea.isEmpty()) return;
+        clip = pass.addQuadMask(quadsOf(space().quad.outline()), clip);
+    }
+    pass.renderChildren(object, {matrix_, colors_, *groups}, clip, nullptr);
 }
 
 void CachedPicture::drawSurfaceAsFill(RenderPass& pass, BlendGroupStack* groups, FillColorRecord* clip) {
@@ -60,13 +79,14 @@ void CachedPicture::drawSurfaceAsFill(RenderPass& pass, BlendGroupStack* groups,
 
 FillColorRecord* CachedPicture::drawWithoutSurface(RenderPass& pass, BlendGroupStack* groups,
                                                    FillColorRecord* clip) {
-    if (has(kScrollRect)) clip = pass.addQuadMask(frameCorners(), clip);
+    const RenderPass::Quad frame = frameCorners();
+    if (has(kScrollRect)) clip = pass.addQuadMask({&frame, 1}, clip);
     if (has(kOpaqueBackground) && !shownArea.isEmpty()) {
         const bool turned = matrix_.isNotAxisAligned();
         Rect area = layout_.picture;
         const Point corner = look_.units.cornerOf(matrix_);
         area.offset(corner.x, corner.y);
-        pass.addQuad(turned ? frameCorners() : RenderPass::cornersOf(area),
+        pass.addQuad(turned ? frame : RenderPass::cornersOf(area),
                      pass.newSolidFill(drawnState.background | kOpaque), clip, groups);
     }
     return clip;
@@ -120,7 +140,7 @@ void CachedPicture::drawContent(DisplayObject& object, const Rect& pixels, bool 
         RenderPass::Quad frame = frameCorners();
         for (Point& corner : frame) corner = {corner.x - surfaceOffset.x, corner.y - surfaceOffset.y};
         if (has(kOpaqueBackground)) pass.addQuad(frame, pass.newSolidFill(background), nullptr, nullptr);
-        if (has(kScrollRect)) clip = pass.addQuadMask(frame, nullptr);
+        if (has(kScrollRect)) clip = pass.addQuadMask({&frame, 1}, nullptr);
     }
     if (withMaskOutlines) clip = pass.addScriptMask(object, surfaceOffset, clip);
 

@@ -288,9 +288,9 @@ void RenderPass::addQuad(const Quad& quad, FillColorRecord* fill, FillColorRecor
     raster.addEdges(buildQuadEdges({&quad, 1}, fill), fill, clip, groups);
 }
 
-FillColorRecord* RenderPass::addQuadMask(const Quad& quad, FillColorRecord* outer) {
+FillColorRecord* RenderPass::addQuadMask(std::span<const Quad> quads, FillColorRecord* outer) {
     FillColorRecord* fill = newFill(kNoFill);
-    raster.addEdgeList(buildQuadEdges({&quad, 1}, fill));
+    raster.addEdgeList(buildQuadEdges(quads, fill));
     raster.addEdges(nullptr, fill, outer ? outer : FillColorRecord::clipChainEnd(), nullptr);
     return fill;
 }

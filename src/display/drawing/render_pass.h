@@ -43,7 +43,7 @@ class RenderPass {
     FillColorRecord* newFill(FillKindNumber kind);
     FillColorRecord* newSolidFill(uint32_t argb);
     void addQuad(const Quad& quad, FillColorRecord* fill, FillColorRecord* clip, BlendGroupStack* groups);
-    FillColorRecord* addQuadMask(const Quad& quad, FillColorRecord* outer);
+    FillColorRecord* addQuadMask(std::span<const Quad> quads, FillColorRecord* outer);
 
     // How a graphics card is to blend what it draws by itself. Nothing: there is no card, or a mask or a
     // group around joins that with other shapes.
