@@ -5,14 +5,13 @@
 #include "foundation/numbers.h"
 #include "player/core/player.h"
 
-namespace {
-
-// How far what is in an object has moved in its scroll rectangle.
 Point scrollOf(const DisplayObject* object) {
     const BitmapCache* const cache = object ? object->ext->bitmapCache : nullptr;
     if (!cache || !(cache->state.uses & BitmapCache::kScrollRect)) return {};
     return {cache->state.scrollX, cache->state.scrollY};
 }
+
+namespace {
 
 // The flat part of the way from an object to the stage. It ends there, or at the nearest object in space.
 struct FlatWay {

@@ -13,3 +13,6 @@ void stageToLocal(DisplayObject& object, Point* point);  // unchanged when the o
 Rect boundsOnStage(DisplayObject& object);               // with all that is in it, strokes included
 Matrix flatMatrixToStage(DisplayObject& object);         // only as far as the nearest object in space
 Point mouseIn(DisplayObject& object);                    // in its own space
+
+// How far what is in an object has moved in its scroll rectangle, which its own space does not tell.
+Point scrollOf(const DisplayObject* object);  // null: not at all

@@ -17,12 +17,14 @@ static Point constrained(Point position, const Rect& limits) {
 
 // The object, or one around it, is seen in perspective: it follows the mouse in its parent's plane.
 static void dragInSpace(Player& player, DisplayObject& object, Point mouse, bool byCentre) {
+    const Point scrolled = scrollOf(object.parent);
     const auto inParent = [&](Point window) {
         Point point = player.stagePoint({window.x / kTwipsPerPixel, window.y / kTwipsPerPixel});
         if (object.parent) stageToLocal(*object.parent, &point);
-        return point;
+        return Point{point.x + scrolled.x, point.y + scrolled.y};
     };
     const auto inWindow = [&](Point point) {
+        point = {point.x - scrolled.x, point.y - scrolled.y};
         if (object.parent) localToStage(*object.parent, &point);
         Matrix toPixels;
         player.displayList.pixelMatrix(&toPixels);
@@ -90,7 +92,9 @@ void Player::updateDrag(Point mouse) {
 
     Point position;
     if (byCentre) {
+        const Point scrolled = scrollOf(object->parent);
         toParent.transformPoint(mouse, &position);
+        position = {position.x + scrolled.x, position.y + scrolled.y};
     } else {
         Point moved;
         toParent.deltaTransformPoint({mouse.x - drag.lastMouse.x, mouse.y - drag.lastMouse.y}, &moved);
