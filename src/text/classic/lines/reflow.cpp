@@ -73,10 +73,14 @@ int32_t averageCharWidth(TextField& field, int32_t line) {
 }
 
 Matrix matrixToDevice(const TextField& field) {
-    const DisplayObject& object = *field.displayObject;
+    DisplayObject& object = *field.displayObject;
     DrawContext context;
-    object.concatenatedTransform(&context);
-    object.enterPicture(&context, nullptr);
+    if (object.has3DTransform()) {
+        object.stageWalk(&context, nullptr);
+    } else {
+        object.concatenatedTransform(&context);
+        object.enterPicture(&context, nullptr);
+    }
     const Raster* raster = object.targetRaster();
     if (raster && raster->client && !field.hasFlag(TextField::kUseOutlines))
         raster->unscaleMatrix(context.matrix, &context.matrix);
