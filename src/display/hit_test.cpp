@@ -1,5 +1,6 @@
 #include "display/hit_test.h"
 
+#include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/scale9_grid.h"
@@ -118,7 +119,12 @@ bool HitTest::enter(DisplayObject& object, const Place& around, Scale9Grid* grid
     *inside = around;
     inside->grid = prepareScale9Grid(object, around.context.matrix, grid, around.grid);
     if (object.hasFlag(DisplayObject::kIsMask)) inside->inMask = true;
-    if (!object.has3DTransform()) return object.enterPicture(&inside->context, &inside->point);
+    if (!object.has3DTransform()) {
+        // Buttons react on all their area, which may reach beyond the pictures around it.
+        const BitmapCache* const cache = object.ext->bitmapCache;
+        const bool isOpen = wantsTarget_ && cache && !(cache->drawnState.uses & BitmapCache::kScrollRect);
+        return object.enterPicture(&inside->context, &inside->point) || isOpen;
+    }
     inside->context = DrawContext();
     inside->point = point_;
     return object.stageWalk(&inside->context, &inside->point);

@@ -161,10 +161,10 @@ bool DisplayObject::enterPicture(DrawContext* context, Point* point) const {
     context->enter(*this);
     if (!wasRenderedThroughCache()) return true;
     const BitmapCache& cache = *ext->bitmapCache;
-    if (point && !cache.hitTestPoint(context->matrix, *point)) return false;
+    const bool isInside = !point || cache.hitTestPoint(context->matrix, *point);
     cache.moveContent(&context->matrix);
     if (point) *point = {point->x - cache.surfaceOffset.x, point->y - cache.surfaceOffset.y};
-    return true;
+    return isInside;
 }
 
 void DisplayObject::concatenatedTransform(DrawContext* out) const {
