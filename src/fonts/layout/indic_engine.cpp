@@ -52,10 +52,15 @@ bool isVisibleVirama(const GlyphRecord& record) {
 
 constexpr auto isNotParted = joinsAtLeast<kAfterJoiner>;
 
+// A lookup that passes over letters could reach into another syllable.
+bool isOneSyllable(const GlyphRun& run, int first, int last) {
+    return run.nextAtom(first, last + 1) > last;
+}
+
 bool isPlain(const GlyphRun& run, int first, int last) {
     for (int i = first + 1; i <= last; ++i)
         if (run.boundary(i).ligatureLevel != kPlain) return false;
-    return true;
+    return isOneSyllable(run, first, last);
 }
 
 bool isCluster(const GlyphRun& run, int first, int last) {
@@ -66,7 +71,7 @@ bool isCluster(const GlyphRun& run, int first, int last) {
 bool isOneShape(const GlyphRun& run, int first, int last) {
     for (int i = first + 1; i <= last; ++i)
         if (run.boundary(i).ligatureLevel == kAfterNonJoiner && !isVisibleVirama(run[i])) return false;
-    return true;
+    return isOneSyllable(run, first, last);
 }
 
 bool startsWords(const GlyphRun& run, int first, int last) {
