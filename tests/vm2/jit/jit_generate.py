@@ -251,7 +251,7 @@ class Function:
             f"for (var {counter}:{self.pick(['int', 'uint', 'Number', '*'])} = 0; {counter} < {turns}; {counter}++) {body}",
             f"var {counter}:int = {turns}; do {body} while (--{counter});",
             self.sum(counter),
-            f"for {self.pick(['', 'each'])} (var {counter}:* in {self.pick(['[4, 5]', 'uints', 'mixed'])}) "
+            f"for {self.pick(['', 'each'])} (var {counter}:* in {self.pick(['[4, 5]', 'uints.concat()', 'mixed.concat()'])}) "
             f"{{ a2 = {counter}; {body} }}",
             # As other compilers write a loop: the test stands at its end.
             f"var {counter}:int = 0; %jump(; {test}); %label(; {top}); do {body} while (false); "
