@@ -2,6 +2,7 @@
 
 #include "api/events/raise.h"
 #include "api/net/local_connection.natives.h"
+#include "api/net/net_connection.h"
 #include "net/amf/ork2_reader.h"
 #include "net/amf/ork2_writer.h"
 #include "player/core/player.h"
@@ -32,9 +33,9 @@ class Ork2LocalConnection final : public LocalConnection {
     std::optional<bool> askScript(const char* hook, const std::string& domain) override {
         std::optional<bool> answer;
         const bool worked = enterScripts(top().vm(), "[localConnection]", object_->codeContext, [&] {
-            String* const name = top().core().internStringUTF8(hook);
-            if (top().getPublicProperty(object_->client, name).isNullOrUndefined()) return;
+            if (memberOfClient(top(), object_->client, hook).isNullOrUndefined()) return;
             answer = false;
+            String* const name = top().core().internStringUTF8(hook);
             answer = OrkCore::boolean(top().callMethod(object_->client, name, std::string_view(domain)));
         });
         return worked ? answer : std::optional(false);

@@ -43,7 +43,7 @@ Atom readAnswer(PlayerToplevel& top, std::span<const uint8_t> values) {
     return reader->bytesAvailable() ? reader->readAmf0() : Atom::undefined();
 }
 
-Atom memberOf(PlayerToplevel& top, Atom object, const char* name) {
+Atom memberOf(PlayerToplevel& top, Atom object, std::string_view name) {
     return top.getPublicProperty(object, top.core().internStringUTF8(name));
 }
 
@@ -128,6 +128,12 @@ void NetEndpointObject::dispatchServerStatus(std::span<const uint8_t> values) {
     dispatchStatus([&](PlayerToplevel& top) { return readAnswer(top, values); });
 }
 
+Atom memberOfClient(PlayerToplevel& toplevel, Atom client, std::string_view name) {
+    Atom member = Atom::undefined();
+    tryScript(toplevel.core(), Catch::kSwallow, [&] { member = memberOf(toplevel, client, name); });
+    return member;
+}
+
 // A call that cannot be read, or that the client has no method for, is dropped.
 NetEndpoint::CallResult NetEndpointObject::callClient(const ClientCall& call) {
     PlayerToplevel& top = PlayerToplevel::of(this);
@@ -179,7 +185,7 @@ NetConnection::Taken NetConnectionObject::takeRemoting(const NetConnection::Remo
             dispatchNetStatusEvent(*this, value.object());
             taken.isHandled = true;
         } else if (call.path.empty() && mayCallFromOutside(call.method)) {
-            const Atom method = top.getPublicProperty(client, core().internStringUTF8(call.method));
+            const Atom method = memberOfClient(top, client, call.method);
             if (!method.isObject()) return;
             taken.isHandled = true;
             Atom argv[1 + kMostArguments] = {client, value};

@@ -42,6 +42,9 @@ class NetConnectionObject final : public NetEndpointObject {
     Member<String> uri;
 };
 
+// What an object's `client` has by this name; undefined also where a class that is not dynamic lacks it.
+Atom memberOfClient(PlayerToplevel& toplevel, Atom client, std::string_view name);
+
 // Null: nobody waits.
 CallResponder* makeResponder(PlayerToplevel& toplevel, ScriptObject* responder);
 

@@ -146,10 +146,15 @@ constexpr const char* kSecond = R"(#movie 10 100x100 50
 function id(f:Function):* { try { return f(); } catch (e:Error) { return e.errorID; } }
 var two:LocalConnection = new LocalConnection(), big:ByteArray = new ByteArray();
 big.length = 41000;
-two.client = {answer: function(text:String, o:Object, nothing:*):void {
-  trace("two", text, o.list, nothing);
-  two.send("_nobody", "f");
-}};
+class Client {
+  private var two:LocalConnection;
+  public function Client(two:LocalConnection) { this.two = two; }
+  public function answer(text:String, o:Object, nothing:*):void {
+    trace("two", text, o.list, nothing);
+    two.send("_nobody", "f");
+  }
+}
+two.client = new Client(two);
 two.addEventListener("status", function(e:StatusEvent):void { trace("two sent:", e.level); });
 two.connect("_two");
 var o:Object = {x: {y: 5}};
