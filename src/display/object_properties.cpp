@@ -2,6 +2,7 @@
 #include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/stage_space.h"
 #include "player/calls/api.h"
 #include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
@@ -74,6 +75,9 @@ void DisplayObject::focusBounds(Rect* out) {
     toStage.setIdentity(player().version8RulesApply());
     const DisplayObject* root = player().displayList.stageRoot;
     for (const DisplayObject* above = parent; above && above != root; above = above->parent) {
+        const Point scrolled = scrollOf(above);
+        toStage.tx -= scrolled.x;
+        toStage.ty -= scrolled.y;
         if (above->has3DTransform()) break;
         Matrix next = above->matrix;
         toStage.concat(next, &toStage);

@@ -1,4 +1,5 @@
 // Buttons: what they show, run and play while the mouse and the keyboard focus come and go.
+#include "display/bitmap_cache.h"
 #include "player/movie/sound_information.h"
 #include "tests/display/drawing/picture_test.h"
 #include "tests/support/playing_sounds.h"
@@ -159,6 +160,13 @@ TEST_F(ButtonTest, AFrameShowsWhereTheKeysAre) {
     player->invalidateFocusRect();
     paint();
     EXPECT_EQ(at(41, 1), kYellow);
+    // It goes along when the content around it scrolls.
+    DisplayObject& parent = *player->focus.object->parent;
+    BitmapCache::ensure(parent)->state = {BitmapCache::kScrollRect, 30 * 20, 0, 60 * 20, 20 * 20};
+    parent.invalidate();
+    player->invalidateFocusRect();
+    paint();
+    EXPECT_TRUE(at(11, 1) == kYellow && at(41, 1) != kYellow);
 }
 
 TEST_F(ButtonTest, KeysPressTheOneWithTheFocus) {
