@@ -118,6 +118,8 @@ void popUpMenu(Window* window, int x, int y, const Menu& menu) {
     if (!view) return;
     if (window->popUp) gtk_widget_destroy(window->popUp);
     window->popUp = gtk_menu_new();
+    // The window system may close it at any time.
+    g_signal_connect(window->popUp, "destroy", G_CALLBACK(gtk_widget_destroyed), &window->popUp);
     addItems(window->popUp, window, menu);
     gtk_menu_attach_to_widget(GTK_MENU(window->popUp), window->view, nullptr);
     const GdkRectangle place = {x, y, 1, 1};
