@@ -180,8 +180,11 @@ void DebuggerSession::reportThrown(const char* text, std::span<const uint8_t> da
 
 // At once, in the middle of the line.
 void DebuggerSession::stopForFault() {
+    const Place place = runningPlace();
+    ork2::PlayerDebugger* const code = place.data ? nullptr : ork2::PlayerDebugger::of(player_);
+    if (code && code->stopForFault()) return;
     if (!machine().runningFrame || !player_.scriptDepth) return;
-    if (!stop(runningPlace())) player_.abortScripts = true;
+    if (!stop(place)) player_.abortScripts = true;
 }
 
 void DebuggerSession::targetMissing(TimelineThread* base, const char* path) {

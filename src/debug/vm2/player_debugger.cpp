@@ -208,6 +208,13 @@ void PlayerDebugger::reportTimeout() {
     endScriptsIfDue();
 }
 
+// In the middle of a native, which may hold plain memory: poll() ends the scripts if need be.
+bool PlayerDebugger::stopForFault() {
+    if (!core_.callStack) return false;
+    stop(Reason::kFault);
+    return true;
+}
+
 void PlayerDebugger::breakpoint() {
     stop(Reason::kHaltAction);
     endScriptsIfDue();
@@ -233,6 +240,11 @@ void PlayerDebugger::caught(CallStackNode* innermost) {
 
 void PlayerDebugger::stop(Reason reason) {
     if (isBusy() || !session().isAttached() || PlayerWorker::waits()) return;
+    // What goes wrong in a native is shown at the line that has called it.
+    const Finally restore([this, innermost = core_.callStack] { core_.callStack = innermost; });
+    for (CallStackNode*& node = core_.callStack;
+         node && node->env && node->method()->is(MethodInfo::kNative);)
+        node = node->next;
     isStopped_ = true;
     const StepState kept = std::exchange(stepBefore_, std::exchange(step_, {}));
     session().stopRequested_ = false;

@@ -47,6 +47,7 @@ class PlayerDebugger final : public ApiService, private Debugger, private CallOb
     void reportCaught(bool on) { core_.passAllExceptionsToDebugger = on; }
     void writeFunctions(ByteWriter& out, uint32_t file, int32_t line) const;  // line 0: all
     void reportTimeout();  // the running script has taken too long
+    bool stopForFault();   // that the session has told of; false: none of these scripts runs
 
     int32_t getterTimeLimit = 1500, setterTimeLimit = 5000;  // milliseconds, for what the debugger runs
 

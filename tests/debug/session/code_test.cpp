@@ -231,6 +231,26 @@ f(new Holder());
     EXPECT_EQ(trace, "start\nstored\nend\n");
 }
 
+// Not only behind it, which may be in another function.
+TEST_F(CodeDebuggerTest, StopsAtTheLineThatLogsAnError) {
+    const std::string lines = stops(R"(function f():void {
+    trace("start");
+    try { navigateToURL(new URLRequest("asfunction:f")); } catch (e:Error) {}
+    trace("end");
+}
+f();
+)",
+                                    5, [&](int stop) {
+                                        if (stop == 0) {
+                                            ask(Command::kSetOption, bodyOf({}, {"console_errors", "on"}));
+                                            ask(Command::kSetOption, bodyOf({}, {"break_on_fault", "on"}));
+                                        }
+                                        peer.send(Command::kContinue);
+                                    });
+    EXPECT_EQ(lines, "5 6 6 ") << "two messages";
+    EXPECT_EQ(trace, "start\nend\n");
+}
+
 TEST_F(CodeDebuggerTest, ListsFunctionsAndRunsCode) {
     stops(R"(class Adder {
     public var base:int;
