@@ -110,7 +110,8 @@ class ActionRun {
         context.version = uint8_t(frame_.version);
         context.legacyRules = frame_.version <= 4 && context.kind == Ork1ActionContext::kFrame;
         player_.currentMovie = movie;
-        player_.codeMovie = context.function && entry.codeMovie ? entry.codeMovie.get() : ownerOf(entry);
+        const bool isForeign = entry.fromClonedContext && !context.function;
+        player_.codeMovie = entry.codeMovie ? entry.codeMovie.get() : isForeign ? nullptr : ownerOf(entry);
     }
 
     void leaveList() {
@@ -130,8 +131,10 @@ class ActionRun {
         player_.secondarySecurityContext = outerSecondRights_;
     }
 
+    // By the code's address: a function that named its movie would keep it, with all that is in it, for as
+    // long as anything names the function.
     [[gnu::noinline]] MovieThread* ownerOf(const ActionEntry& entry) const {
-        if (!entry.code || entry.fromClonedContext || player_.installingClassLibrary) return nullptr;
+        if (!entry.code || player_.installingClassLibrary) return nullptr;
         if (player_.currentMovie && player_.currentMovie->containsAddress(entry.code)) {
             return player_.currentMovie;
         }

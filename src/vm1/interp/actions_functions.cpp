@@ -50,7 +50,7 @@ void defineFunction(ActionFrame& frame, bool hasRegisters) {
     prototype->putMember(machine.names.constructor, value, kFixed);
     function->putMember(machine.names.prototype, Ork1Atom::rawObject(prototype), kFixed);
 
-    MovieThread* movie = frame.entry->codeMovie;
+    MovieThread* movie = frame.player.codeMovie;
     if (!movie && frame.entry->timeline) movie = frame.entry->timeline->movie;
     const Ork1Function::Definition definition{
         start,

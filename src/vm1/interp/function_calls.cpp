@@ -382,7 +382,6 @@ bool Ork1Machine::enterFunction(const Call& call, const Callee& callee, uint32_t
     body.readOffset = 0;
     body.lengthLimit = function.bodySize;
     body.timeline = clip;
-    body.codeMovie = function.movie;
     body.decoded = function.decoded;
     if (call.construct) operandStack.push(callee.thisValue);
     return true;

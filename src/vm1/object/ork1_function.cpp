@@ -92,7 +92,6 @@ bool Ork1Function::define(const Definition& from) {
     bodySize = from.bodySize;
     if (from.movie && from.movie->containsAddress(from.header)) {
         bytes = from.movie->bytes;
-        movie = from.movie;
     } else if (!isLibraryCode(from.header)) {
         ownCode.reset(new (std::nothrow) uint8_t[headerSize + bodySize]);
         if (!ownCode) return false;

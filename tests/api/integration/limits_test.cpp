@@ -178,6 +178,29 @@ TEST_F(Limits, MemoryStaysLevelWhileObjectsAndMoviesComeAndGo) {
     }
 }
 
+// Functions that are still named outlive their movie, but do not keep it.
+TEST_F(Limits, MoviesOfTheFirstMachineGoThoughTheirFunctionsStay) {
+    writeFile("child.zmv", movie(R"(
+        function makeListener(name) {
+            return {onKeyDown: function() { var inner = function() { return "hears"; }; trace(name + " " + inner()); }};
+        }
+        Key.addListener(makeListener("child " + ++_root.made));
+        setInterval(makeListener, 1000000);)"));
+    player = application.open(writeFile("main.zmv", movie(R"(
+        var made = 0, frames = 0;
+        createEmptyMovieClip("holder", 1);
+        onEnterFrame = function() {
+            if (++frames % 4 == 0) holder.loadMovie("child.zmv");
+            if (frames % 4 == 3) holder.unloadMovie();
+        };)"))
+                                  .c_str());
+    host::step(stressed ? 400 : 4000);
+    pagesAfterCollection();
+    EXPECT_LT(player->loadedMovies.size(), 4u);
+    host::sendKey(host::window(0), {.key = 0x04, .text = "a"});
+    EXPECT_TRUE(has(trace, "child 1 hears\nchild 2 hears\n")) << trace;
+}
+
 TEST_F(Limits, EveryMethodOfBothLibrariesVerifies) {
     start("trace('runs');");
     host::step(40);
