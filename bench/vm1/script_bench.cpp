@@ -13,7 +13,6 @@
 #include "odc/odc.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
-#include "vm1/ork1_machine.h"
 
 namespace {
 
@@ -49,6 +48,5 @@ int main(int argc, char** argv) {
         const std::string name = "b" + std::to_string(i);
         source += "trace(\"" + name + " \" + " + name + "());\n";
     }
-    installOrk1();
     runOnScriptThread([&] { run(source); });
 }

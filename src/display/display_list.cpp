@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "display/display_hooks.h"
 #include "display/display_object.h"
 #include "display/drawing/render_context.h"
 #include "display/hit_test.h"
@@ -10,8 +9,6 @@
 #include "player/movie/character.h"
 #include "player/movie/timeline_thread.h"
 #include "raster/raster_target.h"
-
-DisplayHooks displayHooks;
 
 // --- Life
 

@@ -1,11 +1,11 @@
 #include "display/button_areas.h"
-#include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/render_context.h"
 #include "display/hit_test.h"
+#include "display/mouse_rules.h"
+#include "player/calls/ork1.h"
 #include "player/calls/text.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 
@@ -32,7 +32,7 @@ void HitTest::chooseTarget(DisplayObject& object, const Place& inside, Found* fo
         if (scripted) {
             if (kind == kLoadedMovieKind || object.isInsideButton()) return;
         } else if (object.hasButtonHandlers()) {
-            if (ork1Hooks.hitArea) area = ork1Hooks.hitArea(*object.timeline);
+            area = ork1_calls::hitArea(*object.timeline);
         } else if (!anyClip_ || found->target) {
             if (object.ork2Object()) found->targetYields = false;
             return;

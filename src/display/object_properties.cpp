@@ -1,10 +1,10 @@
 #include "display/button_areas.h"
-#include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/mouse_rules.h"
 #include "display/stage_space.h"
 #include "player/calls/api.h"
-#include "player/core/ork1_hooks.h"
+#include "player/calls/ork1.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -44,8 +44,8 @@ bool DisplayObject::hasButtonModeAncestor() const {
 bool DisplayObject::boolMember(const char* memberName, bool defaultValue) {
     if (ork2Object() && isOrk2Content())
         return api_calls::preference(*this, memberName).value_or(defaultValue);
-    if (!character || !timeline || !ork1Hooks.boolMember) return defaultValue;
-    return ork1Hooks.boolMember(*timeline, memberName, defaultValue);
+    if (!character || !timeline) return defaultValue;
+    return ork1_calls::boolMember(*timeline, memberName, defaultValue);
 }
 
 bool DisplayObject::trackAsMenu() {

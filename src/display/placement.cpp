@@ -3,15 +3,14 @@
 #include <cstdio>
 
 #include "display/bitmap_cache.h"
-#include "display/display_hooks.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/calls/api.h"
 #include "player/calls/bitmap.h"
 #include "player/calls/debug.h"
+#include "player/calls/ork1.h"
 #include "player/calls/text.h"
 #include "player/core/messages.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -124,7 +123,7 @@ void setInitObject(TimelineThread& timeline, Ork1Object* initObject) {
     const SecurityContext* running = player.securityContext;
     const SecurityContext* its = initObject->effectiveContext();
     const bool foreign = running && its && its != running && its->domainRecord() != running->domainRecord();
-    if (foreign && displayHooks.mayUseObject && !displayHooks.mayUseObject(player, *initObject)) return;
+    if (foreign && !ork1_calls::mayUseObject(player, *initObject)) return;
     timeline.pendingInitObject = initObject;
     if (getMovieVersion(timeline.movie) < 7) timeline.applyInitObject();
 }
@@ -201,7 +200,7 @@ void DisplayList::fillNewObject(DisplayObject& object, const PlacementRecord& re
 void DisplayList::assignInstanceName(DisplayObject* object) {
     char text[24];
     snprintf(text, sizeof text, "instance%d", ++instanceCounter);
-    if (ork1Hooks.makeName) object->name = ork1Hooks.makeName(*player, text, player->movieVersion());
+    object->name = ork1_calls::makeName(*player, text, player->movieVersion());
     object->flags |= DisplayObject::kGeneratedName;
 }
 
@@ -344,9 +343,9 @@ void DisplayList::initPlacedObject(DisplayObject* object) {
         return;
     }
     if (object->isClip()) runFirstFrame(*object);
-    if (object->timeline != timeline || !ork1Hooks.initClipClass) return;
+    if (object->timeline != timeline) return;
     object->flags |= DisplayObject::kBeingRemoved;
-    ork1Hooks.initClipClass(*timeline);
+    ork1_calls::initClipClass(*timeline);
     object->flags &= ~DisplayObject::kBeingRemoved;
 }
 

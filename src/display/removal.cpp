@@ -4,7 +4,6 @@
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
 #include "player/calls/text.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/timeline_thread.h"
@@ -64,7 +63,7 @@ bool DisplayList::queueUnload(DisplayObject* clip) {
     TimelineThread* timeline = clip->timeline;
     if (timeline->state & TimelineThread::kUnloadSent) return true;  // it waits already
     ActionQueue* main = actionQueues[kMainQueue];
-    const bool handlersRun = ork1Hooks.runActions && !main->closed;
+    const bool handlersRun = !main->closed;
     bool queued = handlersRun && clip->removeAllChildren();
     if (handlersRun && timeline->dispatchClipEvent(kUnloadEvent)) queued = true;
     timeline->state |= TimelineThread::kUnloadSent;

@@ -5,8 +5,8 @@
 
 #include "foundation/host_name.h"
 #include "foundation/player_globals.h"
+#include "player/calls/ork1.h"
 #include "player/core/messages.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "security/load_request.h"
 #include "security/settings.h"
@@ -146,8 +146,7 @@ bool SecurityManager::adopt(SecurityContext& context, int32_t version, bool uses
 // While all code is of one domain no access can be refused, and the script machine need not ask.
 void SecurityManager::noteScripts(const SecurityContext& context) {
     if (!firstScriptDomain_) firstScriptDomain_ = context.exactRecord;
-    if (context.exactRecord != firstScriptDomain_ && ork1Hooks.domainsDiffer)
-        ork1Hooks.domainsDiffer(player, true);
+    if (context.exactRecord != firstScriptDomain_) ork1_calls::domainsDiffer(player, true);
 }
 
 SecurityContext* SecurityManager::builtinContext() {
@@ -255,7 +254,7 @@ void SecurityManager::forgetMovies() {
     contexts_.clear();
     builtin_ = nullptr;
     firstScriptDomain_ = nullptr;
-    if (ork1Hooks.domainsDiffer) ork1Hooks.domainsDiffer(player, false);
+    ork1_calls::domainsDiffer(player, false);
     for (DomainRecord* record : records_) {
         record->globalObject = nullptr;
         record->clipClasses = nullptr;

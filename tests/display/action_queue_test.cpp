@@ -13,7 +13,7 @@ class ActionQueueTest : public DisplayTest {
             queue->append(entry);
         }
     }
-    static std::string text(const ActionQueue* queue) {
+    std::string text(const ActionQueue* queue) {
         std::string text;
         for (const ActionEntry* e = queue->head; e; e = e->next) {
             text += e->timeline ? nameOf(*e->timeline->displayObject) + std::to_string(e->event) : "-";

@@ -12,8 +12,15 @@ constexpr char kBoxes[] = R"(#box red 20 20 FF0000
 #box area 20 20 000000
 )";
 
-// A button of 20 by 20 pixels, red, green when the mouse is on it, blue when pressed. Its code is a byte for
-// each change of its state, 1 to 9, and 0x0D for the Enter key. `flags` 1: it is tracked as a menu.
+// Code that traces a letter.
+std::string tracing(char letter) {
+    char code[32];
+    snprintf(code, sizeof code, " 96 03 00 00 %02X 00 26 00", letter);
+    return code;
+}
+
+// A button of 20 by 20 pixels, red, green when the mouse is on it, blue when pressed. It traces each change
+// of its state, 1 to 9, and the Enter key as "k". `flags` 1: it is tracked as a menu.
 std::string button(const char* name, int flags) {
     auto record = [](const char* uses, const char* what) {
         return std::string(" ") + uses + " $" + what + " 01 00 00 00";
@@ -23,29 +30,18 @@ std::string button(const char* name, int flags) {
                        record("08", "area") + " 00";
     char block[32];
     for (int i = 0; i < 9; ++i) {
-        snprintf(block, sizeof block, " 05 00 %02X %02X %02X", 1 << i & 255, 1 << i >> 8, i + 1);
-        text += block;
+        snprintf(block, sizeof block, " 0C 00 %02X %02X", 1 << i & 255, 1 << i >> 8);
+        text += block + tracing(char('1' + i));
     }
-    return text + " 00 00 00 1A 0D\n";
+    return text + " 00 00 00 1A" + tracing('k') + "\n";
 }
 
 class ButtonTest : public PictureTest {
   protected:
-    void SetUp() override {
-        ork1Hooks.runActions = [](Player& player, bool) {
-            ActionQueue* queue = player.displayList.actionQueues[DisplayList::kMainQueue];
-            for (; !queue->isEmpty(); queue->popFront()) {
-                const ActionEntry& entry = *queue->head;
-                static_cast<TestPlayer&>(player).log +=
-                    entry.code ? std::to_string(*entry.code) + " " : "event ";
-            }
-        };
-    }
-
-    // Places the buttons "a" at 0, 0 and "b" at 40, 0.
+    // Places the buttons "a" at 0, 0 and "b" at 40, 0. The next frame disables "a".
     void showButtons(int version, int flags) {
         show("#movie " + std::to_string(version) + " 80x60 12\n" + kBoxes + button("a", flags) +
-             button("b", flags) + "#place a - 1\n#place b - 2 40 0\n");
+             button("b", flags) + "#place a a 1\n#place b b 2 40 0\n#frame\na.enabled = false;\n");
     }
 
     // What the buttons look like, and the code that has run since the last time.
@@ -57,7 +53,7 @@ class ButtonTest : public PictureTest {
                                   : at(x, 5) == 0xFF     ? 'B'
                                                          : '?');
         };
-        return letter(5) + letter(45) + " " + player->taken();
+        return letter(5) + letter(45) + " " + traces.taken();
     }
     std::string mouse(const char* action, int x) {
         switch (*action) {
@@ -72,6 +68,8 @@ class ButtonTest : public PictureTest {
         }
         return state();
     }
+
+    Traces traces{&globals};
 };
 
 struct MouseStep {
@@ -128,10 +126,7 @@ INSTANTIATE_TEST_SUITE_P(
 TEST_F(ButtonTest, DisabledOnesStayUp) {
     showButtons(8, 0);
     mouse("move", 5);
-    // A script sets a.enabled = false.
-    ork1Hooks.boolMember = [](TimelineThread& clip, const char* name, bool defaultValue) {
-        return std::string(name) == "enabled" ? clip.depth != 1 : defaultValue;
-    };
+    player->gotoFrameAndRun(1);
     EXPECT_EQ(mouse("down", 5), "RR ");
     EXPECT_EQ(mouse("up", 5), "RR ");
     EXPECT_EQ(mouse("move", 45), "RG 1 ");
@@ -179,7 +174,7 @@ TEST_F(ButtonTest, KeysPressTheOneWithTheFocus) {
     player->keyDown(tab);
     EXPECT_EQ(state(), "GR 1 ");
     player->keyDown(enter);
-    EXPECT_EQ(state(), "BR 13 13 3 ");  // the key itself is heard by both
+    EXPECT_EQ(state(), "BR k k 3 ");  // the key itself is heard by both
     // The mouse comes and goes on the same button: it stays pressed, and nothing runs twice.
     EXPECT_EQ(mouse("move", 5), "BR ");
     EXPECT_EQ(mouse("move", 30), "BR ");
@@ -197,7 +192,8 @@ TEST_F(ButtonTest, FirstKindAndSounds) {
 #remove 1
 #end
 #tag 14 $beep 0C 02 00 00 00 80 80
-#tag 7 $old 07 $red 01 00 00 08 $area2 02 00 00 00 0D
+#tag 7 $old 07 $red 01 00 00 08 $area2 02 00 00 00)" +
+         tracing('k') + R"(
 #tag 17 $old 00 00 $beep 04 07 00 00 00 $beep 00
 #place old - 1
 )");
@@ -205,7 +201,7 @@ TEST_F(ButtonTest, FirstKindAndSounds) {
     EXPECT_EQ(mouse("move", 15), "R? ");
     EXPECT_EQ(playsOfSounds(globals), "7 ");
     EXPECT_EQ(mouse("down", 15), "R? ");
-    EXPECT_EQ(mouse("up", 15), "R? 13 ");
+    EXPECT_EQ(mouse("up", 15), "R? k ");
     EXPECT_EQ(playsOfSounds(globals), "7 1 ");
 }
 

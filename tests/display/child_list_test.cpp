@@ -26,18 +26,16 @@ TEST_F(ChildListTest, AClipWaitsForItsUnloadHandler) {
 #clip c
 #place inner in 1
 #on unload
-trace(1);
+trace("in");
 #end
 #end
 #place c a 3
 #on unload
-trace(1);
+trace("a");
 #end
 #place c b 4
 #place inner plain 5
 )");
-    player->runActions(false);
-    ran.clear();
     EXPECT_FALSE(root().removeChildAtDepth(3));
     EXPECT_FALSE(root().removeChildAtDepth(4));  // for the sake of what is in it
     EXPECT_TRUE(root().removeChildAtDepth(5));
@@ -45,7 +43,7 @@ trace(1);
     EXPECT_EQ(tree(root()), "-5 b [1 in], -4 a [1 in]");
     EXPECT_FALSE(root().removeChildAtDepth(-4));
     player->runActions(false);
-    EXPECT_EQ(ran, "code in, code a, code in, ");
+    EXPECT_EQ(traces.taken(), "in a in ");
     EXPECT_EQ(tree(root()), "");
 }
 
@@ -112,6 +110,7 @@ TEST_F(ChildListTest, WhatScriptsDidOutlivesASeek) {
 #end
 #clip d
 #end
+Object.registerClass("c", function() { trace("new " + this._name); });
 #place c held 1
 #place c moved 2
 #place b - 3
@@ -123,7 +122,7 @@ TEST_F(ChildListTest, WhatScriptsDidOutlivesASeek) {
 #remove 4
 #place d late 5
 #on unload
-trace(1);
+trace("end of late");
 #end
 #frame
 )");
@@ -134,14 +133,14 @@ trace(1);
     held->flags |= DisplayObject::kScriptControlled;
     EXPECT_EQ(looks(), "1:2@30 2:2@30 3:1@30 5:3@0 16384:2@0 ");
     player->runActions(false);
-    ran.clear();
+    traces.taken();
 
     timeline.gotoFrame(0);
     EXPECT_EQ(looks(), "-6:3@0 1:2@30 2:2@0 3:1@0 4:2@0 16384:2@0 ");
     EXPECT_TRUE(player->child(1) == held && player->child(2) == moved && player->child(3) != shape);
     EXPECT_FALSE(shape->parent || shape->character);
     player->runActions(false);
-    EXPECT_EQ(ran, "class gone, code late, ");
+    EXPECT_EQ(traces.taken(), "new gone end of late ");
     EXPECT_EQ(looks(), "1:2@30 2:2@0 3:1@0 4:2@0 16384:2@0 ");
 }
 
@@ -172,18 +171,18 @@ TEST_F(ChildListTest, AConstructorMayMoveAClipAndRemoveItWhileASeekMerges) {
 #end
 #place c a 1
 #place u x 2
+_global.Button = function() {
+    a.gotoAndStop(3);
+    a.swapDepths(16384);
+    a.removeMovieClip();
+    trace(a);
+};
 #frame
 #remove 2
 )");
     player->rootMovie->gotoFrame(1);
-    ork1Hooks.initClipClass = [](TimelineThread& clip) {
-        DisplayObject& root = *clip.player->rootMovie->displayObject;
-        if (root.firstChild->depth != 1) return;
-        root.firstChild->timeline->gotoFrame(2);
-        root.removeChildAtDepth(1);
-        clip.player->gc->collect();
-    };
     player->rootMovie->gotoFrame(0);
+    EXPECT_EQ(traces.taken(), "undefined ");
     EXPECT_EQ(looks(), "2:2@0 ");
     EXPECT_TRUE(list().deferredSeeks.isEmpty());
 }

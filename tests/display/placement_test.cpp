@@ -114,31 +114,22 @@ TEST_F(PlacementTest, DeepTreesComeAndGo) {
     EXPECT_FALSE(root().firstChild || inner->parent);
 }
 
-TEST_F(PlacementTest, ScriptObjectsAreSetUpWhenTheyAreNeeded) {
+TEST_F(PlacementTest, ConstructorsRunBeforeTheNextScripts) {
     player->show(R"(#movie 8 100x50 30
 #clip c
-#place c - 1
 #end
+Object.registerClass("c", function() { trace(this._name); });
+#frame
 #place c a 1
 )");
-    EXPECT_EQ(std::exchange(ran, ""), "class a, ");
-    Character* character = player->child(1)->character;
-    place(root(), character, 2, PlacementRecord::kByScript);
-    EXPECT_EQ(ran, "");
+    player->rootMovie->gotoFrame(1);
+    EXPECT_EQ(traces.taken(), "");
     player->runActions(false);
-    EXPECT_EQ(std::exchange(ran, ""), "class instance1, ");
-
-    // For code that runs, the clip is ready at once; its constructor may move or remove it.
-    ork1Hooks.initClipClass = [](TimelineThread& clip) {
-        note("class", clip);
-        clip.player->rootMovie->displayObject->removeChildAtDepth(3);
-        clip.player->rootMovie->displayObject->removeChildAtDepth(4);
-    };
-    list().contextDepth = 1;
-    DisplayObject* clip = place(root(), character, 3, PlacementRecord::kByScript);
-    list().contextDepth = 0;
-    EXPECT_EQ(std::exchange(ran, ""), "class instance2, ");
-    EXPECT_EQ(clip->parent, &root());  // not while it is set up
+    EXPECT_EQ(traces.taken(), "a ");
+    place(root(), player->child(1)->character, 2, PlacementRecord::kByScript);
+    EXPECT_EQ(traces.taken(), "");
+    player->runActions(false);
+    EXPECT_EQ(traces.taken(), "instance1 ");
 }
 
 TEST_F(PlacementTest, TheExtensionIsSharedUntilAPropertyIsSet) {

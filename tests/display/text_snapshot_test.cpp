@@ -28,10 +28,7 @@ class SnapshotTest : public PictureTest {
         snapshot = TextSnapshot::build(*page);
         ASSERT_TRUE(snapshot);
     }
-    void TearDown() override {
-        snapshot.reset();
-        PictureTest::TearDown();
-    }
+    void TearDown() override { snapshot.reset(); }
 
     DisplayObject* page = nullptr;
     std::unique_ptr<TextSnapshot> snapshot;

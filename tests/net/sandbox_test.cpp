@@ -1,6 +1,6 @@
 #include <utility>
 
-#include "player/core/ork1_hooks.h"
+#include "player/calls/ork1.h"
 #include "player/movie/movie_thread.h"
 #include "security/security_manager.h"
 #include "tests/net/network_test.h"
@@ -157,7 +157,7 @@ TEST_F(Sandbox, AnOldMovieGetsNoRightsFromAnImage) {
     serve("a/main.zmv", {old.begin(), old.end()});
     EXPECT_EQ(playUrl("$a/main.zmv"), "");
     // The player itself is the first to ask the image's clip for a member, as it does when Tab is pressed.
-    ork1Hooks.boolMember(*player->findLevel(1), "tabEnabled", false);
+    ork1_calls::boolMember(*player->findLevel(1), "tabEnabled", false);
     host::stepUntil([](void*) { return false; }, nullptr, 400);
     EXPECT_TRUE(requestsFor("b/secret").empty());
 }

@@ -16,7 +16,6 @@ namespace {
 
 // Movies to which case counts and others share objects.
 TEST(NativeSide, NamesThatDifferInCaseLiveSideBySide) {
-    installOrk1();
     PlayerGlobals globals;
     Player player(&globals);
     Ork1Machine& machine = *player.ork1;
@@ -43,7 +42,6 @@ TEST(NativeSide, NamesThatDifferInCaseLiveSideBySide) {
 
 // What a movie traces; `prepare` may change the player before it runs.
 std::string traceOf(const std::string& script, void (*prepare)(Player&) = nullptr) {
-    installOrk1();
     std::string trace;
     PlayerGlobals globals;
     globals.traceSinkContext = &trace;
@@ -93,7 +91,6 @@ TEST(NativeSide, EveryEndlessLoopMeetsTheTimeLimit) {
 }
 
 TEST(NativeSide, TheTimeLimitBeginsAndHoldsForANativeThatThePlayerCalls) {
-    installOrk1();
     PlayerGlobals globals;
     Player player(&globals);
     player.ork1->onClipVariable = [](Ork1Object&, Ork1Atom, Ork1Atom) { host::step(1); };
@@ -120,7 +117,6 @@ TEST(NativeSide, LoopsOverNativeWorkMeetTheTimeLimitSoon) {
 }
 
 TEST(NativeSide, ASearchForALongTextMeetsTheTimeLimitSoon) {
-    installOrk1();
     for (const char* method : {"indexOf", "lastIndexOf", "split"}) {
         PlayerGlobals globals;
         Player player(&globals);
@@ -142,7 +138,6 @@ TEST(NativeSide, ASearchForALongTextMeetsTheTimeLimitSoon) {
 }
 
 TEST(NativeSide, ReadsGeometryFromAnyObject) {
-    installOrk1();
     PlayerGlobals globals;
     Player player(&globals);
     Ork1Machine& machine = *player.ork1;

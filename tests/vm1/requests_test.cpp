@@ -6,8 +6,8 @@
 #include "display/display_object.h"
 #include "foundation/player_globals.h"
 #include "odc/odc.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
+#include "player/core/printing.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/ork1_machine.h"
@@ -27,13 +27,17 @@ class RequestPlayer : public Player {
   public:
     using Player::Player;
     void openUrlInBrowser(const UrlRequest& request) override { asked += "browser " + textOf(request); }
+    std::unique_ptr<PrintSession> choosePrinter(PageRange* pages) override {
+        asked += "print " + std::to_string(pages->last) + " pages";
+        return nullptr;
+    }
 };
 
 // What a movie asks for when the script runs in a clip of its own, "clip", that has the variables x and y.
 std::string requestsOf(const std::string& script, int version) {
-    const std::string source = "#movie " + std::to_string(version) +
-                               "\n#clip clip\nvar x = 1;\nvar y = \"a b\";\nvar $z = 2;\n" + script +
-                               "\n#end\n#place clip clip 1\n#clip other\n#end\n#place other other 2\n";
+    const std::string source =
+        "#movie " + std::to_string(version) + "\n#clip clip\nvar x = 1;\nvar y = \"a b\";\nvar $z = 2;\n" +
+        script + "\n#end\n#place clip clip 1\n#clip other\n#frame +2\n#end\n#place other other 2\n";
     const odc::Bytes bytes = odc::buildMovie(source).bytes;
     asked.clear();
     PlayerGlobals globals;
@@ -56,16 +60,7 @@ std::string requestsOf(const std::string& script, int version) {
     return asked;
 }
 
-class Requests : public testing::Test {
-  protected:
-    Requests() {
-        installOrk1();
-        ork1Hooks.printClip = [](Player&, const UrlRequest& request) { asked += "print " + textOf(request); };
-    }
-    ~Requests() override { installOrk1(); }
-};
-
-TEST_F(Requests, SayWhereTheReplyGoes) {
+TEST(Requests, SayWhereTheReplyGoes) {
     const struct {
         const char* script;
         const char* expected;
@@ -78,7 +73,7 @@ TEST_F(Requests, SayWhereTheReplyGoes) {
         {R"(%GetURL2("b.zmv", "/"; 64);)", "load b.zmv > /"},
         {R"(%GetURL2("b.zmv", "_level3"; 64);)", "load b.zmv > _level3"},
         {R"(%GetURL2("b.zmv", "nowhere"; 64);)", ""},
-        {R"(%GetURL2("Print:", "/other"; 0);)", "print Print: > /other"},
+        {R"(%GetURL2("Print:", "/other"; 0);)", "print 3 pages"},
     };
     for (const auto& c : cases) {
         for (int version : {4, 8}) {
@@ -87,7 +82,7 @@ TEST_F(Requests, SayWhereTheReplyGoes) {
     }
 }
 
-TEST_F(Requests, CarryTheVariablesOfTheClip) {
+TEST(Requests, CarryTheVariablesOfTheClip) {
     const struct {
         const char* script;
         const char* expected;

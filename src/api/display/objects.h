@@ -13,8 +13,8 @@
 
 #include "api/events/dispatcher.h"
 #include "api/integration/abstract_class.h"
-#include "display/display_hooks.h"
 #include "display/display_object.h"
+#include "display/mouse_rules.h"
 #include "player/movie/character.h"
 #include "security/context.h"
 

@@ -11,11 +11,11 @@
 #include "foundation/platform_path.h"
 #include "platform/host/dialog.h"
 #include "platform/host/system.h"
-#include "platform/shell/install.h"
 #include "platform/shell/menus/menus.h"
 #include "platform/shell/movie_file.h"
 #include "platform/shell/projector.h"
 #include "platform/shell/standalone_player.h"
+#include "platform/shell/text_encodings.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 
@@ -34,7 +34,7 @@ void onEndSignal(int) {
 }  // namespace
 
 Application::Application() {
-    installSubsystems();
+    installTextEncodings();
     globals.init(files);
     globals.language = host::language();
 }

@@ -17,9 +17,9 @@
 #include "platform/shell/print/print_document.h"
 #include "platform/shell/window_surface.h"
 #include "player/calls/events.h"
+#include "player/calls/ork1.h"
 #include "player/calls/storage.h"
 #include "player/core/messages.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "security/asset_cache.h"
@@ -99,7 +99,7 @@ void StandalonePlayer::setFullScreen(bool on) {
     if (on) host::showNotice(window_, "Press Escape to leave full screen", kNoticeMs);
     event_calls::fullScreenChanged(*this);
     const Ork1Atom argument = Ork1Atom::boolean(on);
-    if (ork1Hooks.broadcast) ork1Hooks.broadcast(*this, "Stage", "onFullScreen", &argument, 1);
+    ork1_calls::broadcast(*this, "Stage", "onFullScreen", {&argument, 1});
 }
 
 void StandalonePlayer::setFullScreenForMovie(bool on) {

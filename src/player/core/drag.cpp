@@ -4,7 +4,7 @@
 #include "display/display_object.h"
 #include "display/stage_space.h"
 #include "foundation/geometry/matrix.h"
-#include "player/core/ork1_hooks.h"
+#include "player/calls/ork1.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -131,7 +131,7 @@ void Player::updateDropTarget() {
     object->flags |= visible;
 
     DisplayObject* clip = below && below->timeline ? below->timeline->displayObject.get() : nullptr;
-    const bool named = clip && !clip->name.get().isUndefined() && ork1Hooks.targetPath;
-    object->setDropTargetPath(named ? ork1Hooks.targetPath(*below->timeline) : nullptr);
+    const bool named = clip && !clip->name.get().isUndefined();
+    object->setDropTargetPath(named ? ork1_calls::targetPath(*below->timeline).release() : nullptr);
     object->setDropTargetObject(below ? below->ork2Object() : nullptr);
 }

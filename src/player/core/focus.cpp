@@ -3,9 +3,9 @@
 
 #include "display/display_object.h"
 #include "player/calls/events.h"
+#include "player/calls/ork1.h"
 #include "player/calls/storage.h"
 #include "player/calls/text.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "vm1/object/ork1_object.h"
@@ -28,7 +28,7 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason) {
     if (focus.rectShown || displayList.keyButton.object) {
         displayList.trackButton(focus.rectShown ? object : nullptr, false, true);
     }
-    if (ork1Hooks.focusChanged) ork1Hooks.focusChanged(*this, old, object);
+    ork1_calls::focusChanged(*this, old, object);
     event_calls::focusChanged(*this, old, object);
     invalidateFocusRect();
 }

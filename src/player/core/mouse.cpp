@@ -1,9 +1,9 @@
 #include "display/display_object.h"
 #include "foundation/geometry/matrix.h"
 #include "player/calls/events.h"
+#include "player/calls/ork1.h"
 #include "player/calls/storage.h"
 #include "player/calls/text.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -59,7 +59,7 @@ void Player::sendClipEvent(uint32_t clipEvent) {
 }
 
 void Player::broadcast(const char* object, const char* message) {
-    if (ork1Hooks.broadcast) ork1Hooks.broadcast(*this, object, message, nullptr, 0);
+    ork1_calls::broadcast(*this, object, message);
 }
 
 void Player::sendTextMouse(text_calls::Mouse event) {

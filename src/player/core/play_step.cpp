@@ -10,12 +10,12 @@
 #include "player/calls/events.h"
 #include "player/calls/local_connections.h"
 #include "player/calls/network.h"
+#include "player/calls/ork1.h"
 #include "player/calls/shader.h"
 #include "player/calls/sound.h"
 #include "player/calls/storage.h"
 #include "player/calls/streaming.h"
 #include "player/calls/text.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/core/printing.h"
 #include "player/movie/movie_thread.h"
@@ -95,10 +95,10 @@ struct PlayStep {
     }
 
     static void refreshEventFlags(Player& player) {
-        if (!player.eventFlagsDirty || !ork1Hooks.refreshEventFlags) return;
+        if (!player.eventFlagsDirty) return;
         player.eventFlagsDirty = false;
         SafeList<TimelineThread>::Iterator all(player.displayList.timelines);
-        while (TimelineThread* timeline = all.next()) ork1Hooks.refreshEventFlags(*timeline);
+        while (TimelineThread* timeline = all.next()) ork1_calls::refreshEventFlags(*timeline);
     }
 
     static bool timelines(Player& player) {
@@ -139,7 +139,7 @@ struct PlayStep {
             movie->startIfReady();
             if (debug_calls::holdsBack(*movie)) continue;
             player.displayList.loadingMovies.remove(movie);
-            if (ork1Hooks.movieLoaded) ork1Hooks.movieLoaded(*movie);
+            ork1_calls::movieLoaded(*movie);
             api_calls::movieLoaded(*movie);
             debug_calls::movieLoaded(*movie);
         }

@@ -8,12 +8,12 @@
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
 #include "player/calls/network.h"
+#include "player/calls/ork1.h"
 #include "player/calls/shader.h"
 #include "player/calls/sound.h"
 #include "player/calls/storage.h"
 #include "player/calls/streaming.h"
 #include "player/core/deferred_job.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/printing.h"
 #include "player/core/url_request.h"
 #include "player/movie/character.h"
@@ -40,7 +40,7 @@ Player::Player(PlayerGlobals* globals, GC* collector)
     displayList.init(gc);
     displayList.setPlayer(this);
     displayList.setSurface(nullptr);
-    if (ork1Hooks.create) ork1 = ork1Hooks.create(*this);
+    ork1 = ork1_calls::create(*this);
     rootMovie = makeLevel(0);
     currentMovie = rootMovie;
     timerBase = getMilliseconds();
@@ -59,7 +59,7 @@ Player::~Player() {
     displayList.stageRoot = nullptr;
     gc->collect();
     api_calls::destroy(*this);
-    if (ork1) ork1Hooks.destroy(ork1);
+    ork1_calls::destroy(ork1);
     onlyFinalizersLeft = true;
     GCRootRegion::clear();
 }

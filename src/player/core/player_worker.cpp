@@ -1,7 +1,7 @@
 #include "player/core/player_worker.h"
 
 #include "player/calls/debug.h"
-#include "player/core/ork1_hooks.h"
+#include "player/calls/ork1.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -15,7 +15,7 @@ void PlayerWorker::postRun(bool nested) {
     running_ = true;
     player_->runActionsNow(nested);
     if (!waiting_) debug_calls::resetStepping(*player_);
-    if (ork1Hooks.runQueuedCalls) ork1Hooks.runQueuedCalls(*player_);
+    ork1_calls::runQueuedCalls(*player_);
     running_ = outer;
     player_->setWorkerBusy(false);
 }

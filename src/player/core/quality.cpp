@@ -5,7 +5,7 @@
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
 #include "player/calls/events.h"
-#include "player/core/ork1_hooks.h"
+#include "player/calls/ork1.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -112,7 +112,7 @@ void Player::notifyStageResize() {
     if (width == stageWidth && height == stageHeight) return;
     stageWidth = width;
     stageHeight = height;
-    if (ork1Hooks.broadcast) ork1Hooks.broadcast(*this, "Stage", "onResize", nullptr, 0);
+    ork1_calls::broadcast(*this, "Stage", "onResize");
     event_calls::stageResized(*this);
 }
 

@@ -5,8 +5,8 @@
 #include "foundation/strings/byte_text.h"
 #include "memory/work_scope.h"
 #include "player/calls/load.h"
+#include "player/calls/ork1.h"
 #include "player/core/movie_targets.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
@@ -71,7 +71,7 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
     const bool mayCommand = !request->loadTarget || (request->fromScript && !request->loadTarget->readsData);
     if (mayCommand && (prints || isCommandTarget(url))) {
         ScopedSecurityContext rights(*this, context);
-        if (prints && ork1Hooks.printClip) ork1Hooks.printClip(*this, *request);
+        if (prints) ork1_calls::printClip(*this, *request);
         if (matchPrefixNoCase(url, kCommand)) handleFSCommand(url, request->target.text());
         return;  // there is no page around this player whose scripts could run
     }

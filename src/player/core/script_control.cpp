@@ -4,8 +4,8 @@
 #include "memory/work_scope.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
+#include "player/calls/ork1.h"
 #include "player/core/messages.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -21,9 +21,8 @@ void Player::runActions(bool nested) {
 }
 
 void Player::runActionsNow(bool nested) {
-    if (!ork1Hooks.runActions) return;
     const WorkScope work(gc, "[ork1]");
-    ork1Hooks.runActions(*this, nested);
+    ork1_calls::runActions(*this, nested);
     if (displayList.contextDepth == 0) displayList.processDeferredRemovals();
 }
 
@@ -85,11 +84,9 @@ static constexpr const char* kEventNames[] = {
 
 Ork1Atom Player::eventName(int32_t event) {
     static_assert(sizeof eventNames_ / sizeof *eventNames_ == std::size(kEventNames));
-    if (event < 0 || event >= int32_t{std::size(kEventNames)} || !ork1Hooks.makeName) {
-        return Ork1Atom::undefined();
-    }
+    if (event < 0 || event >= int32_t{std::size(kEventNames)}) return Ork1Atom::undefined();
     AtomMember1& name = eventNames_[event];
-    if (name.get().word() == 0) name = ork1Hooks.makeName(*this, kEventNames[event], 10);
+    if (name.get().word() == 0) name = ork1_calls::makeName(*this, kEventNames[event], 10);
     return name;
 }
 

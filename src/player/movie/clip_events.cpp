@@ -2,14 +2,13 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_scope.h"
 
 bool TimelineThread::dispatchClipEvent(ClipEvent event, uint8_t keyCode, bool defer, ActionQueue* queue) {
-    if (!displayList || !movie || movie->usesOrk2() || !ork1Hooks.runActions) return false;
+    if (!displayList || !movie || movie->usesOrk2()) return false;
     const bool initializes = event == kInitializeEvent;
     auto target = [&](DisplayList::Queue usual) -> ActionQueue* {
         if (queue) return queue;
@@ -39,7 +38,7 @@ bool TimelineThread::dispatchClipEvent(ClipEvent event, uint8_t keyCode, bool de
 }
 
 void TimelineThread::runConstructEvent() {
-    if (!(classEventFlags() & kConstructEvent) || !ork1Hooks.runActions) return;
+    if (!(classEventFlags() & kConstructEvent)) return;
     auto* context = gcNew<Ork1ActionContext>(player->gc, 0, player);
     if (!context) return;
     displayList->pushActionContext(context);

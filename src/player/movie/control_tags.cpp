@@ -3,7 +3,6 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/calls/sound.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/placement_tags.h"
@@ -14,7 +13,6 @@
 namespace {
 
 void queueCode(TimelineThread& timeline, DisplayList::Queue queue, const TagReader& code) {
-    if (!ork1Hooks.runActions) return;  // nobody would ever take it
     DisplayList& list = *timeline.displayList;
     list.queueActions(list.actionQueues[queue], code.here(), code.position, &timeline, -1,
                       timeline.movie->securityContext, nullptr, code.remaining());

@@ -1,7 +1,6 @@
 #include "display/display_list.h"
 #include "foundation/strings/byte_text.h"
 #include "player/core/movie_targets.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
@@ -20,7 +19,6 @@ void MovieThread::importCharacters(const char* url, const std::vector<uint16_t>&
 
 // The classes of imported sprites are defined by init actions of the movie they come from.
 static void queueInitActions(MovieThread& importer, MovieThread& source) {
-    if (!ork1Hooks.runActions) return;
     DisplayList& list = *importer.displayList;
     TagReader reader = source.firstTag();
     for (int code; (code = reader.readTagHeader(source.bytes->size())) > 0; reader.position = reader.tagEnd) {

@@ -8,7 +8,7 @@
 #include "foundation/hash_table.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
-#include "player/core/ork1_hooks.h"
+#include "player/calls/ork1.h"
 #include "player/core/player.h"
 #include "player/movie/content_kind.h"
 #include "player/movie/definitions.h"
@@ -258,7 +258,7 @@ bool MovieThread::openMovie() {
     framePeriod = 1000 / frameRate;
     definitions_.position = header.position;
     setFrames(bytes, header.position, definitions_.end, std::max<uint16_t>(count, 1));
-    if (scriptObject && ork1Hooks.movieOpened) ork1Hooks.movieOpened(*this);
+    ork1_calls::movieOpened(*this);
     api_calls::movieOpened(*this);
     if (isRoot()) {
         player->windowMode = fileAttributes & kUseGpu       ? WindowMode::kGpu

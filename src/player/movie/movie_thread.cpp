@@ -7,8 +7,8 @@
 #include "foundation/hash_table.h"
 #include "foundation/strings/byte_text.h"
 #include "player/calls/api.h"
+#include "player/calls/ork1.h"
 #include "player/calls/sound.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/tags.h"
 #include "security/context.h"
@@ -41,7 +41,7 @@ void MovieThread::reset() {
     sound_calls::timelineGone(*this);
     if (displayList && loading_) displayList->loadingMovies.remove(this);
     if (displayObject) displayObject->destroyChildren();
-    if (scriptObject && ork1Hooks.clearClipObject) ork1Hooks.clearClipObject(*scriptObject);
+    if (scriptObject) ork1_calls::clearClipObject(*scriptObject);
 
     player->holdMovieData(std::move(bytes));
     setFrames(nullptr, 0, 0, 0);

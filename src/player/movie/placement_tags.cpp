@@ -2,8 +2,8 @@
 
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "player/calls/ork1.h"
 #include "player/core/messages.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
@@ -12,8 +12,8 @@
 namespace {
 
 Ork1Atom makeName(const MovieThread& movie, const char* text) {
-    if (!text || !ork1Hooks.makeName) return Ork1Atom::undefined();
-    return ork1Hooks.makeName(*movie.player, text, getMovieVersion(&movie));
+    if (!text) return Ork1Atom::undefined();
+    return ork1_calls::makeName(*movie.player, text, getMovieVersion(&movie));
 }
 
 // A bitmap that the placement shows as an image needs a character that can be drawn.

@@ -1,11 +1,11 @@
 #include "display/display_list.h"
-#include "player/core/ork1_hooks.h"
+#include "player/calls/ork1.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 
 static void makeScriptObject(TimelineThread& clip) {
-    if (!clip.scriptObject && ork1Hooks.newClipObject) clip.scriptObject = ork1Hooks.newClipObject(clip);
+    if (!clip.scriptObject) clip.scriptObject = ork1_calls::newClipObject(clip);
 }
 
 void TimelineThread::ensureScriptObject(MovieThread* newMovie, bool create) {
@@ -21,6 +21,6 @@ void TimelineThread::attachScriptObject(DisplayList* list, bool create, bool reg
 
 void TimelineThread::applyInitObject() {
     if (!pendingInitObject) return;
-    if (ork1Hooks.applyInitObject) ork1Hooks.applyInitObject(*this);
+    ork1_calls::applyInitObject(*this);
     pendingInitObject = nullptr;
 }

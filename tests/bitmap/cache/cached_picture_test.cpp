@@ -27,8 +27,6 @@ E 10 8 9.3 7.1
 
 class CacheTest : public PictureTest {
   protected:
-    CacheTest() { installOrk1(); }
-
     // Functions of the script named step1, step2 and so on are called by step().
     void play(const std::string& source, int version = 9) {
         player.reset(new PicturePlayer(&globals));

@@ -3,7 +3,6 @@
 
 #include "bitmap/data/bitmap_data.h"
 #include "tests/display/drawing/picture_test.h"
-#include "vm1/ork1_machine.h"
 
 // Bitmaps of scripts on the stage, and the stage's objects drawn into them.
 
@@ -11,11 +10,6 @@ namespace {
 
 class ShownBitmaps : public PictureTest {
   protected:
-    void SetUp() override {
-        installOrk1();
-        player.reset(new PicturePlayer(&globals));
-    }
-
     // Each further frame runs with next().
     void play(const std::string& script) {
         show("#movie 9 80x60 12\nvar BitmapData = zindo.display.BitmapData, Matrix = zindo.geom.Matrix;\n" +

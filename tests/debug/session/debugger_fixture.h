@@ -15,7 +15,6 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "tests/debug/session/test_debugger.h"
-#include "vm1/ork1_machine.h"
 
 using PeerMessage = TestDebugger::Message;
 
@@ -59,7 +58,6 @@ class DebuggedPlayer : public Player {
 class DebuggerTest : public testing::Test {
   protected:
     DebuggerTest() {
-        installOrk1();
         globals.init(files);
         globals.traceSinkContext = &trace;
         globals.traceSink = [](void* to, const char* text) { *static_cast<std::string*>(to) += text; };

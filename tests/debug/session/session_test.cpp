@@ -7,6 +7,7 @@
 #include "debug/profiler/profiler_output.h"
 #include "tests/debug/profiler/profile_reader.h"
 #include "tests/debug/session/debugger_fixture.h"
+#include "vm1/ork1_machine.h"
 
 namespace {
 

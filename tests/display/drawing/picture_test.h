@@ -46,11 +46,6 @@ class PicturePlayer : public TestPlayer {
 // each once more.
 class PictureTest : public testing::Test {
   protected:
-    void TearDown() override {
-        player.reset();
-        ork1Hooks = {};
-    }
-
     // The movie's picture at a frame (from 0), in a window of its own size unless another one is given.
     void show(const std::string& source, int32_t width = 80, int32_t height = 60, StageMode stageMode = {}) {
         player->resize(width, height);

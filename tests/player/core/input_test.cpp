@@ -4,26 +4,24 @@
 
 namespace {
 
-std::string heard;
-
 class InputTest : public PlayerTest {
   protected:
     void SetUp() override {
-        heard.clear();
         player->show(R"(#movie 8 200x100
 #box a 20 20 FF0000
 #place a - 1 100 10
 #text field 4 10 10 40 20
+var listener = {};
+listener.onMouseMove = function() { trace("move"); };
+listener.onMouseDown = function() { trace("down"); };
+listener.onMouseUp = function() { trace("up"); };
+listener.onKeyDown = function() { trace("key"); };
+listener.onSetFocus = function(from, to) { trace("focus " + from + ">" + to); };
+Mouse.addListener(listener);
+Key.addListener(listener);
+Selection.addListener(listener);
 )");
-        ork1Hooks.broadcast = [](Player&, const char*, const char* message, const Ork1Atom*, int) {
-            heard += std::string(message) + " ";
-        };
-        ork1Hooks.focusChanged = [](Player&, DisplayObject* from, DisplayObject* to) {
-            heard += "focus " + std::to_string(from ? from->depth : 0) + ">" +
-                     std::to_string(to ? to->depth : 0) + " ";
-        };
     }
-    std::string take() { return std::exchange(heard, {}); }
 
     static KeyEvent key(uint32_t code, bool special, bool shift = false) {
         KeyEvent event;
@@ -36,18 +34,18 @@ class InputTest : public PlayerTest {
 
 TEST_F(InputTest, AClickGivesATextFieldTheKeyboard) {
     player->mouseMove(5, 5);
-    EXPECT_EQ(take(), "onMouseMove ");
+    EXPECT_EQ(traces.taken(), "move ");
     player->mouseDown(15, 15);
-    EXPECT_EQ(take(), "onMouseDown focus 0>4 ");
+    EXPECT_EQ(traces.taken(), "down focus null>_level0.field ");
     const TextField& field = *TextField::of(*player->child(4));
     EXPECT_TRUE(field.mouseSelecting);
     player->mouseMove(150, 90);  // outside the field: it goes on selecting
     player->mouseUp(150, 90);
-    EXPECT_EQ(take(), "onMouseMove onMouseUp ");
+    EXPECT_EQ(traces.taken(), "move up ");
     EXPECT_FALSE(field.mouseSelecting);
     EXPECT_EQ(player->focusedTextField(), player->child(4));
     player->mouseDown(150, 90);
-    EXPECT_EQ(take(), "onMouseDown focus 4>0 ");
+    EXPECT_EQ(traces.taken(), "down focus _level0.field>null ");
 }
 
 TEST_F(InputTest, NothingArrivesWhileInputRests) {
@@ -58,7 +56,7 @@ TEST_F(InputTest, NothingArrivesWhileInputRests) {
     player->beginModal();
     player->mouseMove(15, 15);
     player->endModal();
-    EXPECT_EQ(take(), "");
+    EXPECT_EQ(traces.taken(), "");
     EXPECT_FALSE(player->mouseIsDown);
 }
 
@@ -69,9 +67,11 @@ TEST_F(InputTest, TabGoesByIndexThenByPlace) {
 #end
 #place b - 1 100 10
 #place b - 2 10 50
-#place b - 3 60 10
+#place b third 3 60 10
 #text field 4 10 10 40 20
 #place a - 5 0 0
+#frame
+Key.addListener({onKeyDown: function() { Selection.setFocus("third"); }});
 )");
     player->child(2)->setTabIndex(7);
     std::string order;
@@ -84,9 +84,7 @@ TEST_F(InputTest, TabGoesByIndexThenByPlace) {
     EXPECT_EQ(player->focus.object->depth, 1);
 
     // A script that moves the focus while the key is handled has the last word.
-    ork1Hooks.broadcast = [](Player& p, const char*, const char*, const Ork1Atom*, int) {
-        p.setStageFocus(static_cast<TestPlayer&>(p).child(3), Player::kFocusByScript);
-    };
+    player->gotoFrameAndRun(1);
     player->keyDown(key(KeyEvent::tab, true));
     EXPECT_EQ(player->focus.object->depth, 3);
 
@@ -101,23 +99,20 @@ TEST_F(InputTest, TabGoesByIndexThenByPlace) {
 
 TEST_F(InputTest, KeysRunTheCodeOfButtons) {
     // The button has two blocks: one for "a", one for a click and the left arrow. The second is cut short.
+    // Each traces a letter.
     player->show(R"(#movie 8 200x100
 #box a 20 20 FF0000
-#tag 34 $keys 00 0A 00 08 $a 01 00 00 00 00 06 00 00 C2 07 00 09 00 08 02 06 00
+#tag 34 $keys 00 0A 00 08 $a 01 00 00 00 00 0C 00 00 C2 96 03 00 00 61 00 26 00 0F 00 08 02 96 03 00 00 6C 00 26 00
 #place keys - 1
 )");
-    auto queued = [&](const KeyEvent& event) {
-        ActionQueue* queue = player->displayList.actionQueues[DisplayList::kMainQueue];
-        queue->clear();
+    auto run = [&](const KeyEvent& event) {
         player->keyDown(event);
-        std::string codes;
-        for (ActionEntry* e = queue->head; e; e = e->next) codes += std::to_string(e->code[0]) + " ";
-        return codes;
+        return traces.taken();
     };
-    EXPECT_EQ(queued(key('a', false)), "7 ");
-    EXPECT_EQ(queued(key('b', false)), "");
-    EXPECT_EQ(queued(key(KeyEvent::left, true)), "6 ");
-    EXPECT_EQ(queued(key(KeyEvent::f1 + 56, true)), "");  // "a" as a special key's number
+    EXPECT_EQ(run(key('a', false)), "a ");
+    EXPECT_EQ(run(key('b', false)), "");
+    EXPECT_EQ(run(key(KeyEvent::left, true)), "l ");
+    EXPECT_EQ(run(key(KeyEvent::f1 + 56, true)), "");  // "a" as a special key's number
 }
 
 TEST_F(InputTest, ADraggedClipFollowsTheMouse) {

@@ -28,14 +28,19 @@ struct TimerNote : TimerCallback {
     bool mayCancel(const SecurityContext*) const override { return true; }
 };
 
+constexpr char kMovie[] = R"(#movie 8 10x10 12
+onEnterFrame = function() { trace("frame"); };
+#frame +3
+)";
+
 class PlayStepTest : public PlayerTest {
   protected:
     void SetUp() override {
+        globals.traceSink = [](void*, const char*) { frames.push_back(readMicroseconds()); };
+        player->show(kMovie);
+        host::moveClock(1'000'000);
         steps.clear();
         frames.clear();
-        player->show("#movie 8 10x10 12\n#frame +3\n");
-        host::moveClock(1'000'000);
-        ork1Hooks.runActions = [](Player&, bool) { frames.push_back(readMicroseconds()); };
     }
 
     // As the window does it: ten ticks for each frame.
@@ -52,8 +57,14 @@ class PlayStepTest : public PlayerTest {
 };
 
 TEST_F(PlayStepTest, DoesItsWorkInOrder) {
-    ork1Hooks.runActions = [](Player&, bool) { note("actions"); };
-    ork1Hooks.movieLoaded = [](MovieThread&) { note("loaded"); };
+    globals.traceSink = [](void*, const char* text) { note(text); };
+    player->show(R"(#movie 8 10x10 12
+onEnterFrame = function() { trace("actions"); };
+loader = new MovieClipLoader();
+loader.onLoadInit = function() { trace("loaded"); };
+)");
+    MovieThread& movie = *player->rootMovie;
+    movie.clipLoader = movie.scriptObject->findPropertyByCString("loader")->value.get().object();
     player->timers.add(std::make_unique<TimerNote>(), 1, false, nullptr);
     host::moveClock(1'000'000);
     auto* request = new UrlRequest(player.get());
@@ -61,7 +72,7 @@ TEST_F(PlayStepTest, DoesItsWorkInOrder) {
     player->submitRequest(request);
 
     player->playFrame();
-    EXPECT_EQ(steps, "timer actions loaded");
+    EXPECT_EQ(steps, "timer actions\n loaded\n");
     EXPECT_EQ(player->taken(), "FSCommand:x() ");
 }
 
@@ -103,8 +114,7 @@ TEST_F(PlayStepTest, DamagedContentEndsTheMovieAndNothingElse) {
     EXPECT_TRUE(frames.empty());
     EXPECT_FALSE(player->badContent);
     EXPECT_FALSE(player->rootMovie->headerRead());
-    player->show("#movie 8 10x10 12\n");  // the next movie plays
-    frames.clear();                       // its start has run actions, too
+    player->show(kMovie);  // the next movie plays
     host::moveClock(1'000'000);
     player->playFrame();
     EXPECT_EQ(frames.size(), 1u);

@@ -4,14 +4,15 @@
 
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "display/display_object.h"
 #include "foundation/player_globals.h"
 #include "odc/odc.h"
-#include "player/core/ork1_hooks.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
+#include "tests/support/traces.h"
 #include "vm1/object/ork1_object.h"
 
 // A player without a window that notes what it asks of the platform.
@@ -61,11 +62,7 @@ class TestPlayer : public Player {
 
 class PlayerTest : public testing::Test {
   protected:
-    void TearDown() override {
-        player.reset();
-        ork1Hooks = {};
-    }
-
     PlayerGlobals globals;
+    Traces traces{&globals};
     std::unique_ptr<TestPlayer> player{new TestPlayer(&globals)};
 };

@@ -10,17 +10,18 @@
 #include "odc/odc.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "tests/support/traces.h"
 #include "vm1/object/ork1_object.h"
 
 // A player whose root movie has been given some bytes.
 class TestMovie {
   public:
-    explicit TestMovie(const odc::Bytes& bytes, size_t pieceSize = SIZE_MAX) : player(new Player(&globals)) {
+    explicit TestMovie(const odc::Bytes& bytes, size_t pieceSize = SIZE_MAX) {
         feed(bytes, pieceSize);
         movie().loadComplete(true);
     }
     explicit TestMovie(const std::string& source) : TestMovie(odc::buildMovie(source).bytes) {}
-    TestMovie() : player(new Player(&globals)) {}
+    TestMovie() = default;
 
     void feed(const odc::Bytes& bytes, size_t pieceSize = SIZE_MAX) {
         movie().setTotalBytes(static_cast<int32_t>(bytes.size()));
@@ -46,5 +47,6 @@ class TestMovie {
     }
 
     PlayerGlobals globals;
-    std::unique_ptr<Player> player;
+    Traces traces{&globals};
+    std::unique_ptr<Player> player{new Player(&globals)};
 };

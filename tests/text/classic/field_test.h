@@ -25,11 +25,6 @@ class FieldTest : public PictureTest {
         std::string more = {};  // behind the field in the movie's source
     };
 
-    void SetUp() override {
-        installOrk1();
-        player.reset(new PicturePlayer(&globals));
-    }
-
     static std::string hex(const odc::Writer& writer) {
         std::string text;
         for (uint8_t byte : writer.bytes)

@@ -8,7 +8,6 @@
 
 // The class library binds natives by number: each number must have its function.
 TEST(Natives, AllThatTheLibraryBindsExist) {
-    installOrk1();
     PlayerGlobals globals;
     Player player(&globals);
     const odc::Bytes bytes = odc::buildMovie("#movie 8\nvar o = {};\n").bytes;

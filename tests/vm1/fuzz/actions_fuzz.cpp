@@ -79,12 +79,7 @@ extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t max
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    static const bool installed = [] {
-        host::useRealClock(true);
-        // All but the network: made-up addresses must lead nowhere.
-        installOrk1();
-        return true;
-    }();
-    if (installed && size) runOnScriptThread([=] { playMovie(data, uint32_t(size)); });
+    host::useRealClock(true);
+    if (size) runOnScriptThread([=] { playMovie(data, uint32_t(size)); });
     return 0;
 }

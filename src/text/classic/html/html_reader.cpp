@@ -9,7 +9,7 @@
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/number_text.h"
 #include "net/io/xml_tokenizer.h"
-#include "player/core/ork1_hooks.h"
+#include "player/calls/ork1.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -382,8 +382,8 @@ class HtmlReader {
                                                             {"vspace", image->vspace}};
         for (const auto& [name, value] : numbers) value = integerAttribute(token_, name).value_or(value);
         if (const std::string* alt = token_.attribute("alt")) image->alt = *alt;
-        if (const std::string* id = token_.attribute("id"); id && ork1Hooks.makeName)
-            image->id = ork1Hooks.makeName(field_.player, id->c_str(), version_);
+        if (const std::string* id = token_.attribute("id"))
+            image->id = ork1_calls::makeName(field_.player, id->c_str(), version_);
         if (const std::string* align = token_.attribute("align"); align && *align == "right")
             image->align = TextImage::kRight;
         image->checkPolicyFile = isTrue(token_.attribute("checkPolicyFile"));

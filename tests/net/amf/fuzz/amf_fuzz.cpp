@@ -14,7 +14,6 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
-#include "vm1/ork1_machine.h"
 
 namespace {
 
@@ -32,15 +31,9 @@ registerClassAlias("n", Node);
 stop();
 )";
 
-struct Installed {
-    Installed() {
-        host::useRealClock(true);
-        installOrk1();
-    }
-};
-
-struct Machines : Installed {
+struct Machines {
     Machines() : player(&globals) {
+        host::useRealClock(true);
         MovieThread* const movie = player.openLevel(0);
         const odc::Bytes bytes = odc::buildMovie(kMovie, ".", odc::Language::kOd3).bytes;
         movie->setTotalBytes(int32_t(bytes.size()));

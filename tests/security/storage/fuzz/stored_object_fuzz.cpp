@@ -6,7 +6,6 @@
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
 #include "platform/shell/file_system.h"
-#include "platform/shell/install.h"
 #include "player/core/player.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
@@ -19,7 +18,7 @@ namespace {
 void openObject(std::span<const uint8_t> bytes) {
     static PlatformFileSystem files;
     static PlayerGlobals globals;
-    static const bool isReady = (installSubsystems(), globals.init(files), true);
+    static const bool isReady = (globals.init(files), true);
     if (!isReady) return;
 
     Player player(&globals);

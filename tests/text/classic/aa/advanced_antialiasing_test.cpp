@@ -1,4 +1,3 @@
-#include "display/display_hooks.h"
 #include "display/drawing/font_state.h"
 #include "player/movie/tags.h"
 #include "tests/text/classic/field_test.h"
@@ -27,7 +26,7 @@ class SmoothTextTest : public FieldTest {
     static constexpr uint8_t kUnfitted = 0x40, kPixel = 0x48, kSubpixel = 0x50;
 
     void TearDown() override {
-        FieldTest::TearDown();
+        player.reset();
         globals.release();
     }
 

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <span>
+
+#include "foundation/strings/byte_text.h"
+#include "vm1/object/ork1_atom.h"
+
+class DisplayObject;
+class MovieThread;
+class Ork1Machine;
+class Ork1Object;
+class Player;
+class TimelineThread;
+class UrlRequest;
+
+// What the stage asks of the first script machine; vm1/calls.cpp answers. Scripts may run in most of these.
+namespace ork1_calls {
+
+// --- The player. It has the machine from its constructor until only finalizers are left.
+Ork1Machine* create(Player& player);
+void destroy(Ork1Machine* machine);  // before its collector goes
+
+// Runs what waits in the display list's queues. `nested`: from native code inside a run, to the end of the
+// context that was pushed for it.
+void runActions(Player& player, bool nested);
+void runQueuedCalls(Player& player);  // those that were put off while a debugged script waited
+
+// --- Rights
+// Whether there is code of more than one domain; else the machine need not check what it accesses.
+void domainsDiffer(Player& player, bool differ);
+bool mayUseObject(Player& player, Ork1Object& object);  // the running code may
+
+// --- What happens
+// Sends a message to the listeners of a global object: "Key", "Mouse", "Selection" or "Stage".
+void broadcast(Player& player, const char* object, const char* message,
+               std::span<const Ork1Atom> arguments = {});
+// Either may be null. The objects and the listeners of "Selection" hear of it.
+void focusChanged(Player& player, DisplayObject* from, DisplayObject* to);
+void movieOpened(MovieThread& movie);  // it has its header and its own rights
+void movieLoaded(MovieThread& movie);  // nothing more will arrive, and its first frame has run
+void printClip(Player& player, const UrlRequest& request);  // the request's target
+
+// --- Names
+Ork1Atom makeName(Player& player, const char* text, int movieVersion);  // interned, for a movie like that
+OwnedText targetPath(TimelineThread& clip);                             // with "/"
+
+// --- Clips and their script objects
+Ork1Object* newClipObject(TimelineThread& clip);
+void clearClipObject(Ork1Object& object);      // of a movie that is used again
+void applyInitObject(TimelineThread& clip);    // the members of clip.pendingInitObject
+void initClipClass(TimelineThread& clip);      // runs the constructor of the clip's registered class
+void refreshEventFlags(TimelineThread& clip);  // of its script object
+
+// A member of a clip's script object, or inherited by it, as a boolean. Without one, or when it is undefined,
+// the default.
+bool boolMember(TimelineThread& clip, const char* name, bool defaultValue);
+DisplayObject* hitArea(TimelineThread& clip);  // the clip that its "hitArea" names; or null
+
+}  // namespace ork1_calls

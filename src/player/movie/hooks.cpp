@@ -1,3 +1,0 @@
-#include "player/core/ork1_hooks.h"
-
-Ork1Hooks ork1Hooks;

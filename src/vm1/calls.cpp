@@ -1,0 +1,160 @@
+#include "player/calls/ork1.h"
+
+#include <cstring>
+#include <string>
+
+#include "display/display_object.h"
+#include "foundation/strings/char_buffer.h"
+#include "player/core/capabilities.h"
+#include "player/core/player.h"
+#include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
+#include "vm1/builtins/text/selection.h"
+#include "vm1/ork1_machine.h"
+#include "vm1/print_requests.h"
+
+namespace ork1_calls {
+
+// --- The player
+
+Ork1Machine* create(Player& player) {
+    return new Ork1Machine(player);
+}
+
+void destroy(Ork1Machine* machine) {
+    delete machine;
+}
+
+void runActions(Player& player, bool nested) {
+    player.ork1->runActions(nested);
+}
+
+void runQueuedCalls(Player& player) {
+    player.ork1->runQueuedCalls();
+}
+
+// --- Rights
+
+void domainsDiffer(Player& player, bool differ) {
+    player.ork1->checkAccessFromNowOn(differ);
+}
+
+bool mayUseObject(Player& player, Ork1Object& object) {
+    return player.ork1->canAccessObject(&object, Access::kUse);
+}
+
+// --- What happens
+
+void broadcast(Player& player, const char* object, const char* message, std::span<const Ork1Atom> arguments) {
+    player.ork1->broadcast(object, message, arguments.data(), uint32_t(arguments.size()));
+}
+
+void focusChanged(Player& player, DisplayObject* from, DisplayObject* to) {
+    announceFocus(player, from, to);
+}
+
+// The empty clip was its loader's. A watcher or a text field left there would spy on a movie of another site.
+static void takeClipFromLoader(MovieThread& movie) {
+    Ork1Object& object = *movie.scriptObject;
+    SecurityContext* const loader = object.securityContext;
+    object.setSecurityContext(movie.securityContext);
+    const ScopedSecurityWarnings quiet(*movie.player, false);
+    const ScopedSecurityTrace noPrompt(*movie.player, false);
+    if (!loader || movie.isRoot() || loader->canAccess(movie.securityContext)) return;
+    if (movie.displayObject) movie.displayObject->destroyChildren();
+    object.clearProperties();
+}
+
+void movieOpened(MovieThread& movie) {
+    Ork1Machine& machine = *movie.player->ork1;
+    Ork1Object* object = movie.scriptObject;
+    if (!object) return;
+    ScopedSecurityContext rights(*movie.player, movie.securityContext);
+    takeClipFromLoader(movie);
+    // Its loader has used the empty clip. An image has no classes of its own.
+    if (object->protoObject && !movie.isRoot() && !movie.securityContext->dataOnly) {
+        machine.setPrototypeFromClass(object, machine.names.movieClipClass);
+    }
+    if (movie.isRoot()) object->setStringMemberByName("$version", Capabilities::version().c_str());
+    if (const char* query = findChar(movie.url.text.text(), '?')) {
+        machine.decodeVariables(object, std::string(query + 1, std::strcspn(query + 1, "#")).c_str(),
+                                movie.version);
+    }
+}
+
+void movieLoaded(MovieThread& movie) {
+    Ork1Object* loader = movie.clipLoader;
+    if (!loader || movie.currentFrame < 0) return;
+    Player& player = *movie.player;
+    player.runQueuedScripts();
+    movie.clipLoader = nullptr;
+    if (!movie.displayObject) return;
+    {
+        ScopedSecurityContext rights(player, loader->effectiveContext());
+        const Ork1Atom clip = player.ork1->clipAtom(&movie);
+        player.ork1->broadcastMessage(loader, player.ork1->makeName("onLoadInit"), &clip, 1);
+    }
+    player.runQueuedScripts();
+}
+
+void printClip(Player& player, const UrlRequest& request) {
+    printRequestedClip(player, request);
+}
+
+// --- Names
+
+Ork1Atom makeName(Player& player, const char* text, int movieVersion) {
+    return player.ork1->makeName(text, movieVersion);
+}
+
+OwnedText targetPath(TimelineThread& clip) {
+    CharBuffer path;
+    clip.player->ork1->getTargetPath(&clip, '/', &path);
+    return ownedCopy(path.text());
+}
+
+// --- Clips and their script objects
+
+Ork1Object* newClipObject(TimelineThread& clip) {
+    auto* object = gcNew<Ork1ClipObject>(clip.player->gc, 0, *clip.player, &clip);
+    MovieThread* movie = clip.movie;
+    if (object && movie && movie->securityContext) object->setSecurityContext(movie->securityContext);
+    return object;
+}
+
+void clearClipObject(Ork1Object& object) {
+    object.clearProperties();
+}
+
+void applyInitObject(TimelineThread& clip) {
+    clip.player->ork1->applyInitObject(&clip);
+}
+
+void initClipClass(TimelineThread& clip) {
+    clip.player->ork1->initClipClass(&clip);
+}
+
+void refreshEventFlags(TimelineThread& clip) {
+    if (clip.scriptObject) clip.scriptObject->cacheEventFlags();
+}
+
+// What the player asks of a clip, it asks with the clip's own rights. Undefined: there is no such member.
+static Ork1Atom memberOf(TimelineThread& clip, const char* name) {
+    Ork1Atom value;
+    if (!clip.scriptObject) return value;
+    ScopedSecurityContext rights(*clip.player, clip.scriptObject->effectiveContext());
+    clip.player->ork1->getMemberByName(clip.scriptObject, name, &value);
+    return value;
+}
+
+bool boolMember(TimelineThread& clip, const char* name, bool defaultValue) {
+    const Ork1Atom value = memberOf(clip, name);
+    return value.isUndefined() ? defaultValue : clip.player->ork1->toBoolean(value);
+}
+
+DisplayObject* hitArea(TimelineThread& clip) {
+    TimelineThread* area = clip.player->ork1->clipOf(memberOf(clip, "hitArea"));
+    return area ? area->displayObject.get() : nullptr;
+}
+
+}  // namespace ork1_calls
