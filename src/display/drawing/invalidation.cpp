@@ -77,6 +77,7 @@ bool DisplayObject::hasOutlines(const DrawContext& context) const {
 }
 
 void DisplayObject::invalidateMasked() {
+    if (!ext->clipDepth) return;
     for (DisplayObject* next = nextSibling; next && next->depth <= ext->clipDepth; next = next->nextSibling)
         next->invalidate();
 }

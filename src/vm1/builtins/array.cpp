@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 #include <memory>
 #include <numeric>
 #include <string>
@@ -231,7 +232,7 @@ class Sorter {
     uint32_t fieldCount = 0;
 
     void run() {
-        if (!sortByKeys()) quickSort();
+        if (!sortByKeys() && !quickSort()) sortByRanks();
         if (descending) std::reverse(order_.begin(), order_.end());
         if ((flags & kUniqueSort) && hasEqualNeighbours()) {
             call_.result = Ork1Atom::smallInteger(0);
@@ -317,32 +318,44 @@ class Sorter {
         return true;
     }
 
-    Ork1Atom at(int64_t i) const { return values_[order_[i]]; }
+    bool isAfter(uint32_t a, uint32_t b) { return compare(values_[a], values_[b]) > 0; }
 
-    // The order of elements that compare equal follows from these very steps.
-    void quickSort() {
+    // Well above what shuffled elements take. Small arrays are never given up.
+    int64_t mostSteps() const {
+        constexpr int64_t kSmall = 64, kPerElementAndLevel = 2;
+        return count_ <= kSmall ? INT64_MAX : kPerElementAndLevel * count_ * std::bit_width(count_);
+    }
+
+    // The order of elements that compare equal follows from these very steps. False: it gave up, as elements
+    // that are equal or in order already would take the square of their number.
+    bool quickSort() {
+        int64_t steps = mostSteps();
+        const auto after = [this](uint32_t a, uint32_t b) { return isAfter(a, b); };
         std::vector<std::pair<int64_t, int64_t>> ranges{{0, int64_t{count_} - 1}};
         while (!ranges.empty() && !machine_.player.abortScripts) {
             const auto [low, high] = ranges.back();
             ranges.pop_back();
             if (low >= high) continue;
             if (high == low + 1) {
-                if (compare(at(low), at(high)) > 0) std::swap(order_[low], order_[high]);
+                if (isAfter(order_[low], order_[high])) std::swap(order_[low], order_[high]);
                 continue;
             }
-            const int64_t middle = partition(low, high);
+            if ((steps -= high - low) < 0) return false;
+            const int64_t middle = partition(after, low, high);
             ranges.push_back({middle + 1, high});
             ranges.push_back({low, middle - 1});  // first
         }
+        return true;
     }
 
-    int64_t partition(int64_t low, int64_t high) {
-        const Ork1Atom pivot = at(low);
+    template <typename IsAfter>
+    int64_t partition(IsAfter isAfter, int64_t low, int64_t high) {
+        const uint32_t pivot = order_[low];
         int64_t i = low + 1, j = high;
         for (bool swapped = false;; swapped = true) {
             const int64_t oldI = i, oldJ = j;
-            while (i < j && compare(pivot, at(i)) > 0) ++i;
-            while (j > low && !(compare(pivot, at(j)) > 0)) --j;
+            while (i < j && isAfter(pivot, order_[i])) ++i;
+            while (j > low && !isAfter(pivot, order_[j])) --j;
             if (j <= i) break;
             std::swap(order_[i], order_[j]);
             // A function that contradicts itself would swap the same two for ever.
@@ -350,6 +363,58 @@ class Sorter {
         }
         std::swap(order_[low], order_[j]);
         return j;
+    }
+
+    // To the same order as quickSort(): merging finds each element's rank, and the same steps with ranks need
+    // no more of the costly comparisons.
+    void sortByRanks() {
+        std::iota(order_.begin(), order_.end(), 0u);
+        const std::vector<uint32_t> sorted = merged();
+        std::vector<uint32_t> ranks(count_);  // by element
+        bool equalIsAfter = false;  // some functions answer that each of two equal elements is greater
+        for (uint32_t i = 1; i < count_; ++i) {
+            const bool rises = isAfter(sorted[i], sorted[i - 1]), falls = isAfter(sorted[i - 1], sorted[i]);
+            ranks[sorted[i]] = ranks[sorted[i - 1]] + (rises && !falls);
+            equalIsAfter |= rises && falls;
+        }
+        if (ranks[sorted.back()] == count_ - 1) {  // all differ
+            order_ = sorted;
+            return;
+        }
+        const auto after = [&](uint32_t a, uint32_t b) {
+            return ranks[a] > ranks[b] || (equalIsAfter && ranks[a] == ranks[b]);
+        };
+        std::vector<std::pair<int64_t, int64_t>> ranges{{0, int64_t{count_} - 1}};
+        while (!ranges.empty()) {
+            auto [low, high] = ranges.back();
+            ranges.pop_back();
+            // What belongs first in its range stays there, and nothing else moves.
+            while (low < high && ranks[order_[low]] == ranks[sorted[low]] &&
+                   !after(order_[low], sorted[low + 1])) {
+                ++low;
+            }
+            if (low >= high) continue;
+            if (machine_.isOutOfTime(uint32_t(high - low))) return;
+            const int64_t middle = partition(after, low, high);
+            ranges.push_back({middle + 1, high});
+            ranges.push_back({low, middle - 1});
+        }
+    }
+
+    // The elements' numbers, sorted; equal elements keep their places.
+    std::vector<uint32_t> merged() {
+        std::vector<uint32_t> from = order_, to(count_);
+        const auto before = [this](uint32_t a, uint32_t b) { return isAfter(b, a); };
+        for (size_t width = 1; width < from.size(); width *= 2) {
+            for (size_t low = 0; low < from.size(); low += 2 * width) {
+                const auto first = from.begin() + std::ptrdiff_t(low);
+                const auto middle = from.begin() + std::ptrdiff_t(std::min(low + width, from.size()));
+                const auto last = from.begin() + std::ptrdiff_t(std::min(low + 2 * width, from.size()));
+                std::merge(first, middle, middle, last, to.begin() + std::ptrdiff_t(low), before);
+            }
+            from.swap(to);
+        }
+        return from;
     }
 
     Ork1Machine& machine_;
