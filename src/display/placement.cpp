@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "display/bitmap_cache.h"
+#include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/calls/api.h"
@@ -191,7 +192,7 @@ void DisplayList::fillNewObject(DisplayObject& object, const PlacementRecord& re
     if ((record.flags & PlacementRecord::kFilters) && record.filters) setFilters(object, record.filters);
 
     if (!record.name.isUndefined()) {
-        object.name = record.name;
+        setClipName(object, record.name);
     } else if (getsDefaultName(character)) {
         assignInstanceName(&object);
     }
@@ -200,7 +201,7 @@ void DisplayList::fillNewObject(DisplayObject& object, const PlacementRecord& re
 void DisplayList::assignInstanceName(DisplayObject* object) {
     char text[24];
     snprintf(text, sizeof text, "instance%d", ++instanceCounter);
-    object->name = ork1_calls::makeName(*player, text, player->movieVersion());
+    setClipName(*object, ork1_calls::makeName(*player, text, player->movieVersion()));
     object->flags |= DisplayObject::kGeneratedName;
 }
 

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <memory>
 
+#include "display/clip_names.h"
 #include "display/display_object.h"
 #include "display/stage_space.h"
 #include "foundation/geometry/fixed_math.h"
@@ -315,6 +316,6 @@ void Ork1Machine::renameClip(TimelineThread* clip, Ork1Atom name) {
     }
     DisplayObject* const object = clip->displayObject;
     if (!object) return;  // the script that gave the name has removed it
-    object->name = name;
+    setClipName(*object, name);
     if (onClipRenamed) onClipRenamed(*object);
 }

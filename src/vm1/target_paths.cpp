@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "display/clip_names.h"
 #include "display/display_object.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/char_buffer.h"
@@ -197,11 +198,12 @@ DisplayObject* Ork1Machine::rootClipOf(DisplayObject* clip) {
 DisplayObject* Ork1Machine::childClip(DisplayObject* clip, Ork1Atom name) {
     static constexpr CharacterKind kSeenByScripts[] = {kSpriteKind, kLoadedMovieKind, kButtonKind,
                                                        kEditTextKind, kVideoKind};
+    if (!mayNameClip(name)) return nullptr;
     for (DisplayObject* child = clip->firstChild; child; child = child->nextSibling) {
+        const Ork1Atom own = child->name.get().plain();
+        if (own.tag() != Ork1Atom::kName || !isSameName(own.text(), name)) continue;
         const CharacterKind kind = child->character ? child->character->kind : kShapeKind;
-        if (!std::ranges::count(kSeenByScripts, kind)) continue;
-        const Ork1Atom own = child->name;
-        if (own.plain().tag() == Ork1Atom::kName && isSameName(own.text(), name)) return child;
+        if (std::ranges::count(kSeenByScripts, kind)) return child;
     }
     return nullptr;
 }

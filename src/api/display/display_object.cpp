@@ -9,6 +9,7 @@
 #include "api/display/stage.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
+#include "display/clip_names.h"
 #include "display/placement_record.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -130,7 +131,7 @@ void Natives::set_name(NativeCall& call, DisplayObjectObject* self, String* valu
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(value, "name");
     if (self->placedByPlayer) top.throwIllegalOperationError(ErrorId::kTimelineObjectName);
-    if (self->nativeObject) self->nativeObject->name = toInstanceName(top.player(), value);
+    if (self->nativeObject) setClipName(*self->nativeObject, toInstanceName(top.player(), value));
 }
 
 DisplayObjectContainerObject* Natives::get_parent(NativeCall& call, DisplayObjectObject* self) {

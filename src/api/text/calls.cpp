@@ -8,6 +8,7 @@
 #include "api/net/url_request.natives.h"
 #include "api/text/font.h"
 #include "api/text/text_field.h"
+#include "display/clip_names.h"
 #include "player/calls/api_text.h"
 #include "player/core/player.h"
 #include "text/classic/inline_images.h"
@@ -48,7 +49,8 @@ DisplayObject* addImage(DisplayObject& field, std::string_view name, Make make) 
             const auto* const image = top.as<DisplayObjectObject>(make(top), DisplayObjectNatives::kClass);
             if (image && image->nativeObject && !image->nativeObject->parent) added = image->nativeObject;
         });
-        if (added && !name.empty()) added->name = toInstanceName(top.player(), top.core().newString(name));
+        if (added && !name.empty())
+            setClipName(*added, toInstanceName(top.player(), top.core().newString(name)));
     });
     if (added) field.addChildAt(added, UINT32_MAX);
     return added && added->parent == &field ? added : nullptr;
