@@ -38,6 +38,10 @@ class PictureSurface final : public SoftwareSurface {
     const int64_t bytes_;
 };
 
+bool differByPlaceOnly(const Matrix& a, const Matrix& b) {
+    return a.getA() == b.getA() && a.getB() == b.getB() && a.getC() == b.getC() && a.getD() == b.getD();
+}
+
 // For an object that has other colours, perhaps from one around it: as a mask it lets more or less through.
 void fadeMasked(const DisplayObject& object) {
     const DisplayObject* masked =
@@ -87,6 +91,21 @@ void CachedPicture::setScale(int32_t pixel) {
     raster.setTarget(surface, nullptr, pixel);
 }
 
+// What is in space was seen from where the scroll rectangles around it were then.
+const PictureLayout* CachedPicture::measuredLayout(const Matrix& matrix, Point phase) const {
+    for (const Measured& m : measured_) {
+        if (m.update == updates_ && m.layout.phase == phase && differByPlaceOnly(m.matrix, matrix) &&
+            (!m.layout.eye || m.scrolls == scrolls_))
+            return &m.layout;
+    }
+    return nullptr;
+}
+
+void CachedPicture::keepMeasured(const Matrix& matrix, const PictureLayout& layout) {
+    measured_[1] = measured_[0];
+    measured_[0] = {layout, matrix, updates_, scrolls_};
+}
+
 const PictureLayout* CachedPicture::layoutIfUnchanged(const DisplayObject& object, const Matrix& m,
                                                       const PictureLayout::Units& units) const {
     const bool changedInside = contentStale || object.hasFlag(DisplayObject::kDescendantChanged) ||
@@ -98,6 +117,7 @@ const PictureLayout* CachedPicture::layoutIfUnchanged(const DisplayObject& objec
 
 bool CachedPicture::update(DisplayObject& object, const DrawContext& parentContext, RenderContext& target,
                            bool changed, bool shown) {
+    if (!openUpdates_++) ++updates_;
     DrawContext context = parentContext;
     context.enter(object);
     around_ = parentContext.matrix;
@@ -127,6 +147,7 @@ bool CachedPicture::update(DisplayObject& object, const DrawContext& parentConte
         has(kScrollRect) ? look.units.scrollOffsetOf(matrix_, {state.scrollX, state.scrollY}) : Point();
     const Point scrollStep{scrollOffset.x - scrolled.x, scrollOffset.y - scrolled.y};
     scrollOffset = scrolled;
+    if (scrollStep != Point()) ++scrolls_;
 
     const Rect oldFiltered = layout_.filtered;
     if (stale || contentStale || object.hasFlag(DisplayObject::kDescendantChanged) || !layout_.standsAlone())
@@ -178,7 +199,7 @@ bool CachedPicture::measure(DisplayObject& object, bool stale) {
     PictureLayout layout = PictureLayout::of(object, around_, stale ? phase : layout_.phase, units);
     if (!stale) {
         stale = layout.picture != layout_.picture || layout.frame != layout_.frame ||
-                layout.surroundings != layout_.surroundings;
+                layout.eye != layout_.eye || layout.masks != layout_.masks;
         if (stale && layout.phase != phase) layout = PictureLayout::of(object, around_, phase, units);
     }
     layout_ = std::move(layout);
@@ -193,6 +214,7 @@ DrawContext CachedPicture::contextInside() const {
 
 // What has changed in the picture must be painted around it too.
 void CachedPicture::endUpdate(DisplayObject& object) {
+    --openUpdates_;
     contentStale = false;
     if (!hasSurface() || !shown_ || !dirty.count) return;
     if (isProjected()) return object.renderContext->addDirty(shownArea, true);

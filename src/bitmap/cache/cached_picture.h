@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 
 #include "bitmap/cache/cache_3d_state.h"
@@ -38,6 +39,10 @@ class CachedPicture final : public BitmapCache {
     // For the picture around this one, which is measured first. Null: this one must be measured too.
     const PictureLayout* layoutIfUnchanged(const DisplayObject& object, const Matrix& matrix,
                                            const PictureLayout::Units& units) const;
+    // What it was measured as before in this update, which comes to each picture for itself and for those
+    // around it.
+    const PictureLayout* measuredLayout(const Matrix& matrix, Point phase) const;
+    void keepMeasured(const Matrix& matrix, const PictureLayout& layout);
     void setScale(int32_t pixel);  // of its raster, which objects in it ask
     bool isProjected() const { return place && space().mode() != Cache3DState::kComposited; }
 
@@ -60,6 +65,12 @@ class CachedPicture final : public BitmapCache {
         Cache3DState::Mode mode = Cache3DState::kFlat;
 
         bool operator==(const Look&) const = default;
+    };
+
+    struct Measured {
+        PictureLayout layout;
+        Matrix matrix;
+        uint64_t update = 0, scrolls = 0;  // as of then
     };
 
     Look lookOf(const DisplayObject& object, const DrawContext& context) const;
@@ -90,6 +101,10 @@ class CachedPicture final : public BitmapCache {
     RenderPass::Quad frameCorners() const;
     RasterTarget& output() const { return has(kFilters) ? *filterSurface_ : *surface; }
 
+    // Those of pictures in each other count as one.
+    static inline uint64_t updates_ = 0, scrolls_ = 0;
+    static inline int openUpdates_ = 0;
+
     DisplayObjectFilterList filters_;
     std::unique_ptr<RasterTarget> shapeSurface_, filterSurface_;  // may be larger than their pictures
     BitmapSurface view_;                                          // of the output, for a fill
@@ -98,7 +113,8 @@ class CachedPicture final : public BitmapCache {
     // As of the last update
     Look look_;
     PictureLayout layout_;
-    Matrix around_, matrix_;  // from the parent and from the object to the surface around it
+    std::array<Measured, 2> measured_;  // at the old phase and the new one
+    Matrix around_, matrix_;            // from the parent and from the object to the surface around it
     ColorTransform colors_;
     bool shown_ = false;
 

@@ -1,6 +1,6 @@
 #include "bitmap/cache/picture_layout.h"
 
-#include <utility>
+#include <cstring>
 
 #include "bitmap/cache/cache_3d_state.h"
 #include "bitmap/cache/cached_picture.h"
@@ -8,6 +8,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
+#include "raster/matrix4.h"
 
 namespace {
 
@@ -47,35 +48,55 @@ Rect outlineBounds(DisplayObject& object, const Matrix& around) {
     return bounds;
 }
 
+template <class Value>
+void addToDigest(uint64_t* digest, const Value& value) {
+    constexpr uint64_t kOdd = 0x9E3779B97F4A7C15;
+    uint64_t words[sizeof value / sizeof(uint64_t)];
+    std::memcpy(words, &value, sizeof value);
+    for (const uint64_t word : words) {
+        *digest = (*digest ^ word) * kOdd;
+        *digest ^= *digest >> 32;
+    }
+    *digest |= 1;  // 0 stands for nothing
+}
+
 // Measures one picture, with those in it.
 class BoundsPass {
   public:
-    BoundsPass(const DisplayObject& root, const PictureLayout::Units& units) : root_(root), units_(units) {}
+    explicit BoundsPass(const PictureLayout::Units& units) : units_(units) {}
 
-    PictureLayout computeCacheRects(DisplayObject& object, Matrix around, Point phase);
-
-    std::vector<Matrix4> surroundings;
-    bool masksOutside = false;
+    PictureLayout computeCacheRects(DisplayObject& object, const Matrix& around, Point phase);
 
   private:
+    // A picture that is being measured. They lie in each other.
+    struct Frame {
+        DisplayObject& object;
+        PictureLayout& layout;
+        Frame* const around;
+    };
+
+    PictureLayout measure(DisplayObject& object, Matrix around, Matrix matrix, Point phase);
     Rect computeCacheBounds(DisplayObject& object, const Matrix& around);
     Rect computeCacheBounds3D(DisplayObject& object);
     Rect contentBounds(DisplayObject& object, const Matrix& around, const Matrix& matrix);
     void clipToMask(DisplayObject& object, const Matrix& around, Rect* bounds);
 
-    const DisplayObject& root_;
-    const PictureLayout::Units& units_;
+    template <class Work>
+    void forFramesWithout(const DisplayObject& object, Work work) {
+        for (Frame* f = innermost_; f && !object.isSelfOrDescendantOf(&f->object); f = f->around)
+            work(f->layout);
+    }
 
-    // The innermost picture that is being measured.
-    DisplayObject* measured_ = nullptr;
-    Point phase_;
+    const PictureLayout::Units& units_;
+    Frame* innermost_ = nullptr;
 };
 
 // What an object covers in the surface around it, seen or not.
 Rect BoundsPass::computeCacheBounds(DisplayObject& object, const Matrix& around) {
     const Matrix matrix = concat(object.matrix, around);
     const bool isMask = object.hasFlag(DisplayObject::kIsMask);
-    if (isMask && !object.ext->maskLink->isSelfOrDescendantOf(&root_)) masksOutside = true;
+    if (isMask)
+        forFramesWithout(*object.ext->maskLink, [](PictureLayout& layout) { layout.masksOutside = true; });
     if (!object.isRenderedThroughCache()) {
         const Rect bounds = contentBounds(object, around, matrix);
         return isMask || object.ext->clipDepth ? Rect() : bounds;
@@ -96,15 +117,17 @@ Rect BoundsPass::computeCacheBounds(DisplayObject& object, const Matrix& around)
 
 Rect BoundsPass::computeCacheBounds3D(DisplayObject& object) {
     if (object.player().stackExhausted()) return {};
-    const Matrix window = measured_->has3DTransform()
-                              ? Cache3DState::of(*measured_).contentMatrix(*measured_, {})
-                              : flatMatrixToWindow(*measured_);
-    const Point corner{window.tx - phase_.x, window.ty - phase_.y};
+    DisplayObject& measured = innermost_->object;
+    const Point phase = innermost_->layout.phase;
+    const Matrix window = measured.has3DTransform() ? Cache3DState::of(measured).contentMatrix(measured, {})
+                                                    : flatMatrixToWindow(measured);
+    const Point corner{window.tx - phase.x, window.ty - phase.y};
     Cache3DState& space = Cache3DState::of(object);
     space.chooseMode(object);
     CachedPicture::of(object).setScale(units_.pixel);
     const Cache3DState::View view = Cache3DState::viewOf(object, corner);
-    surroundings.insert(surroundings.end(), {view.toEye, view.perspective.projection});
+    addToDigest(&innermost_->layout.eye, view.toEye);
+    addToDigest(&innermost_->layout.eye, view.perspective.projection);
 
     const Matrix matrix = space.contentMatrix(object, corner);
     const PictureLayout layout = computeCacheRects(object, matrix, units_.phaseOf(matrix));
@@ -140,15 +163,27 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Rect* b
     const Point maskStep = pendingScroll(mask, units_), objectStep = pendingScroll(object, units_);
     aroundMask.matrix.tx += around.tx - aroundObject.matrix.tx + maskStep.x - objectStep.x;
     aroundMask.matrix.ty += around.ty - aroundObject.matrix.ty + maskStep.y - objectStep.y;
-    if (!mask.isSelfOrDescendantOf(&root_))
-        surroundings.emplace_back().fromMatrix2DUnitZ(concat(mask.matrix, aroundMask.matrix));
+    Matrix4 place;
+    place.fromMatrix2DUnitZ(concat(mask.matrix, aroundMask.matrix));
+    forFramesWithout(mask, [&](PictureLayout& layout) { addToDigest(&layout.masks, place); });
     if (mask.isRenderedThroughCache()) return;  // its filters may reach further
     bounds->intersect(outlineBounds(mask, aroundMask.matrix), bounds);
 }
 
-PictureLayout BoundsPass::computeCacheRects(DisplayObject& object, Matrix around, Point phase) {
+PictureLayout BoundsPass::computeCacheRects(DisplayObject& object, const Matrix& around, Point phase) {
+    CachedPicture& cache = CachedPicture::of(object);
+    const Matrix matrix = concat(object.matrix, around);
+    const PictureLayout* const known = cache.measuredLayout(matrix, phase);
+    // What counts as outside depends on which picture is asked for.
+    const bool serves = known && (!innermost_ || known->keepsToItself());
+    const PictureLayout layout = serves ? *known : measure(object, around, matrix, phase);
+    if (!serves) cache.keepMeasured(matrix, layout);
+    if (innermost_ && layout.eye) addToDigest(&innermost_->layout.eye, layout.eye);
+    return layout;
+}
+
+PictureLayout BoundsPass::measure(DisplayObject& object, Matrix around, Matrix matrix, Point phase) {
     const CachedPicture& cache = CachedPicture::of(object);
-    Matrix matrix = concat(object.matrix, around);
     around.tx += phase.x - matrix.tx;
     around.ty += phase.y - matrix.ty;
     matrix.tx = phase.x;
@@ -156,11 +191,10 @@ PictureLayout BoundsPass::computeCacheRects(DisplayObject& object, Matrix around
 
     PictureLayout layout;
     layout.phase = phase;
-    DisplayObject* const outer = std::exchange(measured_, &object);
-    const Point outerPhase = std::exchange(phase_, phase);
+    Frame frame{object, layout, innermost_};
+    innermost_ = &frame;
     Rect content = contentBounds(object, around, matrix);
-    measured_ = outer;
-    phase_ = outerPhase;
+    innermost_ = frame.around;
     if (cache.isProjected()) content.outset(2 * units_.pixel);  // its sides are smoothed against nothing
     const BitmapCache::State& state = cache.state;
     if (state.uses & BitmapCache::kScrollRect) {
@@ -206,11 +240,7 @@ Point PictureLayout::Units::scrollOffsetOf(Matrix matrix, Point position) const 
 
 PictureLayout PictureLayout::of(DisplayObject& object, const Matrix& around, Point phase,
                                 const Units& units) {
-    BoundsPass pass(object, units);
-    PictureLayout layout = pass.computeCacheRects(object, around, phase);
-    layout.surroundings = std::move(pass.surroundings);
-    layout.masksOutside = pass.masksOutside;
-    return layout;
+    return BoundsPass(units).computeCacheRects(object, around, phase);
 }
 
 Rect PictureLayout::filteredInTwips(const Units& units) const {

@@ -1,11 +1,10 @@
 #pragma once
 
-#include <vector>
+#include <cstdint>
 
 #include "bitmap/filters/filter.h"
 #include "foundation/geometry/matrix.h"
 #include "foundation/geometry/rect.h"
-#include "raster/matrix4.h"
 
 class DisplayObject;
 
@@ -38,12 +37,14 @@ struct PictureLayout {
     Rect filtered;  // the same, with what the filters add
     Rect frame;     // twips of the object: its scroll rectangle at (0, 0), or a background that is turned
 
-    // Where things are that do not move with the object: masks from outside, the eye for what is in space.
-    // The picture holds only while they stay.
-    std::vector<Matrix4> surroundings;
+    // Digests of where things are that do not move with the object; 0: there are none. The picture holds only
+    // while they stay.
+    uint64_t eye = 0;           // as seen from what is in space
+    uint64_t masks = 0;         // from outside
     bool masksOutside = false;  // a mask in the object covers something that is not
 
-    bool standsAlone() const { return surroundings.empty() && !masksOutside; }
+    bool standsAlone() const { return !eye && keepsToItself(); }
+    bool keepsToItself() const { return !masks && !masksOutside; }
     Rect filteredInTwips(const Units& units) const;  // of a picture in space
 };
 

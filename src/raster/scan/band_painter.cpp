@@ -29,6 +29,8 @@ void BandPainter::begin(bool alone, GCWorkHook* workHook) {
     destination_ = chooseDestination(raster);
     traits_ = raster.table_.traits();
     windings_.resize(traits_.size());
+    masksSeen_.assign(traits_.size(), {});
+    gathering_ = 0;
     fillsOn_.makeEmpty(uint32_t(traits_.size()));
     if (raster.scale_ > 1) pixelRow_.beginPaint();
 }
@@ -124,7 +126,7 @@ void BandPainter::scanRow(int32_t row) {
                 } else {
                     paintPlainSpan(spanStart, x, top);
                 }
-            } else if (top >= 0) {
+            } else if (top >= 0 && spanStart < x) {
                 pixelRow_.setEnd(plainSpan);
                 showSpan(spanStart, x);
                 if (plainSpan) ++plainSpan;
@@ -191,6 +193,7 @@ void BandPainter::gatherLayers() {
     const std::vector<ListedFill>& fills = raster.table_.fills();
     const size_t limit = raster.scale_ == 1 ? kMaxLayersWithoutAntialiasing : size_t(raster.maxFillDepth_);
     layers_.clear();
+    ++gathering_;
     fillsOn_.search([&](int32_t n) {
         if (!isVisible(fills[n])) return false;
         if (layers_.size() == limit) layers_.pop_back();
@@ -199,12 +202,25 @@ void BandPainter::gatherLayers() {
     });
 }
 
-bool BandPainter::isVisible(const ListedFill& fill) const {
-    if (fill.clip == ListedFill::kUnclipped) return true;
-    if (fill.kind == kNoFill) return false;
-    for (uint32_t clip = fill.clip; clip < ListedFill::kChainEnd; clip = raster.table_.fills()[clip].clip)
-        if (!(traits_[clip] & kOn)) return false;
-    return true;
+bool BandPainter::isVisible(const ListedFill& fill) {
+    return fill.clip == ListedFill::kUnclipped || (fill.kind != kNoFill && isOpen(fill.clip));
+}
+
+// Whether that mask is on, and all those around it. What is found on the way serves for the fills below,
+// which mostly lie in the same masks.
+bool BandPainter::isOpen(uint32_t clip) {
+    const std::vector<ListedFill>& fills = raster.table_.fills();
+    uint32_t end = clip;
+    bool isOn = true;
+    for (; isOn && end < ListedFill::kChainEnd; end = fills[end].clip) {
+        if (masksSeen_[end].gathering == gathering_) {
+            isOn = masksSeen_[end].isOpen;
+            break;
+        }
+        isOn = traits_[end] & kOn;
+    }
+    for (; clip != end; clip = fills[clip].clip) masksSeen_[clip] = {gathering_, isOn};
+    return isOn;
 }
 
 void BandPainter::paintSpan(int32_t x0, int32_t x1) {

@@ -58,7 +58,8 @@ class BandPainter {
     void showSpan(int32_t x0, int32_t x1);
     void paintPlainSpan(int32_t x0, int32_t x1, int32_t fill);
     void gatherLayers();
-    bool isVisible(const ListedFill& fill) const;
+    bool isVisible(const ListedFill& fill);
+    bool isOpen(uint32_t clip);
     void paintSpan(int32_t x0, int32_t x1);
 
     DestinationProcs destination_;
@@ -73,6 +74,11 @@ class BandPainter {
     std::vector<int32_t> windings_;  // sums of directions, of the kWound ones
     LayerStack fillsOn_;             // where the scan has arrived
     std::vector<uint32_t> layers_;   // what can be seen, the topmost first
+    struct MaskSeen {
+        uint64_t gathering : 63 = 0, isOpen : 1 = false;
+    };
+    std::vector<MaskSeen> masksSeen_;
+    uint64_t gathering_ = 0;  // counts the calls of gatherLayers()
     PixelRow pixelRow_;
     int32_t repeatingPixels_ =
         0;  // without antialiasing: how many of this row do not depend on where it lies
