@@ -13,6 +13,31 @@ static VideoCharacter& characterOf(const DisplayObject& video) {
     return *video.character->as<VideoCharacter>();
 }
 
+// A copy of a decoder's picture.
+class HeldPicture final : public VideoDecoder {
+  public:
+    explicit HeldPicture(VideoDecoder& decoder) : hasAlpha_(decoder.hasAlpha()) {
+        if (pixels_.create(kSurface32, decoder.width(), decoder.height(), nullptr, false, true)) {
+            decoder.renderToSurface(pixels_);
+        } else {
+            pixels_.release();
+        }
+    }
+
+    bool handles(VideoCodec) const override { return false; }
+    bool decodeMessage(const MediaMessage&) override { return false; }
+    int width() const override { return pixels_.width; }
+    int height() const override { return pixels_.height; }
+    bool hasAlpha() const override { return hasAlpha_; }
+    void fetchRow(int x, int y, int count, uint32_t* out) override {
+        std::copy_n(reinterpret_cast<const uint32_t*>(pixels_.pixels + y * pixels_.rowBytes) + x, count, out);
+    }
+
+  private:
+    BitmapSurface pixels_;
+    const bool hasAlpha_;
+};
+
 // --- Sources
 
 VideoSource::~VideoSource() {
@@ -23,6 +48,17 @@ void VideoSource::show(std::shared_ptr<VideoDecoder> decoder, SecurityContext* o
     decoder_ = std::move(decoder);
     owner_ = owner;
     for (VideoView* view : views_) view->show(*this);
+}
+
+void VideoSource::holdPicture() {
+    const auto held = decoder_ ? std::make_shared<HeldPicture>(*decoder_) : nullptr;
+    if (!held || !held->width()) return;
+    for (VideoView* view : views_) {
+        if (view->decoder_ != decoder_) continue;
+        view->decoder_ = held;
+        if (view->surface_.attachment) view->surface_.attachment = held;  // the last drawing still reads it
+    }
+    decoder_ = held;
 }
 
 int VideoSource::deblocking() const {

@@ -24,6 +24,7 @@ class VideoSource {
 
     // The decoder has a new picture. Only who may read the pixels of `owner` may read these; null: anybody.
     void show(std::shared_ptr<VideoDecoder> decoder, SecurityContext* owner);
+    void holdPicture();      // it stays, whatever the decoder decodes, until the next call of show()
     int deblocking() const;  // as the first object asks for it
     bool isWatched() const { return !views_.empty(); }
 

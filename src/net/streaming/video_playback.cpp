@@ -72,6 +72,8 @@ bool VideoPlayback::decodeNext(int32_t clock, bool isLast) {
         decoder_->drain();
         return true;
     }
+    // What is due is shown before the decoder goes on to pictures that nobody is to see.
+    if (picturesDue_ && isCommand(queue_.front())) return false;
     const bool isDecodedAhead = formatOf(queue_.front()).codec() == VideoCodec::kAvc;
     if (!isWantedAtOnce && !isDecodedAhead && !queue_.isDue(clock)) return false;
     decode(queue_.pop());
@@ -79,7 +81,11 @@ bool VideoPlayback::decodeNext(int32_t clock, bool isLast) {
 }
 
 void VideoPlayback::decode(const MediaMessage& message) {
-    if (isCommand(message)) return obeyCommand(message, isInSeekMode_);
+    if (isCommand(message)) {
+        obeyCommand(message, isInSeekMode_);
+        if (isInSeekMode_) source.holdPicture();
+        return;
+    }
     const VideoCodec codec = formatOf(message).codec();
     statistics.codecId = int(codec);
     if (!decoder_ || !decoder_->handles(codec)) {

@@ -77,6 +77,28 @@ TEST(VideoObject, followsChangesOfSizeAndCodec) {
     EXPECT_EQ(cinema.trace(), "undefined 64 64 128 128 16 ");
 }
 
+// What lies above the object uncovers it while the stream waits at the end of such a run.
+TEST(VideoObject, keepsItsPictureWhileOthersAreOnlyDecoded) {
+    const std::string begin("\x52\0", 2), end = "\x52\1";
+    H263VideoEncoder encoder;
+    const std::string runs[][3] = {
+        {h263Frame(encoder, 64, 20), h263Frame(encoder, 64, 200), h263Frame(encoder, 64, 60)},
+        {flatScreenFrame(0x646414), flatScreenFrame(0x6464C8), flatScreenFrame(0x64643C)}};
+    for (const auto& [shown, decoded, next] : runs) {
+        const std::string tags = zmsTag(9, 0, shown) + zmsTag(9, 0, begin) + zmsTag(9, 0, decoded) +
+                                 zmsTag(9, 0, end) + zmsTag(9, 600, next);
+        Cinema cinema(R"(
+            var cover = createEmptyMovieClip("cover", 5);
+            cover.beginFill(0); cover.lineTo(20, 0); cover.lineTo(20, 20); cover.lineTo(0, 20);
+            ns.play("a"); at(300, function() { cover._x = 90; });)",
+                      {file("a", zmsFile(tags))});
+        cinema.play(500);
+        EXPECT_TRUE(isNear(cinema.pixel(), 0x646414, 6));
+        cinema.play(400);
+        EXPECT_TRUE(isNear(cinema.pixel(), 0x64643C, 6));
+    }
+}
+
 std::string frameTag(int number, const std::string& data) {
     return "#tag 61 $film" + hex(std::vector{uint16_t(number)}) + hex(std::vector(data.begin(), data.end())) +
            "\n";
