@@ -12,29 +12,23 @@ namespace ork2 {
 namespace {
 
 void setMatrix(NativeCall& call, ColorMatrixFilter& filter, ArrayObject* array) {
-    withNumbers(call, array, "matrix", filter.matrix.size(), [&](std::span<const double> numbers) {
-        filter.matrix = {};
+    withNumbers(call, array, filter.matrix.size(), [&](std::span<const double> numbers) {
+        filter.matrix = array ? ColorMatrixFilter::Values() : ColorMatrixFilter::kIdentity;
         std::ranges::copy(numbers, filter.matrix.begin());
         filter.prepare();
     });
 }
 
 void setMatrix(NativeCall& call, ConvolutionFilter& filter, ArrayObject* array) {
-    withNumbers(call, array, "matrix", filter_settings::kMostWeights, [&](std::span<const double> numbers) {
+    withNumbers(call, array, filter_settings::kMostWeights, [&](std::span<const double> numbers) {
         filter.matrix.assign(numbers.begin(), numbers.end());
         filter.fitMatrix();
     });
 }
 
-void setMap(NativeCall& call, DisplacementMapFilter& filter, const BitmapDataObject* map) {
-    PlayerToplevel::of(call).checkNullArgument(map, "mapBitmap");
-    filter.mapBitmap = map->bitmap;
+void setMap(DisplacementMapFilter& filter, const BitmapDataObject* map) {
+    filter.mapBitmap = map ? map->bitmap : nullptr;
     filter.mapChanged();
-}
-
-void setMapPoint(NativeCall& call, DisplacementMapFilter& filter, const ScriptObject* point) {
-    PlayerToplevel::of(call).checkNullArgument(point, "mapPoint");
-    filter.mapPoint = toIntPoint(point);
 }
 
 void setMode(NativeCall& call, DisplacementMapFilter& filter, const String* name) {
@@ -61,9 +55,9 @@ FILTER_COLOR(ConvolutionFilter, ConvolutionFilter, color, color, alpha)
 
 #define DISPLACEMENT(...) FILTER_PROPERTY(DisplacementMapFilter, DisplacementMapFilter, __VA_ARGS__)
 DISPLACEMENT(BitmapDataObject*, mapBitmap, BitmapDataObject::wrap(call.toplevel(), f.mapBitmap),
-             setMap(call, f, value))
+             setMap(f, value))
 DISPLACEMENT(ScriptObject*, mapPoint, newPoint(PlayerToplevel::of(call), f.mapPoint.x, f.mapPoint.y),
-             setMapPoint(call, f, value))
+             f.mapPoint = value ? toIntPoint(value) : Point())
 DISPLACEMENT(int32_t, componentX, f.componentX, (f.componentX = value, f.mapChanged()))
 DISPLACEMENT(int32_t, componentY, f.componentY, (f.componentY = value, f.mapChanged()))
 DISPLACEMENT(double, scaleX, f.scaleX, f.scaleX = filter_settings::mapScale(value))

@@ -47,11 +47,11 @@ ArrayObject* numbersToArray(NativeCall& call, const Values& values, ToNumber toN
     return array;
 }
 
-// Gives use(numbers) the first `most` elements. They are converted first, for that may run scripts.
+// Gives use(numbers) the first `most` elements, none for null. They are converted first, for that may run
+// scripts.
 template <class Use>
-void withNumbers(NativeCall& call, ArrayObject* array, const char* name, size_t most, Use use) {
-    PlayerToplevel::of(call).checkNullArgument(array, name);
-    Unwound<std::vector<double>> numbers(std::min<size_t>(array->length(), most));
+void withNumbers(NativeCall& call, ArrayObject* array, size_t most, Use use) {
+    Unwound<std::vector<double>> numbers(array ? std::min<size_t>(array->length(), most) : 0);
     for (uint32_t i = 0; i < numbers->size(); ++i)
         (*numbers)[i] = call.core.number(array->getUintProperty(i));
     use(std::span<const double>(*numbers));

@@ -14,9 +14,9 @@ void setType(NativeCall& call, Shadow& filter, const String* name) {
     filter_settings::setType(filter, name->toUTF8());
 }
 
-void setStops(NativeCall& call, GradientFilter& filter, ArrayObject* array, const char* name,
+void setStops(NativeCall& call, GradientFilter& filter, ArrayObject* array,
               void (*set)(GradientFilter&, std::span<const double>)) {
-    withNumbers(call, array, name, GradientRecord::kMaxStops,
+    withNumbers(call, array, GradientRecord::kMaxStops,
                 [&](std::span<const double> numbers) { set(filter, numbers); });
 }
 
@@ -37,7 +37,7 @@ void setStops(NativeCall& call, GradientFilter& filter, ArrayObject* array, cons
 #define STOPS(Class, name, field, toNumber, set)                                                    \
     FILTER_PROPERTY(Class, GradientFilter, ArrayObject*, name,                                      \
                     numbersToArray(call, std::span(f.stops.field.data(), f.stops.count), toNumber), \
-                    setStops(call, f, value, #name, filter_settings::set))
+                    setStops(call, f, value, filter_settings::set))
 #define GRADIENT(Class)                                               \
     STOPS(Class, colors, colors, filter_settings::rgbOf, setColors)   \
     STOPS(Class, alphas, colors, filter_settings::alphaOf, setAlphas) \

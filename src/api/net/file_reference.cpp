@@ -33,7 +33,7 @@ void requireDialogRights(PlayerToplevel& top, const char* operation) {
 
 void requirePermission(PlayerToplevel& top, bool (*isAllowed)(const Player&, const SecurityContext&)) {
     if (!isAllowed(top.player(), top.currentSecurityContext()))
-        top.throwIllegalOperationError(ErrorId::kFileRequestProhibited);
+        top.throwSecurityError(ErrorId::kFileRequestProhibited);
 }
 
 void requireDialog(PlayerToplevel& top, bool opens) {
@@ -68,7 +68,7 @@ void readRequest(PlayerToplevel& top, FileReferenceObject& file, URLRequestObjec
     top.checkNullArgument(request->url, "url");
     SecurityContext& caller = top.currentSecurityContext();
     url->set(request->url->toUTF8().c_str(), &caller.url());
-    if (url->scheme != Url::web) top.throwArgumentError(ErrorId::kRemoteProtocol);
+    if (url->scheme != Url::web) top.throwIOError(ErrorId::kRemoteProtocol);
     top.throwSecurityError(checkUrlNavigation(url->text.text(), caller, top.player(), NavigationKind::kData),
                            operation, urlOf(caller), url->text.text());
     if (top.vm().isA(request->data, ByteArrayObject::classId()))
@@ -208,7 +208,7 @@ void Natives::save(NativeCall& call, FileReferenceObject* self, Atom data, Strin
     requirePermission(top, FileReference::mayDownload);
     requireDialogRights(top, "FileReference.save");
     self->requireRest();
-    if (data.isNullOrUndefined()) top.throwArgumentError(ErrorId::kNullParameter, "data");
+    if (data.isNullOrUndefined()) top.throwTypeError(ErrorId::kNullParameter, "data");
     Unwound<std::string> name(given ? given->toUTF8() : "");
     if (!FileReference::isValidName(*name)) top.throwArgumentError(ErrorId::kFileNameProhibited);
     Unwound<std::vector<uint8_t>> bytes;

@@ -76,8 +76,8 @@ void NetStreamNatives::_publish(NativeCall&, NetStreamObject* self, String* name
     self->connectedRecord().publish(nameText->c_str(), typeText->c_str());
 }
 
-void NetStreamNatives::call(NativeCall& call, NetStreamObject* self, String* name, ScriptObject* responder,
-                            Rest arguments) {
+void NetStreamNatives::_call(NativeCall& call, NetStreamObject* self, String* name, ScriptObject* responder,
+                             Rest arguments) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(name, "name");
     NetStream& stream = self->connectedRecord();

@@ -120,7 +120,7 @@ void SocketObject::onClosed() {
 
 void Natives::connect(NativeCall& call, SocketObject* self, String* host, int32_t port) {
     PlayerToplevel& top = PlayerToplevel::of(call);
-    if (port < 1 || port > kLastPort) top.throwSecurityError(ErrorId::kInvalidPort);
+    if (port < 1 || port > kLastPort) top.throwRangeError(ErrorId::kInvalidPort);
     SecurityContext& context = top.currentSecurityContext();
     if (context.sandboxType() == DomainRecord::kLocalWithFile) top.throwSecurityError(ErrorId::kLocalSocket);
     Unwound<std::string> name(host && host->length() ? host->toUTF8() : ScriptSocket::hostOfMovie(context));

@@ -59,7 +59,7 @@ auto AmfReader::runningScripts(Body body) {
 }
 
 void AmfReader::need(uint64_t count) {
-    if (count > size_t(end_ - next_) && count > remaining()) top_.throwEOFError();
+    if (count > size_t(end_ - next_) && count > remaining()) source_.throwTooFew(top_);
 }
 
 void AmfReader::take(std::span<uint8_t> out) {
