@@ -23,10 +23,12 @@ void collectHeaders(PlayerToplevel& top, ArrayObject& list, std::vector<CustomHe
             top.throwArgumentError(ErrorId::kRequestHeadersInvalid);
         String* name = top.core().coerce_s(top.getPublicProperty(header, top.vm().name<"name">()));
         String* value = top.core().coerce_s(top.getPublicProperty(header, top.vm().name<"value">()));
-        if (!name || !value) top.throwArgumentError(ErrorId::kRequestHeadersInvalid);
+        if (!name || name->empty() || !value || value->empty()) continue;
         out.emplace_back(name->toUTF8(), value->toUTF8());
         if (!isAllowedRequestHeader(out.back().first))
             top.throwArgumentError(ErrorId::kForbiddenHeader, name);
+        if (!isAllowedHeaderValue(out.back().second))
+            top.throwArgumentError(ErrorId::kForbiddenHeader, value);
         bytes += out.back().first.size() + out.back().second.size();
         if (bytes >= kMaxHeaderBytes) top.throwArgumentError(ErrorId::kHeadersTooLong);
     }

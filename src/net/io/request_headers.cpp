@@ -93,10 +93,14 @@ bool isAllowedRequestHeader(const std::string& name) {
                                 [&](const char* known) { return equalsNoCase(known, plain.c_str()); });
 }
 
+bool isAllowedHeaderValue(const std::string& value) {
+    return isPrintable(value);
+}
+
 std::string buildVariablesRequest(const std::string& contentType, std::span<const CustomHeader> headers) {
     std::vector<CustomHeader> kept;
     for (const auto& [name, value] : headers) {
-        if (!isPrintable(value) || !isAllowedRequestHeader(name)) continue;
+        if (!isAllowedHeaderValue(value) || !isAllowedRequestHeader(name)) continue;
         auto same = std::ranges::find_if(kept, [&name = name](const CustomHeader& old) {
             return equalsNoCase(old.first.c_str(), name.c_str());
         });

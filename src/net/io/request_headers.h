@@ -11,6 +11,7 @@ class UrlRequest;
 // The fields of a request: those that the player sends, and those that scripts may add.
 
 bool isAllowedRequestHeader(const std::string& name);
+bool isAllowedHeaderValue(const std::string& value);
 
 // The header text (http_header_block.h) for a script's content type and its names and values. What a script
 // may not send is left out.
