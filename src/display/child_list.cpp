@@ -2,6 +2,8 @@
 #include <cstring>
 
 #include "display/bitmap_cache.h"
+#include "display/child_index.h"
+#include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/calls/api.h"
@@ -11,6 +13,10 @@
 
 // --- Finding and inserting
 
+static bool isBelow(const DisplayObject* child, int32_t depth) {
+    return child->depth < depth;
+}
+
 // Whether the search for a depth may begin behind `object`. What the second script machine has added stands
 // anywhere.
 static bool standsBefore(const DisplayObject* object, const DisplayObject* parent, int32_t depth) {
@@ -18,12 +24,11 @@ static bool standsBefore(const DisplayObject* object, const DisplayObject* paren
            object->depth != DisplayObject::kScriptListDepth;
 }
 
-// The last child of the index that does. The index may be out of date.
+// The last child of an index that is up to date that does.
 static DisplayObject* indexedBefore(const DisplayObject* parent, int32_t depth) {
     constexpr int kTries = 32;
     DisplayObject** begin = parent->childIndex;
-    DisplayObject** found = std::lower_bound(begin, begin + parent->childCount, depth,
-                                             [](const DisplayObject* o, int32_t d) { return o->depth < d; });
+    DisplayObject** found = std::lower_bound(begin, begin + parent->childCount, depth, isBelow);
     for (int i = 0; i < kTries && found != begin; ++i) {
         if (standsBefore(*--found, parent, depth)) return *found;
     }
@@ -31,20 +36,22 @@ static DisplayObject* indexedBefore(const DisplayObject* parent, int32_t depth) 
 }
 
 Member<DisplayObject>* DisplayList::findDepth(DisplayObject* parent, int32_t depth) {
-    constexpr int kFar = 32;
+    // So many steps along the list cost as much as a search in its index, and as building it.
+    constexpr int kNear = 8, kFar = 32;
     // Timelines place, move and remove in the order of depths.
     DisplayObject* before = standsBefore(lastFound, parent, depth) ? lastFound.get() : nullptr;
     Member<DisplayObject>* link = before ? &before->nextSibling : &parent->firstChild;
-    int steps = 0;
-    while (*link && (*link)->depth < depth) {
+    for (int steps = 0; *link && (*link)->depth < depth; link = &before->nextSibling) {
         before = *link;
-        if (++steps == kFar) {
-            DisplayObject* nearer = indexedBefore(parent, depth);
-            if (nearer && nearer->depth > before->depth) before = nearer;
+        ++steps;
+        if (steps == kFar && parent->hasFlag(DisplayObject::kChildrenChanged)) {
+            parent->rebuildChildIndex();
+        } else if (steps != kNear || parent->hasFlag(DisplayObject::kChildrenChanged)) {
+            continue;
         }
-        link = &before->nextSibling;
+        DisplayObject* nearer = indexedBefore(parent, depth);
+        if (nearer && nearer->depth > before->depth) before = nearer;
     }
-    if (steps > 4 * kFar) parent->rebuildChildIndex();
     lastFound = before;
     return link;
 }
@@ -61,7 +68,60 @@ void DisplayList::insertChild(DisplayObject* parent, DisplayObject* child) {
     child->parent = parent;
     child->nextSibling = *link;
     *link = child;
-    parent->flags |= DisplayObject::kChildrenChanged;
+    addToChildIndex(*child);
+}
+
+// --- The index of a container's children
+
+// Makes room for one more.
+static bool growChildIndex(DisplayObject& parent) {
+    if (parent.childCount < parent.childCapacity) return true;
+    const uint32_t old = parent.childCapacity;
+    const uint32_t capacity = !old ? 2 : old < 16 ? old * 2 : old * 3 / 2;
+    auto** grown = static_cast<DisplayObject**>(
+        GC::of(&parent)->calloc(capacity, sizeof *parent.childIndex, GC::record));
+    if (!grown) return false;
+    for (uint32_t i = 0; i < parent.childCount; ++i) GC::writeBarrier(&grown[i], parent.childIndex[i]);
+    GC::writeBarrier(&parent.childIndex, grown);
+    parent.childCapacity = capacity;
+    return true;
+}
+
+// Where the child stands in an index that is up to date; its end: nowhere. Only what the second script
+// machine has added is not found by its depth.
+static uint32_t placeInIndex(const DisplayObject& parent, const DisplayObject& child) {
+    DisplayObject** const begin = parent.childIndex;
+    DisplayObject** const end = begin + parent.childCount;
+    DisplayObject** const found = std::lower_bound(begin, end, child.depth, isBelow);
+    if (found != end && *found == &child) return static_cast<uint32_t>(found - begin);
+    return static_cast<uint32_t>(std::find(begin, end, &child) - begin);
+}
+
+static void moveInIndex(DisplayObject& parent, uint32_t from, uint32_t to, uint32_t count) {
+    std::memmove(parent.childIndex + to, parent.childIndex + from, count * sizeof *parent.childIndex);
+}
+
+void addToChildIndex(DisplayObject& child) {
+    DisplayObject& parent = *child.parent;
+    if (parent.hasFlag(DisplayObject::kChildrenChanged)) return;
+    if (!parent.childIndex || !growChildIndex(parent)) {
+        parent.flags |= DisplayObject::kChildrenChanged;
+        return;
+    }
+    const uint32_t index = child.nextSibling ? placeInIndex(parent, *child.nextSibling) : parent.childCount;
+    moveInIndex(parent, index, index + 1, parent.childCount++ - index);
+    GC::writeBarrier(&parent.childIndex[index], &child);
+    addToChildNames(child);
+}
+
+void removeFromChildIndex(DisplayObject& child) {
+    DisplayObject& parent = *child.parent;
+    if (parent.hasFlag(DisplayObject::kChildrenChanged)) return;
+    const uint32_t index = placeInIndex(parent, child);
+    if (index == parent.childCount) return;  // a timeline that goes back has taken it out already
+    removeFromChildNames(child);
+    moveInIndex(parent, index + 1, index, --parent.childCount - index);
+    parent.childIndex[parent.childCount] = nullptr;
 }
 
 // --- The first script machine's way
@@ -76,7 +136,7 @@ void DisplayList::swapDepths(DisplayObject* parentA, int32_t depthA, DisplayObje
         child->invalidateMasked();
         child->flags |= DisplayObject::kScriptControlled | DisplayObject::kRepaintCacheArea;
         *link = child->nextSibling;
-        parent->flags |= DisplayObject::kChildrenChanged;
+        removeFromChildIndex(*child);
         return child;
     };
     auto put = [&](DisplayObject* child, DisplayObject* parent, int32_t depth) {
@@ -94,6 +154,7 @@ void DisplayList::swapDepths(DisplayObject* parentA, int32_t depthA, DisplayObje
 // --- The second script machine's way
 
 void DisplayObject::rebuildChildIndex() {
+    forgetChildNames(*this);
     childCount = 0;
     for (DisplayObject* child = firstChild; child; child = child->nextSibling) {
         if (!appendToChildIndex(child)) break;
@@ -103,17 +164,7 @@ void DisplayObject::rebuildChildIndex() {
 }
 
 bool DisplayObject::appendToChildIndex(DisplayObject* child) {
-    if (childCount == childCapacity) {
-        const uint32_t capacity = !childCapacity       ? 2
-                                  : childCapacity < 16 ? childCapacity * 2
-                                                       : childCapacity * 3 / 2;
-        auto** grown =
-            static_cast<DisplayObject**>(GC::of(this)->calloc(capacity, sizeof *childIndex, GC::record));
-        if (!grown) return false;
-        for (uint32_t i = 0; i < childCount; ++i) GC::writeBarrier(&grown[i], childIndex[i]);
-        GC::writeBarrier(&childIndex, grown);
-        childCapacity = capacity;
-    }
+    if (!growChildIndex(*this)) return false;
     GC::writeBarrier(&childIndex[childCount++], child);
     return true;
 }
@@ -137,6 +188,7 @@ bool DisplayObject::unlinkByIndex(DisplayObject* child) {
     if (list.lastFound == child) list.lastFound = nullptr;
     child->invalidate();  // also for the pictures that it leaves
     child->invalidateDrawnTree();
+    removeFromChildNames(*child);
     (*index ? childIndex[*index - 1]->nextSibling : firstChild) = child->nextSibling;
     child->parent = child->nextSibling = nullptr;
     std::memmove(childIndex + *index, childIndex + *index + 1, (--childCount - *index) * sizeof child);
@@ -184,6 +236,7 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
     childIndex[index] = child;
     Member<DisplayObject>& link = index ? childIndex[index - 1]->nextSibling : firstChild;
     child->parent = this;
+    addToChildNames(*child);
     child->nextSibling = link;
     child->depth = kScriptListDepth;
     child->flags |= kScriptControlled | kRepaintCacheArea;

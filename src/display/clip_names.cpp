@@ -1,8 +1,8 @@
 #include "display/clip_names.h"
 
 #include <bitset>
+#include <unordered_map>
 
-#include "display/display_object.h"
 #include "vm1/object/ork1_string.h"
 
 namespace {
@@ -12,17 +12,70 @@ constexpr uint32_t kAlignment = 16, kBits = 1 << 16;
 // By the address of the name in lower case, which stays while an object has the name.
 std::bitset<kBits> given;
 
-uint32_t bitOf(Ork1Atom name) {
-    return toWord(name.text()->lowerName()) / kAlignment % kBits;
+uint32_t keyOf(Ork1Atom name) {
+    return toWord(name.text()->lowerName());
+}
+
+bool isName(Ork1Atom name) {
+    return name.plain().tag() == Ork1Atom::kName;
+}
+
+using ChildNames = std::unordered_multimap<uint32_t, DisplayObject*>;
+std::unordered_map<const DisplayObject*, ChildNames> namesOfChildren;
+
+// Null: the container has no index of names, or an old one.
+ChildNames* currentNames(const DisplayObject* container) {
+    if (!container || namesOfChildren.empty() || container->hasFlag(DisplayObject::kChildrenChanged))
+        return nullptr;
+    const auto found = namesOfChildren.find(container);
+    return found == namesOfChildren.end() ? nullptr : &found->second;
+}
+
+void add(ChildNames& names, DisplayObject& child) {
+    if (isName(child.name)) names.emplace(keyOf(child.name), &child);
 }
 
 }  // namespace
 
 void setClipName(DisplayObject& object, Ork1Atom name) {
+    removeFromChildNames(object);
     object.name = name;
-    if (name.plain().tag() == Ork1Atom::kName) given.set(bitOf(name));
+    if (isName(name)) given.set(keyOf(name) / kAlignment % kBits);
+    addToChildNames(object);
 }
 
 bool mayNameClip(Ork1Atom name) {
-    return given[bitOf(name)];
+    return given[keyOf(name) / kAlignment % kBits];
+}
+
+void addToChildNames(DisplayObject& child) {
+    if (ChildNames* const names = currentNames(child.parent)) add(*names, child);
+}
+
+void removeFromChildNames(DisplayObject& child) {
+    ChildNames* const names = currentNames(child.parent);
+    if (!names || !isName(child.name)) return;
+    const auto [begin, end] = names->equal_range(keyOf(child.name));
+    for (auto i = begin; i != end; ++i) {
+        if (i->second == &child) {
+            names->erase(i);
+            return;
+        }
+    }
+}
+
+void forgetChildNames(const DisplayObject& container) {
+    if (!namesOfChildren.empty()) namesOfChildren.erase(&container);
+}
+
+NamedChildren childrenNamed(DisplayObject& container, Ork1Atom name) {
+    if (container.hasFlag(DisplayObject::kChildrenChanged)) container.rebuildChildIndex();
+    const auto [place, isNew] = namesOfChildren.try_emplace(&container);
+    ChildNames& names = place->second;
+    if (isNew) {
+        for (DisplayObject* child = container.firstChild; child; child = child->nextSibling)
+            add(names, *child);
+    }
+    const auto [begin, end] = names.equal_range(keyOf(name));
+    return {size_t(std::distance(begin, end)), begin == end ? nullptr : begin->second};
 }

@@ -1,8 +1,7 @@
 #pragma once
 
+#include "display/display_object.h"
 #include "vm1/object/ork1_atom.h"
-
-class DisplayObject;
 
 // The first machine looks for every name in a clip among its children, too. Most names never belonged to a
 // display object, and this spares the search for them.
@@ -10,3 +9,31 @@ void setClipName(DisplayObject& object, Ork1Atom name);
 
 // Whether a display object may have the name, the case of letters aside. Never wrongly false.
 bool mayNameClip(Ork1Atom name);
+
+// Containers with many children also have an index of their names, once a search has been long. It lives as
+// long as their childIndex is up to date.
+void addToChildNames(DisplayObject& child);
+void removeFromChildNames(DisplayObject& child);
+void forgetChildNames(const DisplayObject& container);
+
+// How many children of the container have the name, the case of letters aside, and one of them.
+struct NamedChildren {
+    size_t count;
+    DisplayObject* any;
+};
+NamedChildren childrenNamed(DisplayObject& container, Ork1Atom name);
+
+// The first child that fits. Only children that have the name, the case of letters aside, may fit.
+template <class Fits>
+DisplayObject* findNamedChild(DisplayObject& container, Ork1Atom name, Fits fits) {
+    constexpr int kNear = 16;  // with so many children before it, an index is worth while
+    int steps = 0;
+    for (DisplayObject* child = container.firstChild; child; child = child->nextSibling) {
+        if (++steps == kNear && name.plain().tag() == Ork1Atom::kName) {
+            const NamedChildren named = childrenNamed(container, name);
+            if (named.count <= 1) return named.any && fits(*named.any) ? named.any : nullptr;
+        }
+        if (fits(*child)) return child;
+    }
+    return nullptr;
+}

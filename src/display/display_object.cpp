@@ -1,6 +1,7 @@
 #include "display/display_object.h"
 
 #include "display/bitmap_cache.h"
+#include "display/clip_names.h"
 #include "display/display_list.h"
 #include "player/calls/api.h"
 #include "player/calls/text.h"
@@ -42,10 +43,8 @@ bool DisplayObject::isOrk2Content() const {
 }
 
 DisplayObject* DisplayObject::childByName(const Ork1Atom& wanted) {
-    for (DisplayObject* child = firstChild; child; child = child->nextSibling) {
-        if (child->name.get() == wanted) return child;
-    }
-    return nullptr;
+    return findNamedChild(*this, wanted,
+                          [&](const DisplayObject& child) { return child.name.get() == wanted; });
 }
 
 bool DisplayObject::isSelfOrDescendantOf(const DisplayObject* other) const {
@@ -116,6 +115,7 @@ void DisplayObject::invalidateDrawnTree() {
 }
 
 DisplayObject::~DisplayObject() {
+    forgetChildNames(*this);
     player().forgetObject(this);
     releaseMemory();
     if ((flags & kOwnsCharacter) && character) delete character;
@@ -148,6 +148,7 @@ void DisplayObject::dispose() {
     character = nullptr;
     flags = 0;
     name = Ork1Atom::undefined();
+    forgetChildNames(*this);
     childIndex = nullptr;
     childCount = childCapacity = 0;
     ork2Link = nullptr;

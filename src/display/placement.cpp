@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "display/bitmap_cache.h"
+#include "display/child_index.h"
 #include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
@@ -158,7 +159,7 @@ DisplayObject* DisplayList::placeCharacter(DisplayObject* parent, const Placemen
         object->parent = parent;
         object->nextSibling = *link;
         *link = object;
-        parent->flags |= DisplayObject::kChildrenChanged;
+        addToChildIndex(*object);
         object->timeline = parent->timeline;
     }
     object->setRenderContext((parent ? parent : stageRoot.get())->cacheOwner());

@@ -1,3 +1,4 @@
+#include "display/child_index.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/render_context.h"
@@ -41,7 +42,7 @@ void DisplayList::removeNow(Member<DisplayObject>* link) {
     *link = child->nextSibling;
     child->nextSibling = nullptr;
     if (container) {
-        container->flags |= DisplayObject::kChildrenChanged;
+        removeFromChildIndex(*child);
         if (container->ext->textField) {
             text_calls::forgetInlineObject(*container, *child);
         }
@@ -82,6 +83,7 @@ bool DisplayList::unlinkChild(Member<DisplayObject>* link) {
         if (queueUnload(child)) {
             if (lastFound == child) lastFound = nullptr;
             *link = child->nextSibling;
+            removeFromChildIndex(*child);
             child->depth = ~child->depth;
             insertChild(child->parent, child);
             return false;
@@ -131,12 +133,12 @@ void DisplayObject::destroyChildren() {
             continue;
         }
         DisplayObject* container = object->parent;
+        container->flags |= kChildrenChanged;
         container->firstChild = object->nextSibling;
         object->invalidateDrawnArea();
         object->dispose();
         object = container;
     }
-    flags |= kChildrenChanged;
 }
 
 bool DisplayObject::removeAllChildren() {
@@ -154,11 +156,11 @@ bool DisplayObject::removeAllChildren() {
         } else {
             if (list.lastFound == child) list.lastFound = nullptr;
             *link = child->nextSibling;
+            flags |= kChildrenChanged;
             notifyRemoved(*child);
             child->invalidateDrawnArea();
             child->dispose();
         }
     }
-    flags |= kChildrenChanged;
     return anyWaits;
 }

@@ -199,13 +199,12 @@ DisplayObject* Ork1Machine::childClip(DisplayObject* clip, Ork1Atom name) {
     static constexpr CharacterKind kSeenByScripts[] = {kSpriteKind, kLoadedMovieKind, kButtonKind,
                                                        kEditTextKind, kVideoKind};
     if (!mayNameClip(name)) return nullptr;
-    for (DisplayObject* child = clip->firstChild; child; child = child->nextSibling) {
-        const Ork1Atom own = child->name.get().plain();
-        if (own.tag() != Ork1Atom::kName || !isSameName(own.text(), name)) continue;
-        const CharacterKind kind = child->character ? child->character->kind : kShapeKind;
-        if (std::ranges::count(kSeenByScripts, kind)) return child;
-    }
-    return nullptr;
+    return findNamedChild(*clip, name, [&](const DisplayObject& child) {
+        const Ork1Atom own = child.name.get().plain();
+        if (own.tag() != Ork1Atom::kName || !isSameName(own.text(), name)) return false;
+        const CharacterKind kind = child.character ? child.character->kind : kShapeKind;
+        return std::ranges::count(kSeenByScripts, kind) > 0;
+    });
 }
 
 // --- Paths

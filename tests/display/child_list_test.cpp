@@ -1,7 +1,9 @@
 // How children leave, change places and outlive a timeline that goes back.
 #include <algorithm>
+#include <map>
 #include <random>
 
+#include "display/clip_names.h"
 #include "tests/display/display_test.h"
 
 namespace {
@@ -101,6 +103,60 @@ TEST_F(ChildListTest, ListOrderHoldsUnderRandomChanges) {
     containers[0]->addChildAt(containers[1], 0);
     containers[1]->addChildAt(containers[0], 0);  // would hold itself
     EXPECT_EQ(containers[0]->parent, &root());
+}
+
+// Depths and names among many children, against a plain map and a walk along the list.
+TEST_F(ChildListTest, DepthsAndNamesAreFoundAmongManyChildren) {
+    player->show("#movie 8 100x50 30\n#box b 10 10 FF0000\n#clip c\n#end\n#place c a 1\n#place b - 2\n");
+    DisplayObject& container = *player->child(1);
+    Character* const character = player->child(2)->character;
+    std::map<int32_t, DisplayObject*> model;
+    std::mt19937 random(1);
+    constexpr int kDepths = 600, kNames = 400;
+    auto name = [&](int i) { return player->ork1->makeName(("child" + std::to_string(i)).c_str()); };
+    for (int step = 0; step < 20000; ++step) {
+        const int32_t depth = static_cast<int32_t>(random() % kDepths),
+                      other = static_cast<int32_t>(random() % kDepths);
+        switch (random() % 5) {
+            case 0:
+            case 1:
+                if (model.contains(depth)) break;
+                model[depth] = place(container, character, depth);
+                setClipName(*model[depth], name(depth % kNames));
+                break;
+            case 2:
+                EXPECT_EQ(container.removeChildAtDepth(depth), model.erase(depth) == 1) << step;
+                break;
+            case 3:
+                list().swapDepths(&container, depth, &container, other);
+                if (depth == other || !model.contains(depth)) break;
+                if (auto taken = model.extract(other)) {
+                    std::swap(model[depth], taken.mapped());
+                    model.insert(std::move(taken));
+                } else {
+                    model[other] = model[depth];
+                    model.erase(depth);
+                }
+                break;
+            case 4:
+                if (model.contains(depth)) setClipName(*model[depth], name(other % kNames));
+                break;
+        }
+        const DisplayObject* child = container.firstChild;
+        const Ork1Atom wanted = name(other % kNames);
+        const DisplayObject* named = nullptr;
+        for (const auto& [at, object] : model) {
+            ASSERT_TRUE(child == object && child->depth == at) << step;
+            if (!named && child->name.get() == wanted) named = child;
+            child = child->nextSibling;
+        }
+        ASSERT_FALSE(child) << step;
+        ASSERT_EQ(container.childByName(wanted), named) << step;
+        if (step % 5000 == 4999) {
+            container.destroyChildren();
+            model.clear();
+        }
+    }
 }
 
 TEST_F(ChildListTest, WhatScriptsDidOutlivesASeek) {

@@ -124,14 +124,12 @@ void duplicateMovieClip(Ork1NativeCall& call) {
 // --- Depths
 
 void getNextHighestDepth(Ork1NativeCall& call) {
-    const DisplayObject* clip = call.thisClip();
+    DisplayObject* const clip = call.thisClip();
     if (!clip) return;
-    int32_t next = 0;
-    for (const DisplayObject* child = clip->firstChild; child; child = child->nextSibling) {
-        if (child->depth >= kFirstDepth && child->depth <= kLastDepth)
-            next = std::max(next, child->depth - kFirstDepth + 1);
-    }
-    call.result = call.machine().integer(next);
+    DisplayList& list = call.player.displayList;
+    list.findDepth(clip, kLastDepth + 1);
+    const DisplayObject* const last = list.lastFound;  // the one before that depth
+    call.result = call.machine().integer(last ? std::max(last->depth - kFirstDepth + 1, 0) : 0);
 }
 
 void getInstanceAtDepth(Ork1NativeCall& call) {

@@ -1,0 +1,11 @@
+#pragma once
+
+class DisplayObject;
+
+// A container with many children has an index of them, by which depths are found. Whoever puts one child into
+// the list or takes one out says so here. Whoever changes much of it sets kChildrenChanged instead, before
+// anything else can ask; the index is then built anew when somebody needs it.
+
+void addToChildIndex(DisplayObject& child);  // when it is linked
+void removeFromChildIndex(
+    DisplayObject& child);  // when it is unlinked; it still has its parent and its depth
