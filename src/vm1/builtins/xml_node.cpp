@@ -55,13 +55,26 @@ Ork1Object* Ork1XmlNode::childNodes() {
     return childNodes_;
 }
 
+Ork1Atom Ork1XmlNode::listedAtom() {
+    return machine().objectAtom(isDeclaration() ? nullptr : object());
+}
+
 void Ork1XmlNode::refreshChildNodes() {
     Ork1Object* const array = childNodes_;
     if (!array) return;
     array->setLength(0);
     for (Ork1XmlNode* child = firstChild; child && !machine().isOutOfTime(); child = child->next) {
-        array->arrayPush(machine().objectAtom(child->isDeclaration() ? nullptr : child->object()));
+        array->arrayPush(child->listedAtom());
     }
+}
+
+// Is the array as it was left? What scripts have done to it is lost with the next change of the tree.
+bool Ork1XmlNode::childNodesAreInStep() const {
+    if (!childNodes_ || childNodes_->getLength() != childCount_) return false;
+    Ork1Atom first, last;
+    return !childCount_ ||
+           (childNodes_->getElement(0, &first) && childNodes_->getElement(childCount_ - 1, &last) &&
+            first == firstChild->listedAtom() && last == lastChild->listedAtom());
 }
 
 Ork1Object* Ork1XmlNode::attributes() {
@@ -96,30 +109,35 @@ bool Ork1XmlNode::isInside(const Ork1XmlNode* other) const {
 void Ork1XmlNode::insert(Ork1XmlNode* child, Ork1XmlNode* before) {
     if (child->parent == this || (before && before->parent != this)) return;
     if (child == this || (child->firstChild && isInside(child))) return;
-    Ork1XmlNode* const oldParent = child->parent;
-    child->unlink();
+    child->remove();
+    const bool isJustAdded = !before && childNodesAreInStep();
     Ork1XmlNode* const after = before ? before->previous : lastChild;
     child->parent = this;
     child->previous = after;
     child->next = before;
     (after ? after->next : firstChild) = child;
     (before ? before->previous : lastChild) = child;
-    if (oldParent) oldParent->refreshChildNodes();
-    refreshChildNodes();
+    ++childCount_;
+    isJustAdded ? void(childNodes_->arrayPush(child->listedAtom())) : refreshChildNodes();
 }
 
 void Ork1XmlNode::unlink() {
     if (!parent) return;
     (previous ? previous->next : parent->firstChild) = next;
     (next ? next->previous : parent->lastChild) = previous;
+    --parent->childCount_;
     parent = previous = next = nullptr;
 }
 
 void Ork1XmlNode::remove() {
     Ork1XmlNode* const oldParent = parent;
     if (!oldParent) return;
+    const int32_t place = previous ? oldParent->childCount_ - 1 : 0;
+    const bool isAtAnEnd = (!previous || !next) && oldParent->childNodesAreInStep();
     unlink();
-    oldParent->refreshChildNodes();
+    if (!isAtAnEnd || !oldParent->childNodes_->splicePlainArray(place, 1, {}, Ork1Object::Order::kRising)) {
+        oldParent->refreshChildNodes();
+    }
 }
 
 void Ork1XmlNode::removeChildren() {

@@ -62,6 +62,8 @@ class Ork1XmlNode : public GCFinalizable {
     bool isInside(const Ork1XmlNode* other) const;
     void unlink();
     void refreshChildNodes();
+    bool childNodesAreInStep() const;
+    Ork1Atom listedAtom();  // in its parent's array
     Ork1XmlNode* copy();
     void writeStart(std::u16string* out);
     template <class Matches>
@@ -69,6 +71,7 @@ class Ork1XmlNode : public GCFinalizable {
 
     Member<Ork1String> namespaceUri_;  // found once, and kept until the name changes
     Member<Ork1Object> childNodes_;
+    int32_t childCount_ = 0;
 };
 
 // An XML document: the root of its tree, with what stood before the first element.
