@@ -48,6 +48,18 @@ void registerCoreClass(Toplevel& toplevel, MethodInfo* classInit, ClassClosure* 
     }
 }
 
+// The script's code stores the class under its name only after the static initializer, which may well need it:
+// a class often keeps instances of itself, as in `static const NONE:Range = new Range()`.
+void nameEarly(const ScopeChain& scope, ClassClosure* made) {
+    if (!scope.globalObject().isObject()) return;
+    ScriptObject* global = scope.globalObject().object();
+    const Traits* instances = made->instanceTraits();
+    const Binding binding = global->traits()->findBinding(instances->name, instances->ns);
+    const bool isItsOwn =
+        binding.isSlot() && global->traits()->slots()[binding.index()].type == made->traits();
+    if (isItsOwn) global->setSlotAtom(binding.index(), made->atom());
+}
+
 ScriptObject* newScopeObject(VTable* table) {
     ScriptObject* object = newScriptObject(table, nullptr);
     table->traits->applySlotDefaults(object);
@@ -86,6 +98,7 @@ ClassClosure* MethodEnv::newclass(MethodInfo* classInit, ClassClosure* base,
     if (ClassClosure* classClass = top.builtinClass(CoreClass::kClass))
         made->delegate = classClass->prototype;
 
+    nameEarly(*classScope, made);
     classTable->init->coerceEnter(made->atom());
     return made;
 }
