@@ -48,8 +48,8 @@ void registerCoreClass(Toplevel& toplevel, MethodInfo* classInit, ClassClosure* 
     }
 }
 
-// The script's code stores the class under its name only after the static initializer, which may well need it:
-// a class often keeps instances of itself, as in `static const NONE:Range = new Range()`.
+// The script's code stores the class under its name only after the static initializer, which may well need
+// it: a class often keeps instances of itself, as in `static const NONE:Range = new Range()`.
 void nameEarly(const ScopeChain& scope, ClassClosure* made) {
     if (!scope.globalObject().isObject()) return;
     ScriptObject* global = scope.globalObject().object();

@@ -57,7 +57,9 @@ SecurityContext* LoaderInfoObject::loaderContext() const {
 
 SecurityContext* LoaderInfoObject::contentContext() const {
     if (!loader) return movie->securityContext;
-    return loader->content ? loader->content->creatorContext.get() : nullptr;
+    if (loader->content) return loader->content->creatorContext;
+    const bool isBeingConstructed = movie && DisplayObjectObject::of(movie->displayObject);
+    return isBeingConstructed ? movie->securityContext.get() : nullptr;
 }
 
 // --- The load

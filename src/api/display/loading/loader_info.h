@@ -37,7 +37,7 @@ class LoaderInfoObject final : public EventDispatcherObject {
 
     DisplayObjectObject* content() const;
     SecurityContext* loaderContext() const;
-    SecurityContext* contentContext() const;  // null while a Loader has no content
+    SecurityContext* contentContext() const;  // null until the constructor of a Loader's content runs
 
     Member<MovieThread> movie;
     Member<LoaderObject> loader;
