@@ -171,13 +171,14 @@ TEST_F(MenuTest, AMovieOfTheSecondMachineShapesItsContextMenuAndUsesTheClipboard
           board.putData("tav:text", "caf\u00e9");
           board.putData("tav:html", "<b>x</b>");
           board.putData("numbers", [1, 2, 3]);
+          board.putData("toString", box);
           board.putData("late", "early");
           board.setHandler("late", function():* { trace("rendering"); return "done"; });
           board.setHandler("tav:html", function():* { throw "not to be had"; });
           tell(function():* { board.putData(null, 1); });
           tell(function():* { return board.formats; });
         });
-        stage.addEventListener("paste", function(e:*):void { trace(board.getData("tav:text"), board.getData("tav:rtf"), board.getData("numbers"), board.getData("late"), board.getData("tav:html") === ""); });
+        stage.addEventListener("paste", function(e:*):void { trace(board.getData("tav:text"), board.getData("tav:rtf"), board.getData("numbers"), board.getData("toString") == box, board.getData("late"), board.getData("tav:html") === ""); });
         )",
                                 odc::Language::kOd3);
     EXPECT_EQ(traces.take(), "4 false 2178 2179 2191 ");
@@ -187,13 +188,13 @@ TEST_F(MenuTest, AMovieOfTheSecondMachineShapesItsContextMenuAndUsesTheClipboard
     EXPECT_EQ(traces.take(), "menuSelect true true menuItemSelect Item ");
 
     ctrl("c");
-    EXPECT_EQ(traces.take(), "2007 tav:text,tav:html,numbers,late ");
+    EXPECT_EQ(traces.take(), "2007 tav:text,tav:html,numbers,toString,late ");
     EXPECT_EQ(getClipboardText(), "caf\u00e9");
     host::sendMenu(window, kEditMenu, 3);
-    EXPECT_EQ(traces.take(), "rendering caf\u00e9 null 1,2,3 done true ");
+    EXPECT_EQ(traces.take(), "rendering caf\u00e9 null 1,2,3 true done true ");
     setClipboardText("other");
     host::sendMenu(window, kEditMenu, 3);
-    EXPECT_EQ(traces.take(), "other null null null false ");
+    EXPECT_EQ(traces.take(), "other null null false null false ");
 }
 
 TEST_F(MenuTest, AMovieOfTheFirstMachineKeepsItsContextMenuInOneOfTheSecond) {
