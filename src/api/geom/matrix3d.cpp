@@ -59,9 +59,10 @@ void checkScale(NativeCall& call, const Matrix4& m, double x, double y, double z
     if (!m.canScale(float(x), float(y), float(z))) call.toplevel().throwArgumentError(ErrorId::kZeroScale);
 }
 
+// About no axis nothing turns.
 void appendAxisAngle(Matrix4& m, double radians, Vector4 axis) {
     axis.normalize3();
-    m.axisAngleRotation(radians, axis);
+    if (axis.x || axis.y || axis.z) m.axisAngleRotation(radians, axis);
 }
 
 Vector4 describeRotation(const Matrix4& rotation, Orientation orientation) {
