@@ -89,7 +89,9 @@ bool Player::isTabStop(DisplayObject& object) const {
     if (!object.character) return false;
     const bool isInput = isText(object) && text_calls::isInput(object);
     const bool byNature = object.character->kind == kButtonKind || isInput || object.hasButtonHandlers();
-    return object.boolMember("tabEnabled", byNature);
+    // A shape would answer for the clip that it is in.
+    const bool isScripted = object.ork2Object() || object.hasOwnTimeline();
+    return isScripted ? object.boolMember("tabEnabled", byNature) : byNature;
 }
 
 void Player::moveFocus(bool backward) {

@@ -163,11 +163,18 @@ Character* MovieThread::characterOfClass(const char* name) {
     return name && usesOrk2() ? api_calls::characterOfClass(*this, name) : nullptr;
 }
 
+// Headers can be wrong, or leave it to the sender to tell.
+static int64_t lengthOf(const MovieThread& movie) {
+    if (movie.hasEnded() && !movie.hasFailed()) return movie.bytes->size();
+    const uint32_t declared = movie.bytes->capacity();
+    return declared < MovieBytes::kMaxSize ? declared : std::max(movie.totalBytes, 0);
+}
+
 ByteCounts byteCountsOf(const TimelineThread& clip) {
     const MovieThread& movie = *clip.movie;
     if (movie.contentKind > MovieThread::kMovie) return {movie.bytesReceived, std::max(movie.totalBytes, 0)};
     if (&clip == &movie)
-        return movie.bytes ? ByteCounts{movie.bytes->size(), movie.bytes->capacity()} : ByteCounts{};
+        return movie.bytes ? ByteCounts{movie.bytes->size(), lengthOf(movie)} : ByteCounts{};
     const Character* character = clip.displayObject ? clip.displayObject->character : nullptr;
     const uint32_t length = character && character->kind == kSpriteKind ? character->dataLength : 0;
     return {length, length};

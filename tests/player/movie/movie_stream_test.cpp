@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+#include <cstring>
+
 #include "raster/bitmap_surface.h"
 #include "tests/player/movie/test_movie.h"
 
@@ -62,6 +64,20 @@ TEST(MovieStream, PlaysWhileItArrives) {
     EXPECT_GT(shownAt, 0);
     EXPECT_EQ(m.currentFrame, 2);
     EXPECT_EQ(t.children(), "2:1");
+}
+
+// Movies wait until as much of them has come as there is.
+TEST(MovieStream, LengthsThatHeadersDoNotTell) {
+    odc::Bytes file = odc::buildMovie(kThreeFrames).bytes;
+    const auto size = static_cast<uint32_t>(file.size());
+    for (const uint32_t declared : {0u, size, size + 1000}) {
+        std::memcpy(&file[4], &declared, sizeof declared);
+        TestMovie t;
+        t.feed(file);
+        EXPECT_EQ(byteCountsOf(t.movie()).total, declared ? declared : size);
+        t.movie().endData();
+        EXPECT_EQ(byteCountsOf(t.movie()).total, size) << declared;
+    }
 }
 
 TEST(MovieStream, RecognisesContent) {
