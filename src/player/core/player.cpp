@@ -128,6 +128,10 @@ void Player::reset() {
     zoomRectangle.setEmpty();
     fullScreenSourceRect.setEmpty();
     showMenu = true;
+    colorCorrection = 0;
+    displayList.focusRectEnabled = true;
+    soundBufferTime = 5;
+    useCodepage = false;
     windowMode = WindowMode::kPlain;
     scriptDepth = nativeDepth = debugFrameDepth = 0;
     maxScriptDepth = 256;

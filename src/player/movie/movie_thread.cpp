@@ -173,8 +173,7 @@ static int64_t lengthOf(const MovieThread& movie) {
 ByteCounts byteCountsOf(const TimelineThread& clip) {
     const MovieThread& movie = *clip.movie;
     if (movie.contentKind > MovieThread::kMovie) return {movie.bytesReceived, std::max(movie.totalBytes, 0)};
-    if (&clip == &movie)
-        return movie.bytes ? ByteCounts{movie.bytes->size(), lengthOf(movie)} : ByteCounts{};
+    if (&clip == &movie) return movie.bytes ? ByteCounts{movie.bytes->size(), lengthOf(movie)} : ByteCounts{};
     const Character* character = clip.displayObject ? clip.displayObject->character : nullptr;
     const uint32_t length = character && character->kind == kSpriteKind ? character->dataLength : 0;
     return {length, length};
