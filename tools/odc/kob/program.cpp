@@ -185,7 +185,7 @@ void Program::declareClass(Definition* definition) {
 void Program::assignNamespace(Definition* definition) {
     const Scope& scope = *definition->scope;
     std::string access = definition->attributes().access;
-    if (scope.owner && scope.owner->isInterface()) access = "public";
+    if (access.empty() && scope.owner && scope.owner->isInterface()) access = "public";
     if (!scope.owner && !scope.unit->isPackage()) {
         if (access.empty() && definition->kind == Definition::kClass && scope.unit->file->isMainText)
             access = "public";
