@@ -62,8 +62,11 @@ std::unique_ptr<UrlRequest> URLRequestObject::makeRequest(NavigationKind kind, c
     UrlRequest& request = **made;
     request.securityContext = &caller;
     request.url.assign((posts ? url->toUTF8() : withQuery(url->toUTF8(), *body)).c_str());
-    if (!isCommandTarget(request.url.text()))
-        request.url = top.player().resolveMovieUrl(request.url.text()).text;
+    if (!isCommandTarget(request.url.text())) {  // relative ones start at the movie that asks
+        Unwound<Url> absolute;
+        absolute->set(request.url.text(), &caller.url());
+        request.url = absolute->text;
+    }
     const AccessStatus status = checkUrlNavigation(request.url.text(), caller, top.player(), kind);
     top.throwSecurityError(status, operation, urlOf(caller), request.url.text());
 

@@ -134,6 +134,20 @@ TEST_F(Sites, DataIsReadFromTheOwnSiteAndWhereAPolicyFileAllowsIt) {
     EXPECT_TRUE(sent.starts_with("POST") && has(sent, "X-Own: yes") && sent.ends_with("q=a%20b")) << sent;
 }
 
+TEST_F(Sites, AddressesStartAtTheMovieThatAsks) {
+    serve("a/data", "outer");
+    serve("a/inner/data", "inner");
+    const std::string read = R"(
+        var reader:URLLoader = new URLLoader(new URLRequest("data"));
+        reader.addEventListener("complete", function(e:Event):void { trace(reader.data); });
+        )";
+    serve("a/inner/child.zmv", od3(read));
+    EXPECT_EQ(playOd3("load('inner/child.zmv', function(loader) {}, new LoaderContext(false, new "
+                      "ApplicationDomain())); steps.push(function():void {" +
+                      read + "setTimeout(next, 500); });"),
+              "inner\nouter\n");
+}
+
 TEST_F(Sites, TheFirstMachineCanBeKeptOut) {
     serve("a/old.zmv", movie("trace('old');"));
     EXPECT_EQ(playOd3(R"(
