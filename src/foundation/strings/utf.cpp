@@ -42,6 +42,15 @@ char16_t unitAt(const char* s, bool bigEndian) {
     return bigEndian ? char16_t(first << 8 | second) : char16_t(second << 8 | first);
 }
 
+size_t utf8LengthOf(const char16_t* s, size_t count) {
+    size_t length = count;
+    for (size_t i = 0; i < count; i++) {
+        length += (s[i] >= 0x80) + (s[i] >= 0x800);
+        if (isLowSurrogate(s[i]) && i && isHighSurrogate(s[i - 1])) length -= 2;  // four bytes for both
+    }
+    return length;
+}
+
 // A new text of `count` units, each read by unitOf(i).
 template <class UnitOf>
 char* encodeUtf8(size_t count, UnitOf unitOf) {
@@ -198,6 +207,11 @@ const char* utf8PrevCharStart(const char* position, int n, const char* start) {
 size_t utf8ToUtf16(const char* in, size_t count, char16_t* out, size_t room) {
     size_t written = 0;
     while (count && written < room) {
+        if (uint8_t(*in) < 0x80) {  // most text is nothing else
+            out[written++] = char16_t(*in++);
+            --count;
+            continue;
+        }
         char16_t first, second;
         int used = utf8CharToUtf16(in, count, &first, &second);
         if (second && written + 2 > room) break;
@@ -212,6 +226,10 @@ size_t utf8ToUtf16(const char* in, size_t count, char16_t* out, size_t room) {
 size_t utf16ToUtf8(const char16_t* in, size_t count, char* out, size_t room) {
     char *to = out, *end = out + room;
     for (size_t i = 0; i < count; i++) {
+        if (in[i] < 0x80 && to < end) {
+            *to++ = char(in[i]);
+            continue;
+        }
         int n = utf16CharToUtf8(in[i], i + 1 < count ? in[i + 1] : u'\0', to, end);
         if (!n) break;
         if (n == 4) i++;
@@ -236,8 +254,12 @@ char16_t* utf8ToUtf16Alloc(const char* s) {
 
 char* utf16ToUtf8Alloc(const char16_t* s, bool byteSwap) {
     if (!s) return nullptr;
-    return encodeUtf8(utf16Length(s),
-                      [&](size_t i) { return byteSwap ? char16_t(s[i] << 8 | s[i] >> 8) : s[i]; });
+    const size_t count = utf16Length(s);
+    if (byteSwap) return encodeUtf8(count, [&](size_t i) { return char16_t(s[i] << 8 | s[i] >> 8); });
+    const size_t length = utf8LengthOf(s, count);
+    char* out = allocString(length);
+    if (out) utf16ToUtf8(s, count, out, length);
+    return out;
 }
 
 char* convertToUtf8(const char* text, int encoding, size_t length) {

@@ -8,6 +8,7 @@
 #include "text/classic/html/html_reader.h"
 #include "text/classic/html/html_writer.h"
 #include "text/classic/lines/reflow.h"
+#include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_insertion.h"
 
@@ -26,11 +27,11 @@ void clear(TextField& field) {
     field.selectionStart = field.selectionEnd = field.savedSelectionStart = field.savedSelectionEnd = 0;
 }
 
-void insertPlainText(TextField& field, std::string text) {
-    std::ranges::replace(text, '\r', '\n');
-    field.insidePlainSetText = true;
-    insertBytes(field, text);
-    field.insidePlainSetText = false;
+void setPlainText(TextField& field, const std::string& text) {
+    std::u16string codes = bytesToCodes(text, field.movieVersion());
+    std::ranges::replace(codes, u'\r', u'\n');
+    if (field.images) clear(field);
+    replaceAllText(field, codes);
 }
 
 }  // namespace
@@ -46,11 +47,11 @@ void setText(TextField& field, const std::string& text, bool html) {
     validateLayout(field);
 
     const int32_t start = field.selectionStart, end = field.selectionEnd;
-    clear(field);
     if (field.styleSheet || (html && field.hasFlag(TextField::kHtml))) {
+        clear(field);
         readHtml(field, text.c_str());
     } else {
-        insertPlainText(field, text);
+        setPlainText(field, text);
     }
     field.selectionStart = std::min(start, field.textLength());
     field.selectionEnd = std::min(end, field.textLength());

@@ -81,10 +81,14 @@ std::vector<TextCell> TextContent::copyCells(int32_t begin, int32_t end) const {
 }
 
 std::u16string TextContent::textOfRange(int32_t begin, int32_t end, char16_t lineFeed) const {
-    std::u16string text;
-    for (const TextCell& cell : copyCells(begin, end)) {
-        if (cell.code != u'\r') text += cell.code == u'\n' ? lineFeed : cell.code;
+    const std::vector<TextCell> cells = copyCells(begin, end);
+    std::u16string text(cells.size(), 0);
+    size_t length = 0;
+    for (const TextCell& cell : cells) {
+        text[length] = cell.code == u'\n' ? lineFeed : cell.code;
+        length += cell.code != u'\r';
     }
+    text.resize(length);
     return text;
 }
 

@@ -97,6 +97,9 @@ class TextField final : public GCFinalizable, public TextContent {
     bool deviceMatrixInvertible = true;
     uint32_t laidOutFlags = 0;  // kWordWrap and kUseOutlines as the lines have them
     float pixelFitScale = 0;    // that the lines have; see aa/fitted_advance.h
+    // When the lines are just those that setting the text has given: the average width of a character that
+    // they were broken with, else nothing. Paragraphs that the next text begins with then keep theirs.
+    std::optional<int32_t> widthWhenSet;
     AutoSize autoSize = kFixedSize;
     bool autoSizeValid = false;
     int32_t cachedTextWidth = -1;  // -1: stale
@@ -148,7 +151,7 @@ class TextField final : public GCFinalizable, public TextContent {
     AtomMember1 variableValue = Ork1Atom::undefined();  // as it was last stored
     bool variableChanged = false;                       // and is not shown yet
     bool condenseWhite = false;
-    bool insideHtmlReader = false, insidePlainSetText = false;
+    bool insideHtmlReader = false;
 
     // --- Style sheet
     Member<TextStyleSheetRef> styleSheet;

@@ -28,6 +28,7 @@ class InputFilter {
             restrict_.emplace(bytesToCodes(*field.restrict, field.movieVersion()));
     }
 
+    bool passesAll() const { return !needsGlyph_ && !restrict_; }
     std::optional<char16_t> pass(char16_t code) const {
         bool allowed = !needsGlyph_ || choose(&code, [this](char16_t c) { return hasGlyph(c); });
         if (restrict_) allowed = choose(&code, [this](char16_t c) { return restrict_->allows(c); });
@@ -60,6 +61,11 @@ std::vector<TextCell> makeCells(TextField& field, std::u16string_view codes, Tex
     if (format < 0 || paragraph < 0) return cells;
     const InputFilter filter(field, source);
     cells.reserve(codes.size());
+    if (filter.passesAll()) {
+        for (const char16_t code : codes)
+            cells.push_back({code, static_cast<uint16_t>(format), static_cast<uint16_t>(paragraph)});
+        return cells;
+    }
     for (const char16_t given : codes) {
         if (const auto code = filter.pass(given))
             cells.push_back({*code, static_cast<uint16_t>(format), static_cast<uint16_t>(paragraph)});
@@ -104,6 +110,30 @@ int32_t insertLines(TextField& field, TextPosition* at, TextCells cells, TextSou
     return count;
 }
 
+struct KeptText {
+    int32_t lines = 0;
+    size_t length = 0;
+};
+
+// The whole paragraphs that setting the text would make anew just as they are.
+KeptText textToKeep(TextField& field, std::u16string_view codes) {
+    KeptText kept;
+    if (!field.widthWhenSet || !InputFilter(field, TextSource::kScript).passesAll()) return kept;
+    const int32_t format = field.internFormat(field.defaultFormat);
+    const int32_t paragraph = field.internParagraphFormat(field.defaultParagraphFormat);
+    size_t at = 0;
+    for (int32_t i = 0; i < field.lineCount(); ++i) {
+        const TextLine& line = field.line(i);
+        if (line.cells.empty() || line.cells.size() > codes.size() - at) break;
+        const bool same = std::ranges::all_of(line.cells, [&](const TextCell& cell) {
+            return cell.code == codes[at++] && cell.format == format && cell.paragraphFormat == paragraph;
+        });
+        if (!same) break;
+        if (line.endsWithBreak()) kept = {i + 1, at};
+    }
+    return kept;
+}
+
 void shiftImages(TextField& field, int32_t from, int32_t by) {
     for (TextImage* image = field.images; image; image = image->next)
         if (image->anchor >= from) image->anchor += by;
@@ -131,6 +161,7 @@ bool insertText(TextField& field, std::u16string_view codes, TextSource source) 
     const bool deleted = deleteRange(field, field.selectionStart, field.selectionEnd);
     if (deleted) scrollToCaret(field);
 
+    field.widthWhenSet.reset();
     const int32_t start = std::min(field.selectionEnd, field.textLength()), lengthBefore = field.textLength();
     TextPosition at = field.findLineOfChar(start);
     if (at.line == field.lineCount()) field.insertLine(at.line);
@@ -149,8 +180,23 @@ bool insertText(TextField& field, std::u16string_view codes, TextSource source) 
     }
     shiftImages(field, start, field.textLength() - lengthBefore);
     if (field.hasFlag(TextField::kWordWrap)) rewrap(field, firstLine, at.line);
-    if (!field.insidePlainSetText) setSelection(field, caret, caret, kNoScroll);
+    setSelection(field, caret, caret, kNoScroll);
     return true;
+}
+
+void replaceAllText(TextField& field, std::u16string_view codes) {
+    const KeptText kept = textToKeep(field, codes);
+    const std::vector<TextCell> cells = makeCells(field, codes.substr(kept.length), TextSource::kScript);
+    if (field.textLength() > 0)
+        field.selectionStart = field.selectionEnd = field.savedSelectionStart = field.savedSelectionEnd = 0;
+
+    field.removeLines(kept.lines, field.lineCount() - 1);
+    field.insertLine(kept.lines);
+    TextPosition at{kept.lines, 0};
+    insertLines(field, &at, cells, TextSource::kScript);
+    const std::optional<int32_t> width = kept.lines > 0 ? field.widthWhenSet : std::nullopt;
+    field.widthWhenSet = breakSetText(field, kept.lines, width);
+    field.changed = true;
 }
 
 bool insertBytes(TextField& field, std::string_view bytes, TextSource source) {

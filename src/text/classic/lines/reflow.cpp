@@ -87,6 +87,17 @@ Matrix matrixToDevice(const TextField& field) {
     return context.matrix;
 }
 
+void breakLines(TextField& field, int32_t first, int32_t keepTail, int32_t averageWidth) {
+    const bool modern = field.movieVersion() >= 8;
+    WordWrap wrap(field, averageWidth);
+    for (int32_t i = first; i < field.lineCount(); ++i) {
+        const bool inTail = i > field.lineCount() - keepTail;
+        if (inTail && (!modern || field.startsParagraph(i))) break;
+        fillLine(field, i, [&](bool* full) { return modern ? wrap.fitV8(i) : wrap.fitV7(i, full); });
+        if (field.images && field.lineLength(i + 1) > 0) flowImages(field, i);
+    }
+}
+
 }  // namespace
 
 void validateLayout(TextField& field) {
@@ -129,6 +140,7 @@ bool setTextRect(TextField& field, const Rect& rect) {
                           (field.flags & kLayoutFlags) != field.laidOutFlags;
     if (!reshaped && rect == field.textRect) return false;
     field.textRect = rect;
+    field.widthWhenSet.reset();
     field.laidOutFlags = field.flags & kLayoutFlags;
     const bool anew = reshaped || field.movieVersion() < 8;
     if (anew) {
@@ -143,25 +155,27 @@ bool setTextRect(TextField& field, const Rect& rect) {
 
 void relayoutFrom(TextField& field, int32_t first, int32_t keepTail) {
     field.invalidateExtent();
+    field.widthWhenSet.reset();
     const bool withImages = field.images;
     if (withImages) {
         first = keepTail = 0;
         beginImageFlow(field);
     }
     if (first >= field.lineCount()) return;
-    const bool modern = field.movieVersion() >= 8;
-    WordWrap wrap(field, averageCharWidth(field, first));
-    for (int32_t i = first; i < field.lineCount(); ++i) {
-        const bool inTail = i > field.lineCount() - keepTail;
-        if (inTail && (!modern || field.startsParagraph(i))) break;
-        fillLine(field, i, [&](bool* full) { return modern ? wrap.fitV8(i) : wrap.fitV7(i, full); });
-        if (withImages && field.lineLength(i + 1) > 0) flowImages(field, i);
-    }
+    breakLines(field, first, keepTail, averageCharWidth(field, first));
     if (withImages) layoutImages(field);
+}
+
+int32_t breakSetText(TextField& field, int32_t first, std::optional<int32_t> averageWidth) {
+    field.invalidateExtent();
+    const int32_t width = averageWidth ? *averageWidth : averageCharWidth(field, first);
+    breakLines(field, first, 0, width);
+    return width;
 }
 
 void rewrapLine(TextField& field, int32_t line) {
     field.invalidateExtent();
+    field.widthWhenSet.reset();
     WordWrap wrap(field, 0);
     for (; line < field.lineCount(); ++line) {
         fillLine(field, line, [&](bool*) { return wrap.fitAfterEdit(line); });

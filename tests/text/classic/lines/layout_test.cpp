@@ -5,6 +5,9 @@
 #include "text/classic/lines/line_breaks.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/scrolling.h"
+#include "text/classic/set_text.h"
+#include "text/classic/text_bytes.h"
+#include "text/classic/text_insertion.h"
 
 namespace {
 
@@ -69,6 +72,63 @@ TEST(LineBreakTest, NumbersKeepTheirSigns) {
     EXPECT_TRUE(isBreakOpportunity(u'\uFFE5', u'一'));
     EXPECT_FALSE(isBreakOpportunity(u'1', u'\uFF05'));
     EXPECT_TRUE(isBreakOpportunity(u'一', u'\uFF05'));
+}
+
+// Text that begins like the old one keeps lines. It must look as if all had been laid out.
+TEST_F(LayoutTest, TextThatGoesOnIsLaidOutLikeNewText) {
+    constexpr std::u16string_view kUnits[] = {u"a",  u"AV", u"word ", u"long-", u"\n",
+                                              u"\n", u"\t", u"  ",    u"\u4E00"};
+    std::minstd_rand random;
+    auto pick = [&](int below) { return static_cast<int>(random() % below); };
+    auto places = [&] {
+        TextField& f = field();
+        validateLayout(f);
+        std::vector<double> all{double(getTextWidth(f)), double(getTextHeight(f)), double(getMaxScroll(f))};
+        for (int32_t i = 0; i < f.lineCount(); ++i) {
+            all.push_back(computeLineMetrics(f, i).height);
+            for (int32_t at = 0; at <= f.line(i).cellCount(); ++at) all.push_back(getCharX(f, i, at));
+        }
+        return all;
+    };
+    for (int round = 0; round < 120; ++round) {
+        const uint32_t flags =
+            TextField::kMultiline | !!pick(4) * TextField::kWordWrap | !!pick(3) * TextField::kUseOutlines;
+        TextField& f = place({.version = 5 + round % 6, .flags = flags, .width = 20 + pick(120)});
+        f.defaultParagraphFormat.align = pick(4);
+        f.defaultParagraphFormat.indent = pick(2) * 100;
+        std::u16string text;
+        for (int step = 0; step < 25; ++step) {
+            if (pick(6) == 0) text.resize(pick(static_cast<int>(text.size()) + 1));
+            for (int n = pick(20); n > 0; --n) text += kUnits[pick(std::size(kUnits))];
+            switch (pick(12)) {
+                case 0:
+                    f.defaultFormat.size = -16 * (10 + pick(3));
+                    f.defaultFormat.clearExtras();
+                    break;
+                case 1:
+                    f.displayObject->matrix.tx += 100 * pick(5);
+                    break;
+                case 2:
+                    f.bounds.xmax += 40 * pick(5);
+                    f.boundsChanged = true;
+                    break;
+                case 3:
+                    deleteText(f, pick(5), 5 + pick(5));
+                    break;
+                case 4:
+                    insertText(f, u"x y");
+                    break;
+            }
+            const std::string bytes = codesToBytes(text, f.movieVersion());
+            setText(f, bytes, false);
+            const std::u16string broken = lines();
+            const std::vector<double> before = places();
+            f.widthWhenSet.reset();
+            setText(f, bytes, false);
+            ASSERT_TRUE(broken == lines()) << round << " " << step;
+            ASSERT_EQ(before, places()) << round << " " << step;
+        }
+    }
 }
 
 // Whatever is deleted from whatever text: nothing else is lost, and no line is too long.
