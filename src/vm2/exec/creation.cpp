@@ -1,8 +1,11 @@
 // The instructions that make classes, functions and objects.
 
+#include <optional>
+
 #include "vm2/classes/arrays/array.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/env.h"
+#include "vm2/exec/exception.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -48,16 +51,27 @@ void registerCoreClass(Toplevel& toplevel, MethodInfo* classInit, ClassClosure* 
     }
 }
 
-// The script's code stores the class under its name only after the static initializer, which may well need
-// it: a class often keeps instances of itself, as in `static const NONE:Range = new Range()`.
-void nameEarly(const ScopeChain& scope, ClassClosure* made) {
-    if (!scope.globalObject().isObject()) return;
-    ScriptObject* global = scope.globalObject().object();
+// Where the script keeps this class; none when it is a local value of some code.
+std::optional<uint32_t> slotOfClass(const ScriptObject* global, const ClassClosure* made) {
+    if (!global) return std::nullopt;
     const Traits* instances = made->instanceTraits();
     const Binding binding = global->traits()->findBinding(instances->name, instances->ns);
-    const bool isItsOwn =
-        binding.isSlot() && global->traits()->slots()[binding.index()].type == made->traits();
-    if (isItsOwn) global->setSlotAtom(binding.index(), made->atom());
+    if (!binding.isSlot() || global->traits()->slots()[binding.index()].type != made->traits())
+        return std::nullopt;
+    return binding.index();
+}
+
+// The script's code stores a class under its name when it is complete. But the static initializer may need it
+// there: a class often keeps instances of itself, as in `static const NONE:Range = new Range()`.
+void initializeClass(ClassClosure* made, Atom globalObject) {
+    ScriptObject* global = globalObject.isObject() ? globalObject.object() : nullptr;
+    const std::optional<uint32_t> slot = slotOfClass(global, made);
+    const Atom before = slot ? global->getSlotAtom(*slot) : Atom::null();
+    if (slot) global->setSlotAtom(*slot, made->atom());
+    const Finally restored([=] {
+        if (slot) global->setSlotAtom(*slot, before);
+    });
+    made->vtable->init->coerceEnter(made->atom());
 }
 
 ScriptObject* newScopeObject(VTable* table) {
@@ -98,8 +112,7 @@ ClassClosure* MethodEnv::newclass(MethodInfo* classInit, ClassClosure* base,
     if (ClassClosure* classClass = top.builtinClass(CoreClass::kClass))
         made->delegate = classClass->prototype;
 
-    nameEarly(*classScope, made);
-    classTable->init->coerceEnter(made->atom());
+    initializeClass(made, classScope->globalObject());
     return made;
 }
 
