@@ -1,8 +1,9 @@
 // Numbers and texts as bytes: what ByteArray, sockets and streams share.
 //
 // A class supplies bytes as a DataInput or takes them as a DataOutput, and gets the scripts' whole family of
-// methods from DATA_INPUT_NATIVES and DATA_OUTPUT_NATIVES. A read that finds too few bytes throws EOFError
-// and has consumed none of the value.
+// methods from DATA_INPUT_NATIVES and DATA_OUTPUT_NATIVES. A read that finds too few bytes throws EOFError.
+// Of a number or a run of bytes it has then taken none; of what has a length in front, or parts, it has taken
+// what was there.
 #pragma once
 
 #include <algorithm>
