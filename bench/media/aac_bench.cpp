@@ -16,7 +16,7 @@ double ourMilliseconds(const Bytes& stream) {
     Listener listener(stream);
     Floats output(2 * AacDecoder::kMostSamplesPerChannel);
     for (const auto frame : frames) {
-        listener.decoder.beginFrame(frame, listener.parsed);
+        listener.decoder.beginFrame(frame);
         listener.decoder.decodeFrame(output);
     }
     return double(clock() - start) * 1000 / CLOCKS_PER_SEC;

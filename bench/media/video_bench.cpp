@@ -35,7 +35,7 @@ void measureVp6() {
     const Frames frames = readFrames(VIDEO_TESTS "/vp6/streams/speed.vp6");
     for (int level = 0; level <= 4; level++) {
         const auto handle = vp6DecoderCreate();
-        vp6DecoderSetPostProcessing(*handle, level + 1, false);
+        vp6DecoderSetPostProcessing(*handle, level + 1);
         measure(("VP6 640 x 360, post-processing " + std::to_string(level)).c_str(), frames.size(), [&] {
             for (const Bytes& frame : frames) {
                 vp6DecoderDecode(*handle, frame);

@@ -56,12 +56,6 @@ Matrix4 shear(const Vector4& a, const Vector4& b, float k) {
     return out;
 }
 
-void roundPoint(const Vector4& p, int32_t* out, int count) {
-    const float scale = p.w != 0 ? p.w : 1;
-    const float values[3] = {p.x / scale, p.y / scale, p.z / scale};
-    for (int i = 0; i < count; ++i) out[i] = roundToInt(values[i]);
-}
-
 // Rotations about principal axes that rebuild a direction with fewer freedoms, by order 0 to 6.
 struct EulerSteps {
     int count;
@@ -225,25 +219,13 @@ void Matrix4::transformVectors(Vector4* out, const Vector4* in, size_t count) co
     for (size_t i = 0; i < count; ++i) out[i] = transformVector(in[i]);
 }
 
-void Matrix4::transformPointsStrided(const void* points, size_t stride, size_t count, Vector4* out) const {
-    const char* at = static_cast<const char*>(points);
-    for (size_t i = 0; i < count; ++i, at += stride) {
-        float p[3];
-        std::memcpy(p, at, sizeof p);
-        out[i] = transformPoint(p[0], p[1], p[2]);
-    }
-}
-
 void Matrix4::projectPoint2D(const int32_t in[2], int32_t out[2], const Matrix4* projection) const {
     Matrix4 whole = *this;
     if (projection) whole.append(*projection);
-    roundPoint(whole.transformPoint(static_cast<float>(in[0]), static_cast<float>(in[1]), 0), out, 2);
-}
-
-void Matrix4::projectPoint3D(const float in[3], int32_t out[3], const Matrix4* projection) const {
-    Matrix4 whole = *this;
-    if (projection) whole.append(*projection);
-    roundPoint(whole.transformPoint(in[0], in[1], in[2]), out, 3);
+    const Vector4 p = whole.transformPoint(static_cast<float>(in[0]), static_cast<float>(in[1]), 0);
+    const float scale = p.w != 0 ? p.w : 1;
+    out[0] = roundToInt(p.x / scale);
+    out[1] = roundToInt(p.y / scale);
 }
 
 void Matrix4::fromMatrix2D(const Matrix& matrix, float z) {

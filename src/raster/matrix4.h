@@ -51,11 +51,9 @@ class Matrix4 {
     Vector4 transformPointDivide(float x, float y, float z) const;  // x and y divided by w, unless that is 0
     Vector4 transformVector(const Vector4& v) const;
     void transformVectors(Vector4* out, const Vector4* in, size_t count) const;  // out may be in
-    void transformPointsStrided(const void* points, size_t stride, size_t count, Vector4* out) const;
 
     // The point times this matrix and then `projection` (none: null), divided by w and rounded.
     void projectPoint2D(const int32_t in[2], int32_t out[2], const Matrix4* projection) const;
-    void projectPoint3D(const float in[3], int32_t out[3], const Matrix4* projection) const;
 
     void fromMatrix2D(const Matrix& matrix, float z);
     void fromMatrix2DUnitZ(const Matrix& matrix) { fromMatrix2D(matrix, 1); }

@@ -8,7 +8,6 @@
 
 #include "foundation/back_pointer_list.h"
 #include "foundation/hash_table.h"
-#include "foundation/name_table.h"
 #include "foundation/noise.h"
 #include "foundation/ptr_array.h"
 #include "foundation/strings/byte_text.h"
@@ -74,29 +73,6 @@ TEST(HashTable, TextKeysAndTheirOwner) {
     };
     for (const char* text : {"a", "ab", "b", "a"}) records.insert(record(text), 7);
     EXPECT_EQ(records.count(), 3u);
-}
-
-TEST(NameTable, NewestObjectFirst) {
-    NameTable table;
-    NamedObject a, b, c;
-    table.addObject("/clip:Text", &a);
-    table.addObject("/clip:text", &b);
-    table.addObject("/CLIP:text", &c);
-    auto chain = [&] {
-        std::string order;
-        for (NamedObject* o = table.find("/clip:TEXT"); o; o = o->nextOfName)
-            order += o == &a ? 'a' : o == &b ? 'b' : 'c';
-        return order;
-    };
-    EXPECT_EQ(chain(), "cba");
-    table.removeObject("/clip:text", &c);
-    EXPECT_EQ(chain(), "ba");
-    table.removeObject("/clip:text", &a);
-    table.removeObject("/clip:text", &a);
-    table.removeObject("/other", &b);
-    EXPECT_EQ(chain(), "b");
-    table.removeObject("/clip:text", &b);
-    EXPECT_EQ(chain(), "");
 }
 
 TEST(PtrArray, ToleratesEveryIndex) {

@@ -100,7 +100,8 @@ TEST(TlsSocketTest, BytesBothWaysAtOnceAndAWaitThatCloseEnds) {
 
 TEST(TlsSocketTest, NobodyListens) {
     TlsSocket socket;
-    EXPECT_EQ(socket.connectSecure("127.0.0.1", 1), TlsSocket::kNotConnected);
+    EXPECT_FALSE(socket.connect("127.0.0.1", 1));
+    EXPECT_EQ(socket.handshake("127.0.0.1"), TlsSocket::kNotConnected);
     EXPECT_FALSE(TlsSocket().connect("no-such-host.invalid", 80));
 }
 

@@ -26,8 +26,8 @@ struct Recorder : PeerInstanceListener {
         incoming.push_back(flow.shared_from_this());
         if (accepts) flow.accept(capacity, mode);
     }
-    void onFlowMessage(RecvFlow& flow, const Message& message) override {
-        messages.emplace_back(message.data);
+    void onFlowMessage(RecvFlow& flow, ByteView message) override {
+        messages.emplace_back(message);
         if (onMessage) onMessage(flow, message);
     }
     void onRecvFlowClosed(RecvFlow&, Ending ending) override {
@@ -45,7 +45,7 @@ struct Recorder : PeerInstanceListener {
     bool accepts = true;
     size_t capacity = 130048;
     DeliveryMode mode = DeliveryMode::kInOrder;
-    std::function<void(RecvFlow&, const Message&)> onMessage;
+    std::function<void(RecvFlow&, ByteView)> onMessage;
     std::function<bool(SendFlow&)> onReady;
     std::function<void(ByteView, ByteView, const Path&)> onHello;
 

@@ -61,11 +61,6 @@ TEST(Matrix4, PointsAreRowVectors) {
     EXPECT_EQ(points[0], apart[0]);
     EXPECT_EQ(points[1], apart[1]);
     expectNear(points[0], sample().transformPoint(1, 2, 3));
-    struct Vertex {
-        float x, y, z, other;
-    } vertices[2] = {{9, 9, 9, 0}, {1, 2, 3, 0}};
-    sample().transformPointsStrided(vertices, sizeof(Vertex), 2, apart);
-    EXPECT_EQ(apart[1], sample().transformPoint(1, 2, 3));
 }
 
 TEST(Matrix4, TakesOverPlaneMatrices) {
@@ -125,14 +120,13 @@ TEST(Matrix4, ProjectsToWholeUnits) {
     Matrix4 away;
     away.appendTranslation(0, 0, 4);
     const int32_t in[2] = {100, 50};
-    int32_t out[3];
+    int32_t out[2];
     away.projectPoint2D(in, out, &lens);
     EXPECT_EQ(out[0], 25);
     EXPECT_EQ(out[1], 25);
-    const float corner[3] = {100, 50, 4};
-    away.projectPoint3D(corner, out, &lens);
+    const int32_t corner[2] = {50, 50};
+    away.projectPoint2D(corner, out, &lens);
     EXPECT_EQ(out[0], 12) << "halves go to the even number";
-    EXPECT_EQ(out[2], 1);
     Matrix4().projectPoint2D(in, out, nullptr);
     EXPECT_EQ(out[0], 100);
     Matrix4().projectPoint2D(in, out, &lens);  // w is 0: no division

@@ -132,10 +132,6 @@ bool dispatchTextEvent(EventDispatcherObject& at, String* type, Flow flow, std::
            }) == Raised::kPrevented;
 }
 
-void dispatchIMEEvent(EventDispatcherObject& at, std::string_view text) {
-    raise(at, IMEEventNatives::kClass, coreOf(at).name<"imeComposition">(), text);
-}
-
 void dispatchDataEvent(EventDispatcherObject& at, String* type, std::string_view data) {
     raise(at, DataEventNatives::kClass, type, data);
 }

@@ -64,7 +64,6 @@ void dispatchTimerEvent(EventDispatcherObject& at, String* type);
 
 // Texts are UTF-8.
 bool dispatchTextEvent(EventDispatcherObject& at, String* type, Flow flow, std::string_view text);
-void dispatchIMEEvent(EventDispatcherObject& at, std::string_view text);
 void dispatchDataEvent(EventDispatcherObject& at, String* type, std::string_view data);
 
 // --- Errors, and status events whose level may be "error"

@@ -180,7 +180,6 @@ void AtomTable::add(int32_t leftEdge, int32_t rightEdge, TextPosition begin, Tex
     atoms.push_back(
         {left, mean(leftEdge, rightEdge), begin.index, end.index, level, backward ? end.word : begin.word});
     right = std::max(rightEdge, left);
-    wordBoundaryOnRight = backward ? begin.word : end.word;
 }
 
 }  // namespace fonts

@@ -38,7 +38,6 @@ struct AtomTable {
 
     std::vector<Atom> atoms;
     int32_t right = 0;
-    bool wordBoundaryOnRight = false;
     int32_t top = 0, bottom = 0;  // of a group
 
   private:

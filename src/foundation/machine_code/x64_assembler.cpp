@@ -184,11 +184,6 @@ void Assembler::aluImm(Alu op, Width w, Operand to, int32_t value) {
     fitsByte(value) ? byte(value) : word(static_cast<uint32_t>(value));
 }
 
-void Assembler::cmpByte(Operand left, int8_t value) {
-    encode(0x80, static_cast<int>(Alu::kCmp), left, Width::k32, left.kind == Operand::kRegister);
-    byte(value);
-}
-
 void Assembler::testImm(Operand left, int32_t value) {
     encode(0xF7, 0, left);
     word(static_cast<uint32_t>(value));

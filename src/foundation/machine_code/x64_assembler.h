@@ -149,7 +149,6 @@ class Assembler {
     void lea(Width w, Reg to, Operand address) { encode(0x8D, to, address, w); }
     void alu(Alu op, Width w, Reg to, Operand from) { encode(static_cast<int>(op) << 3 | 3, to, from, w); }
     void aluImm(Alu op, Width w, Operand to, int32_t value);
-    void cmpByte(Operand left, int8_t value);
     void test(Width w, Reg left, Operand right) { encode(0x85, left, right, w); }
     void testImm(Operand left, int32_t value);
     void imul(Width w, Reg to, Operand from) { encode(0x0FAF, to, from, w); }

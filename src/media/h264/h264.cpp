@@ -153,18 +153,14 @@ int32_t H264DecoderContext::picture(void* pointer, bool full) {
     info.codingType[0] = info.codingType[1] = kCodingTypes[currentPicture->firstSliceType];
     if (full) {
         struct Display {
-            uint8_t structure, progressive, topFirst, repeat;
+            uint8_t structure, progressive;
         };
-        static constexpr Display kDisplay[9] = {{0, 1, 0, 0}, {1, 0, 1, 0}, {2, 0, 0, 0},
-                                                {0, 0, 1, 0}, {0, 0, 0, 0}, {0, 0, 1, 1},
-                                                {0, 0, 0, 1}, {0, 1, 0, 1}, {0, 1, 1, 1}};
-        info.interlacedSequence = !currentPicture->sps->frameMbsOnly;
+        static constexpr Display kDisplay[9] = {{0, 1}, {1, 0}, {2, 0}, {0, 0}, {0, 0},
+                                                {0, 0}, {0, 0}, {0, 1}, {0, 1}};
         if (currentPicture->picStruct < 9) {
             const Display& display = kDisplay[currentPicture->picStruct];
             info.structure = display.structure;
             info.progressive = display.progressive;
-            info.topFieldFirst = display.topFirst;
-            info.repeatFirstField = display.repeat;
         }
     }
     *static_cast<H264PictureInfo**>(pointer) = &info;

@@ -46,7 +46,6 @@ struct H264FormatInfo {
     uint32_t aspectWidth, aspectHeight;
     uint32_t rateNumerator, rateDenominator;
     uint32_t videoFormat, colourPrimaries, transferCharacteristics, matrixCoefficients;
-    uint32_t displayWidth, displayHeight;
     uint32_t fullRange;
 };
 
@@ -54,10 +53,7 @@ struct H264PictureInfo {
     uint32_t orderCount;
     uint32_t codingType[2];  // 1 I, 2 P, 3 B
     uint32_t structure;
-    uint32_t topFieldFirst;
-    uint32_t repeatFirstField;
     uint32_t progressive;
-    uint32_t interlacedSequence;
 };
 
 // User data of SEI messages that came with the current picture (H264GetPayloads).

@@ -96,8 +96,6 @@ void h264FillFormat(const H264SeqParamSet& sps, bool countsFields, H264FormatInf
     info.colourPrimaries = colours ? vui.colourPrimaries : 2;
     info.transferCharacteristics = colours ? vui.transferCharacteristics : 2;
     info.matrixCoefficients = colours ? vui.matrixCoefficients : 2;
-    info.displayWidth = info.width;
-    info.displayHeight = info.height;
     info.fullRange = signalType ? vui.videoFullRange : 0;
 }
 

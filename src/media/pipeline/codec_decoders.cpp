@@ -90,7 +90,7 @@ bool Vp6VideoDecoder::decodeFrame(const Frame& frame) {
 }
 
 bool Vp6VideoDecoder::handOver(Vp6DecoderHandle& handle) {
-    vp6DecoderSetPostProcessing(handle, deblocking_, false);
+    vp6DecoderSetPostProcessing(handle, deblocking_);
     return vp6DecoderGetFrame(handle, nullptr, width_, height_) == Vp6Result::kOk;
 }
 

@@ -51,10 +51,6 @@ bool TlsSocket::connect(const std::string& host, int32_t port) {
     return false;
 }
 
-TlsSocket::Result TlsSocket::connectSecure(const std::string& host, int32_t port) {
-    return connect(host, port) ? handshake(host) : kNotConnected;
-}
-
 TlsSocket::Result TlsSocket::handshake(const std::string& host) {
     using host::TlsHandshake;
     if (tls_) return kSecured;

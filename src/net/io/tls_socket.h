@@ -32,8 +32,7 @@ class TlsSocket {
     ~TlsSocket();  // no thread is inside any more
 
     bool connect(const std::string& host, int32_t port);  // gives up after 15 seconds for each address
-    Result connectSecure(const std::string& host, int32_t port);
-    Result handshake(const std::string& host);  // whose name the certificate must hold
+    Result handshake(const std::string& host);            // whose name the certificate must hold
 
     int32_t receive(std::span<uint8_t> buffer);  // waits for some bytes; -1: it has ended
     bool send(std::span<const uint8_t> bytes);   // waits until the system has them all; false: it has ended

@@ -27,15 +27,11 @@ class PeerPlatform : public PeerClock {
 class PeerInstanceListener {
   public:
     enum class Ending { kComplete, kAbnormal };
-    struct Message {
-        ByteView data;  // good during the call
-        uint64_t sequenceNumber, fragmentCount;
-    };
 
     virtual ~PeerInstanceListener() = default;
 
-    virtual void onIncomingFlow(RecvFlow&) {}  // rejected unless this accepts it
-    virtual void onFlowMessage(RecvFlow&, const Message&) {}
+    virtual void onIncomingFlow(RecvFlow&) {}                       // rejected unless this accepts it
+    virtual void onFlowMessage(RecvFlow&, ByteView /*message*/) {}  // good during the call
     virtual void onRecvFlowClosed(RecvFlow&, Ending) {}
     virtual void onRecvFlowPathChanged(RecvFlow&) {}
 

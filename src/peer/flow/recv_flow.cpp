@@ -79,11 +79,6 @@ void RecvFlow::setDeliveryMode(DeliveryMode mode) {
     });
 }
 
-void RecvFlow::setCapacity(size_t capacity) {
-    capacity_ = std::min<size_t>(capacity, UINT32_MAX);
-    if (capacity && advertisedKibibytes_ == 0) acknowledgeAtOnce();
-}
-
 // Receiving
 
 bool RecvFlow::onData(const DataNumbers& numbers, uint8_t flags, ByteView data) {
@@ -116,7 +111,7 @@ bool RecvFlow::onData(const DataNumbers& numbers, uint8_t flags, ByteView data) 
     if (isNew && isOpen() && !(flags & kAbandonedFragment)) {
         const bool isWhole = !(flags & (kMorePrecedes | kMoreFollows));
         if (isNext && isWhole && fragments_.isEmpty() && mode_ != DeliveryMode::kHeld) {
-            listener().onFlowMessage(*this, {data, number, 1});
+            listener().onFlowMessage(*this, data);
         } else {
             arrived = store(number, flags, data);
         }
@@ -196,7 +191,7 @@ void RecvFlow::deliver(std::optional<Reassembly::Run> arrived) {
 // What the sender has given up in part is dropped.
 void RecvFlow::deliverRun(const Reassembly::Run& run) {
     const Bytes data = take(run);
-    if (run.isComplete()) listener().onFlowMessage(*this, {data, run.first, run.last - run.first + 1});
+    if (run.isComplete()) listener().onFlowMessage(*this, data);
 }
 
 // Acknowledging

@@ -27,7 +27,6 @@ class RecvFlow : public Flow, public std::enable_shared_from_this<RecvFlow> {
 
     DeliveryMode deliveryMode() const { return mode_; }
     void setDeliveryMode(DeliveryMode mode);
-    void setCapacity(size_t capacity);
 
     // For the session.
 

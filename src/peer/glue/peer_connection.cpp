@@ -172,10 +172,10 @@ void PeerConnection::onIncomingFlow(peer::RecvFlow& flow) {
     callerCount_ = uint32_t(callers_.size());
 }
 
-void PeerConnection::onFlowMessage(peer::RecvFlow& flow, const Message& arrived) {
+void PeerConnection::onFlowMessage(peer::RecvFlow& flow, peer::ByteView arrived) {
     const std::optional<uint32_t> id = StreamFlows::streamOf(flow);
     StreamFlows* const flows = id ? findFlows(*id) : nullptr;
-    std::optional<MediaMessage> message = peer::fromFlowMessage(arrived.data);
+    std::optional<MediaMessage> message = peer::fromFlowMessage(arrived);
     if (!flows || !message) return;
     if (const auto event = peer::SyncEvent::read(*message))
         return flows->receiveEvent(flow, event->number, event->flowCount);

@@ -66,7 +66,7 @@ class PeerConnection final : public RtmpChannel, private peer::NetworkIoListener
     void onWake() override { pump(); }
     void onClosing() override;
     void onIncomingFlow(peer::RecvFlow& flow) override;
-    void onFlowMessage(peer::RecvFlow& flow, const Message& message) override;
+    void onFlowMessage(peer::RecvFlow& flow, peer::ByteView message) override;
     void onRecvFlowClosed(peer::RecvFlow& flow, Ending ending) override;
     bool onSendFlowReady(peer::SendFlow& flow) override;
     void onSendFlowClosed(peer::SendFlow& flow, uint64_t exceptionCode) override;

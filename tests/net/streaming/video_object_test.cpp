@@ -111,12 +111,12 @@ TEST(VideoObject, showsVp6WithAndWithoutAlphaOfStreamsAndMovies) {
     frames.resize(3);
     const auto reference = vp6DecoderCreate();
     int32_t width, height;
-    vp6DecoderSetPostProcessing(*reference, 1, false);
+    vp6DecoderSetPostProcessing(*reference, 1);
     vp6DecoderParseHeader(*reference, frames[0], width, height);
     for (const auto& frame : frames) vp6DecoderDecode(*reference, frame);
     ASSERT_EQ(vp6DecoderGetFrame(*reference, nullptr, width, height), Vp6Result::kOk);
     const auto alpha = vp6DecoderCreate();
-    vp6DecoderSetPostProcessing(*alpha, 1, false);
+    vp6DecoderSetPostProcessing(*alpha, 1);
     vp6DecoderDecode(*alpha, frames[0]);
     ASSERT_EQ(vp6DecoderGetFrame(*alpha, nullptr, width, height), Vp6Result::kOk);
     width -= 8;

@@ -2,7 +2,6 @@
 
 #include <bitset>
 
-#include "peer/base/id256.h"
 #include "tests/peer/virtual_network.h"
 
 namespace peer::test {
@@ -71,22 +70,6 @@ TEST(RangeSet, AgreesWithASetOfBitsAtBothEndsOfTheNumbers) {
         }
     }
     EXPECT_EQ(RangeSet().complement().valueCount(), UINT64_MAX);
-}
-
-TEST(Id256, WrapsAroundTheCircle) {
-    const Id256 zero, one = Id256::one(), half = Id256::half(), max = Id256::max();
-    EXPECT_EQ(Id256::fromBytes(Bytes(31, 0) + '\1'), one);
-    EXPECT_EQ((zero - one).toBytes(), Bytes(32, '\xff'));
-    EXPECT_EQ(max + one, zero);
-    EXPECT_EQ(ringDistance(max, one), one + one);
-    EXPECT_EQ(ringDirection(half, zero), -1);
-    EXPECT_EQ(ringDirection(one, max), 1);
-    EXPECT_EQ(half.prefixMask(1), max ^ half);
-    EXPECT_EQ(zero.prefixMask(0), one);
-    EXPECT_EQ(Id256::fromFraction(0.5), half);
-    EXPECT_EQ((half | half.shiftRightOne()).toFraction(), 0.75);
-    EXPECT_TRUE(clockwiseAtMost(half, one, max));
-    EXPECT_FALSE(clockwiseAtMost(half, max, one));
 }
 
 TEST(PeerTimer, SkipsMissedPeriodsAndMayMoveOrDestroyItself) {

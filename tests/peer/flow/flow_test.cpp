@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <map>
+
 #include "peer/flow/synchronizer.h"
 #include "tests/peer/virtual_network.h"
 
@@ -248,7 +250,7 @@ TEST(RecvFlow, MayBeEndedFromInsideItsListener) {
         pair.b.onMessage = [&](RecvFlow& flow, const auto& message) {
             end(flow);
             pair.b.incoming.clear();
-            EXPECT_EQ(message.data, "ab");
+            EXPECT_EQ(message, "ab");
         };
         pair.inject(data(3, 0, "c") + data(2, 0x20, "b") + data(1, 0x10, "a") + data(4, 1, "d"));
         pair.network.run(200'000);
@@ -259,9 +261,9 @@ TEST(RecvFlow, MayBeEndedFromInsideItsListener) {
 TEST(FlowSynchronizer, HoldsFlowsUntilAllHaveArrivedOrEnded) {
     Pair pair;
     FlowSynchronizer synchronizer;
-    pair.b.onMessage = [&](RecvFlow& flow, const auto& message) {  // a digit is an event for so many flows
-        if (std::isdigit(message.data[0]))
-            synchronizer.onSyncEvent(flow, message.sequenceNumber, message.data[0] - '0');
+    std::map<RecvFlow*, uint64_t> eventsOf;
+    pair.b.onMessage = [&](RecvFlow& flow, ByteView message) {  // a digit is an event for so many flows
+        if (std::isdigit(message[0])) synchronizer.onSyncEvent(flow, ++eventsOf[&flow], message[0] - '0');
     };
     pair.inject(data(1, 0, "3", 0, 1) + data(2, 0, "a", 0, 1) + data(1, 0, "3", 0, 2) +
                 data(2, 0, "b", 0, 2));

@@ -51,8 +51,8 @@ class PeerServer : peer::NetworkIoListener {
         answers_[&flow] = answers;
     }
 
-    void onFlowMessage(peer::RecvFlow& flow, const Message& arrived) override {
-        std::optional<MediaMessage> message = peer::fromFlowMessage(arrived.data);
+    void onFlowMessage(peer::RecvFlow& flow, peer::ByteView arrived) override {
+        std::optional<MediaMessage> message = peer::fromFlowMessage(arrived);
         if (!message || isSilent) return;
         message->streamId = flow.metadata().streamId.value_or(0);
         const auto head = message->isCommand() ? readCommandHead(*message) : std::nullopt;

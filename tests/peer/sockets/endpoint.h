@@ -35,7 +35,7 @@ struct Endpoint : NetworkIoListener {
     }
 
     void onIncomingFlow(RecvFlow& flow) override { flow.accept(130048); }
-    void onFlowMessage(RecvFlow& flow, const Message& message) override { received(flow, message.data); }
+    void onFlowMessage(RecvFlow& flow, ByteView message) override { received(flow, message); }
     bool onSendFlowReady(SendFlow& flow) override { return ready(flow); }
     void onWake() override { ++wakes; }
     void onRelayAllocated(const PeerAddress& address) override { relayed.set_value(address); }

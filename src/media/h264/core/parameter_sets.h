@@ -7,26 +7,21 @@
 // Scaling lists are stored by position in the block, row by row.
 
 struct H264HrdParams {
-    uint32_t cpbCountMinus1;
-    uint32_t bitRateScale, cpbSizeScale;
-    uint32_t initialCpbRemovalDelayLengthMinus1, cpbRemovalDelayLengthMinus1, dpbOutputDelayLengthMinus1;
+    uint32_t cpbRemovalDelayLengthMinus1, dpbOutputDelayLengthMinus1;
     uint32_t timeOffsetLength;
 };
 
 struct H264VuiParams {
-    uint32_t aspectRatioInfoPresent, aspectRatioIdc, sarWidth, sarHeight;
-    uint32_t overscanInfoPresent, overscanAppropriate;
+    uint32_t aspectRatioIdc, sarWidth, sarHeight;
     uint32_t videoSignalTypePresent, videoFormat, videoFullRange;
     uint32_t colourDescriptionPresent, colourPrimaries, transferCharacteristics, matrixCoefficients;
-    uint32_t chromaLocInfoPresent, chromaSampleLocTypeTop, chromaSampleLocTypeBottom;
-    uint32_t timingInfoPresent, numUnitsInTick, timeScale, fixedFrameRate;
+    uint32_t timingInfoPresent, numUnitsInTick, timeScale;
     uint32_t nalHrdPresent;
     H264HrdParams nalHrd;
     uint32_t vclHrdPresent;
     H264HrdParams vclHrd;
-    uint32_t lowDelayHrd, picStructPresent;
-    uint32_t bitstreamRestriction, motionVectorsOverPicBoundaries, maxBytesPerPicDenom, maxBitsPerMbDenom;
-    uint32_t log2MaxMvLengthHorizontal, log2MaxMvLengthVertical, maxNumReorderFrames, maxDecFrameBuffering;
+    uint32_t picStructPresent;
+    uint32_t bitstreamRestriction, maxDecFrameBuffering;
 };
 
 struct H264ScalingLists {
@@ -39,7 +34,7 @@ struct H264ScalingLists {
 struct H264SeqParamSet {
     uint32_t profileIdc, constraintFlags;  // constraint_set0_flag is bit 3, constraint_set3_flag bit 0
     uint32_t levelIdc, id;
-    uint32_t chromaFormatIdc, separateColourPlane;
+    uint32_t chromaFormatIdc;
     uint32_t bitDepthLuma, bitDepthChroma;  // 8 to 12
     uint32_t transformBypass;               // qpprime_y_zero_transform_bypass_flag
     uint32_t scalingMatrixPresent;
@@ -113,7 +108,7 @@ struct H264SliceHeader {
     uint8_t explicitWeights;  // bit 0 luma, bit 1 chroma: some weight or offset differs from its default
     uint32_t weightDenominator[2];  // log2, luma and chroma
     H264Weight weights[2][32];      // complete: defaults where nothing was coded
-    bool noOutputOfPriorPics, longTermReference, adaptiveMarking;
+    bool longTermReference, adaptiveMarking;
     uint32_t markingCount;
     H264MarkingOperation marking[64];
     uint32_t cabacInitIdc;

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr uint32_t kVersion = 2;
+constexpr uint32_t kVersion = 3;
 
 void transferSet(H264StateStream& state, std::shared_ptr<const H264SeqParamSet>& set) {
     state.shared(set, [&](H264SeqParamSet& sps) { state.plain(sps); });

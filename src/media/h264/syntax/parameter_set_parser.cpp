@@ -31,16 +31,15 @@ void readScalingLists(H264BitReader& bits, H264ScalingLists& lists, unsigned cou
 }
 
 bool readHrd(H264BitReader& bits, H264HrdParams& hrd) {
-    hrd.cpbCountMinus1 = bits.ue();
-    if (hrd.cpbCountMinus1 > 31) return false;
-    hrd.bitRateScale = bits.read(4);
-    hrd.cpbSizeScale = bits.read(4);
-    for (unsigned i = 0; i <= hrd.cpbCountMinus1; i++) {
+    const uint32_t lastBuffer = bits.ue();
+    if (lastBuffer > 31) return false;
+    bits.read(4 + 4);  // bit_rate_scale, cpb_size_scale
+    for (unsigned i = 0; i <= lastBuffer; i++) {
         bits.ue();    // bit_rate_value_minus1
         bits.ue();    // cpb_size_value_minus1
         bits.flag();  // cbr_flag
     }
-    hrd.initialCpbRemovalDelayLengthMinus1 = bits.read(5);
+    bits.read(5);  // initial_cpb_removal_delay_length_minus1
     hrd.cpbRemovalDelayLengthMinus1 = bits.read(5);
     hrd.dpbOutputDelayLengthMinus1 = bits.read(5);
     hrd.timeOffsetLength = bits.read(5);
@@ -49,21 +48,20 @@ bool readHrd(H264BitReader& bits, H264HrdParams& hrd) {
 
 // The delay lengths that SEI messages need when this set of HRD parameters is absent.
 void inferHrd(H264HrdParams& absent, bool otherPresent, const H264HrdParams& other) {
-    absent.initialCpbRemovalDelayLengthMinus1 = otherPresent ? other.initialCpbRemovalDelayLengthMinus1 : 23;
     absent.cpbRemovalDelayLengthMinus1 = otherPresent ? other.cpbRemovalDelayLengthMinus1 : 23;
     absent.dpbOutputDelayLengthMinus1 = otherPresent ? other.dpbOutputDelayLengthMinus1 : 23;
     absent.timeOffsetLength = otherPresent ? other.timeOffsetLength : 24;
 }
 
 bool readVui(H264BitReader& bits, H264VuiParams& vui) {
-    if ((vui.aspectRatioInfoPresent = bits.flag())) {
+    if (bits.flag()) {
         vui.aspectRatioIdc = bits.read(8);
         if (vui.aspectRatioIdc == 255) {
             vui.sarWidth = bits.read(16);
             vui.sarHeight = bits.read(16);
         }
     }
-    if ((vui.overscanInfoPresent = bits.flag())) vui.overscanAppropriate = bits.flag();
+    if (bits.flag()) bits.flag();  // overscan_appropriate_flag
     if ((vui.videoSignalTypePresent = bits.flag())) {
         vui.videoFormat = bits.read(3);
         vui.videoFullRange = bits.flag();
@@ -73,27 +71,25 @@ bool readVui(H264BitReader& bits, H264VuiParams& vui) {
             vui.matrixCoefficients = bits.read(8);
         }
     }
-    if ((vui.chromaLocInfoPresent = bits.flag())) {
-        vui.chromaSampleLocTypeTop = bits.ue();
-        vui.chromaSampleLocTypeBottom = bits.ue();
-        if (vui.chromaSampleLocTypeTop > 5 || vui.chromaSampleLocTypeBottom > 5) return false;
+    if (bits.flag()) {
+        const uint32_t chromaPlaceTop = bits.ue(), chromaPlaceBottom = bits.ue();
+        if (chromaPlaceTop > 5 || chromaPlaceBottom > 5) return false;
     }
     if ((vui.timingInfoPresent = bits.flag())) {
         vui.numUnitsInTick = bits.read(32);
         vui.timeScale = bits.read(32);
-        vui.fixedFrameRate = bits.flag();
+        bits.flag();  // fixed_frame_rate_flag
     }
     if ((vui.nalHrdPresent = bits.flag()) && !readHrd(bits, vui.nalHrd)) return false;
     if ((vui.vclHrdPresent = bits.flag()) && !readHrd(bits, vui.vclHrd)) return false;
-    if (vui.nalHrdPresent || vui.vclHrdPresent) vui.lowDelayHrd = bits.flag();
+    if (vui.nalHrdPresent || vui.vclHrdPresent) bits.flag();  // low_delay_hrd_flag
     vui.picStructPresent = bits.flag();
     if ((vui.bitstreamRestriction = bits.flag())) {
-        vui.motionVectorsOverPicBoundaries = bits.flag();
-        for (uint32_t* value :
-             {&vui.maxBytesPerPicDenom, &vui.maxBitsPerMbDenom, &vui.log2MaxMvLengthHorizontal,
-              &vui.log2MaxMvLengthVertical, &vui.maxNumReorderFrames, &vui.maxDecFrameBuffering}) {
-            *value = bits.ue();
-            if (*value > 16) return false;
+        constexpr int kLimits = 6;  // max_dec_frame_buffering is the last
+        bits.flag();                // motion_vectors_over_pic_boundaries_flag
+        for (int i = 0; i < kLimits; i++) {
+            vui.maxDecFrameBuffering = bits.ue();
+            if (vui.maxDecFrameBuffering > 16) return false;
         }
     }
     if (!vui.nalHrdPresent) inferHrd(vui.nalHrd, vui.vclHrdPresent, vui.vclHrd);
@@ -112,7 +108,7 @@ bool readSeqParamSet(H264BitReader& bits, H264SeqParamSet& sps) {
     if (sps.profileIdc != 66 && sps.profileIdc != 77 && sps.profileIdc != 88) {
         sps.chromaFormatIdc = bits.ue();
         if (sps.chromaFormatIdc > 3) return false;
-        if (sps.chromaFormatIdc == 3) sps.separateColourPlane = bits.flag();
+        if (sps.chromaFormatIdc == 3) bits.flag();  // separate_colour_plane_flag
         uint32_t luma = bits.ue(), chroma = bits.ue();
         if (luma > 4 || chroma > 4) return false;
         sps.bitDepthLuma = 8 + luma;

@@ -67,7 +67,7 @@ bool readWeights(H264BitReader& bits, const H264SeqParamSet& sps, H264SliceHeade
 
 bool readMarking(H264BitReader& bits, H264SliceHeader& header) {
     if (header.idr) {
-        header.noOutputOfPriorPics = bits.flag();
+        bits.flag();  // no_output_of_prior_pics_flag
         header.longTermReference = bits.flag();
         return true;
     }

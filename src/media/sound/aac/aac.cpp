@@ -53,12 +53,11 @@ AacResult AacDecoder::applyConfig(const AacFormatRecord& format) {
     return result;
 }
 
-AacResult AacDecoder::beginFrame(std::span<const uint8_t> input, AacParseInfo& info) {
+AacResult AacDecoder::beginFrame(std::span<const uint8_t> input) {
     const aac::RateTables& tables = tablesFor(format_.samplingFrequency);
     CodecBitReader bits(input);
     const AacResult result = block_->read(bits, {tables, format_.objectType == AacObjectType::kMain});
     begunRate_ = result == AacResult::kOk ? &tables : nullptr;
-    if (begunRate_) info = {(bits.bitPosition() + 7) / 8, block_->channelCount(), block_->hasSbr()};
     return result;
 }
 

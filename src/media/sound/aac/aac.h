@@ -37,7 +37,6 @@ struct AacConfigRecord : AacFormatRecord {
     Sbr sbr = Sbr::kUnknown;
     AacObjectType extensionObjectType = AacObjectType::kNone;
     int32_t extensionSamplingFrequency = 0;
-    bool frameLengthFlag = false;  // frames are taken to have 1024 samples all the same
 };
 
 // Of an AudioSpecificConfig, or of an ADTS header in its place. kUnsupported also if it is cut short.
@@ -47,12 +46,6 @@ AacResult aacDecoderCheckFormat(const AacFormatRecord& format);
 struct AacOptions {
     int32_t maxOutputChannels = 2;  // up to 64, of which 6 are made; into 1 or 2 the others are mixed
     bool sbrEnabled = true;
-};
-
-struct AacParseInfo {
-    size_t bytesConsumed = 0;
-    int32_t channels = 0;
-    bool sbrPresent = false;
 };
 
 struct AacFrameInfo {
@@ -73,7 +66,7 @@ class AacDecoder {
     AacResult applyConfig(const AacFormatRecord& format);
     const AacFormatRecord& config() const { return format_; }
 
-    AacResult beginFrame(std::span<const uint8_t> input, AacParseInfo& info);
+    AacResult beginFrame(std::span<const uint8_t> input);
     // Once, after a beginFrame() that has succeeded; else it makes nothing. Six channels come as left, right,
     // centre, low frequencies, left and right surround.
     AacFrameInfo decodeFrame(std::span<float> output);

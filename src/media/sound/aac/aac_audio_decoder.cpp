@@ -47,8 +47,7 @@ void AacAudioDecoder::configure(std::span<const uint8_t> bytes, int32_t seekSamp
 }
 
 void AacAudioDecoder::addFrame(std::span<const uint8_t> bytes) {
-    AacParseInfo parsed;
-    if (engine_.beginFrame(bytes, parsed) != AacResult::kOk) return;
+    if (engine_.beginFrame(bytes) != AacResult::kOk) return;
     float decoded[kChannels * AacDecoder::kMostSamplesPerChannel];
     const AacFrameInfo frame = engine_.decodeFrame(decoded);
     if (!frame.written) return;

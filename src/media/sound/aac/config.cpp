@@ -27,7 +27,7 @@ bool readAdtsHeader(CodecBitReader bits, AacConfigRecord& config) {
 }
 
 bool readGaSpecificConfig(CodecBitReader& bits, AacConfigRecord& config) {
-    config.frameLengthFlag = bits.flag();
+    bits.skip(1);                    // frameLengthFlag: frames are taken to have 1024 samples all the same
     if (bits.flag()) bits.skip(14);  // coreCoderDelay
     const bool extended = bits.flag();
     if (config.channelConfiguration == 0) config.channelConfiguration = aac::skipProgramConfig(bits);

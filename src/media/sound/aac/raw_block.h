@@ -43,7 +43,6 @@ class BlockReader {
     AacResult read(CodecBitReader& bits, const StreamFormat& format);
 
     std::span<ChannelElement> elements() { return elements_; }
-    int channelCount() const { return channelCount_; }
     bool hasSbr() const;
 
   private:

@@ -34,9 +34,8 @@ bool Decoder::decodeFrame(std::span<const uint8_t> frame) {
     models_.update(*bools, header_);
     MacroblockDecoder macroblocks(frame, *bools, header_, models_, {*current_, *previous_, *golden_},
                                   planeCount_ == 1);
-    for (int row = 0; row < header_.rows && macroblocks.decodeRow(row); row++) {
-        if (rowCallback_) rowCallback_();
-    }
+    int row = 0;
+    while (row < header_.rows && macroblocks.decodeRow(row)) row++;
 
     std::swap(current_, previous_);
     previous_->extendBorders(planeCount_);

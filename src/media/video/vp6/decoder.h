@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -24,7 +23,6 @@ class Decoder {
     // Damage behind the header is no failure: what could not be decoded stays as it was two frames before.
     bool decodeFrame(std::span<const uint8_t> frame);
 
-    void setRowCallback(std::function<void()> callback) { rowCallback_ = std::move(callback); }
     void decodeOnlyLuma() { planeCount_ = 1; }
     int planeCount() const { return planeCount_; }
 
@@ -42,7 +40,6 @@ class Decoder {
     bool hasDecoded_ = false;                                   // a frame of this size
     int planeCount_ = FrameBuffer::kPlanes;
     int averageQuantiser_ = 0;
-    std::function<void()> rowCallback_;
 };
 
 }  // namespace vp6

@@ -24,22 +24,14 @@ bool covers(const FrameBuffer& frame, int32_t width, int32_t height) {
 }
 
 // Null if there is none.
-std::shared_ptr<const FrameBuffer> frameToShow(Vp6DecoderHandle& handle, const Vp6FrameSink& sink) {
+std::shared_ptr<const FrameBuffer> frameToShow(Vp6DecoderHandle& handle) {
     std::shared_ptr<const FrameBuffer> frame = handle.core->lastFrame();
     if (!frame) return nullptr;
-    const auto rowsDone = [&](const FrameBuffer& shown, int firstRow, int rowCount) {
-        if (!sink) return;
-        const Plane &y = shown.plane(0), &u = shown.plane(1), &v = shown.plane(2);
-        sink(firstRow, rowCount, {y.origin, u.origin, v.origin, handle.planes.a}, int(y.stride),
-             int(u.stride));
-    };
     const vp6::PostLevel level = handle.levelChoice->choose();
     const Stopwatch stopwatch;
-    if (level == vp6::PostLevel::kNone) {
-        rowsDone(*frame, 0, frame->plane(0).height);
-    } else {
+    if (level != vp6::PostLevel::kNone) {
         frame = handle.postProcessor->process(
-            *frame, {level, handle.core->averageQuantiser(), handle.core->planeCount(), rowsDone});
+            *frame, {level, handle.core->averageQuantiser(), handle.core->planeCount()});
     }
     handle.levelChoice->noteProcessing(stopwatch.seconds());
     return frame;
@@ -57,14 +49,13 @@ std::unique_ptr<Vp6DecoderHandle> vp6DecoderCreate() {
     return handle;
 }
 
-void vp6DecoderSetPostProcessing(Vp6DecoderHandle& handle, int32_t level, bool largeBudget) {
+void vp6DecoderSetPostProcessing(Vp6DecoderHandle& handle, int32_t level) {
     if (level == handle.postProcessing) return;
     handle.postProcessing = level == -1 ? 0 : level;
     if (level >= 1 && level <= int(vp6::PostLevel::kStrongDering) + 1) {
         handle.levelChoice->fix(vp6::PostLevel(level - 1));
     } else {
-        handle.levelChoice->automate(largeBudget ? vp6::LevelChoice::kLargeBudget
-                                                 : vp6::LevelChoice::kUsualBudget);
+        handle.levelChoice->automate();
     }
 }
 
@@ -90,11 +81,11 @@ Vp6Result vp6DecoderDecode(Vp6DecoderHandle& handle, std::span<const uint8_t> da
 }
 
 Vp6Result vp6DecoderGetFrame(Vp6DecoderHandle& handle, const BitmapDescriptor* bitmap, int32_t width,
-                             int32_t height, const Vp6FrameSink& sink) {
+                             int32_t height) {
     clearPicture(handle);
     if (handle.lastDecodeFailed) return Vp6Result::kNoFrame;
     if (handle.shownAlpha && !covers(*handle.shownAlpha, width, height)) return Vp6Result::kNoFrame;
-    handle.shown = frameToShow(handle, sink);
+    handle.shown = frameToShow(handle);
     if (!handle.shown || !covers(*handle.shown, width, height)) return Vp6Result::kNoFrame;
     handle.shown->showIn(handle);
     handle.width = width;
@@ -108,8 +99,4 @@ void vp6DecoderAttachAlpha(Vp6DecoderHandle& colour, Vp6DecoderHandle& alpha) {
     colour.planes.a = alpha.planes.y;
     colour.alphaStride = alpha.lumaStride;
     if (colour.shownAlpha && !covers(*colour.shownAlpha, colour.width, colour.height)) clearPicture(colour);
-}
-
-void vp6DecoderSetRowCallback(Vp6DecoderHandle& handle, std::function<void()> callback) {
-    handle.core->setRowCallback(std::move(callback));
 }

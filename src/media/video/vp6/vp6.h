@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <span>
 
@@ -35,15 +34,11 @@ struct Vp6DecoderHandle : CodecHandle {
     bool lastDecodeFailed = false;
 };
 
-// Told of the rows of a picture as they become final.
-using Vp6FrameSink = std::function<void(int firstRow, int rowCount, const YuvPlanes& planes, int lumaStride,
-                                        int chromaStride)>;
-
 std::unique_ptr<Vp6DecoderHandle> vp6DecoderCreate();
 
 // 1 to 5: the fixed levels 0 (none) to 4. Anything else, and at first: the highest level that the measured
 // times allow, so that the pixels depend on the machine.
-void vp6DecoderSetPostProcessing(Vp6DecoderHandle& handle, int32_t level, bool largeBudget);
+void vp6DecoderSetPostProcessing(Vp6DecoderHandle& handle, int32_t level);
 
 // The coded size, in whole macroblocks. Takes the picture out of the handle.
 Vp6Result vp6DecoderParseHeader(Vp6DecoderHandle& handle, std::span<const uint8_t> data, int32_t& width,
@@ -53,10 +48,7 @@ Vp6Result vp6DecoderDecode(Vp6DecoderHandle& handle, std::span<const uint8_t> da
 // Puts the top left `width` x `height` of the frame last decoded into the handle, and into the bitmap if
 // there is one. kNoFrame after a failed decode, and when the frame or its alpha is smaller than that.
 Vp6Result vp6DecoderGetFrame(Vp6DecoderHandle& handle, const BitmapDescriptor* bitmap, int32_t width,
-                             int32_t height, const Vp6FrameSink& sink = {});
+                             int32_t height);
 
 // After each hand-over of `alpha`, which from then on decodes only luma.
 void vp6DecoderAttachAlpha(Vp6DecoderHandle& colour, Vp6DecoderHandle& alpha);
-
-// Called behind each row of macroblocks that the handle decodes.
-void vp6DecoderSetRowCallback(Vp6DecoderHandle& handle, std::function<void()> callback);

@@ -156,7 +156,7 @@ TEST(AacDecoder, TheFirstFrameIsSilentAndNoMoreIsWrittenThanFits) {
 
     listener.hear(frame);
     Floats room(251);
-    listener.decoder.beginFrame(frame, listener.parsed);
+    listener.decoder.beginFrame(frame);
     EXPECT_EQ(listener.decoder.decodeFrame(room).written, 251u);
     EXPECT_EQ(room, Floats(listener.all.begin(), listener.all.begin() + 251));
     EXPECT_EQ(listener.decoder.setOptions({65, true}), kUnsupported);

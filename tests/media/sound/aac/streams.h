@@ -29,7 +29,7 @@ struct Listener {
     }
 
     AacResult hear(std::span<const uint8_t> frame) {
-        const AacResult result = decoder.beginFrame(frame, parsed);
+        const AacResult result = decoder.beginFrame(frame);
         last.resize(6 * AacDecoder::kMostSamplesPerChannel);
         info = decoder.decodeFrame(last);
         last.resize(info.written);
@@ -38,7 +38,6 @@ struct Listener {
     }
 
     AacDecoder decoder;
-    AacParseInfo parsed;
     AacFrameInfo info;
     Floats last, all;
 };

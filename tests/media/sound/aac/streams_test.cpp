@@ -10,10 +10,7 @@ struct Comparison {
     explicit Comparison(const Bytes& stream) {
         Listener listener(stream);
         const auto frames = adtsFrames(stream);
-        for (const auto frame : frames) {
-            EXPECT_EQ(listener.hear(frame), AacResult::kOk);
-            EXPECT_EQ(listener.parsed.bytesConsumed, frame.size());
-        }
+        for (const auto frame : frames) EXPECT_EQ(listener.hear(frame), AacResult::kOk);
         ours = listener.all;
         info = listener.info;
 

@@ -15,7 +15,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         if (header.read(frame) && header.columns * header.rows > kMostMacroblocks) continue;
         const bool isAlpha = size % 7 == 0 && turn++ % 2;
         Vp6DecoderHandle& handle = *handles[isAlpha];
-        vp6DecoderSetPostProcessing(handle, int32_t(1 + size % 5), false);
+        vp6DecoderSetPostProcessing(handle, int32_t(1 + size % 5));
 
         int32_t width = 16, height = 16;
         if (vp6DecoderParseHeader(handle, frame, width, height) != Vp6Result::kOk || frame.size() % 32) {

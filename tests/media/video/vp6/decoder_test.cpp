@@ -23,14 +23,14 @@ Bytes rowsOf(const uint8_t* plane, int stride, int width, int height) {
 }
 
 struct Decoder {
-    explicit Decoder(int level = kNoPostProcessing) { vp6DecoderSetPostProcessing(*handle, level, false); }
+    explicit Decoder(int level = kNoPostProcessing) { vp6DecoderSetPostProcessing(*handle, level); }
 
-    bool show(const Bytes& frame, const Vp6FrameSink& sink = {}) {
+    bool show(const Bytes& frame) {
         const bool isKeyFrame = frame.empty() || frame[0] < 0x80;
         if (isKeyFrame && vp6DecoderParseHeader(*handle, frame, width, height) != Vp6Result::kOk)
             return false;
         return vp6DecoderDecode(*handle, frame) == Vp6Result::kOk &&
-               vp6DecoderGetFrame(*handle, nullptr, width, height, sink) == Vp6Result::kOk;
+               vp6DecoderGetFrame(*handle, nullptr, width, height) == Vp6Result::kOk;
     }
     Bytes luma() const { return rowsOf(handle->planes.y, handle->lumaStride, handle->width, handle->height); }
     std::string sum(const Frames& frames) {
@@ -191,11 +191,10 @@ Bytes movedFrame(int quarters) {
 TEST(Vp6, AVectorThatLeadsTooFarOutEndsTheFrame) {
     for (const int quarters : {-185, -184, 183, 184}) {
         Decoder decoder;
-        int rows = 0;
         ASSERT_TRUE(decoder.show(keyFrame(1, 1)));
-        vp6DecoderSetRowCallback(*decoder.handle, [&] { rows++; });
+        const Bytes grey = decoder.luma();
         EXPECT_TRUE(decoder.show(movedFrame(quarters)));
-        EXPECT_EQ(rows, quarters == -184 || quarters == 183) << quarters;
+        EXPECT_EQ(decoder.luma() == grey, quarters == -184 || quarters == 183) << quarters;
     }
 }
 
@@ -228,25 +227,6 @@ TEST(Vp6, ThePictureOnShowOutlivesTheNextFrameAndAChangeOfSize) {
             EXPECT_EQ(decoder.luma(), shown);
             ASSERT_EQ(vp6DecoderGetFrame(*decoder.handle, nullptr, 48, 32), Vp6Result::kOk);
         }
-    }
-}
-
-TEST(Vp6, TheSinkGetsEveryRowOnceItIsFinal) {
-    for (int level = kNoPostProcessing; level <= kHighestLevel; level++) {
-        Decoder decoder(level);
-        Bytes luma, chroma;
-        int calls = 0;
-        decoder.show(stream("tokens")[0], [&](int first, int count, const YuvPlanes& planes, int stride,
-                                              int chromaStride) {
-            EXPECT_EQ(size_t(first * 64), luma.size());
-            std::ranges::copy(rowsOf(planes.y + first * stride, stride, 64, count), std::back_inserter(luma));
-            std::ranges::copy(rowsOf(planes.v + first / 2 * chromaStride, chromaStride, 32, count / 2),
-                              std::back_inserter(chroma));
-            calls++;
-        });
-        EXPECT_EQ(luma, decoder.luma());
-        EXPECT_EQ(chroma, rowsOf(decoder.handle->planes.v, decoder.handle->chromaStride, 32, 24));
-        EXPECT_EQ(calls, level > 2 ? 3 : 1);
     }
 }
 

@@ -158,8 +158,7 @@ TEST(Vp6PostProcessing, EveryLevelAgreesWithThePlainFilters) {
              {PostLevel::kDeblock, PostLevel::kSmooth, PostLevel::kDering, PostLevel::kStrongDering}) {
             const std::vector<uint8_t> expected = samplesOf(*PlainFilters(*decoded, limits, level).output);
             withEveryKernelSet([&] {
-                const auto got =
-                    vp6::PostProcessor().process(*decoded, {level, limits.quantiser, 3, [](auto&&...) {}});
+                const auto got = vp6::PostProcessor().process(*decoded, {level, limits.quantiser, 3});
                 EXPECT_TRUE(samplesOf(*got) == expected) << "seed " << seed << ", level " << int(level);
             });
         }
@@ -204,8 +203,6 @@ TEST(Vp6PostProcessing, TheLevelFollowsTheTimes) {
     EXPECT_EQ(play(15, 1), 3);   // over 21 with level 4, and level 3 is guessed at 4
     EXPECT_EQ(play(15, 60), 1);  // in the long run, the highest that stays below 18.2
     EXPECT_EQ(play(25, 1), 0);
-    choice.automate(vp6::LevelChoice::kLargeBudget);
-    EXPECT_EQ(play(25, 1), 4);
     choice.fix(PostLevel::kDering);
     choice.restart();
     EXPECT_EQ(play(100, 2), 3);

@@ -3,8 +3,8 @@
 namespace vp6 {
 namespace {
 
-// For a budget of 100: what a frame may take, and the range in which the level is left as it is.
-constexpr double kLimit = 0.03, kSteadyBelow = 0.028, kSteadyAbove = 0.026;
+// What a frame may take, and the range in which the level is left as it is.
+constexpr double kLimit = 0.021, kSteadyBelow = 0.0196, kSteadyAbove = 0.0182;
 
 // What a level is thought to take until it has been measured, as a share of the decoding.
 constexpr double kGuesses[] = {0, 0.125, 0.25, 0.5, 0.5};
@@ -17,16 +17,16 @@ void smooth(double& average, double time) {
 
 void LevelChoice::fix(PostLevel level) {
     level_ = level;
-    budget_ = 0;
+    isFixed_ = true;
 }
 
-void LevelChoice::automate(int budget) {
-    budget_ = budget;
+void LevelChoice::automate() {
+    isFixed_ = false;
     restart();
 }
 
 void LevelChoice::restart() {
-    if (budget_) level_ = PostLevel::kNone;
+    if (!isFixed_) level_ = PostLevel::kNone;
 }
 
 void LevelChoice::noteDecoding(double time) {
@@ -44,14 +44,13 @@ PostLevel LevelChoice::choose() {
     for (int level = 0; level < kLevels; level++) {
         if (processing_[level] == 0) processing_[level] = decoding_ * kGuesses[level];
     }
-    if (!budget_) return level_;
+    if (isFixed_) return level_;
 
-    const double share = budget_ / 100.0;
-    if (whole > share * kLimit) {
+    if (whole > kLimit) {
         decoding_ = lastDecoding_;
-        level_ = highestBelow(share * kLimit, spent);
-    } else if (whole >= share * kSteadyBelow || whole <= share * kSteadyAbove) {
-        level_ = highestBelow(share * kSteadyAbove, decoding_);
+        level_ = highestBelow(kLimit, spent);
+    } else if (whole >= kSteadyBelow || whole <= kSteadyAbove) {
+        level_ = highestBelow(kSteadyAbove, decoding_);
     }
     return level_;
 }

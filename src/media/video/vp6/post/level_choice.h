@@ -16,11 +16,8 @@ enum class PostLevel {
 // Times are in seconds.
 class LevelChoice {
   public:
-    // In hundredths of 30 ms, for decoding and post-processing a frame.
-    static constexpr int kUsualBudget = 70, kLargeBudget = 140;
-
     void fix(PostLevel level);
-    void automate(int budget);
+    void automate();
     void restart();  // for frames of another size
 
     void noteDecoding(double time);
@@ -33,7 +30,7 @@ class LevelChoice {
     PostLevel highestBelow(double limit, double spent) const;
 
     PostLevel level_ = PostLevel::kNone;
-    int budget_ = kUsualBudget;  // 0: the level is fixed
+    bool isFixed_ = false;
     double lastDecoding_ = 0, decoding_ = 0;
     std::array<double, kLevels> processing_ = {};  // 0: not known yet
 };

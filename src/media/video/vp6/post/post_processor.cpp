@@ -38,7 +38,6 @@ std::shared_ptr<const FrameBuffer> PostProcessor::process(const FrameBuffer& dec
     if (request.level == PostLevel::kDeblock) {
         for (int i = 0; i < request.planeCount; i++) deblockPlane(decoded.plane(i), output_->plane(i));
         noise_.addTo(luma, 0, luma.height);
-        request.rowsDone(*output_, 0, luma.height);
     } else {
         filterInBands(decoded, request);
     }
@@ -58,8 +57,8 @@ void PostProcessor::deblockPlane(const Plane& from, const Plane& to) const {
     }
 }
 
-// A band is final only when the one below it has been smoothed, so noise and the caller come one row of
-// macroblocks behind.
+// A band is final only when the one below it has been smoothed, so noise comes one row of macroblocks
+// behind.
 void PostProcessor::filterInBands(const FrameBuffer& decoded, const Request& request) {
     const auto filterBand = [&](int index, int band) {
         const Plane& plane = output_->plane(index);
@@ -70,7 +69,6 @@ void PostProcessor::filterInBands(const FrameBuffer& decoded, const Request& req
     };
     const auto finishRow = [&](int row) {
         noise_.addTo(output_->plane(0), row * kMacroblockSide, kMacroblockSide);
-        request.rowsDone(*output_, row * kMacroblockSide, kMacroblockSide);
     };
     activity_.assign(size_t(decoded.columns() * decoded.rows() * kLumaBlocks), 0);
     for (int row = 0; row < decoded.rows(); row++) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <vector>
 
@@ -17,7 +16,6 @@ class PostProcessor {
     struct Request {
         PostLevel level;  // not kNone
         int quantiser, planeCount;
-        std::function<void(const FrameBuffer& output, int firstRow, int rowCount)> rowsDone;
     };
 
     // The same frame every time, while the size stays. Null when memory is short.
