@@ -268,7 +268,7 @@ void DisplayList::doButtonAction(DisplayObject* object, int transition) {
         if (!ork2) {
             timeline.dispatchClipEvent(info.event);
         } else if (object->hasButtonHandlers()) {
-            const int32_t frame = timeline.findFrameLabel(info.frameLabel, 0, true);
+            const int32_t frame = timeline.findFrameLabel(info.frameLabel, 0, false);
             if (frame >= 0) timeline.gotoFrame(frame);
         }
         return;
