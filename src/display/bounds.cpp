@@ -6,6 +6,7 @@
 #include "display/character_kind.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/scale9_grid.h"
 #include "display/static_text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
@@ -109,7 +110,7 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
         const uint8_t lines = inGrid          ? uint8_t{kFixedLines}
                               : content.lines ? content.lines(*this)
                                               : uint8_t{kScalingLines | kFixedLines};
-        toDevice.transformRect(edges, out);
+        if (!stretchInScale9Grid(*this, toDevice, edges, out)) toDevice.transformRect(edges, out);
         out->outset(strokeReach(edges, shape, toDevice, lines, scale));
         if (movieVersion() >= 9 && !out->isEmpty()) {
             out->xmax += (scale + 1) / 2;

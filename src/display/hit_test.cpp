@@ -95,21 +95,27 @@ DisplayObject* behindMasked(const DisplayObject& mask) {
 // --- The way through the tree
 
 DisplayObject* HitTest::findShape(DisplayObject& root) {
+    Scale9Grid grid;
     Place around;
-    return placeAround(root, &around) ? search(root, around).shape : nullptr;
+    return placeAround(root, &grid, &around) ? search(root, around).shape : nullptr;
 }
 
 DisplayObject* HitTest::findMouseTarget(DisplayObject& root, bool anyClip) {
     wantsTarget_ = true;
     anyClip_ = anyClip;
+    Scale9Grid grid;
     Place around;
-    return placeAround(root, &around) ? search(root, around).target : nullptr;
+    return placeAround(root, &grid, &around) ? search(root, around).target : nullptr;
 }
 
 // False: the point lies outside the picture of an object around it.
-bool HitTest::placeAround(DisplayObject& object, Place* out) {
+bool HitTest::placeAround(DisplayObject& object, Scale9Grid* grid, Place* out) {
     out->point = point_;
-    if (&object != list_.stageRoot) return object.parentTransformToStage(&out->context, &out->point);
+    if (&object != list_.stageRoot) {
+        if (!object.parentTransformToStage(&out->context, &out->point)) return false;
+        if (scale9GridInside(*object.parent, out->context.matrix, grid)) out->grid = grid;
+        return true;
+    }
     out->context.matrix = list_.stageMatrix;
     out->context.colorTransform = list_.stageColorTransform;
     return true;
@@ -117,14 +123,15 @@ bool HitTest::placeAround(DisplayObject& object, Place* out) {
 
 bool HitTest::enter(DisplayObject& object, const Place& around, Scale9Grid* grid, Place* inside) {
     *inside = around;
-    inside->grid = prepareScale9Grid(object, around.context.matrix, grid, around.grid);
     if (object.hasFlag(DisplayObject::kIsMask)) inside->inMask = true;
     if (!object.has3DTransform()) {
+        inside->grid = prepareScale9Grid(object, around.context.matrix, grid, around.grid);
         // Buttons react on all their area, which may reach beyond the pictures around it.
         const BitmapCache* const cache = object.ext->bitmapCache;
         const bool isOpen = wantsTarget_ && cache && !(cache->drawnState.uses & BitmapCache::kScrollRect);
         return object.enterPicture(&inside->context, &inside->point) || isOpen;
     }
+    inside->grid = nullptr;  // what is in space is scaled there, as a whole
     inside->context = DrawContext();
     inside->point = point_;
     return object.stageWalk(&inside->context, &inside->point);

@@ -46,7 +46,7 @@ class HitTest {
         void takeTarget(DisplayObject& object);
     };
 
-    bool placeAround(DisplayObject& object, Place* out);
+    bool placeAround(DisplayObject& object, Scale9Grid* grid, Place* out);
     bool enter(DisplayObject& object, const Place& around, Scale9Grid* grid, Place* inside);
     Found search(DisplayObject& object, const Place& around);
     void searchChildren(DisplayObject& object, const Place& inside, Found* found);

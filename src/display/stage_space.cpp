@@ -35,6 +35,15 @@ struct FlatWay {
     DisplayObject* plane = nullptr;
 };
 
+// Whether something in the object may stand out of the object's plane and still be seen.
+bool reachesOutOfPlane(const DisplayObject& object) {
+    if (!object.has3DTransform() || (object.ext->bitmapCache->drawnState.uses & BitmapCache::kScrollRect))
+        return false;
+    const DisplayObject* child = object.firstChild;
+    while (child && !child->has3DTransform()) child = child->nextSibling;
+    return child;
+}
+
 FloatPoint exact(Point point) {
     return {float(point.x), float(point.y)};
 }
@@ -58,6 +67,25 @@ void stageToLocal(DisplayObject& object, Point* point) {
     if (way.matrix.invert(&toLocal)) toLocal.transformPoint(*point, point);
 }
 
+void includeBounds(DisplayObject& object, DisplayObject* space, bool excludeStrokes, Rect* out) {
+    if (object.player().stackExhausted()) return;
+    const bool inParts = reachesOutOfPlane(object);
+    Rect own;
+    if (inParts) {
+        object.getCharacterBounds(!excludeStrokes, &own);
+    } else {
+        object.computeBounds(Matrix(), &own, true, excludeStrokes);
+    }
+    for (int i = 0; i < 4 && !own.isEmpty(); ++i) {
+        Point corner = own.getCorner(i);
+        localToStage(object, &corner);
+        if (space) stageToLocal(*space, &corner);
+        out->includePoint(corner);
+    }
+    for (DisplayObject* child = object.firstChild; child && inParts; child = child->nextSibling)
+        includeBounds(*child, space, excludeStrokes, out);
+}
+
 Rect boundsOnStage(DisplayObject& object) {
     Rect bounds;
     if (FlatWay around(object.player(), object.parent); !around.plane && !object.has3DTransform()) {
@@ -69,13 +97,7 @@ Rect boundsOnStage(DisplayObject& object) {
         object.computeBounds(toStage, &bounds, false, false);
         return bounds;
     }
-    Rect own;
-    object.computeBounds(Matrix(), &own, true, false);
-    for (int i = 0; i < 4 && !own.isEmpty(); ++i) {
-        Point corner = own.getCorner(i);
-        localToStage(object, &corner);
-        bounds.includePoint(corner);
-    }
+    includeBounds(object, nullptr, false, &bounds);
     return bounds;
 }
 

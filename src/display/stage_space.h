@@ -11,8 +11,10 @@ class DisplayObject;
 void localToStage(DisplayObject& object, Point* point);
 void stageToLocal(DisplayObject& object, Point* point);  // unchanged when the object has no extent
 Rect boundsOnStage(DisplayObject& object);               // with all that is in it, strokes included
-Matrix flatMatrixToStage(DisplayObject& object);         // only as far as the nearest object in space
-Point mouseIn(DisplayObject& object);                    // in its own space
+// Adds them as they are seen in the space of another object; null: on the stage.
+void includeBounds(DisplayObject& object, DisplayObject* space, bool excludeStrokes, Rect* out);
+Matrix flatMatrixToStage(DisplayObject& object);  // only as far as the nearest object in space
+Point mouseIn(DisplayObject& object);             // in its own space
 
 // How far what is in an object has moved in its scroll rectangle, which its own space does not tell.
 Point scrollOf(const DisplayObject* object);  // null: not at all

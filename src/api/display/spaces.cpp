@@ -31,17 +31,12 @@ ScriptObject* boundsIn(PlayerToplevel& top, DisplayObject* object, const Display
                        bool excludeStrokes) {
     if (!object) return nullptr;
     Rect bounds;
-    object->computeBounds(Matrix(), &bounds, true, excludeStrokes);
-    if (bounds.isEmpty()) return newRectangle(top, 0, 0, 0, 0);
     if (DisplayObject* space = target ? target->nativeObject.get() : nullptr; space && space != object) {
-        const Rect own = std::exchange(bounds, Rect());
-        for (int i = 0; i < 4; ++i) {
-            Point corner = own.getCorner(i);
-            localToStage(*object, &corner);
-            stageToLocal(*space, &corner);
-            bounds.includePoint(corner);
-        }
+        includeBounds(*object, space, excludeStrokes, &bounds);
+    } else {
+        object->computeBounds(Matrix(), &bounds, true, excludeStrokes);
     }
+    if (bounds.isEmpty()) return newRectangle(top, 0, 0, 0, 0);
     return newRectangle(top, twipsToPixels(bounds.xmin), twipsToPixels(bounds.ymin),
                         twipsToPixels(bounds.width()), twipsToPixels(bounds.height()));
 }
@@ -115,9 +110,10 @@ bool Natives::hitTestPoint(NativeCall&, DisplayObjectObject* self, double x, dou
     Point point{pixelsToTwips(x), pixelsToTwips(y)};
     Player& player = object->player();
     if (DisplayObject* main = player.rootMovie->displayObject) localToStage(*main, &point);
-    if (const Rect bounds = boundsOnStage(*object); bounds.isEmpty() || !bounds.containsPoint(point))
-        return false;
-    if (!shapeFlag) return true;
+    if (!shapeFlag) {
+        const Rect bounds = boundsOnStage(*object);
+        return !bounds.isEmpty() && bounds.containsPoint(point);
+    }
     player.displayList.stageMatrix.transformPoint(point, &point);
     HitTest test(player.displayList, point);
     test.ignoreVisibility = true;

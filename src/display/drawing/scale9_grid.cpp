@@ -42,6 +42,11 @@ bool isText(const DisplayObject& object) {
     return kind == kStaticTextKind || kind == kEditTextKind || kind == kTextLineKind;
 }
 
+bool takesPartInGridAround(const DisplayObject& object) {
+    const CharacterKind kind = object.character ? object.character->kind : kStageKind;
+    return (kind == kShapeKind || kind == kMorphShapeKind) && !object.wasRenderedThroughCache();
+}
+
 // Of what the object shows in its normal size, each child where it would be without its own transform.
 // What reacts to the mouse keeps its size in all its states.
 Rect unscaledBounds(DisplayObject& object) {
@@ -119,6 +124,18 @@ void Scale9Grid::mapPointFloat(const FloatPoint& in, FloatPoint* out) const {
     toDevice.transformPointFloat(p, out);
 }
 
+// Each direction is stretched by itself and keeps its order, so the corners stay corners.
+void Scale9Grid::mapRect(const Rect& in, Rect* out) const {
+    Rect r, stretched;
+    toGridObject.transformRect(in, &r);
+    for (int i = 0; i < 4 && !r.isEmpty(); ++i) {
+        Point corner = r.getCorner(i);
+        regionOf(corner).transformPoint(corner, &corner);
+        stretched.includePoint(corner);
+    }
+    toDevice.transformRect(stretched, out);
+}
+
 int32_t Scale9Grid::mapDistance(int32_t distance) const {
     Matrix all = toGridObject, next = toDevice;
     all.concat(next, &all);
@@ -127,22 +144,45 @@ int32_t Scale9Grid::mapDistance(int32_t distance) const {
 
 const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevice, Scale9Grid* out,
                                     const Scale9Grid* inherited) {
-    const CharacterKind kind = object.character ? object.character->kind : kStageKind;
-    if (kind != kShapeKind && kind != kMorphShapeKind) inherited = nullptr;
+    if (!takesPartInGridAround(object)) inherited = nullptr;
     const BitmapCache* cache = object.wasRenderedThroughCache() ? object.ext->bitmapCache : nullptr;
-    if (cache) inherited = nullptr;
-    if (object.ext->scale9Grid.isEmpty()) {
-        if (!inherited) return nullptr;
-        *out = *inherited;
-        Matrix own = object.matrix;
-        own.concat(out->toGridObject, &out->toGridObject);
-        return out;
+    if (!object.ext->scale9Grid.isEmpty()) {
+        Scale9Grid own;
+        own.toDevice = toDevice;
+        if (cache) cache->moveContent(&own.toDevice);
+        own.toGridObject.setIdentity(object.player().version8RulesApply());
+        if (build(&own, object, object.ext->scale9Grid)) {
+            *out = own;
+            return out;
+        }
     }
-    Scale9Grid fresh;
-    fresh.toDevice = toDevice;
-    if (cache) cache->moveContent(&fresh.toDevice);
-    fresh.toGridObject.setIdentity(object.player().version8RulesApply());
-    if (!build(&fresh, object, object.ext->scale9Grid)) return inherited;
-    *out = fresh;
+    if (!inherited) return nullptr;
+    *out = *inherited;
+    Matrix own = object.matrix;
+    own.concat(out->toGridObject, &out->toGridObject);
     return out;
+}
+
+bool scale9GridInside(DisplayObject& owner, const Matrix& toDevice, Scale9Grid* out) {
+    if (owner.ext->scale9Grid.isEmpty() || owner.has3DTransform()) return false;
+    Matrix toAround, next = toDevice;
+    if (!owner.matrix.invert(&toAround) || !build(out, owner, owner.ext->scale9Grid)) return false;
+    toAround.concat(next, &out->toDevice);
+    out->toGridObject.setIdentity(owner.player().version8RulesApply());
+    return true;
+}
+
+bool stretchInScale9Grid(DisplayObject& object, const Matrix& toDevice, const Rect& part, Rect* out) {
+    Scale9Grid grid;
+    if (!scale9GridInside(object, toDevice, &grid)) {
+        Matrix toParent, next = toDevice;
+        if (!object.parent || object.parent->ext->scale9Grid.isEmpty() || !takesPartInGridAround(object) ||
+            !object.matrix.invert(&toParent))
+            return false;
+        toParent.concat(next, &next);
+        if (!scale9GridInside(*object.parent, next, &grid)) return false;
+        grid.toGridObject = object.matrix;
+    }
+    grid.mapRect(part, out);
+    return true;
 }

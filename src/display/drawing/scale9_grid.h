@@ -16,6 +16,7 @@ struct Scale9Grid {
 
     void mapPoint(const Point& in, Point* out) const;
     void mapPointFloat(const FloatPoint& in, FloatPoint* out) const;
+    void mapRect(const Rect& in, Rect* out) const;
     int32_t mapDistance(int32_t distance) const;  // without the regions: lines keep their width
 
   private:
@@ -27,3 +28,10 @@ struct Scale9Grid {
 // stretched plainly.
 const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevice, Scale9Grid* out,
                                     const Scale9Grid* inherited);
+
+// The same for what is in `owner`, whose own grid it is. Here and below `toDevice` maps from the object
+// itself. False: there is no grid that counts.
+bool scale9GridInside(DisplayObject& owner, const Matrix& toDevice, Scale9Grid* out);
+
+// Where a part of an object's drawing ends up in its own grid, or in that of its parent.
+bool stretchInScale9Grid(DisplayObject& object, const Matrix& toDevice, const Rect& part, Rect* out);

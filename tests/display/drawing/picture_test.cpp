@@ -235,6 +235,15 @@ TEST_F(PictureTest, bitmapsSnapToPixels) {
     EXPECT_EQ(pixels.substr(162, 6), "......");
 }
 
+// A grid moves and widens what is in it; all that is seen of that is painted anew.
+TEST_F(PictureTest, stretchedShapesLeaveNothingBehind) {
+    show("#movie 8 80x60 12\n#box red 40 40 FF0000\n" + kNine + "#place nine - 1 0 0 scale=2,1\n");
+    EXPECT_EQ(cells(10, kLetters).substr(0, 9), "RGGGGGGR\n");
+    player->child(1)->removeChildAtDepth(2);
+    paint();
+    EXPECT_EQ(cells(10, kLetters).substr(0, 9), "RRRRRRRR\n");
+}
+
 // --- Masks that scripts set
 
 class ScriptMask : public PictureTest {
