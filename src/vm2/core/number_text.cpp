@@ -9,6 +9,40 @@
 
 namespace ork2 {
 
+namespace {
+
+// The value times 10^places, a half rounded up; none when that needs more than 64 bits. The digits that
+// DecimalDigits::near() gives lie so close to the value that they round just like it.
+std::optional<uint64_t> toPlaces(double value, int places) {
+    constexpr int kMantissaBits = 53, kMostShifted = 127;
+    int exponent;
+    const auto mantissa = uint64_t(std::frexp(value, &exponent) * 0x1p53);
+    const int shift = kMantissaBits - exponent;
+    if (shift < 1 || shift > kMostShifted) return {};
+    unsigned __int128 scaled = mantissa;
+    for (int i = 0; i < places; ++i) scaled *= 10;
+    scaled = (scaled + (static_cast<unsigned __int128>(1) << (shift - 1))) >> shift;
+    return scaled <= UINT64_MAX ? std::optional(uint64_t(scaled)) : std::nullopt;
+}
+
+// A whole number with a point before its last `places` digits.
+class PointedDigits {
+  public:
+    PointedDigits(uint64_t value, int places) {
+        for (int i = 0; value || i <= places; ++i, value /= 10) {
+            if (i == places && places) *--first_ = '.';
+            *--first_ = char('0' + value % 10);
+        }
+    }
+    std::string_view text() const { return {first_, std::end(room_)}; }
+
+  private:
+    char room_[24];
+    char* first_ = std::end(room_);
+};
+
+}  // namespace
+
 NumberText::NumberText(double value, Mode mode, int precision) {
     constexpr double kExactLimit = 0x1p53;
     if (mode == Mode::kNormal && std::fabs(value) < kExactLimit && value == double(int64_t(value))) {
@@ -22,6 +56,10 @@ NumberText::NumberText(double value, Mode mode, int precision) {
     }
 
     value = std::fabs(value);
+    if (const auto scaled = mode == Mode::kFixed ? toPlaces(value, precision) : std::nullopt) {
+        put(PointedDigits(*scaled, precision).text());
+        return;
+    }
     const auto digits =
         mode == Mode::kNormal ? DecimalDigits::shortest(value) : DecimalDigits::near(value, precision);
     switch (mode) {

@@ -24,6 +24,15 @@ uint64_t withRoomToSpare(uint64_t length) {
     return std::max(length, std::min<uint64_t>(wanted, String::kMaxLength));
 }
 
+// A text that gets something shorter in front has room for more in its block, on both sides. The block's
+// `capacity` then has this bit, and its first units hold the place where the text starts.
+constexpr uint32_t kGrowsInFront = 1u << 31;
+constexpr uint32_t kUnitsOfStart = sizeof(uint32_t) / sizeof(char16_t);
+
+uint32_t& startOfText(StringChars* block) {
+    return *reinterpret_cast<uint32_t*>(block->units());
+}
+
 // Texts of the first 255 codes keep their own rule: the micro sign has no capital there.
 char16_t upperLatin1(char16_t unit) {
     const bool small = (unit >= 'a' && unit <= 'z') || (unit >= 0xE0 && unit != 0xF7);
@@ -113,7 +122,27 @@ String* String::fromDouble(GC* gc, double value) {
 
 String* String::concat(String* left, String* right) {
     if (left->empty()) return right;
-    return right->empty() ? left : append(left, right->view());
+    if (right->empty()) return left;
+    const Text head = left->view(), tail = right->view();
+    if (tail.size() <= std::max<size_t>(head.size(), kMaxShort)) return append(left, tail);
+
+    auto* block = static_cast<StringChars*>(GC::findContainer(tail.data()));
+    const uint32_t length = left->length() + right->length();
+    auto start = uint32_t(tail.data() - block->units());
+    const bool frontIsFree = (block->capacity & kGrowsInFront) && startOfText(block) == start &&
+                             head.size() + kUnitsOfStart <= start;
+    if (!frontIsFree) {
+        constexpr uint32_t kShareOfRoom = 8;  // few such texts get more
+        const uint32_t room = length / kShareOfRoom + kUnitsOfStart;
+        if (uint64_t{length} + 2 * room > kMaxLength) return append(left, tail);
+        block = StringChars::create(right->gc(), length + 2 * room);
+        start = room + left->length();
+        block->used = start + uint32_t(tail.copy(block->units() + start, tail.size()));
+        block->capacity |= kGrowsInFront;
+    }
+    start -= uint32_t(head.copy(block->units() + start - head.size(), head.size()));
+    startOfText(block) = start;
+    return sharing(block->units() + start, length, right->gc());
 }
 
 String* String::append(String* left, Text tail) {
@@ -129,7 +158,7 @@ String* String::append(String* left, Text tail) {
     auto* block =
         head.size() > kMaxShort ? static_cast<StringChars*>(GC::findContainer(head.data())) : nullptr;
     const bool endIsFree = block && head.data() + head.size() == block->units() + block->used &&
-                           tail.size() <= block->capacity - block->used;
+                           tail.size() <= (block->capacity & ~kGrowsInFront) - block->used;
     if (!endIsFree) {
         block = StringChars::create(gc, head.size() >= tail.size() ? withRoomToSpare(length) : length);
         block->used = uint32_t(head.copy(block->units(), head.size()));

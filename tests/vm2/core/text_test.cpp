@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "tests/vm2/support/test_machine.h"
 #include "vm2/core/print_writer.h"
 #include "vm2/core/string.h"
@@ -38,6 +40,30 @@ TEST(Ork2Text, OnlyLoneSurrogatesAreLostInUtf8) {
     StringBuffer out(machine.core());
     out.writeText(pairs);
     EXPECT_EQ(out.toString()->view(), pairs);
+}
+
+// Texts that grow share their blocks. None may write into another.
+TEST(Ork2Text, JoiningLeavesAllOtherTextsAsTheyAre) {
+    TestMachine machine;
+    constexpr size_t kTexts = 12, kLongest = 3000;
+    std::u16string expected[kTexts];
+    String* texts[kTexts];
+    for (String*& text : texts) text = String::fromChars(machine.core().gc, u"");
+    std::minstd_rand random;
+    for (int step = 0; step < 60000; ++step) {
+        const size_t to = random() % kTexts, from = random() % kTexts;
+        const std::u16string piece(random() % 20, char16_t(u'a' + step % 26));
+        String* const added = String::fromChars(machine.core().gc, piece);
+        const bool inFront = random() % 2;
+        texts[to] = inFront ? String::concat(added, texts[from]) : String::concat(texts[from], added);
+        expected[to] = inFront ? piece + expected[from] : expected[from] + piece;
+        if (expected[to].size() > kLongest) {
+            const auto start = static_cast<uint32_t>(random() % kLongest);
+            texts[to] = texts[to]->substring(start);
+            expected[to].erase(0, start);
+        }
+        for (size_t i = 0; i < kTexts; ++i) ASSERT_EQ(texts[i]->view(), expected[i]) << step;
+    }
 }
 
 TEST(Ork2Text, TheWriterFormatsAndKeepsItsColumn) {
