@@ -17,9 +17,9 @@ namespace ork2::late {
 
 namespace {
 
-// The left operand is converted first.
+// The left operand is converted first. Not inlined: operators on integers then need no stack frame.
 template <class Operation>
-Value onDoubles(MethodEnv* env, Value a, Value b, Operation operation) {
+[[gnu::noinline]] Value onDoubles(MethodEnv* env, Value a, Value b, Operation operation) {
     const double left = toNumber(env, a);
     return Value::number(operation(left, toNumber(env, b)));
 }
@@ -100,7 +100,8 @@ Value divide(MethodEnv* env, Value a, Value b) {
 }
 
 Value modulo(MethodEnv* env, Value a, Value b) {
-    return Value::areIntegers(a, b) ? moduloOfIntegers(a, b) : onDoubles(env, a, b, moduloOfDoubles);
+    const bool isPlain = Value::areIntegers(a, b) && a.asInteger() >= 0 && b.asInteger() > 0;
+    return isPlain ? moduloOfIntegers(a, b) : onDoubles(env, a, b, moduloOfDoubles);
 }
 
 // --- Comparisons
