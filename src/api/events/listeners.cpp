@@ -22,14 +22,14 @@ WeakClosureObject* WeakClosureObject::make(PlayerToplevel& toplevel, ScriptObjec
     const ApiClass type = bound ? WeakMethodClosureNatives::kClass : WeakFunctionClosureNatives::kClass;
     auto* wrapper = static_cast<WeakClosureObject*>(toplevel.playerClass(type)->newInstance());
     wrapper->referent_ = GC::getWeakRef(bound ? bound->savedThis.get().object() : function);
-    if (bound) wrapper->method_ = bound->env;
+    if (bound) wrapper->method_.set(bound->env);
     return wrapper;
 }
 
 bool WeakClosureObject::matchesListener(const ScriptObject* function) const {
     if (!method_) return referent() == function;
     const MethodClosure* bound = asMethodClosure(function);
-    return bound && bound->env == method_ && bound->savedThis.get() == Atom::fromObject(referent());
+    return bound && bound->env == method_.get() && bound->savedThis.get() == Atom::fromObject(referent());
 }
 
 Atom WeakClosureObject::call(int32_t argc, Atom* argv) {
@@ -37,7 +37,7 @@ Atom WeakClosureObject::call(int32_t argc, Atom* argv) {
     if (!alive) return Atom::undefined();
     if (!method_) return alive->call(argc, argv);
     argv[0] = alive->atom();
-    return method_->coerceEnter(argc, argv);
+    return method_.get()->coerceEnter(argc, argv);
 }
 
 Atom WeakMethodClosureNatives::get_savedThis(NativeCall&, WeakClosureObject* self) {

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "memory/collected_list.h"
+#include "memory/word.h"
 #include "security/context.h"
 #include "vm2/core/object.h"
 
@@ -28,7 +29,8 @@ class WeakClosureObject final : public ScriptObject {
 
   private:
     Member<GCWeakRef> referent_;
-    Member<MethodEnv> method_;  // null for a plain function
+    // Null for a plain function. The receiver's class keeps it, and it would keep the receiver's movie.
+    HiddenRef<MethodEnv> method_;
 };
 
 class WeakClosureClass final : public ClassClosure {

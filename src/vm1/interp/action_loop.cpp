@@ -111,7 +111,9 @@ class ActionRun {
         context.legacyRules = frame_.version <= 4 && context.kind == Ork1ActionContext::kFrame;
         player_.currentMovie = movie;
         const bool isForeign = entry.fromClonedContext && !context.function;
-        player_.codeMovie = entry.codeMovie ? entry.codeMovie.get() : isForeign ? nullptr : ownerOf(entry);
+        player_.codeMovie = entry.codeMovie ? entry.codeMovie.get()
+                            : isForeign     ? nullptr
+                                            : ownerOf(entry.code);
     }
 
     void leaveList() {
@@ -133,13 +135,15 @@ class ActionRun {
 
     // By the code's address: a function that named its movie would keep it, with all that is in it, for as
     // long as anything names the function.
-    [[gnu::noinline]] MovieThread* ownerOf(const ActionEntry& entry) const {
-        if (!entry.code || player_.installingClassLibrary) return nullptr;
-        if (player_.currentMovie && player_.currentMovie->containsAddress(entry.code)) {
-            return player_.currentMovie;
-        }
+    MovieThread* ownerOf(const uint8_t* code) const {
+        MovieThread* const current = player_.currentMovie;
+        return current && current->containsAddress(code) ? current : findOwner(code);
+    }
+
+    [[gnu::noinline]] MovieThread* findOwner(const uint8_t* code) const {
+        if (!code || player_.installingClassLibrary) return nullptr;
         for (MovieThread* loaded : player_.loadedMovies) {
-            if (loaded->containsAddress(entry.code)) return loaded;
+            if (loaded->containsAddress(code)) return loaded;
         }
         return nullptr;
     }

@@ -19,7 +19,8 @@ class Limits : public Od3Movies {
         trace.clear();
         if (player) application.close(*player);
         writeFile("child.zmv", od3("dynamic class Child extends MovieClip {}\nvar ballast:Array = new "
-                                   "Array(1000).join('x').split('');",
+                                   "Array(1000).join('x').split('');\n"
+                                   "if (stage) stage.addEventListener('mouseMove', next, false, 0, true);",
                                    "#class . Child\n#box square 10 10 FF0000\n#place square - 1\n"));
         player = application.open(writeFile("main.zmv", od3(script, directives)).c_str());
         ASSERT_TRUE(player);
