@@ -73,9 +73,9 @@ VideoView& VideoView::of(DisplayObject& video) {
 }
 
 VideoView::VideoView(DisplayObject& video)
-    : GCRootRegion(GC::of(&video)),
+    : heldRoot_(GC::of(&video), &held_, sizeof held_),
       decoder_(createEmbeddedVideoDecoder(VideoCodec(characterOf(video).codec))) {
-    object_ = GC::getWeakRef(&video);
+    held_.object = GC::getWeakRef(&video);
 }
 
 VideoView::~VideoView() {
@@ -83,7 +83,7 @@ VideoView::~VideoView() {
 }
 
 DisplayObject* VideoView::object() const {
-    return static_cast<DisplayObject*>(object_->get());
+    return static_cast<DisplayObject*>(held_.object->get());
 }
 
 void VideoView::attach(VideoSource* source) {
@@ -97,7 +97,7 @@ void VideoView::attach(VideoSource* source) {
 
 void VideoView::show(const VideoSource& source) {
     decoder_ = source.decoder_;
-    owner_ = source.owner_.get();
+    held_.pictureOwner = source.owner_.get();
     showsMovieFrames_ = isCleared_ = false;
     markChanged();
     if (DisplayObject* video = object()) video->invalidate();

@@ -38,10 +38,11 @@ class VideoSource {
 
 // What a video object shows: the frames of its character, until a source has given it a picture. That stays
 // when the source stops or goes. The object owns its view.
-class VideoView final : public GCRootRegion {
+class VideoView final {
   public:
     static VideoView& of(DisplayObject& video);  // made on first use
-    ~VideoView() override;
+    ~VideoView();
+    VideoView(const VideoView&) = delete;
 
     void attach(VideoSource* source);  // null detaches
     void clear();                      // nothing shows until the next picture
@@ -53,7 +54,7 @@ class VideoView final : public GCRootRegion {
     void setDeblocking(double level);  // kept within 0 and 7
 
     const VideoDecoder* picture();  // null: there is none
-    SecurityContext* pictureOwner() const { return owner_; }
+    SecurityContext* pictureOwner() const { return held_.pictureOwner; }
 
     // For the renderer, until the next call; null when nothing shows. Upright, unsmoothed, opaque pictures
     // get no pixels of their own.
@@ -70,10 +71,13 @@ class VideoView final : public GCRootRegion {
     void decodeMovieFrame();
     void markChanged() { isSurfaceStale_ = isCardStale_ = true; }
 
-    Member<GCWeakRef> object_;
-    VideoSource* source_ = nullptr;
+    struct Held {
+        Member<GCWeakRef> object;
+        Member<SecurityContext> pictureOwner;
+    } held_;
+    const GCRootRegion heldRoot_;    // not of the whole view: that would keep the source, and so its movie
+    VideoSource* source_ = nullptr;  // tells when it goes
     std::shared_ptr<VideoDecoder> decoder_;
-    Member<SecurityContext> owner_;
     bool showsMovieFrames_ = true;
     int32_t decodedFrame_ = -1;
     bool isCleared_ = false;

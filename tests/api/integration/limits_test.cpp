@@ -18,10 +18,14 @@ class Limits : public Od3Movies {
     void start(const std::string& script, const std::string& directives = "") {
         trace.clear();
         if (player) application.close(*player);
-        writeFile("child.zmv", od3("dynamic class Child extends MovieClip {}\nvar ballast:Array = new "
-                                   "Array(1000).join('x').split('');\n"
-                                   "if (stage) stage.addEventListener('mouseMove', next, false, 0, true);",
-                                   "#class . Child\n#box square 10 10 FF0000\n#place square - 1\n"));
+        writeFile("child.zmv",
+                  od3("dynamic class Child extends MovieClip {}\nvar ballast:Array = new "
+                      "Array(1000).join('x').split('');\n"
+                      "if (stage) stage.addEventListener('mouseMove', next, false, 0, true);\n"
+                      "var connection:NetConnection = new NetConnection(); connection.connect(null);\n"
+                      "var stream:NetStream = new NetStream(connection); stream.client = this;\n"
+                      "Video(addChild(new Video())).attachVideo(stream);",
+                      "#class . Child\n#box square 10 10 FF0000\n#place square - 1\n"));
         player = application.open(writeFile("main.zmv", od3(script, directives)).c_str());
         ASSERT_TRUE(player);
     }
