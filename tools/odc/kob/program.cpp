@@ -185,7 +185,14 @@ void Program::declareClass(Definition* definition) {
 void Program::assignNamespace(Definition* definition) {
     const Scope& scope = *definition->scope;
     std::string access = definition->attributes().access;
-    if (access.empty() && scope.owner && scope.owner->isInterface()) access = "public";
+    if (access.empty() && scope.owner && scope.owner->isInterface()) {
+        // Movies call a library's interfaces by the names that most compilers give to members of interfaces.
+        if (options.kind >= Options::kLibrary) {
+            definition->ns = pool.nameSpace(ConstantKind::kNamespace, scope.owner->qualifiedName());
+            return;
+        }
+        access = "public";
+    }
     if (!scope.owner && !scope.unit->isPackage()) {
         if (access.empty() && definition->kind == Definition::kClass && scope.unit->file->isMainText)
             access = "public";
