@@ -32,10 +32,10 @@ void write(const fs::path& path, const odc::Bytes& bytes) {
 // By the number that scripts know it by.
 void pressKey(Player& player, int code) {
     constexpr std::pair<int, KeyEvent::SpecialKey> kSpecial[] = {
-        {8, KeyEvent::backspace}, {9, KeyEvent::tab},       {13, KeyEvent::enter}, {27, KeyEvent::escape},
-        {33, KeyEvent::pageUp},   {34, KeyEvent::pageDown}, {35, KeyEvent::end},   {36, KeyEvent::home},
-        {37, KeyEvent::left},     {38, KeyEvent::up},       {39, KeyEvent::right}, {40, KeyEvent::down},
-        {45, KeyEvent::insert},   {46, KeyEvent::del}};
+        {8, KeyEvent::kBackspace}, {9, KeyEvent::kTab},       {13, KeyEvent::kEnter}, {27, KeyEvent::kEscape},
+        {33, KeyEvent::kPageUp},   {34, KeyEvent::kPageDown}, {35, KeyEvent::kEnd},   {36, KeyEvent::kHome},
+        {37, KeyEvent::kLeft},     {38, KeyEvent::kUp},       {39, KeyEvent::kRight}, {40, KeyEvent::kDown},
+        {45, KeyEvent::kInsert},   {46, KeyEvent::kDelete}};
     KeyEvent event;
     event.key = uint32_t(code);
     event.knownScriptKeyCode = code;

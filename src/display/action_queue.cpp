@@ -70,31 +70,6 @@ void ActionQueue::prependQueue(ActionQueue* source) {
     source->clear();
 }
 
-void ActionQueue::moveEntriesOf(TimelineThread* timeline, ActionQueue* destination, bool keepHead) {
-    ActionEntry* before = nullptr;
-    ActionEntry* entry = head;
-    if (keepHead && entry) {
-        before = entry;
-        entry = entry->next;
-    }
-    while (entry) {
-        ActionEntry* next = entry->next;
-        if (entry->timeline != timeline) {
-            before = entry;
-        } else {
-            if (before) {
-                before->next = next;
-            } else {
-                head = next;
-            }
-            if (tail == entry) tail = before;
-            entry->next = nullptr;
-            destination->append(entry);
-        }
-        entry = next;
-    }
-}
-
 void ActionQueue::neutralizeTimeline(TimelineThread* timeline) {
     const ClipActions* actions = timeline->clipActions;
     if (!actions) return;

@@ -70,10 +70,6 @@ class ActionQueue : public GCFinalizable {
     void clear();
     void prependQueue(ActionQueue* source);  // source's entries run first; it is empty afterwards
 
-    // Moves the timeline's entries to the end of `destination`, in order. keepHead: not the first of this
-    // queue, which may be running.
-    void moveEntriesOf(TimelineThread* timeline, ActionQueue* destination, bool keepHead);
-
     // Clears the timeline's entries, but for those of its own clip actions: they still have to run.
     void neutralizeTimeline(TimelineThread* timeline);
 };

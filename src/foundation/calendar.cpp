@@ -39,7 +39,7 @@ CalendarDate calendarDate(double ms) {
         int64_t day = 0;
         CalendarDate date = {1970, 0, 1};
     } last;
-    const auto day = int64_t(std::floor(ms / msPerDay));
+    const auto day = int64_t(std::floor(ms / kMsPerDay));
     if (day != last.day) last = {day, dateOfDay(day)};
     return last.date;
 }
@@ -66,6 +66,6 @@ int dateFromTime(double ms) {
 
 int weekdayFromTime(double ms) {
     constexpr int kFirst = 4;  // 1970 began on a Thursday
-    const int day = int((int64_t(std::floor(ms / msPerDay)) + kFirst) % 7);
+    const int day = int((int64_t(std::floor(ms / kMsPerDay)) + kFirst) % 7);
     return day < 0 ? day + 7 : day;
 }

@@ -6,9 +6,9 @@
 // The calendar of scripts' dates: milliseconds since 1970, days without leap seconds, and the Gregorian rules
 // in both directions for all time.
 
-constexpr double msPerMinute = 60000;
-constexpr double msPerHour = 3600000;
-constexpr double msPerDay = 86400000;
+constexpr double kMsPerMinute = 60000;
+constexpr double kMsPerHour = 3600000;
+constexpr double kMsPerDay = 86400000;
 
 // The functions below that take a time need one whose year fits 32 bits. Scripts can make any number a time.
 inline bool isCalendarTime(double ms) {

@@ -4,7 +4,6 @@
 
 #include <cmath>
 #include <ctime>
-#include <thread>
 
 #include "platform/host/clock.h"
 
@@ -83,10 +82,6 @@ double dstOffsetForTime(double utcMs) {
 
 void sleepMilliseconds(int ms) {
     host::sleepMs(ms);
-}
-
-void yieldThread() {
-    std::this_thread::yield();
 }
 
 int getCpuCount() {

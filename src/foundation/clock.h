@@ -5,7 +5,7 @@
 // The clocks of the player, over the platform's (platform/host/clock.h), and the rules of the local time
 // zone. Any thread may call them.
 
-constexpr uint64_t ticksPerSecond = 1000000;
+constexpr uint64_t kTicksPerSecond = 1000000;
 
 uint64_t readMicroseconds();  // never runs backwards
 
@@ -21,6 +21,5 @@ double tzOffsetForTime(double utcMs);
 double dstOffsetForTime(double utcMs);
 
 void sleepMilliseconds(int ms);
-void yieldThread();
 
 int getCpuCount();  // 0 when unknown

@@ -38,25 +38,25 @@ void readText(Configuration& c, const std::string& value) {
 
 template <auto field>
 void readList(Configuration& c, const std::string& value) {
-    constexpr const char* separators = ", \t";
-    for (size_t at = 0; (at = value.find_first_not_of(separators, at)) != value.npos;) {
-        size_t end = std::min(value.find_first_of(separators, at), value.size());
+    constexpr const char* kSeparators = ", \t";
+    for (size_t at = 0; (at = value.find_first_not_of(kSeparators, at)) != value.npos;) {
+        size_t end = std::min(value.find_first_of(kSeparators, at), value.size());
         (c.*field).push_back(value.substr(at, end - at));
         at = end;
     }
 }
 
 void readLegacyAction(Configuration& c, const std::string& value) {
-    c.localFileLegacyAction = equalsNoCase(value.c_str(), "allow")  ? Configuration::allow
-                              : equalsNoCase(value.c_str(), "deny") ? Configuration::deny
-                                                                    : Configuration::ask;
+    c.localFileLegacyAction = equalsNoCase(value.c_str(), "allow")  ? Configuration::kAllow
+                              : equalsNoCase(value.c_str(), "deny") ? Configuration::kDeny
+                                                                    : Configuration::kAsk;
 }
 
 void readLegacyMatching(Configuration& c, const std::string& value) {
     auto number = parseCount(value);
-    c.legacyDomainMatching = number == 1   ? Configuration::allow
-                             : number == 0 ? Configuration::deny
-                                           : Configuration::ask;
+    c.legacyDomainMatching = number == 1   ? Configuration::kAllow
+                             : number == 0 ? Configuration::kDeny
+                                           : Configuration::kAsk;
 }
 
 void readHandshakeKey(Configuration& c, const std::string& value) {
@@ -73,7 +73,7 @@ struct Key {
 
 using C = Configuration;
 
-constexpr Key keys[] = {
+constexpr Key kKeys[] = {
     {"TraceOutputFileEnable", false, readFlag<&C::traceOutputFileEnable>},
     {"ErrorReportingEnable", false, readFlag<&C::errorReportingEnable>},
     {"MaxWarnings", false, readCount<&C::maxWarnings>},
@@ -129,12 +129,12 @@ constexpr Key keys[] = {
 };
 
 std::string trimmed(std::string_view text) {
-    constexpr const char* blanks = " \t\r";
-    size_t first = text.find_first_not_of(blanks);
+    constexpr const char* kBlanks = " \t\r";
+    size_t first = text.find_first_not_of(kBlanks);
     if (first == text.npos) {
         return "";
     }
-    return std::string(text.substr(first, text.find_last_not_of(blanks) - first + 1));
+    return std::string(text.substr(first, text.find_last_not_of(kBlanks) - first + 1));
 }
 
 }  // namespace
@@ -146,7 +146,7 @@ void Configuration::read(const std::string& text, bool fromAdministrator) {
             continue;
         }
         std::string name = trimmed(line.substr(0, equals));
-        for (const Key& key : keys) {
+        for (const Key& key : kKeys) {
             if (equalsNoCase(name.c_str(), key.name) && (fromAdministrator || !key.administratorOnly)) {
                 key.read(*this, trimmed(line.substr(equals + 1)));
             }
@@ -155,9 +155,9 @@ void Configuration::read(const std::string& text, bool fromAdministrator) {
 }
 
 std::vector<std::string> textLines(const std::string& text) {
-    constexpr const char* byteOrderMark = "\xEF\xBB\xBF";
+    constexpr const char* kByteOrderMark = "\xEF\xBB\xBF";
     std::vector<std::string> lines;
-    size_t at = text.compare(0, 3, byteOrderMark) == 0 ? 3 : 0;
+    size_t at = text.compare(0, 3, kByteOrderMark) == 0 ? 3 : 0;
     while (at < text.size()) {
         size_t end = std::min(text.find('\n', at), text.size());
         if (std::string line = trimmed(std::string_view(text).substr(at, end - at)); !line.empty()) {

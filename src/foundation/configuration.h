@@ -13,7 +13,7 @@
 // are separated by blanks or commas.
 struct Configuration {
     // An answer that the administrator gives beforehand.
-    enum Answer : int32_t { ask = 0, deny = 2, allow = 3 };
+    enum Answer : int32_t { kAsk = 0, kDeny = 2, kAllow = 3 };
     using Texts = std::vector<std::string>;
 
     // The user's file may set these, the administrator's wins.
@@ -48,8 +48,8 @@ struct Configuration {
     // Only the administrator's file may set these.
     Texts preloadMovies;
     bool allowUserLocalTrust = true;
-    Answer localFileLegacyAction = ask;
-    Answer legacyDomainMatching = ask;
+    Answer localFileLegacyAction = kAsk;
+    Answer legacyDomainMatching = kAsk;
     bool localFileReadDisable = false;
     bool fileUploadDisable = false;
     bool fileDownloadDisable = false;

@@ -51,6 +51,6 @@ bool readFileData(FileSystem& files, const PlatformPath& path, void* data, uint3
 }
 
 bool writeFileData(FileSystem& files, const PlatformPath& path, const void* data, uint32_t length) {
-    std::unique_ptr<PlatformFileWriter> file(files.openForWrite(path, FileSystem::replace));
+    std::unique_ptr<PlatformFileWriter> file(files.openForWrite(path, FileSystem::kReplace));
     return file && file->write(data, length);
 }

@@ -11,7 +11,7 @@ class PlatformPath;
 class PlatformFile {
   public:
     // Any other origin counts from the current position.
-    enum Origin : int32_t { fromHere = 0, fromStart = 1, fromEnd = 2 };
+    enum Origin : int32_t { kFromHere = 0, kFromStart = 1, kFromEnd = 2 };
 
     virtual ~PlatformFile() = default;
     virtual bool getPosition(int64_t& position) = 0;  // -1 on failure
@@ -38,8 +38,8 @@ struct DirectoryIterator;  // the platform's own record
 
 class FileSystem {
   public:
-    enum WriteMode : int32_t { append = 0, replace = 1 };
-    enum Access : uint32_t { missing = 0, existing = 1, readable = 2, writable = 3 };
+    enum WriteMode : int32_t { kAppend = 0, kReplace = 1 };
+    enum Access : uint32_t { kMissing = 0, kExisting = 1, kReadable = 2, kWritable = 3 };
 
     virtual ~FileSystem() = default;
     // The file is deleted from the disk when it is closed.

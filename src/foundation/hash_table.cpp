@@ -129,16 +129,16 @@ void HashTable::forEach(void (*visit)(Word value, void* context), void* context)
 
 uint32_t StringHashTable::hash(Word key) const {
     ByteHash h;
-    for (const char* s = asText(key); *s; s++) h.add(flags & caseSensitive ? *s : lowerAscii(*s));
+    for (const char* s = asText(key); *s; s++) h.add(flags & kCaseSensitive ? *s : lowerAscii(*s));
     return h.finish();
 }
 
 bool StringHashTable::equals(Word a, Word b) const {
-    return stringsEqual(asText(a), asText(b), flags & caseSensitive);
+    return stringsEqual(asText(a), asText(b), flags & kCaseSensitive);
 }
 
 void StringHashTable::freeEntry(Word key, Word) {
-    if (flags & ownsKeys) delete[] asText(key);
+    if (flags & kOwnsKeys) delete[] asText(key);
 }
 
 uint32_t ByteKeyTable::hash(Word key) const {

@@ -51,8 +51,8 @@ class HashTable {
 class StringHashTable : public HashTable {
   public:
     enum Flags : uint8_t {
-        caseSensitive = 1,  // else A to Z match a to z
-        ownsKeys = 2,       // keys come from copyString and are freed by the table
+        kCaseSensitive = 1,  // else A to Z match a to z
+        kOwnsKeys = 2,       // keys come from copyString and are freed by the table
     };
 
     explicit StringHashTable(uint32_t buckets, uint8_t flags = 0) : HashTable(buckets, flags) {}

@@ -207,49 +207,49 @@ bool IpAddress::parse(const std::string& text, bool bracketed) {
         groups = groups.substr(1, groups.size() - 2);
     }
     if (hasBrackets == bracketed && groups.find(':') != groups.npos && parseGroups(groups, bytes.data())) {
-        kind = v6;
+        kind = kV6;
     } else if (parseDotted(text, bytes.data())) {
-        kind = v4;
+        kind = kV4;
     } else {
         bytes = {};
     }
-    return kind != none;
+    return kind != kNone;
 }
 
 bool IpAddress::fromSocketAddress(const sockaddr* address) {
     *this = IpAddress();
     if (address->sa_family == AF_INET) {
-        kind = v4;
+        kind = kV4;
         memcpy(bytes.data(), &reinterpret_cast<const sockaddr_in*>(address)->sin_addr, 4);
     } else if (address->sa_family == AF_INET6) {
-        kind = v6;
+        kind = kV6;
         memcpy(bytes.data(), &reinterpret_cast<const sockaddr_in6*>(address)->sin6_addr, 16);
     }
-    return kind != none;
+    return kind != kNone;
 }
 
 bool IpAddress::isLoopback() const {
-    static constexpr std::array<uint8_t, 16> loopback4 = {127, 0, 0, 1};
-    static constexpr std::array<uint8_t, 16> loopback6 = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
-    return (kind == v4 && bytes == loopback4) || (kind == v6 && bytes == loopback6);
+    static constexpr std::array<uint8_t, 16> kLoopback4 = {127, 0, 0, 1};
+    static constexpr std::array<uint8_t, 16> kLoopback6 = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
+    return (kind == kV4 && bytes == kLoopback4) || (kind == kV6 && bytes == kLoopback6);
 }
 
 bool IpAddress::isLinkLocal() const {
-    return (kind == v4 && bytes[0] == 169 && bytes[1] == 254) ||
-           (kind == v6 && bytes[0] == 0xFE && (bytes[1] & 0xC0) == 0x80);
+    return (kind == kV4 && bytes[0] == 169 && bytes[1] == 254) ||
+           (kind == kV6 && bytes[0] == 0xFE && (bytes[1] & 0xC0) == 0x80);
 }
 
 bool IpAddress::isPrivate() const {
-    if (kind == v4) {
+    if (kind == kV4) {
         return isLinkLocal() || bytes[0] == 10 || (bytes[0] == 172 && (bytes[1] & 0xF0) == 16) ||
                (bytes[0] == 192 && bytes[1] == 168);
     }
-    return isLinkLocal() || (kind == v6 && bytes[0] == 0xFE && (bytes[1] & 0xC0) == 0xC0);
+    return isLinkLocal() || (kind == kV6 && bytes[0] == 0xFE && (bytes[1] & 0xC0) == 0xC0);
 }
 
 std::string IpAddress::toString() const {
-    if (kind != v6) {
-        return kind == v4 ? dotted(bytes.data()) : "";
+    if (kind != kV6) {
+        return kind == kV4 ? dotted(bytes.data()) : "";
     }
     bool zeros = std::all_of(bytes.begin(), bytes.begin() + 10, [](uint8_t b) { return b == 0; });
     uint32_t middle = bytes[10] << 8 | bytes[11];
@@ -257,7 +257,7 @@ std::string IpAddress::toString() const {
         if (isLoopback()) {
             return "[::1]";
         }
-        return *this == IpAddress{{}, v6} ? "[::]" : "[::" + dotted(&bytes[12]) + "]";
+        return *this == IpAddress{{}, kV6} ? "[::]" : "[::" + dotted(&bytes[12]) + "]";
     }
     if (zeros && middle == 0xFFFF) {
         return "[::ffff:" + dotted(&bytes[12]) + "]";
@@ -294,7 +294,7 @@ bool splitUrl(const char* text, UrlParts& parts) {
     parts.scheme = lower(pieces.scheme);
     parts.user = pieces.user;
     parts.host =
-        pieces.address.kind == IpAddress::none ? std::string(pieces.host) : pieces.address.toString();
+        pieces.address.kind == IpAddress::kNone ? std::string(pieces.host) : pieces.address.toString();
     parts.port = pieces.port;
     size_t fragment = std::min(pieces.rest.find('#'), pieces.rest.size());
     size_t query = std::min(pieces.rest.find('?'), fragment);
@@ -339,11 +339,11 @@ bool hasSchemeColon(const char* text) {
 }
 
 bool canonicalHost(CharBuffer& url) {
-    static constexpr const char* schemes[] = {"http://", "https://", "ftp://", "xmlsocket://"};
-    bool known = std::any_of(std::begin(schemes), std::end(schemes),
+    static constexpr const char* kSchemes[] = {"http://", "https://", "ftp://", "xmlsocket://"};
+    bool known = std::any_of(std::begin(kSchemes), std::end(kSchemes),
                              [&](const char* scheme) { return matchPrefixNoCase(url.text(), scheme); });
     Pieces pieces;
-    if (!known || !findPieces(url.text(), pieces) || pieces.address.kind == IpAddress::none) {
+    if (!known || !findPieces(url.text(), pieces) || pieces.address.kind == IpAddress::kNone) {
         return false;
     }
     std::string text(url.text(), pieces.host.data() - url.text());
@@ -383,13 +383,13 @@ std::string domainOfHost(const std::string& host, bool exact) {
 }
 
 std::string domainOfUrl(const char* url, bool exact) {
-    static constexpr const char* schemes[] = {"http", "https", "ftp", "rtmp", "xmlsocket"};
+    static constexpr const char* kSchemes[] = {"http", "https", "ftp", "rtmp", "xmlsocket"};
     UrlParts parts;
     if (splitBareAddress(url, parts)) {
         return parts.host;
     }
     if (splitUrl(url, parts)) {
-        bool known = std::any_of(std::begin(schemes), std::end(schemes),
+        bool known = std::any_of(std::begin(kSchemes), std::end(kSchemes),
                                  [&](const char* scheme) { return parts.scheme == scheme; });
         if (known) {
             return domainOfHost(parts.host, exact);

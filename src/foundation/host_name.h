@@ -13,10 +13,10 @@ struct sockaddr;
 
 class IpAddress {
   public:
-    enum Kind : int32_t { v4 = 1, v6 = 2, none = 3 };
+    enum Kind : int32_t { kV4 = 1, kV6 = 2, kNone = 3 };
 
     std::array<uint8_t, 16> bytes{};  // network order; a version 4 address in the first four
-    Kind kind = none;
+    Kind kind = kNone;
 
     bool operator==(const IpAddress&) const = default;
 

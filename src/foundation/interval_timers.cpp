@@ -22,9 +22,9 @@ IntervalTimerManager::~IntervalTimerManager() = default;
 
 int32_t IntervalTimerManager::add(std::unique_ptr<TimerCallback> callback, double intervalMs, bool repeats,
                                   const MovieThread* movie) {
-    constexpr double longest = 1e15;
+    constexpr double kLongest = 1e15;
     // The comparison also catches NaN.
-    double ms = intervalMs >= 1 ? std::min(intervalMs, longest) : 1;
+    double ms = intervalMs >= 1 ? std::min(intervalMs, kLongest) : 1;
     auto timer = std::make_unique<IntervalTimer>(
         IntervalTimer{++lastId, movie, std::move(callback), uint64_t(ms * 1000), repeats, 0});
     timer->restart();
@@ -40,16 +40,16 @@ IntervalTimerManager::IntervalTimer* IntervalTimerManager::find(int32_t id) {
 IntervalTimerManager::Cancelled IntervalTimerManager::cancel(int32_t id, const SecurityContext* caller) {
     IntervalTimer* timer = find(id);
     if (!timer) {
-        return Cancelled::unknown;
+        return Cancelled::kUnknown;
     }
     if (!timer->callback->mayCancel(caller)) {
-        return Cancelled::refused;
+        return Cancelled::kRefused;
     }
     timer->cancelled = true;
     if (running == 0) {
         timers.erase(id);
     }
-    return Cancelled::yes;
+    return Cancelled::kYes;
 }
 
 const SecurityContext* IntervalTimerManager::ownerOf(int32_t id) {
@@ -93,7 +93,7 @@ void IntervalTimerManager::fireDue() {
         if (timer->cancelled) {
             continue;
         }
-        if (timer->callback->call(timer->id) == TimerCallback::Result::done) {
+        if (timer->callback->call(timer->id) == TimerCallback::Result::kDone) {
             finish(*timer);
         } else if (timer->repeats) {
             timer->restart();  // goes on even when the player drops its list of jobs

@@ -12,8 +12,8 @@ class SecurityContext;
 class TimerCallback {
   public:
     enum class Result {
-        done,      // the function has run, or there is none any more
-        deferred,  // the call waits in the player's job list, with a job for `finishFire` behind it
+        kDone,      // the function has run, or there is none any more
+        kDeferred,  // the call waits in the player's job list, with a job for `finishFire` behind it
     };
 
     virtual ~TimerCallback() = default;
@@ -33,7 +33,7 @@ class TimerCallback {
 // cancel timers, their own too.
 class IntervalTimerManager {
   public:
-    enum class Cancelled { yes, unknown, refused };
+    enum class Cancelled { kYes, kUnknown, kRefused };
 
     IntervalTimerManager();
     ~IntervalTimerManager();

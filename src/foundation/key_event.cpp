@@ -7,12 +7,14 @@ struct SpecialKeyCode {
     int32_t code;
 };
 
-constexpr SpecialKeyCode specialKeyCodes[] = {
-    {KeyEvent::left, 37},   {KeyEvent::right, 39},    {KeyEvent::home, 36},       {KeyEvent::end, 35},
-    {KeyEvent::insert, 45}, {KeyEvent::del, 46},      {KeyEvent::backspace, 8},   {KeyEvent::enter, 13},
-    {KeyEvent::up, 38},     {KeyEvent::down, 40},     {KeyEvent::pageUp, 33},     {KeyEvent::pageDown, 34},
-    {KeyEvent::tab, 9},     {KeyEvent::escape, 27},   {KeyEvent::capsLock, 20},   {KeyEvent::clear, 144},
-    {KeyEvent::space, 32},  {KeyEvent::shiftKey, 16}, {KeyEvent::controlKey, 17}, {KeyEvent::optionKey, 18},
+constexpr SpecialKeyCode kSpecialKeyCodes[] = {
+    {KeyEvent::kLeft, 37},       {KeyEvent::kRight, 39},     {KeyEvent::kHome, 36},
+    {KeyEvent::kEnd, 35},        {KeyEvent::kInsert, 45},    {KeyEvent::kDelete, 46},
+    {KeyEvent::kBackspace, 8},   {KeyEvent::kEnter, 13},     {KeyEvent::kUp, 38},
+    {KeyEvent::kDown, 40},       {KeyEvent::kPageUp, 33},    {KeyEvent::kPageDown, 34},
+    {KeyEvent::kTab, 9},         {KeyEvent::kEscape, 27},    {KeyEvent::kCapsLock, 20},
+    {KeyEvent::kClear, 144},     {KeyEvent::kSpace, 32},     {KeyEvent::kShiftKey, 16},
+    {KeyEvent::kControlKey, 17}, {KeyEvent::kOptionKey, 18},
 };
 
 }  // namespace
@@ -26,10 +28,10 @@ int32_t KeyEvent::scriptKeyCode() const {
         bool small = (key >= 'a' && key <= 'z') || (key >= 0xE0 && key <= 0xFE && key != 0xF7);
         return int32_t(small ? key - 32 : key);
     }
-    if (key >= f1 && key <= f15) {
-        return int32_t(112 + key - f1);
+    if (key >= kF1 && key <= kF15) {
+        return int32_t(112 + key - kF1);
     }
-    for (const SpecialKeyCode& special : specialKeyCodes) {
+    for (const SpecialKeyCode& special : kSpecialKeyCodes) {
         if (special.key == key) {
             return special.code;
         }
@@ -39,8 +41,8 @@ int32_t KeyEvent::scriptKeyCode() const {
 
 int32_t KeyEvent::characterCode() const {
     if (!isSpecialKey) return int32_t(key);
-    constexpr SpecialKeyCode kCharacters[] = {{del, 127}, {backspace, 8}, {enter, 13},
-                                              {tab, 9},   {escape, 27},   {space, 32}};
+    constexpr SpecialKeyCode kCharacters[] = {{kDelete, 127}, {kBackspace, 8}, {kEnter, 13},
+                                              {kTab, 9},      {kEscape, 27},   {kSpace, 32}};
     for (const SpecialKeyCode& special : kCharacters) {
         if (special.key == key) return special.code;
     }

@@ -7,33 +7,33 @@
 // `key` is a character code, or with `isSpecialKey` one of the numbers of SpecialKey.
 struct KeyEvent {
     enum SpecialKey : uint32_t {
-        left = 1,
-        right = 2,
-        home = 3,
-        end = 4,
-        insert = 5,
-        del = 6,
-        clearCommand = 7,
-        backspace = 8,
-        cutCommand = 9,
-        copyCommand = 10,
-        pasteCommand = 11,
-        selectAllCommand = 12,
-        enter = 13,
-        up = 14,
-        down = 15,
-        pageUp = 16,
-        pageDown = 17,
-        tab = 18,
-        escape = 19,
-        capsLock = 23,
-        clear = 24,  // Num Lock on other keyboards
-        space = 32,
-        f1 = 41,
-        f15 = 55,
-        shiftKey = 101,
-        controlKey = 102,
-        optionKey = 104,
+        kLeft = 1,
+        kRight = 2,
+        kHome = 3,
+        kEnd = 4,
+        kInsert = 5,
+        kDelete = 6,
+        kClearCommand = 7,
+        kBackspace = 8,
+        kCutCommand = 9,
+        kCopyCommand = 10,
+        kPasteCommand = 11,
+        kSelectAllCommand = 12,
+        kEnter = 13,
+        kUp = 14,
+        kDown = 15,
+        kPageUp = 16,
+        kPageDown = 17,
+        kTab = 18,
+        kEscape = 19,
+        kCapsLock = 23,
+        kClear = 24,  // Num Lock on other keyboards
+        kSpace = 32,
+        kF1 = 41,
+        kF15 = 55,
+        kShiftKey = 101,
+        kControlKey = 102,
+        kOptionKey = 104,
     };
 
     // Some values of scriptKeyCode()
@@ -55,5 +55,5 @@ struct KeyEvent {
 
     int32_t scriptKeyCode() const;  // the number that scripts compare with
     int32_t characterCode() const;  // 0 for a key that writes nothing
-    bool pressesButtons() const { return key == enter || key == space; }
+    bool pressesButtons() const { return key == kEnter || key == kSpace; }
 };

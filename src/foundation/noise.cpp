@@ -13,16 +13,11 @@ uint32_t noiseHash(uint32_t x) {
     return fold(y + (((y * y * 15731 + 789221) * y + 1376312589) & 0x7FFFFFFF));
 }
 
-uint32_t seedHash(uint32_t x) {
-    x = (x << 13) ^ x;
-    return x * (x * x * 15731 + 789221) + 1376312589;
-}
-
 int32_t randomNext(RandomState* state) {
-    constexpr uint32_t feedback = 0x48000000;
+    constexpr uint32_t kFeedback = 0x48000000;
     if (!state->value) state->value = uint32_t(getMilliseconds());
     if (!state->value) state->value = 1;  // 0 would stay 0
-    state->value = (state->value >> 1) ^ (state->value & 1 ? feedback : 0);
+    state->value = (state->value >> 1) ^ (state->value & 1 ? kFeedback : 0);
     return int32_t(noiseHash(state->value * 71) & 0x7FFFFFFF);
 }
 

@@ -6,7 +6,6 @@
 // Pseudo-random numbers. None of this is fit for secrets but fillRandomSeed.
 
 uint32_t noiseHash(uint32_t x);
-uint32_t seedHash(uint32_t x);
 
 // A shift register; a value of 0 is replaced by the clock at the next draw.
 struct RandomState {

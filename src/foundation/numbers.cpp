@@ -10,8 +10,3 @@ bool clampInt64ToInt32(int64_t value, int32_t* out) {
     *out = value < 0 ? 0 : saturateToInt32(value);
     return *out != value;
 }
-
-bool clampInt64ToUInt32(int64_t value, uint32_t* out) {
-    *out = value < 0 ? 0 : value > 0xFFFFFFFF ? 0xFFFFFFFF : uint32_t(value);
-    return int64_t(*out) != value;
-}

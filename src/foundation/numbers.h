@@ -54,8 +54,7 @@ inline int32_t saturateToInt32(int64_t v) {
 }
 
 // Store the value as a length or position that cannot be negative; true when it had to be clamped.
-bool clampInt64ToInt32(int64_t value, int32_t* out);    // into 0 to 0x7FFFFFFF
-bool clampInt64ToUInt32(int64_t value, uint32_t* out);  // into 0 to 0xFFFFFFFF
+bool clampInt64ToInt32(int64_t value, int32_t* out);  // into 0 to 0x7FFFFFFF
 
 inline double safeFmod(double a, double b) {  // NaN for b = 0
     return b == 0 ? makeNaN() : std::fmod(a, b);

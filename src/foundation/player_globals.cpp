@@ -20,9 +20,9 @@ const HtmlEntity htmlEntities[] = {{'&', "amp"}, {'"', "quot"},  {'\'', "apos"},
 
 namespace {
 
-constexpr const char* userFile = "bv.cfg";
-constexpr const char* administratorFile = "bvs.cfg";
-constexpr const char* trustFolder = "VovadIdevidTrust";
+constexpr const char* kUserFile = "bv.cfg";
+constexpr const char* kAdministratorFile = "bvs.cfg";
+constexpr const char* kTrustFolder = "VovadIdevidTrust";
 
 PlatformPath inFolder(const PlatformPath& folder, const char* name) {
     PlatformPath path = folder;
@@ -66,7 +66,7 @@ std::string normalPath(const char* path) {
 
 std::vector<std::string> readTrustFiles(FileSystem& files, const PlatformPath& besideConfiguration) {
     std::vector<std::string> paths;
-    PlatformPath folder = inFolder(besideConfiguration, trustFolder);
+    PlatformPath folder = inFolder(besideConfiguration, kTrustFolder);
     DirectoryEntry entry;
     DirectoryIterator* iterator = files.findFirst(folder, entry);
     for (bool found = iterator != nullptr; found; found = files.findNext(iterator, entry)) {
@@ -107,15 +107,15 @@ PlayerGlobals::~PlayerGlobals() {
 void PlayerGlobals::init(FileSystem& files) {
     fileSystem = &files;
     config = Configuration();
-    config.read(readText(files, inFolder(userFolder(), userFile)), false);
-    config.read(readText(files, inFolder(administratorFolder(files), administratorFile)), true);
+    config.read(readText(files, inFolder(userFolder(), kUserFile)), false);
+    config.read(readText(files, inFolder(administratorFolder(files), kAdministratorFile)), true);
     settingsSiteUrl = settingsSite(config.settingsSubdomain);
     processors = getCpuCount();
     if (!optionFlags.isSet) {
         optionFlags.set(1);
     }
     if (config.policyFileLog && !config.policyFileLogAppend) {
-        writeLogFile("policyfiles.txt", "", FileSystem::replace);
+        writeLogFile("policyfiles.txt", "", FileSystem::kReplace);
     }
 }
 
@@ -144,7 +144,7 @@ WorkerPool& PlayerGlobals::workerPool() {
 
 PlatformPath PlayerGlobals::userFolder() {
     PlatformPath folder;
-    if (!fileSystem->getHomeFolder(folder) || !fileSystem->exists(inFolder(folder, userFile))) {
+    if (!fileSystem->getHomeFolder(folder) || !fileSystem->exists(inFolder(folder, kUserFile))) {
         folder.setEmpty();
         fileSystem->getUserDataFolder(folder);
     }
@@ -167,7 +167,7 @@ bool PlayerGlobals::hasTrustEntries() {
 }
 
 int32_t PlayerGlobals::trustLevelOfUrl(const char* url) {
-    constexpr int32_t trustedLevel = 3;
+    constexpr int32_t kTrustedLevel = 3;
     PlatformPath local;
     if (!Url::fileUrlToPath(url, local)) {
         return 0;
@@ -178,7 +178,7 @@ int32_t PlayerGlobals::trustLevelOfUrl(const char* url) {
     std::string path = normalPath(local.utf8());
     bool isTrusted = liesUnder(path, trustedPaths().administrator) ||
                      (config.allowUserLocalTrust && liesUnder(path, trustedPaths().user));
-    return isTrusted ? trustedLevel : 0;
+    return isTrusted ? kTrustedLevel : 0;
 }
 
 bool PlayerGlobals::isAVHardwareEnabledDomain(const char* host) const {
@@ -226,7 +226,7 @@ void PlayerGlobals::writeTrace(const char* format, const char* text) {
     std::lock_guard guard(traceLock);
     PlatformPath path;
     if (!std::exchange(traceStarted, true) && getLogsFolder(path)) {
-        traceFile.reset(fileSystem->openForWrite(inFolder(path, "zindolog.txt"), FileSystem::replace));
+        traceFile.reset(fileSystem->openForWrite(inFolder(path, "zindolog.txt"), FileSystem::kReplace));
     }
     if (traceFile) {
         traceFile->write(line.text(), line.length());

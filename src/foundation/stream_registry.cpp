@@ -19,13 +19,6 @@ RegisteredStream* StreamRegistry::find(int32_t id) {
     return found == streams.end() ? nullptr : *found;
 }
 
-RegisteredStream* StreamRegistry::findActive(int32_t id) {
-    std::lock_guard guard(lock);
-    auto found = std::find_if(streams.begin(), streams.end(),
-                              [=](RegisteredStream* stream) { return stream->id == id && stream->closed; });
-    return found == streams.end() ? nullptr : *found;
-}
-
 void StreamRegistry::purgeFinished(const Player* owner) {
     std::vector<RegisteredStream*> finished;
     {
@@ -64,13 +57,13 @@ void StreamRegistry::notifyMatching(const MovieThread* movie) {
 }
 
 void StreamRegistry::closeOwned(const Player* owner) {
-    constexpr int pauseMs = 20, longestMs = 2000;
+    constexpr int kPauseMs = 20, kLongestMs = 2000;
     forEach([=](RegisteredStream& stream) {
         if (stream.owner == owner && !stream.done) {
             stream.shutdown();
         }
     });
-    for (int waited = 0;; waited += pauseMs) {
+    for (int waited = 0;; waited += kPauseMs) {
         bool allDone = true;
         forEach([&](RegisteredStream& stream) {
             if (stream.owner != owner) {
@@ -82,10 +75,10 @@ void StreamRegistry::closeOwned(const Player* owner) {
             }
             allDone &= stream.done;
         });
-        if (allDone || waited >= longestMs) {
+        if (allDone || waited >= kLongestMs) {
             break;
         }
-        sleepMilliseconds(pauseMs);
+        sleepMilliseconds(kPauseMs);
     }
     // What is still at work is deleted by a later purge, when it is done.
     forEach([=](RegisteredStream& stream) {

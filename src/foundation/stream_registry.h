@@ -51,8 +51,7 @@ class RegisteredStream {
 // add, finish and purge items.
 class StreamRegistry {
   public:
-    RegisteredStream* find(int32_t id);        // null when it is closed
-    RegisteredStream* findActive(int32_t id);  // despite its name: null unless it is closed
+    RegisteredStream* find(int32_t id);  // null when it is closed
 
     // Deletes the finished items of this player and those without one.
     void purgeFinished(const Player* owner);

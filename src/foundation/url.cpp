@@ -17,10 +17,10 @@ struct KnownScheme {
     int32_t port;
 };
 
-constexpr KnownScheme knownSchemes[] = {
-    {"http:", Url::web, 80},        {"https:", Url::web, 443},       {"ftp:", Url::ftp, 80},
-    {"rtmp:", Url::streaming, 80},  {"rtmps:", Url::streaming, 80},  {"rtmpt:", Url::streaming, 80},
-    {"rtmpe:", Url::streaming, 80}, {"rtmpte:", Url::streaming, 80}, {"rtmfp:", Url::streaming, 80},
+constexpr KnownScheme kKnownSchemes[] = {
+    {"http:", Url::kWeb, 80},        {"https:", Url::kWeb, 443},       {"ftp:", Url::kFtp, 80},
+    {"rtmp:", Url::kStreaming, 80},  {"rtmps:", Url::kStreaming, 80},  {"rtmpt:", Url::kStreaming, 80},
+    {"rtmpe:", Url::kStreaming, 80}, {"rtmpte:", Url::kStreaming, 80}, {"rtmfp:", Url::kStreaming, 80},
 };
 
 bool isLetter(char c) {
@@ -85,17 +85,17 @@ void Url::set(const char* newText, const Url* base) {
     reset();
     text.assign(whole.c_str());
 
-    for (const KnownScheme& known : knownSchemes) {
+    for (const KnownScheme& known : kKnownSchemes) {
         if (matchPrefixNoCase(whole.c_str(), known.prefix)) {
             scheme = known.scheme;
             port = known.port;
         }
     }
     UrlParts parts;
-    if (scheme != local) {
+    if (scheme != kLocal) {
         splitUrl(whole.c_str(), parts);
     } else if (splitBareAddress(whole.c_str(), parts)) {
-        scheme = bareAddress;
+        scheme = kBareAddress;
     } else {
         const char* rest = pathOfFileUrl(whole.c_str());
         path.assign(rest ? rest : whole.c_str());
@@ -109,7 +109,7 @@ void Url::set(const char* newText, const Url* base) {
 }
 
 bool Url::isLoadable() const {
-    if (scheme != local) {
+    if (scheme != kLocal) {
         return !host.isEmpty();
     }
     const char* t = text.text();
@@ -117,14 +117,8 @@ bool Url::isLoadable() const {
            (isLetter(t[0]) && (t[1] == ':' || t[1] == '|'));
 }
 
-void Url::escapedText(CharBuffer& out) const {
-    char* escaped = escapeNonAsciiCopy(text.text());
-    out.assign(escaped);
-    delete[] escaped;
-}
-
 void Url::getDomain(CharBuffer& out, bool exact) const {
-    if (scheme == local) {
+    if (scheme == kLocal) {
         out.assign("local");
     } else {
         // Without a host the URL is its own domain, so that no two of them share one.

@@ -10,18 +10,18 @@ class PlatformPath;
 // cannot be loaded. `text` stays as it was given; a transfer asks for `UrlParts::joined` in its place.
 struct Url {
     enum Scheme : int32_t {
-        web = 0,  // http and https
-        ftp = 1,
-        local = 2,        // a local file, and every text without a known scheme
-        streaming = 3,    // rtmp and its relatives
-        bareAddress = 4,  // a public address without a scheme
+        kWeb = 0,  // http and https
+        kFtp = 1,
+        kLocal = 2,        // a local file, and every text without a known scheme
+        kStreaming = 3,    // rtmp and its relatives
+        kBareAddress = 4,  // a public address without a scheme
     };
 
     CharBuffer text;
     CharBuffer host;
     CharBuffer path;  // with the query
     int32_t port = 80;
-    Scheme scheme = local;
+    Scheme scheme = kLocal;
 
     // A text without a scheme is resolved against `base`, when there is one.
     void set(const char* newText, const Url* base = nullptr);
@@ -30,7 +30,6 @@ struct Url {
     bool hasText() const { return !text.isEmpty(); }
     // True for the URL of a file, and for others with a host.
     bool isLoadable() const;
-    void escapedText(CharBuffer& out) const;  // bytes above 127 as %XX
     // "local" for local files, else the host, or unless `exact` its superdomain.
     void getDomain(CharBuffer& out, bool exact) const;
 

@@ -143,7 +143,6 @@ class GC {
 
     // The pieces of the barrier.
     static bool isMarked(const void* block);
-    bool isUnmarked(const void* p) const;  // p is the start of a live block neither marked nor queued
     // Keeps a block through this collection, and all it points to.
     void markOrQueue(const void* container, const void* block);
     void markStored(const void* container, const void* value);  // what a barrier does while marking
@@ -155,7 +154,6 @@ class GC {
     static uint32_t getPageKind(const void* p);
     static bool isGCPointer(const void* p) { return getPageKind(p) != notCollected; }
     static void* findContainer(const void* p);  // the start of the block that holds the address
-    static bool isRCObject(const void* p);
 
     // --- Weak references: one for each object, made on first request
 

@@ -292,11 +292,6 @@ void* GC::findContainer(const void* p) {
     return page->states[index] & GCPage::live ? page->block(index) : nullptr;
 }
 
-bool GC::isRCObject(const void* p) {
-    void* block = findContainer(p);
-    return block && (GCPage::of(block)->flags & counted);
-}
-
 void GC::text(const char* message) {
     for (GCObserver* o = observers; o; o = o->next) o->text(message);
 }

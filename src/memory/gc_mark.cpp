@@ -207,12 +207,6 @@ bool GC::isMarked(const void* block) {
     return GCPage::of(block)->stateOf(block) & GCPage::marked;
 }
 
-bool GC::isUnmarked(const void* p) const {
-    if (findContainer(p) != p) return false;
-    GCPage* page = GCPage::of(p);
-    return page->gc == this && !(page->stateOf(p) & (GCPage::marked | GCPage::queued));
-}
-
 void GC::markOrQueue(const void*, const void* block) {
     GCPage* page = GCPage::of(block);
     uint32_t index = page->indexOf(block);

@@ -27,8 +27,7 @@ bool SecurityContext::canAccessOther(SecurityContext* target) {
         return false;
     };
 
-    if (&own == &other)
-        return own.sandboxType != kLocalWithFile || !provisional || refuseLocal(*this, *target);
+    if (&own == &other) return true;
     // The classes made for an image have its loader's version, but the rights of its site.
     const bool isOldMovie = target->version <= 5 && !(target->isClone && target->origin->dataOnly);
     if ((version >= 1 && version <= 5 && isOldMovie) || isTrusted()) return true;

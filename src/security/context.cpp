@@ -30,10 +30,6 @@ const Url& SecurityContext::url() const {
     return context.alternateUrl.hasText() ? context.alternateUrl : context.url_;
 }
 
-Player* SecurityContext::ownerPlayer() const {
-    return manager ? &manager->player : nullptr;
-}
-
 const char* SecurityContext::sandboxTypeName() const {
     constexpr const char* kNames[] = {"remote", "localWithFile", "localWithNetwork", "localTrusted"};
     return kNames[sandboxType()];

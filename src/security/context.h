@@ -42,7 +42,6 @@ class SecurityContext : public GCFinalizable {
     const Url& urlRecord() const { return url_; }  // under which it is registered
     const Url& rootUrl() const;                    // of a movie made from bytes: that of its loader
     const Url& url() const;                        // the one for loads, policies and messages
-    Player* ownerPlayer() const;                   // null: it is gone
 
     bool isTrusted() const { return exactRecord->trusted; }  // the player's own content, never a user's file
     bool usesExactDomain() const { return version > 6 || isTrusted(); }
@@ -83,7 +82,6 @@ class SecurityContext : public GCFinalizable {
     bool usesOrk2;                                    // it runs on the second script machine
     bool dataOnly = false;                            // loaded media, which have no code
     bool isClone = false;                             // of the built-in classes in one _global
-    bool provisional = false;                         // asked for before its movie had arrived
 
   private:
     friend class SecurityManager;

@@ -13,7 +13,7 @@ bool isHttps(const char* url) {
 }
 
 DomainName DomainName::ofUrl(const Url& url) {
-    if (url.host.isEmpty() || !(hasOriginScheme(url.text.text()) || url.scheme == Url::bareAddress))
+    if (url.host.isEmpty() || !(hasOriginScheme(url.text.text()) || url.scheme == Url::kBareAddress))
         return {};
     std::string host = url.host.text();
     lowercaseAscii(host.data());
@@ -41,7 +41,7 @@ bool DomainRecord::matches(const DomainName& other) const {
 bool DomainRecord::matchesUrl(const Url& other) const {
     const bool internal = manager && manager->isInternalPrefix(other.text.text());
     if (internal || trusted) return internal && trusted;
-    return url.scheme == Url::local ? other.scheme == Url::local : matches(DomainName::ofUrl(other));
+    return url.scheme == Url::kLocal ? other.scheme == Url::kLocal : matches(DomainName::ofUrl(other));
 }
 
 bool DomainRecord::isAllowedBy(const DomainRecord& target,

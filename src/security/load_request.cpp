@@ -89,7 +89,7 @@ void checkLoadRequest(Request request) {
     if (parseXmlSocketUrl(url, socket)) return askPolicyFiles(std::move(request));
     if (!hasOriginScheme(url)) {
         const bool allowed =
-            !hasSchemeColon(url) || (sandbox == kLocalWithNetwork && target.scheme == Url::local);
+            !hasSchemeColon(url) || (sandbox == kLocalWithNetwork && target.scheme == Url::kLocal);
         return finishCheck(std::move(request), allowed);
     }
     if (sandbox == kRemote && isOwnSite(*request)) return finishCheck(std::move(request), true);
@@ -116,7 +116,7 @@ bool checkLegacyDomainMatch(Request request) {
         return finish(false);
     }
     const Configuration::Answer ruled = player.globals->config.legacyDomainMatching;
-    if (ruled != Configuration::ask) return finish(ruled == Configuration::allow);
+    if (ruled != Configuration::kAsk) return finish(ruled == Configuration::kAllow);
     if (record.legacyMatchingAnswer >= DomainRecord::kRefused) {
         return finish(record.legacyMatchingAnswer == DomainRecord::kAllowed);
     }

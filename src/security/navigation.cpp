@@ -35,8 +35,9 @@ bool hasBlockedPort(const Url& url) {
                                   43,  53,  77,  79,  87,  95,  101, 102, 103, 104, 109,  110,  111, 113, 115,
                                   117, 119, 123, 135, 139, 143, 179, 389, 465, 512, 513,  514,  515, 526, 530,
                                   531, 532, 540, 556, 563, 587, 601, 636, 993, 995, 2049, 4045, 6000};
-    if (url.scheme == Url::ftp && (url.port == 20 || url.port == 21)) return false;
-    const bool usesNetwork = url.scheme == Url::web || url.scheme == Url::ftp || url.scheme == Url::streaming;
+    if (url.scheme == Url::kFtp && (url.port == 20 || url.port == 21)) return false;
+    const bool usesNetwork =
+        url.scheme == Url::kWeb || url.scheme == Url::kFtp || url.scheme == Url::kStreaming;
     return usesNetwork && std::ranges::binary_search(kPorts, url.port);
 }
 
@@ -60,7 +61,7 @@ AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Playe
         return refuse(kBrowserScripting, Message::kNoBrowserScripts);
 
     const Url target = player.resolveMovieUrl(url);
-    const bool isLocal = target.scheme == Url::local;
+    const bool isLocal = target.scheme == Url::kLocal;
     // Another program might find a host where we see none, or another one.
     if (!isLocal && target.host.isEmpty()) return refuse(kForbiddenProtocol);
     // What came from there would have the player's own rights.

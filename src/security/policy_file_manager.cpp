@@ -27,7 +27,7 @@ bool covers(const PolicyFile& file, const LoadRequest& request, const UrlParts& 
     if (isSocket(target) != (file.schemeKind() == PolicyFile::kSocket)) return false;
     if (isSocket(target)) {
         return file.host == target.host &&
-               (file.address.kind == IpAddress::none || file.address == request.targetAddress);
+               (file.address.kind == IpAddress::kNone || file.address == request.targetAddress);
     }
     UrlParts place = target, folder;
     if (!splitUrl(policyDirectoryOf(file.finalUrl).c_str(), folder)) return false;
@@ -195,7 +195,7 @@ void PolicyFileManager::decide(Request request, DomainRecord& record, const UrlP
 }
 
 void PolicyFileManager::refuse(Request request, const UrlParts& target, bool byLoadedFile) {
-    if (isSocket(target) && request->targetAddress.kind == IpAddress::none) {
+    if (isSocket(target) && request->targetAddress.kind == IpAddress::kNone) {
         log(*request, Player::kError, Message::kPolicyUnreachable);
     } else if (isSocket(target) && target.port > 1023 && requesterOf(*request).domain == target.host) {
         log(*request, Player::kError, Message::kPolicyOwnHostNeedsPolicy);

@@ -61,7 +61,7 @@ PolicyFileManager::File PolicyFileManager::findSocketFile(const std::string& hos
                                                           const IpAddress& address) const {
     for (const File& file : policies_) {
         if (file->port != port || file->host != host || file->state == PolicyFile::kSuperseded) continue;
-        if (file->address.kind == IpAddress::none || file->address == address) return file;
+        if (file->address.kind == IpAddress::kNone || file->address == address) return file;
     }
     return nullptr;
 }
@@ -70,12 +70,12 @@ PolicyFileManager::File PolicyFileManager::findSocketFile(const std::string& hos
 PolicyFileManager::File PolicyFileManager::prepareSocketFiles(LoadRequest& request, DomainRecord& record,
                                                               const std::string& host, bool first) {
     IpAddress& address = request.targetAddress;
-    if (address.kind == IpAddress::none && !request.looksUpAgain) {
+    if (address.kind == IpAddress::kNone && !request.looksUpAgain) {
         address = record.peerAddress;
-        request.usesKnownAddress = address.kind != IpAddress::none;
+        request.usesKnownAddress = address.kind != IpAddress::kNone;
     } else if (first) {
         std::erase_if(policies_, [&](const File& file) {
-            return file->host == host && file->address.kind == IpAddress::none &&
+            return file->host == host && file->address.kind == IpAddress::kNone &&
                    file->state == PolicyFile::kFailed;
         });
     }
@@ -105,7 +105,7 @@ void PolicyFileManager::serviceSocketFile(const File& file) {
         file->state = PolicyFile::kLoading;
         file->connection = socket->id;
         file->since = getMilliseconds();
-        socket->connect(file->address.kind == IpAddress::none ? file->host : file->address.toString(),
+        socket->connect(file->address.kind == IpAddress::kNone ? file->host : file->address.toString(),
                         file->port);
     } else if (file->state == PolicyFile::kLoading) {
         if (file->fromLoadPolicyFile || ((getMilliseconds() - file->since) & 0x7FFFFFFF) <= kPatience) return;
@@ -118,7 +118,7 @@ void PolicyFileManager::serviceSocketFile(const File& file) {
 }
 
 void PolicyFileManager::socketConnected(PolicyFile& file, const IpAddress& address) {
-    if (file.address.kind != IpAddress::none) return;
+    if (file.address.kind != IpAddress::kNone) return;
     for (const Request& request : file.waitingRequests) request->targetAddress = address;
     if (file.record.peerAddress != address) {
         file.record.peerAddress = address;

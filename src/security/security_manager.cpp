@@ -48,23 +48,23 @@ SecurityManager::~SecurityManager() {
 
 bool SecurityManager::isUrlTrusted(const char* url) {
     PlayerGlobals& globals = *player.globals;
-    return globals.trustLevelOfUrl(url) == Configuration::allow ||
+    return globals.trustLevelOfUrl(url) == Configuration::kAllow ||
            (globals.config.allowUserLocalTrust && !player.closing && isTrustedPath(player, url));
 }
 
 // What becomes of local movies that are older than the sandboxes.
 int32_t SecurityManager::legacyDecision() const {
     const Configuration::Answer answer = player.globals->config.localFileLegacyAction;
-    return answer != Configuration::ask ? answer : localCrossDomainDecision(player);
+    return answer != Configuration::kAsk ? answer : localCrossDomainDecision(player);
 }
 
 DomainRecord::SandboxType SecurityManager::sandboxTypeForUrl(const Url& url, int32_t version,
                                                              Requested requested) {
     const bool enforced = player.globals->getOptionFlags().lock();
-    if (url.scheme != Url::local) return kRemote;
+    if (url.scheme != Url::kLocal) return kRemote;
     if (!enforced || isUrlTrusted(url.text.text())) return kLocalTrusted;
     if (requested == kNetworkSandbox) return kLocalWithNetwork;
-    return version <= 7 && legacyDecision() == Configuration::allow ? kLocalTrusted : kLocalWithFile;
+    return version <= 7 && legacyDecision() == Configuration::kAllow ? kLocalTrusted : kLocalWithFile;
 }
 
 bool SecurityManager::isInternalPrefix(const char* url) const {
@@ -92,7 +92,7 @@ DomainRecord* SecurityManager::domainRecordForHost(const char* hostOrUrl) {
     CharBuffer text = CharBuffer::fromCString(hostOrUrl);
     normalizeAllowedDomain(text);
     const Url url = urlOf(text.text());
-    if (url.host.isEmpty() || (url.scheme != Url::web && url.scheme != Url::ftp)) return nullptr;
+    if (url.host.isEmpty() || (url.scheme != Url::kWeb && url.scheme != Url::kFtp)) return nullptr;
     return findOrCreateDomainRecord(url, kRemote, true);
 }
 
@@ -115,32 +115,12 @@ SecurityContext* SecurityManager::add(const Url& url, int32_t version, bool uses
     return context;
 }
 
-bool SecurityManager::assignRecords(SecurityContext& context, DomainRecord::SandboxType type) {
-    DomainRecord* exact = findOrCreateDomainRecord(context.url_, type, true);
-    DomainRecord* legacy =
-        context.version < 7 ? findOrCreateDomainRecord(context.url_, type, false) : nullptr;
-    if (exact) context.setRecords(exact, legacy);
-    return exact;
-}
-
 SecurityContext* SecurityManager::create(const Url& url, int32_t version, bool usesOrk2,
                                          Requested requested) {
     const DomainRecord::SandboxType type = sandboxTypeForUrl(url, version, requested);
     DomainRecord* exact = findOrCreateDomainRecord(url, type, true);
     DomainRecord* legacy = version < 7 ? findOrCreateDomainRecord(url, type, false) : nullptr;
     return add(url, version, usesOrk2, exact, legacy);
-}
-
-// The movie of a provisional context has arrived.
-bool SecurityManager::adopt(SecurityContext& context, int32_t version, bool usesOrk2, Requested requested) {
-    DomainRecord::SandboxType type = context.sandboxType();
-    if (type == kLocalWithFile && requested == kNetworkSandbox) type = kLocalWithNetwork;
-    if (type == kLocalTrusted && version >= 9) type = sandboxTypeForUrl(context.url_, version, requested);
-    context.version = version;
-    context.exactSettings_ = version > 7;
-    context.usesOrk2 = usesOrk2;
-    context.provisional = false;
-    return assignRecords(context, type);
 }
 
 // While all code is of one domain no access can be refused, and the script machine need not ask.
@@ -162,8 +142,6 @@ SecurityContext* SecurityManager::contextForMovie(const Url& url, int32_t versio
     SecurityContext* context = isInternal(url) ? builtinContext() : find(url, true);
     if (!context) {
         context = create(url, version, usesOrk2, requested);
-    } else if (context->provisional) {
-        if (!adopt(*context, version, usesOrk2, requested)) return nullptr;
     } else if (context != builtin_) {
         const DomainRecord::SandboxType other =
             requested == kFileSandbox ? kLocalWithNetwork : kLocalWithFile;
@@ -180,18 +158,6 @@ SecurityContext* SecurityManager::contextForData(const Url& url, int32_t version
     if (SecurityContext* known = find(url, false)) return known;
     SecurityContext* context = create(url, version ? version : kUnknownVersion, false, kFileSandbox);
     if (context) context->dataOnly = true;
-    return context;
-}
-
-SecurityContext* SecurityManager::contextForImport(const Url& url) {
-    return contextForMovie(url, kUnknownVersion, false, kFileSandbox);
-}
-
-SecurityContext* SecurityManager::contextForPlayer(const Url& url) {
-    if (isInternal(url)) return builtinContext();
-    if (SecurityContext* known = find(url, false)) return known;
-    SecurityContext* context = create(url, kUnknownVersion, false, kFileSandbox);
-    if (context) context->provisional = true;
     return context;
 }
 
@@ -226,7 +192,6 @@ SecurityContext* SecurityManager::cloneContext(SecurityContext& source) {
     SecurityContext* clone =
         add(source.url_, source.version, source.usesOrk2, source.exactRecord, source.legacyRecord);
     if (!clone) return nullptr;
-    clone->provisional = source.provisional;
     clone->isClone = true;
     clone->origin = &source;
     noteScripts(*clone);

@@ -24,8 +24,6 @@ class SecurityManager {
     SecurityContext* builtinContext();  // of the player's own content
     SecurityContext* contextForMovie(const Url& url, int32_t version, bool usesOrk2, Requested requested);
     SecurityContext* contextForData(const Url& url, int32_t version = 0);  // of an image or a sound
-    SecurityContext* contextForImport(const Url& url);
-    SecurityContext* contextForPlayer(const Url& url);  // provisional when no movie of that URL is there yet
     // For what joins the domain of its loader: from another site, or from bytes.
     SecurityContext* contextForImportedMovie(SecurityContext& loader, const Url& url, bool dataOnly);
     SecurityContext* contextForDynamicMovie(SecurityContext& loader, bool dataOnly, bool usesOrk2);
@@ -57,8 +55,6 @@ class SecurityManager {
     SecurityContext* create(const Url& url, int32_t version, bool usesOrk2, Requested requested);
     SecurityContext* add(const Url& url, int32_t version, bool usesOrk2, DomainRecord* exact,
                          DomainRecord* legacy);
-    bool assignRecords(SecurityContext& context, DomainRecord::SandboxType type);
-    bool adopt(SecurityContext& context, int32_t version, bool usesOrk2, Requested requested);
     void noteScripts(const SecurityContext& context);
     int32_t legacyDecision() const;
     void storeLocalTrustPath(const char* path);

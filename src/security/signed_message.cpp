@@ -13,7 +13,7 @@ std::optional<std::vector<uint8_t>> verifySignedMessage(PlayerGlobals& globals,
     std::optional<std::vector<uint8_t>> content =
         host::verifySignedMessage(message, globals.config.codeSignRootCert, outcome);
     if (globals.config.codeSignLogFile)
-        globals.writeLogFile("codesign.txt", outcome.c_str(), FileSystem::append);
+        globals.writeLogFile("codesign.txt", outcome.c_str(), FileSystem::kAppend);
     return content;
 }
 

@@ -119,7 +119,7 @@ void ObjectTextTarget::onEnd(bool success) {
     if (!object_) return;
     Ork1Machine& machine = *asker_.player.ork1;
     const bool hearsStatus = object_->kind == kXmlObject || object_->kind == kLoadVarsObject;
-    if (hearsStatus && getMovieVersion(asker_.movie) >= 8 && url.scheme != Url::local) {
+    if (hearsStatus && getMovieVersion(asker_.movie) >= 8 && url.scheme != Url::kLocal) {
         LoadRequester::Scope scope(asker_);
         const Ork1Atom status = machine.integer(statusCode);
         Ork1Atom handler;

@@ -342,6 +342,3 @@ class Ork1Machine final : public GCRootRegion {
     Ork1String** indexNames_ = nullptr;  // collected; of the first integers
     uint32_t indexNameCount_ = 0;
 };
-
-// Fills the player's hooks with the machine's functions. Called once, by the program's entry and by tests.
-void installOrk1();

@@ -29,20 +29,15 @@ TEST_F(ActionQueueTest, EntriesMoveInOrderAndFallSilentWithTheirClip) {
     player->runActions(false);
     auto* from = gcNew<ActionQueue>(player->gc, 0);
     auto* to = gcNew<ActionQueue>(player->gc, 0);
-    TimelineThread* a = player->child(1)->timeline;
-    fill(from, "aabaa");
-    from->moveEntriesOf(a, to, true);  // the first may be running
-    EXPECT_EQ(text(from) + " " + text(to), "a0b2 a1a3a4");
-    from->moveEntriesOf(a, to, false);
-    fill(from, "b");
-    EXPECT_EQ(text(from) + " " + text(to), "b2b5 a1a3a4a0");
+    fill(from, "bb");
+    fill(to, "aaa");
     to->prependQueue(from);
-    EXPECT_EQ(text(from) + " " + text(to), " b2b5a1a3a4a0");
+    EXPECT_EQ(text(from) + " " + text(to), " b0b1a2a3a4");
     from->prependQueue(to);
-    EXPECT_EQ(text(from) + " " + text(to), "b2b5a1a3a4a0 ");
+    EXPECT_EQ(text(from) + " " + text(to), "b0b1a2a3a4 ");
     from->popFront();
     root().removeChildAtDepth(1);
-    EXPECT_EQ(text(from), "b5----");
+    EXPECT_EQ(text(from), "b1---");
     while (!from->isEmpty()) from->popFront();
     EXPECT_EQ(player->child(2)->timeline->queuedActions, nullptr);
 }

@@ -134,7 +134,7 @@ TEST_F(ButtonTest, DisabledOnesStayUp) {
 
 TEST_F(ButtonTest, AFrameShowsWhereTheKeysAre) {
     KeyEvent tab;
-    tab.key = KeyEvent::tab;
+    tab.key = KeyEvent::kTab;
     tab.isSpecialKey = true;
     constexpr uint32_t kYellow = 0xFFFF00;
     for (int version : {8, 9}) {
@@ -167,9 +167,9 @@ TEST_F(ButtonTest, AFrameShowsWhereTheKeysAre) {
 TEST_F(ButtonTest, KeysPressTheOneWithTheFocus) {
     showButtons(9, 0);
     KeyEvent tab, enter;
-    tab.key = KeyEvent::tab;
+    tab.key = KeyEvent::kTab;
     tab.isSpecialKey = true;
-    enter.key = KeyEvent::enter;
+    enter.key = KeyEvent::kEnter;
     enter.isSpecialKey = true;
     player->keyDown(tab);
     EXPECT_EQ(state(), "GR 1 ");

@@ -85,7 +85,7 @@ TEST_F(TransformTest, boundsKnowStrokesAndTheWindow) {
     EXPECT_EQ(bounds, (Rect{20, 124, 16, 64}));
 
     Matrix toWindow, toRoot;
-    clip().matrix.setRotationDegrees(90);
+    clip().matrix.set(0, 1, -1, 0, 0, 0, true);
     clip().matrix.tx = 200;
     clip().concatenatedMatrix(&toWindow, false);
     clip().concatenatedMatrix(&toRoot, true);

@@ -124,7 +124,6 @@ TEST(SfntFont, MetricsAndTheirDefaults) {
     EXPECT_EQ(bare.font->superscriptMetrics(error).yOffset, 350);
     EXPECT_EQ(bare.font->strikeoutMetrics(error).position, 262);
     EXPECT_EQ(bare.font->verticalAdvance(error, 1), 1000);
-    EXPECT_EQ(font(kMono).deviceAdvance(error, 40, 12), 7);
     EXPECT_FALSE(failed(error));
 }
 

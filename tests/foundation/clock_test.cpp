@@ -71,16 +71,16 @@ TEST(KeyEvent, ScriptKeyCodes) {
         int32_t known, code;
     };
     const Case cases[] = {
-        {KeyEvent::left, true, -1, 37},
-        {KeyEvent::pageDown, true, -1, 34},
-        {KeyEvent::f1, true, -1, 112},
-        {KeyEvent::f15, true, -1, 126},
-        {KeyEvent::clear, true, -1, 144},
+        {KeyEvent::kLeft, true, -1, 37},
+        {KeyEvent::kPageDown, true, -1, 34},
+        {KeyEvent::kF1, true, -1, 112},
+        {KeyEvent::kF15, true, -1, 126},
+        {KeyEvent::kClear, true, -1, 144},
         {'a', false, -1, 'A'},
         {'1', false, -1, '1'},
         {0xE4, false, -1, 0xC4},
         {0xF7, false, -1, 0xF7},
-        {KeyEvent::enter, false, -1, 13},
+        {KeyEvent::kEnter, false, -1, 13},
         {';', false, 186, 186},
     };
     for (const Case& c : cases) {

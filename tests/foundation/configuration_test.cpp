@@ -117,19 +117,19 @@ TEST(Configuration, AdministratorsTextsListsAndNumbers) {
     EXPECT_EQ(c.preloadMovies, (Texts{"/p/1.zmv", "/p/2.zmv"}));
     EXPECT_EQ(c.localStorageLimit, 3);
     EXPECT_EQ(c.assetCacheSize, 0);
-    EXPECT_EQ(c.localFileLegacyAction, Configuration::deny);
-    EXPECT_EQ(c.legacyDomainMatching, Configuration::allow);
+    EXPECT_EQ(c.localFileLegacyAction, Configuration::kDeny);
+    EXPECT_EQ(c.legacyDomainMatching, Configuration::kAllow);
     EXPECT_EQ(c.codeSignRootCert, "/etc/my root.der");
     EXPECT_EQ(c.peerHandshakeKey, "Zindo peer key 1");
     EXPECT_EQ(c.rtmfpTurnProxy, "turn.test");
     c.read("LocalFileLegacyAction = allow\nLegacyDomainMatching = 0\nPeerHandshakeKey = 0123456789abcdef",
            true);
-    EXPECT_EQ(c.localFileLegacyAction, Configuration::allow);
-    EXPECT_EQ(c.legacyDomainMatching, Configuration::deny);
+    EXPECT_EQ(c.localFileLegacyAction, Configuration::kAllow);
+    EXPECT_EQ(c.legacyDomainMatching, Configuration::kDeny);
     EXPECT_EQ(c.peerHandshakeKey, "0123456789abcdef");
     c.read("LocalFileLegacyAction = perhaps\nLegacyDomainMatching = 2", true);
-    EXPECT_EQ(c.localFileLegacyAction, Configuration::ask);
-    EXPECT_EQ(c.legacyDomainMatching, Configuration::ask);
+    EXPECT_EQ(c.localFileLegacyAction, Configuration::kAsk);
+    EXPECT_EQ(c.legacyDomainMatching, Configuration::kAsk);
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ struct IntervalTimers : testing::Test {
         IntervalTimers& fixture;
         char letter;
         std::function<void(int32_t)> body;
-        Result result = Result::done;
+        Result result = Result::kDone;
         bool playerOpen = true;
 
         Callback(IntervalTimers& f, char c) : fixture(f), letter(c) {}
@@ -90,9 +90,9 @@ TEST_F(IntervalTimers, CallbacksChangeTheTimers) {
     other = add('b', 1, true, &b);
     add('c', 1);
     a->body = [&](int32_t id) {
-        EXPECT_EQ(timers.cancel(other, nullptr), IntervalTimerManager::Cancelled::yes);
-        EXPECT_EQ(timers.cancel(other, nullptr), IntervalTimerManager::Cancelled::unknown);
-        EXPECT_EQ(timers.cancel(id, nullptr), IntervalTimerManager::Cancelled::yes);
+        EXPECT_EQ(timers.cancel(other, nullptr), IntervalTimerManager::Cancelled::kYes);
+        EXPECT_EQ(timers.cancel(other, nullptr), IntervalTimerManager::Cancelled::kUnknown);
+        EXPECT_EQ(timers.cancel(id, nullptr), IntervalTimerManager::Cancelled::kYes);
         for (int i = 0; i < 100; i++) {
             add('n', 1, false);
         }
@@ -118,7 +118,7 @@ TEST_F(IntervalTimers, OnlyTheirOwnDomainAndMovieCancelThem) {
     int32_t a = add('a', 1, true, nullptr, &movies[0]);
     add('b', 1, true, nullptr, &movies[1]);
     auto* stranger = reinterpret_cast<SecurityContext*>(&context);
-    EXPECT_EQ(timers.cancel(a, stranger), IntervalTimerManager::Cancelled::refused);
+    EXPECT_EQ(timers.cancel(a, stranger), IntervalTimerManager::Cancelled::kRefused);
     EXPECT_EQ(passAfter(1), "a.b.");
     timers.cancelMovie(reinterpret_cast<MovieThread*>(&movies[0]));
     EXPECT_EQ(passAfter(1), "b.");
@@ -128,7 +128,7 @@ TEST_F(IntervalTimers, DeferredCallsAndClosingPlayers) {
     Callback *a, *b, *c;
     int32_t first = add('a', 10, true, &a), second = add('b', 10, false, &b);
     add('c', 10, true, &c);
-    a->result = b->result = TimerCallback::Result::deferred;
+    a->result = b->result = TimerCallback::Result::kDeferred;
     c->playerOpen = false;
     EXPECT_EQ(passAfter(10), "abc.");
     EXPECT_EQ(passAfter(5), "");

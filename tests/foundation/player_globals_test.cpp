@@ -68,7 +68,7 @@ struct Disk : FileSystem {
         if (unreadable.count(path.utf8())) {
             return nullptr;
         }
-        if (mode == replace) {
+        if (mode == kReplace) {
             files[path.utf8()].clear();
         }
         return new Writer(*this, path.utf8());
@@ -108,7 +108,7 @@ struct Disk : FileSystem {
     bool deleteFile(const PlatformPath&) override { return false; }
     bool rename(const PlatformPath&, const PlatformPath&) override { return false; }
     bool getFileTimes(const PlatformPath&, double&, double&) override { return false; }
-    uint32_t getAccess(const PlatformPath&) override { return missing; }
+    uint32_t getAccess(const PlatformPath&) override { return kMissing; }
     bool getCacheFolder(PlatformPath&) override { return false; }
     bool deleteFolder(const PlatformPath&) override { return false; }
     bool markVolumeInPath(CharBuffer&) override { return true; }
@@ -206,8 +206,8 @@ TEST_F(Globals, OtherLogs) {
     disk.files["/home/bv.cfg"] = "PolicyFileLog = 1";
     disk.files["/data/Logs/policyfiles.txt"] = "old";
     globals.init(disk);
-    globals.writeLogFile("policyfiles.txt", "a%s\n", FileSystem::append);
-    globals.writeLogFile("policyfiles.txt", "b\n", FileSystem::append);
+    globals.writeLogFile("policyfiles.txt", "a%s\n", FileSystem::kAppend);
+    globals.writeLogFile("policyfiles.txt", "b\n", FileSystem::kAppend);
     EXPECT_EQ(disk.files["/data/Logs/policyfiles.txt"], "a%s\nb\n");
     disk.files["/home/bv.cfg"] += "\nPolicyFileLogAppend = 1";
     globals.init(disk);
@@ -223,7 +223,7 @@ TEST_F(Globals, WithoutAnyFolder) {
         }
         globals.config.traceOutputFileEnable = true;
         globals.writeTrace("%s", "x");
-        globals.writeLogFile("x", "x", FileSystem::replace);
+        globals.writeLogFile("x", "x", FileSystem::kReplace);
         PlatformPath path;
         EXPECT_FALSE(globals.getLogsFolder(path));
         EXPECT_FALSE(globals.hasTrustEntries());

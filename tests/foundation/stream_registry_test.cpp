@@ -42,20 +42,17 @@ TEST(StreamRegistry, FindsAndPurges) {
     auto* c = new Stream(registry, nullptr, trace, 'c');
     int32_t id = a->id;
     EXPECT_EQ(registry.find(id), a);
-    EXPECT_EQ(registry.findActive(id), nullptr);
     registry.purgeFinished(playerA);
     EXPECT_EQ(trace, "");
 
     a->closed = b->closed = c->closed = true;
     EXPECT_EQ(registry.find(id), nullptr);
-    EXPECT_EQ(registry.findActive(id), a);
     a->done = false;
     registry.purgeFinished(playerA);
     EXPECT_EQ(trace, "~c");
     a->done = true;
     registry.purgeFinished(playerA);
     EXPECT_EQ(trace, "~c~a");
-    EXPECT_EQ(registry.findActive(id), nullptr);
     registry.purgeFinished(playerB);
 }
 

@@ -54,7 +54,7 @@ TEST(HashTable, CallbackMayRemoveItsEntry) {
 
 TEST(HashTable, TextKeysAndTheirOwner) {
     using Word = HashTable::Word;
-    StringHashTable folded(15, StringHashTable::ownsKeys), exact(15, StringHashTable::caseSensitive);
+    StringHashTable folded(15, StringHashTable::kOwnsKeys), exact(15, StringHashTable::kCaseSensitive);
     Word value = 0;
     folded.insert(Word(copyString("Name")), 1);
     folded.insert(Word(copyString("NAME")), 2);  // the surplus key is freed
@@ -119,7 +119,6 @@ TEST(Noise, FollowsItsRecurrence) {
     int32_t number = randomNext(&state);
     EXPECT_EQ(state.value, 0x48000000u);
     EXPECT_EQ(number, int32_t(noiseHash(0x48000000u * 71) & 0x7FFFFFFF));
-    EXPECT_EQ(seedHash(1), 0x2001u * (0x2001u * 0x2001u * 15731 + 789221) + 1376312589);
 
     RandomState unseeded;
     int seen[10] = {};

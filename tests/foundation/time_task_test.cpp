@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "foundation/clock.h"
 #include "platform/headless/headless.h"
 
@@ -13,7 +15,7 @@ TEST(TimeTask, StandsStillWhilePaused) {
     auto isUp = [&flag] { return __atomic_load_n(&flag, __ATOMIC_ACQUIRE) == 1; };
     auto wait = [](int ms) {
         const uint64_t end = readMicroseconds() + ms * 1000;
-        while (readMicroseconds() < end) yieldThread();
+        while (readMicroseconds() < end) std::this_thread::yield();
     };
     auto raised = [&](int mostMs) {
         for (int ms = 0; ms < mostMs && !isUp(); ++ms) wait(1);

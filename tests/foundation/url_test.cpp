@@ -17,23 +17,23 @@ TEST(Url, PartsOfTexts) {
         const char* domain;  // the superdomain
     };
     const Case cases[] = {
-        {"HTTP://a.b.test/x/m.zmv?q#f", Url::web, "a.b.test", 80, "/x/m.zmv?q", true, "b.test"},
-        {"https://h.test", Url::web, "h.test", 443, "/", true, "h.test"},
-        {"https://h.test:99/", Url::web, "h.test", 99, "/", true, "h.test"},
-        {"ftp://h.test/a", Url::ftp, "h.test", 80, "/a", true, "h.test"},
-        {"rtmpt://h.test:1935/app", Url::streaming, "h.test", 1935, "/app", true, "h.test"},
-        {"192.0.2.1/a.zmv", Url::bareAddress, "192.0.2.1", 80, "/a.zmv", true, "192.0.2.1"},
-        {"192.168.2.1/a.zmv", Url::local, "", 80, "192.168.2.1/a.zmv", false, "local"},
-        {"file:///home/u/m.zmv", Url::local, "", 80, "/home/u/m.zmv", true, "local"},
-        {"file://localhost/m.zmv", Url::local, "", 80, "/m.zmv", true, "local"},
-        {"C|/m.zmv", Url::local, "", 80, "C|/m.zmv", true, "local"},
-        {"\\\\server\\m.zmv", Url::local, "", 80, "\\\\server\\m.zmv", true, "local"},
-        {"m.zmv", Url::local, "", 80, "m.zmv", false, "local"},
+        {"HTTP://a.b.test/x/m.zmv?q#f", Url::kWeb, "a.b.test", 80, "/x/m.zmv?q", true, "b.test"},
+        {"https://h.test", Url::kWeb, "h.test", 443, "/", true, "h.test"},
+        {"https://h.test:99/", Url::kWeb, "h.test", 99, "/", true, "h.test"},
+        {"ftp://h.test/a", Url::kFtp, "h.test", 80, "/a", true, "h.test"},
+        {"rtmpt://h.test:1935/app", Url::kStreaming, "h.test", 1935, "/app", true, "h.test"},
+        {"192.0.2.1/a.zmv", Url::kBareAddress, "192.0.2.1", 80, "/a.zmv", true, "192.0.2.1"},
+        {"192.168.2.1/a.zmv", Url::kLocal, "", 80, "192.168.2.1/a.zmv", false, "local"},
+        {"file:///home/u/m.zmv", Url::kLocal, "", 80, "/home/u/m.zmv", true, "local"},
+        {"file://localhost/m.zmv", Url::kLocal, "", 80, "/m.zmv", true, "local"},
+        {"C|/m.zmv", Url::kLocal, "", 80, "C|/m.zmv", true, "local"},
+        {"\\\\server\\m.zmv", Url::kLocal, "", 80, "\\\\server\\m.zmv", true, "local"},
+        {"m.zmv", Url::kLocal, "", 80, "m.zmv", false, "local"},
         // What cannot be taken apart safely must not pass for a local file.
-        {"http:///h.test/m.zmv", Url::web, "", 80, "", false, "http:///h.test/m.zmv"},
-        {"http:h.test", Url::web, "", 80, "", false, "http:h.test"},
-        {"http://0x7f.1/", Url::web, "", 80, "", false, "http://0x7f.1/"},
-        {nullptr, Url::local, "", 80, "", false, "local"},
+        {"http:///h.test/m.zmv", Url::kWeb, "", 80, "", false, "http:///h.test/m.zmv"},
+        {"http:h.test", Url::kWeb, "", 80, "", false, "http:h.test"},
+        {"http://0x7f.1/", Url::kWeb, "", 80, "", false, "http://0x7f.1/"},
+        {nullptr, Url::kLocal, "", 80, "", false, "local"},
     };
     Url url;
     for (const Case& c : cases) {
@@ -119,14 +119,9 @@ TEST(Url, DefaultPortsAndEscapes) {
         Url::stripDefaultPort(text, out);
         EXPECT_STREQ(out.text(), stripped);
     }
-    Url url;
-    url.set("http://h.test/\xC3\xBC a");
-    CharBuffer out;
-    url.escapedText(out);
-    EXPECT_STREQ(out.text(), "http://h.test/%C3%BC a");
 }
 
-TEST(PlatformPath, ComponentsAndForms) {
+TEST(PlatformPath, Components) {
     PlatformPath path("/a/b"), last;
     path.appendComponent("c");
     EXPECT_STREQ(path.native(), "/a/b/c");
@@ -140,12 +135,8 @@ TEST(PlatformPath, ComponentsAndForms) {
     path.setUtf8("f");
     EXPECT_FALSE(path.splitLastComponent(last));
 
-    path.setFromString(u"\u00FC\U0001F600", PlatformPath::utf16Text);
-    EXPECT_STREQ(path.utf8(), "\xC3\xBC\xF0\x9F\x98\x80");
-    EXPECT_EQ(std::u16string(path.utf16()), u"\u00FC\U0001F600");
     path.setNative("\xFFx");  // no UTF-8: kept
     EXPECT_STREQ(path.native(), "\xFFx");
-    EXPECT_EQ(std::u16string(path.utf16()), u"\uFFFDx");
     path.clear();
     EXPECT_TRUE(path.isEmpty());
 }

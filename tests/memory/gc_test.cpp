@@ -340,7 +340,7 @@ TEST(Sweep, ObserversMarkBeforeTheyPrune) {
         using GCObserver::GCObserver;
         void keepAlive() override {
             log += "keep ";
-            if (revive && gcOf()->isUnmarked(revive)) gcOf()->markOrQueue(nullptr, revive);
+            if (revive) gcOf()->markOrQueue(nullptr, revive);
         }
         void presweep() override { log += revive && GC::isMarked(revive) ? "marked " : "unmarked "; }
         void postsweep() override { log += "post "; }

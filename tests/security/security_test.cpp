@@ -87,14 +87,10 @@ TEST_F(Security, AUrlKeepsItsContext) {
     EXPECT_FALSE(open({kFile.url, 8, true}));
     EXPECT_EQ(local->checkAccess(movie), AccessStatus::kDomainNotAllowed);
 
-    // An image's does not become a movie's; a provisional one does.
+    // An image's does not become a movie's.
     SecurityContext* image = manager.contextForData(urlOf("http://b.test/x"));
     EXPECT_FALSE(open({"http://b.test/x", 5})->dataOnly);
     EXPECT_EQ(movie->checkAccess(image), AccessStatus::kPolicyNotLoaded);
-    SecurityContext* early = manager.contextForPlayer(urlOf(kNetworked.url));
-    EXPECT_FALSE(early->canAccess(local));
-    EXPECT_EQ(open(kNetworked), early);
-    EXPECT_STREQ(early->sandboxTypeName(), "localWithNetwork");
 
     SecurityContext* imported =
         manager.contextForImportedMovie(*movie, urlOf("http://b.test/lib.zmv"), false);

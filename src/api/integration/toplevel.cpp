@@ -124,18 +124,6 @@ void PlayerToplevel::checkNonNegative(int32_t value, const char* parameter) cons
     if (value < 0) throwRangeError(ErrorId::kNegativeParameter, parameter, value);
 }
 
-void PlayerToplevel::checkArgCount(int32_t given, int32_t required) const {
-    if (given < required) throwArgumentError(ErrorId::kTooFewArguments, given, required);
-}
-
-void PlayerToplevel::readFloatArray(Atom value, std::span<float> out) const {
-    ArrayObject* array = ArrayObject::from(core(), value);
-    if (!array) throwArgumentError(ErrorId::kParameterType, "0", "Array");
-    for (uint32_t i = 0; i < out.size(); ++i) {
-        out[i] = i < array->length() ? float(core().number(array->getUintProperty(i))) : 0;
-    }
-}
-
 uint8_t PlayerToplevel::blendModeIndex(const String* name) const {
     checkNullArgument(name, "blendMode");
     for (uint8_t index = 0; index < std::size(kBlendModes); ++index) {

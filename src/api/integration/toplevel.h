@@ -120,9 +120,6 @@ class PlayerToplevel final : public Toplevel {
         if (!value) throwTypeError(ErrorId::kNullParameter, parameter);
     }
     void checkNonNegative(int32_t value, const char* parameter) const;  // RangeError 2027
-    void checkArgCount(int32_t given, int32_t required) const;          // ArgumentError 2001
-    // The first numbers of an Array, 0 behind its end. ArgumentError 2005 for anything else.
-    void readFloatArray(Atom value, std::span<float> out) const;
 
     // TypeError 2007 for null, ArgumentError 2008 for a text that is not in the table.
     template <class T, size_t count>

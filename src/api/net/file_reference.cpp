@@ -68,7 +68,7 @@ void readRequest(PlayerToplevel& top, FileReferenceObject& file, URLRequestObjec
     top.checkNullArgument(request->url, "url");
     SecurityContext& caller = top.currentSecurityContext();
     url->set(request->url->toUTF8().c_str(), &caller.url());
-    if (url->scheme != Url::web) top.throwIOError(ErrorId::kRemoteProtocol);
+    if (url->scheme != Url::kWeb) top.throwIOError(ErrorId::kRemoteProtocol);
     top.throwSecurityError(checkUrlNavigation(url->text.text(), caller, top.player(), NavigationKind::kData),
                            operation, urlOf(caller), url->text.text());
     if (top.vm().isA(request->data, ByteArrayObject::classId()))

@@ -34,7 +34,7 @@ int encodingOf(PlayerToplevel& top, const String* charSet) {
     constexpr int kUtf8CodePage = 65001;
     top.checkNullArgument(charSet, "charSet");
     const int codePage = codePageOfCharset(charSet->toUTF8().c_str());
-    return codePage == kUtf8CodePage ? encodingUtf8 : codePage < 0 ? encodingSystemScript : codePage;
+    return codePage == kUtf8CodePage ? kEncodingUtf8 : codePage < 0 ? kEncodingSystemScript : codePage;
 }
 
 }  // namespace

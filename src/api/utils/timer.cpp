@@ -20,7 +20,7 @@ class ScriptCallback : public GCRootRegion, public TimerCallback {
 
     Result call(int32_t) final {
         enterScripts(core_, nullptr, context_, [&] { run(); });
-        return Result::done;
+        return Result::kDone;
     }
     bool finish() final { return !core_.player.closing; }
     bool mayCancel(const SecurityContext* caller) const final {
@@ -163,7 +163,7 @@ void IntervalsNatives::clearInterval(NativeCall& call, ScriptObject*, uint32_t i
     PlayerToplevel& top = PlayerToplevel::of(call);
     IntervalTimerManager& timers = top.player().timers;
     SecurityContext& caller = top.currentSecurityContext();
-    if (timers.cancel(int32_t(id), &caller) != IntervalTimerManager::Cancelled::refused) return;
+    if (timers.cancel(int32_t(id), &caller) != IntervalTimerManager::Cancelled::kRefused) return;
     top.throwSecurityError(ErrorId::kSandboxClearInterval, urlOf(caller),
                            urlOf(*timers.ownerOf(int32_t(id))));
 }

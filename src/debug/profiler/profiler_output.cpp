@@ -180,7 +180,7 @@ void ProfilerOutput::beginFile() {
         path.appendComponent(("zindoprof_" + std::to_string(int64_t(time)) + ".dat").c_str());
         if (!files.exists(path)) break;
     }
-    file_.reset(files.openForWrite(path, FileSystem::replace));
+    file_.reset(files.openForWrite(path, FileSystem::kReplace));
 }
 
 // --- Records

@@ -19,18 +19,6 @@ SfntFont::LineMetrics readLineMetrics(FontDataStream metrics) {
     return {metrics.readS16(0), metrics.readS16(2), metrics.readS16(4)};
 }
 
-std::optional<int32_t> storedDeviceWidth(FontBytes table, Glyph glyph, int32_t pixelsPerEm) {
-    FontError error = FontError::kNone;
-    const FontDataStream hdmx(table, error);
-    const uint32_t recordSize = hdmx.readU32(4);
-    if (hdmx.readU16(0) != 0 || uint64_t(glyph) + 2 >= recordSize) return {};
-    const auto record = hdmx.search(8, hdmx.readU16(2), recordSize,
-                                    [&](uint64_t at) { return compareTo(pixelsPerEm, hdmx.readU8(at)); });
-    if (!record) return {};
-    const int32_t width = hdmx.readU8(*record + 2 + glyph);
-    return hdmx.failed() ? std::nullopt : std::optional(width);
-}
-
 // Whatever is wrong with 'BASE' only means that the baseline is computed.
 std::optional<int32_t> baseValue(const FontTable& table, Tag baseline, Axis axis) {
     if (!table) return {};
@@ -97,13 +85,6 @@ int32_t SfntFont::verticalOrigin(FontError& error, Glyph glyph) const {
     if (verticalMetrics_ && hasTrueTypeOutlines())
         return glyphBox(error, glyph).yMax + verticalMetrics_->sideBearing(error, glyph);
     return baseline(error, Baseline::kIdeographicTop, Axis::kHorizontal);
-}
-
-int32_t SfntFont::deviceAdvance(FontError& error, Glyph glyph, int32_t pixelsPerEm) const {
-    if (const auto stored =
-            tables_.hdmx ? storedDeviceWidth(*tables_.hdmx, glyph, pixelsPerEm) : std::nullopt)
-        return *stored;
-    return fix11MulDiv(horizontalAdvance(error, glyph), pixelsPerEm, unitsPerEm_);
 }
 
 SfntFont::Box SfntFont::glyphBox(FontError& error, Glyph glyph) const {

@@ -65,11 +65,10 @@ std::unique_ptr<SfntFont> SfntFont::loadTables(FontError& error,
     tables.vmtx = loadTable(tag("vmtx"));
     if (tables.vmtx) font->verticalMetrics_ = openMetrics(error, loadTable(tag("vhea")), tables.vmtx);
 
-    const std::pair<FontTable&, Tag> others[] = {{tables.gsub, tag("GSUB")}, {tables.gpos, tag("GPOS")},
-                                                 {tables.gdef, tag("GDEF")}, {tables.vorg, tag("VORG")},
-                                                 {tables.kern, tag("kern")}, {tables.os2, tag("OS/2")},
-                                                 {tables.base, tag("BASE")}, {tables.post, tag("post")},
-                                                 {tables.name, tag("name")}, {tables.hdmx, tag("hdmx")}};
+    const std::pair<FontTable&, Tag> others[] = {
+        {tables.gsub, tag("GSUB")}, {tables.gpos, tag("GPOS")}, {tables.gdef, tag("GDEF")},
+        {tables.vorg, tag("VORG")}, {tables.kern, tag("kern")}, {tables.os2, tag("OS/2")},
+        {tables.base, tag("BASE")}, {tables.post, tag("post")}, {tables.name, tag("name")}};
     for (const auto& [table, name] : others) table = loadTable(name);
     return failed(error) ? nullptr : std::move(font);
 }

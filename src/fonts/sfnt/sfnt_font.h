@@ -29,7 +29,7 @@ class SfntFont {
   public:
     struct Tables {
         FontTable head, cmap, loca, glyf, cff, hhea, hmtx, vmtx, gsub, gpos, gdef, vorg, kern, os2, base,
-            post, name, hdmx;
+            post, name;
     };
     struct Box {
         int32_t xMin = 0, yMin = 0, xMax = 0, yMax = 0;
@@ -63,8 +63,7 @@ class SfntFont {
     int32_t horizontalAdvance(FontError& error, Glyph glyph) const;
     int32_t verticalAdvance(FontError& error, Glyph glyph) const;
     int32_t verticalOrigin(FontError& error, Glyph glyph) const;
-    int32_t deviceAdvance(FontError& error, Glyph glyph, int32_t pixelsPerEm) const;  // in whole pixels
-    Box glyphBox(FontError& error, Glyph glyph) const;                                // of TrueType outlines
+    Box glyphBox(FontError& error, Glyph glyph) const;                   // of TrueType outlines
     int32_t kernValue(FontError& error, Glyph left, Glyph right) const;  // from the old 'kern' table
     std::vector<int32_t> ligatureCaretPositions(FontError& error, Glyph glyph) const;
 

@@ -5,7 +5,7 @@
 namespace {
 
 // Cosines of the first quarter turn, 16.16, in steps of 360 / 512 degrees.
-constexpr int32_t cosines[129] = {
+constexpr int32_t kCosines[129] = {
     65536, 65531, 65516, 65492, 65457, 65413, 65358, 65294, 65220, 65137, 65043, 64940, 64827, 64704, 64571,
     64429, 64277, 64115, 63944, 63763, 63572, 63372, 63162, 62943, 62714, 62476, 62228, 61971, 61705, 61429,
     61145, 60851, 60547, 60235, 59914, 59583, 59244, 58896, 58538, 58172, 57798, 57414, 57022, 56621, 56212,
@@ -17,18 +17,18 @@ constexpr int32_t cosines[129] = {
     6424,  5623,  4821,  4019,  3216,  2412,  1608,  804,   0,
 };
 
-constexpr int stepsPerTurn = 512;
+constexpr int kStepsPerTurn = 512;
 
 int32_t cosineOfStep(int step) {
-    step &= stepsPerTurn - 1;
-    if (step > stepsPerTurn / 2) step = stepsPerTurn - step;
-    return step <= stepsPerTurn / 4 ? cosines[step] : -cosines[stepsPerTurn / 2 - step];
+    step &= kStepsPerTurn - 1;
+    if (step > kStepsPerTurn / 2) step = kStepsPerTurn - step;
+    return step <= kStepsPerTurn / 4 ? kCosines[step] : -kCosines[kStepsPerTurn / 2 - step];
 }
 
 int32_t cosine(int64_t angle, int bitsIn, int bitsOut) {
     const int64_t wholeDegrees = (angle >> bitsIn) % 360, fraction = angle & ((int64_t(1) << bitsIn) - 1);
     const int64_t inTurn = (wholeDegrees < 0 ? wholeDegrees + 360 : wholeDegrees) << bitsIn | fraction;
-    const int64_t steps = ((inTurn * stepsPerTurn << 16) >> bitsIn) / 360;  // 16.16
+    const int64_t steps = ((inTurn * kStepsPerTurn << 16) >> bitsIn) / 360;  // 16.16
     int32_t from = cosineOfStep(int(steps >> 16)), to = cosineOfStep(int(steps >> 16) + 1);
     int32_t value = from + fixedMul(to - from, int32_t(steps & 0xFFFF));
     return bitsOut >= 16 ? value << (bitsOut - 16) : (value + (0x8000 >> bitsOut)) >> (16 - bitsOut);

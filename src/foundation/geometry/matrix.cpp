@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr double nearly = 1 / 4096.0;
+constexpr double kNearly = 1 / 4096.0;
 
 int32_t toFixedFactor(double v) {
     return saturateToInt32(roundToInt64(v * 65536));
@@ -37,18 +37,6 @@ void Matrix::setScaleFloat(float sx, float sy) {
     setIdentity(true);
     fa = sx;
     fd = sy;
-}
-
-void Matrix::setRotation(int32_t degrees) {
-    *this = Matrix();
-    a = d = fixedCos(degrees);
-    b = fixedSin(degrees);
-    c = -b;
-}
-
-void Matrix::setRotationDegrees(float degrees) {
-    double angle = degrees * (M_PI / 180);
-    set(std::cos(angle), std::sin(angle), -std::sin(angle), std::cos(angle), 0, 0, true);
 }
 
 void Matrix::set(double newA, double newB, double newC, double newD, double newTx, double newTy,
@@ -196,13 +184,8 @@ void Matrix::mapRectToRect(const Rect& from, const Rect& to, Matrix* out, bool f
     *out = m;
 }
 
-bool Matrix::isNearlyIdentity() const {
-    return std::abs(getB()) <= nearly && std::abs(getC()) <= nearly && std::abs(getA() - 1) <= nearly &&
-           std::abs(getD() - 1) <= nearly;
-}
-
 bool Matrix::isPositiveScaleOnly() const {
-    return std::abs(getB()) <= nearly && std::abs(getC()) <= nearly && getA() > 0 && getD() > 0;
+    return std::abs(getB()) <= kNearly && std::abs(getC()) <= kNearly && getA() > 0 && getD() > 0;
 }
 
 bool Matrix::nearlyEqualFloat(const Matrix& other, double tolerance) const {
@@ -212,7 +195,7 @@ bool Matrix::nearlyEqualFloat(const Matrix& other, double tolerance) const {
 }
 
 Matrix::Parts Matrix::decompose() const {
-    constexpr int32_t tolerance = 65536 / 16;
+    constexpr int32_t kTolerance = 65536 / 16;
     Matrix m = *this;
     m.toFixed();
     Parts parts;
@@ -224,6 +207,6 @@ Matrix::Parts Matrix::decompose() const {
     int32_t cosine = fixedCos(parts.rotation), sine = fixedSin(parts.rotation);
     int32_t rebuilt[4] = {fixedMul(parts.xScale, cosine), fixedMul(parts.xScale, sine),
                           -fixedMul(parts.yScale, sine), fixedMul(parts.yScale, cosine)};
-    parts.skewed = !Rect::nearlyEqualRaw(&m.a, rebuilt, tolerance, 4);
+    parts.skewed = !Rect::nearlyEqualRaw(&m.a, rebuilt, kTolerance, 4);
     return parts;
 }

@@ -36,8 +36,6 @@ struct Matrix {
     void setIdentity(bool floatForm);
     void setScale(int32_t sx, int32_t sy);  // 16.16, fixed form
     void setScaleFloat(float sx, float sy);
-    void setRotation(int32_t degrees);  // 16.16, fixed form
-    void setRotationDegrees(float degrees);
     void set(double a, double b, double c, double d, double tx, double ty, bool floatForm);
 
     // One factor, whatever the form.
@@ -73,7 +71,6 @@ struct Matrix {
 
     // Upright rectangles do not stay upright. (A turn by 90 degrees keeps them.)
     bool isNotAxisAligned() const { return (getB() != 0 || getC() != 0) && (getA() != 0 || getD() != 0); }
-    bool isNearlyIdentity() const;                                       // translation aside
     bool isPositiveScaleOnly() const;                                    // translation aside
     bool nearlyEqualFloat(const Matrix& other, double tolerance) const;  // all six values
 

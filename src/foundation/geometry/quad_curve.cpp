@@ -127,9 +127,9 @@ void QuadCurve::follow(const QuadCurve& curve, Point p0, Point p1) {
 }
 
 void QuadCurve::toCubic(Point out[4]) const {
-    constexpr int32_t twoThirds = 43690;
+    constexpr int32_t kTwoThirds = 43690;
     out[0] = start();
-    out[1] = between(start(), control(), twoThirds);
-    out[2] = between(end(), control(), twoThirds);
+    out[1] = between(start(), control(), kTwoThirds);
+    out[2] = between(end(), control(), kTwoThirds);
     out[3] = end();
 }

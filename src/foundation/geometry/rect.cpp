@@ -91,15 +91,3 @@ void Rect::interpolate(const Rect& from, const Rect& to, int32_t ratio, Rect* ou
 void Rect::fromPoints(int32_t x1, int32_t y1, int32_t x2, int32_t y2, Rect* out) {
     *out = {std::min(x1, x2), std::max(x1, x2), std::min(y1, y2), std::max(y1, y2)};
 }
-
-void Rect::mapBetweenFrames(const Rect& from, Rect* to, const Rect& rect) {
-    if (from.isEmpty() || to->isEmpty() || rect.isEmpty()) return to->setEmpty();
-    auto side = [](int32_t length) { return int64_t(length ? length : 1); };
-    auto x = [&](int32_t v) {
-        return int32_t(to->xmin + (int64_t(v) - from.xmin) * side(to->width()) / side(from.width()));
-    };
-    auto y = [&](int32_t v) {
-        return int32_t(to->ymin + (int64_t(v) - from.ymin) * side(to->height()) / side(from.height()));
-    };
-    *to = {x(rect.xmin), x(rect.xmax), y(rect.ymin), y(rect.ymax)};
-}

@@ -46,8 +46,4 @@ struct Rect {
     static void interpolate(const Rect& from, const Rect& to, int32_t ratio, Rect* out);
 
     static void fromPoints(int32_t x1, int32_t y1, int32_t x2, int32_t y2, Rect* out);
-
-    // Maps `rect` in proportion from the frame `from` onto the frame `to` and writes the result over `to`.
-    // A frame side of 0 counts as 1.
-    static void mapBetweenFrames(const Rect& from, Rect* to, const Rect& rect);
 };

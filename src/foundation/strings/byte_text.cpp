@@ -6,16 +6,16 @@
 namespace {
 
 // Text lengths reach this far; beyond it content is trying to use up memory.
-constexpr size_t longestText = 0x3FFFFFFF;
+constexpr size_t kLongestText = 0x3FFFFFFF;
 
 }  // namespace
 
 char* allocString(size_t n) {
-    return n < longestText ? new (std::nothrow) char[n + 1]() : nullptr;
+    return n < kLongestText ? new (std::nothrow) char[n + 1]() : nullptr;
 }
 
 char* copyStringN(const char* s, size_t n) {
-    if (!s || n >= longestText) return nullptr;
+    if (!s || n >= kLongestText) return nullptr;
     char* copy = new (std::nothrow) char[n + 1];
     if (!copy) return nullptr;
     memcpy(copy, s, n);
@@ -41,22 +41,10 @@ const char* findChar(const char* s, char c) {
     return s ? strchr(s, c) : nullptr;
 }
 
-const char* findSubstring(const char* s, const char* part) {
-    return s && part ? strstr(s, part) : s;
-}
-
 const char* matchPrefixNoCase(const char* s, const char* prefix) {
     if (!s || !prefix) return nullptr;
     for (; *prefix; s++, prefix++) {
         if (lowerAscii(*s) != lowerAscii(*prefix)) return nullptr;
-    }
-    return s;
-}
-
-const char16_t* matchPrefixNoCase16(const char16_t* s, const char* prefix) {
-    if (!s || !prefix) return nullptr;
-    for (; *prefix; s++, prefix++) {
-        if (*s > 127 || lowerAscii(char(*s)) != lowerAscii(*prefix)) return nullptr;
     }
     return s;
 }

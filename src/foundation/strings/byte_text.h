@@ -20,10 +20,8 @@ char* allocString(size_t n);                 // n + 1 zero bytes
 char* concatStrings(const char* a, const char* b);
 
 const char* findChar(const char* s, char c);
-const char* findSubstring(const char* s, const char* part);  // a null part gives s
 
 const char* matchPrefixNoCase(const char* s, const char* prefix);  // the position behind it, or null
-const char16_t* matchPrefixNoCase16(const char16_t* s, const char* prefix);
 
 bool equalsNoCase(const char* a, const char* b);
 bool stringsEqual(const char* a, const char* b, bool caseSensitive);

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr uint32_t largestRoom = 0x3FFFFFFE;
+constexpr uint32_t kLargestRoom = 0x3FFFFFFE;
 
 bool isLetterOrDigit(char c) {
     return (c >= '0' && c <= '9') || (lowerAscii(c) >= 'a' && lowerAscii(c) <= 'z');
@@ -56,7 +56,7 @@ char* CharBuffer::release() {
 
 bool CharBuffer::reserve(uint32_t capacity) {
     if (bytes && capacity <= room) return true;
-    if (capacity > largestRoom) return false;
+    if (capacity > kLargestRoom) return false;
     char* larger = new (std::nothrow) char[size_t(capacity) + 1];
     if (!larger) return false;
     if (size) memcpy(larger, bytes, size);
@@ -77,20 +77,16 @@ void CharBuffer::assignN(const char* s, uint32_t n) {
     swap(copy);
 }
 
-void CharBuffer::assignSubstring(const char* s, uint32_t first, uint32_t last) {
-    assignN(s + first, last >= first ? last - first + 1 : 0);
-}
-
 void CharBuffer::append(const char* s) {
     if (s) appendN(s, uint32_t(strlen(s)));
 }
 
 void CharBuffer::appendN(const char* s, uint32_t n) {
-    if (n > largestRoom - size) return;
+    if (n > kLargestRoom - size) return;
     if (!bytes || n > room - size) {
         // The text may be our own, so the old bytes live until it is copied.
         CharBuffer larger;
-        uint32_t wanted = std::max(size + n, std::min(largestRoom, room + room / 2 + 15));
+        uint32_t wanted = std::max(size + n, std::min(kLargestRoom, room + room / 2 + 15));
         if (!larger.reserve(wanted) && !larger.reserve(size + n)) return;
         if (size) memcpy(larger.bytes, bytes, size);
         memcpy(larger.bytes + size, s, n);
@@ -137,22 +133,22 @@ void CharBuffer::appendArgument(char directive, const FormatArgument& argument) 
         appendN(digits, uint32_t(std::to_chars(digits, digits + sizeof digits, value, radix).ptr - digits));
     };
     bool isInteger =
-        argument.kind == FormatArgument::signedInteger || argument.kind == FormatArgument::unsignedInteger;
+        argument.kind == FormatArgument::kSignedInteger || argument.kind == FormatArgument::kUnsignedInteger;
     // Without the sign bits that widening put in front of a negative number.
     uint64_t plain = uint64_t(argument.number) & (~uint64_t(0) >> (64 - 8 * argument.bytes));
     switch (directive) {
         case 's':
-            if (argument.kind == FormatArgument::text) append(argument.string);
+            if (argument.kind == FormatArgument::kText) append(argument.string);
             break;
         case '3':
-            if (argument.kind == FormatArgument::text && argument.string) {
+            if (argument.kind == FormatArgument::kText && argument.string) {
                 appendN(argument.string, uint32_t(strnlen(argument.string, 3)));
             }
             break;
         case 'd':
         case 'i':
-            if (argument.kind == FormatArgument::signedInteger) number(argument.number, 10);
-            if (argument.kind == FormatArgument::unsignedInteger) number(plain, 10);
+            if (argument.kind == FormatArgument::kSignedInteger) number(argument.number, 10);
+            if (argument.kind == FormatArgument::kUnsignedInteger) number(plain, 10);
             break;
         case '2':
             if (!isInteger) break;
@@ -169,7 +165,7 @@ void CharBuffer::appendArgument(char directive, const FormatArgument& argument) 
             if (isInteger) appendChar(char(argument.number));
             break;
         case 'p':
-            if (argument.kind == FormatArgument::none || argument.kind == FormatArgument::text) break;
+            if (argument.kind == FormatArgument::kNone || argument.kind == FormatArgument::kText) break;
             appendN("0x", 2);
             number(plain, 16);
             break;
@@ -193,7 +189,7 @@ double CharBuffer::charCodeAt(int32_t i) const {
 void CharBuffer::appendUrlEncoded(const char* s, int movieVersion, bool spaceAsPlus, bool useCodePage) {
     if (!s) return;
     OwnedText converted;
-    if (movieVersion > 5 && useCodePage) converted.reset(convertFromUtf8(s, encodingSystemScript));
+    if (movieVersion > 5 && useCodePage) converted.reset(convertFromUtf8(s, kEncodingSystemScript));
     for (const char* c = converted ? converted.get() : s; *c; c++) {
         if (isLetterOrDigit(*c)) {
             appendChar(*c);

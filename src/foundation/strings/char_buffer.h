@@ -6,9 +6,9 @@
 
 // One argument of CharBuffer::format: an integer, a text or an address.
 struct FormatArgument {
-    enum Kind : uint8_t { none, signedInteger, unsignedInteger, text, address };
+    enum Kind : uint8_t { kNone, kSignedInteger, kUnsignedInteger, kText, kAddress };
 
-    Kind kind = none;
+    Kind kind = kNone;
     uint8_t bytes = 8;  // size of an integer's type, for the hexadecimal form of negative ones
     union {
         int64_t number = 0;
@@ -18,11 +18,11 @@ struct FormatArgument {
     FormatArgument() = default;
     template <class T>
     requires std::is_integral_v<T> || std::is_enum_v<T> FormatArgument(T v)
-        : kind(std::is_unsigned_v<T> ? unsignedInteger : signedInteger),
+        : kind(std::is_unsigned_v<T> ? kUnsignedInteger : kSignedInteger),
           bytes(sizeof(T)),
           number(int64_t(v)) {}
-    FormatArgument(const char* s) : kind(text), string(s) {}
-    FormatArgument(const void* p) : kind(address), number(int64_t(reinterpret_cast<uintptr_t>(p))) {}
+    FormatArgument(const char* s) : kind(kText), string(s) {}
+    FormatArgument(const void* p) : kind(kAddress), number(int64_t(reinterpret_cast<uintptr_t>(p))) {}
 };
 
 // A growable byte text that is always NUL-terminated. It may hold no bytes at all (`data` null); text() then
@@ -52,8 +52,7 @@ class CharBuffer {
 
     void assign(const char* s);
     void assignN(const char* s, uint32_t n);
-    void assignSubstring(const char* s, uint32_t first, uint32_t last);  // the last index included
-    void clear();                                                        // no bytes
+    void clear();     // no bytes
     char* release();  // hands the text over (operator delete[]); null when there is none
 
     void append(const char* s);

@@ -12,7 +12,7 @@ struct CodePage {
 
 // Registered names and the common other ones.
 // clang-format off
-constexpr CodePage codePages[] = {
+constexpr CodePage kCodePages[] = {
     {37, "IBM037"},
     {437, "IBM437 cp437"},
     {500, "IBM500"},
@@ -90,7 +90,7 @@ constexpr CodePage codePages[] = {
 
 int codePageOfCharset(const char* name) {
     if (!name || !*name || strchr(name, ' ')) return -1;
-    for (const CodePage& page : codePages) {
+    for (const CodePage& page : kCodePages) {
         for (const char* candidate = page.names; candidate;) {
             const char *end = matchPrefixNoCase(candidate, name), *blank = strchr(candidate, ' ');
             if (end && (!*end || *end == ' ')) return page.id;

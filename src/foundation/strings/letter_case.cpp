@@ -14,7 +14,7 @@ struct CaseRange {
 };
 
 // clang-format off
-constexpr CaseRange toUpper[] = {
+constexpr CaseRange kToUpper[] = {
     {0x0061, 0x007A, 1, -32},
     {0x00B5, 0x00B5, 1, 743},
     {0x00E0, 0x00F6, 1, -32},
@@ -131,7 +131,7 @@ constexpr CaseRange toUpper[] = {
     {0xFF41, 0xFF5A, 1, -32},
 };
 
-constexpr CaseRange toLower[] = {
+constexpr CaseRange kToLower[] = {
     {0x0041, 0x005A, 1, 32},
     {0x00C0, 0x00D6, 1, 32},
     {0x00D8, 0x00DE, 1, 32},
@@ -249,9 +249,9 @@ char16_t map(const CaseRange (&ranges)[count], char16_t unit) {
 }  // namespace
 
 char16_t upperCaseOf(char16_t unit) {
-    return map(toUpper, unit);
+    return map(kToUpper, unit);
 }
 
 char16_t lowerCaseOf(char16_t unit) {
-    return map(toLower, unit);
+    return map(kToLower, unit);
 }

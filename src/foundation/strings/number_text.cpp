@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int significantDigits = 15;
+constexpr int kSignificantDigits = 15;
 
 template <class Unit>
 const Unit* skipBlanks(const Unit* s) {
@@ -79,7 +79,7 @@ struct Decimal {
     int exponent;  // of the first digit
     bool plain;    // written without an exponent
     int count;     // without zeros at the end
-    char digits[significantDigits + 1];
+    char digits[kSignificantDigits + 1];
 };
 
 Decimal toDecimal(double value) {
@@ -91,15 +91,15 @@ Decimal toDecimal(double value) {
     if (rest < 1) rest = scaled(value, --d.exponent);
     if (rest >= 10) rest = scaled(value, ++d.exponent);
     rest = std::max(rest, 1.0);  // rounding may leave a power of ten just below
-    d.plain = d.exponent >= -5 && d.exponent < significantDigits;
+    d.plain = d.exponent >= -5 && d.exponent < kSignificantDigits;
 
     for (char& digit : d.digits) {
         int whole = int(rest);
         digit = char('0' + whole);
         rest = (rest - whole) * 10;
     }
-    d.count = significantDigits;
-    if (d.digits[significantDigits] > '4') {
+    d.count = kSignificantDigits;
+    if (d.digits[kSignificantDigits] > '4') {
         while (d.count && d.digits[d.count - 1] == '9') d.count--;
         if (d.count) {
             d.digits[d.count - 1]++;
@@ -186,13 +186,13 @@ char* intToStringRadix(int32_t value, int radix) {
     return copyStringN(text, size_t(std::to_chars(text, text + sizeof text, value, radix).ptr - text));
 }
 
-int formatNumber(double value, char out[numberTextRoom]) {
+int formatNumber(double value, char out[kNumberTextRoom]) {
     char* end = out;
     int32_t integer = truncToInt(value);
     if (isNaN(value)) {
         end = stpcpy(out, "NaN");
     } else if (integer == value) {
-        end = std::to_chars(out, out + numberTextRoom, integer).ptr;
+        end = std::to_chars(out, out + kNumberTextRoom, integer).ptr;
     } else {
         if (value < 0) *end++ = '-';
         value = std::abs(value);
@@ -204,7 +204,7 @@ int formatNumber(double value, char out[numberTextRoom]) {
             if (!d.plain) {
                 *end++ = 'e';
                 if (d.exponent > 0) *end++ = '+';
-                end = std::to_chars(end, out + numberTextRoom, d.exponent).ptr;
+                end = std::to_chars(end, out + kNumberTextRoom, d.exponent).ptr;
             }
         }
     }
@@ -212,14 +212,7 @@ int formatNumber(double value, char out[numberTextRoom]) {
     return int(end - out);
 }
 
-int formatNumberUtf16(double value, char16_t out[numberTextRoom]) {
-    char text[numberTextRoom];
-    int length = formatNumber(value, text);
-    std::copy(text, text + length + 1, out);
-    return length;
-}
-
 char* numberToString(double value) {
-    char text[numberTextRoom];
+    char text[kNumberTextRoom];
     return copyStringN(text, size_t(formatNumber(value, text)));
 }

@@ -20,7 +20,6 @@ char* intToStringRadix(int32_t value, int radix);  // null for a radix outside 2
 
 // A number with up to 15 significant digits. formatNumber writes it into a caller's buffer and returns its
 // length without the NUL.
-constexpr int numberTextRoom = 32;
-int formatNumber(double value, char out[numberTextRoom]);
-int formatNumberUtf16(double value, char16_t out[numberTextRoom]);
+constexpr int kNumberTextRoom = 32;
+int formatNumber(double value, char out[kNumberTextRoom]);
 char* numberToString(double value);

@@ -35,7 +35,7 @@ const char* appendConvertedRun(const char* position, CharBuffer* out, const UrlD
     for (int byte; (byte = escapedByte(position)) > 0 && !isKept(byte, options); position += 3) {
         run.appendChar(char(byte));
     }
-    OwnedText converted(convertToUtf8(run.text(), encodingSystemScript));
+    OwnedText converted(convertToUtf8(run.text(), kEncodingSystemScript));
     out->append(converted ? converted.get() : run.text());
     return position;
 }

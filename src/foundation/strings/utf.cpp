@@ -14,10 +14,10 @@ char* (*platformConvertFromUtf8)(const char* text, int encoding) = nullptr;
 
 namespace {
 
-constexpr char16_t replacement = 0xFFFD;
+constexpr char16_t kReplacement = 0xFFFD;
 
 // Characters of the bytes 0x80 to 0x9F. Unassigned bytes are the control characters of the same number.
-constexpr char16_t windows1252[32] = {
+constexpr char16_t kWindows1252[32] = {
     0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160,
     0x2039, 0x0152, 0x008D, 0x017D, 0x008F, 0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022,
     0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178,
@@ -80,16 +80,18 @@ char* utf8ToWindows1252(const char* s) {
         int used = utf8CharToUtf16(s, available, &unit, &second);
         s += used;
         available -= size_t(used);
-        const char16_t* special = std::find(windows1252, windows1252 + 32, unit);
+        const char16_t* special = std::find(kWindows1252, kWindows1252 + 32, unit);
         bool plain = unit < 0x80 || (unit >= 0xA0 && unit <= 0xFF);
-        *to++ = plain ? char(unit) : special < windows1252 + 32 ? char(0x80 + (special - windows1252)) : '?';
+        *to++ = plain                         ? char(unit)
+                : special < kWindows1252 + 32 ? char(0x80 + (special - kWindows1252))
+                                              : '?';
     }
     return out;
 }
 
 bool isLatin(int encoding, const void* platformConverter) {
-    return encoding == encodingWindows1252 ||
-           (!platformConverter && (encoding == encodingKeyboardScript || encoding == encodingSystemScript));
+    return encoding == kEncodingWindows1252 ||
+           (!platformConverter && (encoding == kEncodingKeyboardScript || encoding == kEncodingSystemScript));
 }
 
 }  // namespace
@@ -98,11 +100,6 @@ uint32_t utf16Length(const char16_t* s) {
     uint32_t n = 0;
     while (s && s[n]) n++;
     return n;
-}
-
-void utf16Copy(char16_t* to, const char16_t* from) {
-    while ((*to++ = *from++)) {
-    }
 }
 
 int utf16Compare(const char16_t* a, const char16_t* b) {
@@ -116,25 +113,9 @@ int utf16CompareN(const char16_t* a, const char16_t* b, uint32_t n) {
     return 0;
 }
 
-int utf16CompareNoCaseN(const char16_t* a, const char16_t* b, uint32_t n) {
-    for (; n; n--, a++, b++) {
-        char16_t p = lowerCaseOf(*a), q = lowerCaseOf(*b);
-        if (p != q || !p) return p - q;
-    }
-    return 0;
-}
-
-void utf16MapChars(char16_t* s) {
-    for (; *s; s++) *s = upperCaseOf(*s);
-}
-
-void utf16MapCharsLower(char16_t* s) {
-    for (; *s; s++) *s = lowerCaseOf(*s);
-}
-
 int utf16CharToUtf8(char16_t unit, char16_t next, char* out, const char* end) {
     bool pair = isHighSurrogate(unit) && isLowSurrogate(next);
-    if (!pair && (unit & 0xF800) == 0xD800) unit = replacement;
+    if (!pair && (unit & 0xF800) == 0xD800) unit = kReplacement;
     int length = pair ? 4 : unit < 0x80 ? 1 : unit < 0x800 ? 2 : 3;
     if (end - out < length) return 0;
     switch (length) {
@@ -174,17 +155,17 @@ int utf8CharToUtf16(const char* bytes, size_t available, char16_t* first, char16
         *first = lead;
         return 1;
     }
-    constexpr uint32_t smallest[5] = {0, 0, 0x80, 0x800,
-                                      0x10000};  // else the sequence is too long for its code
+    constexpr uint32_t kSmallest[5] = {0, 0, 0x80, 0x800,
+                                       0x10000};  // else the sequence is too long for its code
     int length = utf8SequenceLength(lead), used = 1;
     uint32_t code = lead & (0x7F >> length);
     while (used < length && size_t(used) < available && (bytes[used] & 0xC0) == 0x80) {
         code = code << 6 | (bytes[used++] & 0x3F);
     }
-    bool valid = length > 1 && used == length && code >= smallest[length] && code <= 0x10FFFF &&
+    bool valid = length > 1 && used == length && code >= kSmallest[length] && code <= 0x10FFFF &&
                  (code & 0xFFFFF800) != 0xD800;
     if (!valid) {
-        *first = replacement;
+        *first = kReplacement;
     } else if (code < 0x10000) {
         *first = char16_t(code);
     } else {
@@ -192,16 +173,6 @@ int utf8CharToUtf16(const char* bytes, size_t available, char16_t* first, char16
         *second = char16_t(0xDC00 | (code & 0x3FF));
     }
     return used;
-}
-
-const char* utf8PrevCharStart(const char* position, int n, const char* start) {
-    while (n-- > 0) {
-        do {
-            if (position <= start) return nullptr;
-            position--;
-        } while ((*position & 0xC0) == 0x80);
-    }
-    return position;
 }
 
 size_t utf8ToUtf16(const char* in, size_t count, char16_t* out, size_t room) {
@@ -264,16 +235,16 @@ char* utf16ToUtf8Alloc(const char16_t* s, bool byteSwap) {
 
 char* convertToUtf8(const char* text, int encoding, size_t length) {
     if (!text) return nullptr;
-    if (encoding == encodingUtf16Big || encoding == encodingUtf16Little) {
+    if (encoding == kEncodingUtf16Big || encoding == kEncodingUtf16Little) {
         return encodeUtf8(countUnits(text, length),
-                          [&](size_t i) { return unitAt(text + 2 * i, encoding == encodingUtf16Big); });
+                          [&](size_t i) { return unitAt(text + 2 * i, encoding == kEncodingUtf16Big); });
     }
     length = strnlen(text, length);
-    if (encoding == encodingUtf8) return copyStringN(text, length);
+    if (encoding == kEncodingUtf8) return copyStringN(text, length);
     if (isLatin(encoding, reinterpret_cast<void*>(platformConvertToUtf8))) {
         return encodeUtf8(length, [&](size_t i) {
             uint8_t c = uint8_t(text[i]);
-            return c >= 0x80 && c < 0xA0 ? windows1252[c - 0x80] : char16_t(c);
+            return c >= 0x80 && c < 0xA0 ? kWindows1252[c - 0x80] : char16_t(c);
         });
     }
     OwnedText ended(copyStringN(text, length));
@@ -282,7 +253,7 @@ char* convertToUtf8(const char* text, int encoding, size_t length) {
 
 char* convertFromUtf8(const char* text, int encoding) {
     if (!text) return nullptr;
-    if (encoding == encodingUtf8) return copyString(text);
+    if (encoding == kEncodingUtf8) return copyString(text);
     if (isLatin(encoding, reinterpret_cast<void*>(platformConvertFromUtf8))) return utf8ToWindows1252(text);
     return platformConvertFromUtf8 ? platformConvertFromUtf8(text, encoding) : nullptr;
 }

@@ -8,13 +8,9 @@
 // Malformed input becomes U+FFFD and never more bytes than are there are read. New texts belong to the caller
 // (operator delete[]); they are null when there is no memory.
 
-uint32_t utf16Length(const char16_t* s);  // 0 for null
-void utf16Copy(char16_t* to, const char16_t* from);
+uint32_t utf16Length(const char16_t* s);                 // 0 for null
 int utf16Compare(const char16_t* a, const char16_t* b);  // difference of the first units that differ
 int utf16CompareN(const char16_t* a, const char16_t* b, uint32_t n);
-int utf16CompareNoCaseN(const char16_t* a, const char16_t* b, uint32_t n);
-void utf16MapChars(char16_t* s);  // to upper case, in place
-void utf16MapCharsLower(char16_t* s);
 
 // One character. `next` is the unit after it (0 at the end); a result of 4 means that both were used. 0 when
 // it does not fit before `end`.
@@ -24,7 +20,6 @@ int utf16CharToUtf8(char16_t unit, char16_t next, char* out, const char* end);
 int utf8CharToUtf16(const char* bytes, size_t available, char16_t* first, char16_t* second);
 
 int utf8SequenceLength(uint8_t lead);  // 1 to 4; 1 for a byte that starts no sequence
-const char* utf8PrevCharStart(const char* position, int n, const char* start);  // null before the start
 
 // Whole texts into a caller's buffer; they return what was written, which ends before the first character
 // that does not fit. No NUL is added.
@@ -36,13 +31,13 @@ char16_t* utf8ToUtf16Alloc(const char* s, size_t count, size_t* unitCount);
 char* utf16ToUtf8Alloc(const char16_t* s, bool byteSwap = false);
 
 enum TextEncoding {
-    encodingUtf8 = 0,
-    encodingUtf16Big = 1,
-    encodingUtf16Little = 2,
-    encodingWindows1252 = 3,
-    encodingShiftJis = 4,
-    encodingKeyboardScript = 5,
-    encodingSystemScript = 6,
+    kEncodingUtf8 = 0,
+    kEncodingUtf16Big = 1,
+    kEncodingUtf16Little = 2,
+    kEncodingWindows1252 = 3,
+    kEncodingShiftJis = 4,
+    kEncodingKeyboardScript = 5,
+    kEncodingSystemScript = 6,
     // above: a Windows code page
 };
 

@@ -163,7 +163,7 @@ void AvcVideoDecoder::collect() {
     picture.number = ++picturesDecoded_;
     std::memcpy(&picture.timestamp, tag, sizeof picture.timestamp);
     CodecHandle& view = picture.view;
-    view.converter = yuvConverterCreate(matrixOf(format->matrixCoefficients), format->fullRange);
+    view.factors = yuvFactors(matrixOf(format->matrixCoefficients), format->fullRange);
     view.width = int32_t(std::min(format->width, kWidestPicture));
     view.height = int32_t(format->height);
     H264PlaneSet set{};

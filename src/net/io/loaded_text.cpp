@@ -9,8 +9,8 @@ std::string decodeLoadedText(const std::string& bytes, bool useCodePage) {
         int encoding;
     };
     constexpr Mark kMarks[] = {
-        {"\xEF\xBB\xBF", encodingUtf8}, {"\xFE\xFF", encodingUtf16Big}, {"\xFF\xFE", encodingUtf16Little}};
-    Mark found{"", useCodePage ? encodingSystemScript : encodingUtf8};
+        {"\xEF\xBB\xBF", kEncodingUtf8}, {"\xFE\xFF", kEncodingUtf16Big}, {"\xFF\xFE", kEncodingUtf16Little}};
+    Mark found{"", useCodePage ? kEncodingSystemScript : kEncodingUtf8};
     for (const Mark& mark : kMarks) {
         if (bytes.starts_with(mark.bytes)) found = mark;
     }

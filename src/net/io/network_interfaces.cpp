@@ -11,7 +11,7 @@
 
 bool isLocalAddress(const IpAddress& address) {
     const std::vector<std::string> all =
-        host::localAddresses(address.kind == IpAddress::v4 ? AF_INET : AF_INET6);
+        host::localAddresses(address.kind == IpAddress::kV4 ? AF_INET : AF_INET6);
     return std::ranges::any_of(all, [&](const std::string& text) {
         IpAddress own;
         return own.parse(text, false) && own == address;

@@ -22,7 +22,7 @@ bool SaveFile::open() {
     for (int i = 0; i < kTries && !writer_; ++i) {
         const std::string name = folder + ".zindo-" + std::to_string(i) + ".part";
         if (files_.exists(PlatformPath(name.c_str()))) continue;
-        writer_.reset(files_.openForWrite(PlatformPath(name.c_str()), FileSystem::replace));
+        writer_.reset(files_.openForWrite(PlatformPath(name.c_str()), FileSystem::kReplace));
         if (!writer_) break;
         temporary_ = name;
     }

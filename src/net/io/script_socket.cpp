@@ -124,7 +124,7 @@ void ScriptSocket::open(const Permission& permission) {
     const IpAddress& address = permission.targetAddress;
     auto* const connection = new Connection(*this, permission.usesKnownAddress);
     connectionId_ = connection->id;
-    connection->connect(address.kind == IpAddress::none ? host_ : address.toString(), port_);
+    connection->connect(address.kind == IpAddress::kNone ? host_ : address.toString(), port_);
 }
 
 void ScriptSocket::fail() {

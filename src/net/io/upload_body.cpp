@@ -68,6 +68,6 @@ int UploadBody::read(int64_t at, void* buffer, int size) {
     uint32_t count = 0;
     const auto wanted = uint32_t(std::min<int64_t>(size, fileEnd - at));
     const bool isRead =
-        file_->seek(at - fileStart, PlatformFile::fromStart, position) && file_->read(buffer, wanted, count);
+        file_->seek(at - fileStart, PlatformFile::kFromStart, position) && file_->read(buffer, wanted, count);
     return isRead && count ? int(count) : -1;  // it has become shorter: what is promised cannot be kept
 }

@@ -103,7 +103,7 @@ void UrlStream::open() {
     opening_ = false;
     if (!wanted) return abandon();
     setMovie(target().movie);
-    target().url.scheme == Url::local ? readFile() : send();
+    target().url.scheme == Url::kLocal ? readFile() : send();
 }
 
 void UrlStream::abandon() {
@@ -136,7 +136,7 @@ std::unique_ptr<PlatformFileStream> openLocalFile(Player& player, const Url& url
                                                   SecurityContext* requester) {
     const char* text = url.text.text();
     const bool isOld = requester && requester->version < 6;
-    const OwnedText converted(isOld ? convertToUtf8(text, encodingSystemScript) : nullptr);
+    const OwnedText converted(isOld ? convertToUtf8(text, kEncodingSystemScript) : nullptr);
     PlayerGlobals& globals = *player.globals;
     PlatformPath path;
     if (globals.config.localFileReadDisable || pathEscapesRoot(text, true) ||
@@ -175,9 +175,9 @@ bool UrlStream::hasBody() const {
 void UrlStream::send() {
     const Url& url = target().url;
     UrlParts parts;
-    const bool isSplit = url.scheme == Url::bareAddress ? splitBareAddress(url.text.text(), parts)
-                                                        : splitUrl(url.text.text(), parts);
-    if (!isSplit || url.scheme == Url::streaming) return fail();
+    const bool isSplit = url.scheme == Url::kBareAddress ? splitBareAddress(url.text.text(), parts)
+                                                         : splitUrl(url.text.text(), parts);
+    if (!isSplit || url.scheme == Url::kStreaming) return fail();
     parts.fragment.clear();
     host::HttpRequest http;
     http.url = parts.joined();
@@ -244,7 +244,7 @@ void UrlStream::redirect(int status, const std::string& location) {
     Url next;
     next.set(location.c_str(), &target().url);
     UrlParts parts;
-    if (location.empty() || ++redirects_ > kMostRedirects || next.scheme != Url::web ||
+    if (location.empty() || ++redirects_ > kMostRedirects || next.scheme != Url::kWeb ||
         pathEscapesRoot(next.text.text(), true) || !splitUrl(next.text.text(), parts)) {
         return fail();
     }

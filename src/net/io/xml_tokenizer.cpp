@@ -270,7 +270,7 @@ void XmlTokenizer<Char>::appendCharacter(uint32_t code, Text* out) const {
     const bool isUnicode = options_.movieVersion >= kUnicodeFrom;
     const char bytes[] = {char(code > 0xFF ? code >> 8 : code), char(code > 0xFF ? code : 0), 0};
     OwnedText converted;
-    if (isUnicode && options_.useCodePage) converted.reset(convertToUtf8(bytes, encodingSystemScript));
+    if (isUnicode && options_.useCodePage) converted.reset(convertToUtf8(bytes, kEncodingSystemScript));
     if constexpr (std::is_same_v<Char, char16_t>) {
         if (!converted) {
             *out += Char(code);

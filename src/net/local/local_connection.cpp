@@ -20,7 +20,7 @@ constexpr int kPatience = 1000;  // milliseconds, for calls of scripts; frames d
 constexpr std::string_view kLocalDomain = "localhost";
 
 uint32_t ticks() {
-    return uint32_t(readMicroseconds() * 60 / ticksPerSecond);
+    return uint32_t(readMicroseconds() * 60 / kTicksPerSecond);
 }
 
 // Of a name that somebody listens to.

@@ -87,7 +87,7 @@ AccessStatus NetStream::play(const char* name, Range range) {
 
 void NetStream::openFile(const char* name) {
     const Url url = player.resolveMovieUrl(name);
-    if (url.scheme == Url::local) {
+    if (url.scheme == Url::kLocal) {
         fileContext_ = player.securityManager->contextForData(url);
         return file_->openFile(openLocalFile(player, url, context_));
     }

@@ -110,5 +110,5 @@ void VideoPlayback::notePicture() {
 int VideoPlayback::currentFps() const {
     const uint64_t now = readMicroseconds();
     return int(
-        std::ranges::count_if(showingTimes_, [=](uint64_t time) { return now - time < ticksPerSecond; }));
+        std::ranges::count_if(showingTimes_, [=](uint64_t time) { return now - time < kTicksPerSecond; }));
 }

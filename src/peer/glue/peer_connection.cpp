@@ -396,7 +396,7 @@ std::vector<std::string> PeerConnection::addresses() const {
     auto add = [&](const std::string& host, uint16_t port) {
         IpAddress address;
         if (!address.parse(host, host.starts_with('[')) || !isReachable(address)) return;
-        const size_t size = address.kind == IpAddress::v4 ? 4 : 16;
+        const size_t size = address.kind == IpAddress::kV4 ? 4 : 16;
         const auto bytes = std::span<const uint8_t>(address.bytes).first(size);
         texts.push_back(peer::PeerAddress(asText(bytes), port).toText());
     };

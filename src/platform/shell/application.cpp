@@ -131,7 +131,7 @@ bool Application::playOwnMovie() {
     std::unique_ptr<PlatformFileStream> file(files.openForRead(PlatformPath(program.c_str())));
     const std::optional<ProjectorMovie> movie = findOwnMovie();
     int64_t start;
-    if (!file || !movie || !file->seek(int64_t(movie->start), PlatformFile::fromStart, start)) return false;
+    if (!file || !movie || !file->seek(int64_t(movie->start), PlatformFile::kFromStart, start)) return false;
     globals.getOptionFlags().set(0);
     StandalonePlayer& player = addPlayer();
     player.address = program;

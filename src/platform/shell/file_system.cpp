@@ -44,9 +44,9 @@ class OpenFile final : public PlatformFileStream {
     }
     bool seek(int64_t offset, int32_t origin, int64_t& position) override {
         position = lseek(file_, offset,
-                         origin == fromStart ? SEEK_SET
-                         : origin == fromEnd ? SEEK_END
-                                             : SEEK_CUR);
+                         origin == kFromStart ? SEEK_SET
+                         : origin == kFromEnd ? SEEK_END
+                                              : SEEK_CUR);
         return position >= 0;
     }
     bool read(void* buffer, uint32_t count, uint32_t& countRead) override {
@@ -126,7 +126,7 @@ bool PlatformFileSystem::makeTempFilePath(PlatformPath& path, const char* suffix
 }
 
 PlatformFileWriter* PlatformFileSystem::openForWrite(const PlatformPath& path, int32_t mode) {
-    const int empty = mode == replace ? O_TRUNC : 0;
+    const int empty = mode == kReplace ? O_TRUNC : 0;
     int file = open(path.native(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | empty, kFileMode);
     return file < 0 ? nullptr : new Writer(file);
 }
@@ -142,7 +142,7 @@ PlatformFileStream* PlatformFileSystem::openForRead(const PlatformPath& path) {
 }
 
 bool PlatformFileSystem::exists(const PlatformPath& path) {
-    return getAccess(path) != missing;
+    return getAccess(path) != kMissing;
 }
 
 void PlatformFileSystem::resolve(PlatformPath& path) {
@@ -160,10 +160,6 @@ bool PlatformFileSystem::getFileSize(const PlatformPath& path, int64_t& size) {
 
 bool PlatformFileSystem::deleteFile(const PlatformPath& path) {
     return unlink(path.native()) == 0;
-}
-
-bool PlatformFileSystem::truncateFile(const PlatformPath& path) {
-    return truncate(path.native(), 0) == 0;
 }
 
 bool PlatformFileSystem::rename(const PlatformPath& newPath, const PlatformPath& existingPath) {
@@ -190,9 +186,9 @@ bool PlatformFileSystem::getFileTimes(const PlatformPath& path, double& created,
 
 uint32_t PlatformFileSystem::getAccess(const PlatformPath& path) {
     const std::string real = forReading(path);
-    if (access(real.c_str(), R_OK | W_OK) == 0) return writable;
-    if (access(real.c_str(), R_OK) == 0) return readable;
-    return access(real.c_str(), F_OK) == 0 ? existing : missing;
+    if (access(real.c_str(), R_OK | W_OK) == 0) return kWritable;
+    if (access(real.c_str(), R_OK) == 0) return kReadable;
+    return access(real.c_str(), F_OK) == 0 ? kExisting : kMissing;
 }
 
 bool PlatformFileSystem::setQuarantine(const PlatformPath& path, const PlatformPath& dataUrl,

@@ -32,7 +32,6 @@ class PlatformFileSystem final : public FileSystem {
     bool setQuarantine(const PlatformPath& path, const PlatformPath& dataUrl,
                        const PlatformPath& originUrl) override;
 
-    bool truncateFile(const PlatformPath& path);
     // Makes an empty file of a new name among the temporary ones; its user deletes it.
     bool makeTempFilePath(PlatformPath& path, const char* suffix = "");
 };

@@ -137,7 +137,7 @@ void StandalonePlayer::invalidateRect(const Rect& pixels) {
 
 void StandalonePlayer::gpuBlendLog(const char* line) {
     const Configuration& config = globals->config;
-    if (config.logGpu) globals->writeLogFile(config.gpuLogOutputFileName.c_str(), line, FileSystem::append);
+    if (config.logGpu) globals->writeLogFile(config.gpuLogOutputFileName.c_str(), line, FileSystem::kAppend);
 }
 
 void StandalonePlayer::fillView(uint32_t rgb) {
@@ -286,11 +286,11 @@ bool StandalonePlayer::sendModifier(const host::KeyInput& input) {
     constexpr uint8_t kCapsLockKey = 0x39;
     KeyEvent event = buildKeyEvent(0, input.key, input.modifiers, movieVersion());
     if (!event.isSpecialKey) return false;
-    if (event.key != KeyEvent::shiftKey && event.key != KeyEvent::controlKey &&
-        event.key != KeyEvent::optionKey && event.key != KeyEvent::capsLock) {
+    if (event.key != KeyEvent::kShiftKey && event.key != KeyEvent::kControlKey &&
+        event.key != KeyEvent::kOptionKey && event.key != KeyEvent::kCapsLock) {
         return false;
     }
-    if (event.key == KeyEvent::optionKey || input.repeat) return true;
+    if (event.key == KeyEvent::kOptionKey || input.repeat) return true;
     bool down = input.down;
     if (input.key == kCapsLockKey) {
         if (!input.down) return true;
@@ -310,7 +310,7 @@ void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) 
     if (input.repeat && event.controlOrCommand) return;
     keyDown(event);
     deliverKeyToFocus(asEditKey(event));
-    if (event.isSpecialKey && event.key == KeyEvent::escape && fullScreen_) {
+    if (event.isSpecialKey && event.key == KeyEvent::kEscape && fullScreen_) {
         windowWanted_ = true;
         setFullScreen(false);
     }
@@ -359,9 +359,9 @@ bool StandalonePlayer::mayEdit(event_calls::EditCommand command) {
 }
 
 void StandalonePlayer::edit(event_calls::EditCommand command) {
-    constexpr KeyEvent::SpecialKey kKeys[] = {KeyEvent::cutCommand, KeyEvent::copyCommand,
-                                              KeyEvent::pasteCommand, KeyEvent::clearCommand,
-                                              KeyEvent::selectAllCommand};
+    constexpr KeyEvent::SpecialKey kKeys[] = {KeyEvent::kCutCommand, KeyEvent::kCopyCommand,
+                                              KeyEvent::kPasteCommand, KeyEvent::kClearCommand,
+                                              KeyEvent::kSelectAllCommand};
     event_calls::edit(*this, command);
     deliverKeyToFocus({.key = kKeys[size_t(command)], .isSpecialKey = true});
 }

@@ -40,8 +40,8 @@ const Script* systemScript() {
 }
 
 std::string nameOf(int encoding) {
-    if (encoding == encodingShiftJis) return "CP932";
-    if (encoding == encodingSystemScript) return systemScript() ? systemScript()->encoding : kRoman;
+    if (encoding == kEncodingShiftJis) return "CP932";
+    if (encoding == kEncodingSystemScript) return systemScript() ? systemScript()->encoding : kRoman;
     for (const CodePage& page : kCodePages) {
         if (page.number == encoding) return page.name;
     }
@@ -77,14 +77,14 @@ char* convert(const char* text, const std::string& from, const std::string& to, 
 }
 
 char* toUtf8(const char* text, int encoding) {
-    if (encoding == encodingKeyboardScript) return convertToUtf8(text, encodingWindows1252);
+    if (encoding == kEncodingKeyboardScript) return convertToUtf8(text, kEncodingWindows1252);
     auto oneByte = [](char) { return 1; };
     char* result = convert(text, nameOf(encoding), "UTF-8", "\xEF\xBF\xBD", oneByte);
     return result ? result : convert(text, kRoman, "UTF-8", "\xEF\xBF\xBD", oneByte);
 }
 
 char* fromUtf8(const char* text, int encoding) {
-    if (encoding == encodingKeyboardScript) return convertFromUtf8(text, encodingWindows1252);
+    if (encoding == kEncodingKeyboardScript) return convertFromUtf8(text, kEncodingWindows1252);
     auto character = [](char lead) { return utf8SequenceLength(static_cast<uint8_t>(lead)); };
     char* result = convert(text, "UTF-8", nameOf(encoding), "?", character);
     return result ? result : convert(text, "UTF-8", kRoman, "?", character);

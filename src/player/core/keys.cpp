@@ -11,7 +11,7 @@ void Player::sendKeyPress(const KeyEvent& event) {
     constexpr int kKeyShift = 9;  // above the conditions for the mouse
     constexpr uint16_t kKeyBits = 0xFFFF << kKeyShift & 0xFFFF;
     const uint8_t key = event.key < 128 ? static_cast<uint8_t>(event.key) : 0;
-    if (!key || (event.isSpecialKey && event.key > KeyEvent::space)) return;
+    if (!key || (event.isSpecialKey && event.key > KeyEvent::kSpace)) return;
     SafeList<TimelineThread>::Iterator all(displayList.timelines);
     while (TimelineThread* clip = all.next()) clip->dispatchClipEvent(kKeyPressEvent, key);
 
@@ -42,7 +42,7 @@ void Player::keyDown(const KeyEvent& event) {
     runQueuedScripts();
     focus.inKeyEvent = false;
 
-    if (event.isSpecialKey && event.key == KeyEvent::tab && !focus.changedInKeyEvent) {
+    if (event.isSpecialKey && event.key == KeyEvent::kTab && !focus.changedInKeyEvent) {
         moveFocus(event.shift);
         runQueuedScripts();
     }

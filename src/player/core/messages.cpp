@@ -56,7 +56,7 @@ void Player::logPolicyFile(MessageKind kind, Message message, const char* a, con
     if (globals->config.policyFileLog) {
         CharBuffer line;
         line.format("%s%s\n", messageText(prefix), fill(messageText(message), {a, b, c}).text());
-        globals->writeLogFile("policyfiles.txt", line.text(), FileSystem::append);
+        globals->writeLogFile("policyfiles.txt", line.text(), FileSystem::kAppend);
     }
     if (kind != kInformation) logMessage(kind, message, a, b, c);
 }

@@ -106,16 +106,9 @@ bool MovieThread::isRoot() const {
     return player->rootMovie == this;
 }
 
-bool MovieThread::isVersion8OrLater() const {
-    for (const MovieThread* m = this; m; m = m->parentMovie) {
-        if (m->version >= 8) return true;
-    }
-    return false;
-}
-
 void MovieThread::addExport(const char* name, uint16_t id) {
     if (!exports_) {
-        exports_ = std::make_unique<StringHashTable>(64, caseSensitive ? StringHashTable::caseSensitive : 0);
+        exports_ = std::make_unique<StringHashTable>(64, caseSensitive ? StringHashTable::kCaseSensitive : 0);
     }
     exports_->insert(reinterpret_cast<HashTable::Word>(name), id);
     Character* character = dictionary.find(id);

@@ -68,7 +68,6 @@ class MovieThread : public TimelineThread {
     int32_t framesLoaded() const override { return framesLoaded_; }
     bool headerRead() const { return opened_; }
     bool containsAddress(const uint8_t* p) const { return bytes && bytes->contains(p); }
-    bool isVersion8OrLater() const;  // it, or a movie around it
     bool usesOrk2() const { return fileAttributes & kUseOrk2; }
     bool isRoot() const;
 

@@ -96,8 +96,6 @@ class TimelineThread : public GCFinalizable {
     int32_t depth = 0;   // of the display object
     int16_t status = 0;  // not 0 after damaged data: no further tag runs
 
-    uint8_t classState = 0;  // of the set-up of the clip's registered class
-
     std::unique_ptr<TimelineAttachment> attachment;
 
   protected:

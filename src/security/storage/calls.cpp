@@ -49,7 +49,7 @@ bool isTrustedPath(Player& player, const char* url) {
 
 Configuration::Answer localCrossDomainDecision(Player& player) {
     SettingsManager* const settings = settingsOf(player);
-    return settings ? settings->localCrossDomainDecision() : Configuration::ask;
+    return settings ? settings->localCrossDomainDecision() : Configuration::kAsk;
 }
 
 void proposeTrustedPath(Player& player, const char* path) {

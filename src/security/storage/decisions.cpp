@@ -172,7 +172,7 @@ void SettingsManager::askLegacyDomainMatch(SecurityContext& context, const char*
 
 const SettingsManager::Trust& SettingsManager::trust() {
     if (trust_) return *trust_;
-    trust_ = Trust{{}, Configuration::ask};
+    trust_ = Trust{{}, Configuration::kAsk};
     const Ork1Atom paths = store.get("trustedPaths");
     for (uint32_t i = 0; paths.isObject() && i < paths.object()->count; ++i) {
         const Ork1Property& record = paths.object()->records[i];
@@ -184,7 +184,7 @@ const SettingsManager::Trust& SettingsManager::trust() {
     }
     if (store.isOn("crossdomainAlways"))
         trust_->localCrossDomain =
-            store.isOn("crossdomainAllow") ? Configuration::allow : Configuration::deny;
+            store.isOn("crossdomainAllow") ? Configuration::kAllow : Configuration::kDeny;
     return *trust_;
 }
 

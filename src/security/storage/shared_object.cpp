@@ -132,7 +132,7 @@ void SharedObject::load() {
 // --- Whose objects
 
 static bool isLocalMovie(const SecurityContext& context) {
-    return context.rootUrl().scheme == Url::local;
+    return context.rootUrl().scheme == Url::kLocal;
 }
 
 static StorageSite siteOf(SecurityContext& context) {

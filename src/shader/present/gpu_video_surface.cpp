@@ -91,7 +91,7 @@ void GpuVideoSurface::uploadPlanes(const CodecHandle& picture) {
     glBindTexture(GL_TEXTURE_2D, 0);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
 
-    const YuvFactors& f = picture.converter.factors;
+    const YuvFactors& f = picture.factors;
     const float gain = float(f.lumaGain128) / 128, fromCr = float(f.crToR64) / 64,
                 fromCb = float(f.cbToB64) / 64;
     const float columns[4][4] = {{gain, gain, gain, 0},

@@ -106,14 +106,6 @@ std::vector<TextRange> TextContent::formatRuns(int32_t begin, int32_t end) const
     return runs;
 }
 
-bool TextContent::isAllAscii() const {
-    for (int32_t i = 0; i < lineCount(); ++i) {
-        if (std::ranges::any_of(line(i).cells, [](const TextCell& cell) { return cell.code >= 128; }))
-            return false;
-    }
-    return true;
-}
-
 // --- Paragraphs
 
 bool TextContent::startsParagraph(int32_t index) const {

@@ -9,7 +9,7 @@ namespace {
 
 // Western movies are written in Windows-1252, wherever they were made.
 TextEncoding oldEncoding() {
-    return isDoubleByteLead('\xE0') ? encodingSystemScript : encodingWindows1252;
+    return isDoubleByteLead('\xE0') ? kEncodingSystemScript : kEncodingWindows1252;
 }
 
 std::string take(char* text) {
@@ -59,7 +59,7 @@ std::string codesToBytes(std::u16string_view codes, int movieVersion) {
 
 std::string bytesToUtf8(const std::string& bytes, int movieVersion, bool shiftJis) {
     if (movieVersion >= kFirstWithUnicode) return bytes;
-    return take(convertToUtf8(bytes.c_str(), shiftJis ? encodingShiftJis : oldEncoding()));
+    return take(convertToUtf8(bytes.c_str(), shiftJis ? kEncodingShiftJis : oldEncoding()));
 }
 
 std::string utf8ToBytes(const std::string& utf8, int movieVersion) {

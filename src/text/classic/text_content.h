@@ -61,7 +61,6 @@ class TextContent {
     std::vector<TextCell> copyCells(int32_t begin, int32_t end) const;
     std::u16string textOfRange(int32_t begin, int32_t end, char16_t lineFeed = u'\n') const;  // without CRs
     std::vector<TextRange> formatRuns(int32_t begin, int32_t end) const;
-    bool isAllAscii() const;
 
     bool startsParagraph(int32_t line) const;
     const ParagraphFormat& paragraphFormatOfLine(int32_t line) const;  // the default one for an empty line

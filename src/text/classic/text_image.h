@@ -26,7 +26,6 @@ class TextImage final : public GCFinalizable {
     Align align = kLeft;
     bool loadByUrl = false;  // else the source names a symbol of the movie
     bool checkPolicyFile = false;
-    bool atTextStart = false;
 
     // --- Where it has come to stand
     bool requested = false;  // its clip has been made, or could not be

@@ -38,13 +38,13 @@ struct TimeOfDay {
     double hours, minutes, seconds, milliseconds;
 
     static TimeOfDay of(double ms) {
-        return {double(remainder(std::floor((ms + 0.5) / msPerHour), 24)),
-                double(remainder(std::floor(ms / msPerMinute), 60)),
+        return {double(remainder(std::floor((ms + 0.5) / kMsPerHour), 24)),
+                double(remainder(std::floor(ms / kMsPerMinute), 60)),
                 double(remainder(std::floor(ms / 1000), 60)), double(remainder(ms, 1000))};
     }
     double total() const {
         return truncateToInteger(milliseconds) +
-               (truncateToInteger(hours) * msPerHour + truncateToInteger(minutes) * msPerMinute +
+               (truncateToInteger(hours) * kMsPerHour + truncateToInteger(minutes) * kMsPerMinute +
                 truncateToInteger(seconds) * 1000);
     }
 };
@@ -69,7 +69,7 @@ Ork1Atom textOf(const Ork1NativeCall& call, double time) {
     if (isCalendarTime(x)) {
         constexpr char kDays[] = "SunMonTueWedThuFriSat", kMonths[] = "JanFebMarAprMayJunJulAugSepOctNovDec";
         const TimeOfDay clock = TimeOfDay::of(x);
-        const int offset = truncToInt((x - time) / msPerMinute), minutes = std::abs(offset);
+        const int offset = truncToInt((x - time) / kMsPerMinute), minutes = std::abs(offset);
         text.format("%3 %3 %d %2:%2:%2 GMT%c%2%2 %d", kDays + 3 * weekdayFromTime(x),
                     kMonths + 3 * monthFromTime(x), dateFromTime(x), int(clock.hours), int(clock.minutes),
                     int(clock.seconds), offset < 0 ? '-' : '+', minutes / 60, minutes % 60, yearFromTime(x));
@@ -102,7 +102,7 @@ struct Numbers {
 double timeOfFields(const Numbers& fields) {
     const double year = fields.values[0];
     const TimeOfDay clock{fields.value(3, 0), fields.value(4, 0), fields.value(5, 0), fields.value(6, 0)};
-    return makeDay(year < 100 ? year + 1900 : year, fields.values[1], fields.value(2, 1)) * msPerDay +
+    return makeDay(year < 100 ? year + 1900 : year, fields.values[1], fields.value(2, 1)) * kMsPerDay +
            clock.total();
 }
 
@@ -174,7 +174,7 @@ void getTime(Ork1NativeCall& call) {
 
 void getTimezoneOffset(Ork1NativeCall& call) {
     if (const double* time = timeOf(call)) {
-        call.result = call.machine().number((*time - localTime(*time)) / msPerMinute);
+        call.result = call.machine().number((*time - localTime(*time)) / kMsPerMinute);
     }
 }
 
@@ -191,11 +191,11 @@ struct Change {
 
     double given(uint32_t i, double otherwise = makeNaN()) const { return numbers.value(i, otherwise); }
     double onDay(double year, double month, double date) const {
-        double time = safeFmod(x, msPerDay);
-        if (time < 0 && version >= 8) time += msPerDay;
-        return time + makeDay(year, month, date) * msPerDay;
+        double time = safeFmod(x, kMsPerDay);
+        if (time < 0 && version >= 8) time += kMsPerDay;
+        return time + makeDay(year, month, date) * kMsPerDay;
     }
-    double at(const TimeOfDay& clock) const { return std::floor(x / msPerDay) * msPerDay + clock.total(); }
+    double at(const TimeOfDay& clock) const { return std::floor(x / kMsPerDay) * kMsPerDay + clock.total(); }
 };
 
 double setFullYear(const Change& change) {

@@ -60,7 +60,7 @@ bool addContent(Ork1NativeCall& call, UrlRequest& request) {
         call.argumentCount > 2 && equalsNoCase(textOf(machine, call.arguments[2]).c_str(), "GET");
     std::string content = textOf(machine, call.thisValue);
     if (machine.version() > 5 && call.player.useCodepage) {
-        const OwnedText converted(convertFromUtf8(content.c_str(), encodingSystemScript));
+        const OwnedText converted(convertFromUtf8(content.c_str(), kEncodingSystemScript));
         if (converted) content = converted.get();
     }
     if (byGet) {

@@ -61,9 +61,9 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
             }
         }
         player_.currentMovie = outerMovie;
-        if (!isDeferred || player_.deferredJobs.size() == jobs) return Result::done;
+        if (!isDeferred || player_.deferredJobs.size() == jobs) return Result::kDone;
         player_.deferredJobs.push_back(std::make_unique<TimerCompletion>(timerId));
-        return Result::deferred;
+        return Result::kDeferred;
     }
 
     bool finish() override {
@@ -109,7 +109,7 @@ void clearTimer(Ork1NativeCall& call) {
     if (!call.argumentCount) return;
     const int32_t id = call.machine().toInt32(call.arguments[0]);
     if (call.player.timers.cancel(id, call.player.securityContext) ==
-        IntervalTimerManager::Cancelled::refused) {
+        IntervalTimerManager::Cancelled::kRefused) {
         call.player.logMessage(Player::kError, Message::kSandboxViolation);
     }
 }

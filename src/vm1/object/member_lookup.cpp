@@ -135,7 +135,3 @@ uint32_t Ork1Object::collectEventFlags() {
 uint32_t Ork1Object::cacheEventFlags() {
     return eventFlags = collectEventFlags();
 }
-
-uint32_t Ork1Object::currentEventFlags() {
-    return player().eventFlagsDirty ? collectEventFlags() : eventFlags;
-}

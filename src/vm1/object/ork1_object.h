@@ -183,7 +183,6 @@ class Ork1Object : public GCRefCounted {
     Ork1Object* getProto();
     uint32_t collectEventFlags();  // of a clip's object and its prototypes
     uint32_t cacheEventFlags();
-    uint32_t currentEventFlags();
 
     // --- member_put.cpp. `flags` are attributes
     Ork1Property* putMember(Ork1Atom name, Ork1Atom value, uint16_t flags = 0);  // null: refused

@@ -221,21 +221,6 @@ int32_t Ork1String::compareUtf16(const char16_t* units, bool legacy) {
     return utf16Compare(own, units);
 }
 
-bool Ork1String::startsWithAscii(const char* text) {
-    for (const char16_t* unit = chars(); *unit && *text; ++unit, ++text) {
-        if (*unit != char16_t(*text)) return false;
-    }
-    return true;
-}
-
-int32_t Ork1String::indexOfChar(char16_t unit, int32_t start) {
-    const char16_t* from = chars() + std::min(uint32_t(std::max(start, 0)), length_);
-    for (const char16_t* at = from; *at; ++at) {
-        if (*at == unit) return at[1] ? int32_t(at - from) : -1;
-    }
-    return -1;
-}
-
 bool Ork1String::rangeEquals(int32_t start, int32_t end, Ork1String* other) {
     if (!length_ || start == end || start >= int32_t(length_)) return other->length_ == 0;
     const int32_t count = (end == -1 ? int32_t(length_) : end) - start;

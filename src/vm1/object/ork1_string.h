@@ -48,9 +48,6 @@ class Ork1String final : public GCFinalizable {
     // Three-way. An empty string comes after all others.
     static int32_t compare(Ork1String* a, Ork1String* b);
     int32_t compareUtf16(const char16_t* units, bool legacy);
-    bool startsWithAscii(const char* text);
-    // Counted from `start`; -1 also for a match in the last place.
-    int32_t indexOfChar(char16_t unit, int32_t start);
     bool rangeEquals(int32_t start, int32_t end, Ork1String* other);
 
     // --- Names. What a lookup by name would have to find out each time stays with the interned string.

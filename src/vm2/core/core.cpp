@@ -174,10 +174,6 @@ String* OrkCore::internStringUTF8(std::string_view utf8) {
     return withUnits(gc, utf8, [&](Text text) { return internChars(text); });
 }
 
-String* OrkCore::findInternedStringUTF8(std::string_view utf8) const {
-    return withUnits(gc, utf8, [&](Text text) { return strings_.find(text, StringTable::hash(text)); });
-}
-
 String* OrkCore::internInt(int32_t i) {
     return internChars(NumberText::ofInteger(i));
 }

@@ -151,7 +151,6 @@ class OrkCore : public GCRootRegion, public GCObserver {
     String* internString(String* s) { return s->isInterned() ? s : internFresh(s); }
     String* internChars(std::u16string_view text);
     String* internStringUTF8(std::string_view utf8);
-    String* findInternedStringUTF8(std::string_view utf8) const;  // or null
     String* intern(Atom a) { return internString(string(a)); }
     String* internInt(int32_t i);
     String* internUint(uint32_t u);

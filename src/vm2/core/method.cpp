@@ -151,10 +151,6 @@ String* MethodInfo::format() {
     return pool->core->concatStrings({name(), "()"});
 }
 
-String* MethodInfo::getStackTraceLine(String* file) {
-    return pool->core->concatStrings({"\tat ", this, file ? "[" : "", file, file ? ":" : ""});
-}
-
 void NativeMethod::verify(Toplevel* toplevel) {
     resolveSignature(toplevel);
     impl = is(kSetsSlotDefaults) ? constructorEntry : function_;

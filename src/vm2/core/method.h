@@ -112,8 +112,7 @@ class MethodInfo : public GCFinalizable {
     void setNaming(Naming naming,
                    uint32_t poolIndex = 0);  // of a string for kFunction, else of the trait's name
     String* name();
-    String* format();                         // "Name/method()"
-    String* getStackTraceLine(String* file);  // with a file it ends in ":", before the line number
+    String* format();  // "Name/method()"
 
     Entry impl = firstCallEntry;
     QuickCode* quickCode = nullptr;  // of an interpreted method, once it is verified

@@ -24,11 +24,6 @@ Namespace::Namespace(Atom prefix, String* uri, Kind kind)
 
 Namespace::~Namespace() = default;
 
-void Namespace::setUri(String* uri, Kind kind) {
-    uri_ = uri;
-    kind_ = kind;
-}
-
 bool Namespace::hasPrefix() const {
     return prefix().isString() && prefix().string()->isInterned() && !prefix().string()->empty();
 }

@@ -29,7 +29,6 @@ class Namespace final : public ScriptableObject {
     String* uri() const { return uri_; }
     Kind kind() const { return kind_; }
     void setPrefix(Atom prefix) { prefix_ = prefix; }
-    void setUri(String* uri, Kind kind);
 
     bool isPrivate() const { return prefix().isNull(); }  // equal to nothing but itself
     bool hasPrefix() const;                               // an interned one that is not empty

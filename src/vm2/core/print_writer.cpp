@@ -57,19 +57,6 @@ PrintWriter& PrintWriter::writeHex(uint32_t value, int digits) {
     return *this;
 }
 
-PrintWriter& PrintWriter::formatMessage(std::string_view pattern, const String* first, const String* second,
-                                        const String* third) {
-    const String* const texts[] = {first, second, third};
-    for (size_t at = 0; at < pattern.size(); ++at) {
-        if (pattern[at] != '%') {
-            writeChar(pattern[at]);
-        } else if (++at < pattern.size() && pattern[at] >= '1' && pattern[at] <= '3') {
-            writeString(texts[pattern[at] - '1']);
-        }
-    }
-    return *this;
-}
-
 PrintWriter& PrintWriter::formatV(std::string_view pattern, std::initializer_list<Argument> arguments) {
     constexpr std::string_view kCodes = "2ANSacdfmnost";
     const Argument* next = arguments.begin();

@@ -65,10 +65,6 @@ class PrintWriter {
     PrintWriter& writeMultiname(const Multiname* name);
     PrintWriter& writeNamespace(const Namespace* ns);
 
-    // Replaces %1, %2 and %3; any other character behind a % goes with it.
-    PrintWriter& formatMessage(std::string_view pattern, const String* first, const String* second,
-                               const String* third);
-
     // %d int, %2 two digits, %A eight hexadecimal digits, %f double, %c character, %s zero-terminated bytes,
     // %S String*, %a Atom, %t Traits*, %m MethodInfo*, %o ScriptObject*, %n and %N the name and the
     // namespaces of a Multiname*. Any other code writes nothing and takes no argument.

@@ -28,10 +28,10 @@ void press(Stage& stage, uint32_t key) {
 TEST(RichClipboard, KeepsFormatsAndWhiteSpace) {
     Stage stage(kField);
     stage.play(50);
-    press(stage, KeyEvent::copyCommand);
+    press(stage, KeyEvent::kCopyCommand);
     EXPECT_EQ(getClipboardText(), " < b");
-    press(stage, KeyEvent::home);
-    press(stage, KeyEvent::pasteCommand);
+    press(stage, KeyEvent::kHome);
+    press(stage, KeyEvent::kPasteCommand);
     EXPECT_EQ(stage.trace(), " < ba < b|20,20,9,12,20,20,20,9,12 ");
 }
 
@@ -39,7 +39,7 @@ TEST(RichClipboard, PlainTextStandsInForWhatCannotBeRead) {
     Stage stage(kField);
     stage.play(50);
     setClipboardText("plain", "<text><run");
-    press(stage, KeyEvent::pasteCommand);
+    press(stage, KeyEvent::kPasteCommand);
     const std::string trace = stage.trace();
     EXPECT_NE(trace.find("#2138"), trace.npos) << trace;
     EXPECT_NE(trace.find("aplain|"), trace.npos) << trace;

@@ -10,7 +10,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     for (const char16_t* text : {u"office AV\u00ADA q\u0323\u0301\uFE00", u"مُحَمَّد لا", u"क्षत्रिय कर्मों", u"ที่น้ำ"})
         test::layOutParagraph(text, *font, EastAsianRules(), 3 * font->unitsPerEm(), 0);
     font->verticalOrigin(error, 1);
-    font->deviceAdvance(error, 1, 12);
 
     error = FontError::kNone;
     auto scaler = cff::CffGlyphScaler::createForFont(error, *font, {true, true, true});

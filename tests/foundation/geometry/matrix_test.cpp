@@ -123,29 +123,27 @@ TEST(Matrix, RectangleOntoRectangle) {
 TEST(Matrix, Kinds) {
     struct Case {
         double a, b, c, d;
-        bool notAligned, identity, scaleOnly;
+        bool notAligned, scaleOnly;
     };
     const Case cases[] = {
-        {1, 0, 0, 1, false, true, true},
-        {1 + 1 / 4096.0, 1 / 4096.0, -1 / 4096.0, 1, true, true, true},
-        {1, 17 / 65536.0, 0, 1, true, false, false},
-        {5, 0, 0, 0.5, false, false, true},
-        {-1, 0, 0, 1, false, false, false},
-        {0, 1, -1, 0, false, false, false},  // a quarter turn keeps rectangles upright
+        {1, 0, 0, 1, false, true},
+        {1 + 1 / 4096.0, 1 / 4096.0, -1 / 4096.0, 1, true, true},
+        {1, 17 / 65536.0, 0, 1, true, false},
+        {5, 0, 0, 0.5, false, true},
+        {-1, 0, 0, 1, false, false},
+        {0, 1, -1, 0, false, false},  // a quarter turn keeps rectangles upright
     };
     for (const Case& t : cases) {
         for (bool floatForm : {false, true}) {
             Matrix m = make(t.a, t.b, t.c, t.d, 99, 99, floatForm);
             EXPECT_EQ(m.isNotAxisAligned(), t.notAligned) << t.a << t.b;
-            EXPECT_EQ(m.isNearlyIdentity(), t.identity) << t.a << t.b;
             EXPECT_EQ(m.isPositiveScaleOnly(), t.scaleOnly) << t.a << t.b;
         }
     }
 }
 
 TEST(Matrix, Decomposes) {
-    Matrix turned, wide;
-    turned.setRotation(30 << 16);
+    Matrix turned = make(std::sqrt(0.75), 0.5, -0.5, std::sqrt(0.75), 0, 0, false), wide;
     wide.setScale(2 << 16, 3 << 16);
     wide.concat(turned, &turned);
     Matrix::Parts parts = turned.decompose();
@@ -160,8 +158,6 @@ TEST(Matrix, Decomposes) {
 }
 
 TEST(Matrix, DistanceScalesWithTheMatrix) {
-    Matrix m;
-    m.setRotationDegrees(33);
-    EXPECT_EQ(m.transformDistance(1000), 1000);
+    EXPECT_EQ(make(0.6, 0.8, -0.8, 0.6, 0, 0, true).transformDistance(1000), 1000);
     EXPECT_EQ(make(0, -3, 3, 0, 50, 0, false).transformDistance(7), 21);
 }

@@ -27,21 +27,7 @@ TEST(Rect, OverlapAndContainmentAtTheSides) {
     EXPECT_TRUE(vast.containsPoint({0, -100}));
 }
 
-TEST(Rect, MapsInProportion) {
-    struct Case {
-        Rect from, to, rect, mapped;
-    };
-    const Case cases[] = {
-        {{0, 100, 0, 100}, {0, 200, 50, 100}, {10, 20, -10, 110}, {20, 40, 45, 105}},
-        {{0, 50, 0, 50}, {10, 60, 20, 70}, {5, 45, 0, 50}, {15, 55, 20, 70}},
-        {{7, 7, 0, 10}, {0, 3, 0, 10}, {7, 8, 0, 10}, {0, 3, 0, 10}},  // no width counts as 1
-        {Rect(), {0, 3, 0, 10}, {7, 8, 0, 10}, Rect()},
-    };
-    for (const Case& t : cases) {
-        Rect to = t.to;
-        Rect::mapBetweenFrames(t.from, &to, t.rect);
-        EXPECT_EQ(to, t.mapped);
-    }
+TEST(Rect, LiesBetweenTwoOthers) {
     Rect start{0, 10, 0, 20}, end{100, 210, -100, 20}, between;
     Rect::interpolate(start, end, 0x4000, &between);
     EXPECT_EQ(between, (Rect{25, 60, -25, 20}));

@@ -13,7 +13,7 @@ TEST(CharBuffer, GrowsFromItsOwnText) {
     std::string expected;
     for (int i = 0; i < 1024; i++) expected += "abc";
     EXPECT_EQ(b.text(), expected);
-    b.assignSubstring(b.text(), 1, 3);
+    b.assignN(b.text() + 1, 3);
     EXPECT_STREQ(b.text(), "bca");
     b.assign(b.text() + 1);
     EXPECT_STREQ(b.text(), "ca");
@@ -85,8 +85,6 @@ TEST(ByteText, ComparesWithoutCase) {
 
     EXPECT_STREQ(matchPrefixNoCase("FSCommand:quit", "fscommand:"), "quit");
     EXPECT_EQ(matchPrefixNoCase("FSC", "fscommand:"), nullptr);
-    EXPECT_EQ(*matchPrefixNoCase16(u"_Level7", "_level"), u'7');
-    EXPECT_EQ(matchPrefixNoCase16(u"\x015F", "_"), nullptr);  // not by its low byte
 }
 
 TEST(ByteText, HexadecimalDigits) {

@@ -143,9 +143,6 @@ TEST(Numbers, Conversions) {
     EXPECT_EQ(roundToInt(2.5), 2);
 
     int32_t position;
-    uint32_t length;
     EXPECT_TRUE(clampInt64ToInt32(-1, &position) && position == 0);
     EXPECT_TRUE(clampInt64ToInt32(1LL << 31, &position) && position == INT32_MAX);
-    EXPECT_FALSE(clampInt64ToUInt32(0xFFFFFFFF, &length) || length != 0xFFFFFFFF);
-    EXPECT_TRUE(clampInt64ToUInt32(1LL << 32, &length) && length == 0xFFFFFFFF);
 }

@@ -73,27 +73,19 @@ TEST(Utf, NeverWritesBeyondItsRoom) {
     }
 }
 
-TEST(Utf, StepsBackByCharacters) {
-    const char text[] = "a\u00E9\u20ACz";
-    const char* end = text + sizeof text - 1;
-    EXPECT_EQ(utf8PrevCharStart(end, 2, text), text + 3);
-    EXPECT_EQ(utf8PrevCharStart(end, 4, text), text);
-    EXPECT_EQ(utf8PrevCharStart(end, 5, text), nullptr);
-}
-
 TEST(Utf, ConvertsOtherEncodings) {
     using namespace std::string_literals;
-    EXPECT_EQ(converted("\x80 \xE9 \x81", encodingWindows1252), "\u20AC \u00E9 \u0081");
-    EXPECT_EQ(converted("\0A\xD8\x3D\xDE\0\0\0"s, encodingUtf16Big), "A\U0001F600");
-    EXPECT_EQ(converted("A\0\x3D\xD8\0\xDE\0\0"s, encodingUtf16Little), "A\U0001F600");
-    std::unique_ptr<char[]> odd(convertToUtf8("\0A\0"s.c_str(), encodingUtf16Big, 3));
+    EXPECT_EQ(converted("\x80 \xE9 \x81", kEncodingWindows1252), "\u20AC \u00E9 \u0081");
+    EXPECT_EQ(converted("\0A\xD8\x3D\xDE\0\0\0"s, kEncodingUtf16Big), "A\U0001F600");
+    EXPECT_EQ(converted("A\0\x3D\xD8\0\xDE\0\0"s, kEncodingUtf16Little), "A\U0001F600");
+    std::unique_ptr<char[]> odd(convertToUtf8("\0A\0"s.c_str(), kEncodingUtf16Big, 3));
     EXPECT_STREQ(odd.get(), "A");
     EXPECT_EQ(converted("x", 932), "(none)");
-    std::unique_ptr<char[]> latin(convertFromUtf8("\u20AC\u00E9\u0416\U0001F600", encodingWindows1252));
+    std::unique_ptr<char[]> latin(convertFromUtf8("\u20AC\u00E9\u0416\U0001F600", kEncodingWindows1252));
     EXPECT_STREQ(latin.get(), "\x80\xE9??");
 
     platformConvertToUtf8 = [](const char*, int encoding) {
-        return convertToUtf8(encoding == 932 ? "hook" : "other", encodingUtf8);
+        return convertToUtf8(encoding == 932 ? "hook" : "other", kEncodingUtf8);
     };
     EXPECT_EQ(converted("x", 932), "hook");
     platformConvertToUtf8 = nullptr;
@@ -112,13 +104,12 @@ TEST(Utf, NamesOfCharacterSets) {
 }
 
 TEST(Utf, LetterCase) {
-    char16_t text[] = u"a\u00E9\u00FF\u0133\u0436\u1E9E-\uFF5A";
-    utf16MapChars(text);
-    EXPECT_EQ(std::u16string(text), u"A\u00C9\u0178\u0132\u0416\u1E9E-\uFF3A");
-    utf16MapCharsLower(text);
-    EXPECT_EQ(std::u16string(text), u"a\u00E9\u00FF\u0133\u0436\u1E9E-\uFF5A");
-    EXPECT_EQ(utf16CompareNoCaseN(u"\u0416a", u"\u0436B", 1), 0);
-    EXPECT_LT(utf16CompareNoCaseN(u"\u0416a", u"\u0436B", 2), 0);
+    const std::u16string small = u"a\u00E9\u00FF\u0133\u0436\u1E9E-\uFF5A";
+    const std::u16string large = u"A\u00C9\u0178\u0132\u0416\u1E9E-\uFF3A";
+    for (size_t i = 0; i < small.size(); i++) {
+        EXPECT_EQ(upperCaseOf(small[i]), large[i]);
+        EXPECT_EQ(lowerCaseOf(large[i]), small[i]);
+    }
     int lower = 0, upper = 0;
     for (uint32_t unit = 0; unit < 0x10000; unit++) {
         upper += upperCaseOf(char16_t(unit)) != unit;

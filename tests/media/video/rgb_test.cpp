@@ -43,41 +43,26 @@ TEST(Rgb, FactorsOfEveryMatrix) {
                  {7, {16, 149, 102, 129, 52, 25}, {0, 128, 90, 113, 46, 22}}};
     for (const auto& [matrix, limited, full] : cases) {
         for (const bool fullRange : {false, true}) {
-            const YuvFactors f = yuvConverterCreate(YuvMatrix(matrix), fullRange).factors;
+            const YuvFactors f = yuvFactors(YuvMatrix(matrix), fullRange);
             EXPECT_EQ((Factors{f.lumaOffset, f.lumaGain128, f.crToR64, f.cbToB64, f.crToG64, f.cbToG64}),
                       fullRange ? full : limited);
         }
     }
 }
 
-TEST(Rgb, ColoursByFormulaAndByTable) {
+TEST(Rgb, ColoursByFormula) {
     const struct {
         bool fullRange;
         uint8_t y, u, v;
-        uint32_t computed, lookedUp;
-        uint16_t rgb555, rgb565;
-    } cases[] = {
-        {false, 16, 128, 128, 0xFF000000, 0xFF000000, 0, 0},
-        {false, 0, 128, 128, 0xFF000000, 0xFF000000, 0, 0},
-        {false, 235, 128, 128, 0xFFFEFEFE, 0xFFFFFFFF, 0x7FFF, 0xFFDF},
-        {true, 0, 128, 128, 0xFF000000, 0xFF101010, 0x0842, 0x1082},
-        {false, 81, 90, 240, 0xFFFE0000, 0xFFFF0000, 0x7C00, 0xF800},
-        {false, 126, 0, 255, 0xFFFF4A00, 0xFFFF5100, 0x7D40, 0xFA80},  // the tables stop at 112 from grey
-    };
+        uint32_t colour;
+    } cases[] = {{false, 16, 128, 128, 0xFF000000},  {false, 0, 128, 128, 0xFF000000},
+                 {false, 235, 128, 128, 0xFFFEFEFE}, {true, 0, 128, 128, 0xFF000000},
+                 {false, 81, 90, 240, 0xFFFE0000},   {false, 126, 0, 255, 0xFFFF4A00}};
     for (const auto& test : cases) {
-        SCOPED_TRACE(int(test.y));
         Picture picture(1, 1);
-        picture.converter = yuvConverterCreate(YuvMatrix::kBt601, test.fullRange);
+        picture.factors = yuvFactors(YuvMatrix::kBt601, test.fullRange);
         picture.y[0] = test.y, picture.u[0] = test.u, picture.v[0] = test.v;
-        uint32_t pixel;
-        uint16_t small;
-        EXPECT_EQ(picture.frame()[0], test.computed);
-        yuvConvertPixel(&picture, 0, 0, &pixel);
-        EXPECT_EQ(pixel, test.lookedUp);
-        yuvConvertPixel16(&picture, 0, 0, &small, RgbFormat::kRgb555);
-        EXPECT_EQ(small, test.rgb555);
-        yuvConvertScanline16(&picture, 0, 0, 1, &small, RgbFormat::kRgb565);
-        EXPECT_EQ(small, test.rgb565);
+        EXPECT_EQ(picture.frame()[0], test.colour) << int(test.y);
     }
 }
 
@@ -93,7 +78,7 @@ TEST(Rgb, EveryKernelSetGivesTheSamePixels) {
     for (const int width : {31, 32, 33, 47, 66, 1001}) {
         for (int variant = 0; variant < 8; variant++) {
             Picture picture(width, 33, variant & 1);
-            picture.converter = yuvConverterCreate(YuvMatrix(variant >> 2), variant & 2);
+            picture.factors = yuvFactors(YuvMatrix(variant >> 2), variant & 2);
             picture.randomise();
             std::vector<uint32_t> first;
             withEveryKernelSet([&] {
@@ -111,16 +96,9 @@ TEST(Rgb, SpansAreCutFromTheFrameAndBlackOutsideIt) {
     for (const int x : {-1, 0, 1, 6, 73, 74, 75}) {
         for (const int y : {-1, 1, 2, 3}) {
             std::vector<uint32_t> span(80), expected(80, 0xFF000000);
-            std::vector<uint16_t> small(80, 1), expectedSmall(80, 0);
-            for (int i = 0; x >= 0 && y >= 0 && y < 3 && x + i < 75; i++) {
-                expected[i] = frame[y * 75 + x + i];
-                yuvConvertPixel16(&picture, x + i, y, &expectedSmall[i], RgbFormat::kRgb555);
-            }
+            for (int i = 0; x >= 0 && y >= 0 && y < 3 && x + i < 75; i++) expected[i] = frame[y * 75 + x + i];
             yuvConvertScanline(&picture, x * 0x10000 + 0xC000, y * 0x10000, 80, span.data());
-            yuvConvertScanline16(&picture, x * 0x10000, y * 0x10000 + 0xFFFF, 80, small.data(),
-                                 RgbFormat::kRgb555);
             EXPECT_EQ(span, expected) << x << ", " << y;
-            EXPECT_EQ(small, expectedSmall) << x << ", " << y;
         }
     }
 }

@@ -26,7 +26,7 @@ class FileSystemTest : public testing::Test {
         path.appendComponent(name);
         return path;
     }
-    void write(const char* name, const std::string& text, int mode = FileSystem::replace) {
+    void write(const char* name, const std::string& text, int mode = FileSystem::kReplace) {
         std::unique_ptr<PlatformFileWriter> file(files.openForWrite(in(name), mode));
         ASSERT_TRUE(file && file->write(text.data(), uint32_t(text.size())));
     }
@@ -44,7 +44,7 @@ class FileSystemTest : public testing::Test {
 
 TEST_F(FileSystemTest, FilesAreWrittenReadRenamedAndFound) {
     write("a.txt", "one");
-    write("a.txt", " two", FileSystem::append);
+    write("a.txt", " two", FileSystem::kAppend);
     EXPECT_EQ(read(in("a.txt")), "one two");
     write("a.txt", "three");
     EXPECT_EQ(read(in("A.TXT")), "three");  // movies do not mind the letter case
@@ -56,12 +56,12 @@ TEST_F(FileSystemTest, FilesAreWrittenReadRenamedAndFound) {
     EXPECT_TRUE(files.getFileSize(in("a.txt"), size) && size == 5);
     EXPECT_FALSE(files.getFileSize(in("b.txt"), size) || size);
     EXPECT_TRUE(files.getFileTimes(in("a.txt"), created, modified) && modified >= created && created > 1e12);
-    EXPECT_EQ(files.getAccess(in("a.txt")), FileSystem::writable);
-    EXPECT_EQ(files.getAccess(in("b.txt")), FileSystem::missing);
+    EXPECT_EQ(files.getAccess(in("a.txt")), FileSystem::kWritable);
+    EXPECT_EQ(files.getAccess(in("b.txt")), FileSystem::kMissing);
 
     EXPECT_TRUE(files.rename(PlatformPath("/elsewhere/c.txt"), in("a.txt")));  // it stays in its folder
     EXPECT_EQ(read(in("c.txt")), "three");
-    EXPECT_TRUE(files.truncateFile(in("c.txt")) && files.deleteFile(in("c.txt")));
+    EXPECT_TRUE(files.deleteFile(in("c.txt")));
     EXPECT_FALSE(files.exists(in("c.txt")) || files.deleteFile(in("c.txt")));
 }
 
@@ -71,11 +71,11 @@ TEST_F(FileSystemTest, PositionsWithinAFile) {
     int64_t position;
     uint32_t count;
     char text[8];
-    EXPECT_TRUE(file->seek(-4, PlatformFile::fromEnd, position) && position == 6);
+    EXPECT_TRUE(file->seek(-4, PlatformFile::kFromEnd, position) && position == 6);
     EXPECT_TRUE(file->read(text, 8, count) && count == 4);   // as much as there is
     EXPECT_FALSE(file->read(text, 8, count) || count != 0);  // nothing at the end
-    EXPECT_FALSE(file->seek(-1, PlatformFile::fromStart, position) || position != -1);
-    EXPECT_TRUE(file->seek(-3, PlatformFile::fromHere, position) && position == 7);
+    EXPECT_FALSE(file->seek(-1, PlatformFile::kFromStart, position) || position != -1);
+    EXPECT_TRUE(file->seek(-3, PlatformFile::kFromHere, position) && position == 7);
 }
 
 TEST_F(FileSystemTest, FoldersAreMadeListedAndRemoved) {
@@ -116,12 +116,12 @@ TEST(TextEncodings, OldTextsBecomeUtf8AndBack) {
         int encoding;
         const char *bytes, *utf8, *back;
     } cases[] = {
-        {encodingShiftJis, "\x82\xa0\x41",
+        {kEncodingShiftJis, "\x82\xa0\x41",
          "\xE3\x81\x82"
          "A",
          "\x82\xa0\x41"},
-        {encodingKeyboardScript, "\x80\xE9", "\xE2\x82\xAC\xC3\xA9", "\x80\xE9"},
-        {encodingSystemScript, "\x8E", "\xC3\xA9", "\x8E"},
+        {kEncodingKeyboardScript, "\x80\xE9", "\xE2\x82\xAC\xC3\xA9", "\x80\xE9"},
+        {kEncodingSystemScript, "\x8E", "\xC3\xA9", "\x8E"},
         {1251, "\xC0", "\xD0\x90", "\xC0"},
         {932, "\x82", "\xEF\xBF\xBD", "?"},  // half a character
         {99999,
@@ -139,7 +139,7 @@ TEST(TextEncodings, OldTextsBecomeUtf8AndBack) {
         EXPECT_STREQ(back.get(), c.back) << c.encoding;
     }
     std::string longText(5000, '\x8E');
-    std::unique_ptr<char[]> converted(convertToUtf8(longText.c_str(), encodingSystemScript));
+    std::unique_ptr<char[]> converted(convertToUtf8(longText.c_str(), kEncodingSystemScript));
     EXPECT_EQ(strlen(converted.get()), 10000u);
 }
 
@@ -152,10 +152,13 @@ TEST(KeyCodes, KeysHaveTheNumbersThatScriptsKnow) {
         bool special, keypad;
         int32_t known, code;
     } cases[] = {
-        {0x00, 'a', 10, 'a', false, false, 0x41, 0x41},     {0x00, 'a', 9, 'a', false, false, -1, 0x41},
-        {0x7B, 0, 9, KeyEvent::left, true, false, -1, 37},  {0x12, '1', 8, '1', false, false, 49, 49},
-        {0x57, '5', 10, '5', false, true, 0x65, 0x65},      {0x7F, 0x444, 10, 0x444, false, false, -1, 0x444},
-        {0x24, 0, 8, KeyEvent::enter, true, false, -1, 13},
+        {0x00, 'a', 10, 'a', false, false, 0x41, 0x41},
+        {0x00, 'a', 9, 'a', false, false, -1, 0x41},
+        {0x7B, 0, 9, KeyEvent::kLeft, true, false, -1, 37},
+        {0x12, '1', 8, '1', false, false, 49, 49},
+        {0x57, '5', 10, '5', false, true, 0x65, 0x65},
+        {0x7F, 0x444, 10, 0x444, false, false, -1, 0x444},
+        {0x24, 0, 8, KeyEvent::kEnter, true, false, -1, 13},
     };
     for (const auto& c : cases) {
         KeyEvent event = buildKeyEvent(c.character, c.key, host::kShift, c.version);

@@ -76,16 +76,16 @@ Key.addListener({onKeyDown: function() { Selection.setFocus("third"); }});
     player->child(2)->setTabIndex(7);
     std::string order;
     for (int i = 0; i < 5; ++i) {
-        player->keyDown(key(KeyEvent::tab, true));
+        player->keyDown(key(KeyEvent::kTab, true));
         order += std::to_string(player->focus.object->depth);
     }
     EXPECT_EQ(order, "24312");
-    player->keyDown(key(KeyEvent::tab, true, true));
+    player->keyDown(key(KeyEvent::kTab, true, true));
     EXPECT_EQ(player->focus.object->depth, 1);
 
     // A script that moves the focus while the key is handled has the last word.
     player->gotoFrameAndRun(1);
-    player->keyDown(key(KeyEvent::tab, true));
+    player->keyDown(key(KeyEvent::kTab, true));
     EXPECT_EQ(player->focus.object->depth, 3);
 
     DisplayObject* focused = player->focus.object;
@@ -111,8 +111,8 @@ TEST_F(InputTest, KeysRunTheCodeOfButtons) {
     };
     EXPECT_EQ(run(key('a', false)), "a ");
     EXPECT_EQ(run(key('b', false)), "");
-    EXPECT_EQ(run(key(KeyEvent::left, true)), "l ");
-    EXPECT_EQ(run(key(KeyEvent::f1 + 56, true)), "");  // "a" as a special key's number
+    EXPECT_EQ(run(key(KeyEvent::kLeft, true)), "l ");
+    EXPECT_EQ(run(key(KeyEvent::kF1 + 56, true)), "");  // "a" as a special key's number
 }
 
 TEST_F(InputTest, ADraggedClipFollowsTheMouse) {

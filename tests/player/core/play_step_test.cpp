@@ -22,7 +22,7 @@ void note(const char* what) {
 struct TimerNote : TimerCallback {
     Result call(int32_t) override {
         note("timer");
-        return Result::done;
+        return Result::kDone;
     }
     bool finish() override { return true; }
     bool mayCancel(const SecurityContext*) const override { return true; }

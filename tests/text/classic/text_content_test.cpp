@@ -78,7 +78,6 @@ TEST(TextContentTest, CopiesAcrossLines) {
     EXPECT_EQ(text.textOfRange(0, 4, u'\u2029'), u"a\u2029x");
     EXPECT_EQ(text.formatRuns(1, 6), (std::vector<TextRange>{{1, 3}, {3, 5}, {5, 6}}));
     EXPECT_TRUE(text.formatRuns(7, 9).empty());
-    EXPECT_FALSE(text.isAllAscii());
 }
 
 TEST(TextContentTest, FormatsAreEqualByWhatTheyShow) {

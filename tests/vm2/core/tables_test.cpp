@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <map>
 #include <random>
+#include <span>
 
 #include "tests/vm2/support/test_machine.h"
 #include "vm2/core/domain.h"
@@ -104,26 +106,23 @@ TEST(Hashtable, WeakTablesKeepOnlyWhatOthersKeep) {
     EXPECT_EQ(byValue->get(Atom::fromSmallInt(0)), kept);
 }
 
-[[gnu::noinline]] void internGarbage(OrkCore& core, int32_t count) {
-    for (int32_t i = 0; i < count; ++i) core.internInt(1000000 + i);
+[[gnu::noinline]] void internGarbage(OrkCore& core, std::span<GCWeakRef*> seen) {
+    for (size_t i = 0; i < seen.size(); ++i) seen[i] = GC::getWeakRef(core.internInt(int32_t(1000000 + i)));
 }
 
 TEST(Interning, OneStringForEachTextAsLongAsItLives) {
-    constexpr int32_t kCount = 5000;
     TestMachine machine;
     OrkCore& core = machine.core();
     const std::string longText = std::string(300, 'a') + "\xC3\xA9";
     String* kept = core.internStringUTF8(longText);
-    internGarbage(core, kCount);
+    GCWeakRef* seen[5000];  // on the stack, where the collector finds them
+    internGarbage(core, seen);
     core.gc->collect();
 
     EXPECT_EQ(core.internChars(std::u16string(300, u'a') + u'\xE9'), kept);
     EXPECT_EQ(core.internString(core.newString(longText)), kept);
-    EXPECT_EQ(core.findInternedStringUTF8("length"), core.names.length);
-    int32_t left = 0;
-    for (int32_t i = 0; i < kCount; ++i)
-        left += core.findInternedStringUTF8(std::to_string(1000000 + i)) != nullptr;
-    EXPECT_LT(left, 20);
+    EXPECT_EQ(core.internStringUTF8("length"), core.names.length);
+    EXPECT_LT(std::ranges::count_if(seen, [](const GCWeakRef* ref) { return ref->get() != nullptr; }), 20);
 }
 
 TEST(Domain, TheRootAnswersFirstAndASetMayBeAmbiguous) {

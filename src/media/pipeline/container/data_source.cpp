@@ -59,7 +59,7 @@ Mp4FileSource::~Mp4FileSource() = default;
 
 bool Mp4FileSource::seekTo(uint64_t offset) {
     int64_t position;
-    return file_->seek(int64_t(offset), PlatformFile::fromStart, position);
+    return file_->seek(int64_t(offset), PlatformFile::kFromStart, position);
 }
 
 bool Mp4FileSource::readAt(uint64_t offset, std::span<uint8_t> out) {

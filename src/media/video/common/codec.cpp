@@ -16,10 +16,6 @@ struct Rgb {
     uint32_t argb(uint32_t alpha) const {
         return alpha << 24 | std::min(red, alpha) << 16 | std::min(green, alpha) << 8 | std::min(blue, alpha);
     }
-    // Both forms carry five bits of green.
-    uint16_t packed(RgbFormat format) const {
-        return uint16_t(((red >> 3) << 5 | green >> 3) << (format == RgbFormat::kRgb555 ? 5 : 6) | blue >> 3);
-    }
 
     uint32_t red, green, blue;
 };
@@ -34,14 +30,6 @@ Rgb computed(const YuvFactors& factors, int y, int u, int v) {
     return clamped((luma + cr * factors.crToR64) / 64,
                    (luma - cr * factors.crToG64 - cb * factors.cbToG64) / 64,
                    (luma + cb * factors.cbToB64) / 64);
-}
-
-Rgb lookedUp(const CodecHandle& handle, int x, int y) {
-    const ptrdiff_t chroma = ptrdiff_t(y / 2) * handle.chromaStride + x / 2;
-    const int luma = handle.converter.lumaTable[handle.planes.y[ptrdiff_t(y) * handle.lumaStride + x]];
-    const YuvConverter::ChromaShares cb = handle.converter.cbTable[handle.planes.u[chroma]];
-    const YuvConverter::ChromaShares cr = handle.converter.crTable[handle.planes.v[chroma]];
-    return clamped(luma + cr.own, luma + cr.green + cb.green, luma + cb.own);
 }
 
 // The place (x, y) of the picture and the one below it, with nowhere to write yet.
@@ -76,13 +64,9 @@ int16_t factor(double value, int scale) {
     return int16_t(value * scale + 0.5);
 }
 
-int16_t tableEntry(double value) {
-    return int16_t(int(value * 256 + 128) >> 8);
-}
-
 }  // namespace
 
-YuvConverter yuvConverterCreate(YuvMatrix matrix, bool fullRange) {
+YuvFactors yuvFactors(YuvMatrix matrix, bool fullRange) {
     static constexpr struct {
         double red, blue;
     } kWeights[] = {{0.299, 0.114}, {0.2126, 0.0722}, {0.212, 0.087}, {0.3, 0.11}};
@@ -94,18 +78,8 @@ YuvConverter yuvConverterCreate(YuvMatrix matrix, bool fullRange) {
     const double cbToB = (2 - 2 * blue) * chromaGain, cbToG = blue * (2 - 2 * blue) / green * chromaGain;
     const int16_t offset = fullRange ? 0 : kVideoBlack;
 
-    YuvConverter converter;
-    converter.factors = {
-        offset,           factor(gain, 128), factor(crToR, 64), factor(cbToB, 64), factor(crToG, 64),
-        factor(cbToG, 64)};
-    for (int i = 0; i < 256; i++) {
-        const int chroma = std::clamp(i - kChromaBias, -kVideoChromaReach, kVideoChromaReach);
-        converter.lumaTable[i] =
-            uint8_t(tableEntry((std::clamp(i, kVideoBlack, kVideoWhite) - offset) * gain));
-        converter.crTable[i] = {tableEntry(chroma * crToR), tableEntry(-chroma * crToG)};
-        converter.cbTable[i] = {tableEntry(chroma * cbToB), tableEntry(-chroma * cbToG)};
-    }
-    return converter;
+    return {offset,           factor(gain, 128), factor(crToR, 64), factor(cbToB, 64), factor(crToG, 64),
+            factor(cbToG, 64)};
 }
 
 YuvResult yuvConvertFrame(const CodecHandle& handle, const BitmapDescriptor* bitmap) {
@@ -121,7 +95,7 @@ YuvResult yuvConvertFrame(const CodecHandle& handle, const BitmapDescriptor* bit
                 reinterpret_cast<uint32_t*>(static_cast<uint8_t*>(bitmap->pixels) + line * bitmap->rowBytes);
             if (handle.planes.a) rows.alpha[row] = handle.planes.a + line * handle.alphaStride;
         }
-        convertRows(rows, rowCount, width, handle.converter.factors);
+        convertRows(rows, rowCount, width, handle.factors);
     }
     return YuvResult::kOk;
 }
@@ -134,27 +108,10 @@ void yuvConvertScanline(const CodecHandle* handle, int32_t x, int32_t y, int cou
         if (from == to) return;
         RgbRows rows = rowsAt(*handle, column + from, row);
         rows.out[0] = out + from;
-        convertRows(rows, 1, to - from, handle->converter.factors);
+        convertRows(rows, 1, to - from, handle->factors);
     };
     const int firstEven = std::min(column & 1, inside);
     convert(0, firstEven);
     convert(firstEven, inside);
     std::fill(out + inside, out + count, kOpaqueBlack);
-}
-
-void yuvConvertPixel(const CodecHandle* handle, int x, int y, uint32_t* out) {
-    if (handle) *out = pixelsInside(*handle, x, y, 1) ? lookedUp(*handle, x, y).argb(255) : kOpaqueBlack;
-}
-
-void yuvConvertScanline16(const CodecHandle* handle, int32_t x, int32_t y, int count, uint16_t* out,
-                          RgbFormat format) {
-    if (!handle || count <= 0) return;
-    const int column = x >> 16, row = y >> 16;
-    const int inside = pixelsInside(*handle, column, row, count);
-    for (int i = 0; i < inside; i++) out[i] = lookedUp(*handle, column + i, row).packed(format);
-    std::fill(out + inside, out + count, 0);
-}
-
-void yuvConvertPixel16(const CodecHandle* handle, int x, int y, uint16_t* out, RgbFormat format) {
-    if (handle) *out = pixelsInside(*handle, x, y, 1) ? lookedUp(*handle, x, y).packed(format) : 0;
 }

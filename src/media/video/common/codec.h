@@ -3,11 +3,7 @@
 #include <cstdint>
 
 // What the video decoders have in common: each shows its picture as planes of YUV 4:2:0 in a CodecHandle, and
-// the functions here turn that picture, a span of it or one pixel into RGB. One thread at a time for a
-// handle.
-//
-// Frames and 32-bit spans are computed in fixed point; single pixels and 16-bit spans are looked up in
-// tables, which keep luma within 16 to 235. The two ways may differ by a step or two.
+// the functions here turn that picture or a span of it into RGB. One thread at a time for a handle.
 
 // The chroma sample (x / 2, y / 2) serves the luma sample (x, y). Alpha, if any, has luma's resolution.
 struct YuvPlanes {
@@ -20,20 +16,10 @@ struct YuvFactors {
     int16_t lumaOffset, lumaGain128, crToR64, cbToB64, crToG64, cbToG64;
 };
 
-struct YuvConverter {
-    struct ChromaShares {
-        int16_t own, green;  // `own`: Cr's share of red, Cb's of blue
-    };
-
-    YuvFactors factors;
-    uint8_t lumaTable[256];
-    ChromaShares crTable[256], cbTable[256];
-};
-
-YuvConverter yuvConverterCreate(YuvMatrix matrix, bool fullRange);
+YuvFactors yuvFactors(YuvMatrix matrix, bool fullRange);
 
 struct CodecHandle {
-    YuvConverter converter = yuvConverterCreate(YuvMatrix::kBt601, false);
+    YuvFactors factors = yuvFactors(YuvMatrix::kBt601, false);
     int32_t width = 0, height = 0;  // of what is shown; the planes hold at least that
     YuvPlanes planes;               // `y` is null while there is no picture
     int32_t lumaStride = 0, chromaStride = 0, alphaStride = 0;
@@ -57,7 +43,3 @@ YuvResult yuvConvertFrame(const CodecHandle& handle, const BitmapDescriptor* bit
 // Opaque pixels. Spans start at 16.16 positions, whose fractions are dropped. Whatever lies outside the
 // picture is black, and so is all of a span that starts there. A null handle writes nothing.
 void yuvConvertScanline(const CodecHandle* handle, int32_t x, int32_t y, int count, uint32_t* out);
-void yuvConvertPixel(const CodecHandle* handle, int x, int y, uint32_t* out);
-void yuvConvertScanline16(const CodecHandle* handle, int32_t x, int32_t y, int count, uint16_t* out,
-                          RgbFormat format);
-void yuvConvertPixel16(const CodecHandle* handle, int x, int y, uint16_t* out, RgbFormat format);

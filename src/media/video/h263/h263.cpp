@@ -70,9 +70,3 @@ H263Result h263EncoderSetParams(H263EncoderHandle& handle, const H263EncoderPara
     handle.core->setParams(params);
     return H263Result::kOk;
 }
-
-H263Result h263EncoderGetParams(const H263EncoderHandle& handle, H263EncoderParams& params) {
-    if (params.size != sizeof params) return H263Result::kWrongBlockSize;
-    params = handle.core->params();
-    return H263Result::kOk;
-}

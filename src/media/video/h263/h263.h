@@ -105,4 +105,3 @@ H263Result h263EncoderEncode(H263EncoderHandle& handle, const SourcePicture& pic
                              const H263FrameRequest& request, std::span<uint8_t> output,
                              H263CodedFrame& coded);
 H263Result h263EncoderSetParams(H263EncoderHandle& handle, const H263EncoderParams& params);
-H263Result h263EncoderGetParams(const H263EncoderHandle& handle, H263EncoderParams& params);

@@ -195,11 +195,11 @@ constexpr struct {
 
 // What holds in every version, and on every desktop.
 constexpr TextKeyBinding kEditKeys[] = {
-    {KeyEvent::space, 0, kTypeSpace},    {KeyEvent::enter, 0, kNewLine},
-    {KeyEvent::clearCommand, 0, kClear}, {KeyEvent::insert, 0, kToggleInsert},
-    {KeyEvent::cutCommand, 0, kCut},     {KeyEvent::copyCommand, 0, kCopy},
-    {KeyEvent::pasteCommand, 0, kPaste}, {KeyEvent::selectAllCommand, 0, kSelectAll},
-    {KeyEvent::del, 0, kDelete},         {KeyEvent::backspace, 0, kBackspace},
+    {KeyEvent::kSpace, 0, kTypeSpace},    {KeyEvent::kEnter, 0, kNewLine},
+    {KeyEvent::kClearCommand, 0, kClear}, {KeyEvent::kInsert, 0, kToggleInsert},
+    {KeyEvent::kCutCommand, 0, kCut},     {KeyEvent::kCopyCommand, 0, kCopy},
+    {KeyEvent::kPasteCommand, 0, kPaste}, {KeyEvent::kSelectAllCommand, 0, kSelectAll},
+    {KeyEvent::kDelete, 0, kDelete},      {KeyEvent::kBackspace, 0, kBackspace},
 };
 
 constexpr struct {
@@ -207,14 +207,14 @@ constexpr struct {
     Movement move;
     bool isEverywhere;  // else the desktop says what it does in newer movies
 } kMovingKeys[] = {
-    {KeyEvent::left, moveLeft, true},
-    {KeyEvent::right, moveRight, true},
-    {KeyEvent::up, moveUp, true},
-    {KeyEvent::down, moveDown, true},
-    {KeyEvent::pageUp, pageUp, true},
-    {KeyEvent::pageDown, pageDown, true},
-    {KeyEvent::home, moveToLineStart, false},
-    {KeyEvent::end, moveToLineEnd, false},
+    {KeyEvent::kLeft, moveLeft, true},
+    {KeyEvent::kRight, moveRight, true},
+    {KeyEvent::kUp, moveUp, true},
+    {KeyEvent::kDown, moveDown, true},
+    {KeyEvent::kPageUp, pageUp, true},
+    {KeyEvent::kPageDown, pageDown, true},
+    {KeyEvent::kHome, moveToLineStart, false},
+    {KeyEvent::kEnd, moveToLineEnd, false},
 };
 
 bool runBinding(TextField& field, std::span<const TextKeyBinding> bindings, uint32_t key, uint8_t modifiers) {

@@ -117,7 +117,6 @@ class HtmlReader {
     };
 
     void readText() {
-        atTextStart_ = false;
         std::string_view text = token_.text;
         if (version_ >= 8 && field_.condenseWhite && endsWithBlank())
             text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
@@ -373,7 +372,6 @@ class HtmlReader {
         auto* image = gcNew<TextImage>(field_.player.gc, 0);
         if (!image) return nullptr;
         image->anchor = field_.selectionEnd;
-        image->atTextStart = std::exchange(atTextStart_, false);
         image->source = *token_.attribute("src");
         image->loadByUrl = namesFile(image->source);
         const std::pair<const char*, int32_t&> numbers[] = {{"width", image->width},
@@ -401,7 +399,7 @@ class HtmlReader {
     Token token_;
     size_t openBytes_ = 0;  // of `open_`
     int32_t imageCount_ = 0;
-    bool styleApplied_ = false, inParagraph_ = false, atTextStart_ = true;
+    bool styleApplied_ = false, inParagraph_ = false;
 };
 
 void startFromDefinition(TextField& field) {

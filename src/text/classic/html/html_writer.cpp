@@ -165,7 +165,7 @@ class HtmlWriter {
             appendHtmlAttribute("FACE", name, &out);
         if (!old || format.size != old->size)
             appendHtmlAttribute("SIZE", std::to_string(format.points()), &out);
-        char text[numberTextRoom];
+        char text[kNumberTextRoom];
         if (!old || format.color != old->color) {
             std::snprintf(text, sizeof text, "#%06X", format.color & 0xFFFFFF);
             appendHtmlAttribute("COLOR", text, &out);

@@ -190,7 +190,7 @@ void browse(Call& call) {
 std::optional<Url> transferUrl(Call& call, bool isUpload) {
     Url url;
     url.set(textOf(call.native.machine(), call.native.arguments[0]).c_str(), &call.context.url());
-    if (!url.hasText() || url.scheme != Url::web) {
+    if (!url.hasText() || url.scheme != Url::kWeb) {
         if (isUpload) call.file.fail(call.context, url);
         return std::nullopt;
     }

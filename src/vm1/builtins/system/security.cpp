@@ -61,7 +61,7 @@ void escapeDomain(Ork1NativeCall& call) {
         if (const char* behind = matchPrefixNoCase(text.text(), scheme)) rest = behind;
     }
     CharBuffer host = CharBuffer::fromCString(rest);
-    if (IpAddress address; address.parse(rest, true) && address.kind == IpAddress::v6) {
+    if (IpAddress address; address.parse(rest, true) && address.kind == IpAddress::kV6) {
         host.assign(address.toString().c_str());
     } else {
         host.escape();

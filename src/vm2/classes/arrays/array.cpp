@@ -109,15 +109,6 @@ void ArrayObject::spliceDense(uint32_t at, uint32_t deleteCount, std::span<const
 
 // --- By index
 
-Atom ArrayObject::_getIntProperty(int32_t index) {
-    return index >= 0 ? _getUintProperty(index) : getAtomProperty(core().internInt(index)->atom());
-}
-
-void ArrayObject::_setIntProperty(int32_t index, Atom value) {
-    if (index >= 0) return _setUintProperty(index, value);
-    setAtomProperty(core().internInt(index)->atom(), value);
-}
-
 bool ArrayObject::delUintProperty(uint32_t index) {
     if (index >= dense_.size()) return ScriptObject::delUintProperty(index);
     for (uint32_t later = index + 1; later < dense_.size(); ++later)

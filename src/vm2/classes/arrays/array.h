@@ -35,8 +35,6 @@ class ArrayObject : public ScriptObject {
         if (index >= dense_.size()) return setBeyondDense(index, value);
         dense_.set(index, value);
     }
-    Atom _getIntProperty(int32_t index);
-    void _setIntProperty(int32_t index, Atom value);
 
     void push(Atom value) { setBeyondDense(length_, value); }
     void push(std::span<const Atom> values);

@@ -52,7 +52,7 @@ class DateParser {
                                          double(minutes_.value_or(0)),
                                          double(seconds_.value_or(0))};
         if (!offset_) return DateTime::compose(fields, DateTime::Zone::kLocal);
-        return DateTime::compose(fields, DateTime::Zone::kUtc) + *offset_ * msPerMinute;
+        return DateTime::compose(fields, DateTime::Zone::kUtc) + *offset_ * kMsPerMinute;
     }
 
   private:

@@ -25,11 +25,11 @@ double toUtc(double time, DateTime::Zone zone) {
 }
 
 double dayOf(double time) {
-    return std::floor(time / msPerDay);
+    return std::floor(time / kMsPerDay);
 }
 
 double timeWithinDay(double time) {
-    return time - dayOf(time) * msPerDay;
+    return time - dayOf(time) * kMsPerDay;
 }
 
 double fieldOf(double time, DateTime::Field field) {
@@ -42,9 +42,9 @@ double fieldOf(double time, DateTime::Field field) {
         case DateTime::kDate:
             return dateFromTime(time);
         case DateTime::kHours:
-            return part(msPerHour, 24);
+            return part(kMsPerHour, 24);
         case DateTime::kMinutes:
-            return part(msPerMinute, 60);
+            return part(kMsPerMinute, 60);
         case DateTime::kSeconds:
             return part(kMsPerSecond, 60);
         default:
@@ -64,8 +64,8 @@ double wholeOrNaN(double value) {
 }
 
 double makeTime(const DateTime::Fields& fields) {
-    return wholeOrNaN(fields[DateTime::kHours]) * msPerHour +
-           wholeOrNaN(fields[DateTime::kMinutes]) * msPerMinute +
+    return wholeOrNaN(fields[DateTime::kHours]) * kMsPerHour +
+           wholeOrNaN(fields[DateTime::kMinutes]) * kMsPerMinute +
            wholeOrNaN(fields[DateTime::kSeconds]) * kMsPerSecond +
            wholeOrNaN(fields[DateTime::kMilliseconds]);
 }
@@ -79,7 +79,7 @@ double makeDay(const DateTime::Fields& fields) {
 }
 
 double makeDate(double day, double time) {
-    return wholeOrNaN(day) * msPerDay + wholeOrNaN(time);
+    return wholeOrNaN(day) * kMsPerDay + wholeOrNaN(time);
 }
 
 }  // namespace
@@ -110,7 +110,7 @@ double DateTime::weekday(Zone zone) const {
 }
 
 double DateTime::getTimezoneOffset() const {
-    return (time_ - in(Zone::kLocal)) / msPerMinute;
+    return (time_ - in(Zone::kLocal)) / kMsPerMinute;
 }
 
 void DateTime::setDatePart(Fields fields, Zone zone) {

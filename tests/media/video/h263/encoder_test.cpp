@@ -285,12 +285,8 @@ TEST(H263Encoder, Refusals) {
         EXPECT_EQ(result(flat.picture, 100), H263Result::kUnsupportedSource);
     }
 
-    H263EncoderParams params = {.size = 27, .disposableCount = 5};
+    const H263EncoderParams params = {.size = 27, .disposableCount = 5};
     EXPECT_EQ(h263EncoderSetParams(*encoder.handle, params), H263Result::kWrongBlockSize);
-    EXPECT_EQ(h263EncoderGetParams(*encoder.handle, params), H263Result::kWrongBlockSize);
-    params.size = sizeof params;
-    EXPECT_EQ(h263EncoderGetParams(*encoder.handle, params), H263Result::kOk);
-    EXPECT_EQ(params.disposableCount, 0);
     EXPECT_EQ(h263EncoderCreate(0, 16), nullptr);
 }
 

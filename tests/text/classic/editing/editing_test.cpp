@@ -73,12 +73,12 @@ TEST_F(Editing, TypingWrapsAndKeepsTheCaretInView) {
     for (int version : {5, 7, 8, 10}) {
         TextField& f = start("", kWrapped, version);
         type(U"one two three");
-        press(Key::enter, true);
+        press(Key::kEnter, true);
         type(U"x");
-        press(Key::enter);
+        press(Key::kEnter);
         EXPECT_EQ(lines(), u"one two |three\n|x\n|") << version;
         EXPECT_EQ(f.scroll, 1);
-        for (int i = 0; i < 8; ++i) press(Key::backspace);
+        for (int i = 0; i < 8; ++i) press(Key::kBackspace);
         EXPECT_EQ(lines(), u"one two ") << version;
     }
 }
@@ -89,19 +89,19 @@ TEST_F(Editing, TypingIsFilteredByFontRestrictAndLength) {
     player->deliverKeyToFocus({.key = 'a', .option = true});
     setRestrict(f, "a-c");
     type(U"Bx");
-    press(Key::enter);
+    press(Key::kEnter);
     f.maxChars = 5;
     type(U"cccc");
     EXPECT_EQ(state(), "ab\ncc|");
-    press(Key::left);
-    press(Key::insert);
+    press(Key::kLeft);
+    press(Key::kInsert);
     type(U"ab");
     EXPECT_EQ(state(), "ab\nca|");
 
     start("fixed", kSingle | TextField::kReadOnly);
     type(U"a");
-    press(Key::del);
-    press(Key::right, true);
+    press(Key::kDelete);
+    press(Key::kRight, true);
     EXPECT_EQ(state(), "[f]ixed");
 }
 
@@ -109,11 +109,11 @@ TEST_F(Editing, SurrogatePairsStayWhole) {
     TextField& f = start("", 0);
     f.maxChars = 5;
     type(U"\U0001F600\U0001F601\U0001F602");
-    press(Key::left);
+    press(Key::kLeft);
     EXPECT_EQ(state(), "\U0001F600|\U0001F601");
-    press(Key::backspace);
+    press(Key::kBackspace);
     EXPECT_EQ(state(), "|\U0001F601");
-    press(Key::del);
+    press(Key::kDelete);
     EXPECT_EQ(state(), "|");
 }
 
@@ -157,13 +157,13 @@ TEST_F(Editing, Commands) {
 
 TEST_F(Editing, PagesAndFarMovesOfOlderMovies) {
     TextField& f = start("a\nb\nc\nd\ne\nf\ng\nh");
-    press(Key::pageDown);
+    press(Key::kPageDown);
     EXPECT_EQ(std::pair(f.scroll, f.selectionEnd), std::pair(3, 6));
-    press(Key::pageDown, false, true);
+    press(Key::kPageDown, false, true);
     EXPECT_EQ(std::pair(f.scroll, f.selectionEnd), std::pair(3, 11));
-    press(Key::end, false, true);
+    press(Key::kEnd, false, true);
     EXPECT_EQ(std::pair(f.scroll, f.selectionEnd), std::pair(5, 15));
-    press(Key::pageUp, true);
+    press(Key::kPageUp, true);
     EXPECT_EQ(f.scroll, 2);
     EXPECT_EQ(state(), "a\nb\nc\nd\ne]\nf\ng\nh[");
 }
@@ -172,20 +172,20 @@ TEST_F(Editing, TheClipboardNeverGetsAPassword) {
     host::offerClipboard({}, nullptr);
     start("a\nb");
     EXPECT_EQ(player->editMenuState(), kMaySelectAll);
-    press(Key::selectAllCommand);
-    press(Key::cutCommand);
+    press(Key::kSelectAllCommand);
+    press(Key::kCutCommand);
     EXPECT_EQ(state(), "|");
     EXPECT_EQ(getClipboardText(), "a\nb");
 
     for (int version : {9, 10}) {
         setClipboardText("x\r\ny");
         start("secret", kSingle | TextField::kPassword, version);
-        press(Key::selectAllCommand);
+        press(Key::kSelectAllCommand);
         EXPECT_EQ(player->editMenuState(), kMaySelectAll | kMayClear | kMayPaste);
-        press(Key::copyCommand);
-        press(Key::cutCommand);
+        press(Key::kCopyCommand);
+        press(Key::kCutCommand);
         EXPECT_EQ(state(), "[secret]");
-        press(Key::pasteCommand);
+        press(Key::kPasteCommand);
         EXPECT_EQ(state(), "xy|");
     }
 }
@@ -195,15 +195,15 @@ TEST_F(Editing, OldMoviesHoldBytesButTheClipboardUnicode) {
     type(U"\u20AC");
     ASSERT_EQ(f.textLength(), 1);
     EXPECT_EQ(f.cellAt(0)->code, 0x80);
-    press(Key::selectAllCommand);
-    press(Key::copyCommand);
+    press(Key::kSelectAllCommand);
+    press(Key::kCopyCommand);
     EXPECT_EQ(getClipboardText(), "\u20AC");
 }
 
 TEST_F(Editing, TypingGoesOnInTheFormatAtTheCaret) {
     for (int version : {8, 9}) {
         TextField& f = start("<font color='#FF0000'>a</font>b", kSingle | TextField::kHtml, version);
-        press(Key::right);
+        press(Key::kRight);
         const std::string same = *getHtmlTextProperty(f);
         setText(f, same, true);  // must not take the font away
         type(U"x");

@@ -18,7 +18,6 @@ class Encoder {
         return source_ && picture_ && reference_;
     }  // nothing else may be called without
 
-    const H263EncoderParams& params() const { return params_; }
     void setParams(const H263EncoderParams& params);
 
     bool takeSource(const SourcePicture& picture);  // false for another size or an unknown format
