@@ -51,6 +51,11 @@ char* GuardedRegion::trim() {
     return decommitFrom(kept);
 }
 
+void GuardedRegion::discard(size_t from, size_t to) {
+    const size_t firstPage = roundDown(from + PageHeap::instance().pageSize - 1), behind = roundDown(to);
+    if (firstPage < behind) madvise(base + firstPage, behind - firstPage, MADV_DONTNEED);
+}
+
 void GuardedRegion::useLargePages() {
     if (base) madvise(base, end - base, MADV_HUGEPAGE);
 }

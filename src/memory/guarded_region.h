@@ -20,6 +20,7 @@ class GuardedRegion {
     char* decommitFrom(size_t n);  // everything from base + n on
     char* trim();                  // everything behind the page that holds usedEnd
     void release();
+    void discard(size_t from, size_t to);  // frees the pages in that range, which read as zeros from then on
     void
     useLargePages();  // for regions that fill quickly: far fewer page faults, up to 2 MiB more at the end
 

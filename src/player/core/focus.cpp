@@ -10,7 +10,7 @@
 #include "player/movie/character.h"
 #include "vm1/object/ork1_object.h"
 
-void Player::setStageFocus(DisplayObject* object, FocusReason reason) {
+void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool mayShowRect) {
     if (focus.inKeyEvent && reason == kFocusByScript) focus.changedInKeyEvent = true;
     DisplayObject* old = focus.object;
     if (closing || old == object) return;
@@ -21,7 +21,7 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason) {
     if (focus.rectShown) displayList.invalidateFocusRect(old);
     displayList.focusRect.setEmpty();
     focus.object = object;
-    focus.rectShown = object && reason != kFocusByMouse && !isText(*object);
+    focus.rectShown = object && mayShowRect && reason != kFocusByMouse && !isText(*object);
 
     if (old && isText(*old)) text_calls::focus(*old, false, reason);
     if (object && isText(*object)) text_calls::focus(*object, true, reason);
@@ -54,13 +54,14 @@ void Player::saveFocusForPanel() {
     if (focus.savedForPanel) return;
     focus.savedForPanel = true;
     focus.saved = focus.object;
+    focus.savedRectShown = focus.rectShown;
     setStageFocus(nullptr, kFocusByScript);
 }
 
 void Player::restoreFocusAfterPanel() {
     if (!focus.savedForPanel) return;
     focus.savedForPanel = false;
-    setStageFocus(focus.saved, kFocusByScript);
+    setStageFocus(focus.saved, kFocusByScript, focus.savedRectShown);
     focus.saved = nullptr;
 }
 

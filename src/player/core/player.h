@@ -172,8 +172,8 @@ class Player : public GCRootRegion, public RasterClient {
 
     // --- focus.cpp
     enum FocusReason { kFocusByMouse = 0, kFocusByKey = 1, kFocusByScript = 3 };
-    void setStageFocus(DisplayObject* object, FocusReason reason);  // null: none
-    void moveFocus(bool backward);                                  // to the next object in tab order
+    void setStageFocus(DisplayObject* object, FocusReason reason, bool mayShowRect = true);  // null: none
+    void moveFocus(bool backward);  // to the next object in tab order
     void invalidateFocusRect();
     void resetFocusIfInside(DisplayObject* object);
     void saveFocusForPanel();
@@ -366,7 +366,7 @@ class Player : public GCRootRegion, public RasterClient {
         bool rectShown = false;        // it got it by a key or a script, so a rectangle marks it
         bool inKeyEvent = false;
         bool changedInKeyEvent = false;  // by a script: Tab then moves nothing
-        bool savedForPanel = false;
+        bool savedForPanel = false, savedRectShown = false;
         Member<DisplayObject> saved;
     } focus;
     KeyEvent lastKeyEvent;

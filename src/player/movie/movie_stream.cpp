@@ -269,8 +269,37 @@ bool MovieThread::openMovie() {
     return true;
 }
 
+// Most of a movie's bytes, and none of them code.
+static bool isContent(int code) {
+    switch (code) {
+        case kTagShape1:
+        case kTagShape2:
+        case kTagShape3:
+        case kTagShape4:
+        case kTagMorphShape1:
+        case kTagMorphShape2:
+        case kTagJpegBitmap:
+        case kTagImageBitmap:
+        case kTagImageBitmapAlpha:
+        case kTagImageBitmapDeblock:
+        case kTagLosslessBitmap1:
+        case kTagLosslessBitmap2:
+        case kTagFont1:
+        case kTagFont2:
+        case kTagFont3:
+        case kTagSound:
+        case kTagSoundStreamBlock:
+        case kTagVideoFrame:
+        case kTagBinaryData:
+            return true;
+        default:
+            return false;
+    }
+}
+
 void MovieThread::readDefinitions() {
     while (!definitionsEnded_ && importedIds_.empty()) {
+        const uint32_t start = definitions_.position;
         int code = definitions_.readTagHeader(bytes->size());
         if (code == TagReader::kIncomplete) return;
         if (code <= 0) {
@@ -282,6 +311,7 @@ void MovieThread::readDefinitions() {
         }
         TagReader body = definitions_.tagBody();
         definitions_.position = definitions_.tagEnd;
+        if (isContent(code)) bytes->addContent(start, definitions_.tagEnd);
         if (code == kTagShowFrame) {
             ++framesLoaded_;
             if (frameCountGrows) frameCount = std::max(frameCount, framesLoaded_);

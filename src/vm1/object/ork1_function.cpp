@@ -91,7 +91,7 @@ bool Ork1Function::define(const Definition& from) {
     headerSize = from.headerSize;
     bodySize = from.bodySize;
     if (from.movie && from.movie->containsAddress(from.header)) {
-        bytes = from.movie->bytes;
+        movieCode = from.movie->bytes->holdCode();
     } else if (!isLibraryCode(from.header)) {
         ownCode.reset(new (std::nothrow) uint8_t[headerSize + bodySize]);
         if (!ownCode) return false;

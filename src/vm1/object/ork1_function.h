@@ -3,7 +3,6 @@
 #include <memory>
 
 #include "foundation/strings/char_buffer.h"
-#include "player/movie/movie_bytes.h"
 #include "vm1/object/code_cache.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_scope.h"
@@ -61,12 +60,11 @@ class Ork1Function final : public Ork1Object {
     };
 
     const uint8_t* code = nullptr;
-    std::shared_ptr<MovieBytes> bytes;  // that `code` points into
+    std::shared_ptr<const void> movieCode;  // that `code` points into
     std::unique_ptr<uint8_t[]> ownCode;
     Member<Ork1ConstantPool> constantPool;
     Member<Ork1ScopeNode> scopeChain;
     Member<Ork1CodeCache> decoded;
-    Member<MovieThread> movie;  // that defined it, or null
     uint32_t bodyPosition = 0;  // of the first action
     uint32_t bodySize = 0;
     uint32_t headerSize = 0;  // of the definition before the body

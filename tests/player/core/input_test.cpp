@@ -93,6 +93,12 @@ Key.addListener({onKeyDown: function() { Selection.setFocus("third"); }});
     EXPECT_FALSE(player->focus.object);
     player->restoreFocusAfterPanel();
     EXPECT_EQ(player->focus.object, focused);
+    EXPECT_TRUE(player->focus.rectShown);
+    player->setStageFocus(nullptr, Player::kFocusByScript);
+    player->setStageFocus(focused, Player::kFocusByMouse);
+    player->saveFocusForPanel();
+    player->restoreFocusAfterPanel();
+    EXPECT_FALSE(player->focus.rectShown);
     player->forgetObject(focused);
     EXPECT_FALSE(player->focus.object);
 }
