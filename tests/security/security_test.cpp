@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "foundation/player_globals.h"
+#include "platform/shell/file_system.h"
 #include "security/load_request.h"
 #include "security/navigation.h"
 #include "security/policy_file.h"
@@ -27,13 +28,17 @@ Url urlOf(const char* text) {
 
 class Security : public testing::Test {
   protected:
-    Security() { globals.getOptionFlags().set(1); }
+    Security() {
+        globals.init(files);
+        globals.getOptionFlags().set(1);
+    }
 
     SecurityContext* open(const Movie& movie) {
         return manager.contextForMovie(urlOf(movie.url), movie.version, false,
                                        movie.usesNetwork ? manager.kNetworkSandbox : manager.kFileSandbox);
     }
 
+    PlatformFileSystem files;
     PlayerGlobals globals;
     std::unique_ptr<Player> player{new Player(&globals)};
     SecurityManager& manager = *player->securityManager;
@@ -171,16 +176,16 @@ TEST_F(Security, OldMoviesMayAskForTheirNeighbours) {
     auto ask = [&](SecurityContext* context, const char* url) {
         checkLegacyDomainMatch(std::make_unique<NotedRequest>(*player, *context, url, notes));
     };
-    ask(other, "http://img.b.test/");  // nobody can be asked
+    ask(other, "http://img.b.test/");  // waits until the user answers in the settings panel
     old->domainRecord()->legacyMatchingAnswer = DomainRecord::kAsking;
     ask(old, "http://img.a.test/");
     ask(old, "https://www.a.test/");
     ask(old, "http://img.b.test/");
     ask(open({"http://www.a.test/new.zmv", 7}), "http://img.a.test/");
-    EXPECT_EQ(notes, "---");
+    EXPECT_EQ(notes, "--");
     old->domainRecord()->decide(true);
     ask(old, "http://img.a.test/");
-    EXPECT_EQ(notes, "---+++");
+    EXPECT_EQ(notes, "--+++");
 }
 
 TEST_F(Security, WhatAPolicyDocumentGrants) {

@@ -72,11 +72,7 @@ TEST(Ork2Text, TheWriterFormatsAndKeepsItsColumn) {
     StringBuffer out(core);
     out.format("%2:%A%q %d %f %a %t\nabc\t", 7, 0xBEEF, -5, 0.5, core.names.xml->atom(),
                core.traits.mathClass);
-    out.padToColumn(10)
-        .writeString(nullptr)
-        .writeString(core.names.null)
-        .writeChar(' ')
-        .writeOneDecimal(2.789);
+    out.padToColumn(10).writeString(nullptr).writeString(core.names.null).writeOneDecimal(2.789);
     EXPECT_EQ(out.bytes(), "07:0000BEEF -5 0.5 \"xml\" class Math\nabc\t   null 2.7");
 }
 

@@ -136,8 +136,7 @@ void ObjectPrinter::clipTo(DisplayObject& mask, const DrawContext& parentContext
 void ObjectPrinter::printFrame(DisplayObject& object, DrawContext* context) {
     const BitmapCache& cache = *object.ext->bitmapCache;
     out_.save();
-    cache.moveContent(&context->matrix);
-    Rect frame;
+    Rect frame;  // it stays in its place while the content scrolls
     object.computeBounds(Matrix(), &frame, true, false);
     out_.nonZeroWinding = true;
     if (cache.drawnState.uses & BitmapCache::kScrollRect) {
@@ -148,6 +147,7 @@ void ObjectPrinter::printFrame(DisplayObject& object, DrawContext* context) {
         writeQuad(out_, PostScript::Use::kFill, frame, context->matrix);
         out_.fill(cache.drawnState.background & 0xFFFFFF);
     }
+    cache.moveContent(&context->matrix);
 }
 
 // --- What an object shows itself
