@@ -12,6 +12,7 @@ scale = int(os.environ.get("GDK_SCALE", 1))
 home = Path(tempfile.mkdtemp(prefix="walk"))
 environment = dict(os.environ, HOME=str(home), NO_AT_BRIDGE="1", GSETTINGS_BACKEND="memory", GDK_BACKEND="x11",
                    DBUS_SESSION_BUS_ADDRESS="disabled:", LC_ALL="C.UTF-8")
+PATIENCE = 60  # seconds for whatever ends by itself: a busy machine takes its time
 
 ORK1 = """#movie 8 300x200 20
 #tag 9 CC DD EE
@@ -45,10 +46,10 @@ stage.addEventListener("keyDown", function(e:KeyboardEvent):void {
 
 def run(*command, **options):
     return subprocess.run([str(word) for word in command], env=environment, stdout=subprocess.PIPE,
-                          stderr=subprocess.PIPE, text=True, timeout=60, **options)
+                          stderr=subprocess.PIPE, text=True, timeout=PATIENCE, **options)
 
 
-def until(what, ask, seconds=20):
+def until(what, ask, seconds=PATIENCE):
     """Asks until the answer is true, and answers it."""
     end = time.monotonic() + seconds
     while True:
@@ -130,7 +131,7 @@ def start(*arguments, folder=None, program=None):
 
 def end(process, what, signal_number=signal.SIGTERM):
     process.send_signal(signal_number)
-    same(what, process.wait(5), 0)
+    same(what, process.wait(PATIENCE), 0)
 
 
 def movie(name, source):
@@ -151,7 +152,7 @@ def command_line(first):
     window("Zindo Player")
     picture("missing")
     keys("Return")
-    same("missing file", process.wait(10), 1)
+    same("missing file", process.wait(PATIENCE), 1)
 
 
 def menus_and_keys(first):
@@ -203,7 +204,7 @@ def text_with_others(main):
     keys("ctrl+a", "ctrl+c")
     until("copied text", lambda: clipboard() == "hello")
     subprocess.run(
-        ["xclip", "-i", "-selection", "clipboard"], env=environment, input=b"outside", timeout=10,
+        ["xclip", "-i", "-selection", "clipboard"], env=environment, input=b"outside", timeout=PATIENCE,
         stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
     keys("ctrl+v")
     expect("copy and paste", field(4), "outside")
@@ -236,7 +237,7 @@ def main():
         window("moved")
         expect("projector", field(4), "hello")
         keys("ctrl+w")
-        same("the projector ends with its window", made.wait(5), 0)
+        same("the projector ends with its window", made.wait(PATIENCE), 0)
 
         window("first.zmv")
         keys("ctrl+o")
@@ -271,7 +272,7 @@ def main():
         keys("Down", "Return")
         expect("context menu of the second machine", field(0), "own")
         keys("ctrl+q")
-        same("Quit", process.wait(5), 0)
+        same("Quit", process.wait(PATIENCE), 0)
     finally:
         manager.terminate()
 

@@ -14,9 +14,12 @@ namespace {
 using namespace ork2;
 
 // The parser checks no names, and the writer never takes a default namespace back: such trees may read back
-// otherwise.
+// otherwise. So may an instruction called "xml", which the parser knows from a declaration by a tab behind
+// it.
 bool survivesWriting(const E4XNode& node) {
-    if (node.localName() && !isXMLName(node.localName()->view())) return false;
+    if (const String* const name = node.localName();
+        name && (!isXMLName(name->view()) || name->view() == u"xml"))
+        return false;
     const E4XElement* const element = node.asElement();
     if (!element) return true;
     if (std::ranges::any_of(element->namespaces.view(), [](Atom ns) { return ns.ns()->uri()->empty(); }))
