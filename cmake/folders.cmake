@@ -108,9 +108,6 @@ set(ZINDO_TEST_ENVIRONMENT
     TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/tests/support/races.txt:print_suppressions=0
     GSETTINGS_BACKEND=memory NO_AT_BRIDGE=1)
 
-# Seconds after which a test counts as hung. Instrumented ones may take half of this on a busy machine.
-set(ZINDO_TEST_TIMEOUT 1800)
-
 add_custom_target(thread_tests)  # every test program with the label "threads"
 
 # zindo_test(NAME [STRESS] [CARD] [THREADS] [DISPLAY] [MAIN LIB] LINKS LIB...): one GoogleTest program of this folder's
@@ -132,20 +129,21 @@ function(zindo_test name)
     set(command xvfb-run -a -s "-screen 0 1280x1024x24" $<TARGET_FILE:${name}>)
   endif()
   add_test(NAME ${name} COMMAND ${command})
-  set_tests_properties(${name} PROPERTIES TIMEOUT ${ZINDO_TEST_TIMEOUT} ENVIRONMENT "${ZINDO_TEST_ENVIRONMENT}")
+  set_tests_properties(${name} PROPERTIES TIMEOUT 600 ENVIRONMENT "${ZINDO_TEST_ENVIRONMENT}")
   if(ARG_THREADS)
     set_tests_properties(${name} PROPERTIES LABELS threads)
     add_dependencies(thread_tests ${name})
   endif()
   if(ARG_CARD)
     add_test(NAME "${name} (card)" COMMAND ${name})
-    set_tests_properties("${name} (card)" PROPERTIES TIMEOUT ${ZINDO_TEST_TIMEOUT}
+    set_tests_properties("${name} (card)" PROPERTIES TIMEOUT 600
                          ENVIRONMENT "ZINDO_TEST_CARD=1;${ZINDO_TEST_ENVIRONMENT}")
   endif()
   if(ARG_STRESS)
+    # The largest of them took 830 seconds under the address sanitizer on a busy machine.
     foreach(mode "small,verify" "reap,poison" "every=50")
       add_test(NAME "${name} (${mode})" COMMAND ${name})
-      set_tests_properties("${name} (${mode})" PROPERTIES TIMEOUT ${ZINDO_TEST_TIMEOUT} LABELS stress
+      set_tests_properties("${name} (${mode})" PROPERTIES TIMEOUT 1800 LABELS stress
                            ENVIRONMENT "ZINDO_GC=${mode};${ZINDO_TEST_ENVIRONMENT}")
     endforeach()
   endif()

@@ -7,5 +7,5 @@ class DisplayObject;
 // anything else can ask; the index is then built anew when somebody needs it.
 
 void addToChildIndex(DisplayObject& child);  // when it is linked
-void removeFromChildIndex(
-    DisplayObject& child);  // when it is unlinked; it still has its parent and its depth
+// When it is unlinked. It still has its parent and its depth.
+void removeFromChildIndex(DisplayObject& child);
