@@ -3,6 +3,8 @@
 // A finally block is written once. Whoever enters it notes in a register how things go on behind it.
 #include "odc/kob/method_writer.h"
 
+#include <algorithm>
+
 namespace odc::kob {
 namespace {
 
@@ -11,11 +13,19 @@ constexpr size_t kGoesOn = 0, kThrowsAgain = 1, kFirstExit = 2;
 }  // namespace
 
 void MethodWriter::tryCatch(const Node& node) {
+    enclosures_.push_back({.kind = Enclosure::kTry});
     const uint32_t from = code_.here();
     statement(*node.kids[0]);
     const uint32_t to = code_.here();
+    const Enclosure block = std::move(enclosures_.back());
+    enclosures_.pop_back();
     if (from == to) return;
     const Label end = code_.newLabel();
+    for (const auto& [start, exit] : block.detours) {
+        code_.branch(Op::kJump, end);
+        code_.bind(start);
+        leave(exit);
+    }
     for (size_t i = 2; i < node.kids.size(); i++) {
         code_.branch(Op::kJump, end);
         catchClause(*node.kids[i], from, to);
@@ -116,8 +126,14 @@ void MethodWriter::select(const Enclosure& finally, size_t way) {
 
 // The value of a return lies on the stack. The first finally on the way takes the exit over.
 void MethodWriter::leave(const Exit& exit) {
+    if (!exit.label && !std::ranges::count(enclosures_, Enclosure::kFinally, &Enclosure::kind))
+        return code_.emit(exit.hasValue ? Op::kReturnValue : Op::kReturnVoid);
     for (size_t i = enclosures_.size(); i-- > exit.depth;) {
         Enclosure& around = enclosures_[i];
+        if (around.kind == Enclosure::kTry && killsScope(exit, i)) {
+            around.detours.emplace_back(code_.newLabel(), exit);
+            return code_.branch(Op::kJump, around.detours.back().first);
+        }
         leaveScope(around);
         if (around.kind != Enclosure::kFinally) continue;
         if (exit.hasValue) {
@@ -127,8 +143,15 @@ void MethodWriter::leave(const Exit& exit) {
         around.exits.push_back(exit);
         return select(around, kFirstExit + around.exits.size() - 1);
     }
-    if (exit.label) return code_.branch(Op::kJump, *exit.label);
-    code_.emit(exit.hasValue ? Op::kReturnValue : Op::kReturnVoid);
+    code_.branch(Op::kJump, *exit.label);
+}
+
+// Whether the exit, from this enclosure to where it is taken over, leaves a catch scope. A try block must not
+// hold the code for that: its handlers need the scope, and would find it killed.
+bool MethodWriter::killsScope(const Exit& exit, size_t from) const {
+    for (size_t i = from; i-- > exit.depth && enclosures_[i].kind != Enclosure::kFinally;)
+        if (enclosures_[i].kind == Enclosure::kCatch && enclosures_[i].hasScope()) return true;
+    return false;
 }
 
 // The type of a catch scope has no name, so its register is the one that changes its type, and is killed.

@@ -53,7 +53,7 @@ class MethodWriter {
 
     // What stands around the statement being written.
     struct Enclosure {
-        enum Kind { kLabeled, kSwitch, kLoop, kWith, kCatch, kFinally };
+        enum Kind { kLabeled, kSwitch, kLoop, kWith, kTry, kCatch, kFinally };
 
         Kind kind;
         std::string name = {};      // the label, or the caught value
@@ -62,6 +62,7 @@ class MethodWriter {
             {};                 // the caught value; the object of a with; what a finally will return or throw
         uint32_t selector = 0;  // the register that tells a finally how to go on
         std::vector<Exit> exits = {};
+        std::vector<std::pair<Label, Exit>> detours = {};  // exits that go on behind the try block
         bool labelsLoop = false;
 
         bool hasScope() const { return kind == kWith || (kind == kCatch && variable.slot != 0); }
@@ -141,6 +142,7 @@ class MethodWriter {
     void beginHandler(uint32_t from, uint32_t to, uint32_t type, uint32_t variable);
     void select(const Enclosure& finally, size_t way);
     void leave(const Exit& exit);
+    bool killsScope(const Exit& exit, size_t from) const;
     void leaveScope(const Enclosure& enclosure);
 
     // --- expressions.cpp. `wanted` is what the value will be converted to; it need not be that yet.
