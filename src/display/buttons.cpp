@@ -35,7 +35,7 @@ enum Transition {
 struct TransitionInfo {
     ButtonState state;  // afterwards
     ClipEvent event;
-    const char* frameLabel;  // where a clip of the second script machine goes
+    const char* frameLabel;  // where a clip in button mode goes
     int sound;               // of the four that a button may have; -1: none
 };
 constexpr TransitionInfo kTransitions[kTransitionCount] = {
@@ -265,12 +265,12 @@ void DisplayList::doButtonAction(DisplayObject* object, int transition) {
     if (object->isClip()) {
         if (!object->hasOwnTimeline()) return;
         TimelineThread& timeline = *object->timeline;
-        if (!ork2) {
-            timeline.dispatchClipEvent(info.event);
-        } else if (object->hasButtonHandlers()) {
+        // First the frame, so that a handler may send the clip on from there.
+        if (object->hasButtonHandlers()) {
             const int32_t frame = timeline.findFrameLabel(info.frameLabel, 0, false);
             if (frame >= 0) timeline.gotoFrame(frame);
         }
+        if (!ork2) timeline.dispatchClipEvent(info.event);
         return;
     }
     const auto* definition = object->character ? object->character->as<ButtonCharacter>() : nullptr;
