@@ -129,53 +129,61 @@ Matrix3DObject* Natives::get_concatenatedMatrix3D(NativeCall& call, TransformObj
 PerspectiveProjectionObject* Natives::get_perspective(NativeCall& call, TransformObject* self) {
     DisplayObject* object = self->displayObject();
     if (!object || findPerspectiveProjection(*object) != object) return nullptr;
-    auto* copy =
+    auto* view =
         PlayerToplevel::of(call).construct<PerspectiveProjectionObject>(PerspectiveProjectionNatives::kClass);
-    copy->settings = *object->ext->perspective;
-    return copy;
+    view->settings = object->ext->perspective;
+    view->owner = self->owner;
+    return view;
 }
 
 void Natives::set_perspective(NativeCall&, TransformObject* self, PerspectiveProjectionObject* value) {
     DisplayObject* object = self->displayObject();
     if (!object) return;
-    setPerspective(*object, value ? &value->settings : nullptr);
+    setPerspective(*object, value ? value->settings.get() : nullptr);
     changedByScript(*object);
 }
 
 // --- PerspectiveProjection
 
+void PerspectiveProjectionObject::changed() {
+    if (owner && owner->nativeObject) changedByScript(*owner->nativeObject);
+}
+
 double PerspectiveProjectionNatives::get_fieldOfView(NativeCall&, PerspectiveProjectionObject* self) {
-    return self->settings.fieldOfView * kStraightAngle / std::numbers::pi;
+    return self->settings->fieldOfView * kStraightAngle / std::numbers::pi;
 }
 
 void PerspectiveProjectionNatives::set_fieldOfView(NativeCall& call, PerspectiveProjectionObject* self,
                                                    double degrees) {
     if (!(degrees > 0 && degrees < kStraightAngle))
         call.toplevel().throwArgumentError(ErrorId::kFieldOfViewRange);
-    self->settings.fieldOfView = degrees * std::numbers::pi / kStraightAngle;
+    self->settings->fieldOfView = degrees * std::numbers::pi / kStraightAngle;
+    self->changed();
 }
 
 double PerspectiveProjectionNatives::get_focalLength(NativeCall&, PerspectiveProjectionObject* self) {
-    return self->settings.focalLength();
+    return self->settings->focalLength();
 }
 
 void PerspectiveProjectionNatives::set_focalLength(NativeCall& call, PerspectiveProjectionObject* self,
                                                    double pixels) {
     if (!(pixels > 0) || std::isinf(pixels))
         call.toplevel().throwArgumentError(ErrorId::kInvalidFocalLength, pixels);
-    self->settings.setFocalLength(pixels);
+    self->settings->setFocalLength(pixels);
+    self->changed();
 }
 
 ScriptObject* PerspectiveProjectionNatives::get_projectionCenter(NativeCall& call,
                                                                  PerspectiveProjectionObject* self) {
-    return newPoint(PlayerToplevel::of(call), self->settings.center.x, self->settings.center.y);
+    return newPoint(PlayerToplevel::of(call), self->settings->center.x, self->settings->center.y);
 }
 
 void PerspectiveProjectionNatives::set_projectionCenter(NativeCall& call, PerspectiveProjectionObject* self,
                                                         ScriptObject* value) {
     PlayerToplevel::of(call).checkNullArgument(value, "projectionCenter");
     const auto [x, y] = readPoint(value);
-    self->settings.center = {float(x), float(y)};
+    self->settings->center = {float(x), float(y)};
+    self->changed();
 }
 
 }  // namespace ork2

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "api/display/objects.h"
 #include "bitmap/cache/perspective_settings.h"
 
@@ -18,7 +20,11 @@ class PerspectiveProjectionObject final : public ScriptObject {
   public:
     using ScriptObject::ScriptObject;
 
-    PerspectiveSettings settings;
+    // Repaints the display object that it was read from.
+    void changed();
+
+    std::shared_ptr<PerspectiveSettings> settings = std::make_shared<PerspectiveSettings>();
+    Member<DisplayObjectObject> owner;  // shares the settings; null for one that a script has made
 };
 
 }  // namespace ork2
