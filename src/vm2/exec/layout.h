@@ -32,7 +32,8 @@ struct Layout {
     // Where the search for a supertype begins, before the mask.
     static uint32_t supertypeHash(const Traits* type) { return Traits::hashOf(type); }
 
-    static constexpr int32_t kEnvEntry = offsetof(MethodEnv, impl), kEnvVTable = offsetof(MethodEnv, vtable),
+    static constexpr int32_t kEnvEntry = offsetof(MethodEnv, impl), kEnvMethod = offsetof(MethodEnv, method),
+                             kEnvVTable = offsetof(MethodEnv, vtable),
                              kEnvInvocations = offsetof(MethodEnv, invocationCount);
     static constexpr int32_t kPoolEnvDefinitions = offsetof(PoolEnv, definitions);
     static constexpr int32_t kMemoryBase = offsetof(Domain, memoryBase),

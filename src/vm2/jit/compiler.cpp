@@ -45,11 +45,12 @@ void listBytes(PrintWriter& out, const void* entry, std::span<const uint8_t> cod
 
 class Compilation {
   public:
-    explicit Compilation(BytecodeMethod& method)
+    Compilation(BytecodeMethod& method, Toplevel* toplevel)
         : method_(method),
           core_(*method.pool->core),
           listing_(Verifier::isVerbose(method) ? &core_.console : nullptr),
-          frontEnd_(method, core_.compiler.reusesRecords, listing_) {}
+          builder_(core_.compiler.reusesRecords, listing_),
+          frontEnd_(method, toplevel, builder_) {}
 
     CodeSink& sink() { return frontEnd_; }
     bool generate();
@@ -63,6 +64,7 @@ class Compilation {
     OrkCore& core_;
     PrintWriter* const listing_;
     const uint64_t started_ = core_.staticProfiler ? readMicroseconds() : 0;
+    MirBuilder builder_;
     CodegenMIR frontEnd_;
     x64::Assembler assembler_;
 };
@@ -71,7 +73,7 @@ bool Compilation::generate() {
     const PseudoFrame frame(core_, "[generate]");
     if (listing_) listing_->format("generate %m\n", &method_);
     const uint64_t generating = started_ ? readMicroseconds() : 0;
-    const Mir& mir = frontEnd_.builder().mir();
+    const Mir& mir = builder_.mir();
     const Liveness liveness(mir, core_.compiler.dropsDeadCode, listing_);
     Generator generator(mir, liveness, &core_.stackLimit, assembler_, listing_);
     const std::span<const uint8_t> code = generator.generate();
@@ -100,7 +102,7 @@ void Compilation::printStatistics(const Liveness& liveness, const Generator& gen
     const auto ratio = [](uint64_t count, uint64_t microseconds) {
         return count / std::max<uint64_t>(microseconds, 1);
     };
-    const uint64_t records = frontEnd_.builder().size() - 1, instructions = assembler_.instructionCount();
+    const uint64_t records = builder_.size() - 1, instructions = assembler_.instructionCount();
     const Registers::Statistics& registers = generator.statistics();
     PrintWriter& out = core_.console;
     out.format("size profile %S\n  kob %d mir %d md %d\n", method_.name(), method_.body.codeLength,
@@ -109,7 +111,7 @@ void Compilation::printStatistics(const Liveness& liveness, const Generator& gen
                ratio(1000 * instructions, now - generating), ratio(100 * (now - generating), total));
     out.writeChar('%').format(" in compile during %d micros\n", total);
     out.format("  %d bytes from %d MIR instructions %d MD. max span %d cse %d dead %d\n", codeSize, records,
-               instructions, listing_ ? liveness.longestSpan() : 0, frontEnd_.builder().reuseCount(),
+               instructions, listing_ ? liveness.longestSpan() : 0, builder_.reuseCount(),
                liveness.deadCount());
     out.format("  %d bytes of stack with %d spills %d steals %d remats using %d times\n",
                generator.frameSize(), registers.spills, registers.steals, registers.reloads,
@@ -120,7 +122,7 @@ void Compilation::printStatistics(const Liveness& liveness, const Generator& gen
 
 bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel) {
     if (!isWanted(method, *method.pool->core)) return false;
-    Unwound<Compilation> compilation(method);
+    Unwound<Compilation> compilation(method, toplevel);
     Unwound<Verifier> verifier(method, toplevel, compilation->sink());
     verifier->verify();
     return !compilation->sink().hasGivenUp() && compilation->generate();

@@ -1,7 +1,7 @@
 // The native code compiler. A method is compiled at its first call, in the walk that verifies it; there is no
-// second tier. lowering/ makes MIR of the walk, mir/ finds what is dead and where the loops
-// are, x64/ writes the machine code. Compiled and interpreted code give the same results and call each other
-// freely.
+// second tier. lowering/ makes MIR of the walk, with small methods in place of their calls, mir/ finds what
+// is dead and where the loops are, x64/ writes the machine code. Compiled and interpreted code give the same
+// results and call each other freely.
 //
 // ZINDO_JIT=A-B compiles only the methods that come A-th to B-th, which finds the one that a fault hides in;
 // ZINDO_JIT_CODE=1 lists the bytes of each.

@@ -76,6 +76,10 @@ ScriptObject* cast(MethodEnv* env, Value value, Traits* type) {
     return late::coerceSlowly(env, value, type).object();
 }
 
+ScriptObject* castAtom(MethodEnv* env, Atom value, Traits* type) {
+    return cast(env, Value::of(value), type);
+}
+
 // --- Slots and elements
 
 template <class Field>

@@ -18,7 +18,8 @@ Verifier::Verifier(BytecodeMethod& method, Toplevel* toplevel, CodeSink& sink, P
       sink_(sink),
       code_(std::span(pool_.bytes).subspan(method.body.codePos, method.body.codeLength)),
       pass_(pass),
-      verbose_(pass == Pass::kAfterFailure || isVerbose(method)) {}
+      verbose_(pass == Pass::kAfterFailure || isVerbose(method)),
+      workDone_(pass == Pass::kInlining ? kMaxWork - kMaxWorkOfInlining : 0) {}
 
 bool Verifier::isVerbose(const MethodInfo& method) {
     return method.pool->verbose || method.is(MethodInfo::kVerboseVerify);

@@ -26,6 +26,7 @@ class Verifier {
     enum class Pass : uint8_t {
         kFirst,
         kAfterFailure,  // lists the method up to the instruction that failed
+        kInlining,      // reads a small method once more, for a caller's code
     };
 
     Verifier(BytecodeMethod& method, Toplevel* toplevel, CodeSink& sink, Pass pass = Pass::kFirst);
@@ -36,7 +37,7 @@ class Verifier {
 
   private:
     // In slots visited, and other steps of that size. A second or two; honest methods need a tenth at most.
-    static constexpr uint64_t kMaxWork = 500'000'000;
+    static constexpr uint64_t kMaxWork = 500'000'000, kMaxWorkOfInlining = 20'000;
 
     // The state at an instruction that control reaches other than by falling through.
     struct Target {
@@ -215,7 +216,7 @@ class Verifier {
     std::multimap<uint32_t, uint32_t> catches_;  // from a handler's offset to its index
     std::vector<TargetId> handlerTargets_;
 
-    uint64_t workDone_ = 0, valuesStored_ = 0, valuesListed_ = 0;
+    uint64_t workDone_, valuesStored_ = 0, valuesListed_ = 0;
 };
 
 }  // namespace ork2

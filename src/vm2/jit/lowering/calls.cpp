@@ -74,8 +74,7 @@ Ref CodegenMIR::findCallee(const EarlyCall& early, uint32_t receiver) {
         case EarlyCall::kStatic:
             return call(Routine::kStaticCallee, {}, early.index);
         case EarlyCall::kConstructor:
-            return b_.loadFixed(b_.loadFixed(vtableOf(read(receiver)), Layout::kVTableInstances),
-                                Layout::kVTableInit);
+            return b_.loadFixed(vtableOf(read(receiver)), Layout::kVTableInit);
         case EarlyCall::kInterface:
             break;
     }
@@ -106,16 +105,19 @@ bool CodegenMIR::readArrayLength(const EarlyCall& early, uint32_t receiver) {
 
 void CodegenMIR::emitCall(const EarlyCall& early, uint32_t receiver) {
     if (readArrayLength(early, receiver)) return;
-    const bool constructs = early.kind == EarlyCall::kConstructor;
-    const Ref self = constructs                            ? call(Routine::kNewInstance, {read(receiver)})
-                     : early.kind == EarlyCall::kInterface ? toAtom(operand(receiver))
-                                                           : toWord(receiver);
+    if (early.kind == EarlyCall::kConstructor)
+        write(receiver, call(Routine::kNewInstance, {read(receiver)}));  // which its constructor is called on
+    if (!inlineCall(early, receiver)) callBound(early, receiver);
+}
+
+void CodegenMIR::callBound(const EarlyCall& early, uint32_t receiver) {
+    const Ref self = early.kind == EarlyCall::kInterface ? toAtom(operand(receiver)) : toWord(receiver);
     b_.remark("        \tstore args\n");
     uint32_t offset = 0;
     pass(self, offset);
     for (uint32_t i = 1; i <= early.argc; ++i) pass(toWord(receiver + i), offset);
     const Ref result = callMethod(findCallee(early, receiver), early.argc, early.method->returnRep);
-    write(receiver, constructs ? self : result);
+    write(receiver, early.kind == EarlyCall::kConstructor ? self : result);
 }
 
 // --- Functions. One that is kept in a slot is mostly the same, so the call is made for it, behind a test.
@@ -136,26 +138,24 @@ std::optional<CodegenMIR::Typed> CodegenMIR::functionCalledBy(LateOp op, const S
     return Typed{loadSlot(read(first), owner, binding.index()), owner->slots()[binding.index()].rep};
 }
 
-// The result is a Value.
-Ref CodegenMIR::callFunction(const MethodInfo& function, Ref vtable, uint32_t receiver, uint32_t argc) {
+// In the forms of the parameters' types; the receiver is an atom.
+std::vector<Ref> CodegenMIR::convertArguments(const MethodInfo& function, Ref vtable, uint32_t receiver,
+                                              uint32_t argc) {
     const bool getsGlobal = (*state_)[receiver].traits == core_.traits.null;
-    uint32_t offset = 0;
-    pass(getsGlobal ? b_.loadFixed(b_.loadFixed(vtable, Layout::kVTableScope), Layout::kScopeValues)
-                    : toAtom(operand(receiver)),
-         offset);
+    std::vector<Ref> arguments = {
+        getsGlobal ? b_.loadFixed(b_.loadFixed(vtable, Layout::kVTableScope), Layout::kScopeValues)
+                   : toAtom(operand(receiver))};
     for (int32_t i = 1; i <= static_cast<int32_t>(argc); ++i) {
-        Traits* type = i <= function.paramCount ? function.paramType(i) : nullptr;
-        const Ref argument = coerce(operand(receiver + i), type);
-        pass(repOf(type) == Rep::kAtom ? toAtom({argument, Rep::kAtom}) : argument, offset);
+        arguments.push_back(
+            coerce(operand(receiver + i), i <= function.paramCount ? function.paramType(i) : nullptr));
     }
-    const Ref callee = b_.loadFixed(vtable, Layout::kVTableFunction);
-    return box({callMethod(callee, argc, function.returnRep), function.returnRep});
+    return arguments;
 }
 
 void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
     const std::optional<Typed> called = functionCalledBy(op, site, first);
     const auto likely = called ? likelyFunctions_.find(called->ref) : likelyFunctions_.end();
-    const MethodInfo* function = likely == likelyFunctions_.end() ? nullptr : likely->second;
+    MethodInfo* function = likely == likelyFunctions_.end() ? nullptr : likely->second;
     // Behind a label nothing is known of how a product was made.
     const auto operands = std::span(state_->values).subspan(state_->stackBase, state_->stackDepth);
     if (!function || !function->acceptsCount(static_cast<int32_t>(site->count)) ||
@@ -169,7 +169,7 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
         b_.jumpIf(b_.compare(outcome, MirOp::kCompareUint, a, b), false, other);
     };
     const auto finish = [&](Ref result) {
-        b_.def(first, result);
+        b_.def(variableOf(first), result);
         b_.jump(done);
     };
     emitBlockEnd();
@@ -180,7 +180,17 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
     const Ref vtable = vtableOf(object);
     expect(MirOp::kEq, b_.loadFixed(vtable, Layout::kVTableTraits),
            b_.word(::toWord(function->declaringTraits.get())));
-    finish(callFunction(*function, vtable, first + count - site->count - 1, site->count));
+    callIfWatched(other);
+    const std::vector<Ref> arguments =
+        convertArguments(*function, vtable, first + count - site->count - 1, site->count);
+    const Ref callee = b_.loadFixed(vtable, Layout::kVTableFunction);
+    if (!inlineFunction(*function, arguments, callee, variableOf(first), done)) {
+        uint32_t offset = 0;
+        for (Ref argument : arguments)
+            pass(b_[argument].kind == Kind::kValue ? toAtom({argument, Rep::kAtom}) : argument, offset);
+        const Rep result = function->returnRep;
+        finish(box({callMethod(callee, site->count, result), result}));
+    }
 
     startBlock(other);
     finish(callLate(op, site, first, count));

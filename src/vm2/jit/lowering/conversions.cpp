@@ -152,6 +152,8 @@ Ref CodegenMIR::coerce(Typed value, Traits* type) {
         case Rep::kBoolean:
             return toBoolean(value);
         case Rep::kObject:
+            if (b_[value.ref].op == MirOp::kAtomToValue)
+                return withRoutine(MirOp::kCast, Routine::kCastAtom, {b_[value.ref].in[0]}, ::toWord(type));
             return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, ::toWord(type));
         case Rep::kString:
         case Rep::kNamespace:
@@ -174,6 +176,8 @@ void CodegenMIR::emitCoerce(uint32_t slot, Traits* type) {
 
 void CodegenMIR::emitNullCheck(uint32_t slot) {
     const Typed value = operand(slot);
+    if (inlining_ && isPointerRep(value.rep))
+        return leaveIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, value.ref, b_.word(0)));
     if (isPointerRep(value.rep)) withRoutine(MirOp::kNullCheck, Routine::kNullPointer, {value.ref});
     if (value.rep == Rep::kAtom) withRoutine(MirOp::kNullCheck, Routine::kNullValue, {value.ref});
 }

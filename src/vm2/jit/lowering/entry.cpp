@@ -11,7 +11,8 @@ void CodegenMIR::prologue(const FrameState& state) {
     state_ = &state;
     Mir& mir = b_.mir();
     held_.resize(state.values.size());
-    mir.envVariable = static_cast<uint32_t>(held_.size());
+    if (inlining_) return beginInlined();
+    mir.envVariable = envVariable_ = static_cast<uint32_t>(held_.size());
     mir.variableCount = mir.envVariable + 1;
     mir.thrownVariable = state.stackBase;
 

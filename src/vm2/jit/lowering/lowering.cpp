@@ -15,11 +15,11 @@ constexpr Ref kMaxRecords = 1 << 20;
 
 }  // namespace
 
-CodegenMIR::CodegenMIR(BytecodeMethod& method, bool reuse, PrintWriter* listing)
-    : method_(method), core_(*method.pool->core), b_(reuse, listing) {}
+CodegenMIR::CodegenMIR(BytecodeMethod& method, Toplevel* toplevel, MirBuilder& builder, Inlining* inlining)
+    : method_(method), toplevel_(toplevel), core_(*method.pool->core), b_(builder), inlining_(inlining) {}
 
 bool CodegenMIR::hasGivenUp() const {
-    return b_.size() > kMaxRecords;
+    return b_.size() > kMaxRecords || (inlining_ && inlining_->isUnfit);
 }
 
 void CodegenMIR::printSlot(uint32_t slot) const {
@@ -30,7 +30,7 @@ void CodegenMIR::printSlot(uint32_t slot) const {
 
 Ref CodegenMIR::read(uint32_t slot) {
     Ref& ref = held_[slot].ref;
-    if (!ref) ref = b_.use(slot, kindOf((*state_)[slot].rep()));
+    if (!ref) ref = b_.use(variableOf(slot), kindOf((*state_)[slot].rep()));
     return ref;
 }
 
@@ -40,14 +40,14 @@ CodegenMIR::Typed CodegenMIR::operand(uint32_t slot) {
 
 void CodegenMIR::write(uint32_t slot, Ref value) {
     const bool isLocal = slot < state_->localCount;
-    if (isLocal) b_.def(slot, value);
+    if (isLocal) b_.def(variableOf(slot), value);
     held_[slot] = {value, isLocal};
 }
 
 void CodegenMIR::saveBelow(uint32_t end) {
     const auto save = [&](uint32_t first, uint32_t last) {
         for (uint32_t slot = first; slot < last; ++slot) {
-            if (!std::exchange(held_[slot].saved, true)) b_.def(slot, held_[slot].ref);
+            if (!std::exchange(held_[slot].saved, true)) b_.def(variableOf(slot), held_[slot].ref);
         }
     };
     b_.remark("    save state\n");
@@ -72,7 +72,7 @@ void CodegenMIR::emitSwap(uint32_t slot) {
 // --- Records
 
 Ref CodegenMIR::env() {
-    if (!env_) env_ = b_.use(b_.mir().envVariable, Kind::kWord);
+    if (!env_) env_ = b_.use(envVariable_, Kind::kWord);
     return env_;
 }
 
@@ -86,6 +86,7 @@ Ref CodegenMIR::coreField(Kind kind, const void* field) {
 
 // Before what may throw, the node learns which handlers protect it.
 Ref CodegenMIR::append(const MirInstruction& record) {
+    if (inlining_ && mayThrow(record.effect)) inlining_->isUnfit = true;
     if (mayThrow(record.effect) && !rangeEdges_.empty()) {
         const auto stretch =
             static_cast<size_t>(std::ranges::upper_bound(rangeEdges_, state_->pc) - rangeEdges_.begin());
@@ -116,12 +117,33 @@ LabelId CodegenMIR::labelOf(TargetId target) {
     return labels_[target];
 }
 
-void CodegenMIR::startBlock(LabelId label) {
+// Ends no block yet. Constants and copies of locals need no variable of their own to outlast one.
+CodegenMIR::Kept CodegenMIR::keepOperands() {
+    Kept kept;
+    saveBelow(state_->stackBase);
+    for (uint32_t slot = state_->stackBase; slot < state_->stackEnd(); ++slot) {
+        if (held_[slot].saved) continue;
+        const MirInstruction& record = b_[held_[slot].ref];
+        const auto local = static_cast<uint32_t>(record.number) - firstVariable_;
+        const bool isLocal =
+            record.op == MirOp::kUse && local < state_->localCount && held_[local].ref == held_[slot].ref;
+        if (isLocal || record.op == MirOp::kImm) {
+            kept.push_back({slot, record});
+        } else {
+            b_.def(variableOf(slot), held_[slot].ref);
+            held_[slot].saved = true;
+        }
+    }
+    return kept;
+}
+
+void CodegenMIR::startBlock(LabelId label, const Kept& kept) {
     b_.bind(label);
     std::fill(held_.begin(), held_.begin() + state_->scopeEnd(), Held());
     std::fill(held_.begin() + state_->stackBase, held_.begin() + state_->stackEnd(), Held());
     env_ = 0;
     storedStretch_.reset();
+    for (const auto& [slot, record] : kept) held_[slot] = {b_.append(record), false};
 }
 
 void CodegenMIR::emitBlockEnd() {
@@ -165,6 +187,7 @@ void CodegenMIR::emitSwitch(uint32_t index, std::span<const TargetId> cases, Tar
 }
 
 void CodegenMIR::emitReturn(uint32_t slot) {
+    if (inlining_) return returnInlined(slot);
     const Ref result = toWord(slot);
     callIfSet(coreField(Kind::kLong, &core_.hooks), Routine::kExit);
     b_.store(0, ::toWord(&core_.callStack), b_.load(Kind::kLong, node(), kNodeNext));
@@ -182,10 +205,12 @@ void CodegenMIR::epilogue(std::span<const TargetId> handlers) {
 // --- Debugging
 
 void CodegenMIR::emitDebugFile(String* name) {
+    if (inlining_) return;
     b_.store(node(), kNodeFile, b_.constant(Kind::kLong, ::toWord(name)));
 }
 
 void CodegenMIR::emitDebugLine(uint32_t line) {
+    if (inlining_) return;
     b_.store(node(), kNodeLine, b_.word(line));
     callIfSet(b_.pure(MirOp::kOr, Kind::kLong, coreField(Kind::kLong, &core_.debugger),
                       coreField(Kind::kLong, &core_.hooks)),

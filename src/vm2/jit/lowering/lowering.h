@@ -21,9 +21,10 @@ namespace ork2::jit {
 
 class CodegenMIR final : public CodeSink {
   public:
-    CodegenMIR(BytecodeMethod& method, bool reuse, PrintWriter* listing);
+    // What a method needs to know that is put into a caller's code.
+    struct Inlining;
 
-    MirBuilder& builder() { return b_; }
+    CodegenMIR(BytecodeMethod& method, Toplevel* toplevel, MirBuilder& builder, Inlining* inlining = nullptr);
 
     void prologue(const FrameState& state) override;
     void beginInstruction(Op) override {}
@@ -83,13 +84,18 @@ class CodegenMIR final : public CodeSink {
         Ref charCode = 0;  // among its leaves; where that is -1, the double is a NaN
     };
 
+    // Operands that are read again behind a label, each by a record of its own.
+    using Kept = std::vector<std::pair<uint32_t, MirInstruction>>;
+
     // --- Slots, records and control (lowering.cpp)
 
+    uint32_t variableOf(uint32_t slot) const { return firstVariable_ + slot; }
     Ref read(uint32_t slot);
     Typed operand(uint32_t slot);
     void write(uint32_t slot, Ref value);
     void saveBelow(uint32_t end);
-    void startBlock(LabelId label);
+    Kept keepOperands();
+    void startBlock(LabelId label, const Kept& kept = {});
     LabelId labelOf(TargetId target);
     void attendBeforeLoopingTo(LabelId label);
     Ref env();
@@ -153,22 +159,51 @@ class CodegenMIR final : public CodeSink {
     Ref keyOf(Typed key);
     Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site = nullptr);
 
+    // --- Small methods (inlining.cpp)
+
+    struct Checkpoint {
+        MirBuilder::Mark mark;
+        std::vector<Held> held;
+        Ref env;
+        std::optional<size_t> storedStretch;
+        bool canLeave;
+    };
+
+    BytecodeMethod* smallMethod(MethodInfo* callee) const;
+    Checkpoint checkpoint() const;
+    void goBackTo(const Checkpoint& checkpoint);
+    bool inlineBody(Inlining& inlining);
+    void callIfWatched(LabelId label);
+    bool inlineCall(const EarlyCall& early, uint32_t receiver);
+    bool inlineFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, uint32_t result,
+                        LabelId done);
+    void beginInlined();
+    void returnInlined(uint32_t slot);
+    void leaveIf(Ref condition);
+    void noteStore();
+
     // --- Calls (calls.cpp)
 
     Ref vtableOfReceiver(uint32_t receiver);
     Ref findCallee(const EarlyCall& early, uint32_t receiver);
     bool readArrayLength(const EarlyCall& early, uint32_t receiver);
+    void callBound(const EarlyCall& early, uint32_t receiver);
     void pass(Ref argument, uint32_t& offset);
     Ref callMethod(Ref callee, uint32_t argc, Rep result);
     Ref storeValues(FrameArea area, uint32_t first, uint32_t count);
     Ref callLate(LateOp op, Site* site, uint32_t first, uint32_t count);
     std::optional<Typed> functionCalledBy(LateOp op, const Site* site, uint32_t first);
-    Ref callFunction(const MethodInfo& function, Ref vtable, uint32_t receiver, uint32_t argc);
+    std::vector<Ref> convertArguments(const MethodInfo& function, Ref vtable, uint32_t receiver,
+                                      uint32_t argc);
 
     BytecodeMethod& method_;
+    Toplevel* const toplevel_;
     OrkCore& core_;
     const FrameState* state_ = nullptr;
-    MirBuilder b_;
+    MirBuilder& b_;
+    Inlining* const inlining_;
+    uint32_t codeInlined_ = 0;  // bytes of the methods that this one has taken in
+    uint32_t firstVariable_ = 0, envVariable_ = 0;
     std::vector<Held> held_;
     Ref env_ = 0;
     std::map<Ref, MethodInfo*>
@@ -177,6 +212,19 @@ class CodegenMIR final : public CodeSink {
     // The offsets at which protected ranges begin or end, and between which of them the node's position lies.
     std::vector<uint32_t> rangeEdges_;
     std::optional<size_t> storedStretch_;
+};
+
+struct CodegenMIR::Inlining {
+    Inlining* outer;  // when the caller is such a method itself
+    BytecodeMethod* method;
+    std::vector<Ref> arguments = {};  // the receiver first
+    LabelId done;
+    LabelId call;                         // where the outermost method is called after all
+    std::optional<uint32_t> result = {};  // the variable for it
+    bool boxesResult = false;
+    bool canLeave = true;  // to `call`: nothing has been stored yet
+    bool isUnfit = false;
+    Ref env = 0;
 };
 
 constexpr Kind kindOf(Rep rep) {

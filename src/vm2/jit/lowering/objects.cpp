@@ -43,6 +43,10 @@ void CodegenMIR::emitFindDef(Site* site, uint32_t slot) {
     const Ref definitions =
         b_.loadFixed(b_.loadFixed(ownVTable(), Layout::kVTablePoolEnv), Layout::kPoolEnvDefinitions);
     const Ref known = b_.load(Kind::kWord, definitions, site->count * sizeof(uint32_t));
+    if (inlining_) {
+        leaveIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, known, b_.word(0)));
+        return write(slot, known);
+    }
     write(slot, withRoutine(MirOp::kIfUnequal, Routine::kFindDefinition, {known, b_.word(0), known},
                             ::toWord(site)));
 }
@@ -72,6 +76,7 @@ void CodegenMIR::emitGetSlot(uint32_t object, const Traits* owner, uint32_t inde
 }
 
 void CodegenMIR::emitSetSlot(uint32_t object, uint32_t value, const Traits* owner, uint32_t index) {
+    noteStore();
     const Traits::SlotInfo& slot = owner->slots()[index];
     const Ref stored = toWord(value), base = slotBase(read(object), owner);
     if (slot.rep != Rep::kAtom && !isPointerRep(slot.rep)) return b_.store(base, slot.offset, stored);

@@ -105,6 +105,23 @@ Ref MirBuilder::append(const MirInstruction& record) {
     return ref;
 }
 
+MirBuilder::Mark MirBuilder::mark() const {
+    return {mir_.records.size(), mir_.labels.size(), mir_.tables.size(), mir_.variableCount,
+            newestOf_,           blockStart_,        lastWrite_};
+}
+
+void MirBuilder::rewind(const Mark& mark) {
+    mir_.records.resize(mark.records);
+    olderOfSameOp_.resize(mark.records);
+    mir_.labels.resize(mark.labels);
+    mir_.tables.resize(mark.tables);
+    mir_.variableCount = mark.variableCount;
+    newestOf_ = mark.newestOf;
+    blockStart_ = mark.blockStart;
+    lastWrite_ = mark.lastWrite;
+    remark("        \ttaken back to @%d\n", static_cast<int32_t>(mark.records));
+}
+
 void MirBuilder::remark(const char* pattern, int32_t number) {
     if (listing_) listing_->format(pattern, number);
 }

@@ -26,6 +26,10 @@ class MirBuilder {
     uint32_t reuseCount() const { return reuseCount_; }
 
     Ref append(const MirInstruction& record);
+    // What has been appended since a mark can be taken back, if nothing else refers to it.
+    struct Mark;
+    Mark mark() const;
+    void rewind(const Mark& mark);
     void remark(const char* pattern, int32_t number = 0);  // in the listing
 
     // --- Constants
@@ -74,6 +78,13 @@ class MirBuilder {
     Ref blockStart_ = 0;
     Ref lastWrite_ = 0;  // to memory that loads may read
     uint32_t reuseCount_ = 0;
+};
+
+struct MirBuilder::Mark {
+    size_t records, labels, tables;
+    uint32_t variableCount;
+    std::array<Ref, static_cast<size_t>(MirOp::kCount)> newestOf;
+    Ref blockStart, lastWrite;
 };
 
 }  // namespace ork2::jit

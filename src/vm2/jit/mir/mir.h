@@ -86,7 +86,7 @@ struct Mir {
     std::vector<std::vector<LabelId>> tables;  // of "jmpt"
     std::vector<LabelId> handlers;             // in the order of the method's table
     uint32_t variableCount = 0;
-    uint32_t envVariable = 0;     // the last; its home is the call-stack node's field
+    uint32_t envVariable = 0;     // its home is the call-stack node's field
     uint32_t thrownVariable = 0;  // where a handler finds its exception
     std::array<uint32_t, static_cast<size_t>(FrameArea::kCount)> areaSizes = {};
 

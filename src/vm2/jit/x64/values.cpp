@@ -191,10 +191,17 @@ void Generator::valueToAtom(const MirInstruction& record) {
 void Generator::cast(const MirInstruction& record) {
     const Reg value = general(record.in[0]), result = generalResult();
     const SlowPath slow = slowPath(record);
-    as_.mov(Width::k64, result, value);
-    as_.alu(Alu::kSub, Width::k64, result, as_.constant(Value::null().bits()));
+    const bool isAtom = mir_[record.in[0]].kind == Kind::kWord;
+    if (isAtom) {
+        as_.lea(Width::k32, result, at(value, -static_cast<int32_t>(Atom::null().word())));
+        as_.test(Width::k32, result, result);
+    } else {
+        as_.mov(Width::k64, result, value);
+        as_.alu(Alu::kSub, Width::k64, result, as_.constant(Value::null().bits()));
+    }
     as_.jump(Cond::kEqual, slow.done);
-    as_.test(Width::k64, result, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
+    isAtom ? as_.testImm(result, Atom::kTagMask)
+           : as_.test(Width::k64, result, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
     as_.jump(Cond::kNotEqual, slow.start);
     as_.mov(Width::k32, kRax, at(result, Layout::kObjectVTable));
     as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));

@@ -1,0 +1,189 @@
+// Puts small methods into the code of their callers.
+//
+// Such a body has no call-stack node, so it is taken only when nothing in it can throw or call. What could
+// fail before it has stored anything may still leave: then the method is called after all, and begins anew.
+// So it is when the receiver overrides the method, or while somebody hears of calls.
+#include <algorithm>
+
+#include "vm2/core/pool.h"
+#include "vm2/exec/exception.h"
+#include "vm2/exec/layout.h"
+#include "vm2/exec/verifier/verifier.h"
+#include "vm2/jit/lowering/lowering.h"
+
+namespace ork2::jit {
+
+namespace {
+
+constexpr uint32_t kMaxCodeOfMethod = 160, kMaxCodeInOne = 4000;  // bytes
+constexpr uint32_t kMaxFrame = 256;                               // slots of a caller
+constexpr int kMaxDepth = 3;
+
+// Verifying these once more would bind types a second time.
+bool definesCode(Op op) {
+    return op == Op::kNewFunction || op == Op::kNewClass || op == Op::kNewActivation || op == Op::kNewCatch;
+}
+
+bool definesCode(const BytecodeMethod& method) {
+    const auto code = std::span(method.pool->bytes).subspan(method.body.codePos, method.body.codeLength);
+    for (uint64_t pc = 0; pc < code.size();) {
+        const Instruction instruction = Instruction::decode(code, static_cast<uint32_t>(pc));
+        if (definesCode(instruction.op)) return true;
+        pc = instruction.next();
+    }
+    return false;
+}
+
+}  // namespace
+
+// Null when it is not worth a try.
+BytecodeMethod* CodegenMIR::smallMethod(MethodInfo* callee) const {
+    constexpr uint32_t kUnfit = MethodInfo::kNeedArguments | MethodInfo::kNeedActivation |
+                                MethodInfo::kNeedRest | MethodInfo::kIgnoreRest | MethodInfo::kNative |
+                                MethodInfo::kSetDxns | MethodInfo::kNeedsDxns | MethodInfo::kHasExceptions |
+                                MethodInfo::kAbstract | MethodInfo::kBoxedReceiver |
+                                MethodInfo::kInterpretOnly;
+    if (callee->flags & kUnfit || callee == &method_ || callee->pool != method_.pool ||
+        !callee->declaringTraits->scope || held_.size() > kMaxFrame) {
+        return nullptr;
+    }
+    int depth = 0;
+    for (const Inlining* around = inlining_; around; around = around->outer) {
+        if (around->method == callee || ++depth == kMaxDepth) return nullptr;
+    }
+    auto* method = static_cast<BytecodeMethod*>(callee);
+    const uint32_t length = method->body.codeLength;
+    const bool isSmall = length && length <= kMaxCodeOfMethod && codeInlined_ + length <= kMaxCodeInOne;
+    return isSmall && !definesCode(*method) ? method : nullptr;
+}
+
+CodegenMIR::Checkpoint CodegenMIR::checkpoint() const {
+    return {b_.mark(), held_, env_, storedStretch_, inlining_ && inlining_->canLeave};
+}
+
+void CodegenMIR::goBackTo(const Checkpoint& checkpoint) {
+    b_.rewind(checkpoint.mark);
+    held_ = checkpoint.held;
+    env_ = checkpoint.env;
+    storedStretch_ = checkpoint.storedStretch;
+    if (inlining_) inlining_->canLeave = checkpoint.canLeave;
+}
+
+// False when it does not fit; the caller then takes back what there is of it.
+bool CodegenMIR::inlineBody(Inlining& inlining) {
+    BytecodeMethod& method = *inlining.method;
+    codeInlined_ += method.body.codeLength;
+    const Exception* failed = tryScript(core_, Catch::kSwallow, [&] {
+        method.declaringTraits->resolveSignatures(toplevel_);
+        Unwound<CodegenMIR> body(method, toplevel_, b_, &inlining);
+        Unwound<Verifier>(method, toplevel_, *body, Verifier::Pass::kInlining)->verify();
+    });
+    noteStore();  // the method has counted its call
+    return !failed && !inlining.isUnfit;
+}
+
+void CodegenMIR::callIfWatched(LabelId label) {
+    const Ref hooks = coreField(Kind::kLong, &core_.hooks);
+    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareInt, hooks, b_.constant(Kind::kLong, 0)), false, label);
+}
+
+bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
+    const bool constructs = early.kind == EarlyCall::kConstructor,
+               isVirtual = early.kind == EarlyCall::kVirtual && (*state_)[receiver].rep() == Rep::kObject,
+               isKnown = early.kind == EarlyCall::kSuper || early.kind == EarlyCall::kSuperInit;
+    // Behind a label nothing is known of how a product was made.
+    const auto below = std::span(state_->values).subspan(state_->stackBase, receiver - state_->stackBase);
+    BytecodeMethod* method = constructs || isVirtual || isKnown ? smallMethod(early.method) : nullptr;
+    if (!method || std::ranges::any_of(below, &FrameValue::isProduct)) return false;
+
+    const Checkpoint start = checkpoint();
+    Inlining inlining{.outer = inlining_,
+                      .method = method,
+                      .done = b_.newLabel(),
+                      .call = inlining_ ? inlining_->call : b_.newLabel(),
+                      .canLeave = !inlining_ || inlining_->canLeave};
+    const bool hasResult = !constructs && method->returnType != core_.traits.voidType;
+    if (hasResult) inlining.result = variableOf(receiver);
+    Kept kept = keepOperands();
+    if (!inlining_) callIfWatched(inlining.call);
+    for (uint32_t i = 0; i <= early.argc; ++i) inlining.arguments.push_back(read(receiver + i));
+    inlining.env = findCallee(early, receiver);
+    if (isVirtual && !method->is(MethodInfo::kFinal) && !(*state_)[receiver].traits->is(Traits::kFinal)) {
+        if (!inlining.canLeave) return goBackTo(start), false;
+        const Ref found = b_.loadFixed(inlining.env, Layout::kEnvMethod);
+        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, found, b_.word(::toWord(method))), false,
+                  inlining.call);
+    }
+    if (!inlineBody(inlining)) return goBackTo(start), false;
+
+    if (!inlining_) {
+        startBlock(inlining.call, kept);
+        callBound(early, receiver);
+        if (hasResult) b_.def(*inlining.result, held_[receiver].ref);
+        b_.jump(inlining.done);
+    }
+    std::erase_if(kept, [&](const auto& operand) { return operand.first >= receiver; });
+    startBlock(inlining.done, kept);
+    if (!constructs && !hasResult) write(receiver, constantOf(Value::undefined(), Rep::kAtom));
+    return true;
+}
+
+// The arguments are converted by now, which may have run scripts: there is no way back to the call.
+bool CodegenMIR::inlineFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, uint32_t result,
+                                LabelId done) {
+    BytecodeMethod* method = inlining_ ? nullptr : smallMethod(&function);
+    if (!method) return false;
+    const Checkpoint start = checkpoint();
+    const Rep receiver = method->paramRep(0);
+    arguments[0] = isPointerRep(receiver) ? toPointer(arguments[0]) : fromWord(arguments[0], receiver);
+    Inlining inlining{.outer = nullptr,
+                      .method = method,
+                      .arguments = std::move(arguments),
+                      .done = done,
+                      .call = done,
+                      .result = result,
+                      .boxesResult = true,
+                      .canLeave = false,
+                      .env = env};
+    return inlineBody(inlining) || (goBackTo(start), false);
+}
+
+void CodegenMIR::beginInlined() {
+    Mir& mir = b_.mir();
+    firstVariable_ = mir.variableCount;
+    envVariable_ = firstVariable_ + static_cast<uint32_t>(held_.size());
+    mir.variableCount = envVariable_ + 1;
+
+    env_ = inlining_->env;
+    b_.def(envVariable_, env_);
+    const auto given = static_cast<int32_t>(inlining_->arguments.size());
+    for (int32_t i = 0; i <= method_.paramCount; ++i) {
+        write(i, i < given ? inlining_->arguments[i]
+                           : constantOf(Value::of(method_.defaultValue(i)), method_.paramRep(i)));
+    }
+    for (uint32_t local = method_.paramCount + 1; local < state_->localCount; ++local) {
+        emitConst(local, Value::undefined(), Rep::kAtom);
+    }
+    if (method_.is(MethodInfo::kSetsSlotDefaults))
+        call(Routine::kSlotDefaults, {read(0)}, ::toWord(method_.declaringTraits.get()));
+}
+
+void CodegenMIR::returnInlined(uint32_t slot) {
+    const Ref calls = b_.load(Kind::kLong, env(), Layout::kEnvInvocations);
+    b_.store(env(), Layout::kEnvInvocations,
+             b_.pure(MirOp::kAdd, Kind::kLong, calls, b_.constant(Kind::kLong, 1)));
+    if (inlining_->result)
+        b_.def(*inlining_->result, inlining_->boxesResult ? box(operand(slot)) : read(slot));
+    b_.jump(inlining_->done);
+}
+
+void CodegenMIR::leaveIf(Ref condition) {
+    if (!inlining_->canLeave) inlining_->isUnfit = true;
+    b_.jumpIf(condition, true, inlining_->call);
+}
+
+void CodegenMIR::noteStore() {
+    for (Inlining* around = inlining_; around; around = around->outer) around->canLeave = false;
+}
+
+}  // namespace ork2::jit
