@@ -86,6 +86,8 @@ void Ork1Machine::initClipClass(TimelineThread* clip) {
         return;
     }
 
+    const bool onLoadQueued =
+        (clip->state & TimelineThread::kLoadSent) && (scriptObject->eventFlags & kLoadEvent);
     Call call;
     call.function = constructor;
     call.thisObject = scriptObject;
@@ -94,10 +96,17 @@ void Ork1Machine::initClipClass(TimelineThread* clip) {
     callFunctionAndRun(call);
     operandStack.pop();
     // The constructor may have removed the clip.
-    if (object->timeline != clip || !isClip || (clip->state & TimelineThread::kLoadSent)) return;
-    clip->state |= TimelineThread::kLoadSent;
-    scriptObject->cacheEventFlags();
-    clip->dispatchClipEvent(kLoadEvent);
+    if (object->timeline != clip || !isClip || onLoadQueued) return;
+    const bool hasOnLoad = scriptObject->cacheEventFlags() & kLoadEvent;
+    if (!(clip->state & TimelineThread::kLoadSent)) {
+        clip->state |= TimelineThread::kLoadSent;
+        clip->dispatchClipEvent(kLoadEvent);
+    } else if (hasOnLoad) {
+        // The event came when the clip was placed, before it had the methods of its class.
+        DisplayList& list = player.displayList;
+        list.queueActions(list.actionQueues[DisplayList::kMainQueue], nullptr, 0, clip, 0, nullptr, nullptr,
+                          ActionEntry::kOpenEnd);
+    }
 }
 
 // What attachMovie and its like were given for the clip: the members of an object.
