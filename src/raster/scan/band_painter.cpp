@@ -29,9 +29,12 @@ void BandPainter::begin(bool alone, GCWorkHook* workHook) {
     destination_ = chooseDestination(raster);
     traits_ = raster.table_.traits();
     windings_.resize(traits_.size());
-    masksSeen_.assign(traits_.size(), {});
-    gathering_ = 0;
-    fillsOn_.makeEmpty(uint32_t(traits_.size()));
+    const auto count = uint32_t(traits_.size());
+    covers_.makeEmpty(count);
+    thin_.makeEmpty(count);
+    for (uint32_t i = 0; i < count; ++i) {
+        if (traits_[i] & kMasks) thin_.close(i + 1, raster.table_.endOfMasked(i), true);
+    }
     if (raster.scale_ > 1) pixelRow_.beginPaint();
 }
 
@@ -99,48 +102,56 @@ void BandPainter::scanRow(int32_t row) {
 
     uint8_t* const traits = traits_.data();
     int32_t* const windings = windings_.data();
-    int32_t cover = LayerStack::kNone;  // the highest fill that is on and hides all below
+    int32_t cover = LayerStack::kNone;   // the highest fill that is on and hides all below
+    int32_t thinTop = LayerTree::kNone;  // the highest of the others that can be seen
     int32_t spanStart = 0;
     PixelRow::Span* plainSpan = raster.scale_ > 1 ? pixelRow_.reserve(2 * edges_.size()) : nullptr;
 
+    auto endSpan = [&](int32_t x) __attribute__((always_inline)) {
+        if (cover > thinTop && traits[cover] & kPlain) {
+            if (plainSpan) {
+                *plainSpan++ = {spanStart, x, uint32_t(cover), 1};
+            } else {
+                paintPlainSpan(spanStart, x, cover);
+            }
+        } else if (spanStart < x && (cover >= 0 || thin_.anyOn())) {
+            pixelRow_.setEnd(plainSpan);
+            showSpan(spanStart, x, cover);
+            if (plainSpan) ++plainSpan;
+        }
+        spanStart = x;
+    };
     auto switchOff = [&](int32_t fill) {
         if (traits[fill] & kNear) {
-            fillsOn_.removeNear(fill);
+            covers_.removeNear(fill);
         } else {
-            fillsOn_.flipFar(fill);
+            covers_.flipFar(fill);
         }
         traits[fill] &= ~(kOn | kNear | kWound);
     };
     auto toggle = [&](int32_t fill, int32_t x) __attribute__((always_inline)) {
         const uint8_t trait = traits[fill];
+        if (!(trait & kCovers)) {
+            if (fill >= cover) endSpan(x);
+            traits[fill] = (trait ^ kOn) & ~kWound;
+            switchThin(fill, !(trait & kOn));
+            thinTop = thin_.highest(LayerTree::kPaints);
+            return;
+        }
         if (fill < cover && !(trait & kNear)) {  // nobody sees the change
-            fillsOn_.flipFar(fill);
+            covers_.flipFar(fill);
             traits[fill] = (trait ^ kOn) & ~kWound;
             return;
         }
-        if (fill >= cover) {
-            const int32_t top = fillsOn_.highest();
-            if (top >= 0 && traits[top] & kPlain) {
-                if (plainSpan) {
-                    *plainSpan++ = {spanStart, x, uint32_t(top), 1};
-                } else {
-                    paintPlainSpan(spanStart, x, top);
-                }
-            } else if (top >= 0 && spanStart < x) {
-                pixelRow_.setEnd(plainSpan);
-                showSpan(spanStart, x);
-                if (plainSpan) ++plainSpan;
-            }
-            spanStart = x;
-        }
+        if (fill >= cover) endSpan(x);
         if (trait & kOn) {
             switchOff(fill);
-            if (fill == cover) cover = fillsOn_.search([=](int32_t n) { return traits[n] & kCovers; });
+            if (fill == cover) cover = covers_.highest();
         } else {
-            const bool isNear = fillsOn_.insertNear(fill);
-            if (!isNear) fillsOn_.flipFar(fill);
+            const bool isNear = covers_.insertNear(fill);
+            if (!isNear) covers_.flipFar(fill);
             traits[fill] = trait | (isNear ? kOn | kNear : kOn);
-            if (trait & kCovers) cover = fill;
+            cover = fill;
         }
     };
     auto wind = [&](int32_t fill, int32_t direction, int32_t x) {
@@ -160,8 +171,26 @@ void BandPainter::scanRow(int32_t row) {
         }
     });
 
-    while (fillsOn_.highest() >= 0) switchOff(fillsOn_.highest());  // outlines that were not closed
+    // Outlines that were not closed
+    while (covers_.highest() >= 0) switchOff(covers_.highest());
+    while (thin_.anyOn()) {
+        const int32_t fill = thin_.highest(LayerTree::kIsOn);
+        traits[fill] &= ~(kOn | kWound);
+        switchThin(fill, false);
+    }
     pixelRow_.setEnd(plainSpan);
+}
+
+void BandPainter::switchThin(int32_t fill, bool on) {
+    const ListedFill& listed = raster.table_.fills()[fill];
+    const bool paints = listed.kind != kNoFill || listed.clip == ListedFill::kUnclipped;
+    const uint8_t sight = !paints ? LayerTree::kIsOn
+                          : listed.blendMode == kBlendOpaque
+                              ? LayerTree::kIsOn | LayerTree::kPaints | LayerTree::kHides
+                              : LayerTree::kIsOn | LayerTree::kPaints;
+    thin_.set(fill, on ? sight : 0);
+    if (traits_[fill] & kMasks)
+        thin_.close(uint32_t(fill) + 1, raster.table_.endOfMasked(uint32_t(fill)), !on);
 }
 
 // Without antialiasing.
@@ -179,8 +208,8 @@ inline void BandPainter::paintPlainSpan(int32_t x0, int32_t x1, int32_t fill) {
 }
 
 // Paints what is to be seen between two changes, or puts it down for its pixel row.
-void BandPainter::showSpan(int32_t x0, int32_t x1) {
-    gatherLayers();
+void BandPainter::showSpan(int32_t x0, int32_t x1, int32_t cover) {
+    gatherLayers(cover);
     if (raster.scale_ == 1) {
         paintSpan(x0, x1);
     } else {
@@ -189,38 +218,15 @@ void BandPainter::showSpan(int32_t x0, int32_t x1) {
 }
 
 // Finds what can be seen now. When there are too many layers the lowest one takes the last place.
-void BandPainter::gatherLayers() {
-    const std::vector<ListedFill>& fills = raster.table_.fills();
+void BandPainter::gatherLayers(int32_t cover) {
     const size_t limit = raster.scale_ == 1 ? kMaxLayersWithoutAntialiasing : size_t(raster.maxFillDepth_);
+    int32_t lowest = std::max(cover, thin_.highest(LayerTree::kHides));
+    if (lowest < 0) lowest = thin_.lowest(LayerTree::kPaints);
     layers_.clear();
-    ++gathering_;
-    fillsOn_.search([&](int32_t n) {
-        if (!isVisible(fills[n])) return false;
-        if (layers_.size() == limit) layers_.pop_back();
+    for (int32_t n = thin_.highest(LayerTree::kPaints); n > lowest && layers_.size() + 1 < limit;
+         n = thin_.below(n))
         layers_.push_back(uint32_t(n));
-        return fills[n].blendMode == kBlendOpaque;
-    });
-}
-
-bool BandPainter::isVisible(const ListedFill& fill) {
-    return fill.clip == ListedFill::kUnclipped || (fill.kind != kNoFill && isOpen(fill.clip));
-}
-
-// Whether that mask is on, and all those around it. What is found on the way serves for the fills below,
-// which mostly lie in the same masks.
-bool BandPainter::isOpen(uint32_t clip) {
-    const std::vector<ListedFill>& fills = raster.table_.fills();
-    uint32_t end = clip;
-    bool isOn = true;
-    for (; isOn && end < ListedFill::kChainEnd; end = fills[end].clip) {
-        if (masksSeen_[end].gathering == gathering_) {
-            isOn = masksSeen_[end].isOpen;
-            break;
-        }
-        isOn = traits_[end] & kOn;
-    }
-    for (; clip != end; clip = fills[clip].clip) masksSeen_[clip] = {gathering_, isOn};
-    return isOn;
+    if (lowest >= 0) layers_.push_back(uint32_t(lowest));
 }
 
 void BandPainter::paintSpan(int32_t x0, int32_t x1) {

@@ -11,6 +11,7 @@
 #include "raster/scan/destination.h"
 #include "raster/scan/edge_queue.h"
 #include "raster/scan/layer_stack.h"
+#include "raster/scan/layer_tree.h"
 #include "raster/scan/pixel_row.h"
 
 // Paints bands of rows on one thread. Fill procedures find the row they work on here.
@@ -55,11 +56,10 @@ class BandPainter {
     int32_t unchangedUntil(int32_t row) const;
     void activateEdges(int32_t row);
     void scanRow(int32_t row);
-    void showSpan(int32_t x0, int32_t x1);
+    void switchThin(int32_t fill, bool on);
+    void showSpan(int32_t x0, int32_t x1, int32_t cover);
     void paintPlainSpan(int32_t x0, int32_t x1, int32_t fill);
-    void gatherLayers();
-    bool isVisible(const ListedFill& fill);
-    bool isOpen(uint32_t clip);
+    void gatherLayers(int32_t cover);
     void paintSpan(int32_t x0, int32_t x1);
 
     DestinationProcs destination_;
@@ -72,13 +72,9 @@ class BandPainter {
     ActiveEdges edges_;
     std::vector<uint8_t> traits_;    // FillTrait bits of the fills
     std::vector<int32_t> windings_;  // sums of directions, of the kWound ones
-    LayerStack fillsOn_;             // where the scan has arrived
+    LayerStack covers_;              // where the scan has arrived: the fills that are on and cover
+    LayerTree thin_;                 // and the others
     std::vector<uint32_t> layers_;   // what can be seen, the topmost first
-    struct MaskSeen {
-        uint64_t gathering : 63 = 0, isOpen : 1 = false;
-    };
-    std::vector<MaskSeen> masksSeen_;
-    uint64_t gathering_ = 0;  // counts the calls of gatherLayers()
     PixelRow pixelRow_;
     int32_t repeatingPixels_ =
         0;  // without antialiasing: how many of this row do not depend on where it lies

@@ -68,6 +68,13 @@ void EdgeTable::prepare() {
         traits_[i] = !covers ? 0 : f.kind == kSolidFill ? kCovers | kPlain : kCovers;
         plainColors_[i] = {f.color.blue, f.color.green, f.color.red, 255};
     }
+    maskedEnds_.assign(all.size(), 0);
+    for (uint32_t i = uint32_t(all.size()); i-- > 0;) {
+        const uint32_t mask = all[i].clip;
+        if (mask >= ListedFill::kChainEnd) continue;
+        traits_[mask] = kMasks;
+        maskedEnds_[mask] = std::max({maskedEnds_[mask], maskedEnds_[i], i + 1});
+    }
 }
 
 // Solid colours cost next to nothing by the pixel. Between upright edges most rows are copies.

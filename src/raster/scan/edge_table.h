@@ -45,6 +45,7 @@ enum FillTrait : uint8_t {
     kOn = 4,      // for the scan: it is on
     kNear = 8,    // and where LayerStack keeps it
     kWound = 16,  // and that its winding is counted; else that is 1
+    kMasks = 32,  // others lie in it
 };
 
 class EdgeTable {
@@ -74,6 +75,8 @@ class EdgeTable {
     const std::vector<ListedFill>& fills() const { return *fills_; }
     const std::vector<uint8_t>& traits() const { return traits_; }        // FillTrait bits by number
     const ColorQuad* plainColors() const { return plainColors_.data(); }  // of the kPlain ones, by number
+    // What lies in a mask has the numbers behind the mask's own, up to this one.
+    uint32_t endOfMasked(uint32_t mask) const { return maskedEnds_[mask]; }
 
   private:
     uint32_t numberOf(FillColorRecord* fill) { return fill->pass_ == pass_ ? fill->number_ : list(fill); }
@@ -91,6 +94,7 @@ class EdgeTable {
     const std::vector<ListedFill>* fills_ = &listed_;
     std::vector<uint8_t> traits_;
     std::vector<ColorQuad> plainColors_;
+    std::vector<uint32_t> maskedEnds_;
     int64_t crossings_ = 0;    // of edges with rows
     int32_t slantedBits_ = 0;  // 0: all edges are upright
     uint32_t pass_ = 0;        // marks the fills that are listed here

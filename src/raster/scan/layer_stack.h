@@ -6,7 +6,8 @@
 
 #include "raster/scan/number_set.h"
 
-// The fills that are on at one point of a row, by number: the highest lies nearest to the viewer.
+// The fills that are on at one point of a row and hide all below them, by number: the highest lies nearest to
+// the viewer.
 //
 // Those that could be seen when they went on are few and stand in a short sorted list. The others are in a
 // set whose cost does not grow with their number. Whoever takes a fill out has to know where it was put.
@@ -39,21 +40,6 @@ class LayerStack {
     void flipFar(int32_t n) {  // puts it in or takes it out
         far_.flip(n);
         farLimit_ = std::max(farLimit_, n);
-    }
-
-    // Shows the numbers to `found`, the highest first, until it returns true; returns that one or kNone.
-    template <class Found>
-    int32_t search(Found found) const {
-        int32_t far = highestFar();
-        for (int i = near_;;) {
-            const int32_t near = i ? list_[i - 1] : kNone, n = std::max(near, far);
-            if (n < 0 || found(n)) return n;
-            if (n == near) {
-                --i;
-            } else {
-                far = far_.below(far);
-            }
-        }
     }
 
   private:

@@ -20,6 +20,7 @@ struct Shape {
     FillRule rule;
     bool curved = false;
     int blendMode = 0;
+    size_t maskedEnd = 0;  // a mask for the shapes behind it up to this one; 0: it is none
 };
 
 struct Scene {
@@ -84,8 +85,14 @@ Row coverageOfRow(const Scene& scene, int row) {
 // The colours to be seen in a sample, the topmost first.
 std::vector<Color> layersAt(const Scene& scene, const Row& row, int x, size_t limit) {
     std::vector<Color> layers;
+    const auto isHidden = [&](size_t shape) {
+        for (size_t mask = 0; mask < shape; ++mask) {
+            if (shape < scene.shapes[mask].maskedEnd && !row.on[mask][x]) return true;
+        }
+        return scene.shapes[shape].maskedEnd != 0;
+    };
     for (size_t i = scene.shapes.size(); i-- > 0;) {
-        if (!row.on[i][x]) continue;
+        if (!row.on[i][x] || isHidden(i)) continue;
         if (layers.size() == limit) layers.pop_back();
         layers.push_back(premultiplied(scene.shapes[i].argb));
         if (layers.back()[3] == 255) return layers;
@@ -138,12 +145,23 @@ void addShapes(const Scene& scene, Canvas* c) {
     if (scene.background)
         c->raster.setBackground(uint8_t(scene.background), uint8_t(scene.background >> 8),
                                 uint8_t(scene.background >> 16));
-    for (const Shape& s : scene.shapes) {
+    std::vector<std::pair<FillColorRecord*, size_t>> masks = {{nullptr, SIZE_MAX}};
+    for (size_t i = 0; i < scene.shapes.size(); ++i) {
+        const Shape& s = scene.shapes[i];
+        while (masks.back().second <= i) masks.pop_back();
+        FillColorRecord* const clip = masks.back().first;
         std::vector<double> points;
         for (int v : s.points) points.push_back(double(v) / scene.scale);
+        if (s.maskedEnd) {
+            FillColorRecord* const mask = c->newFill(kNoFill);
+            c->raster.addEdgeList(c->outline(points, mask, s.rule, s.curved));
+            c->raster.addEdges(nullptr, mask, clip ? clip : FillColorRecord::clipChainEnd(), nullptr);
+            masks.emplace_back(mask, s.maskedEnd);
+            continue;
+        }
         BlendGroupStack groups;
         groups.groups.push_back({.mode = BlendMode(s.blendMode)});
-        c->add(points, c->solid(s.argb), s.rule, s.curved, s.blendMode ? &groups : nullptr);
+        c->add(points, c->solid(s.argb), s.rule, s.curved, s.blendMode ? &groups : nullptr, clip);
     }
 }
 
@@ -175,6 +193,13 @@ Scene randomScene(std::mt19937& random) {
             p = {p[0], p[1], p[2], p[1], p[2], p[3], p[0], p[3]};
         }
         scene.shapes.push_back(shape);
+    }
+    std::vector<size_t> ends = {scene.shapes.size()};
+    for (size_t i = 0; i < scene.shapes.size(); ++i) {  // masks lie in masks
+        while (ends.back() <= i) ends.pop_back();
+        if (number(4)) continue;
+        scene.shapes[i].maskedEnd = i + 1 + number(int(ends.back() - i));
+        ends.push_back(scene.shapes[i].maskedEnd);
     }
     return scene;
 }

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "display/display_object.h"
 #include "display/drawing/draw_context.h"
 #include "raster/raster.h"
 #include "text/classic/drawing/device_picture.h"
@@ -35,6 +36,8 @@ class DevicePainter final : public FieldPainter {
                        baseline + shift_.y, run.cells, color);
     }
     bool finish() override {
+        // A mask lets through what lies in all of the field; masks are not drawn to be kept.
+        if (!field_.displayObject->hasFlag(DisplayObject::kTransientCache)) picture_.crop();
         picture_.finish(context_);
         return true;
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "display/display_object.h"
 #include "display/drawing/outline_drawing.h"
@@ -18,6 +19,24 @@ constexpr uint32_t kOpaque = 0xFF000000;
 
 host::Box boxOf(const Rect& rect) {
     return {rect.xmin, rect.ymin, rect.width(), rect.height()};
+}
+
+const uint32_t* rowOf(const BitmapSurface& picture, int32_t y) {
+    return reinterpret_cast<const uint32_t*>(picture.pixels + ptrdiff_t{y} * picture.rowBytes);
+}
+
+// Empty: it is transparent everywhere.
+Rect paintedPart(const BitmapSurface& picture) {
+    const auto isPainted = [](uint32_t pixel) { return pixel != 0; };
+    Rect part;
+    for (int32_t y = 0; y < picture.height; ++y) {
+        const uint32_t *row = rowOf(picture, y), *end = row + picture.width;
+        const uint32_t* const first = std::find_if(row, end, isPainted);
+        if (first == end) continue;
+        while (!end[-1]) --end;
+        part.unionWith({int32_t(first - row), int32_t(end - row), y, y + 1}, &part);
+    }
+    return part;
 }
 
 }  // namespace
@@ -95,9 +114,28 @@ void DevicePicture::drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float 
     host::restore(canvas_);
 }
 
+void DevicePicture::crop() {
+    if (!canvas_) return;
+    host::closeCanvas(std::exchange(canvas_, nullptr));
+    const std::shared_ptr<BitmapSurface> whole = std::exchange(pixels_, nullptr);
+    const Rect area = std::exchange(area_, {});
+    Rect part = paintedPart(*whole);
+    if (part.isEmpty()) return;
+    auto cropped = std::make_shared<BitmapSurface>();
+    if (!cropped->create(kSurface32, part.width(), part.height(), nullptr, false, true)) return;
+    cropped->hasAlpha = true;
+    for (int32_t y = 0; y < cropped->height; ++y) {
+        std::memcpy(cropped->pixels + ptrdiff_t{y} * cropped->rowBytes,
+                    rowOf(*whole, part.ymin + y) + part.xmin, size_t(part.width()) * sizeof(uint32_t));
+    }
+    pixels_ = std::move(cropped);
+    part.offset(area.xmin, area.ymin);
+    area_ = part;
+}
+
 void DevicePicture::finish(const DrawContext& context) {
     if (outlines_) return outlines_->finish(object_, context);
-    if (!canvas_) return;
+    if (area_.isEmpty()) return;
     const int scale = object_.targetRaster()->scale();
     Matrix toSubpixels;
     toSubpixels.setScale(scale << 16, scale << 16);
