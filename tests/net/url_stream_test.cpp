@@ -1,3 +1,4 @@
+#include "tests/media/sound/sounds.h"
 #include "tests/net/network_test.h"
 
 namespace {
@@ -25,6 +26,29 @@ TEST_F(Loading, RepliesErrorsAndCutBodies) {
         "cut: failed 200\nopen: until closed 200\nnothing: failed 0\nclosed: failed 0\n");
     EXPECT_EQ(play(R"(ask("plain"); ask("missing");)", 7), "plain: x=1\nmissing: failed\n");
     EXPECT_EQ(play(R"(ask("missing");)", 10), "missing: failed 404\n");
+}
+
+TEST_F(Loading, PackedBodiesAreUnpacked) {
+    const std::string text(100000, 'x');
+    const Bytes packed = filterThrough("gzip -c", std::as_bytes(std::span(text)));
+    const std::string body(packed.begin(), packed.end()), gzip = "200 OK\r\ncontent-encoding: gzip";
+    serve("a/whole", body, gzip);
+    serve("a/twice", body + body, gzip);
+    serve("a/empty", "", gzip);
+    serve("a/cut", body.substr(0, body.size() / 2), gzip);
+    serve("a/damaged", "plain text", gzip);
+    serve("a/misnamed", "plain text", "200 OK\r\nContent-Encoding: UTF-8");
+    EXPECT_EQ(play(R"(
+        function size(name) {
+            then(function() {
+                var v = new LoadVars();
+                v.onData = function(text) { trace([name, text.length, this.getBytesTotal()]); next(); };
+                v.load(name);
+            });
+        }
+        size("whole"); size("twice"); size("empty"); size("cut"); size("damaged"); size("misnamed");)"),
+              "whole,100000,undefined\ntwice,200000,undefined\nempty,0,undefined\n"
+              "cut,undefined,undefined\ndamaged,undefined,undefined\nmisnamed,10,10\n");
 }
 
 TEST_F(Loading, DocumentsAndVariablesOfClips) {

@@ -10,6 +10,7 @@
 #include <string_view>
 #include <utility>
 
+#include "platform/linux/packed_body.h"
 #include "platform/linux/proxy_settings.h"
 
 namespace host {
@@ -26,6 +27,7 @@ struct HttpTransfer {
     bool isFtp = false, paused = false;
     int status = 0;
     std::string headers, body;
+    std::optional<PackedBody> packed;
     size_t bodyRead = 0;
     HttpBody* sent = nullptr;
     int64_t sentTo = 0;
@@ -62,6 +64,28 @@ std::string escaped(const std::string& url) {
     return text;
 }
 
+void dropField(std::string& headers, std::string_view name) {
+    for (size_t line = 0; line < headers.size();) {
+        const size_t next = headers.find('\n', line) + 1;
+        if (curl_strnequal(&headers[line], name.data(), name.size())) {
+            headers.erase(line, next - line);
+        } else {
+            line = next;
+        }
+    }
+}
+
+// Some servers pack what nobody has asked them to. The fields that tell of it do not hold for what is read.
+void lookForPacking(HttpTransfer& transfer) {
+    curl_header* field;
+    if (curl_easy_header(transfer.easy, "Content-Encoding", 0, CURLH_HEADER, -1, &field)) return;
+    const auto isNamed = [=](const char* name) { return curl_strequal(field->value, name); };
+    if (!isNamed("gzip") && !isNamed("x-gzip") && !isNamed("deflate")) return;
+    transfer.packed.emplace();
+    dropField(transfer.headers, "Content-Encoding:");
+    dropField(transfer.headers, "Content-Length:");
+}
+
 size_t onHeader(char* data, size_t, size_t count, HttpTransfer* transfer) {
     if (transfer->status || transfer->isFtp) return count;
     std::string_view line(data, count);
@@ -74,6 +98,7 @@ size_t onHeader(char* data, size_t, size_t count, HttpTransfer* transfer) {
     curl_easy_getinfo(transfer->easy, CURLINFO_RESPONSE_CODE, &status);
     if (status >= 200) {
         transfer->status = int(status);
+        lookForPacking(*transfer);
     } else {
         transfer->headers.clear();  // the real one follows
     }
@@ -85,6 +110,7 @@ size_t onBody(char* data, size_t, size_t count, HttpTransfer* transfer) {
     transfer->body.erase(0, std::exchange(transfer->bodyRead, 0));
     transfer->paused = transfer->body.size() >= kKeptBytes;
     if (transfer->paused) return CURL_WRITEFUNC_PAUSE;
+    if (transfer->packed) return transfer->packed->unpack({data, count}, transfer->body) ? count : 0;
     transfer->body.append(data, count);
     return count;
 }
@@ -189,8 +215,8 @@ HttpState pollHttp(HttpTransfer* transfer) {
         HttpTransfer* ended;
         curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &ended);
         if (message->data.result == CURLE_OK && ended->isFtp) ended->status = 200;
-        ended->state =
-            message->data.result == CURLE_OK && ended->status ? HttpState::Ended : HttpState::Failed;
+        const bool isWhole = message->data.result == CURLE_OK && (!ended->packed || ended->packed->isWhole());
+        ended->state = isWhole && ended->status ? HttpState::Ended : HttpState::Failed;
     }
     return transfer->state;
 }
