@@ -10,6 +10,7 @@
 #include "api/events/raise.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
+#include "foundation/clock.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 
@@ -24,6 +25,8 @@ struct Queues : ApiService {
 
     ObjectList construction, frameScripts;
     DisplayObject* pendingDisplayObject = nullptr;
+    bool haveLostClips = false;  // see collectLostClips
+    uint64_t nextCollection = 0;
 };
 
 Queues& queuesOf(const DisplayObject& object) {
@@ -121,6 +124,18 @@ void runFrameScripts(PlayerVmCore& core, Queues& queues, ObjectList& newRoots) {
     }
 }
 
+bool playsOn(const DisplayObject& root) {
+    PlayerVmCore& core = PlayerVmCore::of(root.player());
+    for (const DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
+        if (o->hasOwnTimeline() && o->timeline->frameCount > 1 &&
+            (o->timeline->state & TimelineThread::kPlaying))
+            return true;
+        const EventDispatcherObject* object = EventDispatcherObject::of(*o);
+        if (object && object->getListenerList(core.name<"enterFrame">(), false)) return true;
+    }
+    return false;
+}
+
 // Could a script still be using something in the tree? The native object's own link is one reference.
 bool isHeldByScripts(const DisplayObject& root) {
     constexpr uint32_t kOneReference = 2;  // a count word is the references plus one
@@ -201,6 +216,22 @@ void executeQueued(PlayerVmCore& core) {
     });
 }
 
+void leftTree(const DisplayObject& object) {
+    Queues& queues = queuesOf(object);
+    queues.haveLostClips = queues.haveLostClips || playsOn(object);
+}
+
+void collectLostClips(PlayerVmCore& core) {
+    constexpr uint64_t kRestPerWork = 50;  // a large heap takes long, and some movies lose clips all the time
+    Queues& queues = core.service<Queues>();
+    const uint64_t start = readMicroseconds();
+    if (!queues.haveLostClips || start < queues.nextCollection) return;
+    queues.haveLostClips = false;
+    core.gc->collect();
+    const uint64_t end = readMicroseconds();
+    queues.nextCollection = end + kRestPerWork * (end - start);
+}
+
 // --- What the stage reports
 
 // A constructor adds the frame scripts, and queues the one that is due itself.
@@ -243,7 +274,7 @@ void removedByTimeline(DisplayObject& object) {
         if (DisplayObjectObject* parent = DisplayObjectObject::of(object.parent))
             parent->clearParentReference(object);
     }
-    if (isHeldByScripts(object)) return;
+    if (isHeldByScripts(object)) return leftTree(object);
     for (DisplayObject* o = &object; o; o = o->nextInTree(&object)) {
         if (o->hasOwnTimeline()) o->timeline->stop();
     }

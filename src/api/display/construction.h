@@ -27,6 +27,12 @@ void queueConstruction(DisplayObject& object);
 void queueFrameScript(DisplayObject& clip);
 void executeQueued(PlayerVmCore& core);
 
+// What has left the tree plays on, since a script may bring it back. Whether one still can, only the
+// collector finds out: a clip's own frame scripts and listeners refer to it too. It comes soon after such a
+// clip has gone, or that would be heard for long, and its scripts would miss their parent.
+void leftTree(const DisplayObject& object);
+void collectLostClips(PlayerVmCore& core);  // once in each frame
+
 // --- What the stage reports
 
 void frameEntered(TimelineThread& timeline);

@@ -1,5 +1,6 @@
 #include "api/display/container.natives.h"
 
+#include "api/display/construction.h"
 #include "api/display/movie_clip.natives.h"
 #include "api/display/objects.h"
 #include "api/display/ork1_movie.natives.h"
@@ -133,6 +134,7 @@ void Container::removeChild(DisplayObjectObject* child) {
     if (child->nativeObject->hasFlag(DisplayObject::kRemovalByScript))
         toplevel().throwError(ErrorId::kDispatchRecursion);
     nativeObject->removeChild(child->nativeObject, true);
+    if (child->nativeObject && !child->nativeObject->parent) leftTree(*child->nativeObject);
 }
 
 void Container::restartMovieClips() {

@@ -19,7 +19,10 @@ namespace api_calls {
 // --- The player
 
 void executeQueued(Player& player) {
-    if (player.ork2) ork2::executeQueued(*player.ork2);
+    if (player.ork2) {
+        ork2::executeQueued(*player.ork2);
+        collectLostClips(*player.ork2);
+    }
     deliverScrollEvents(player);
 }
 
