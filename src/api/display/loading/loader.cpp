@@ -165,6 +165,7 @@ void LoaderObject::abandonLoad() {
     MovieThread* movie = targetMovie;
     if (!movie) return;
     targetMovie = nullptr;
+    applicationDomain_ = nullptr;  // its code keeps the movie
     movie->player->displayList.loadingMovies.remove(movie);
     PlayerVmCore::of(core()).service<BusyLoaders>().remove(this);
 }
