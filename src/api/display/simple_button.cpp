@@ -36,42 +36,58 @@ SimpleButtonObject::SimpleButtonObject(VTable* vtable, ScriptObject* prototype)
     }
     const auto* definition = nativeObject->character->as<ButtonCharacter>();
     if (!definition || !definition->data) return;
-    upState = buildState(*definition, ButtonRecordReader::kUp);
-    overState = buildState(*definition, ButtonRecordReader::kOver);
-    downState = buildState(*definition, ButtonRecordReader::kDown);
-    hitTestState = buildState(*definition, ButtonRecordReader::kHitArea);
+    buildStates(*definition);
     if (nativeObject) nativeObject->player().displayList.showButtonState(nativeObject, kButtonUp, true);
 }
 
-// The only object that the state has, or else a Sprite with all of them in the order of their depths.
-DisplayObjectObject* SimpleButtonObject::buildState(const ButtonCharacter& definition, uint8_t use) {
+// Each record gives an object of its own to every state that it names. A state is the only object that it
+// has, or else a Sprite with all of them in the order of their depths.
+void SimpleButtonObject::buildStates(const ButtonCharacter& definition) {
+    static constexpr std::pair<ButtonRecordReader::Use, StateField> kStates[] = {
+        {ButtonRecordReader::kUp, &SimpleButtonObject::upState},
+        {ButtonRecordReader::kOver, &SimpleButtonObject::overState},
+        {ButtonRecordReader::kDown, &SimpleButtonObject::downState},
+        {ButtonRecordReader::kHitArea, &SimpleButtonObject::hitTestState}};
     struct Part {
         Member<DisplayObjectObject> object;
         int32_t depth;
+        ButtonRecordReader::Use use;
     };
     PlayerToplevel& top = PlayerToplevel::of(this);
     Unwound<CollectedList<Part>> parts(gc());
     Unwound<ButtonRecordReader> records(definition);
     while (records->next()) {
         const int32_t depth = records->placement.depth;
-        DisplayObjectObject* object = records->uses & use ? makePart(records->placement) : nullptr;
-        if (!object) continue;
-        const Part* behind = std::ranges::upper_bound(*parts, depth, {}, &Part::depth);
-        parts->insert(uint32_t(behind - parts->begin()), Part{object, depth});
+        for (const auto& [use, field] : kStates) {
+            DisplayObjectObject* object = records->uses & use ? makePart(records->placement) : nullptr;
+            if (!object) continue;
+            const Part* behind = std::ranges::upper_bound(*parts, depth, {}, &Part::depth);
+            parts->insert(uint32_t(behind - parts->begin()), Part{object, depth, use});
+        }
     }
     if (records->damaged()) top.throwVerifyError(ErrorId::kCorruptKob);
 
-    if (parts->size() == 1) return (*parts)[0].object;
-    auto* sprite = top.construct<SpriteObject>(SpriteNatives::kClass);
-    for (const Part& part : *parts) sprite->addChildAt(part.object);
-    return sprite;
+    for (const auto& [use, field] : kStates) {
+        const auto isOfState = [use](const Part& part) { return part.use == use; };
+        if (std::ranges::count_if(*parts, isOfState) == 1) {
+            this->*field = std::ranges::find_if(*parts, isOfState)->object.get();
+            continue;
+        }
+        auto* sprite = top.construct<SpriteObject>(SpriteNatives::kClass);
+        for (const Part& part : *parts) {
+            if (isOfState(part)) sprite->addChildAt(part.object);
+        }
+        this->*field = sprite;
+    }
 }
 
 // It is a child of the button while its constructor runs.
 DisplayObjectObject* SimpleButtonObject::makePart(PlacementRecord& record) {
     if (!nativeObject || !record.character || isWithin(nativeObject, record.character)) return nullptr;
-    record.depth = saturateToInt32(int64_t{nativeObject->depth} + record.depth);
+    const int32_t ownDepth = record.depth;
+    record.depth = saturateToInt32(int64_t{nativeObject->depth} + ownDepth);
     DisplayObject* placed = nativeObject->player().displayList.placeCharacter(nativeObject, record);
+    record.depth = ownDepth;
     if (!placed) return nullptr;
     DisplayObjectObject* object = createScriptObjectFor(*placed, AddedEvents::kLeaveOut);
     if (nativeObject && placed->parent == nativeObject) nativeObject->removeChild(placed, false);

@@ -26,7 +26,7 @@ class SimpleButtonObject final : public DisplayObjectContainerObject {
 
     static StateField fieldOf(ButtonState state);
     void setState(StateField field, DisplayObjectObject* object);
-    DisplayObjectObject* buildState(const ButtonCharacter& definition, uint8_t use);
+    void buildStates(const ButtonCharacter& definition);
     DisplayObjectObject* makePart(PlacementRecord& record);
 };
 
