@@ -38,12 +38,13 @@ int32_t strokeReach(const Rect& edges, const Rect& shape, const Matrix& matrix, 
     return std::max({lines & kScalingLines ? scaled : 0, alongAxes, unscaled});
 }
 
+// In the shape's own space; 0: there are none. A hairline counts as the thinnest other one.
 int32_t widestLineOf(Character& shape) {
     if (shape.widestLine >= 0) return shape.widestLine;
     shape.widestLine = 0;
     auto include = [&](const ShapeReader& reader) {
         for (const ShapeLine& line : reader.lines)
-            shape.widestLine = std::max<int32_t>(shape.widestLine, line.width);
+            shape.widestLine = std::max<int32_t>({shape.widestLine, line.width, 1});
     };
     for (const uint16_t ratio : {uint16_t{0}, uint16_t{UINT16_MAX}}) {
         ShapeReader reader(shape, ratio);
@@ -65,6 +66,12 @@ int32_t reachWhenStretched(Character& shape, const Matrix& matrix) {
     if (!width) return 0;
     const double leastScale = std::abs(std::hypot(a + d, b - c) - std::hypot(a - d, b + c)) / 2;
     return std::max(truncToInt((matrix.transformDistance(width) - leastScale * width + 1) / 2), 0);
+}
+
+bool hasLines(const DisplayObject& object) {
+    const CharacterKindOps& content = contentOf(object);
+    if (!content.lines || !content.lines(object)) return false;
+    return object.ext->graphics || widestLineOf(*object.character) > 0;
 }
 
 // Advanced anti-aliasing moves glyphs to the pixels, and blurs them.
@@ -101,9 +108,11 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
     getShownBounds(false, &edges);
     const Raster* raster = targetRaster();
     const int scale = raster ? raster->scale() : 1;
+    const int32_t leastReach =
+        hasLines(*this) ? (scale + 1) / 2 : 0;  // lines are drawn a pixel wide at least
     const bool version8 = movieVersion() >= 8;
     const bool outlines = character->kind == kShapeKind || character->kind == kMorphShapeKind;
-    if (version8 && (outlines || edges != shape)) {
+    if (version8 && (outlines || edges != shape || leastReach)) {
         const bool inGrid =
             !ext->scale9Grid.isEmpty() || (outlines && parent && !parent->ext->scale9Grid.isEmpty());
         const CharacterKindOps& content = contentOf(*this);
@@ -111,13 +120,14 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
                               : content.lines ? content.lines(*this)
                                               : uint8_t{kScalingLines | kFixedLines};
         if (!stretchInScale9Grid(*this, toDevice, edges, out)) toDevice.transformRect(edges, out);
-        out->outset(strokeReach(edges, shape, toDevice, lines, scale));
+        out->outset(std::max(strokeReach(edges, shape, toDevice, lines, scale), leastReach));
         if (movieVersion() >= 9 && !out->isEmpty()) {
             out->xmax += (scale + 1) / 2;
             out->ymax += (scale + 1) / 2;
         }
     } else {
         toDevice.transformRect(shape, out);
+        out->outset(leastReach);
     }
     if (outlines && edges == shape) out->outset(reachWhenStretched(*character, toDevice));
     if (character->kind == kEditTextKind) out->outset(scale);

@@ -166,6 +166,28 @@ M 0 0 L 10 0
     }
 }
 
+// A hairline takes the row of pixels below its place, where something else may move.
+TEST_F(Repainting, keepsHairlines) {
+    for (const char* version : {"7", "8", "9"}) {
+        show(std::string("#movie ") + version + R"( 120x60 12
+#shape frame
+line 0 FF0000
+M 10 10 L 110 10 110 30 10 30 Z
+#end
+#box spot 10 10 0000FF
+#place frame - 1
+#place spot - 2 50 31
+#move 2 y=36 over=20
+#frame +21
+)",
+             120, 60);
+        for (int frame = 1; frame < 21; ++frame) {
+            goTo(frame);
+            expectComplete(std::string("version ") + version + ", frame " + std::to_string(frame));
+        }
+    }
+}
+
 TEST_F(Repainting, whatIsHiddenCostsNothing) {
     show(kMoving, 400, 300);
     DisplayObject& spot = *player->child(2);
