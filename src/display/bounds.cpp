@@ -74,6 +74,15 @@ bool hasLines(const DisplayObject& object) {
     return object.ext->graphics || widestLineOf(*object.character) > 0;
 }
 
+// A field's border runs outside of its box. Place and size of that are rounded to pixels one by one.
+void addFieldBorder(int scale, Rect* box) {
+    const bool movesDown = box->ymin % scale || box->ymax % scale;
+    const bool movesRight = box->xmin % scale || box->xmax % scale;
+    box->outset(scale);
+    if (movesRight) box->xmax += scale;
+    if (movesDown) box->ymax += scale;
+}
+
 // Advanced anti-aliasing moves glyphs to the pixels, and blurs them.
 bool mayHaveSoftGlyphs(const Character& character) {
     const auto* text = character.as<StaticTextCharacter>();
@@ -130,7 +139,7 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
         out->outset(leastReach);
     }
     if (outlines && edges == shape) out->outset(reachWhenStretched(*character, toDevice));
-    if (character->kind == kEditTextKind) out->outset(scale);
+    if (character->kind == kEditTextKind) addFieldBorder(scale, out);
     if (mayHaveSoftGlyphs(*character)) out->outset(2 * scale);
     if (character->kind == kStaticTextKind) addSelectedGlyphBounds(*this, toDevice, out);
 }

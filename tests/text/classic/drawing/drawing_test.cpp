@@ -129,4 +129,18 @@ TEST_F(DrawingTest, DeviceFontsAreLaidOutInPixelsAndCannotTurn) {
     }
 }
 
+// Else what changes beside the field would rub its border out.
+TEST_F(DrawingTest, BordersLieInTheAreaThatIsMarkedAsDrawn) {
+    TextField& f = place({.flags = TextField::kBorder, .width = 39, .height = 19});
+    player->resize(180, 120);
+    DisplayObject& object = *f.displayObject;
+    for (int32_t offset = 400; offset < 500; offset += 10) {
+        object.matrix.tx = object.matrix.ty = offset;
+        repaint();
+        Rect drawn = object.drawnBounds;
+        player->displayList.raster->scaleRectToPixels(&drawn);
+        EXPECT_TRUE(drawn.contains(inked())) << offset;
+    }
+}
+
 }  // namespace
