@@ -2,10 +2,54 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
+#include <span>
 
 #include "bitmap/data/for_rows.h"
 #include "bitmap/data/pixel.h"
 #include "bitmap/filters/kernels/kernels.h"
+
+namespace {
+
+// Adds the pixel at `place`, to the last pair and group if there is room.
+void addTap(WholeTaps& taps, WholeTaps::Place place, int weight, int (&groupWeights)[2]) {
+    int& sameSign = groupWeights[weight < 0];
+    sameSign += std::abs(weight);
+    const bool startsGroup = taps.groupCount == 0 || sameSign > WholeTaps::kMostWeight;
+    if (startsGroup) {
+        groupWeights[0] = groupWeights[1] = 0;
+        sameSign = std::abs(weight);
+        ++taps.groupCount;
+    } else if (WholeTaps::Pair& last = taps.pairs[taps.pairCount - 1]; last.weights[1] == 0) {
+        last.places[1] = place;
+        last.weights[1] = int8_t(weight);
+        return;
+    }
+    taps.pairs[taps.pairCount++] = {{place, place}, {int8_t(weight), 0}};
+    taps.groupEnds[taps.groupCount - 1] = taps.pairCount;
+}
+
+// False: the values are no small whole numbers, nor all multiples of the same small power of two.
+bool findWholeTaps(const float* matrix, int32_t columns, int32_t rows, WholeTaps* taps) {
+    constexpr float kSmallestUnit = 1.0f / 64, kMostTapWeight = 127;
+    const std::span values(matrix, size_t(columns) * rows);
+    auto isWhole = [&](float value) {
+        const float weight = value / taps->unit;
+        return weight == std::rint(weight) && std::fabs(weight) <= kMostTapWeight;
+    };
+    while (!std::ranges::all_of(values, isWhole)) {
+        taps->unit /= 2;
+        if (taps->unit < kSmallestUnit) return false;
+    }
+    int groupWeights[2] = {};  // of the positive values, and of the others
+    for (int32_t i = 0; i < columns * rows; ++i) {
+        const WholeTaps::Place place{uint8_t(i / columns), uint8_t(i % columns)};
+        if (matrix[i] != 0) addTap(*taps, place, int(matrix[i] / taps->unit), groupWeights);
+    }
+    return true;
+}
+
+}  // namespace
 
 void ConvolutionFilter::fitMatrix() {
     matrix.resize(std::max(matrix.size(), size_t(matrixX) * matrixY));
@@ -48,8 +92,10 @@ bool ConvolutionFilter::applyRect(const FilterJob& job, const Area& area) const 
         return true;
     }
     const FilterKernels& kernels = filterKernels();
-    const Convolution convolution{
-        matrixX, matrixY, matrix.data(), divisor, bias, preserveAlpha, !isTransparent(*job.destination)};
+    WholeTaps taps;
+    const bool isWhole = findWholeTaps(matrix.data(), matrixX, matrixY, &taps);
+    const Convolution convolution{matrixX, matrixY, matrix.data(), isWhole ? &taps : nullptr,
+                                  divisor, bias,    preserveAlpha, !isTransparent(*job.destination)};
     // Whole numbers serve only where the matrix lies on the source altogether.
     Rect fast;
     if (isFast3x3()) fast = grown(job.sourceBounds, -1, -1);

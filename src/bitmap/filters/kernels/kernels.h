@@ -44,9 +44,30 @@ struct FixedColorMatrix {   // red, green, blue, alpha
 
 // --- Convolution
 
+constexpr int32_t kMostTaps = 15 * 15;
+
+// A matrix of small whole numbers. Two of its values are summed at a time; the sums of a group of such pairs
+// fit 16 bits.
+struct WholeTaps {
+    static constexpr int32_t kMostWeight = 128;  // in a group, of all with the same sign
+
+    struct Place {
+        uint8_t row, column;
+    };
+    struct Pair {
+        Place places[2];
+        int8_t weights[2];
+    };
+    Pair pairs[kMostTaps];
+    int32_t groupEnds[kMostTaps];
+    int32_t pairCount = 0, groupCount = 0;
+    float unit = 1;  // what a weight of 1 stands for
+};
+
 struct Convolution {
     int32_t columns, rows;
     const float* matrix;
+    const WholeTaps* whole;  // the same matrix; null if it is another kind
     float divisor, bias;
     bool preserveAlpha, opaque;
 };
@@ -96,7 +117,8 @@ struct FilterKernels {
     // left column at pixel 0 on.
     using Convolve = void (*)(const Convolution& convolution, const uint32_t* const* lines, int32_t first,
                               int32_t end, uint32_t* out);
-    Convolve convolveGeneral, convolve3x3;
+    Convolve convolveGeneral;
+    Convolve convolve3x3;  // whole taps, rounded down
 
     // The pixels from (x, y) of the source on.
     void (*displace)(const Displacement& displacement, const uint32_t* map, int32_t x, int32_t y,
