@@ -10,7 +10,7 @@ class TickClock {
         const uint64_t ticks = __builtin_ia32_rdtsc() - startTicks_;
         if (ticks >= validTicks_) [[unlikely]]
             return readClock();
-        return last_ = start_ + uint64_t(double(ticks) * microsecondsPerTick_);
+        return last_ = start_ + uint64_t(int64_t(double(int64_t(ticks)) * microsecondsPerTick_));
     }
 
   private:

@@ -17,17 +17,22 @@
 
 using debugger::Notice;
 
-// The small records, which are written at once.
+// A small record; it is in the buffer when this object goes.
 class ProfilerOutput::Record {
   public:
-    explicit Record(Tag tag) : tag_(uint8_t(tag)) { add(&tag_, sizeof tag_); }
+    Record(Buffer& buffer, Tag tag) : buffer_(buffer), end_(buffer.room()) { *end_++ = uint8_t(tag); }
     // The tag tells how many bytes the number has.
-    Record(Tag tag, uint32_t number) : Record(Tag(uint8_t(tag) + sizeOf(number) - 1)) {
+    Record(Buffer& buffer, Tag tag, uint32_t number)
+        : Record(buffer, Tag(uint8_t(tag) + sizeOf(number) - 1)) {
         add(&number, sizeOf(number));
     }
-    Record(Tag tag, uint64_t time, uint32_t number) : Record(Tag(uint8_t(tag) + sizeOf(number) - 1)) {
+    Record(Buffer& buffer, Tag tag, uint64_t time, uint32_t number)
+        : Record(buffer, Tag(uint8_t(tag) + sizeOf(number) - 1)) {
         this->time(time).add(&number, sizeOf(number));
     }
+    ~Record() { buffer_.appendUpTo(end_); }
+    Record(const Record&) = delete;
+    Record& operator=(const Record&) = delete;
 
     Record& time(uint64_t microseconds) { return add(&microseconds, sizeof microseconds); }
     // In the scheme of UTF-8, carried on to 31 bits.
@@ -36,30 +41,23 @@ class ProfilerOutput::Record {
         uint32_t following = 0;
         while (following < std::size(kLimits) && value >= kLimits[following]) ++following;
         const uint32_t mark = following ? 0xFF00u >> (following + 1) & 0xFF : 0;
-        const uint8_t first = uint8_t(mark | value >> 6 * following);
-        add(&first, 1);
-        while (following--) {
-            const uint8_t next = uint8_t(0x80 | (value >> 6 * following & 0x3F));
-            add(&next, 1);
-        }
+        *end_++ = uint8_t(mark | value >> 6 * following);
+        while (following--) *end_++ = uint8_t(0x80 | (value >> 6 * following & 0x3F));
         return *this;
     }
 
   private:
-    friend class ProfilerOutput;
-
     static uint32_t sizeOf(uint32_t number) {
         return number < 1 << 8 ? 1 : number < 1 << 16 ? 2 : number < 1 << 24 ? 3 : 4;
     }
     Record& add(const void* data, uint32_t count) {
-        std::memcpy(bytes_ + size_, data, count);
-        size_ += count;
+        std::memcpy(end_, data, count);
+        end_ += count;
         return *this;
     }
 
-    uint8_t tag_;
-    uint8_t bytes_[Buffer::kPiece] = {};
-    uint32_t size_ = 0;
+    Buffer& buffer_;
+    uint8_t* end_;
 };
 
 void ProfilerOutput::Buffer::makeRoom(size_t count) {
@@ -77,10 +75,6 @@ void ProfilerOutput::Buffer::clear() {  // what a large movie has needed goes ba
     constexpr size_t kUsual = 1 << 20;
     size_ = 0;
     if (bytes_.size() > kUsual) bytes_ = {};
-}
-
-void ProfilerOutput::append(const Record& record) {
-    buffer_.append(record.bytes_, record.size_);
 }
 
 ProfilerOutput& ProfilerOutput::of(Player& player) {
@@ -190,7 +184,7 @@ uint32_t ProfilerOutput::nameId(std::string_view text) {
     Name& name = entry->second;
     if (name.stream == stream_) return name.id;
     name.stream = stream_;
-    append(Record(Tag::kName, name.id));
+    Record(buffer_, Tag::kName, name.id);
     buffer_.append(entry->first.c_str(), entry->first.size() + 1);
     return name.id;
 }
@@ -198,7 +192,7 @@ uint32_t ProfilerOutput::nameId(std::string_view text) {
 void ProfilerOutput::writeHeader() {
     constexpr uint32_t kVersion = 0x08000000, kContentControls = 1;
     const uint32_t flags = kVersion | (scriptsControl() ? kContentControls : 0);
-    append(Record(Tag::kHeader));
+    Record(buffer_, Tag::kHeader);
     buffer_.append(&flags, sizeof flags);
 }
 
@@ -211,7 +205,7 @@ void ProfilerOutput::writePlayerRecord(ProfileRecord record) {
     if (!isEnabled() || !(isRender ? renderTimes : frameTimes)) return;
     const SecurityContext* context = player_.currentMovie ? player_.currentMovie->securityContext : nullptr;
     if (!isRender && context && context->isTrusted()) return;
-    append(Record(Tag(record)).time(clock_.microseconds() - (isRender ? 0 : startTime_)));
+    Record(buffer_, Tag(record)).time(clock_.microseconds() - (isRender ? 0 : startTime_));
     flushIfLarge();
 }
 
@@ -220,7 +214,7 @@ void ProfilerOutput::writeMovie(const MovieThread& movie) {
     const std::span<const uint8_t> bytes =
         movie.bytes ? std::span<const uint8_t>(movie.bytes->data(), movie.bytes->size())
                     : std::span<const uint8_t>();
-    append(Record(Tag::kMovie, url));
+    Record(buffer_, Tag::kMovie, url);
     const auto length = uint32_t(bytes.size());
     buffer_.append(&length, sizeof length);
     buffer_.append(bytes.data(), length);
@@ -230,29 +224,29 @@ void ProfilerOutput::writeMovie(const MovieThread& movie) {
 void ProfilerOutput::writeCodeUrl(const char* url) {
     if (!isEnabled() || lastCodeUrl_ == url) return;
     lastCodeUrl_ = url;
-    append(Record(Tag::kCodeUrl, nameId(url)));
+    Record(buffer_, Tag::kCodeUrl, nameId(url));
 }
 
 void ProfilerOutput::writeProfileSwitch(bool on) {
     if (!scriptsControl()) return;
     collecting_ = on;
-    append(Record(on ? Tag::kSwitchedOn : Tag::kSwitchedOff).time(clock_.microseconds()));
+    Record(buffer_, on ? Tag::kSwitchedOn : Tag::kSwitchedOff).time(clock_.microseconds());
 }
 
 void ProfilerOutput::writeMethod(Tag tag, uint32_t typeName, uint32_t methodName) {
-    append(Record(tag).time(clock_.microseconds()).character(typeName).character(methodName));
+    Record(buffer_, tag).time(clock_.microseconds()).character(typeName).character(methodName);
     flushIfLarge();
 }
 
 void ProfilerOutput::writeMethodExit() {
-    append(Record(Tag::kMethodExit).time(clock_.microseconds()));
+    Record(buffer_, Tag::kMethodExit).time(clock_.microseconds());
 }
 
 void ProfilerOutput::writeFile(uint32_t name) {
-    append(Record(Tag::kFile, name));
+    Record(buffer_, Tag::kFile, name);
 }
 
 void ProfilerOutput::writeLine(uint32_t line) {
-    append(Record(Tag::kLine, clock_.microseconds(), line));
+    Record(buffer_, Tag::kLine, clock_.microseconds(), line);
     flushIfLarge();
 }

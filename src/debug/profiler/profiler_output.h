@@ -86,18 +86,20 @@ class ProfilerOutput {
         uint32_t id, stream;  // the last one that has its text
     };
 
-    // Most records are small and written by each call of a script: their bytes go in one piece of fixed size.
+    // Most records are small and written by each call of a script, straight into the room behind the bytes.
     class Buffer {
       public:
         static constexpr size_t kPiece = 32;
 
-        void append(const uint8_t (&piece)[kPiece], size_t count) {
+        uint8_t* room() {  // for a piece
             if (size_ + kPiece > bytes_.size()) [[unlikely]]
                 makeRoom(kPiece);
-            std::memcpy(&bytes_[size_], piece, kPiece);
-            size_ += count;
+            return &bytes_[size_];
         }
         void append(const void* data, size_t count);
+        void appendUpTo(const uint8_t* end) {
+            size_ = size_t(end - bytes_.data());
+        }  // of what fills the room
         std::span<const uint8_t> bytes() const { return {bytes_.data(), size_}; }
         size_t size() const { return size_; }
         void clear();
@@ -109,7 +111,6 @@ class ProfilerOutput {
         size_t size_ = 0;
     };
 
-    void append(const Record& record);
     bool scriptsControl() const;
     void flushIfLarge();
     void flush();
