@@ -62,8 +62,10 @@ void WorkerThread::waitDone() {
     busy = false;
 }
 
-WorkerPool::WorkerPool(int processors, bool disabled) {
-    int count = disabled ? 0 : std::clamp(processors, 1, kMaxWorkers);
+WorkerPool::WorkerPool(int processors, bool disabled)
+    : count(disabled ? 0 : std::clamp(processors, 1, kMaxWorkers)) {}
+
+void WorkerPool::startWorkers() {
     cpu_set_t all{};
     sched_getaffinity(0, sizeof all, &all);
     try {
@@ -76,7 +78,9 @@ WorkerPool::WorkerPool(int processors, bool disabled) {
 }
 
 int WorkerPool::dispatch(int wanted, WorkerThread** claimed, bool useAll) {
+    if (wanted <= 0) return 0;
     std::lock_guard guard(lock);
+    if (workers.empty()) startWorkers();
     const int idle = int(std::ranges::count_if(workers, [](const auto& worker) { return !worker->busy; }));
     wanted = std::min(wanted, useAll ? idle : idle - 1);
     const int here = sched_getcpu();

@@ -45,7 +45,8 @@ class WorkerPool {
   public:
     static constexpr int kMaxWorkers = 15;
 
-    // A disabled pool has no threads and never hands out a worker.
+    // A disabled pool has no threads and never hands out a worker. Others start theirs when one is first
+    // asked for: most small movies never do.
     WorkerPool(int processors, bool disabled);
 
     // Claims up to `wanted` idle workers and stores them; without `claimed` it only counts them. Unless
@@ -58,6 +59,9 @@ class WorkerPool {
     void share(int parts, int helpers, const std::function<void(int part, int thread)>& work);
 
   private:
+    void startWorkers();
+
+    const int count;
     std::mutex lock;
     std::vector<std::unique_ptr<WorkerThread>> workers;
 };
