@@ -139,7 +139,11 @@ TEST_F(DrawingTest, BordersLieInTheAreaThatIsMarkedAsDrawn) {
         repaint();
         Rect drawn = object.drawnBounds;
         player->displayList.raster->scaleRectToPixels(&drawn);
-        EXPECT_TRUE(drawn.contains(inked())) << offset;
+        const Rect ink = inked();  // to the last pixel, where the other ends behind it
+        EXPECT_LE(drawn.xmin, ink.xmin) << offset;
+        EXPECT_LE(drawn.ymin, ink.ymin) << offset;
+        EXPECT_GT(drawn.xmax, ink.xmax) << offset;
+        EXPECT_GT(drawn.ymax, ink.ymax) << offset;
     }
 }
 
