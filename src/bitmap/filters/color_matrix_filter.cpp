@@ -29,16 +29,11 @@ void ColorMatrixFilter::prepare() {
     path_ = kFixed;
 }
 
-uint32_t ColorMatrixFilter::mapFloating(uint32_t pixel, bool opaque) const {
-    const uint32_t straight = unmultiplyPixel(pixel);
+// Without a colour only the offset counts, whatever the weights are.
+uint32_t ColorMatrixFilter::colorOfNothing(bool opaque) const {
     auto channel = [&](int out) -> uint32_t {
-        const float* m = &matrix[out * kColumns];
-        // Without a colour only the offset counts, whatever the weights are.
-        const double sum = !pixel ? m[kOffset]
-                                  : double(m[0]) * redOf(straight) + double(m[1]) * greenOf(straight) +
-                                        double(m[2]) * blueOf(straight) + double(m[3]) * alphaOf(straight) +
-                                        m[kOffset];
-        return sum > 0 ? roundToInt(std::min(sum, 255.0)) : 0;
+        const double offset = matrix[out * kColumns + kOffset];
+        return offset > 0 ? roundToInt(std::min(offset, 255.0)) : 0;
     };
     return scalePixelAlpha(makePixel(255, channel(0), channel(1), channel(2)), opaque ? 255 : channel(3));
 }
@@ -48,9 +43,9 @@ bool ColorMatrixFilter::applyRect(const FilterJob& job, const Area& whole) const
     area.wanted.intersect(job.sourceBounds, &area.wanted);
     const FilterKernels& kernels = filterKernels();
     const bool opaque = !isTransparent(*job.destination);
-    const uint32_t ofNothing = mapFloating(0, opaque);
+    const uint32_t ofNothing = colorOfNothing(opaque);
     const int32_t width = area.wanted.width();
-    const int64_t work = int64_t{width} * (path_ == kFloating ? 20 : 3);
+    const int64_t work = int64_t{width} * (path_ == kFloating ? 10 : 3);
     forRows(job.workers, area.wanted.height(), work, [&](int32_t first, int32_t end) {
         for (int32_t y = area.wanted.ymin + first; y < area.wanted.ymin + end; ++y) {
             const uint32_t* from = pixelAddress(*job.source, area.wanted.xmin, y);
@@ -61,8 +56,7 @@ bool ColorMatrixFilter::applyRect(const FilterJob& job, const Area& whole) const
                 kernels.scaleBy256ths(from, uint16_t(matrix[kAlphaByAlpha] * 256), to, width);
                 if (opaque) kernels.makeOpaque(to, width);
             } else {
-                for (int32_t x = 0; x < width; ++x)
-                    to[x] = from[x] ? mapFloating(from[x], opaque) : ofNothing;
+                kernels.mapColorsExactly(matrix.data(), from, ofNothing, opaque, to, width);
             }
         }
     });

@@ -31,7 +31,7 @@ class ColorMatrixFilter final : public BitmapFilter {
     enum Path { kFloating, kAlphaOnly, kFixed };
 
     bool applyRect(const FilterJob& job, const Area& area) const override;
-    uint32_t mapFloating(uint32_t pixel, bool opaque) const;
+    uint32_t colorOfNothing(bool opaque) const;
 
     Path path_ = kFloating;
     FixedColorMatrix fixed_{};

@@ -112,6 +112,9 @@ struct FilterKernels {
 
     void (*mapColors)(const FixedColorMatrix& matrix, const uint32_t* pixels, uint32_t ofNothing, bool opaque,
                       uint32_t* out, int32_t count);
+    // With a matrix as ColorMatrixFilter has it.
+    void (*mapColorsExactly)(const float* matrix, const uint32_t* pixels, uint32_t ofNothing, bool opaque,
+                             uint32_t* out, int32_t count);
 
     // Pixels `first` to `end` - 1 of a row. `lines` have room, and hold straight colours from the matrix's
     // left column at pixel 0 on.
