@@ -94,22 +94,25 @@ bool ConvolutionFilter::applyRect(const FilterJob& job, const Area& area) const 
     const FilterKernels& kernels = filterKernels();
     WholeTaps taps;
     const bool isWhole = findWholeTaps(matrix.data(), matrixX, matrixY, &taps);
-    const Convolution convolution{matrixX, matrixY, matrix.data(), isWhole ? &taps : nullptr,
+    const int32_t left = area.wanted.xmin, width = area.wanted.width(), lineLength = width + matrixX - 1;
+    const int32_t stride = lineLength + kKernelOverrun;
+    const Convolution convolution{matrixX, matrixY, matrix.data(), isWhole ? &taps : nullptr,       stride,
                                   divisor, bias,    preserveAlpha, !isTransparent(*job.destination)};
     // Whole numbers serve only where the matrix lies on the source altogether.
     Rect fast;
     if (isFast3x3()) fast = grown(job.sourceBounds, -1, -1);
     fast.normalize();
 
-    const int32_t left = area.wanted.xmin, width = area.wanted.width(), lineLength = width + matrixX - 1;
     const int64_t work = int64_t{width} * matrixX * matrixY;
     forRows(job.workers, area.wanted.height(), work, [&](int32_t first, int32_t end) {
-        std::vector<uint32_t> memory(size_t(lineLength) * matrixY + kKernelOverrun);
+        const size_t lineSize = size_t(stride) * (isWhole ? 1 : 5);
+        std::vector<uint32_t> memory(lineSize * matrixY);
         uint32_t* lines[kLargestSide];  // under the matrix, from the top down
-        for (int32_t j = 0; j < matrixY; ++j) lines[j] = &memory[size_t(j) * lineLength];
+        for (int32_t j = 0; j < matrixY; ++j) lines[j] = &memory[lineSize * j];
         auto moveDownTo = [&](int32_t lowestY) {
             std::rotate(lines, lines + 1, lines + matrixY);
             readStraightRow(job, left - matrixX / 2, lowestY, lineLength, lines[matrixY - 1]);
+            if (!isWhole) kernels.splitChannels(lines[matrixY - 1], stride, lineLength);
         };
         const int32_t top = area.wanted.ymin + first, below = matrixY - 1 - matrixY / 2;
         for (int32_t y = top - matrixY / 2; y < top + below; ++y) moveDownTo(y);

@@ -68,6 +68,7 @@ struct Convolution {
     int32_t columns, rows;
     const float* matrix;
     const WholeTaps* whole;  // the same matrix; null if it is another kind
+    int32_t channelStride;   // then each line is followed by its four channels as numbers, so far apart
     float divisor, bias;
     bool preserveAlpha, opaque;
 };
@@ -116,6 +117,8 @@ struct FilterKernels {
     void (*mapColorsExactly)(const float* matrix, const uint32_t* pixels, uint32_t ofNothing, bool opaque,
                              uint32_t* out, int32_t count);
 
+    // Writes the channels of `count` pixels behind their line.
+    void (*splitChannels)(uint32_t* line, int32_t stride, int32_t count);
     // Pixels `first` to `end` - 1 of a row. `lines` have room, and hold straight colours from the matrix's
     // left column at pixel 0 on.
     using Convolve = void (*)(const Convolution& convolution, const uint32_t* const* lines, int32_t first,
