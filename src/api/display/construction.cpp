@@ -21,11 +21,13 @@ using ObjectList = CollectedList<Member<DisplayObject>>;
 
 // An object may stand in a queue twice; its flag says whether it still waits.
 struct Queues : ApiService {
-    explicit Queues(PlayerVmCore& core) : ApiService(core), construction(core.gc), frameScripts(core.gc) {}
+    explicit Queues(PlayerVmCore& core)
+        : ApiService(core), construction(core.gc), frameScripts(core.gc), removed(core.gc) {}
 
     ObjectList construction, frameScripts;
+    ObjectList removed;  // in this frame
     DisplayObject* pendingDisplayObject = nullptr;
-    bool haveLostClips = false;  // see collectLostClips
+    bool collectionIsDue = false;
     uint64_t nextCollection = 0;
 };
 
@@ -124,26 +126,38 @@ void runFrameScripts(PlayerVmCore& core, Queues& queues, ObjectList& newRoots) {
     }
 }
 
-bool playsOn(const DisplayObject& root) {
-    PlayerVmCore& core = PlayerVmCore::of(root.player());
+// Could a script still be using something in the tree? Apart from its own frame scripts only the native
+// object names an object that is lost.
+bool isHeldByScripts(const DisplayObject& root) {
     for (const DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
-        if (o->hasOwnTimeline() && o->timeline->frameCount > 1 &&
-            (o->timeline->state & TimelineThread::kPlaying))
-            return true;
-        const EventDispatcherObject* object = EventDispatcherObject::of(*o);
-        if (object && object->getListenerList(core.name<"enterFrame">(), false)) return true;
+        const DisplayObjectObject* object = DisplayObjectObject::of(o);
+        if (!object) continue;
+        const auto* clip =
+            PlayerToplevel::of(object).as<MovieClipObject>(object->atom(), MovieClipNatives::kClass);
+        if (referencesTo(*object) > 1 + (clip ? clip->frameScriptsBoundToIt() : 0)) return true;
     }
     return false;
 }
 
-// Could a script still be using something in the tree? The native object's own link is one reference.
-bool isHeldByScripts(const DisplayObject& root) {
-    constexpr uint32_t kOneReference = 2;  // a count word is the references plus one
+bool hearsFrames(const DisplayObject& object) {
+    const EventDispatcherObject* listener = EventDispatcherObject::of(object);
+    return listener &&
+           listener->getListenerList(PlayerVmCore::of(object.player()).name<"enterFrame">(), false);
+}
+
+bool playsOn(const DisplayObject& root) {
     for (const DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
-        const GCRefCounted* object = o->ork2Object();
-        if (object && (object->countWord() & 0xFF) > kOneReference) return true;
+        const bool plays = o->hasOwnTimeline() && o->timeline->frameCount > 1 &&
+                           (o->timeline->state & TimelineThread::kPlaying);
+        if (plays || hearsFrames(*o)) return true;
     }
     return false;
+}
+
+void stopTimelines(DisplayObject& root) {
+    for (DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
+        if (o->hasOwnTimeline()) o->timeline->stop();
+    }
 }
 
 }  // namespace
@@ -216,20 +230,28 @@ void executeQueued(PlayerVmCore& core) {
     });
 }
 
-void leftTree(const DisplayObject& object) {
-    Queues& queues = queuesOf(object);
-    queues.haveLostClips = queues.haveLostClips || playsOn(object);
+void leftTree(DisplayObject& object) {
+    if (playsOn(object)) queuesOf(object).removed.add(&object);
 }
 
-void collectLostClips(PlayerVmCore& core) {
-    constexpr uint64_t kRestPerWork = 50;  // a large heap takes long, and some movies lose clips all the time
+void stopLostClips(PlayerVmCore& core) {
+    // Some movies lose clips all the time. The collector works about a microsecond on a page.
+    constexpr uint64_t kMicrosecondsOfRestPerPage = 50;
     Queues& queues = core.service<Queues>();
-    const uint64_t start = readMicroseconds();
-    if (!queues.haveLostClips || start < queues.nextCollection) return;
-    queues.haveLostClips = false;
-    core.gc->collect();
-    const uint64_t end = readMicroseconds();
-    queues.nextCollection = end + kRestPerWork * (end - start);
+    if (core.isRunning()) return;
+    if (!queues.removed.empty()) core.gc->reapZeroCountTable();
+    for (DisplayObject* root : queues.removed) {
+        if (root->parent) continue;  // it has come back
+        if (!isHeldByScripts(*root)) stopTimelines(*root);
+        queues.collectionIsDue = queues.collectionIsDue || playsOn(*root);
+    }
+    queues.removed.clear();
+
+    const uint64_t now = readMicroseconds();
+    if (!queues.collectionIsDue || now < queues.nextCollection) return;
+    queues.collectionIsDue = false;
+    queues.nextCollection = now + kMicrosecondsOfRestPerPage * core.gc->pagesInUse();
+    core.player.collectionRequested = true;
 }
 
 // --- What the stage reports
@@ -266,18 +288,13 @@ void announceRemoved(DisplayObject& object) {
     if (removed->isOnStage()) dispatchEventToSubtree(*removed, core.name<"removedFromStage">());
 }
 
-// The object lives until the collector comes. Unless scripts hold it, it must not be heard playing until
-// then.
 void removedByTimeline(DisplayObject& object) {
     if (object.ork2Object()) {
         announceRemoved(object);
         if (DisplayObjectObject* parent = DisplayObjectObject::of(object.parent))
             parent->clearParentReference(object);
     }
-    if (isHeldByScripts(object)) return leftTree(object);
-    for (DisplayObject* o = &object; o; o = o->nextInTree(&object)) {
-        if (o->hasOwnTimeline()) o->timeline->stop();
-    }
+    leftTree(object);
 }
 
 }  // namespace ork2

@@ -27,11 +27,11 @@ void queueConstruction(DisplayObject& object);
 void queueFrameScript(DisplayObject& clip);
 void executeQueued(PlayerVmCore& core);
 
-// What has left the tree plays on, since a script may bring it back. Whether one still can, only the
-// collector finds out: a clip's own frame scripts and listeners refer to it too. It comes soon after such a
-// clip has gone, or that would be heard for long, and its scripts would miss their parent.
-void leftTree(const DisplayObject& object);
-void collectLostClips(PlayerVmCore& core);  // once in each frame
+// What has left the tree plays on when a script may bring it back. Otherwise it stops at the end of the
+// frame: it would be heard until the collector comes, and its scripts would miss their parent. Where the
+// references do not tell, the collector comes soon.
+void leftTree(DisplayObject& object);
+void stopLostClips(PlayerVmCore& core);  // once in each frame
 
 // --- What the stage reports
 

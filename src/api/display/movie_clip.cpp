@@ -10,6 +10,7 @@
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
 #include "vm2/classes/arrays/array.h"
+#include "vm2/classes/objects/function.h"
 
 namespace ork2 {
 namespace {
@@ -140,6 +141,18 @@ void MovieClipObject::setFrameScript(int32_t frame, Atom function) {
     if (frame < 0 || !Atom::fitsInt(frame)) return;
     if (!frameScripts_) frameScripts_ = gcNew<HeapHashtable>(gc(), 0);
     frameScripts_->add(Atom::fromSmallInt(frame), function);
+}
+
+uint32_t MovieClipObject::frameScriptsBoundToIt() const {
+    if (!frameScripts_) return 0;
+    uint32_t count = 0;
+    for (int32_t i = frameScripts_->nextIndex(0); i; i = frameScripts_->nextIndex(i)) {
+        const Atom script = frameScripts_->valueAt(i);
+        if (!script.isObject() || !script.object()->isMethodClosure()) continue;
+        const auto& method = static_cast<const MethodClosure&>(*script.object());
+        count += method.savedThis.get() == atom() && referencesTo(method) == 1;
+    }
+    return count;
 }
 
 Atom MovieClipObject::frameScript() const {

@@ -56,6 +56,11 @@ class DisplayObjectObject : public EventDispatcherObject {
     void requirePlacedByPlayer() const;  // else ArgumentError 2012
 };
 
+// How many fields name it; what only running code knows is not counted.
+inline uint32_t referencesTo(const GCRefCounted& object) {
+    return (object.countWord() & 0xFF) - 1;
+}
+
 Ork1Atom toInstanceName(Player& player, const String* name);  // as the stage keeps and compares them
 
 // It is drawn again, and its timeline moves it no more.
@@ -116,6 +121,7 @@ class MovieClipObject final : public SpriteObject {
 
     void goTo(int32_t frame, bool play);  // from 0; inside one of its frame scripts only when that has ended
     void setFrameScript(int32_t frame, Atom function);
+    uint32_t frameScriptsBoundToIt() const;  // that refer to it, and that only it holds
 
     bool hasFrameScriptAtCurrentFrame() const override { return frameScript().isObject(); }
     void runFrameScript() override;

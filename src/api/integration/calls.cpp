@@ -21,7 +21,7 @@ namespace api_calls {
 void executeQueued(Player& player) {
     if (player.ork2) {
         ork2::executeQueued(*player.ork2);
-        collectLostClips(*player.ork2);
+        stopLostClips(*player.ork2);
     }
     deliverScrollEvents(player);
 }
