@@ -121,9 +121,9 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
         hasLines(*this) ? (scale + 1) / 2 : 0;  // lines are drawn a pixel wide at least
     const bool version8 = movieVersion() >= 8;
     const bool outlines = character->kind == kShapeKind || character->kind == kMorphShapeKind;
-    if (version8 && (outlines || edges != shape || leastReach)) {
-        const bool inGrid =
-            !ext->scale9Grid.isEmpty() || (outlines && parent && !parent->ext->scale9Grid.isEmpty());
+    const bool inGrid =
+        !ext->scale9Grid.isEmpty() || (outlines && parent && !parent->ext->scale9Grid.isEmpty());
+    if (version8 && (outlines || edges != shape || leastReach || inGrid)) {
         const CharacterKindOps& content = contentOf(*this);
         const uint8_t lines = inGrid          ? uint8_t{kFixedLines}
                               : content.lines ? content.lines(*this)

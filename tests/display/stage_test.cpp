@@ -5,6 +5,7 @@
 
 #include "display/display_list.h"
 #include "display/drawing/draw_context.h"
+#include "display/graphics.h"
 #include "display/placement_record.h"
 #include "player/movie/character.h"
 #include "tests/display/drawing/picture_test.h"
@@ -184,6 +185,31 @@ M 10 10 L 110 10 110 30 10 30 Z
         for (int frame = 1; frame < 21; ++frame) {
             goTo(frame);
             expectComplete(std::string("version ") + version + ", frame " + std::to_string(frame));
+        }
+    }
+}
+
+// The cells of a 9-slice grid are rounded by themselves, which shows where pixels are not divided.
+TEST_F(Repainting, keepsTheRimOfAGridAtLowQuality) {
+    show(
+        "#movie 9 100x100 12\n#clip panel\n#end\n#box spot 10 10 0000FF\n#place panel - 1\n#place spot - 2 0 "
+        "90\n",
+        144, 144);
+    player->setQuality("LOW");
+    DisplayObject &panel = *player->child(1), &spot = *player->child(2);
+    Graphics& drawing = Graphics::of(panel);
+    drawing.beginFill(SolidPaint(0xFF0000, 100));
+    for (Point corner : {Point{0, 0}, {1200, 0}, {1200, 1200}, {0, 1200}, {0, 0}}) drawing.lineTo(corner);
+    panel.setScale9Grid({200, 800, 200, 800});
+    for (int32_t place = 0; place < 300; place += 7) {
+        panel.matrix.ty = place;
+        panel.invalidate();
+        paint();
+        for (int32_t below = 1200; below < 1240; below += 10) {
+            spot.matrix.ty = place + below;
+            spot.invalidate();
+            paint();
+            expectComplete(std::to_string(place) + ", " + std::to_string(below));
         }
     }
 }
