@@ -63,12 +63,11 @@ Ork1Atom Ork1AmfReader::text(std::string_view bytes) {
         return newText(bytes);
     }
     const ShortText text(bytes);
-    const size_t place = text.hash() % texts_.size();
-    if (texts_[place] != text) {
-        ++textMisses_;
-        storeAtom(&textValues_[place], newText(bytes));
-        texts_[place] = text;
-    }
+    size_t place = text.hash() & (texts_.size() - 1);
+    if (texts_[place] == text || texts_[place ^= 1] == text) return textValues_[place];
+    place ^= ++textMisses_ & 1;  // either of the two has to go
+    storeAtom(&textValues_[place], newText(bytes));
+    texts_[place] = text;
     return textValues_[place];
 }
 
@@ -84,7 +83,7 @@ Ork1Atom Ork1AmfReader::newText(std::string_view bytes) {
 
 // Empty ones, until there are too many texts for that to help.
 void Ork1AmfReader::growTexts() {
-    constexpr size_t kFirst = 256, kMost = 16384;
+    constexpr size_t kFirst = 256, kMost = 16384;  // powers of two
     const size_t count = std::clamp(texts_.size() * 4, kFirst, kMost);
     textMisses_ = 0;
     if (count == texts_.size()) return;
