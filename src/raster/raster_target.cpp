@@ -1,5 +1,7 @@
 #include "raster/raster_target.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -33,6 +35,10 @@ bool SoftwareSurface::allocate() {
     if (size > kMaxBytes) return false;
     block_.reset(static_cast<uint8_t*>(std::aligned_alloc(kPageSize, size)));
     if (!block_) return false;
+#ifdef MADV_POPULATE_WRITE
+    // All pages in one go: one by one they cost several times what filling them does.
+    madvise(block_.get(), size, MADV_POPULATE_WRITE);
+#endif
     std::memset(block_.get(), 0, size);
     pixels_ = block_.get();
     rowBytes_ = int32_t(rowSize);

@@ -2,15 +2,33 @@
 
 #include <cstring>
 
+#include "bitmap/filters/kernels/kernels.h"
+
 namespace {
+
+constexpr int32_t kStrip = 256;  // pixels that are worked on together
 
 // Each destination pixel becomes combine(source pixel, destination pixel), all three straight.
 template <class Combine>
 void combineStraight(const Transfer& transfer, Combine combine) {
-    auto straight = [=](uint32_t s, uint32_t d) { return combine(unmultiplyPixel(s), unmultiplyPixel(d)); };
-    if (!isTransparent(transfer.destination()))
-        return transfer.combine([=](uint32_t s, uint32_t d) { return straight(s, d) | kOpaque; });
-    transfer.combine([=](uint32_t s, uint32_t d) { return premultiplyPixel(straight(s, d)); });
+    const FilterKernels& kernels = filterKernels();
+    const bool opaque = !isTransparent(transfer.destination());
+    const int32_t width = transfer.area().width();
+    uint32_t source[kStrip], below[kStrip];
+    for (int32_t y = 0; y < transfer.area().height(); ++y) {
+        for (int32_t x = 0; x < width; x += kStrip) {
+            const int32_t count = std::min(kStrip, width - x);
+            uint32_t* const to = transfer.destRow(y) + x;
+            kernels.unmultiply(transfer.sourceRow(y) + x, source, count);
+            kernels.unmultiply(to, below, count);
+            for (int32_t i = 0; i < count; ++i) below[i] = combine(source[i], below[i]);
+            if (opaque) {
+                for (int32_t i = 0; i < count; ++i) to[i] = below[i] | kOpaque;
+            } else {
+                kernels.premultiply(below, to, count);
+            }
+        }
+    }
 }
 
 struct ChannelBits {
@@ -90,14 +108,20 @@ bool haveSamePixels(const RasterTarget& first, const RasterTarget& second) {
 }
 
 void compare(const RasterTarget& first, const RasterTarget& second, RasterTarget& out) {
+    const FilterKernels& kernels = filterKernels();
+    uint32_t p[kStrip], q[kStrip];
+    auto difference = [](uint32_t p, uint32_t q) {
+        const uint32_t colors = makePixel(0, (redOf(p) - redOf(q)) & 255, (greenOf(p) - greenOf(q)) & 255,
+                                          (blueOf(p) - blueOf(q)) & 255);
+        return colors ? colors | kOpaque : (alphaOf(p) - alphaOf(q)) << 24 | ~kOpaque;
+    };
     for (int32_t y = 0; y < first.height(); ++y) {
-        for (int32_t x = 0; x < first.width(); ++x) {
-            const uint32_t p = unmultiplyPixel(*pixelAddress(first, x, y));
-            const uint32_t q = unmultiplyPixel(*pixelAddress(second, x, y));
-            const uint32_t colors = makePixel(0, (redOf(p) - redOf(q)) & 255, (greenOf(p) - greenOf(q)) & 255,
-                                              (blueOf(p) - blueOf(q)) & 255);
-            const uint32_t white = (alphaOf(p) - alphaOf(q)) << 24 | ~kOpaque;
-            *pixelAddress(out, x, y) = colors ? colors | kOpaque : premultiplyPixel(white);
+        for (int32_t x = 0; x < first.width(); x += kStrip) {
+            const int32_t count = std::min(kStrip, first.width() - x);
+            kernels.unmultiply(pixelAddress(first, x, y), p, count);
+            kernels.unmultiply(pixelAddress(second, x, y), q, count);
+            for (int32_t i = 0; i < count; ++i) p[i] = difference(p[i], q[i]);
+            kernels.premultiply(p, pixelAddress(out, x, y), count);
         }
     }
 }

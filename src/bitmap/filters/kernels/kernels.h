@@ -91,6 +91,7 @@ struct Displacement {
 
 struct FilterKernels {
     void (*makeOpaque)(uint32_t* pixels, int32_t count);
+    void (*premultiply)(const uint32_t* pixels, uint32_t* out, int32_t count);
     void (*unmultiply)(const uint32_t* pixels, uint32_t* out, int32_t count);
     void (*scaleBy256ths)(const uint32_t* pixels, uint16_t factor, uint32_t* out, int32_t count);
 
