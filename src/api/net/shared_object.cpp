@@ -23,10 +23,6 @@ class Ork2SharedObject final : public SharedObject {
           object_(&object) {
         object.openRecord = this;
     }
-    ~Ork2SharedObject() override {
-        if (SharedObjectObject* const object = object_.get()) object->openRecord = nullptr;
-    }
-
     SharedObjectObject* scriptObject() const override { return object_.get(); }
     ScriptObject* data() const { return data_; }
     void forgetScriptObject() {
@@ -67,6 +63,10 @@ class Ork2SharedObject final : public SharedObject {
         tryScript(top_->core(), Catch::kSwallow, body);
     }
 
+    void detach() override {
+        if (SharedObjectObject* const object = object_.get()) object->openRecord = nullptr;
+        object_.set(nullptr);
+    }
     void createData() override { data_ = top_->newObject(); }
     std::optional<Image> encode() override;
     void readData(std::span<const uint8_t> data) override;
@@ -249,7 +249,7 @@ static SharedObjectObject* findOrOpen(NativeCall& call, const SharedObjectReques
         return record.scriptObject();
     }
     auto* const object = top.constructInternal<SharedObjectObject>(Natives::kClass);
-    if (!objects.open(std::make_unique<Ork2SharedObject>(*object, context), request))
+    if (!objects.open(*gcNew<Ork2SharedObject>(top.gc(), 0, *object, context), request))
         top.throwError(ErrorId::kSharedObjectCreateFailed);
     return object;
 }

@@ -15,7 +15,7 @@ class SharedObjectObject final : public NetEndpointObject {
 
     Ork2SharedObject& record();  // Error 2159: the player has closed it
 
-    Ork2SharedObject* openRecord = nullptr;  // which outlives this object by a moment
+    Member<Ork2SharedObject> openRecord;  // which outlives this object by a moment
 };
 
 }  // namespace ork2

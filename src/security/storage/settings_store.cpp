@@ -1,7 +1,5 @@
 #include "security/storage/settings_store.h"
 
-#include <memory>
-
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
 #include "security/storage/storage_state.h"
@@ -46,10 +44,9 @@ Ork1SharedObject& SettingsStore::open(const std::string& name) {
     }
     SecurityContext& own = *player_.securityManager->builtinContext();
     Ork1Object* const object = player_.ork1->newObject();
-    auto made = std::make_unique<Ork1SharedObject>(*object, own);
-    settings = made.get();
+    settings = gcNew<Ork1SharedObject>(player_.gc, 0, *object, own);
     kept_.add(object);
-    StorageState::of(player_).objects.open(std::move(made), {.name = name, .localPath = kFolder});
+    StorageState::of(player_).objects.open(*settings, {.name = name, .localPath = kFolder});
     return *settings;
 }
 

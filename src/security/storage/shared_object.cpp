@@ -9,18 +9,24 @@
 #include "foundation/platform_path.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
+#include "memory/root_region.h"
 #include "net/streaming/shared_object_link.h"
 #include "player/core/player.h"
 #include "security/scoped_context.h"
 #include "security/storage/object_file.h"
 #include "security/storage/storage_state.h"
 
+// Keeps the script object, which hears the answer.
+class SharedObject::Listener final : public GCRootRegion {
+  public:
+    explicit Listener(GCRefCounted* object) : GCRootRegion(GC::of(object)), object_(object) {}
+
+  private:
+    const Member<GCRefCounted> object_;
+};
+
 SharedObject::SharedObject(Player& player, SecurityContext& owner, Machine machine)
-    : GCRootRegion(player.gc),
-      player(player),
-      owner(&owner),
-      machine(machine),
-      id(StorageState::of(player).nextObjectId++) {}
+    : player(player), owner(&owner), machine(machine), id(StorageState::of(player).nextObjectId++) {}
 
 SharedObject::~SharedObject() = default;
 
@@ -75,7 +81,7 @@ SharedObject::Flush SharedObject::flush(bool mayAsk, double neededBytes) {
         const int64_t needed = int64_t(std::min(std::max(size, std::trunc(neededBytes)), double(INT32_MAX)));
         if (needed > 0 && used + needed > limit.bytes) {
             if (!mayAsk || limit.isNever()) return Flush::kFailed;
-            listener_ = scriptObject();
+            if (GCRefCounted* const object = scriptObject()) listener_ = std::make_unique<Listener>(object);
             settings.requestStorage(*owner, used + needed, id);
             return Flush::kPending;
         }
@@ -201,13 +207,33 @@ static std::optional<StoragePlace> placeFor(Player& player, SecurityContext& con
 
 // --- The list
 
+SharedObjects::SharedObjects(Player& player) : GCObserver(player.gc), player_(player) {}
+
+// Nothing but its script object may keep a record: the data lead to the classes of their movie, and these
+// often back to the script object. So the records are no roots. One that scripts cannot reach any more stays
+// until it is saved.
+void SharedObjects::keepAlive() {
+    for (SharedObject* each : objects_) {
+        const GCRefCounted* const object = each->scriptObject();
+        if (object && !GC::isMarked(object)) each->isAbandoned = true;
+    }
+    for (SharedObject* each : objects_) player_.gc->markOrQueue(nullptr, each);
+}
+
+void SharedObjects::drop(SharedObject& object) {
+    object.link = nullptr;
+    object.listener_ = nullptr;
+    object.detach();
+    std::erase(objects_, &object);
+}
+
 SharedObject* SharedObjects::find(SecurityContext& context, const SharedObjectRequest& request,
                                   SharedObject::Machine machine) {
     SharedObjectRequest wanted = request;
     if (!request.isLocal()) wanted.localPath.reset();
     const std::optional<StoragePlace> place = placeFor(player_, context, wanted);
     if (!place) return nullptr;
-    const auto isWanted = [&](const std::unique_ptr<SharedObject>& each) {
+    const auto isWanted = [&](const SharedObject* each) {
         const SharedObjectRequest& has = each->request;
         return each->machine == machine && equalsNoCase(each->key, place->key) &&
                has.isLocal() == request.isLocal() &&
@@ -219,29 +245,32 @@ SharedObject* SharedObjects::find(SecurityContext& context, const SharedObjectRe
     player_.gc->reapZeroCountTable();
     service();
     const auto found = std::ranges::find_if(
-        objects_, [&](const auto& each) { return isWanted(each) && !each->isAbandoned; });
-    return found == objects_.end() ? nullptr : found->get();
+        objects_, [&](const SharedObject* each) { return isWanted(each) && !each->isAbandoned; });
+    return found == objects_.end() ? nullptr : *found;
 }
 
 bool SharedObjects::isEncoding() const {
-    return std::ranges::any_of(objects_, [](const auto& each) { return each->isEncoding_; });
+    return std::ranges::any_of(objects_, &SharedObject::isEncoding_);
 }
 
 SharedObject* SharedObjects::withId(uint32_t id) const {
-    const auto found = std::ranges::find(objects_, id, [](const auto& each) { return each->id; });
-    return found == objects_.end() ? nullptr : found->get();
+    const auto found = std::ranges::find(objects_, id, &SharedObject::id);
+    return found == objects_.end() ? nullptr : *found;
 }
 
-bool SharedObjects::open(std::unique_ptr<SharedObject> object, const SharedObjectRequest& request) {
-    SharedObject& opened = *object;
+bool SharedObjects::open(SharedObject& opened, const SharedObjectRequest& request) {
     opened.request = request;
     const bool isPlayersOwn = opened.owner->isTrusted();
     const std::optional<StoragePlace> place = placeFor(player_, *opened.owner, request);
-    if (!place && !isPlayersOwn) return false;
+    const auto refuse = [&] {
+        opened.detach();
+        return false;
+    };
+    if (!place && !isPlayersOwn) return refuse();
     if (place) opened.key = place->key;
     if (place && (request.isLocal() || request.localPath)) {
         std::optional<StoredFile> file = findStoredFile(*player_.globals, *place);
-        if (!file && !isPlayersOwn) return false;
+        if (!file && !isPlayersOwn) return refuse();
         if (file) opened.file = std::move(*file);
     }
     if (opened.hasFile()) {
@@ -249,7 +278,7 @@ bool SharedObjects::open(std::unique_ptr<SharedObject> object, const SharedObjec
             if (equalsNoCase(each.file.path, opened.file.path)) each.flush(false);
         });
     }
-    objects_.insert(objects_.begin(), std::move(object));
+    objects_.insert(objects_.begin(), &opened);
     opened.createData();
     if (opened.hasFile()) opened.load();
     return true;
@@ -265,21 +294,20 @@ void SharedObjects::service() {
             object.flush(false);
             if (object.link) object.link->close();
         }
-        std::erase_if(objects_, [&](const auto& each) { return each.get() == &object; });
+        drop(object);
     });
 }
 
 void SharedObjects::saveAll() {
     forEach([](SharedObject& object) { object.flush(false); });
-    objects_.clear();
+    while (!objects_.empty()) drop(*objects_.back());
 }
 
 void SharedObjects::finishFlush(uint32_t id, int64_t neededBytes) {
     SharedObject* const found = withId(id);
     if (!found) return;
     SharedObject& object = *found;
-    const Member<GCRefCounted> listener = object.listener_;
-    object.listener_ = nullptr;
+    const auto listener = std::move(object.listener_);
     const StorageLimit limit = StorageState::of(player_).settings.storageLimit(*object.owner);
     const bool isStored = (limit.isUnlimited() || limit.bytes >= neededBytes) &&
                           object.flush(false) == SharedObject::Flush::kStored;
@@ -302,7 +330,7 @@ void SharedObjects::deleteSites(const std::vector<std::string>& sites) {
         if (site.empty() || folders.current.empty()) continue;
         deleteStorage(*player_.globals, folders.older);
         deleteStorage(*player_.globals, folders.current);
-        for (const auto& object : objects_) {
+        for (SharedObject* object : objects_) {
             if (!equalsNoCase(object->file.siteFolder, folders.current)) continue;
             object->mustWrite_ = true;
             object->file.existing.clear();

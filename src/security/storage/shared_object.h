@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "memory/member.h"
-#include "memory/root_region.h"
 #include "memory/unwind_scope.h"
 #include "net/amf/stream.h"
 #include "security/context.h"
@@ -32,9 +31,9 @@ struct SharedObjectRequest {
 // A named bag of script data that outlives its movie: in a file of this user, at a server, or both. Each
 // script machine derives its own, with the data as its objects.
 //
-// It keeps the data alive, but not the script object that shows them. When that is collected, the data are
-// saved and the record goes. What has changed is found by comparing encodings.
-class SharedObject : public GCRootRegion {
+// It keeps the data alive, but not the script object that shows them. When scripts cannot reach that any
+// more, the data are saved and the record goes. What has changed is found by comparing encodings.
+class SharedObject : public GCFinalizable {
   public:
     enum class Machine { kOrk1, kOrk2 };
 
@@ -100,6 +99,7 @@ class SharedObject : public GCRootRegion {
         bool hasData;
     };
     virtual GCRefCounted* scriptObject() const = 0;  // null: it has been collected
+    virtual void detach() = 0;                       // from the script object, which is closed from now on
     virtual std::optional<Image> encode() = 0;       // nothing: the data cannot be written whole
     virtual void createData() = 0;
     virtual void readData(std::span<const uint8_t> data) = 0;
@@ -108,12 +108,13 @@ class SharedObject : public GCRootRegion {
     friend class SharedObjects;
 
     class Encoding;
+    class Listener;
     std::optional<Image> encodeWhole();
     const std::string& target() const { return owner->isTrusted() ? file.olderPath : file.path; }
     void load();
     bool write(const Image& image);
 
-    Member<GCRefCounted> listener_;  // the script object, while the user is asked: it hears the answer
+    std::unique_ptr<Listener> listener_;  // while the user is asked
     uint32_t uses_ = 0;
     bool isEncoding_ = false;
     std::vector<uint8_t> saved_;  // as the file has it
@@ -122,19 +123,19 @@ class SharedObject : public GCRootRegion {
 };
 
 // The open objects of a player.
-class SharedObjects {
+class SharedObjects : GCObserver {
   public:
-    explicit SharedObjects(Player& player) : player_(player) {}
+    explicit SharedObjects(Player& player);
 
     // For the movie of these rights: what it asks for, if its machine has that open. Null: it has not, or the
     // movie may not have it.
     SharedObject* find(SecurityContext& context, const SharedObjectRequest& request,
                        SharedObject::Machine machine);
-    // Makes the new record that object. False: the movie may not have it; the record is gone. The player's
-    // own objects live without a file when there can be none.
-    bool open(std::unique_ptr<SharedObject> object, const SharedObjectRequest& request);
+    // Makes the new record that object. False: the movie may not have it. The player's own objects live
+    // without a file when there can be none.
+    bool open(SharedObject& object, const SharedObjectRequest& request);
 
-    std::span<const std::unique_ptr<SharedObject>> all() const { return objects_; }
+    std::span<SharedObject* const> all() const { return objects_; }
     void service();                                      // once a frame
     void saveAll();                                      // at the end of the movie
     void finishFlush(uint32_t id, int64_t neededBytes);  // the user has answered
@@ -148,7 +149,7 @@ class SharedObjects {
     template <class Work>
     void forEach(const Work& work) {
         std::vector<uint32_t> ids;
-        for (const auto& each : objects_) ids.push_back(each->id);
+        for (const SharedObject* each : objects_) ids.push_back(each->id);
         for (const uint32_t id : ids) {
             if (SharedObject* const object = withId(id)) work(*object);
         }
@@ -157,10 +158,12 @@ class SharedObjects {
     bool isEncoding() const;  // the data of one of them
 
   private:
+    void keepAlive() override;
     SharedObject* withId(uint32_t id) const;  // null: it is gone
+    void drop(SharedObject& object);
 
     Player& player_;
-    std::vector<std::unique_ptr<SharedObject>> objects_;
+    std::vector<SharedObject*> objects_;
 };
 
 // The folders of the movie's site, or of the site at a URL: local movies have two.

@@ -24,7 +24,8 @@ class Limits : public Od3Movies {
                       "if (stage) stage.addEventListener('mouseMove', next, false, 0, true);\n"
                       "var connection:NetConnection = new NetConnection(); connection.connect(null);\n"
                       "var stream:NetStream = new NetStream(connection); stream.client = this;\n"
-                      "Video(addChild(new Video())).attachVideo(stream);",
+                      "Video(addChild(new Video())).attachVideo(stream);\n"
+                      "var stored:SharedObject = SharedObject.getLocal('child' + Math.random());",
                       "#class . Child\n#box square 10 10 FF0000\n#place square - 1\n"));
         player = application.open(writeFile("main.zmv", od3(script, directives)).c_str());
         ASSERT_TRUE(player);
@@ -160,7 +161,11 @@ TEST_F(Limits, MemoryStaysLevelWhileObjectsAndMoviesComeAndGo) {
                                                   300},
                                                  {"loader.unloadAndStop(false); loader = new Loader();"
                                                   "loader.loadBytes(small);",
-                                                  1000}};
+                                                  1000},
+                                                 {"loader.unloadAndStop(false); loader = new Loader();"
+                                                  "loader.loadBytes(small, new LoaderContext(false, new "
+                                                  "ApplicationDomain()));",
+                                                  300}};
     for (const auto& [work, rounds] : kWork) {
         start(std::string(R"(
             class Ball extends MovieClip {}

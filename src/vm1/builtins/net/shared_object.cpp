@@ -25,11 +25,12 @@ Ork1SharedObject::Ork1SharedObject(Ork1Object& object, SecurityContext& owner)
     object.kind = kSharedObject;
 }
 
-Ork1SharedObject::~Ork1SharedObject() {
+void Ork1SharedObject::detach() {
     if (Ork1Object* const object = object_.get()) {
         object->ext->nativeHook = nullptr;
         object->ext->nativeData = nullptr;
     }
+    object_.set(nullptr);
 }
 
 // --- The data
@@ -82,9 +83,9 @@ void Ork1SharedObject::noteChange(Ork1Atom name) {
 }
 
 static Ork1SharedObject* ownerOfData(Ork1Object& data) {
-    for (const auto& each : StorageState::of(data.player()).objects.all()) {
+    for (SharedObject* each : StorageState::of(data.player()).objects.all()) {
         if (each->machine != SharedObject::Machine::kOrk1) continue;
-        auto* const object = static_cast<Ork1SharedObject*>(each.get());
+        auto* const object = static_cast<Ork1SharedObject*>(each);
         if (&object->data() == &data) return object;
     }
     return nullptr;
@@ -215,7 +216,8 @@ void open(Ork1NativeCall& call, const SharedObjectRequest& request) {
     if (!context || !object || object->kind != kPlainObject || object->isFunction() ||
         object->getDisplayObject() || object->ext->nativeHook)
         return;
-    const bool isOpen = objectsOf(call).open(std::make_unique<Ork1SharedObject>(*object, *context), request);
+    const bool isOpen =
+        objectsOf(call).open(*gcNew<Ork1SharedObject>(call.player.gc, 0, *object, *context), request);
     call.result = Ork1Atom::boolean(isOpen);
     if (!isOpen) tell(*object, nullptr, {"SharedObject.Failed", true}, "Could not create shared object.");
 }

@@ -8,7 +8,6 @@
 class Ork1SharedObject final : public SharedObject {
   public:
     Ork1SharedObject(Ork1Object& object, SecurityContext& owner);
-    ~Ork1SharedObject() override;
 
     Ork1Object& data() const { return *data_; }
     Ork1Object* scriptObject() const override { return object_.get(); }
@@ -29,6 +28,7 @@ class Ork1SharedObject final : public SharedObject {
     void tellSync(bool mustNotify) override;
 
   private:
+    void detach() override;
     std::optional<Image> encode() override;
     void createData() override;
     void readData(std::span<const uint8_t> data) override;

@@ -32,7 +32,7 @@ void openObject(std::span<const uint8_t> bytes) {
 
     Ork1Object* const object = player.ork1->newObject();
     SharedObjects& objects = StorageState::of(player).objects;
-    if (!objects.open(std::make_unique<Ork1SharedObject>(*object, context), {.name = "x"})) std::abort();
+    if (!objects.open(*gcNew<Ork1SharedObject>(player.gc, 0, *object, context), {.name = "x"})) std::abort();
     SharedObject& opened = *objects.all()[0];
     opened.size();
     opened.flush(false, 1);
