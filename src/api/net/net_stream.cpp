@@ -61,14 +61,19 @@ void NetStreamNatives::constructor(NativeCall& call, NetStreamObject* self, NetC
 void NetStreamNatives::_play(NativeCall& call, NetStreamObject* self, String* name, double start,
                              double length) {
     constexpr double kLiveOrRecorded = -2, kAll = -1;
+    SecurityContext& context = *self->codeContext->securityContext;
     Unwound<std::string> url(name->toUTF8());
+    if (self->connectedRecord().connection->playsFiles()) {  // which lie beside the movie, as with requests
+        Unwound<Url> absolute;
+        absolute->set(url->c_str(), &context.url());
+        *url = absolute->text.text();
+    }
     NetStream::Range range;
     if (start != kLiveOrRecorded) range.start = start;
     if (length != kAll) range.length = length;
     const AccessStatus access = self->connectedRecord().play(url->c_str(), range);
     if (access != AccessStatus::kAllowed && access != AccessStatus::kNone) self->record().close();
-    PlayerToplevel::of(call).throwSecurityError(access, "NetStream.play",
-                                                urlOf(*self->codeContext->securityContext), url->c_str());
+    PlayerToplevel::of(call).throwSecurityError(access, "NetStream.play", urlOf(context), url->c_str());
 }
 
 void NetStreamNatives::_publish(NativeCall&, NetStreamObject* self, String* name, String* type) {

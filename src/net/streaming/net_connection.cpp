@@ -47,7 +47,7 @@ AccessStatus NetConnection::connect(const char* uri, SecurityContext* caller, Op
 AccessStatus NetConnection::open(const char* uri, SecurityContext* caller, Options& options) {
     const bool isWeb = matchPrefixNoCase(uri, "http://") || matchPrefixNoCase(uri, "https://");
     std::optional<ConnectionUri> server;
-    if (!isWeb) server = parseConnectionUri(uri, player.url.text.text());
+    if (!isWeb) server = parseConnectionUri(uri, (caller ? caller->url() : player.url).text.text());
     if (!isWeb && !server) return AccessStatus::kNone;
     const AccessStatus access = caller ? checkUrlNavigation(isWeb ? uri : server->text.c_str(), *caller,
                                                             player, NavigationKind::kData)

@@ -134,18 +134,47 @@ TEST_F(Sites, DataIsReadFromTheOwnSiteAndWhereAPolicyFileAllowsIt) {
     EXPECT_TRUE(sent.starts_with("POST") && has(sent, "X-Own: yes") && sent.ends_with("q=a%20b")) << sent;
 }
 
-TEST_F(Sites, AddressesStartAtTheMovieThatAsks) {
-    serve("a/data", "outer");
-    serve("a/inner/data", "inner");
-    const std::string read = R"(
-        var reader:URLLoader = new URLLoader(new URLRequest("data"));
-        reader.addEventListener("complete", function(e:Event):void { trace(reader.data); });
+TEST_F(Sites, AddressesStartAtTheMovieThatAsksButInTheFirstMachineAtTheMainMovie) {
+    // Each line asks for the file with its name.
+    const std::string second = R"(
+        function quiet(from:IEventDispatcher):* { from.addEventListener("ioError", function(e:Event):void {}); return from; }
+        var connection:NetConnection = new NetConnection(); connection.connect(null);
+        quiet(new URLLoader()).load(new URLRequest("URLLoader"));
+        quiet(new URLStream()).load(new URLRequest("URLStream"));
+        var images:Loader = new Loader(); quiet(images.contentLoaderInfo); images.load(new URLRequest("Loader"));
+        quiet(new Sound()).loadSound(new URLRequest("Sound"));
+        new NetStream(connection).play("NetStream");
+        sendToURL(new URLRequest("sendToURL"));
+        navigateToURL(new URLRequest("navigateToURL"));
         )";
-    serve("a/inner/child.zmv", od3(read));
-    EXPECT_EQ(playOd3("load('inner/child.zmv', function(loader) {}, new LoaderContext(false, new "
-                      "ApplicationDomain())); steps.push(function():void {" +
-                      read + "setTimeout(next, 500); });"),
-              "inner\nouter\n");
+    const std::string first = R"(
+        var connection = new NetConnection(); connection.connect(null);
+        new LoadVars().load("LoadVars");
+        new XML().load("XML");
+        new TextField.StyleSheet().load("StyleSheet");
+        createEmptyMovieClip("image", 1).loadMovie("loadMovie");
+        new Sound().loadSound("Sound", false);
+        new NetStream(connection).play("NetStream");
+        getURL("getURL");
+        )";
+    serve("a/inner/second.zmv", od3(second));
+    serve("a/other/first.zmv", movie(first));
+    playOd3(R"(
+        load("inner/second.zmv", function(loader) {}, new LoaderContext(false, new ApplicationDomain()));
+        steps.push(function():void { setTimeout(next, 1000); });)");
+    EXPECT_EQ(host::browsed(), std::vector{withSites("$a/inner/navigateToURL")});
+    for (const char* name : {"URLLoader", "URLStream", "Loader", "Sound", "NetStream", "sendToURL"}) {
+        EXPECT_EQ(requestsFor(std::string("a/inner/") + name).size(), 1u) << name;
+        EXPECT_TRUE(requestsFor(std::string("a/") + name).empty()) << name;
+    }
+    play(R"(
+        createEmptyMovieClip("child", 1).loadMovie("other/first.zmv");
+        then(function() { setTimeout(next, 1000); });)");
+    EXPECT_EQ(host::browsed(), std::vector{withSites("$a/getURL")});
+    for (const char* name : {"LoadVars", "XML", "StyleSheet", "loadMovie", "Sound", "NetStream"}) {
+        EXPECT_EQ(requestsFor(std::string("a/") + name).size(), 1u) << name;
+        EXPECT_TRUE(requestsFor(std::string("a/other/") + name).empty()) << name;
+    }
 }
 
 TEST_F(Sites, TheFirstMachineCanBeKeptOut) {
