@@ -29,7 +29,7 @@ void LoadRequester::callOnData(Ork1Object& object, const char* text) const {
     {
         Scope scope(*this);
         const Ork1Atom value = text ? player.ork1->text(text, getMovieVersion(movie)) : Ork1Atom::undefined();
-        player.ork1->callMethod(&object, "onData", &value, 1);
+        player.ork1->callIfPresent(&object, player.ork1->makeName("onData"), &value, 1);
     }
     if (!player.scriptDepth) player.runQueuedScripts();
 }

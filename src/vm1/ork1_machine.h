@@ -157,6 +157,8 @@ class Ork1Machine final : public GCRootRegion {
                         uint32_t count = 0) {
         return callMethod(object, makeName(name), arguments, count);
     }
+    // The same where the object need not have the method.
+    Ork1Atom callIfPresent(Ork1Object* object, Ork1Atom name, const Ork1Atom* arguments, uint32_t count);
     // Tells an object of an event from outside, with the rights of the movie that made it. Nothing happens
     // when it has no such method.
     void callHandler(Ork1Object* object, const char* name, std::initializer_list<Ork1Atom> arguments = {});

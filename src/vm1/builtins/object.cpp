@@ -143,8 +143,8 @@ void broadcastMessage(Ork1NativeCall& call, Ork1Object* broadcaster) {
     auto send = [&](Ork1Atom listener) {
         Ork1Object* object = machine.toObject(&listener);
         if (!object) return;
-        machine.callMethod(object, message, call.arguments + 1,
-                           call.argumentCount ? call.argumentCount - 1 : 0);
+        machine.callIfPresent(object, message, call.arguments + 1,
+                              call.argumentCount ? call.argumentCount - 1 : 0);
         call.result = Ork1Atom::boolean(true);
     };
     auto element = [list](int32_t i) {

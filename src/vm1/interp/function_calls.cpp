@@ -437,14 +437,19 @@ Ork1Atom Ork1Machine::callMethod(Ork1Object* object, Ork1Atom name, const Ork1At
     return callAndPop(call, arguments, count);
 }
 
+Ork1Atom Ork1Machine::callIfPresent(Ork1Object* object, Ork1Atom name, const Ork1Atom* arguments,
+                                    uint32_t count) {
+    Call call;
+    call.thisObject = object;
+    call.name = name;
+    call.quiet = true;
+    return callAndPop(call, arguments, count);
+}
+
 void Ork1Machine::callHandler(Ork1Object* object, const char* name,
                               std::initializer_list<Ork1Atom> arguments) {
     const SecurityContextScope rights(player, object->effectiveContext());
-    Call call;
-    call.thisObject = object;
-    call.name = makeName(name);
-    call.quiet = true;
-    callAndPop(call, arguments.begin(), uint32_t(arguments.size()));
+    callIfPresent(object, makeName(name), arguments.begin(), uint32_t(arguments.size()));
 }
 
 Ork1Atom Ork1Machine::callObject(Ork1Object* function, Ork1Object* thisObject, const Ork1Atom* arguments,
