@@ -236,7 +236,7 @@ class DebuggerSession : public GCRootRegion {
     // --- Movies, in the order in which they came; null: gone
     std::vector<MovieDebugData*> movies_;
     uint32_t nextFileNumber_ = 1;
-    bool identityWarned_ = false, loadsFile_ = false;
+    bool identityWarned_ = false;
 
     // --- Stops
     TimeTask alarm_;

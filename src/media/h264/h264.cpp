@@ -188,7 +188,6 @@ int32_t H264DecoderContext::planes(void* pointer, bool always) {
         set.strides[plane] = int32_t(frame.strides[plane]);
     }
     currentPicture->planesHandedOut = true;
-    set.codedFields = currentPicture->codedAsFields;
     const H264SeqParamSet& sps = *currentPicture->sps;
     const H264DisplaySize size = h264DisplaySize(sps);
     set.visible = {size.cropLeft, size.cropTop, size.width, size.height, sps.chromaFormatIdc == 2};

@@ -35,7 +35,6 @@ struct H264PlaneSet {
     uint32_t widthLimit, heightLimit;  // of a copy
     uint8_t* planes[3];                // Y, Cb, Cr
     int32_t strides[3];                // bytes from row to row
-    uint32_t codedFields;              // the picture's first coded picture was a field
     H264VisibleArea visible;           // of planes that are handed out
 };
 

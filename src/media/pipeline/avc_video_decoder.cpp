@@ -178,7 +178,6 @@ void AvcVideoDecoder::collect() {
                .heightLimit = uint32_t(view.height),
                .planes = {writable(view.planes.y), writable(view.planes.u), writable(view.planes.v)},
                .strides = {view.lumaStride, view.chromaStride, view.chromaStride},
-               .codedFields = 0,
                .visible = {}};
         control(H264CopyPicture, &set, sizeof set);
     }

@@ -25,7 +25,6 @@ class TurnClient {
     bool start(const PeerAddress& server, PeerAddress::Family relayedFamily = PeerAddress::Family::kIpv4);
     void close();
 
-    const PeerAddress& serverAddress() const { return server_; }
     const std::optional<PeerAddress>& relayedAddress() const { return relayed_; }  // while allocated
 
     bool sendData(ByteView datagram, const PeerAddress& peer);

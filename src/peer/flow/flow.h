@@ -32,7 +32,6 @@ class Flow {
 
     PeerSession* session() const { return session_.get(); }  // none while a send flow waits for one
     FlowStatistics& statistics() { return statistics_; }
-    double currentRate() const { return statistics_.rate(instance_.now()); }
     double currentRatio() const { return statistics_.ratio(instance_.now(), quietRatio()); }
 
     PeerInstanceListener& listener() const { return *listener_; }

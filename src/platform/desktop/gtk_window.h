@@ -21,14 +21,13 @@ struct Window {
     Cursor cursor = Cursor::Arrow;
     int x = 0, y = 0;  // the mouse
     bool pointerOver = false;
-    bool pointerCame = false;     // the player has yet to hear that the mouse left
-    Timer* leaveTimer = nullptr;  // to tell so from the event loop
-    Timer* sizeTimer = nullptr;   // runs while the desktop changes the size
-    Box windowed = {};            // the view's size before full screen, none outside it
-    int looksForFullScreen = 0;   // left until the desktop must have entered or left it
-    GtkWidget* popUp = nullptr;   // the menu opened last
-    bool resizing = false;        // the player has heard of a size that may not be the last
-    bool barWanted = true;
+    bool pointerCame = false;      // the player has yet to hear that the mouse left
+    Timer* leaveTimer = nullptr;   // to tell so from the event loop
+    Timer* sizeTimer = nullptr;    // runs while the desktop changes the size
+    Box windowed = {};             // the view's size before full screen, none outside it
+    int looksForFullScreen = 0;    // left until the desktop must have entered or left it
+    GtkWidget* popUp = nullptr;    // the menu opened last
+    bool resizing = false;         // the player has heard of a size that may not be the last
     bool active = false;           // what the player knows
     Timer* activeTimer = nullptr;  // runs while a menu has the keyboard
     int visits = 0;

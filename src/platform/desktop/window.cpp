@@ -341,19 +341,11 @@ void setSizeLimits(Window* window, int minW, int minH, int maxW, int maxH) {
                                   GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE));
 }
 
-void showMenuBar(Window* window, bool on) {
-    window->barWanted = on;
-    if (window->windowed.w > 0 || on == bool(gtk_widget_get_visible(window->bar))) return;
-    const Pixels& view = window->picture.pixels();
-    gtk_widget_set_visible(window->bar, on);
-    setViewSize(window, view.width, view.height);
-}
-
 void setFullScreen(Window* window, bool on) {
     if (on == (window->windowed.w > 0)) return;
     const Pixels& view = window->picture.pixels();
     window->looksForFullScreen = kLooksForFullScreen;
-    gtk_widget_set_visible(window->bar, !on && window->barWanted);
+    gtk_widget_set_visible(window->bar, !on);
     if (on) {
         const Box screen = screenBox(window);
         window->windowed = {0, 0, view.width, view.height};

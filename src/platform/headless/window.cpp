@@ -144,8 +144,6 @@ void setMenuBar(const std::vector<Menu>& menus) {
     menuBar() = menus;
 }
 
-void showMenuBar(Window*, bool) {}
-
 void popUpMenu(Window* window, int, int, const Menu& menu) {
     window->popUp = menu;
     std::string text = menu.title;

@@ -27,8 +27,6 @@ struct Menu {
 void setMenuBar(const std::vector<Menu>& menus);  // for present and future windows
 void setMenuItem(int menu, int item, bool enabled, bool checked);
 
-void showMenuBar(Window* window, bool on);  // the view keeps its size
-
 // Opens a menu of its own at that place of the view and returns at once. A choice arrives as menuChosen.
 void popUpMenu(Window* window, int x, int y, const Menu& menu);
 

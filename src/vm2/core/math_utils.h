@@ -1,6 +1,5 @@
 #pragma once
 
-#include <bit>
 #include <cmath>
 #include <cstdint>
 
@@ -9,10 +8,6 @@
 // The arithmetic of scripts where it is not that of the C++ library. Number text: number_text.h.
 
 namespace ork2::MathUtils {
-
-inline bool isNegZero(double x) {
-    return std::bit_cast<uint64_t>(x) == uint64_t{1} << 63;
-}
 
 // Toward zero; NaN gives 0, the infinities stay.
 inline double toInt(double x) {
