@@ -101,6 +101,14 @@ void* GC::calloc(uint32_t count, uint32_t size, uint32_t flags) {
 void* GC::takeBlock(uint32_t list) {
     if (stress) stress->beforeAllocation(this);
     uint32_t& head = stress ? stress->freeLists[list] : freeLists[list];
+    // The second machine's scripts make much that dies soon. Its memory is still in the processor's caches.
+    if (!head && core && zeroCounts.openSize && !busy()) {
+        if (zeroCounts.openSize == ZeroCountTable::kCapacity) {
+            setSweeping(false);
+        } else if (zeroCounts.count >= zeroCounts.openSize) {
+            reapZeroCountTable();
+        }
+    }
     if (!head) {
         GCPage* page = pageWithRoom(list);
         uint32_t free = 0;

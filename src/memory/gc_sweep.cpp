@@ -1,5 +1,6 @@
 #include <sanitizer/asan_interface.h>
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
@@ -30,9 +31,11 @@ void GC::sweep() {
 }
 
 void GC::setSweeping(bool on) {
+    constexpr uint32_t kBornBetweenReaps = 16 << 10;
     inSweep = on;
     slowFree = on || stress;
-    zeroCounts.openSize = on || (stress && stress->reap) ? 0 : ZeroCountTable::kCapacity;
+    const uint32_t nextReap = std::min(2 * zeroCounts.count + kBornBetweenReaps, ZeroCountTable::kCapacity);
+    zeroCounts.openSize = on || (stress && stress->reap) ? 0 : core ? nextReap : ZeroCountTable::kCapacity;
 }
 
 void GC::clearDeadWeakRefs() {

@@ -64,6 +64,8 @@ class Hashtable {
     void removePair(Pair& pair);
 
   private:
+    friend struct Layout;
+
     static constexpr uint32_t kDontEnumerate = 1, kFirstStep = 8;
 
     static uint32_t hash(Atom key) {

@@ -6,6 +6,7 @@
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/core/domain.h"
+#include "vm2/exec/late/site.h"
 #include "vm2/exec/toplevel.h"
 
 #pragma GCC diagnostic push
@@ -48,6 +49,11 @@ struct Layout {
 
     static constexpr int32_t kElementsData = offsetof(AtomArray, first_),
                              kElementsCount = offsetof(AtomArray, count_);
+    static constexpr int32_t kTablePairs = offsetof(Hashtable, pairs_),
+                             kTableMask = offsetof(Hashtable, mask_),
+                             kPairValue = offsetof(Hashtable::Pair, value);
+    static constexpr int32_t kSiteType = offsetof(Site, type), kSiteAccess = offsetof(Site, access),
+                             kSiteOffset = offsetof(Site, offset), kSitePairIndex = offsetof(Site, pairIndex);
     static constexpr int32_t kArrayElements = offsetof(ArrayObject, dense_),
                              kArrayLength = offsetof(ArrayObject, length_);
     static constexpr int32_t kVectorElements = offsetof(IntVectorObject, elements),

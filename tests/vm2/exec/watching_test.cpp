@@ -123,5 +123,20 @@ TEST(Hooks, AlsoHearOfCodeThatWasPreparedBeforeTheyCame) {
     }
 }
 
+TEST(Hooks, HearOfSmallMethodsThatCompiledCallersHaveTakenIn) {
+    for (const bool compiled : {false, true}) {
+        TestMachine machine({.enabled = compiled});
+        machine.run(R"(package { public class Small { public function add(n:int):int { return n + 1; } }
+                                 public var small:Small = new Small(); }
+                       package { public function f(s:Small):int { return s.add(1); } }
+                       f(small))");
+        Watcher watcher;
+        watcher.attach(machine.core());
+        machine.run("f(small)");
+        EXPECT_EQ(watcher.seen, "( ( ( ) ) ) ") << compiled;
+        watcher.detach(machine.core());
+    }
+}
+
 }  // namespace
 }  // namespace ork2

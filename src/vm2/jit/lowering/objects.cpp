@@ -87,11 +87,13 @@ void CodegenMIR::emitSetSlot(uint32_t object, uint32_t value, const Traits* owne
 // --- Properties
 
 void CodegenMIR::emitGetProperty(Site* site, uint32_t object) {
-    write(object, call(Routine::kGetProperty, {box(operand(object))}, ::toWord(site)));
+    write(object,
+          withRoutine(MirOp::kGetNamed, Routine::kGetProperty, {box(operand(object))}, ::toWord(site)));
 }
 
 void CodegenMIR::emitSetProperty(Site* site, uint32_t object) {
-    call(Routine::kSetProperty, {box(operand(object)), box(operand(object + 1))}, ::toWord(site));
+    const Inputs inputs = {box(operand(object)), box(operand(object + 1))};
+    withRoutine(MirOp::kSetNamed, Routine::kSetProperty, inputs, ::toWord(site));
 }
 
 // --- Elements

@@ -14,7 +14,7 @@ bool CodegenMIR::isLikelyDouble(Typed value) const {
 Ref CodegenMIR::anyArithmetic(MirOp op, Typed left, Typed right, bool givesNumber) {
     const bool likelyDouble = isLikelyDouble(left) || isLikelyDouble(right);
     const Ref a = box(left), b = box(right);
-    if (op == MirOp::kRem) return call(Routine::kModulo, {a, b});
+    if (op == MirOp::kRem) return withRoutine(MirOp::kAnyRem, Routine::kModulo, {a, b});
     const int distance = static_cast<int>(op) - static_cast<int>(MirOp::kAdd);
     return append({.op = static_cast<MirOp>(static_cast<int>(MirOp::kAnyAdd) + distance),
                    .kind = Kind::kValue,

@@ -202,12 +202,18 @@ void Generator::select(const MirInstruction& record) {
         case MirOp::kAnySub:
         case MirOp::kAnyMul:
             return anyArithmetic(record);
+        case MirOp::kAnyRem:
+            return anyRemainder(record);
         case MirOp::kAnyCompare:
             return anyCompare(record);
         case MirOp::kGetElement:
             return getElement(record);
         case MirOp::kSetElement:
             return setElement(record);
+        case MirOp::kGetNamed:
+            return getNamed(record);
+        case MirOp::kSetNamed:
+            return setNamed(record);
         case MirOp::kCodeToReal:
             return codeToReal(record);
         case MirOp::kCharCode:

@@ -92,6 +92,7 @@ class Generator {
     void truncateToWord(Reg to, Xmm from, Label tooLarge);
     void box(const MirInstruction& record);
     void atomToValue(const MirInstruction& record);
+    void atomToValueInPlace(Reg reg);
     void realToInt(const MirInstruction& record);
     void realRemainder(const MirInstruction& record);
     void valueToAtom(const MirInstruction& record);
@@ -100,7 +101,13 @@ class Generator {
     void valueToBool(const MirInstruction& record);
     void cast(const MirInstruction& record);
     void nullCheck(const MirInstruction& record);
+    std::optional<int32_t> knownInteger(Ref value) const;
+    void unboxSecond(const MirInstruction& record, Reg value, Label noNumber, bool likelyDouble);
     void anyArithmetic(const MirInstruction& record);
+    void addKnown(Reg result, Reg value, int32_t known, Label noIntegers);
+    void multiplyByKnown(Reg result, Reg value, int32_t known, Label noIntegers);
+    void combineIntegers(const MirInstruction& record, Reg result, Reg a, Reg b, Label noIntegers);
+    void anyRemainder(const MirInstruction& record);
     void anyCompare(const MirInstruction& record);
 
     // --- Elements (elements.cpp)
@@ -111,6 +118,13 @@ class Generator {
     void setElement(const MirInstruction& record);
     void charCode(const MirInstruction& record);
     void codeToReal(const MirInstruction& record);
+
+    // --- Dynamic properties (properties.cpp)
+
+    bool isWorthwhileInLine(const MirInstruction& record) const;
+    Operand findPair(const MirInstruction& record, Reg object, Label other);
+    void getNamed(const MirInstruction& record);
+    void setNamed(const MirInstruction& record);
 
     Reg general(Ref input) { return asGeneral(registers_.inRegister(input)); }
     Xmm real(Ref input) { return asXmm(registers_.inRegister(input)); }

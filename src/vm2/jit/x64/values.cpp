@@ -63,9 +63,12 @@ void Generator::box(const MirInstruction& record) {
     boxInPlace(result, rep);
 }
 
-// Only a box takes the way round.
 void Generator::atomToValue(const MirInstruction& record) {
-    const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
+    atomToValueInPlace(asGeneral(registers_.forResultFrom(record.in[0])));
+}
+
+// Only a box takes the way round.
+void Generator::atomToValueInPlace(Reg result) {
     const Label isBox = as_.newLabel(), done = as_.newLabel();
     as_.extend(kMovsx32, Width::k64, kRcx, result);
     as_.shift(Shift::kRightSigned, Width::k64, kRcx, Atom::kTagBits);
@@ -262,16 +265,52 @@ void Generator::realRemainder(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
+// Of a Value that is a constant.
+std::optional<int32_t> Generator::knownInteger(Ref value) const {
+    const MirInstruction& record = mir_[value];
+    if (record.op != MirOp::kImm) return std::nullopt;
+    const Value constant = Value::fromBits(static_cast<uint64_t>(record.number));
+    const bool isSmall = constant.isInteger() && constant.asInteger() == constant.asInt();
+    return isSmall ? std::optional(constant.asInt()) : std::nullopt;
+}
+
+// Into xmm15. A known one needs no register.
+void Generator::unboxSecond(const MirInstruction& record, Reg value, Label noNumber, bool likelyDouble) {
+    if (const std::optional<int32_t> known = knownInteger(record.in[1]))
+        return as_.sse(kMovsd, kXmm15, as_.constant(std::bit_cast<uint64_t>(static_cast<double>(*known))));
+    unboxNumber(kXmm15, value, noNumber, likelyDouble);
+}
+
+void Generator::addKnown(Reg result, Reg value, int32_t known, Label noIntegers) {
+    compareWith(value, Value::kLeastInteger);
+    as_.jump(Cond::kBelow, noIntegers);
+    as_.lea(Width::k64, result, at(value, known));
+}
+
+// By a number above 0, so that no -0 arises.
+void Generator::multiplyByKnown(Reg result, Reg value, int32_t known, Label noIntegers) {
+    compareWith(value, Value::kLeastInteger);
+    as_.jump(Cond::kBelow, noIntegers);
+    as_.mov(Width::k64, kRcx, value);
+    as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::kZero));
+    as_.imulImm(Width::k64, kRcx, kRcx, known);
+    as_.jump(Cond::kOverflow, noIntegers);
+    as_.mov(Width::k64, result, kRcx);
+    as_.alu(Alu::kAdd, Width::k64, result, as_.constant(Value::kZero));
+}
+
 void Generator::anyArithmetic(const MirInstruction& record) {
-    const Reg a = general(record.in[0]), b = general(record.in[1]), result = generalResult();
+    const bool multiplies = record.op == MirOp::kAnyMul, subtracts = record.op == MirOp::kAnySub;
+    const std::optional<int32_t> known = knownInteger(record.in[1]);
+    const bool isByKnown = known && *known != INT32_MIN && (!multiplies || *known > 0);
+    const Reg a = general(record.in[0]);
+    const Reg b = isByKnown ? kNoReg : general(record.in[1]);
+    const Reg result = generalResult();
     const SlowPath slow = slowPath(record);
     const auto onDoubles = [&](bool inLine) {
         unboxNumber(kXmm14, a, slow.start, inLine && mir_[record.in[0]].likelyDouble);
-        unboxNumber(kXmm15, b, slow.start, inLine && mir_[record.in[1]].likelyDouble);
-        as_.sse(record.op == MirOp::kAnyAdd   ? kAddsd
-                : record.op == MirOp::kAnySub ? kSubsd
-                                              : kMulsd,
-                kXmm14, kXmm15);
+        unboxSecond(record, b, slow.start, inLine && mir_[record.in[1]].likelyDouble);
+        as_.sse(multiplies ? kMulsd : subtracts ? kSubsd : kAddsd, kXmm14, kXmm15);
         as_.movBits(result, kXmm14);
     };
     if (record.likelyDouble) {
@@ -280,6 +319,23 @@ void Generator::anyArithmetic(const MirInstruction& record) {
     }
 
     const Label noIntegers = as_.newLabel();
+    if (isByKnown) {
+        multiplies ? multiplyByKnown(result, a, *known, noIntegers)
+                   : addKnown(result, a, subtracts ? -*known : *known, noIntegers);
+    } else {
+        combineIntegers(record, result, a, b, noIntegers);
+    }
+    compareWith(result, Value::kLeastInteger);
+    as_.jump(Cond::kBelow, noIntegers);
+    as_.bind(slow.done);
+
+    const ColdSection cold(as_);
+    as_.bind(noIntegers);
+    onDoubles(false);
+    as_.jump(slow.done);
+}
+
+void Generator::combineIntegers(const MirInstruction& record, Reg result, Reg a, Reg b, Label noIntegers) {
     const Operand zero = as_.constant(Value::kZero);
     jumpUnlessIntegers(a, b, noIntegers);
     as_.mov(Width::k64, result, a);
@@ -300,30 +356,56 @@ void Generator::anyArithmetic(const MirInstruction& record) {
         as_.mov(Width::k64, result, zero);
     }
     as_.alu(record.op == MirOp::kAnySub ? Alu::kSub : Alu::kAdd, Width::k64, result, kRcx);
-    compareWith(result, Value::kLeastInteger);
-    as_.jump(Cond::kBelow, noIntegers);
-    as_.bind(slow.done);
+}
 
-    const ColdSection cold(as_);
-    as_.bind(noIntegers);
-    onDoubles(false);
-    as_.jump(slow.done);
+// In line: of whole numbers that are not below 0, by one above 0.
+void Generator::anyRemainder(const MirInstruction& record) {
+    const Operand zero = as_.constant(Value::kZero);
+    const std::optional<int32_t> known = knownInteger(record.in[1]);
+    const bool isByKnown = known && *known > 0;
+    const Reg a = general(record.in[0]), b = isByKnown ? kNoReg : general(record.in[1]);
+    const Reg result = generalResult();
+    const SlowPath slow = slowPath(record);
+    const Reg dividend = isByKnown ? kRcx : kRax;
+    as_.mov(Width::k64, dividend, a);
+    as_.alu(Alu::kSub, Width::k64, dividend, zero);
+    as_.jump(Cond::kBelow, slow.start);
+    if (isByKnown) {
+        divideByConstant(kRcx, *known, true);
+    } else {
+        as_.mov(Width::k64, kRcx, b);
+        as_.alu(Alu::kSub, Width::k64, kRcx, zero);
+        as_.jump(Cond::kBelowEqual, slow.start);
+        as_.movImm(kRdx, 0);
+        as_.unary(Unary::kDiv, Width::k64, kRcx);
+    }
+    as_.mov(Width::k64, result, kRdx);
+    as_.alu(Alu::kAdd, Width::k64, result, zero);
+    as_.bind(slow.done);
 }
 
 void Generator::anyCompare(const MirInstruction& record) {
     const auto outcome = static_cast<MirOp>(record.variant);
-    const Reg a = general(record.in[0]), b = general(record.in[1]), result = generalResult();
+    const std::optional<int32_t> known = knownInteger(record.in[1]);
+    const Reg a = general(record.in[0]), b = known ? kNoReg : general(record.in[1]);
+    const Reg result = generalResult();
     const SlowPath slow = slowPath(record);
     const Label noIntegers = as_.newLabel();
-    jumpUnlessIntegers(a, b, noIntegers);
-    as_.alu(Alu::kCmp, Width::k64, a, b);
+    if (known) {
+        compareWith(a, Value::kLeastInteger);
+        as_.jump(Cond::kBelow, noIntegers);
+        compareWith(a, Value::integer(*known).bits());
+    } else {
+        jumpUnlessIntegers(a, b, noIntegers);
+        as_.alu(Alu::kCmp, Width::k64, a, b);
+    }
     setFromFlags(result, outcome, MirOp::kCompareUint);
     as_.bind(slow.done);
 
     const ColdSection cold(as_);
     as_.bind(noIntegers);
     unboxNumber(kXmm14, a, slow.start, false);
-    unboxNumber(kXmm15, b, slow.start, false);
+    unboxSecond(record, b, slow.start, false);
     as_.sse(kUcomisd, kXmm15, kXmm14);
     setFromFlags(result, outcome, MirOp::kCompareReal);
     as_.jump(slow.done);
