@@ -37,6 +37,17 @@ std::vector<GC*> collectors;
     std::abort();
 }
 
+// Sizes are multiples of 8. Most blocks are so small that a call would take longer.
+[[gnu::always_inline]] inline void clear(void* block, uint32_t size) {
+    constexpr uint32_t kSmall = 64;
+    if (size > kSmall) return void(std::memset(block, 0, size));
+    auto* words = static_cast<uint64_t*>(block);
+    for (uint32_t i = 0; i < size / sizeof(uint64_t); ++i) {
+        words[i] = 0;
+        asm volatile("" ::: "memory");  // or the compiler makes a call of it
+    }
+}
+
 void setPageMap(const GCPage* page, uint32_t entry) {
     uint32_t first = toWord(page) / region::kPageSize;
     std::fill_n(gcPageMap + first, page->pages, entry);
@@ -89,7 +100,7 @@ void* GC::alloc(uint32_t size, uint32_t flags) {
         block = takeBlock(list);
         if (!block) return nullptr;
     }
-    if (flags & zeroed) std::memset(block, 0, blockSize(block));
+    if (flags & zeroed) clear(block, blockSize(block));
     return block;
 }
 

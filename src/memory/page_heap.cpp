@@ -99,8 +99,9 @@ PageHeap::CodeRegion PageHeap::reserveCodeRegion(size_t length) {
     uint32_t low = ftruncate(file, static_cast<off_t>(size)) ? 0 : region::takeAddresses(count);
     void* run = reinterpret_cast<void*>(uintptr_t{low});
     void* write = MAP_FAILED;
-    if (low && mmap(run, size, PROT_READ | PROT_EXEC, MAP_SHARED | MAP_FIXED, file, 0) != MAP_FAILED) {
-        write = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+    constexpr int kFlags = MAP_SHARED | MAP_POPULATE;  // a fault for each page costs more
+    if (low && mmap(run, size, PROT_READ | PROT_EXEC, kFlags | MAP_FIXED, file, 0) != MAP_FAILED) {
+        write = mmap(nullptr, size, PROT_READ | PROT_WRITE, kFlags, file, 0);
     }
     close(file);
     if (write == MAP_FAILED) {

@@ -25,7 +25,9 @@ void ClassClosure::createVanillaPrototype() {
 ScriptObject* ClassClosure::newInstance() {
     if (!getPrototype()) prototype = toplevel().objectPrototype();
     VTable* table = ivtable();
-    return (table->factory ? table->factory.get() : this)->createInstance(table, prototype);
+    ClassClosure* maker = table->factory ? table->factory.get() : this;
+    const bool isPlain = maker == table->toplevel->builtinClass<ClassClosure>(CoreClass::kObject);
+    return isPlain ? newScriptObject(table, prototype) : maker->createInstance(table, prototype);
 }
 
 ScriptObject* ClassClosure::createInstance(VTable* ivtable, ScriptObject* prototype) {

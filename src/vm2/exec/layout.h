@@ -33,6 +33,10 @@ struct Layout {
     // Where the search for a supertype begins, before the mask.
     static uint32_t supertypeHash(const Traits* type) { return Traits::hashOf(type); }
 
+    static std::span<const Traits::SlotDefault> slotDefaults(const Traits& type) {
+        return {type.defaults_, type.defaultCount_};
+    }
+
     static constexpr int32_t kEnvEntry = offsetof(MethodEnv, impl), kEnvMethod = offsetof(MethodEnv, method),
                              kEnvVTable = offsetof(MethodEnv, vtable),
                              kEnvInvocations = offsetof(MethodEnv, invocationCount);

@@ -17,8 +17,7 @@ void CodegenMIR::prologue(const FrameState& state) {
     mir.thrownVariable = state.stackBase;
 
     receiveArguments();
-    if (method_.is(MethodInfo::kSetsSlotDefaults))
-        call(Routine::kSlotDefaults, {read(0)}, ::toWord(method_.declaringTraits.get()));
+    if (method_.is(MethodInfo::kSetsSlotDefaults)) applySlotDefaults();
     b_.remark("    debug_enter\n");
     const Ref attention = b_.pure(MirOp::kUintToLong, Kind::kLong, coreField(Kind::kWord, &core_.attention));
     callIfSet(b_.pure(MirOp::kOr, Kind::kLong, attention, coreField(Kind::kLong, &core_.hooks)),
@@ -54,6 +53,18 @@ Ref CodegenMIR::defaultOf(int32_t parameter) {
     const Atom atom = method_.defaultValue(parameter);
     const Rep rep = method_.paramRep(parameter);
     return rep == Rep::kAtom ? b_.word(atom.word()) : constantOf(Value::of(atom), rep);
+}
+
+// What a slot may hold by now that counts references is for the routine to release.
+void CodegenMIR::applySlotDefaults() {
+    const Traits& type = *method_.declaringTraits;
+    const auto defaults = Layout::slotDefaults(type);
+    const auto isCounted = [](const auto& slot) { return slot.rep == Rep::kAtom || isPointerRep(slot.rep); };
+    if (std::ranges::any_of(defaults, isCounted))
+        return void(call(Routine::kSlotDefaults, {read(0)}, ::toWord(&type)));
+    for (const auto& slot : defaults) {
+        b_.store(slotBase(read(0), &type), slot.offset, constantOf(Value::of(slot.value), slot.rep));
+    }
 }
 
 void CodegenMIR::receiveArguments() {

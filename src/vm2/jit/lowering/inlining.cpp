@@ -164,8 +164,7 @@ void CodegenMIR::beginInlined() {
     for (uint32_t local = method_.paramCount + 1; local < state_->localCount; ++local) {
         emitConst(local, Value::undefined(), Rep::kAtom);
     }
-    if (method_.is(MethodInfo::kSetsSlotDefaults))
-        call(Routine::kSlotDefaults, {read(0)}, ::toWord(method_.declaringTraits.get()));
+    if (method_.is(MethodInfo::kSetsSlotDefaults)) applySlotDefaults();
 }
 
 void CodegenMIR::returnInlined(uint32_t slot) {

@@ -111,6 +111,7 @@ class CodegenMIR final : public CodeSink {
     // --- Entry (entry.cpp)
 
     void receiveArguments();
+    void applySlotDefaults();
     Ref defaultOf(int32_t parameter);
     void pushNode();
 
