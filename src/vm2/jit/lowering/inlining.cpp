@@ -16,7 +16,7 @@ namespace ork2::jit {
 namespace {
 
 constexpr uint32_t kMaxCodeOfMethod = 160, kMaxCodeInOne = 4000;  // bytes
-constexpr uint32_t kMaxFrame = 256;                               // slots of a caller
+constexpr uint32_t kMaxFrame = 256;                               // slots of a caller or a callee
 constexpr int kMaxDepth = 3;
 
 // Verifying these once more would bind types a second time.
@@ -52,8 +52,11 @@ BytecodeMethod* CodegenMIR::smallMethod(MethodInfo* callee) const {
         if (around->method == callee || ++depth == kMaxDepth) return nullptr;
     }
     auto* method = static_cast<BytecodeMethod*>(callee);
-    const uint32_t length = method->body.codeLength;
-    const bool isSmall = length && length <= kMaxCodeOfMethod && codeInlined_ + length <= kMaxCodeInOne;
+    const MethodBody& body = method->body;
+    const uint32_t length = body.codeLength;
+    const uint64_t slots = uint64_t{body.localCount} + body.maxStack + body.maxScopeDepth;
+    const bool isSmall =
+        length && length <= kMaxCodeOfMethod && codeInlined_ + length <= kMaxCodeInOne && slots <= kMaxFrame;
     return isSmall && !definesCode(*method) ? method : nullptr;
 }
 
