@@ -237,7 +237,7 @@ void leftTree(DisplayObject& object) {
 
 void stopLostClips(PlayerVmCore& core) {
     // Some movies lose clips all the time. The collector works about a microsecond on a page.
-    constexpr uint64_t kMicrosecondsOfRestPerPage = 50;
+    constexpr uint64_t kMicrosecondsOfRestPerPage = 100;
     Queues& queues = core.service<Queues>();
     if (core.isRunning()) return;
     if (!queues.removed.empty()) core.gc->reapZeroCountTable();
