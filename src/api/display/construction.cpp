@@ -132,7 +132,7 @@ bool isHeldByScripts(const DisplayObject& root) {
     for (const DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
         const DisplayObjectObject* object = DisplayObjectObject::of(o);
         if (!object) continue;
-        if (isMainTimeline(*o)) return true;  // by its movie
+        if (o->timeline == o->player().rootMovie) return true;  // nobody needs to refer to that one
         const auto* clip =
             PlayerToplevel::of(object).as<MovieClipObject>(object->atom(), MovieClipNatives::kClass);
         if (referencesTo(*object) > 1 + (clip ? clip->frameScriptsBoundToIt() : 0)) return true;
