@@ -2,9 +2,10 @@
 
 #include <alsa/asoundlib.h>
 
-#include <atomic>
 #include <chrono>
+#include <future>
 #include <memory>
+#include <mutex>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -14,12 +15,19 @@ namespace host {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-struct AudioOutput {
+// The thread has its own share of it: a sound server that hangs may hold the thread beyond the end.
+struct Playing {
     int rate, channels, bits;
     AudioPull pull;
     void* arg;
-    std::atomic<bool> closing = false;
-    std::thread thread = {};
+    std::mutex lock = {};  // held while it pulls
+    bool isClosing = false;
+};
+
+struct AudioOutput {
+    std::shared_ptr<Playing> playing;
+    std::future<void> end;
+    std::thread thread;
 };
 
 struct AudioInput {
@@ -33,7 +41,7 @@ constexpr unsigned kBufferMicroseconds = 60'000;
 // ALSA would write to the terminal what is missing on a machine without sound.
 void ignoreMessage(const char*, int, const char*, int, const char*, ...) {}
 
-snd_pcm_t* openDevice(const AudioOutput& output) {
+snd_pcm_t* openDevice(const Playing& output) {
     snd_lib_error_set_handler(ignoreMessage);
     snd_pcm_t* device = nullptr;
     if (snd_pcm_open(&device, "default", SND_PCM_STREAM_PLAYBACK, 0) < 0) return nullptr;
@@ -65,7 +73,7 @@ void closeDevice(snd_pcm_t** device) {
 }
 
 // One that another program has, or that was unplugged, may be there again later.
-void run(AudioOutput* output) {
+void run(const std::shared_ptr<Playing>& output) {
     constexpr int kPullsPerTry = 200;  // two seconds
     const int count = output->rate / 100, frameSize = output->channels * output->bits / 8;
     std::vector<uint8_t> frames(size_t(count) * frameSize);
@@ -73,14 +81,18 @@ void run(AudioOutput* output) {
     snd_pcm_t* device = openDevice(*output);
     Clock::time_point due = Clock::now(), checked = due;
     bool onlyPretends = false;
-    for (int pulls = 1; !output->closing; ++pulls) {
+    for (int pulls = 1;; ++pulls) {
         if (!device && !onlyPretends && pulls % kPullsPerTry == 0) {
             device = openDevice(*output);
             checked = Clock::now();
         }
         snd_pcm_sframes_t waiting = 0;
         if (device && snd_pcm_delay(device, &waiting) < 0) waiting = 0;
-        output->pull(output->arg, frames.data(), count, 1000.0 * double(waiting) / output->rate);
+        {
+            const std::lock_guard guard(output->lock);
+            if (output->isClosing) break;
+            output->pull(output->arg, frames.data(), count, 1000.0 * double(waiting) / output->rate);
+        }
 
         if (device && !play(device, frames.data(), count, frameSize)) closeDevice(&device);
         // Devices that only pretend to play take any amount at once: half a second in less than a quarter.
@@ -127,15 +139,20 @@ std::vector<Recorder> findRecorders() {
 }  // namespace
 
 AudioOutput* openAudioOutput(int rate, int channels, int bits, AudioPull pull, void* arg) {
-    AudioOutput* output = new AudioOutput{rate, channels, bits, pull, arg};
-    output->thread = std::thread(run, output);
-    return output;
+    const auto playing = std::make_shared<Playing>(rate, channels, bits, pull, arg);
+    std::packaged_task<void()> task([playing] { run(playing); });
+    std::future<void> end = task.get_future();
+    return new AudioOutput{playing, std::move(end), std::thread(std::move(task))};
 }
 
 void closeAudioOutput(AudioOutput* output) {
     if (!output) return;
-    output->closing = true;
-    output->thread.join();
+    {
+        const std::lock_guard guard(output->playing->lock);
+        output->playing->isClosing = true;
+    }
+    const bool hasEnded = output->end.wait_for(1s) == std::future_status::ready;
+    hasEnded ? output->thread.join() : output->thread.detach();
     delete output;
 }
 

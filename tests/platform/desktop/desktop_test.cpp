@@ -1,5 +1,7 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <gtk/gtk.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <clocale>
@@ -259,6 +261,12 @@ TEST_F(Desktop, NoDialogOpensOnceTheProgramEnds) {
     host::run();
 }
 
+// Counts what it is asked for.
+void pullSilence(void* total, void* data, int count, double) {
+    memset(data, 0, size_t(count) * 4);
+    *static_cast<std::atomic<int>*>(total) += count;
+}
+
 TEST_F(Desktop, SoundKeepsItsPaceWithoutASoundCard) {
     // Neither a missing device nor one that takes everything at once may hurry the movie.
     const std::string folder = host::folder(host::Folder::Temporary);
@@ -268,17 +276,31 @@ TEST_F(Desktop, SoundKeepsItsPaceWithoutASoundCard) {
         setenv("ALSA_CONFIG_PATH", (folder + config).c_str(), 1);
         std::atomic<int> frames = 0;
         const uint64_t start = host::microseconds();
-        host::AudioOutput* output = host::openAudioOutput(
-            44100, 2, 16,
-            [](void* total, void* data, int count, double) {
-                memset(data, 0, size_t(count) * 4);
-                *static_cast<std::atomic<int>*>(total) += count;
-            },
-            &frames);
+        host::AudioOutput* output = host::openAudioOutput(44100, 2, 16, pullSilence, &frames);
         EXPECT_TRUE(runUntil([&] { return frames >= 66150; })) << config;
         host::closeAudioOutput(output);
         EXPECT_GE(host::microseconds() - start, 900'000u) << config;
     }
+}
+
+TEST_F(Desktop, ASoundServerThatHangsHoldsNobodyUp) {
+    // It stands for one: a device whose samples go into a pipe that nobody reads.
+    const std::string folder = host::folder(host::Folder::Temporary), pipe = folder + "/pipe";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    const int unread = open(pipe.c_str(), O_RDWR);
+    std::ofstream(folder + "/hangs.conf")
+        << "pcm.default { type file slave.pcm { type null } file \"" << pipe << "\" format raw }";
+    setenv("ALSA_CONFIG_PATH", (folder + "/hangs.conf").c_str(), 1);
+    const int room = fcntl(unread, F_GETPIPE_SZ) / 4;
+    static std::atomic<int> frames = 0;
+    host::AudioOutput* output = host::openAudioOutput(44100, 2, 16, pullSilence, &frames);
+    EXPECT_TRUE(runUntil([&] { return frames >= room; }));
+    const uint64_t start = host::microseconds();
+    host::closeAudioOutput(output);
+    EXPECT_LT(host::microseconds() - start, 5'000'000u);
+    const int heard = frames;
+    for (char samples[65536]; read(unread, samples, sizeof samples) == sizeof samples;) continue;
+    EXPECT_EQ(frames, heard);
 }
 
 struct Promise : host::ClipboardSource {
