@@ -244,7 +244,7 @@ TEST_F(Desktop, DialogsBringTheirWindowWithThem) {
     host::setTitle(late.window, "Late");
     std::thread user([] {
         EXPECT_EQ(system("xdotool search --sync --onlyvisible --name '^Form$' windowfocus --sync && "
-                         "xdotool search --onlyvisible --name '^Late$'"),
+                         "xdotool search --sync --onlyvisible --name '^Late$'"),
                   0);
         EXPECT_EQ(system("xdotool key Return"), 0);
     });
