@@ -32,6 +32,8 @@ class PlaceInSpace {
     virtual bool leaveSpace(DisplayObject& object, DrawContext* context, Point* point) const = 0;
 
     bool childrenStandApart = false;  // they draw into the surface around the object, not into its own
+    // A scale-9 grid needs the object's size in space, so its picture is drawn in that size. Else (1, 1).
+    FloatPoint gridScale{1, 1};
 };
 
 // The picture of a display object that is drawn once and shown many times: one with cacheAsBitmap, filters or

@@ -3,6 +3,7 @@
 #include "display/bitmap_cache.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/mask_way.h"
 #include "display/drawing/scale9_grid.h"
 #include "foundation/geometry/quad_curve.h"
 #include "player/core/player.h"
@@ -111,30 +112,37 @@ DisplayObject* HitTest::findMouseTarget(DisplayObject& root, bool anyClip) {
 // False: the point lies outside the picture of an object around it.
 bool HitTest::placeAround(DisplayObject& object, Scale9Grid* grid, Place* out) {
     out->point = point_;
-    if (&object != list_.stageRoot) {
-        if (!object.parentTransformToStage(&out->context, &out->point)) return false;
-        if (scale9GridInside(*object.parent, out->context.matrix, grid)) out->grid = grid;
-        return true;
-    }
     out->context.matrix = list_.stageMatrix;
     out->context.colorTransform = list_.stageColorTransform;
-    return true;
+    return &object == list_.stageRoot || (object.parent && enterFromStage(*object.parent, grid, out));
+}
+
+bool HitTest::enterFromStage(DisplayObject& object, Scale9Grid* grid, Place* place) {
+    // What is in space is seen from the stage, wherever it belongs.
+    const bool isFirst = &object == list_.stageRoot || object.has3DTransform();
+    if (!isFirst &&
+        (!object.parent || object.player().stackExhausted() || !enterFromStage(*object.parent, grid, place)))
+        return false;
+    const Place around = *place;
+    return enter(object, around, grid, place);
 }
 
 bool HitTest::enter(DisplayObject& object, const Place& around, Scale9Grid* grid, Place* inside) {
     *inside = around;
     if (object.hasFlag(DisplayObject::kIsMask)) inside->inMask = true;
+    // Buttons react on all their area, which may reach beyond the pictures around it.
+    const BitmapCache* const cache = object.ext->bitmapCache;
+    const bool isOpen =
+        (wantsTarget_ || isArea_) && cache && !(cache->drawnState.uses & BitmapCache::kScrollRect);
     if (!object.has3DTransform()) {
         inside->grid = prepareScale9Grid(object, around.context.matrix, grid, around.grid);
-        // Buttons react on all their area, which may reach beyond the pictures around it.
-        const BitmapCache* const cache = object.ext->bitmapCache;
-        const bool isOpen = wantsTarget_ && cache && !(cache->drawnState.uses & BitmapCache::kScrollRect);
         return object.enterPicture(&inside->context, &inside->point) || isOpen;
     }
-    inside->grid = nullptr;  // what is in space is scaled there, as a whole
     inside->context = DrawContext();
     inside->point = point_;
-    return object.stageWalk(&inside->context, &inside->point);
+    const bool isInside = object.stageWalk(&inside->context, &inside->point);
+    inside->grid = scale9GridInside(object, inside->context.matrix, grid) ? grid : nullptr;
+    return isInside || isOpen;
 }
 
 void HitTest::Found::add(const Found& nearer) {
@@ -157,7 +165,7 @@ HitTest::Found HitTest::search(DisplayObject& object, const Place& around) {
     if (!ignoreVisibility && !object.hasFlag(DisplayObject::kVisible)) return found;
     Scale9Grid grid;
     Place inside;
-    if (!isBehindMask(object, around) || !enter(object, around, &grid, &inside)) return found;
+    if (!isBehindMask(object) || !enter(object, around, &grid, &inside)) return found;
 
     auto report = [&] {
         found.shape = &object;
@@ -229,12 +237,11 @@ bool HitTest::covers(DisplayObject& object, const Place& inside) {
 
 // --- Masks, as they are painted
 
-bool HitTest::isBehindMask(DisplayObject& object, const Place& around) {
+bool HitTest::isBehindMask(DisplayObject& object) {
     DisplayObject* mask = object.ext->maskLink;
     if (!mask || object.hasFlag(DisplayObject::kIsMask)) return true;
-    DrawContext aroundMask;
-    object.maskTransform(*mask, &aroundMask);
-    return masksPoint(*mask, aroundMask, around.point, false);
+    const MaskWay way(*mask, object, {});
+    return masksPoint(*mask, way.aroundMask(), way.fromWindow(point_), false);
 }
 
 bool HitTest::masksPoint(DisplayObject& mask, const DrawContext& around, Point point, bool whenEmpty) {

@@ -47,12 +47,13 @@ class HitTest {
     };
 
     bool placeAround(DisplayObject& object, Scale9Grid* grid, Place* out);
+    bool enterFromStage(DisplayObject& object, Scale9Grid* grid, Place* place);
     bool enter(DisplayObject& object, const Place& around, Scale9Grid* grid, Place* inside);
     Found search(DisplayObject& object, const Place& around);
     void searchChildren(DisplayObject& object, const Place& inside, Found* found);
     bool covers(DisplayObject& object, const Place& inside);
 
-    bool isBehindMask(DisplayObject& object, const Place& around);  // or has none
+    bool isBehindMask(DisplayObject& object);  // or has none
     bool masksPoint(DisplayObject& mask, const DrawContext& around, Point point, bool whenEmpty);
 
     void chooseTarget(DisplayObject& object, const Place& inside, Found* found);
@@ -63,4 +64,5 @@ class HitTest {
     DisplayList& list_;
     const Point point_;
     bool wantsTarget_ = false, anyClip_ = false;
+    bool isArea_ = false;  // the search is for a button's area, which need not be seen
 };

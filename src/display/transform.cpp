@@ -182,8 +182,9 @@ void DisplayObject::concatenatedTransform(DrawContext* out) const {
         if (object->wasRenderedThroughCache()) cache->moveContent(&moved);
         if (object->has3DTransform()) {
             const float scale = cache->raster.scale() / float(kTwipsPerPixel);
+            const FloatPoint grid = cache->place->gridScale;
             Matrix toPixels;
-            toPixels.setScaleFloat(scale, scale);
+            toPixels.setScaleFloat(scale * grid.x, scale * grid.y);
             follow(toPixels);
             break;
         }

@@ -6,6 +6,7 @@
 #include "bitmap/cache/perspective_settings.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "display/drawing/scale9_grid.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 
@@ -13,6 +14,7 @@ namespace {
 
 constexpr double kRadiansPerDegree = std::numbers::pi / 180;
 constexpr int kTranslationRow = 3;
+constexpr Point kNowhere = {INT32_MIN / 2, INT32_MIN / 2};  // on a surface
 
 int32_t scaleOf(const DisplayObject& object) {
     return object.player().displayList.raster->scale();
@@ -138,8 +140,15 @@ void Cache3DState::chooseMode(DisplayObject& object) {
         (object.ext->bitmapCache->state.uses & BitmapCache::kFilters) || object.ext->blendMode > kBlendNormal;
     mode_ = !hasChildInSpace(object) ? kFlat : isWhole ? kComposited : kLayers;
     childrenStandApart = mode_ == kLayers;
-    for (DisplayObject* child = object.firstChild; child && mode_ != kFlat; child = child->nextSibling)
-        make3D(*child);
+    for (DisplayObject* child = object.firstChild; child && mode_ != kFlat; child = child->nextSibling) {
+        if (!child->hasFlag(DisplayObject::kIsMask)) make3D(*child);  // in space it would hide everything
+    }
+
+    gridScale = {1, 1};
+    if (mode_ == kComposited || object.ext->scale9Grid.isEmpty()) return;
+    const Pose seen = pose();
+    gridScale = {float(seen.scale[0]), float(seen.scale[1])};
+    if (Scale9Grid grid; !scale9GridInside(object, Matrix(), &grid)) gridScale = {1, 1};
 }
 
 // --- From the object to the window
@@ -211,6 +220,12 @@ Cache3DState::View Cache3DState::viewOf(DisplayObject& object, Point corner) {
     return view;
 }
 
+Cache3DState::View Cache3DState::pictureView(DisplayObject& object, Point corner) const {
+    View view = viewOf(object, corner);
+    view.toEye.prependScale(1 / gridScale.x, 1 / gridScale.y, 1);
+    return view;
+}
+
 Rect Cache3DState::View::project(const Rect& twips) const {
     ProjectedQuad quad;
     quad.matrix = toEye;
@@ -223,7 +238,7 @@ Matrix Cache3DState::contentMatrix(DisplayObject& object, Point corner) const {
     Matrix out;
     if (mode_ != kComposited) {
         const float pixel = float(scaleOf(object)) / kTwipsPerPixel;
-        out.setScaleFloat(pixel, pixel);
+        out.setScaleFloat(pixel * gridScale.x, pixel * gridScale.y);
         return out;
     }
     // Its own drawing is not seen in perspective; it only stands where the object's origin is seen.
@@ -268,9 +283,12 @@ Point Cache3DState::mapStagePoint(DisplayObject& object, Point point) const {
         rootScaledMatrix(object).invert(&toStage);
         FloatPoint at{float(point.x), float(point.y)};
         toStage.transformPointFloat(at, &at);
-        const View view = viewOf(object);
+        const View view = pictureView(object);
         const Vector4 pixels = projectToPlane(
             view.toEye, {at.x - view.eye.x, at.y - view.eye.y, view.perspective.focalLength, 0});
+        const Vector4 inSight =
+            view.toEye.transformPoint(pixels.x * kTwipsPerPixel, pixels.y * kTwipsPerPixel, 0);
+        if (inSight.z <= 0) return kNowhere;  // behind the viewer
         point = {roundToInt(pixels.x * view.perspective.scale),
                  roundToInt(pixels.y * view.perspective.scale)};
     }

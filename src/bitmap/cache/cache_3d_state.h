@@ -51,7 +51,8 @@ class Cache3DState final : public PlaceInSpace {
 
     // Both lead to a surface that has `corner` of the window at its own, in sub-pixels.
     static View viewOf(DisplayObject& object, Point corner = {});
-    Matrix contentMatrix(DisplayObject& object, Point corner) const;  // in a plane the corner does not count
+    View pictureView(DisplayObject& object, Point corner = {}) const;  // from the picture in the plane
+    Matrix contentMatrix(DisplayObject& object, Point corner) const;   // in a plane the corner does not count
 
     Matrix4 matrix;      // into the parent's space, in twips. Whoever changes it invalidates the object
     ProjectedQuad quad;  // as of the last update

@@ -194,7 +194,7 @@ void CachedPicture::placePicture(DisplayObject& object) {
                          matrix_.ty - layout_.phase.y + layout_.picture.ymin};
     }
     if (!isProjected() || !hasSurface()) return;
-    Cache3DState::View view = Cache3DState::viewOf(object, surfaceCornerOf(object));
+    Cache3DState::View view = space().pictureView(object, surfaceCornerOf(object));
     const Rect pixels = wholePicture(layout_.filtered);
     space().quad.matrix = view.toEye;
     if (!space().quad.project(&view.perspective, layout_.filteredInTwips(look_.units), pixels.width(),

@@ -5,6 +5,7 @@
 #include "bitmap/cache/cache_3d_state.h"
 #include "bitmap/cache/cached_picture.h"
 #include "display/display_object.h"
+#include "display/drawing/mask_way.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
@@ -136,7 +137,7 @@ Rect BoundsPass::computeCacheBounds3D(DisplayObject& object) {
         area.offset(units_.cornerOf(matrix).x, units_.cornerOf(matrix).y);
         return area;
     }
-    area = view.project(layout.filteredInTwips(units_));
+    area = space.pictureView(object, corner).project(layout.filteredInTwips(units_));
     for (DisplayObject* child = object.firstChild; child && space.childrenStandApart;
          child = child->nextSibling)
         area.unionWith(computeCacheBounds(*child, matrix), &area);
@@ -167,6 +168,7 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Rect* b
     place.fromMatrix2DUnitZ(concat(mask.matrix, aroundMask.matrix));
     forFramesWithout(mask, [&](PictureLayout& layout) { addToDigest(&layout.masks, place); });
     if (mask.isRenderedThroughCache()) return;  // its filters may reach further
+    if (MaskWay::isNeeded(mask, object)) return;
     bounds->intersect(outlineBounds(mask, aroundMask.matrix), bounds);
 }
 

@@ -7,6 +7,7 @@
 #include "display/character_kind.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "display/drawing/mask_way.h"
 #include "display/drawing/scale9_grid.h"
 #include "memory/edge_record_allocator.h"
 #include "player/core/player.h"
@@ -197,10 +198,10 @@ DisplayObject* RenderPass::renderMasked(DisplayObject& mask, const DrawContext& 
 }
 
 FillColorRecord* RenderPass::addMask(DisplayObject& mask, const DrawContext& parentContext,
-                                     FillColorRecord* outer) {
+                                     FillColorRecord* outer, const MaskWay* way) {
     FillColorRecord* fill = newFill(kNoFill);
     outlines_.push_back(nullptr);
-    collectOutlines(mask, parentContext, fill, mask.firstChild);
+    collectOutlines(mask, parentContext, fill, mask.firstChild, way);
     raster.addEdgeList(outlines_.back());
     raster.addEdges(nullptr, fill, outer ? outer : FillColorRecord::clipChainEnd(), nullptr);
     return fill;
@@ -211,6 +212,10 @@ FillColorRecord* RenderPass::addScriptMask(DisplayObject& masked, Point surfaceO
     DisplayObject& mask = *masked.ext->maskLink;
     // The outlines that it has may have been made for another surface.
     if (mask.player().displayList.cacheFeaturesUsed) mask.freeRenderCacheTree();
+    if (MaskWay::isNeeded(mask, masked)) {
+        const MaskWay way(mask, masked, surfaceOffset);
+        return addMask(mask, way.aroundMask(), outer, &way);
+    }
     DrawContext context;
     masked.maskTransform(mask, &context);
     context.matrix.tx -= surfaceOffset.x;
@@ -229,19 +234,53 @@ static bool runsBackward(const RasterEdge* edge) {
     return area < 0;
 }
 
-// The outlines are copies: the objects keep their own, which hit tests use and later pictures. `joined`:
-// those of several objects may overlap.
+// `joined`: the outlines of several objects may overlap.
 void RenderPass::collectOutlines(DisplayObject& object, const DrawContext& parentContext,
-                                 FillColorRecord* fill, bool joined) {
+                                 FillColorRecord* fill, bool joined, const MaskWay* way) {
     if (object.has3DTransform() || object.player().stackExhausted()) return;
     DrawContext context = parentContext;
     context.enter(object);
-    if (!object.hasFlag(DisplayObject::kTransientCache)) object.freeRenderCache();
+    if (way || !object.hasFlag(DisplayObject::kTransientCache)) object.freeRenderCache();
+    // Another plane turns level sides, which only a printer's edges have.
+    bool& whole = object.player().displayList.vectorOutput;
+    const bool wasWhole = std::exchange(whole, whole || way);
     object.draw(context, nullptr, true, true);
+    whole = wasWhole;
     object.flags |= DisplayObject::kDrawn;
+    if (way) {
+        mapOutline(object.renderEdges, fill, joined, *way);
+        object.freeRenderCache();
+    } else {
+        copyOutline(object.renderEdges, fill, joined);
+    }
+    for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
+        collectOutlines(*child, context, fill, joined, way);
+}
+
+void RenderPass::mapOutline(const RasterEdge* edges, FillColorRecord* fill, bool joined, const MaskWay& way) {
+    EdgeBuilder builder(raster.client, &outlines_.back());
+    builder.fill0 = fill;
+    const bool isBackward = joined && runsBackward(edges);
+    for (const RasterEdge* edge = edges; edge; edge = edge->next) {
+        if (edge->fill1) continue;  // inside
+        QuadCurve side;
+        const Point from = way.map({edge->x0, edge->y0}), to = way.map({edge->x1, edge->y1});
+        if (edge->straight) {
+            side.setLine(from, to);
+        } else {
+            side.set(from, way.map({edge->cx, edge->cy}), to);
+        }
+        if (isBackward != (edge->direction < 0)) side.reverse();
+        builder.rule = joined ? kWinding : edge->rule;
+        builder.addCurve(side);
+    }
+}
+
+// The objects keep their own, which hit tests use and later pictures.
+void RenderPass::copyOutline(const RasterEdge* edges, FillColorRecord* fill, bool joined) {
     EdgeRecordAllocator& records = raster.client->edgeRecords();
-    const int direction = joined && runsBackward(object.renderEdges) ? -1 : 1;
-    for (const RasterEdge* edge = object.renderEdges; edge; edge = edge->next) {
+    const int direction = joined && runsBackward(edges) ? -1 : 1;
+    for (const RasterEdge* edge = edges; edge; edge = edge->next) {
         if (edge->fill1) continue;  // inside
         void* record = records.take();
         if (!record) break;
@@ -252,8 +291,6 @@ void RenderPass::collectOutlines(DisplayObject& object, const DrawContext& paren
         copy->next = outlines_.back();
         outlines_.back() = copy;
     }
-    for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
-        collectOutlines(*child, context, fill, joined);
 }
 
 // --- Shapes of the player's own

@@ -10,6 +10,7 @@
 
 class DisplayObject;
 struct DrawContext;
+class MaskWay;
 struct Scale9Grid;
 
 // One pass over the display tree: hands everything that is seen to a raster, from back to front.
@@ -33,7 +34,9 @@ class RenderPass {
                         const Scale9Grid* grid);
 
     // The outlines of an object and all that is in it, as a mask inside `outer`.
-    FillColorRecord* addMask(DisplayObject& mask, const DrawContext& parentContext, FillColorRecord* outer);
+    // `way`: how to go on from there; null: `parentContext` leads to the surface.
+    FillColorRecord* addMask(DisplayObject& mask, const DrawContext& parentContext, FillColorRecord* outer,
+                             const MaskWay* way = nullptr);
     // The same for the mask that a script has given an object, which may have a surface of its own.
     FillColorRecord* addScriptMask(DisplayObject& masked, Point surfaceOffset, FillColorRecord* outer);
 
@@ -64,7 +67,9 @@ class RenderPass {
                      const BlendGroup& group);
     DisplayObject* renderMasked(DisplayObject& mask, const DrawContext& context, FillColorRecord* clip);
     void collectOutlines(DisplayObject& object, const DrawContext& parentContext, FillColorRecord* fill,
-                         bool joined);
+                         bool joined, const MaskWay* way);
+    void copyOutline(const RasterEdge* edges, FillColorRecord* fill, bool joined);
+    void mapOutline(const RasterEdge* edges, FillColorRecord* fill, bool joined, const MaskWay& way);
     RasterEdge* buildQuadEdges(std::span<const Quad> quads, FillColorRecord* fill);
 
     std::vector<std::unique_ptr<FillColorRecord>> fills_;

@@ -44,7 +44,14 @@ bool isText(const DisplayObject& object) {
 
 bool takesPartInGridAround(const DisplayObject& object) {
     const CharacterKind kind = object.character ? object.character->kind : kStageKind;
-    return (kind == kShapeKind || kind == kMorphShapeKind) && !object.wasRenderedThroughCache();
+    return (kind == kShapeKind || kind == kMorphShapeKind) && !object.isRenderedThroughCache();
+}
+
+// Masks keep their outlines, whatever is around them.
+bool isInMask(const DisplayObject& object) {
+    const DisplayObject* above = &object;
+    while (above && !above->hasFlag(DisplayObject::kIsMask) && !above->ext->clipDepth) above = above->parent;
+    return above;
 }
 
 // Of what the object shows in its normal size, each child where it would be without its own transform.
@@ -74,14 +81,24 @@ Rect unscaledBounds(DisplayObject& object) {
     return all;
 }
 
+// What stretches the object: in space that is only its scale there.
+Matrix stretchOf(const DisplayObject& object) {
+    if (!object.has3DTransform()) return object.matrix;
+    const FloatPoint scale = object.ext->bitmapCache->place->gridScale;
+    Matrix stretch;
+    stretch.setScaleFloat(scale.x, scale.y);
+    return stretch;
+}
+
 bool build(Scale9Grid* out, DisplayObject& object, const Rect& grid) {
+    const Matrix stretch = stretchOf(object);
     out->grid = grid;
-    if (grid.xmin + 1 > grid.xmax || grid.ymin + 1 > grid.ymax || !object.matrix.isPositiveScaleOnly())
+    if (grid.xmin + 1 > grid.xmax || grid.ymin + 1 > grid.ymax || !stretch.isPositiveScaleOnly())
         return false;
     const Rect content = unscaledBounds(object);
     if (content.isEmpty()) return false;
 
-    Matrix scale = object.matrix;
+    Matrix scale = stretch;
     scale.tx = scale.ty = 0;
     Rect scaled;
     scale.transformRect(content, &scaled);
@@ -94,9 +111,9 @@ bool build(Scale9Grid* out, DisplayObject& object, const Rect& grid) {
             Matrix& region = out->regions[3 * row + column];
             Matrix::mapRectToRect({x.from[column], x.from[column + 1], y.from[row], y.from[row + 1]},
                                   {x.to[column], x.to[column + 1], y.to[row], y.to[row + 1]}, &region,
-                                  object.matrix.isFloat);
-            region.tx = saturateToInt32(int64_t{region.tx} + object.matrix.tx);
-            region.ty = saturateToInt32(int64_t{region.ty} + object.matrix.ty);
+                                  stretch.isFloat);
+            region.tx = saturateToInt32(int64_t{region.tx} + stretch.tx);
+            region.ty = saturateToInt32(int64_t{region.ty} + stretch.ty);
         }
     }
     return true;
@@ -149,6 +166,9 @@ const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevic
     if (!object.ext->scale9Grid.isEmpty()) {
         Scale9Grid own;
         own.toDevice = toDevice;
+        Matrix unstretched;
+        if (object.has3DTransform() && stretchOf(object).invert(&unstretched))
+            unstretched.concat(own.toDevice, &own.toDevice);
         if (cache) cache->moveContent(&own.toDevice);
         own.toGridObject.setIdentity(object.player().version8RulesApply());
         if (build(&own, object, object.ext->scale9Grid)) {
@@ -164,21 +184,21 @@ const Scale9Grid* prepareScale9Grid(DisplayObject& object, const Matrix& toDevic
 }
 
 bool scale9GridInside(DisplayObject& owner, const Matrix& toDevice, Scale9Grid* out) {
-    if (owner.ext->scale9Grid.isEmpty() || owner.has3DTransform()) return false;
+    if (owner.ext->scale9Grid.isEmpty()) return false;
     Matrix toAround, next = toDevice;
-    if (!owner.matrix.invert(&toAround) || !build(out, owner, owner.ext->scale9Grid)) return false;
+    if (!stretchOf(owner).invert(&toAround) || !build(out, owner, owner.ext->scale9Grid)) return false;
     toAround.concat(next, &out->toDevice);
     out->toGridObject.setIdentity(owner.player().version8RulesApply());
     return true;
 }
 
 bool stretchInScale9Grid(DisplayObject& object, const Matrix& toDevice, const Rect& part, Rect* out) {
+    const bool isInGrid = object.parent && !object.parent->ext->scale9Grid.isEmpty();
+    if ((!isInGrid && object.ext->scale9Grid.isEmpty()) || isInMask(object)) return false;
     Scale9Grid grid;
     if (!scale9GridInside(object, toDevice, &grid)) {
         Matrix toParent, next = toDevice;
-        if (!object.parent || object.parent->ext->scale9Grid.isEmpty() || !takesPartInGridAround(object) ||
-            !object.matrix.invert(&toParent))
-            return false;
+        if (!isInGrid || !takesPartInGridAround(object) || !object.matrix.invert(&toParent)) return false;
         toParent.concat(next, &next);
         if (!scale9GridInside(*object.parent, next, &grid)) return false;
         grid.toGridObject = object.matrix;

@@ -242,6 +242,23 @@ TEST_F(PictureTest, stretchedShapesLeaveNothingBehind) {
     player->child(1)->removeChildAtDepth(2);
     paint();
     EXPECT_EQ(cells(10, kLetters).substr(0, 9), "RRRRRRRR\n");
+
+    // A mask in it is not.
+    show(kBoxes + std::string(R"(
+#box edge 10 40 000000
+#clip nine
+#place edge - 1 0 0 clip=2
+#place red - 2 0 0
+#end
+#tag 78 $nine 58 C8 4B 03 21 2C 00
+#place nine - 1 0 0 scale=2,1
+)"));
+    EXPECT_EQ(cells(10, kLetters).substr(0, 9), "RR......\n");
+    DisplayObject& mask = *player->child(1)->firstChild;
+    mask.matrix.tx = 30 * 20;
+    mask.invalidate();
+    paint();
+    EXPECT_EQ(cells(10, kLetters).substr(0, 9), "......RR\n");
 }
 
 // --- Masks that scripts set

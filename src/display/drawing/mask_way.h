@@ -1,0 +1,26 @@
+#pragma once
+
+#include "display/drawing/draw_context.h"
+#include "foundation/geometry/point.h"
+
+class DisplayObject;
+
+// From a mask to the surface that its object is drawn into, by way of the stage. As long as both lie in one
+// plane a matrix does it (DisplayObject::maskTransform); an object in space may have its mask in itself, or
+// outside.
+class MaskWay {
+  public:
+    // `surfaceOffset`: what the surface has at its corner, in that around the object.
+    MaskWay(const DisplayObject& mask, const DisplayObject& masked, Point surfaceOffset);
+
+    static bool isNeeded(const DisplayObject& mask, const DisplayObject& masked);
+
+    DrawContext aroundMask() const;  // to sub-pixels of the mask's plane
+    Point map(Point subpixels) const;
+    Point fromWindow(Point subpixels) const;  // back into the mask's plane
+
+  private:
+    const DisplayObject& mask_;
+    DisplayObject *const from_, *const to_;  // in whose planes they lie; null: on the stage
+    Point corner_;
+};
