@@ -133,15 +133,21 @@ bool ProjectedQuad::project(Perspective* perspective, const Rect& rect, int pict
     const auto corners = transformedCorners(matrix, rect);
     outline_ = projectVisible(perspective, corners, bounds);
 
-    // On the screen x / z is multiplied by element 0 and moved by element 8; y likewise. Back again:
+    // On the screen x / z is multiplied by element 0 and moved by element 8; y likewise. Back again. When the
+    // screen is turned, the corners are turned with it first, and multiplied at that.
     const float* p = perspective->projection.m;
-    const float scale = perspective->scale;
-    const float screenToRay[4] = {scale / p[0], -p[8] / scale, scale / p[5], -p[9] / scale};
-    auto edge = [&](int i) {
-        return Vector4{corners[i].x - corners[0].x, corners[i].y - corners[0].y, corners[i].z - corners[0].z,
-                       0};
+    const bool isTurned = p[1] != 0 || p[4] != 0;
+    const float scale = perspective->scale, xFactor = isTurned ? 1 : p[0], yFactor = isTurned ? 1 : p[5];
+    const float screenToRay[4] = {scale / xFactor, -p[8] / scale, scale / yFactor, -p[9] / scale};
+    auto onScreen = [&](const Vector4& v) {
+        return isTurned ? Vector4{v.x * p[0] + v.y * p[4], v.x * p[1] + v.y * p[5], v.z, v.w} : v;
     };
-    mapping_ = mapParallelogram(corners[0], edge(1), edge(3), 1, pictureWidth, pictureHeight, screenToRay);
+    const Vector4 origin = onScreen(corners[0]);
+    auto edge = [&](int i) {
+        const Vector4 corner = onScreen(corners[i]);
+        return Vector4{corner.x - origin.x, corner.y - origin.y, corner.z - origin.z, 0};
+    };
+    mapping_ = mapParallelogram(origin, edge(1), edge(3), 1, pictureWidth, pictureHeight, screenToRay);
     return !bounds->isEmpty() && hasArea(*bounds);
 }
 

@@ -150,6 +150,23 @@ bar.graphics.drawRect(0, 120, 200, 70);
 addChild(bar).mask = add(new TextElement("Mask", new ElementFormat(own, 60)), 5, 180);
 )",
          odc::Language::kOd3},
+        {"objects that have left their parents' planes, with what is in them",
+         R"(function box(color, size, parent) {
+  var made = parent.addChild(new Sprite());
+  made.graphics.beginFill(color);
+  made.graphics.drawRect(0, 0, size, size);
+  return made;
+}
+for (var i = 0; i < 4; i++) {
+  var outer = box(0xC00000, 80, this), inner = box(0x0000C0, 40, outer);
+  outer.x = 10 + i % 2 * 100; outer.y = 10 + int(i / 2) * 100;
+  inner.x = inner.y = 20;
+  if (i != 1) outer.rotationY = 0.1;
+  if (i > 0) inner.rotationX = 0.1;
+  if (i == 3) outer.scrollRect = new Rectangle(10, 10, 60, 60);
+}
+)",
+         odc::Language::kOd3},
     };
     for (const auto& scene : scenes) {
         open((scene.language == odc::Language::kOd3 ? "#movie 10 200x200 20\n" : "#movie 8 200x200 20\n") +

@@ -1,7 +1,12 @@
 #include "platform/shell/print/print_document.h"
 
 #include <cstdio>
+#include <memory>
+#include <utility>
+#include <vector>
 
+#include "bitmap/cache/cache_3d_state.h"
+#include "display/bitmap_cache.h"
 #include "display/display_object.h"
 #include "foundation/numbers.h"
 #include "foundation/platform_path.h"
@@ -20,10 +25,46 @@ PrintSession::Paper paperOf(const host::PrintJob& job) {
     return {dots(job.paperWidth), dots(job.paperHeight), !job.landscape, double(job.dpi)};
 }
 
+// Paper shows no depth, and nothing is drawn by way of a picture for it. While this lives, what is in space
+// lies where it is seen from afar.
+class LaidFlat {
+  public:
+    explicit LaidFlat(DisplayObject& root) {
+        for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
+            if (!object->has3DTransform()) continue;
+            BitmapCache& cache = *object->ext->bitmapCache;
+            const float* m = Cache3DState::of(*object).matrix.m;
+            cache.retain();  // without a use the update would drop it
+            saved_.push_back({*object, object->matrix, &cache, std::move(cache.place)});
+            cache.state.setUse(BitmapCache::kInSpace, false);
+            object->matrix.set(m[0], m[1], m[4], m[5], m[12], m[13], true);
+        }
+    }
+    ~LaidFlat() {
+        for (Saved& saved : saved_) {
+            saved.cache->releaseSurfaces();  // what is in the object has been drawn elsewhere
+            saved.cache->place = std::move(saved.place);
+            saved.cache->state.setUse(BitmapCache::kInSpace, true);
+            saved.object.setCacheState(saved.cache);
+            saved.object.matrix = saved.matrix;
+            saved.cache->release();
+        }
+    }
+
+  private:
+    struct Saved {
+        DisplayObject& object;
+        Matrix matrix;
+        BitmapCache* cache;  // counted
+        std::unique_ptr<PlaceInSpace> place;
+    };
+    std::vector<Saved> saved_;
+};
+
 // While it lives, the display list draws for the printer. The window's picture is made anew afterwards.
 class PrintingStage {
   public:
-    PrintingStage(DisplayList& list, bool asPaths) : list_(list) {
+    PrintingStage(DisplayList& list, bool asPaths) : list_(list), flat_(*list.stageRoot) {
         list_.freeAllRenderCaches();
         list_.vectorOutput = asPaths;
         list_.printing = true;
@@ -37,6 +78,7 @@ class PrintingStage {
 
   private:
     DisplayList& list_;
+    const LaidFlat flat_;
 };
 
 // Scripts also print what is on no stage. While this lives, it is on the player's.
