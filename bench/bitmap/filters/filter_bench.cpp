@@ -107,6 +107,9 @@ void measureAll() {
         measure(side == 3 ? "convolution 3 x 3, opaque" : "convolution 5 x 5, opaque", box, *opaque,
                 side == 3 ? 0.4 : 0, convolved(side));
     }
+    box.matrix.assign(box.matrix.size(), 1 / box.divisor);
+    box.divisor = 1;
+    measure("convolution 5 x 5 of fractions, opaque", box, *opaque, 1, convolved(5));
 
     ColorMatrixFilter grey;
     for (int i = 0; i < 15; ++i) grey.matrix[i] = i % 5 < 3 ? 0.33f : 0;
@@ -115,6 +118,10 @@ void measureAll() {
     measure("colour matrix, opaque", grey, *opaque, 0.5,
             [&](const cv::Mat& source, cv::Mat& out) { cv::transform(source, out, greyMatrix); });
     measure("colour matrix, with alpha", grey, *transparent);
+    ColorMatrixFilter steep;
+    for (int i = 0; i < 3; ++i) steep.matrix[i * 6] = 20, steep.matrix[i * 5 + 4] = -2500;
+    steep.prepare();
+    measure("colour matrix of large values, with alpha", steep, *transparent);
 
     PlayerGlobals globals;
     Player player(&globals);
