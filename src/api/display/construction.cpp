@@ -126,10 +126,11 @@ void runFrameScripts(PlayerVmCore& core, Queues& queues, ObjectList& newRoots) {
     }
 }
 
-// Could a script still be using something in the tree? Apart from its own frame scripts only the native
-// object names an object that is lost.
-bool isHeldByScripts(const DisplayObject& root) {
+// Could a script still come back to something in the tree, or does it show elsewhere? Apart from its own
+// frame scripts only the native object names an object that is lost.
+bool isInUse(const DisplayObject& root) {
     for (const DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
+        if (o->hasFlag(DisplayObject::kIsMask)) return true;
         const DisplayObjectObject* object = DisplayObjectObject::of(o);
         if (!object) continue;
         if (o->timeline == o->player().rootMovie) return true;  // nobody needs to refer to that one
@@ -243,7 +244,7 @@ void stopLostClips(PlayerVmCore& core) {
     if (!queues.removed.empty()) core.gc->reapZeroCountTable();
     for (DisplayObject* root : queues.removed) {
         if (root->parent) continue;  // it has come back
-        if (!isHeldByScripts(*root)) stopTimelines(*root);
+        if (!isInUse(*root)) stopTimelines(*root);
         queues.collectionIsDue = queues.collectionIsDue || playsOn(*root);
     }
     queues.removed.clear();
