@@ -154,7 +154,7 @@ TEST_F(CodeDebuggerTest, StopsScriptsThatTakeTooLong) {
     const std::string lines = stops(
         "trace(1);\ntry {\nwhile (true) {}\n} catch (e:Error) { trace(e.errorID); }\n", 5, [&](int stop) {
             if (stop == 0) {
-                player->scriptTimeout = 100;
+                player->scriptTimeout = 1000;  // long enough to make the error on a busy machine
                 ask(Command::kSetOption, bodyOf({}, {"break_on_fault", "on"}));
                 dump(0, "this", kWithMembers);  // after which the limit counts anew
             }
