@@ -18,6 +18,7 @@ namespace {
 constexpr uint32_t kUsualReap = 16;
 constexpr uint32_t kSmallStep = 64;
 constexpr uint32_t kShortestRound = 100;
+constexpr size_t kFewBytes = 4 << 20;  // so many more to scan double the time between collections
 
 void endProgram(const char* message) {
     std::fprintf(stderr, "zindo: %s\n", message);
@@ -109,6 +110,7 @@ GCStress::GCStress(const char* modes) {
         std::string_view name = mode.substr(0, equals);
         if (name == "every" && number) {
             every = number;
+            nextCollection = number;
         } else if (name == "small") {
             small = true;
         } else if (name == "verify") {
@@ -126,7 +128,12 @@ GCStress::GCStress(const char* modes) {
 void GCStress::beforeAllocation(GC* gc) {
     if (gc->busy()) return;
     ++allocations;
-    if (every && allocations % every == 0) gc->collect();
+    if (every && allocations >= nextCollection) {
+        const size_t scanned = gc->pageCount * size_t{region::kPageSize} + script_thread::stackTop() -
+                               reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+        nextCollection = allocations + every * (1 + scanned / kFewBytes);
+        gc->collect();
+    }
     if (small) {
         // Each round lasts a while, however little there is to mark: in that time barriers are missed.
         if (!gc->inMarking) {

@@ -7,7 +7,8 @@
 // The environment variable ZINDO_GC, a list with commas, makes faults in the use of collected memory show at
 // once:
 //
-//   every=N   a full collection at each N-th allocation: pointers kept in plain memory, statics, containers
+//   every=N   a full collection at each N-th allocation, and less often while there is much to scan: pointers
+//             kept in plain memory, statics, containers
 //   small     marking is always on and goes on in the smallest steps: missing barriers
 //   verify    after marking, marks again from the roots and reports what only now is reached: missing
 //   barriers reap=N    reaps after each N-th release (16) and reports reachable blocks that still name what
@@ -37,7 +38,7 @@ struct GCStress {
     uint32_t freeLists[GC::kLists] = {};
 
   private:
-    uint64_t allocations = 0, roundEnd = 0;
+    uint64_t allocations = 0, roundEnd = 0, nextCollection = 0;
     uint32_t releases = 0;
     bool reapDue = false;
 };

@@ -78,6 +78,12 @@ def window(name):
     return found
 
 
+def file_dialog(opener):
+    """Waits until another window has taken the keyboard from the one whose button opens it."""
+    until("file dialog", lambda: run("xdotool", "getactivewindow").stdout.strip() not in ("", opener))
+    time.sleep(1)
+
+
 def keys(*names):
     for name in names:
         run("xdotool", "key", name)
@@ -249,17 +255,17 @@ def main():
         process = start(first)
         window("first.zmv")
         keys("ctrl+o")
-        window("Open Movie")
+        at = window("Open Movie")
         keys("Tab", "Return")
-        time.sleep(1)
+        file_dialog(at)
         end(process, "signal while a file dialog is open", signal.SIGHUP)
 
         process = start()
         window("Zindo Player")
         keys("ctrl+o")
-        window("Open Movie")
+        at = window("Open Movie")
         keys("Tab", "Return")  # Browse...
-        time.sleep(1)
+        file_dialog(at)
         picture("browse")
         keys("slash")  # opens a line for the path
         time.sleep(0.5)
