@@ -338,9 +338,5 @@ class Ork1Machine final : public GCRootRegion {
     Ork1Atom valueOf(Ork1Object* object, Ork1Object* holder, Ork1Property* record);
     double toNumberSlowly(Ork1Atom value, bool forProperty);
 
-    bool keepsIndexName(int32_t index);
-
     std::unique_ptr<Ork1InternTable> internTable_;
-    Ork1String** indexNames_ = nullptr;  // collected; of the first integers
-    uint32_t indexNameCount_ = 0;
 };

@@ -40,6 +40,17 @@ TEST(NativeSide, NamesThatDifferInCaseLiveSideBySide) {
     player.currentMovie = nullptr;
 }
 
+// A counter that a movie shows would fill the memory.
+TEST(NativeSide, TheTextsOfNumbersGoWithTheNextCollection) {
+    PlayerGlobals globals;
+    Player player(&globals);
+    player.gc->collect();
+    const uint32_t before = player.gc->pagesInUse();
+    for (int32_t i = 0; i < 100000; ++i) player.ork1->indexName(i);
+    player.gc->collect();
+    EXPECT_LT(player.gc->pagesInUse(), before + 1000);  // they take more than 2000
+}
+
 // What a movie traces; `prepare` may change the player before it runs.
 std::string traceOf(const std::string& script, void (*prepare)(Player&) = nullptr) {
     std::string trace;

@@ -74,8 +74,22 @@ void Ork1InternTable::resize(uint32_t slotCount) {
     }
 }
 
+// The list follows loops that count up, and not the odd large index.
+void Ork1InternTable::keepNameOfIndex(uint32_t index, Ork1String* name) {
+    constexpr size_t kFirstCount = 100, kMaxCount = 1000000;
+    if (index >= indexNames_.size()) {
+        const size_t count = std::max(kFirstCount, std::min(indexNames_.size() * 2, kMaxCount));
+        if (index >= count) return;
+        indexNames_.resize(count);
+    }
+    indexNames_[index] = toWord(name);
+}
+
 // Entered anew when some are gone: a removed entry would cut the way to those behind it.
 void Ork1InternTable::presweep() {
+    for (uint32_t& word : indexNames_) {
+        if (word && !GC::isMarked(fromWord(word))) word = 0;
+    }
     const uint32_t before = count_;
     for (uint32_t i = 0; i <= mask_; ++i) {
         if (slots_[i].word && !GC::isMarked(fromWord(slots_[i].word))) {

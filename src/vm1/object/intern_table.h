@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "memory/gc.h"
 #include "vm1/object/ork1_string.h"
@@ -20,6 +21,13 @@ class Ork1InternTable final : private GCObserver {
     // The same for a string that can become the name itself.
     Ork1String* intern(Ork1String* string);
 
+    // Names of integers are asked for again and again: here they are found without their text. Null: not
+    // kept.
+    Ork1String* nameOfIndex(uint32_t index) const {
+        return index < indexNames_.size() ? fromWord<Ork1String>(indexNames_[index]) : nullptr;
+    }
+    void keepNameOfIndex(uint32_t index, Ork1String* name);
+
   private:
     void presweep() override;
 
@@ -36,4 +44,5 @@ class Ork1InternTable final : private GCObserver {
     Player& player_;
     std::unique_ptr<Slot[]> slots_;
     uint32_t mask_ = 0, count_ = 0;
+    std::vector<uint32_t> indexNames_;  // addresses, by integer; 0: not kept
 };

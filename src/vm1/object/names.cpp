@@ -35,9 +35,8 @@ Ork1Atom Ork1Machine::makeName(const char* text) {
     return makeName(text, version());
 }
 
-// Loops over arrays ask for the same names again and again, so those of elements are kept.
 Ork1Atom Ork1Machine::indexName(int32_t index) {
-    if (uint32_t(index) < indexNameCount_ && indexNames_[index]) return Ork1Atom::name(indexNames_[index]);
+    if (Ork1String* kept = internTable_->nameOfIndex(uint32_t(index))) return Ork1Atom::name(kept);
 
     char16_t digits[12], *first = std::end(digits);
     uint32_t rest = index < 0 ? 0u - uint32_t(index) : uint32_t(index);
@@ -46,24 +45,8 @@ Ork1Atom Ork1Machine::indexName(int32_t index) {
     if (index < 0) *--first = u'-';
     Ork1String* name = internTable_->intern(first, uint32_t(std::end(digits) - first), version() < 6);
     if (!name) return Ork1Atom::name(emptyString);
-    if (keepsIndexName(index)) GC::writeBarrier(player.gc, indexNames_, &indexNames_[index], name);
+    internTable_->keepNameOfIndex(uint32_t(index), name);
     return Ork1Atom::name(name);
-}
-
-// The table follows loops that count up, and not the odd large index.
-bool Ork1Machine::keepsIndexName(int32_t index) {
-    constexpr uint32_t kFirstCount = 100, kMaxCount = 1000000;
-    const uint32_t count = indexNameCount_;
-    if (uint32_t(index) < count) return true;
-    const uint32_t newCount = std::max(kFirstCount, std::min(count * 2, kMaxCount));
-    if (uint32_t(index) >= newCount) return false;
-    auto* names = static_cast<Ork1String**>(player.gc->calloc(newCount, sizeof(Ork1String*), GC::record));
-    if (!names) return false;
-    for (uint32_t i = 0; i < count; ++i) GC::writeBarrier(player.gc, names, &names[i], indexNames_[i]);
-    GC::free(indexNames_);
-    indexNames_ = names;
-    indexNameCount_ = newCount;
-    return true;
 }
 
 // --- What a name means
