@@ -29,10 +29,13 @@ TEST_F(Loading, RepliesErrorsAndCutBodies) {
 }
 
 TEST_F(Loading, PackedBodiesAreUnpacked) {
-    const std::string text(100000, 'x');
-    const Bytes packed = filterThrough("gzip -c", std::as_bytes(std::span(text)));
-    const std::string body(packed.begin(), packed.end()), gzip = "200 OK\r\ncontent-encoding: gzip";
+    const auto pack = [](const std::string& text) {
+        const Bytes packed = filterThrough("gzip -c", std::as_bytes(std::span(text)));
+        return std::string(packed.begin(), packed.end());
+    };
+    const std::string body = pack(std::string(100000, 'x')), gzip = "200 OK\r\ncontent-encoding: gzip";
     serve("a/whole", body, gzip);
+    serve("a/round", pack(std::string(1 << 16, 'x')), gzip);
     serve("a/twice", body + body, gzip);
     serve("a/empty", "", gzip);
     serve("a/cut", body.substr(0, body.size() / 2), gzip);
@@ -46,8 +49,8 @@ TEST_F(Loading, PackedBodiesAreUnpacked) {
                 v.load(name);
             });
         }
-        size("whole"); size("twice"); size("empty"); size("cut"); size("damaged"); size("misnamed");)"),
-              "whole,100000,undefined\ntwice,200000,undefined\nempty,0,undefined\n"
+        size("whole"); size("round"); size("twice"); size("empty"); size("cut"); size("damaged"); size("misnamed");)"),
+              "whole,100000,undefined\nround,65536,undefined\ntwice,200000,undefined\nempty,0,undefined\n"
               "cut,undefined,undefined\ndamaged,undefined,undefined\nmisnamed,10,10\n");
 }
 

@@ -24,7 +24,7 @@ bool PackedBody::unpack(std::string_view packed, std::string& body) {
         if (status != Z_OK && status != Z_STREAM_END && status != Z_BUF_ERROR) return false;
         isWhole_ = status == Z_STREAM_END;
         body.append(reinterpret_cast<const char*>(piece), sizeof piece - stream_.avail_out);
-    } while (stream_.avail_in || !stream_.avail_out);
+    } while (stream_.avail_in || (!stream_.avail_out && !isWhole_));
     return true;
 }
 
