@@ -85,6 +85,19 @@ TEST(Limits, WhatTheCompilerHasNoRoomForIsInterpreted) {
     EXPECT_FALSE(isCompiled(cramped, "small"));
 }
 
+TEST(Limits, SmallMethodsWithinSmallMethodsDoNotAddUpInTheirCaller) {
+    TestMachine machine({.enabled = true, .codeLimit = 1 << 20});
+    EXPECT_EQ(
+        machine.run("package { public final class Nest { public var n:int;"
+                    "public function inner():void {" +
+                    repeated(24, "n = 1;") + "} public function middle():void {" + repeated(24, "inner();") +
+                    "} public function outer():void {" + repeated(24, "middle();") + "} } }" +
+                    "package { public function f(nest:Nest):int {" + repeated(24, "nest.outer();") +
+                    "return nest.n; } } trace(f(new Nest()))"),
+        "1\n");
+    EXPECT_TRUE(isCompiled(machine, "f"));
+}
+
 TEST(Libraries, EveryMethodOfTheCoreLibraryPassesAndCompiles) {
     TestMachine machine({.enabled = true});
     int compiled = 0;

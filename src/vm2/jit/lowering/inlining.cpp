@@ -76,12 +76,14 @@ void CodegenMIR::goBackTo(const Checkpoint& checkpoint) {
 bool CodegenMIR::inlineBody(Inlining& inlining) {
     BytecodeMethod& method = *inlining.method;
     codeInlined_ += method.body.codeLength;
+    Site* const sites = method.sites;
     const Exception* failed = tryScript(core_, Catch::kSwallow, [&] {
         method.declaringTraits->resolveSignatures(toplevel_);
         Unwound<CodegenMIR> body(method, toplevel_, b_, &inlining);
         Unwound<Verifier>(method, toplevel_, *body, Verifier::Pass::kInlining)->verify();
     });
-    noteStore();  // the method has counted its call
+    GC::writeBarrier(&method.sites, sites);  // what is left to run time has no place here
+    noteStore();                             // the method has counted its call
     return !failed && !inlining.isUnfit;
 }
 
@@ -102,6 +104,7 @@ bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
     const Checkpoint start = checkpoint();
     Inlining inlining{.outer = inlining_,
                       .method = method,
+                      .codeInlined = codeInlined_,
                       .done = b_.newLabel(),
                       .call = inlining_ ? inlining_->call : b_.newLabel(),
                       .canLeave = !inlining_ || inlining_->canLeave};
@@ -141,6 +144,7 @@ bool CodegenMIR::inlineFunction(MethodInfo& function, std::vector<Ref> arguments
     arguments[0] = isPointerRep(receiver) ? toPointer(arguments[0]) : fromWord(arguments[0], receiver);
     Inlining inlining{.outer = nullptr,
                       .method = method,
+                      .codeInlined = codeInlined_,
                       .arguments = std::move(arguments),
                       .done = done,
                       .call = done,

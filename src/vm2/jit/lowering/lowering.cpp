@@ -16,7 +16,12 @@ constexpr Ref kMaxRecords = 1 << 20;
 }  // namespace
 
 CodegenMIR::CodegenMIR(BytecodeMethod& method, Toplevel* toplevel, MirBuilder& builder, Inlining* inlining)
-    : method_(method), toplevel_(toplevel), core_(*method.pool->core), b_(builder), inlining_(inlining) {}
+    : method_(method),
+      toplevel_(toplevel),
+      core_(*method.pool->core),
+      b_(builder),
+      inlining_(inlining),
+      codeInlined_(inlining ? inlining->codeInlined : ownCodeInlined_) {}
 
 bool CodegenMIR::hasGivenUp() const {
     return b_.size() > kMaxRecords || (inlining_ && inlining_->isUnfit);

@@ -203,7 +203,8 @@ class CodegenMIR final : public CodeSink {
     const FrameState* state_ = nullptr;
     MirBuilder& b_;
     Inlining* const inlining_;
-    uint32_t codeInlined_ = 0;  // bytes of the methods that this one has taken in
+    uint32_t ownCodeInlined_ = 0;
+    uint32_t& codeInlined_;  // bytes of all that was read to be taken in, in the outermost method
     uint32_t firstVariable_ = 0, envVariable_ = 0;
     std::vector<Held> held_;
     Ref env_ = 0;
@@ -218,6 +219,7 @@ class CodegenMIR final : public CodeSink {
 struct CodegenMIR::Inlining {
     Inlining* outer;  // when the caller is such a method itself
     BytecodeMethod* method;
+    uint32_t& codeInlined;
     std::vector<Ref> arguments = {};  // the receiver first
     LabelId done;
     LabelId call;                         // where the outermost method is called after all
