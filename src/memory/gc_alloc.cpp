@@ -60,6 +60,7 @@ GC::GC(Player* player) : player(player), zeroCounts(this), weakRefs(new PointerM
         fail("collected memory is used outside the script thread (runOnScriptThread)");
     if (!markStack.grow()) fail("out of memory");  // with no room at all marking could not go on
     collectors.push_back(this);
+    zeroCounts.openSize = 1;  // the first reap sets the pace of the others
     const char* modes = std::getenv("ZINDO_GC");
     if (modes && *modes) {
         stress = std::make_unique<GCStress>(modes);
@@ -113,13 +114,9 @@ void* GC::takeBlock(uint32_t list) {
     if (stress) stress->beforeAllocation(this);
     uint32_t& head = stress ? stress->freeLists[list] : freeLists[list];
     // The second machine's scripts make much that dies soon. Its memory is still in the processor's caches.
-    if (!head && core && zeroCounts.openSize && !busy()) {
-        if (zeroCounts.openSize == ZeroCountTable::kCapacity) {
-            setSweeping(false);
-        } else if (zeroCounts.count >= zeroCounts.openSize) {
-            reapZeroCountTable();
-        }
-    }
+    const bool isReapDue =
+        zeroCounts.count >= zeroCounts.openSize && zeroCounts.count < ZeroCountTable::kCapacity;
+    if (!head && core && zeroCounts.openSize && isReapDue) reapZeroCountTable();
     if (!head) {
         GCPage* page = pageWithRoom(list);
         uint32_t free = 0;

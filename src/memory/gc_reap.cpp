@@ -1,5 +1,6 @@
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <new>
 #include <vector>
@@ -22,6 +23,13 @@ class Pins {
         for (uint8_t* state : pinned) *state &= ~GCPage::pinned;
     }
 
+    // That the next reap would have again: a large array that code is at work on takes as long as a
+    // collection. In objects that can be made meanwhile.
+    uint64_t work() const {
+        constexpr uint64_t kObjectsPerPin = 4, kBytesPerObject = 32;
+        return kObjectsPerPin * pinned.size() + bytesScanned / kBytesPerObject;
+    }
+
     void scan(const void* start, const void* end) {
         collect(start, end);
         while (!records.empty()) {
@@ -37,6 +45,8 @@ class Pins {
     };
 
     void collect(const void* start, const void* end) {
+        bytesScanned +=
+            static_cast<uint64_t>(static_cast<const char*>(end) - static_cast<const char*>(start));
         gc_scan::eachTargetChecked(gc, start, end, [this](GCPage* page, uint32_t index) {
             bool isRecord = page->flags == GC::pointers;
             uint8_t& state = page->states[index];
@@ -53,6 +63,7 @@ class Pins {
     const GC* gc;
     std::vector<uint8_t*> pinned;
     std::vector<Record> records;
+    uint64_t bytesScanned = 0;
 };
 
 }  // namespace
@@ -64,10 +75,12 @@ void GC::reapZeroCountTable() {
     zeroCounts.openSize = 0;
     zeroCounts.floor = UINT32_MAX;
     std::vector<uint32_t> dead;  // kept to be searched for, in a stress mode
+    uint64_t work = 0;
     {
         Pins pins(this);
         for (GCRootRegion* r = roots; r; r = r->next) pins.scan(r->first, r->last);
         gc_scan::visitStack([&](const void* start, const void* end) { pins.scan(start, end); });
+        work = pins.work();
 
         // Finalizers release counts: objects that fall to zero meanwhile are appended and handled here too.
         uint32_t kept = 0;
@@ -99,6 +112,10 @@ void GC::reapZeroCountTable() {
     zeroCounts.crowded = false;
     inReap = false;
     setSweeping(false);
+    if (zeroCounts.openSize) {
+        zeroCounts.openSize =
+            static_cast<uint32_t>(std::min(zeroCounts.openSize + work, uint64_t{ZeroCountTable::kCapacity}));
+    }
     if (workHook) workHook->leave();
 }
 

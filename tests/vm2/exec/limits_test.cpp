@@ -98,6 +98,29 @@ TEST(Limits, SmallMethodsWithinSmallMethodsDoNotAddUpInTheirCaller) {
     EXPECT_TRUE(isCompiled(machine, "f"));
 }
 
+struct ReapCounter final : GCWorkHook {
+    void enter(const char* label) override { count += std::string_view(label) == "[reap]"; }
+    void leave() override {}
+    void tick() override {}
+    int count = 0;
+};
+
+// While a script makes many objects, and the stack holds so much.
+int countReapsBeside(uint32_t bytes) {
+    TestMachine machine;
+    void* const volatile held = machine.core().allocRecord(bytes);
+    ReapCounter reaps;
+    machine.core().gc->workHook = &reaps;
+    machine.run("for (var i:int = 0; i < 300000; i++) new Object();");
+    machine.core().gc->workHook = nullptr;
+    return held ? reaps.count : 0;
+}
+
+// Each reap looks through all of it: that of a large array takes as long as a collection.
+TEST(Limits, ObjectsAreReapedLessOftenWhenThatTakesLong) {
+    EXPECT_LT(2 * countReapsBeside(8 << 20), countReapsBeside(8));
+}
+
 TEST(Libraries, EveryMethodOfTheCoreLibraryPassesAndCompiles) {
     TestMachine machine({.enabled = true});
     int compiled = 0;
