@@ -236,7 +236,9 @@ int32_t H264DecoderContext::restore(const H264StateBuffer* buffer) {
 int32_t H264DecoderContext::control(int32_t argument, uint32_t code, void* pointer, uint32_t size) {
     switch (code) {
         case H264Open:
-            open(core.settings.decodeSlices);
+            releasePicture();
+            core.restart();
+            status = 0;
             return 0;
         case H264OpenForSetsOnly:
             open(false);

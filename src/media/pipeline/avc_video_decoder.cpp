@@ -143,7 +143,12 @@ void AvcVideoDecoder::flushPictures() {
     isPrimed_ = false;
     waiting_.clear();
     copyPicturesBefore(INT64_MAX);
-    if (decoder_) decoder_->reset(decoder_.get(), 0);  // a stream that is closed keeps no buffers
+}
+
+void AvcVideoDecoder::freeBuffers() {
+    copyPicturesBefore(INT64_MAX);
+    if (decoder_) decoder_->reset(decoder_.get(), 0);
+    spareBuffer_ = {};
 }
 
 // --- Pictures
@@ -194,7 +199,7 @@ void AvcVideoDecoder::copyPicturesBefore(int64_t number) {
     auto copy = [&](Picture& picture) {
         if (!picture.view.planes.y || !picture.ownPlanes.empty() || picture.number >= number) return;
         const CodecHandle from = picture.view;
-        picture.adopt({});
+        picture.adopt(std::exchange(spareBuffer_, {}));
         const CodecHandle& to = picture.view;
         copyPlane(from.planes.y, from.lumaStride, to.planes.y, to.lumaStride, to.width, to.height);
         for (const auto plane : {&YuvPlanes::u, &YuvPlanes::v}) {

@@ -21,6 +21,7 @@ class AvcVideoDecoder final : public YuvVideoDecoder {
     void takePicture() override;
     void drain() override;
     void flushPictures() override;
+    void freeBuffers() override;
     size_t bufferTargetFrames() const override { return startupDelay_.value_or(kUnknownDelay); }
 
   private:

@@ -36,6 +36,7 @@ class VideoDecoder : public PixelSource {
     virtual void takePicture() {}
     virtual void drain() {}          // no message follows: all pictures come out
     virtual void flushPictures() {}  // what follows has nothing to do with what was: they are dropped
+    virtual void freeBuffers() {}    // flushed, and no stream is in sight; the picture that is shown stays
     virtual size_t bufferTargetFrames() const { return 0; }  // messages that it takes to be sure of a picture
 
     // --- The picture; 0 by 0 while there is none

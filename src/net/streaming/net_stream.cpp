@@ -137,6 +137,7 @@ void NetStream::clear() {
     publisher->end();
     playback.setLive(false);
     playback.restart();
+    playback.video.freeBuffers();
     playback.setPaused(false);
     playback.rewind();
     liveSound_.reset();

@@ -14,7 +14,10 @@ class VideoPlayback {
 
     static bool isConfiguration(const MediaMessage& message);
     void add(MediaMessage message);
-    void restart();  // what is queued is dropped, and the next picture is shown as soon as it can be
+    void restart();       // what is queued is dropped, and the next picture is shown as soon as it can be
+    void freeBuffers() {  // after a restart, when nothing follows
+        if (decoder_) decoder_->freeBuffers();
+    }
     // `isLast`: no message follows those that are queued.
     void advance(int32_t clock, bool isLast, SecurityContext* owner);
 

@@ -244,6 +244,29 @@ TEST_F(H264InterfaceTest, PlanesThatWereHandedOutOutliveTheirPicture) {
     EXPECT_LE(std::set(planes.begin(), planes.end()).size(), 2u * uint32_t(count));  // memory is used again
 }
 
+TEST_F(H264InterfaceTest, TheNextStreamHasTheMemoryOfTheLastButNotItsPictures) {
+    PcmStream first, second;
+    for (PcmStream* stream : {&first, &second}) {
+        stream->sequenceSet();
+        stream->pictureSet();
+    }
+    for (uint32_t number = 0; number < 80; number++) first.picture(number);
+    second.picture(0, 0, PcmStream::kWidth);  // the rows below are missing
+    std::set<const uint8_t*> planes;
+    H264PlaneSet set{};
+    while (next(first.bytes)) {
+        ASSERT_EQ(control(H264DirectPlanes, 0, &set, sizeof set), 0);
+        planes.insert(set.planes[0]);
+    }
+    control(H264Open);
+    position = 0;
+    ASSERT_TRUE(next(second.bytes));
+    ASSERT_EQ(control(H264DirectPlanes, 0, &set, sizeof set), 0);
+    EXPECT_TRUE(planes.contains(set.planes[0]));
+    EXPECT_EQ(set.planes[0][0], PcmStream::sample(0, 0, 0));
+    EXPECT_EQ(set.planes[0][set.strides[0] * 40], 0);
+}
+
 TEST_F(H264InterfaceTest, AnswersWithoutAPictureAndToUnknownCodes) {
     int32_t count = -1;
     void* pointer = nullptr;

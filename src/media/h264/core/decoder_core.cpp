@@ -33,9 +33,19 @@ void H264DecoderCore::close() {
     workers.reset();  // they finish their pictures
     inFlight.clear();
     ownContext.reset();
+    pictures.reset();
+    forgetStream();
+}
+
+void H264DecoderCore::restart() {
+    while (!inFlight.empty()) retireOldest();
+    if (pictures) pictures = std::make_unique<H264PictureStore>(pictures->takeMemory());
+    forgetStream();
+}
+
+void H264DecoderCore::forgetStream() {
     current = {};
     currentStore = nullptr;
-    pictures.reset();
     for (auto& set : seqSets) set.reset();
     for (auto& set : picSets) set.reset();
     scales.reset();
@@ -259,7 +269,9 @@ void H264DecoderCore::run(InFlight picture) {
         return retireOldest();
     }
     unsigned threads = std::clamp(settings.threadCount, 1u, kMaxWorkers);
-    if (!workers) workers = std::make_unique<H264Workers>(threads);
+    if (inFlight.empty() && (!workers || workers->count() != threads)) {
+        workers = std::make_unique<H264Workers>(threads);
+    }
     inFlight.push_back(std::move(picture));
     workers->submit(&job);
     size_t most = settings.threads == Threads::Pictures ? threads : 0;

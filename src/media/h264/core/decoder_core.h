@@ -37,7 +37,8 @@ class H264DecoderCore {
 
     ~H264DecoderCore() { close(); }
 
-    void close();  // forgets everything but the settings
+    void close();    // forgets everything but the settings
+    void restart();  // so too, but keeps memory and threads for the stream that follows
 
     bool assembleNalUnit(const uint8_t* data, size_t size, size_t& consumed) {
         return assembler.feed(data, size, consumed);
@@ -66,6 +67,7 @@ class H264DecoderCore {
         std::vector<H264FrameStore*> references;  // held, like the store
     };
 
+    void forgetStream();
     void takeUnit(std::vector<uint8_t> unit);
     void decodeSlice(std::vector<uint8_t> unit);
     bool startsPicture(const H264SliceHeader&) const;

@@ -1,6 +1,7 @@
 #include "media/h264/core/frame_buffers.h"
 
 #include <cstring>
+#include <utility>
 
 #include "media/h264/kernels/tables.h"
 #include "media/video/common/host.h"
@@ -25,6 +26,7 @@ struct Layout {
           chromaBytes(chromaStride * store.heightInMbs * (store.chromaFormat == 2 ? 16 : 8)) {}
 
     size_t sampleBytes() const { return lumaBytes + 2 * chromaBytes; }
+    size_t bytes() const { return sampleBytes() + macroblocks * sizeof(H264MotionBlock); }
 
     bool isChromaWide;
     size_t macroblocks, lumaStride, chromaStride, lumaBytes, chromaBytes;
@@ -35,6 +37,7 @@ void linkPictures(H264FrameStore& store, uint8_t* samples) {
     Layout layout(store);
     store.samples = samples;
     store.sampleBytes = layout.sampleBytes();
+    store.bufferBytes = layout.bytes();
     store.motion = reinterpret_cast<H264MotionBlock*>(samples + store.sampleBytes);
     for (int structure = 0; structure < 3; structure++) {
         H264PictureRecord& picture = store.pictures[structure];
@@ -56,7 +59,30 @@ void linkPictures(H264FrameStore& store, uint8_t* samples) {
 
 }  // namespace
 
-bool h264AllocateBuffers(H264FrameStore& store, const H264SeqParamSet& sps) {
+H264MemoryPool::~H264MemoryPool() {
+    clear();
+}
+
+void H264MemoryPool::clear() {
+    for (uint8_t* block : std::exchange(blocks, {})) codecFree(block);
+}
+
+void H264MemoryPool::put(uint8_t* block, size_t bytes) {
+    if (!block) return;
+    if (bytes != blockBytes) clear();
+    blockBytes = bytes;
+    blocks.push_back(block);
+}
+
+uint8_t* H264MemoryPool::take(size_t bytes) {
+    if (bytes != blockBytes) clear();
+    if (blocks.empty()) return nullptr;
+    uint8_t* block = blocks.back();
+    blocks.pop_back();
+    return block;
+}
+
+bool h264AllocateBuffers(H264FrameStore& store, const H264SeqParamSet& sps, H264MemoryPool& pool) {
     if (store.samples && store.hasFormatOf(sps)) return true;
     h264FreeBuffers(store);
     store.widthInMbs = int(sps.widthInMbs);
@@ -66,8 +92,13 @@ bool h264AllocateBuffers(H264FrameStore& store, const H264SeqParamSet& sps) {
     store.bitDepthChroma = uint8_t(sps.bitDepthChroma);
 
     Layout layout(store);
-    size_t bytes = layout.sampleBytes() + layout.macroblocks * sizeof(H264MotionBlock);
-    auto* samples = static_cast<uint8_t*>(codecAllocate(1, bytes));
+    uint8_t* samples = pool.take(layout.bytes());
+    if (samples) {
+        memset(samples, 0,
+               layout.sampleBytes());  // where a picture is damaged, no other stream shows through
+    } else {
+        samples = static_cast<uint8_t*>(codecAllocate(1, layout.bytes()));
+    }
     if (!samples) return false;
     if (!layout.isChromaWide) memset(samples + layout.lumaBytes, 128, 2 * layout.chromaBytes);
     linkPictures(store, samples);
@@ -79,13 +110,17 @@ H264SpareBuffers::~H264SpareBuffers() {
 }
 
 void H264SpareBuffers::exchange(H264FrameStore& store, size_t count) {
-    ring.push_back({store.samples, store.sps});
+    ring.push_back({store.samples, store.bufferBytes, store.sps});
     store.samples = nullptr;
     if (ring.size() <= count) return;
     Spare oldest = std::move(ring.front());
     ring.pop_front();
     if (store.hasFormatOf(*oldest.sps)) return linkPictures(store, oldest.samples);
     codecFree(oldest.samples);
+}
+
+void H264SpareBuffers::moveTo(H264MemoryPool& pool) {
+    for (const Spare& spare : std::exchange(ring, {})) pool.put(spare.samples, spare.bytes);
 }
 
 void h264FreeBuffers(H264FrameStore& store) {

@@ -30,6 +30,12 @@ H264PictureStore::~H264PictureStore() {
     for (auto& store : stores) h264FreeBuffers(*store);
 }
 
+H264MemoryPool H264PictureStore::takeMemory() {
+    for (auto& store : stores) pool.put(std::exchange(store->samples, nullptr), store->bufferBytes);
+    spares.moveTo(pool);
+    return std::move(pool);
+}
+
 bool H264PictureStore::sizePictureStore(const H264SeqParamSet& sps, int extraStores) {
     uint64_t frameBytes = uint64_t(sps.widthInMbs) * sps.heightInMbs() * 384;
     uint64_t frames = std::min<uint64_t>(maxBufferBytes(sps.levelIdc) / frameBytes, 16);
@@ -88,7 +94,7 @@ H264FrameStore* H264PictureStore::takeWithBuffers(const std::shared_ptr<const H2
     H264FrameStore* store = takeFree(stores, most);
     if (!store) return nullptr;
     if (std::exchange(store->planesHandedOut, false)) spares.exchange(*store, size_t(usableStores));
-    if (!h264AllocateBuffers(*store, *sps)) return nullptr;
+    if (!h264AllocateBuffers(*store, *sps, pool)) return nullptr;
     startStore(*store, sps);
     return store;
 }

@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "media/h264/core/frame_buffers.h"
@@ -14,7 +15,10 @@ class H264PictureStore {
   public:
     static constexpr int kMaxStores = 50;
 
+    explicit H264PictureStore(H264MemoryPool memory = {}) : pool(std::move(memory)) {}
     ~H264PictureStore();
+
+    H264MemoryPool takeMemory();  // of all its pictures, which are gone then
 
     // Capacity of the decoded picture buffer for this sequence, and `extraStores` for pictures in flight.
     // False when that is too much.
@@ -71,6 +75,7 @@ class H264PictureStore {
 
     std::vector<std::unique_ptr<H264FrameStore>> stores, nonExistingStores;
     H264SpareBuffers spares;
+    H264MemoryPool pool;
     int usableStores = 0;
     size_t capacity = 1;
     const H264PictureRecord* greyPicture(const H264FrameStore& like, H264Structure);

@@ -158,7 +158,7 @@ struct H264FrameStore {
     std::vector<uint8_t> tag;
     std::vector<H264SeiPayload> payloads;
 
-    size_t sampleBytes;
+    size_t sampleBytes, bufferBytes;
     uint8_t* samples;  // owned: the planes, and behind them the motion blocks
     H264MotionBlock* motion;
 

@@ -23,7 +23,7 @@ void transferSet(H264StateStream& state, std::shared_ptr<const H264PicParamSet>&
     });
 }
 
-void transferFrame(H264StateStream& state, H264FrameStore& store) {
+void transferFrame(H264StateStream& state, H264FrameStore& store, H264MemoryPool& pool) {
     state.plain(store.codedAsFields, store.mbaff, store.users, store.decodedFields, store.referenceFields,
                 store.longTermFields, store.nonExisting, store.waitsForOutput, store.skipped, store.damaged,
                 store.frameNum, store.frameNumWrap, store.longTermFrameIdx, store.orderCounts,
@@ -32,7 +32,7 @@ void transferFrame(H264StateStream& state, H264FrameStore& store) {
     state.list(store.tag);
     state.list(store.payloads);
     if (store.nonExisting || !store.sps) return;
-    if (state.reading && !h264AllocateBuffers(store, *store.sps)) {
+    if (state.reading && !h264AllocateBuffers(store, *store.sps, pool)) {
         state.failed = true;
         return;
     }
@@ -59,7 +59,7 @@ void H264PictureStore::transfer(H264StateStream& state) {
         size_t size = state.count(list->size());
         for (size_t i = 0; i < size && !state.failed; i++) {
             if (state.reading) addStore(*list);
-            transferFrame(state, *(*list)[i]);
+            transferFrame(state, *(*list)[i], pool);
             if (state.reading && (*list)[i]->nonExisting) linkNonExisting(*(*list)[i]);
         }
     }

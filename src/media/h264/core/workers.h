@@ -17,6 +17,7 @@ class H264Workers {
     explicit H264Workers(unsigned count);
     ~H264Workers();  // finishes what was submitted
 
+    size_t count() const { return contexts.size(); }
     void submit(H264PictureJob*);
     void wait(const H264PictureJob*);
     bool finished(const H264PictureJob*);
