@@ -48,15 +48,17 @@ void startSelecting(TextField& field, Point point, bool extends) {
     setSelection(field, extends ? anchor : index, index);
 }
 
+// A word at a line's end reaches into the next paragraph. So a further click goes by where it starts; in
+// older movies it changes nothing.
 void selectByClicks(TextField& field, bool shift) {
     const bool countsOn = field.movieVersion() >= 10;
     if (countsOn && shift) return;
-    if (field.clickCount == 2 || !countsOn) {
+    if (field.clickCount == 2) {
         const TextRange word = wordAround(field, field.selectionEnd);
         setSelection(field, word.begin, word.end);
-    } else if (field.clickCount == 3) {
+    } else if (countsOn && field.clickCount == 3) {
         const int32_t start = field.getFirstCharInParagraph(field.selectionStart);
-        const int32_t end = field.getParagraphEnd(field.selectionEnd, field.movieVersion());
+        const int32_t end = field.getParagraphEnd(field.selectionStart, field.movieVersion());
         if (start >= 0 && end >= 0) setSelection(field, start, end);
     }
 }

@@ -234,6 +234,17 @@ TEST_F(Editing, ClicksAndDragsSelect) {
     EXPECT_EQ(state(), byClicks[0]);
 }
 
+// Its word reaches over the line break.
+TEST_F(Editing, FurtherClicksOnALinesLastWordStayInItsParagraph) {
+    for (int version : {8, 10}) {
+        start("one two three\nfour five", kWrapped, version);
+        for (int i = 0; i < 2; ++i) click(spot(1, 1));
+        EXPECT_EQ(state(), "one two [three\n]four five");
+        click(spot(1, 1));
+        EXPECT_EQ(state(), version == 8 ? "one two [three\n]four five" : "[one two three]\nfour five");
+    }
+}
+
 TEST_F(Editing, HoldingTheButtonOutsideScrollsALineAtATime) {
     TextField& f = start("a\nb\nc\nd\ne\nf");
     down(spot(0));
