@@ -11,6 +11,7 @@
 #include "text/classic/editing/restrict_set.h"
 #include "text/classic/html/html_writer.h"
 #include "text/classic/image_clips.h"
+#include "text/classic/lines/auto_size.h"
 #include "text/classic/lines/reflow.h"
 #include "text/classic/script_properties.h"
 #include "text/classic/set_text.h"
@@ -73,7 +74,7 @@ TextFieldObject* TextFieldObject::of(const DisplayObject& field) {
 }
 
 TextField& TextFieldObject::laidOutField() const {
-    validateLayout(*field_);
+    validateSizeAndLayout(*field_);
     return *field_;
 }
 

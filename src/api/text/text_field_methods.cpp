@@ -8,6 +8,7 @@
 #include "player/movie/movie_thread.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/reflow.h"
 #include "text/classic/script_properties.h"
 #include "text/classic/text_hit_test.h"
 #include "text/classic/text_insertion.h"
@@ -36,7 +37,8 @@ void saveSelection(TextField& field, TextRange selection) {
 TextField& unstyledField(NativeCall& call, const Self* self) {
     if (self->field().styleSheet)
         PlayerToplevel::of(call).throwIllegalOperationError(ErrorId::kHasStyleSheet);
-    return self->laidOutField();
+    validateLayout(self->field());
+    return self->field();
 }
 
 // No begin: all text. No end: one character.

@@ -13,7 +13,7 @@
 #include "text/classic/editing/selection.h"
 #include "text/classic/field_scope.h"
 #include "text/classic/html/html_writer.h"
-#include "text/classic/lines/reflow.h"
+#include "text/classic/lines/auto_size.h"
 #include "text/classic/lines/scrolling.h"
 #include "text/classic/set_text.h"
 #include "text/classic/text_bytes.h"
@@ -139,7 +139,7 @@ TextField* fieldOfWrapper(Ork1Object& wrapper) {
          !player.ork1->canAccessObject(field->displayObject->timeline->scriptObject, Access::kName)))
         return nullptr;
     updateBoundTextField(*field);
-    validateLayout(*field);
+    validateSizeAndLayout(*field);
     return field;
 }
 

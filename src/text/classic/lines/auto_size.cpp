@@ -68,3 +68,8 @@ Rect& updateLayout(TextField& field) {
     field.autoSizeValid = true;
     return field.bounds;
 }
+
+void validateSizeAndLayout(TextField& field) {
+    updateLayout(field);
+    validateLayout(field);
+}

@@ -6,3 +6,6 @@ class TextField;
 
 // The field's bounds. Those of a field that sizes itself are first put around its text.
 Rect& updateLayout(TextField& field);
+
+// The layout in the area that the field ends up with: what scrolls, and what is seen, depends on its size.
+void validateSizeAndLayout(TextField& field);

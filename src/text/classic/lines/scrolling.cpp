@@ -17,6 +17,11 @@ void move(TextField& field, int32_t TextField::*position, int32_t to) {
     field.*position = to;
 }
 
+// A field that sizes itself grows with its text, though not before somebody asks for its bounds.
+bool hasRoomForText(const TextField& field) {
+    return field.autoSize != TextField::kFixedSize;
+}
+
 // However much it scrolls, a field has at most one of them waiting.
 void queueScrollerEvent(TimelineThread& clip) {
     constexpr int32_t kScrollerEvent = 20;
@@ -33,7 +38,7 @@ void queueScrollerEvent(TimelineThread& clip) {
 // --- By lines
 
 int32_t getMaxScroll(TextField& field) {
-    if (field.lineCount() < 2) return 0;
+    if (field.lineCount() < 2 || hasRoomForText(field)) return 0;
     int64_t used = 0;
     for (int32_t line = countedLines(field) - 1; line >= 0; --line) {
         const LineMetrics& metrics = computeLineMetrics(field, line);
@@ -70,7 +75,7 @@ int32_t hscrollStep(const TextField& field) {
 }
 
 int32_t getMaxHScroll(TextField& field) {
-    if (field.hasFlag(TextField::kWordWrap)) return 0;
+    if (field.hasFlag(TextField::kWordWrap) || (hasRoomForText(field) && !field.isEditable())) return 0;
     int32_t farthest = field.textRect.xmin;
     for (int32_t line = 0; line < field.lineCount(); ++line) {
         int32_t end;

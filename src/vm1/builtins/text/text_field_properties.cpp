@@ -7,8 +7,8 @@
 #include "text/classic/bound_variables.h"
 #include "text/classic/editing/restrict_set.h"
 #include "text/classic/html/html_writer.h"
+#include "text/classic/lines/auto_size.h"
 #include "text/classic/lines/line_geometry.h"
-#include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
 #include "text/classic/render_settings.h"
 #include "text/classic/script_properties.h"
@@ -155,14 +155,14 @@ void setAutoSize(Machine& m, TextField& field, Ork1Atom value) {
 // What depends on the lines is asked for only when they are up to date.
 template <int32_t (*measure)(TextField&)>
 Ork1Atom getMeasure(Machine& m, TextField& field) {
-    validateLayout(field);
+    validateSizeAndLayout(field);
     return m.integer(measure(field));
 }
 
 template <void (*set)(TextField&, int32_t)>
 void setMeasure(Machine& m, TextField& field, Ork1Atom value) {
     const int32_t amount = m.toInt32(value);
-    validateLayout(field);
+    validateSizeAndLayout(field);
     set(field, amount);
 }
 
