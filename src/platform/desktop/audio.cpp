@@ -3,6 +3,7 @@
 #include <alsa/asoundlib.h>
 
 #include <chrono>
+#include <condition_variable>
 #include <future>
 #include <memory>
 #include <mutex>
@@ -15,19 +16,29 @@ namespace host {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// The thread has its own share of it: a sound server that hangs may hold the thread beyond the end.
+// Each thread has its own share of it: a sound server that hangs may hold the first beyond the end.
 struct Playing {
+    int blockFrames() const { return rate / 100; }
+    size_t blockBytes() const { return size_t(blockFrames() * channels * bits / 8); }
+    std::chrono::nanoseconds blockLength() const {
+        return std::chrono::nanoseconds(int64_t(blockFrames()) * 1'000'000'000 / rate);
+    }
+    void pullBlock(uint8_t* frames) { pull(arg, frames, blockFrames(), latencyMs); }
+
     int rate, channels, bits;
     AudioPull pull;
     void* arg;
-    std::mutex lock = {};  // held while it pulls
+    std::mutex lock = {};  // held while a thread pulls, and for what follows
+    std::condition_variable closing = {};
     bool isClosing = false;
+    double latencyMs = 0;
+    Clock::time_point pulledAt = Clock::now();  // by the thread that plays
 };
 
 struct AudioOutput {
     std::shared_ptr<Playing> playing;
     std::future<void> end;
-    std::thread thread;
+    std::thread thread, standIn;
 };
 
 struct AudioInput {
@@ -75,9 +86,8 @@ void closeDevice(snd_pcm_t** device) {
 // One that another program has, or that was unplugged, may be there again later.
 void run(const std::shared_ptr<Playing>& output) {
     constexpr int kPullsPerTry = 200;  // two seconds
-    const int count = output->rate / 100, frameSize = output->channels * output->bits / 8;
-    std::vector<uint8_t> frames(size_t(count) * frameSize);
-    const auto length = std::chrono::nanoseconds(int64_t(count) * 1'000'000'000 / output->rate);
+    const int count = output->blockFrames(), frameSize = output->channels * output->bits / 8;
+    std::vector<uint8_t> frames(output->blockBytes());
     snd_pcm_t* device = openDevice(*output);
     Clock::time_point due = Clock::now(), checked = due;
     bool onlyPretends = false;
@@ -91,7 +101,9 @@ void run(const std::shared_ptr<Playing>& output) {
         {
             const std::lock_guard guard(output->lock);
             if (output->isClosing) break;
-            output->pull(output->arg, frames.data(), count, 1000.0 * double(waiting) / output->rate);
+            output->latencyMs = 1000.0 * double(waiting) / output->rate;
+            output->pulledAt = Clock::now();
+            output->pullBlock(frames.data());
         }
 
         if (device && !play(device, frames.data(), count, frameSize)) closeDevice(&device);
@@ -102,10 +114,28 @@ void run(const std::shared_ptr<Playing>& output) {
             if (onlyPretends) closeDevice(&device);
         }
         const Clock::time_point now = Clock::now();
-        due = device || due < now - 200ms ? now : due + length;
+        due = device || due < now - 200ms ? now : due + output->blockLength();
         if (!device) std::this_thread::sleep_until(due);
     }
     if (device) closeDevice(&device);
+}
+
+// Movies follow their sound. While a sound server hangs nobody hears it, but it must go on: this thread then
+// takes it at the pace of the clock.
+void standIn(const std::shared_ptr<Playing>& output) {
+    constexpr auto kPatience = 300ms;
+    std::vector<uint8_t> unheard(output->blockBytes());
+    std::unique_lock guard(output->lock);
+    Clock::time_point due = output->pulledAt + kPatience;
+    while (!output->closing.wait_until(guard, due, [&] { return output->isClosing; })) {
+        const Clock::time_point now = Clock::now(), patientUntil = output->pulledAt + kPatience;
+        if (now < patientUntil) {
+            due = patientUntil;
+            continue;
+        }
+        output->pullBlock(unheard.data());
+        due = std::max(due, now - kPatience) + output->blockLength();
+    }
 }
 
 struct Recorder {
@@ -142,7 +172,8 @@ AudioOutput* openAudioOutput(int rate, int channels, int bits, AudioPull pull, v
     const auto playing = std::make_shared<Playing>(rate, channels, bits, pull, arg);
     std::packaged_task<void()> task([playing] { run(playing); });
     std::future<void> end = task.get_future();
-    return new AudioOutput{playing, std::move(end), std::thread(std::move(task))};
+    return new AudioOutput{playing, std::move(end), std::thread(std::move(task)),
+                           std::thread([playing] { standIn(playing); })};
 }
 
 void closeAudioOutput(AudioOutput* output) {
@@ -151,6 +182,8 @@ void closeAudioOutput(AudioOutput* output) {
         const std::lock_guard guard(output->playing->lock);
         output->playing->isClosing = true;
     }
+    output->playing->closing.notify_one();
+    output->standIn.join();
     const bool hasEnded = output->end.wait_for(1s) == std::future_status::ready;
     hasEnded ? output->thread.join() : output->thread.detach();
     delete output;

@@ -294,7 +294,7 @@ TEST_F(Desktop, ASoundServerThatHangsHoldsNobodyUp) {
     const int room = fcntl(unread, F_GETPIPE_SZ) / 4;
     static std::atomic<int> frames = 0;
     host::AudioOutput* output = host::openAudioOutput(44100, 2, 16, pullSilence, &frames);
-    EXPECT_TRUE(runUntil([&] { return frames >= room; }));
+    EXPECT_TRUE(runUntil([&] { return frames >= room + 22050; }));  // movies go by what has been pulled
     const uint64_t start = host::microseconds();
     host::closeAudioOutput(output);
     EXPECT_LT(host::microseconds() - start, 5'000'000u);
