@@ -123,7 +123,11 @@ int32_t nextWordEnd(const TextField& field, int32_t index) {
 }
 
 TextRange wordAround(const TextField& field, int32_t index) {
-    return {startOfWord(field, index), endOfWord(field, index)};
+    const TextRange word{startOfWord(field, index), endOfWord(field, index)};
+    // Older movies take the last letter before a blank for a separator, which would leave nothing here.
+    const char16_t before = codeAt(field, index - 1);
+    const bool isBehindWord = word.begin == word.end && index > 0 && !isGap(before) && !isHardBreak(before);
+    return isBehindWord ? TextRange{startOfWord(field, index - 1), index} : word;
 }
 
 // --- Keys

@@ -234,6 +234,19 @@ TEST_F(Editing, ClicksAndDragsSelect) {
     EXPECT_EQ(state(), byClicks[0]);
 }
 
+TEST_F(Editing, ADoubleClickAtAWordsEndSelectsIt) {
+    for (int version : {7, 8, 10}) {
+        start("one a  two", kWrapped, version);
+        const std::pair<int, const char*> cases[] = {
+            {3, "[one] a  two"}, {5, "one [a]  two"}, {6, "one a | two"}};
+        for (const auto& [column, expected] : cases) {
+            host::step(600);
+            for (int i = 0; i < 2; ++i) click(spot(column));
+            EXPECT_EQ(state(), expected) << version;
+        }
+    }
+}
+
 // Its word reaches over the line break.
 TEST_F(Editing, FurtherClicksOnALinesLastWordStayInItsParagraph) {
     for (int version : {8, 10}) {
