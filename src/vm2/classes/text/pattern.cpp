@@ -136,10 +136,13 @@ uint32_t Subject::nextCharacter(uint32_t at) const {
 Pattern::Pattern(String* text, uint8_t optionBits) : source(text), options(optionBits) {
     constexpr uint32_t kSearchesBeforeMachineCode = 10;
     const Text units = wellFormed(text);
-    code_ = compileLeniently(std::u16string(units), libraryOptions(options));
+    const auto contains = [units](Text part) { return units.find(part) != Text::npos; };
+    // The library looks for a last required character behind the first one, even where that first one was
+    // only looked ahead at: (?=a)b?a would not match "a".
+    const uint32_t startOptions = contains(u"(?=") ? PCRE2_NO_START_OPTIMIZE : 0;
+    code_ = compileLeniently(std::u16string(units), libraryOptions(options) | startOptions);
     if (!code_) return;
 
-    const auto contains = [units](Text part) { return units.find(part) != Text::npos; };
     groupCount_ = 1 + patternInfo<uint32_t>(code_, PCRE2_INFO_CAPTURECOUNT);
     if (contains(u"(?P<")) namedGroupCount_ = patternInfo<uint32_t>(code_, PCRE2_INFO_NAMECOUNT);
     dependsOnStart_ = contains(u"\\G");

@@ -20,6 +20,15 @@ Verifier::Target& Verifier::getTarget(int64_t offset) {
     return entry->second;
 }
 
+// A backward branch may bring a null where the jumps up to here have not.
+void Verifier::makeLabel(Target& target) {
+    target.isLabel = true;
+    const uint32_t scopeEnd = state_.localCount + target.scopeDepth;
+    for (uint32_t i = 0; i < target.values.size(); ++i) {
+        if (i < state_.localCount || i >= scopeEnd) target.values[i].notNull = false;
+    }
+}
+
 // A target that only later jumps reach takes the state that stands before it in the code.
 void Verifier::arriveAtTarget(Target& target) {
     if (!unreachable_) {
@@ -111,9 +120,7 @@ void Verifier::loadState(const Target& target) {
     state_.scopeDepth = target.scopeDepth;
     state_.stackDepth = target.stackDepth;
     for (uint32_t i = 0; i < target.values.size(); ++i) {
-        FrameValue& value = state_[slotOf(state_, i)] = target.values[i];
-        // Where the type is *, a backward branch may bring a null without failing.
-        if (target.isLabel && !value.traits) value.notNull = false;
+        state_[slotOf(state_, i)] = target.values[i];
     }
     ++registersVersion_;
 }

@@ -74,7 +74,7 @@ void Verifier::step() {
     if (core_.dynamicProfiler) core_.dynamicProfiler->mark(Op::kVerifyOp);
     if (!opcodeInfo(op).operands) fail(ErrorId::kIllegalOpcode, &method_, int32_t(op), instruction_.offset);
 
-    if (op == Op::kLabel) getTarget(instruction_.offset).isLabel = true;
+    if (op == Op::kLabel) makeLabel(getTarget(instruction_.offset));
     if (const auto found = targets_.find(instruction_.offset); found != targets_.end()) {
         arriveAtTarget(found->second);
         if (!found->second.isLabel) {

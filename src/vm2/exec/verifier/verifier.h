@@ -95,6 +95,7 @@ class Verifier {
     // --- Where paths meet (merging.cpp)
 
     Target& getTarget(int64_t offset);
+    void makeLabel(Target& target);
     void arriveAtTarget(Target& target);
     void adaptKilledRegisters(const Target& target);
     void mergeState(Target& target, Conflict conflict = Conflict::kFails);
