@@ -56,8 +56,11 @@ void enterFinally(ActionFrame& frame, Ork1TryBlock& block) {
 bool Ork1Machine::unwind(ActionFrame& frame) {
     Ork1ActionContext& context = *frame.context;
     while (Ork1TryBlock* block = context.tryBlocks) {
-        if (!block->inFinally || unwindState == kReturning) break;
-        if (unwindState == kThrowing) {  // in the finally block itself: the older error is forgotten
+        if (!block->inFinally) {
+            if (unwindState != kNothing || block->tries(frame.address())) break;
+        } else if (unwindState == kReturning) {
+            break;
+        } else if (unwindState == kThrowing) {  // in the finally block itself: the older error is forgotten
             if (block->savedState == kThrowing) {
                 const Ork1Atom value = thrownValues.pop();
                 thrownValues.pop();
@@ -70,13 +73,7 @@ bool Ork1Machine::unwind(ActionFrame& frame) {
         }
         dropTryBlock(context);
     }
-    if (unwindState == kNothing) {
-        while (context.tryBlocks && !context.tryBlocks->inFinally &&
-               !context.tryBlocks->tries(frame.address())) {
-            dropTryBlock(context);
-        }
-        return true;
-    }
+    if (unwindState == kNothing) return true;
     if (unwindState == kReturning) {
         // A return that leaves a finally block replaces what that block was to go on with.
         while (Ork1TryBlock* block = context.tryBlocks) {
