@@ -11,6 +11,7 @@
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "foundation/clock.h"
+#include "memory/references.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 

@@ -7,6 +7,7 @@
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "foundation/numbers.h"
+#include "memory/references.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
 #include "vm2/classes/arrays/array.h"

@@ -56,11 +56,6 @@ class DisplayObjectObject : public EventDispatcherObject {
     void requirePlacedByPlayer() const;  // else ArgumentError 2012
 };
 
-// How many fields name it; what only running code knows is not counted.
-inline uint32_t referencesTo(const GCRefCounted& object) {
-    return (object.countWord() & 0xFF) - 1;
-}
-
 Ork1Atom toInstanceName(Player& player, const String* name);  // as the stage keeps and compares them
 
 // It is drawn again, and its timeline moves it no more.

@@ -9,6 +9,7 @@
 #include "api/events/listeners.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
+#include "memory/references.h"
 
 namespace ork2 {
 namespace {
@@ -127,7 +128,7 @@ class Broadcasts final : public ApiService {
 
     // The last event serves again when its listeners have left no trace of it or on it.
     static EventObject* freshEvent(EventObject* last, PlayerToplevel& toplevel, String* type) {
-        if (last && &last->toplevel() == &toplevel && (last->countWord() & 0xFF) == 1 && !last->isStopped())
+        if (last && &last->toplevel() == &toplevel && referencesTo(*last) == 0 && !last->isStopped())
             return last;
         return toplevel.construct<EventObject>(EventNatives::kClass, type);
     }

@@ -25,10 +25,7 @@ class Ork2SharedObject final : public SharedObject {
     }
     SharedObjectObject* scriptObject() const override { return object_.get(); }
     ScriptObject* data() const { return data_; }
-    void forgetScriptObject() {
-        object_.set(nullptr);
-        isAbandoned = true;
-    }
+    void forgetScriptObject() { object_.set(nullptr); }
 
     void sendStatus(const Status& status) override {
         const auto level = status.isError ? NetStatus::Level::kError : NetStatus::Level::kStatus;
@@ -63,6 +60,7 @@ class Ork2SharedObject final : public SharedObject {
         tryScript(top_->core(), Catch::kSwallow, body);
     }
 
+    GCRefCounted* dataObject() const override { return data_; }
     void detach() override {
         if (SharedObjectObject* const object = object_.get()) object->openRecord = nullptr;
         object_.set(nullptr);

@@ -9,6 +9,7 @@
 #include "foundation/platform_path.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
+#include "memory/references.h"
 #include "memory/root_region.h"
 #include "net/streaming/shared_object_link.h"
 #include "player/core/player.h"
@@ -29,6 +30,12 @@ SharedObject::SharedObject(Player& player, SecurityContext& owner, Machine machi
     : player(player), owner(&owner), machine(machine), id(StorageState::of(player).nextObjectId++) {}
 
 SharedObject::~SharedObject() = default;
+
+// Many movies keep only the data, and change them until they end.
+bool SharedObject::isHeld() const {
+    const GCRefCounted* const data = isLocal() ? dataObject() : nullptr;
+    return scriptObject() || (data && referencesTo(*data) > 1);
+}
 
 // --- Saving
 
@@ -213,9 +220,10 @@ SharedObjects::SharedObjects(Player& player) : GCObserver(player.gc), player_(pl
 // often back to the script object. So the records are no roots. One that scripts cannot reach any more stays
 // until it is saved.
 void SharedObjects::keepAlive() {
+    const auto isReached = [](const GCRefCounted* object) { return object && GC::isMarked(object); };
     for (SharedObject* each : objects_) {
-        const GCRefCounted* const object = each->scriptObject();
-        if (object && !GC::isMarked(object)) each->isAbandoned = true;
+        const bool isDataReached = each->isLocal() && isReached(each->dataObject());
+        if (!isDataReached && !isReached(each->scriptObject())) each->isAbandoned = true;
     }
     for (SharedObject* each : objects_) player_.gc->markOrQueue(nullptr, each);
 }
@@ -243,6 +251,9 @@ SharedObject* SharedObjects::find(SecurityContext& context, const SharedObjectRe
     if (std::ranges::none_of(objects_, isWanted)) return nullptr;
     // One that no script has any more is opened again: another player may have changed its file.
     player_.gc->reapZeroCountTable();
+    for (SharedObject* each : objects_) {
+        if (isWanted(each) && !each->scriptObject()) each->isAbandoned = true;
+    }
     service();
     const auto found = std::ranges::find_if(
         objects_, [&](const SharedObject* each) { return isWanted(each) && !each->isAbandoned; });
@@ -288,7 +299,7 @@ void SharedObjects::service() {
     if (isEncoding())
         return;  // a getter of stored data asks: what goes now must have its own time to be saved
     forEach([&](SharedObject& object) {
-        if (!object.isAbandoned || object.uses_) return;
+        if ((!object.isAbandoned && object.isHeld()) || object.uses_) return;
         {
             const SharedObject::Use use(object);
             object.flush(false);

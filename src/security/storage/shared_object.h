@@ -31,8 +31,9 @@ struct SharedObjectRequest {
 // A named bag of script data that outlives its movie: in a file of this user, at a server, or both. Each
 // script machine derives its own, with the data as its objects.
 //
-// It keeps the data alive, but not the script object that shows them. When scripts cannot reach that any
-// more, the data are saved and the record goes. What has changed is found by comparing encodings.
+// It keeps the data alive, but not the script object that shows them. When scripts can reach neither that
+// nor, on this machine, the data, these are saved and the record goes. What has changed is found by comparing
+// encodings.
 class SharedObject : public GCFinalizable {
   public:
     enum class Machine { kOrk1, kOrk2 };
@@ -99,8 +100,9 @@ class SharedObject : public GCFinalizable {
         bool hasData;
     };
     virtual GCRefCounted* scriptObject() const = 0;  // null: it has been collected
-    virtual void detach() = 0;                       // from the script object, which is closed from now on
-    virtual std::optional<Image> encode() = 0;       // nothing: the data cannot be written whole
+    virtual GCRefCounted* dataObject() const = 0;
+    virtual void detach() = 0;                  // from the script object, which is closed from now on
+    virtual std::optional<Image> encode() = 0;  // nothing: the data cannot be written whole
     virtual void createData() = 0;
     virtual void readData(std::span<const uint8_t> data) = 0;
 
@@ -109,6 +111,7 @@ class SharedObject : public GCFinalizable {
 
     class Encoding;
     class Listener;
+    bool isHeld() const;
     std::optional<Image> encodeWhole();
     const std::string& target() const { return owner->isTrusted() ? file.olderPath : file.path; }
     void load();

@@ -72,6 +72,8 @@ TEST_F(Storage, DataAreSavedHoweverTheMovieEnds) {
     } cases[] = {
         {"quit", "so.data.a = 1;"},
         {"forgotten object", "so.data.a = 1; so = null;"},
+        {"data alone",
+         "var d = so.data; so = null; var n = 0; onEnterFrame = function() { if (++n == 2) d.a = 1; };"},
         {"stopped script", "so.data.a = 1; function f() { f(); } f();"},
         {"late change", "so.data.a = {b: 0}; so.flush(); so.data.a.b = 1;"},
     };
@@ -79,7 +81,7 @@ TEST_F(Storage, DataAreSavedHoweverTheMovieEnds) {
         fs::remove_all(kData);
         {
             Stage stage(kSave + script);
-            stage.play(200);
+            stage.play(400);
         }
         EXPECT_NE(savedFile("x"), fs::path()) << name;
         EXPECT_EQ(Stage(kSave + "trace([so.data.a, so.data.a.b]);").trace().find("undefined"),

@@ -18,9 +18,7 @@
 Ork1SharedObject::Ork1SharedObject(Ork1Object& object, SecurityContext& owner)
     : SharedObject(object.player(), owner, Machine::kOrk1), object_(&object) {
     object.setNativeData(this, [](Ork1Object*, void* record) {
-        auto& self = *static_cast<Ork1SharedObject*>(record);
-        self.object_.set(nullptr);
-        self.isAbandoned = true;
+        static_cast<Ork1SharedObject*>(record)->object_.set(nullptr);
     });
     object.kind = kSharedObject;
 }

@@ -28,6 +28,7 @@ class Ork1SharedObject final : public SharedObject {
     void tellSync(bool mustNotify) override;
 
   private:
+    GCRefCounted* dataObject() const override { return data_; }
     void detach() override;
     std::optional<Image> encode() override;
     void createData() override;
