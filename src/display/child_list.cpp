@@ -9,6 +9,7 @@
 #include "player/calls/api.h"
 #include "player/calls/bitmap.h"
 #include "player/core/player.h"
+#include "player/movie/character.h"
 #include "player/movie/timeline_thread.h"
 
 // --- Finding and inserting
@@ -126,6 +127,17 @@ void removeFromChildIndex(DisplayObject& child) {
 
 // --- The first script machine's way
 
+static void setDepth(DisplayObject& object, int32_t depth) {
+    const int64_t way = int64_t{depth} - object.depth;
+    object.depth = depth;
+    if (object.hasOwnTimeline()) object.timeline->depth = depth;
+    if (!object.character || object.character->kind != kButtonKind) return;
+    // The depths of what a button shows count from its own. Those below zero wait for their removal.
+    for (DisplayObject* shown = object.firstChild; shown; shown = shown->nextSibling) {
+        if (shown->depth >= 0) setDepth(*shown, saturateToInt32(shown->depth + way));
+    }
+}
+
 void DisplayList::swapDepths(DisplayObject* parentA, int32_t depthA, DisplayObject* parentB, int32_t depthB) {
     if (!parentA || !parentB || depthA == depthB) return;
     auto take = [&](DisplayObject* parent, int32_t depth) -> DisplayObject* {
@@ -140,8 +152,7 @@ void DisplayList::swapDepths(DisplayObject* parentA, int32_t depthA, DisplayObje
         return child;
     };
     auto put = [&](DisplayObject* child, DisplayObject* parent, int32_t depth) {
-        child->depth = depth;
-        if (child->hasOwnTimeline()) child->timeline->depth = depth;
+        setDepth(*child, depth);
         insertChild(parent, child);
         child->invalidateMasked();
     };

@@ -353,24 +353,50 @@ void DisplayList::initPlacedObject(DisplayObject* object) {
 
 // --- Changes by a timeline
 
+static bool mayBecome(const DisplayObject& object, const Character& character) {
+    const Character* old = object.character;
+    if (!old || old == &character || object.hasFlag(DisplayObject::kOwnsCharacter)) return false;
+    if (old->kind == character.kind) return true;
+    // A script object keeps its class.
+    if (character.kind == kEditTextKind && object.ork2Object()) return false;
+    auto hasContent = [](const Character& c) {
+        return c.kind == kSpriteKind || c.kind == kButtonKind || c.kind == kLoadedMovieKind;
+    };
+    return !hasContent(*old) && !hasContent(character);
+}
+
+static void replaceCharacter(DisplayList& list, DisplayObject& object, Character* character) {
+    // What a button shows comes from its definition. In the second machine its script object has it.
+    const bool showsRecords = character->kind == kButtonKind && !object.isOrk2Content();
+    const ButtonState state = shownButtonState(object);
+    if (showsRecords) list.showButtonState(&object, kButtonUnset);
+    object.character = character;
+    object.freeRenderCache();  // it may name the picture of a video
+    object.setVideo(nullptr);
+    if (!showsRecords) return;
+    BuildScope building(object);
+    list.showButtonState(&object, state);
+}
+
 DisplayObject* DisplayList::modifyPlacedObject(DisplayObject* parent, const PlacementRecord& record) {
     DisplayObject* object = *findDepth(parent, record.depth);
     if (!object || object->depth != record.depth || object->hasFlag(DisplayObject::kScriptControlled)) {
         return nullptr;
     }
     object->invalidate();
-    if ((record.flags & PlacementRecord::kCharacter) && record.character && object->character) {
-        auto hasContent = [](const Character& c) {
-            return c.kind == kSpriteKind || c.kind == kButtonKind || c.kind == kLoadedMovieKind;
-        };
-        const bool fits = object->character->kind == record.character->kind ||
-                          (!hasContent(*object->character) && !hasContent(*record.character));
-        if (fits && !object->hasFlag(DisplayObject::kOwnsCharacter) &&
-            object->character != record.character) {
-            object->character = record.character;
-            object->freeRenderCache();  // it may name the picture of a video
-            object->setVideo(nullptr);
+    if ((record.flags & PlacementRecord::kCharacter) && record.character &&
+        mayBecome(*object, *record.character)) {
+        const bool wasField = object->ext->textField;
+        replaceCharacter(*this, *object, record.character);
+        const bool isField = object->character && object->character->kind == kEditTextKind;
+        if (wasField != isField && !object->ork2Object()) {
+            if (wasField) text_calls::releaseField(*object);
+            object->releaseTimeline();
+            object->timeline = parent->timeline;
+            object->flags &= ~DisplayObject::kInitialized;
+            if (isField) buildContent(*object, record, contentRootAround(parent, *record.character));
         }
+        if (!object->character) return nullptr;  // what it shows now has run a script
     }
     if (record.flags & PlacementRecord::kMatrix) {
         if (object->has3DTransform()) {
