@@ -57,7 +57,8 @@ struct Layout {
                              kTableMask = offsetof(Hashtable, mask_),
                              kPairValue = offsetof(Hashtable::Pair, value);
     static constexpr int32_t kSiteType = offsetof(Site, type), kSiteAccess = offsetof(Site, access),
-                             kSiteOffset = offsetof(Site, offset), kSitePairIndex = offsetof(Site, pairIndex);
+                             kSiteRep = offsetof(Site, rep), kSiteOffset = offsetof(Site, offset),
+                             kSitePairIndex = offsetof(Site, pairIndex);
     static constexpr int32_t kArrayElements = offsetof(ArrayObject, dense_),
                              kArrayLength = offsetof(ArrayObject, length_);
     static constexpr int32_t kVectorElements = offsetof(IntVectorObject, elements),

@@ -122,7 +122,9 @@ class Generator {
     // --- Dynamic properties (properties.cpp)
 
     bool isWorthwhileInLine(const MirInstruction& record) const;
-    Operand findPair(const MirInstruction& record, Reg object, Label other);
+    void matchSite(const MirInstruction& record, Reg object, Label other);
+    Operand findPair(const MirInstruction& record, Label noTable, Label other);
+    void readSlot(int32_t site, Reg result, Label isAtom, const SlowPath& slow);
     void getNamed(const MirInstruction& record);
     void setNamed(const MirInstruction& record);
 

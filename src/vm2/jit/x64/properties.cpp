@@ -1,4 +1,5 @@
-// The code that reads and writes the dynamic properties of plain objects where the site found them last.
+// The code that reads slots, and reads and writes the dynamic properties of plain objects, where the site
+// found them last.
 #include "vm2/exec/layout.h"
 #include "vm2/exec/value.h"
 #include "vm2/jit/x64/generator.h"
@@ -13,10 +14,9 @@ bool Generator::isWorthwhileInLine(const MirInstruction& record) const {
     return loop_ && name.name;
 }
 
-// In the table of the object's properties. Uses rax, rcx and rdx.
-Operand Generator::findPair(const MirInstruction& record, Reg object, Label other) {
+// The site holds for the object's type. Leaves the object in rcx and the site's access in rax.
+void Generator::matchSite(const MirInstruction& record, Reg object, Label other) {
     const auto site = static_cast<int32_t>(record.number);
-    const String* name = ::fromWord<Site>(static_cast<uint32_t>(record.number))->name.name;
     as_.mov(Width::k64, kRcx, object);
     as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::null().bits()));
     as_.jump(Cond::kEqual, other);
@@ -27,9 +27,14 @@ Operand Generator::findPair(const MirInstruction& record, Reg object, Label othe
     as_.alu(Alu::kCmp, Width::k32, kRax, at(kNoReg, site + Layout::kSiteType));
     as_.jump(Cond::kNotEqual, other);
     as_.extend(kMovzx8, Width::k32, kRax, at(kNoReg, site + Layout::kSiteAccess));
-    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Site::Access::kTable));
-    as_.jump(Cond::kNotEqual, other);
+}
 
+// In the table of the properties of the object in rcx, whose access is in rax. Uses rdx too.
+Operand Generator::findPair(const MirInstruction& record, Label noTable, Label other) {
+    const auto site = static_cast<int32_t>(record.number);
+    const String* name = ::fromWord<Site>(static_cast<uint32_t>(record.number))->name.name;
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Site::Access::kTable));
+    as_.jump(Cond::kNotEqual, noTable);
     as_.alu(Alu::kAdd, Width::k32, kRcx, at(kNoReg, site + Layout::kSiteOffset));
     as_.mov(Width::k32, kRdx, at(kNoReg, site + Layout::kSitePairIndex));
     as_.alu(Alu::kCmp, Width::k32, kRdx, at(kRcx, Layout::kTableMask));
@@ -46,9 +51,41 @@ void Generator::getNamed(const MirInstruction& record) {
     if (!isWorthwhileInLine(record)) return call(record);
     const Reg object = general(record.in[0]), result = generalResult();
     const SlowPath slow = slowPath(record);
-    as_.mov(Width::k32, result, findPair(record, object, slow.start));
+    const Label noTable = as_.newLabel(), isAtom = as_.newLabel();
+    matchSite(record, object, slow.start);
+    as_.mov(Width::k32, result, findPair(record, noTable, slow.start));
+    as_.bind(isAtom);
     atomToValueInPlace(result);
     as_.bind(slow.done);
+
+    const ColdSection cold(as_);
+    as_.bind(noTable);
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Site::Access::kSlot));
+    as_.jump(Cond::kNotEqual, slow.start);
+    readSlot(static_cast<int32_t>(record.number), result, isAtom, slow);
+}
+
+// Of the object in rcx. Other types take the slow path.
+void Generator::readSlot(int32_t site, Reg result, Label isAtom, const SlowPath& slow) {
+    as_.extend(kMovzx8, Width::k32, kRax, at(kNoReg, site + Layout::kSiteRep));
+    as_.alu(Alu::kAdd, Width::k32, kRcx, at(kNoReg, site + Layout::kSiteOffset));
+    for (const Rep rep : {Rep::kInt, Rep::kNumber, Rep::kObject, Rep::kString}) {
+        const Label isOther = as_.newLabel();
+        as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(rep));
+        as_.jump(Cond::kNotEqual, isOther);
+        if (rep == Rep::kInt) {
+            as_.extend(kMovsx32, Width::k64, result, at(kRcx));
+        } else {
+            as_.mov(rep == Rep::kNumber ? Width::k64 : Width::k32, result, at(kRcx));
+        }
+        boxInPlace(result, rep);
+        as_.jump(slow.done);
+        as_.bind(isOther);
+    }
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Rep::kAtom));
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.mov(Width::k32, result, at(kRcx));
+    as_.jump(isAtom);
 }
 
 // In line: a small whole number in place of a number.
@@ -60,7 +97,8 @@ void Generator::setNamed(const MirInstruction& record) {
     as_.alu(Alu::kSub, Width::k64, kRax, as_.constant(Value::kZero - Value::kSmallLimit));
     as_.aluImm(Alu::kCmp, Width::k64, kRax, 2 * Value::kSmallLimit);
     as_.jump(Cond::kAboveEqual, slow.start);
-    const Operand place = findPair(record, object, slow.start);
+    matchSite(record, object, slow.start);
+    const Operand place = findPair(record, slow.start, slow.start);
     as_.mov(Width::k32, kRcx, place);
     as_.aluImm(Alu::kAnd, Width::k32, kRcx, Atom::kTagMask);
     as_.aluImm(Alu::kCmp, Width::k32, kRcx, Atom::kInt);
