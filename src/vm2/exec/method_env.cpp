@@ -5,6 +5,7 @@
 #include "vm2/core/core.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/env.h"
+#include "vm2/exec/late/calls.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -12,6 +13,24 @@ namespace {
 
 // Larger argument areas come from the collector.
 constexpr uint64_t kMaxStackArgumentBytes = 512;
+// A row of no more arguments is passed on as Values, where the method takes these.
+constexpr int32_t kMaxValues = 7;
+
+// Null also where boxes are at hand or wanted: numbers would only leave one to get another.
+ValueEntry valueEntryFor(const MethodInfo& method, int32_t argc, const Atom* argv) {
+    const ValueEntry entry = late::valueEntryFor(method, argc);
+    if (!entry || argc > kMaxValues || !method.returnType) return nullptr;
+    for (int32_t i = 0; i <= argc; ++i) {
+        if (argv[i].isDouble()) return nullptr;
+    }
+    return entry;
+}
+
+Atom enterWithValues(ValueEntry entry, MethodEnv& callee, int32_t argc, const Atom* argv) {
+    Value args[kMaxValues + 1];
+    for (int32_t i = 0; i <= argc; ++i) args[i] = Value::of(argv[i]);
+    return entry(&callee, argc, args).toAtom(*callee.core);
+}
 
 }  // namespace
 
@@ -85,8 +104,11 @@ void MethodEnv::coerceArgsToNative(int32_t argc, const Atom* argv, Slot* args) c
 Atom MethodEnv::coerceEnter(int32_t argc, const Atom* argv) {
     // Natives can call each other without end too.
     if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < core->stackLimit) core->stackOverflow(this);
+    if (const ValueEntry entry = valueEntryFor(*method, argc, argv))
+        return enterWithValues(entry, *this, argc, argv);
     method->resolveSignature(&toplevel());
     checkArgumentCount(argc);
+    late::noteCallWithValues(this);
 
     const uint64_t bytes =
         method->nativeArgSize + sizeof(Atom) * uint64_t(std::max(0, argc - method->paramCount));

@@ -43,6 +43,19 @@ void listBytes(PrintWriter& out, const void* entry, std::span<const uint8_t> cod
     out.writeChar('\n');
 }
 
+// Null without code or without memory for it.
+void* place(MethodInfo& method, std::span<const uint8_t> code) {
+    static const bool listsBytes = std::getenv("ZINDO_JIT_CODE") != nullptr;
+    OrkCore& core = *method.pool->core;
+    std::unique_ptr<CodeMemory>& memory = method.pool->codeMemory;
+    if (!memory) memory = std::make_unique<CodeMemory>(kCodeRegionSize, core.compiler.codeLimit);
+    void* entry = code.empty() ? nullptr : memory->place(code);
+    if (!entry) return nullptr;
+    if (listsBytes) listBytes(core.console.format("code of %m", &method), entry, code);
+    if (CodeMemory::wantsNames()) CodeMemory::name(entry, code.size(), method.format()->toUTF8());
+    return entry;
+}
+
 class Compilation {
   public:
     Compilation(BytecodeMethod& method, Toplevel* toplevel)
@@ -56,7 +69,6 @@ class Compilation {
     bool generate();
 
   private:
-    void install(void* entry, std::span<const uint8_t> code);
     void printStatistics(const Liveness& liveness, const Generator& generator, size_t codeSize,
                          uint64_t generating);
 
@@ -77,23 +89,12 @@ bool Compilation::generate() {
     const Liveness liveness(mir, core_.compiler.dropsDeadCode, listing_);
     Generator generator(mir, liveness, &core_.stackLimit, assembler_, listing_);
     const std::span<const uint8_t> code = generator.generate();
-    if (code.empty()) return false;
-
-    std::unique_ptr<CodeMemory>& memory = method_.pool->codeMemory;
-    if (!memory) memory = std::make_unique<CodeMemory>(kCodeRegionSize, core_.compiler.codeLimit);
-    void* entry = memory->place(code);
+    void* entry = place(method_, code);
     if (!entry) return false;
-    install(entry, code);
-    if (started_) printStatistics(liveness, generator, code.size(), generating);
-    return true;
-}
-
-void Compilation::install(void* entry, std::span<const uint8_t> code) {
-    static const bool listsBytes = std::getenv("ZINDO_JIT_CODE") != nullptr;
     method_.impl = reinterpret_cast<Entry>(entry);
     method_.flags |= MethodInfo::kCompiled;
-    if (listsBytes) listBytes(core_.console.format("code of %m", &method_), entry, code);
-    if (CodeMemory::wantsNames()) CodeMemory::name(entry, code.size(), method_.format()->toUTF8());
+    if (started_) printStatistics(liveness, generator, code.size(), generating);
+    return true;
 }
 
 void Compilation::printStatistics(const Liveness& liveness, const Generator& generator, size_t codeSize,
@@ -128,6 +129,16 @@ bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel) {
     return !compilation->sink().hasGivenUp() && compilation->generate();
 }
 
+ValueEntry makeValueEntry(MethodInfo& method, Toplevel* toplevel) {
+    const OrkCore& core = *method.pool->core;
+    MirBuilder builder(core.compiler.reusesRecords, nullptr);
+    CodegenMIR(method, toplevel, builder).callWithValues();
+    const Liveness liveness(builder.mir(), core.compiler.dropsDeadCode, nullptr);
+    x64::Assembler assembler;
+    Generator generator(builder.mir(), liveness, &core.stackLimit, assembler, nullptr);
+    return reinterpret_cast<ValueEntry>(place(method, generator.generate()));
+}
+
 void forgetCode(OrkCore& core) {
     std::set<const MethodInfo*> running;
     for (const CallStackNode* node = core.callStack; node; node = node->next) running.insert(node->method());
@@ -146,6 +157,7 @@ void forgetCode(OrkCore& core) {
         method->pool->codeMemory->redirect(reinterpret_cast<const void*>(method->impl),
                                            reinterpret_cast<const void*>(MethodInfo::firstCallEntry));
         method->impl = MethodInfo::firstCallEntry;
+        if (method->sites) method->sites->valueEntry = nullptr;
         method->flags &= ~(MethodInfo::kCompiled | MethodInfo::kEntered);
     }
 }

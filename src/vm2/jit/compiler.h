@@ -7,6 +7,8 @@
 // ZINDO_JIT_CODE=1 lists the bytes of each.
 #pragma once
 
+#include "vm2/exec/late/site.h"
+
 namespace ork2 {
 
 class BytecodeMethod;
@@ -18,6 +20,10 @@ namespace jit {
 // Throws what the verifier throws. False when the method is to be interpreted: the switches say so, it is too
 // large, or there is no memory for its code.
 bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel);
+
+// For a compiled or native method, and calls with as many arguments as it has parameters. Null without memory
+// for it.
+ValueEntry makeValueEntry(MethodInfo& method, Toplevel* toplevel);
 
 // The next call of each compiled method prepares it as if it were the first, and perhaps for the interpreter.
 // Those that are running stay as they are.

@@ -8,6 +8,7 @@
 #include "vm2/exec/late/operations.h"
 #include "vm2/exec/late/properties.h"
 #include "vm2/exec/late/scratch.h"
+#include "vm2/jit/compiler.h"
 
 namespace ork2::late {
 
@@ -36,6 +37,12 @@ template <bool converts>
     const Result result = callee->impl(callee, argc, area, 0);
     return method.returnRep == Rep::kNumber ? Value::loaded(result.d)
                                             : fromWord(method.returnRep, static_cast<uint32_t>(result.i));
+}
+
+constexpr uint32_t kCallsPerValueEntry = 61;
+
+Value convertAndCall(MethodEnv* callee, int32_t argc, Value* args) {
+    return passInSlots<true>(callee, *callee->method, argc, args);
 }
 
 [[gnu::noinline]] Value callOtherThanFunction(MethodEnv* env, Value function, int32_t argc, Value* args) {
@@ -75,7 +82,12 @@ Value callByName(MethodEnv* env, Value* operands, const Site& site, bool passRec
 Value callOnObject(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
     const ScriptObject& object = *args[0].object();
     const auto argc = static_cast<int32_t>(site.count);
-    if (object.traits() != site.type) bindSite(env, object, site, Use::kCall);
+    if (object.traits() != site.type) {
+        const Shortcut* known = earlierShortcut(object, site);
+        if (known && known->access == Site::Access::kMethod)
+            return callChecked(object.vtable->method(known->offset), argc, args);
+        bindSite(env, object, site, Use::kCall);
+    }
     if (site.access == Site::Access::kMethod)
         return callChecked(object.vtable->method(site.offset), argc, args);
     if (site.access == Site::Access::kSlot) {
@@ -128,13 +140,27 @@ Value callThroughSlots(MethodEnv* callee, int32_t argc, Value* args) {
     return passInSlots<false>(callee, *callee->method, argc, args);
 }
 
-Value callChecked(MethodEnv* callee, int32_t argc, Value* args) {
+void noteCallWithValues(MethodEnv* callee) {
+    static uint32_t calls = 0;  // whoever is called often will soon be the one
+    if (++calls % kCallsPerValueEntry) return;
+    MethodInfo& method = *callee->method;
+    const bool isNative = method.is(MethodInfo::kNative) && callee->core->compiler.enabled;
+    const bool hasEntry = method.sites && method.sites->valueEntry;
+    if (hasEntry || !(isNative || method.is(MethodInfo::kCompiled))) return;
+    const ValueEntry made = jit::makeValueEntry(method, &callee->toplevel());
+    Site::make(method)->valueEntry = made ? made : convertAndCall;
+}
+
+Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args) {
     MethodInfo& method = *callee->method;
     if (argc != method.paramCount || !method.is(MethodInfo::kResolved)) [[unlikely]] {
         method.resolveSignature(&callee->toplevel());
         if (!method.acceptsCount(argc)) callee->checkArgumentCount(argc);
     }
-    if (!method.quickCode) return passInSlots<true>(callee, method, argc, args);
+    if (!method.quickCode) {
+        noteCallWithValues(callee);
+        return convertAndCall(callee, argc, args);
+    }
     for (int32_t i = 0, declared = std::min(argc, method.paramCount); i <= declared; ++i) {
         args[i] = coerce(callee, args[i], method.paramType(i), method.paramRep(i));
     }
@@ -200,6 +226,9 @@ Value callProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
             return callChecked(object.vtable->method(site->offset), argc, operands);
         if (site->access == Site::Access::kSlot)
             return callFunction(env, load(site->rep, placeIn(&object, site->offset)), argc, operands);
+        const Hashtable::Pair* pair = rememberedPair(object, *site);
+        if (pair && pair->value.get().isObject())
+            return callFunction(env, Value::plain(pair->value), argc, operands);
     }
     return callOnAnything(env, operands, *site, true);
 }

@@ -15,7 +15,21 @@ inline Value enter(MethodEnv* callee, int32_t argc, Value* args) {
     return callee->method->quickCode ? interpret(callee, argc, args) : callThroughSlots(callee, argc, args);
 }
 
-Value callChecked(MethodEnv* callee, int32_t argc, Value* args);
+// A compiled or native method that is called with Values often gets code that converts them.
+void noteCallWithValues(MethodEnv* callee);
+
+// Counts and converts the arguments.
+Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args);
+
+// Null when it has none or takes another number of arguments.
+[[gnu::always_inline]] inline ValueEntry valueEntryFor(const MethodInfo& method, int32_t argc) {
+    return method.sites && argc == method.paramCount ? method.sites->valueEntry : nullptr;
+}
+
+[[gnu::always_inline]] inline Value callChecked(MethodEnv* callee, int32_t argc, Value* args) {
+    const ValueEntry entry = valueEntryFor(*callee->method, argc);
+    return entry ? entry(callee, argc, args) : checkAndCall(callee, argc, args);
+}
 
 // --- Finding the callee of an EarlyCall
 

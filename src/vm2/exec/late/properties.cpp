@@ -59,13 +59,6 @@ Hashtable::Pair* findOwnProperty(const ScriptObject& object, Site& site) {
     return pair;
 }
 
-// Where the site found it last time, if it is there in this object too.
-[[gnu::always_inline]] inline Hashtable::Pair* rememberedPair(const ScriptObject& object, const Site& site) {
-    if (site.access != Site::Access::kTable) return nullptr;
-    return static_cast<Hashtable*>(placeIn(&object, site.offset))
-        ->findAt(site.pairIndex, Atom::fromString(site.name.name));
-}
-
 Value getByName(MethodEnv* env, Value object, const Multiname& name) {
     const Toplevel& toplevel = env->toplevel();
     const Atom receiver = object.toAtom(*env->core);
@@ -172,7 +165,12 @@ const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& sit
         return getByName(env, object, site->name);
     }
     ScriptObject& target = *object.object();
-    if (target.traits() != site->type) bindSite(env, target, *site, Use::kRead);
+    if (target.traits() != site->type) {
+        const Shortcut* known = earlierShortcut(target, *site);
+        if (known && known->access == Site::Access::kSlot)
+            return load(known->rep, placeIn(&target, known->offset));
+        bindSite(env, target, *site, Use::kRead);
+    }
     switch (site->access) {
         case Site::Access::kSlot:
             return load(site->rep, placeIn(&target, site->offset));
@@ -231,10 +229,18 @@ Value getProperty(MethodEnv* env, Value object, Site* site) {
 }
 
 void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
-    if (object.isObject() && object.object()->traits() == site->type && value.isInteger() &&
-        Atom::fitsInt(value.asInteger())) {
-        Hashtable::Pair* pair = rememberedPair(*object.object(), *site);
-        if (pair && pair->value.get().isNumber()) return pair->value.start(Atom::fromSmallInt(value.asInt()));
+    if (object.isObject() && object.object()->traits() == site->type && value.isNumber()) {
+        if (site->access == Site::Access::kSlot) {
+            void* place = placeIn(object.object(), site->offset);
+            if (site->rep == Rep::kNumber)
+                return storeSlot(*env->core, Rep::kNumber, place, Value::number(value.asNumber()));
+            if (site->rep == Rep::kInt && value.isInteger())
+                return storeSlot(*env->core, Rep::kInt, place, value);
+        } else if (value.isInteger() && Atom::fitsInt(value.asInteger())) {
+            Hashtable::Pair* pair = rememberedPair(*object.object(), *site);
+            if (pair && pair->value.get().isNumber())
+                return pair->value.start(Atom::fromSmallInt(value.asInt()));
+        }
     }
     storeProperty(env, object, value, site);
 }

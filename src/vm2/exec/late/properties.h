@@ -23,6 +23,22 @@ enum class Use : uint8_t { kRead, kWrite, kCall };
 // Makes the site hold for the object's type.
 void bindSite(MethodEnv* env, const ScriptObject& object, Site& site, Use use);
 
+// What the site knows of the object's type from before it met another.
+inline const Shortcut* earlierShortcut(const ScriptObject& object, const Site& site) {
+    if (!site.earlier) return nullptr;
+    for (const Shortcut& known : *site.earlier.get()) {
+        if (known.type == object.traits()) return &known;
+    }
+    return nullptr;
+}
+
+// Where the site found the dynamic property last time, if it is there in this object of its type too.
+[[gnu::always_inline]] inline Hashtable::Pair* rememberedPair(const ScriptObject& object, const Site& site) {
+    if (site.access != Site::Access::kTable) return nullptr;
+    return static_cast<Hashtable*>(placeIn(&object, site.offset))
+        ->findAt(site.pairIndex, Atom::fromString(site.name.name));
+}
+
 // Of a plain object or its prototypes; null when none has it. The site holds for the object, with
 // Access::kTable.
 const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& site);

@@ -12,6 +12,8 @@
 
 namespace ork2 {
 
+class Value;
+
 // The short way to a property, for receivers of one type.
 struct Shortcut {
     enum class Access : uint8_t {
@@ -30,6 +32,10 @@ struct Shortcut {
     Member<Traits> slotType;
 };
 
+// The way into a method for arguments of any type: a row of Values, as many as it has parameters, that the
+// call uses up.
+using ValueEntry = Value (*)(MethodEnv* env, int32_t argc, Value* args);
+
 // Its own Shortcut is the one used last. An instruction that takes a type has that in `type` instead.
 struct Site : Shortcut {
     static Site* make(MethodInfo& owner);
@@ -41,6 +47,8 @@ struct Site : Shortcut {
     uint32_t scopeDepth = 0, withBase = 0;
     Member<MethodInfo> method;
 
+    // Of the newest site of a method that is called with Values often: it stands for all those callers.
+    ValueEntry valueEntry = nullptr;
     Member<Site> next;
 };
 

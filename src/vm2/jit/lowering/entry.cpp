@@ -67,10 +67,11 @@ void CodegenMIR::applySlotDefaults() {
     }
 }
 
+Ref CodegenMIR::incoming(Incoming which) {
+    return b_.append({.op = MirOp::kArg, .kind = Kind::kWord, .number = static_cast<int64_t>(which)});
+}
+
 void CodegenMIR::receiveArguments() {
-    const auto incoming = [&](Incoming which) {
-        return b_.append({.op = MirOp::kArg, .kind = Kind::kWord, .number = static_cast<int64_t>(which)});
-    };
     b_.remark("    define incoming args\n");
     env_ = incoming(Incoming::kEnv);
     const Ref argc = incoming(Incoming::kArgumentCount), args = incoming(Incoming::kArguments);
@@ -99,6 +100,23 @@ void CodegenMIR::receiveArguments() {
         write(local++, call(Routine::kExtraArguments, {argc, args}));
     }
     for (; local < state_->localCount; ++local) emitConst(local, Value::undefined(), Rep::kAtom);
+}
+
+void CodegenMIR::callWithValues() {
+    b_.mir().variableCount = 1;  // the environment alone, which lies where a node would begin
+    b_.area(FrameArea::kCallStackNode, sizeof(MethodEnv*));
+    env_ = incoming(Incoming::kEnv);
+    const Ref args = incoming(Incoming::kArguments);
+    std::vector<Ref> converted;
+    for (int32_t i = 0; i <= method_.paramCount; ++i) {
+        const Ref value = b_.load(Kind::kValue, args, i * sizeof(Value));
+        converted.push_back(coerce({value, Rep::kAtom}, method_.paramType(i)));
+    }
+    uint32_t offset = 0;
+    for (Ref argument : converted)
+        pass(b_[argument].kind == Kind::kValue ? toAtom({argument, Rep::kAtom}) : argument, offset);
+    const Rep result = method_.returnRep;
+    b_.control(MirOp::kReturn, box({callMethod(env_, method_.paramCount, result), result}));
 }
 
 }  // namespace ork2::jit

@@ -15,7 +15,7 @@ constexpr Ref kMaxRecords = 1 << 20;
 
 }  // namespace
 
-CodegenMIR::CodegenMIR(BytecodeMethod& method, Toplevel* toplevel, MirBuilder& builder, Inlining* inlining)
+CodegenMIR::CodegenMIR(MethodInfo& method, Toplevel* toplevel, MirBuilder& builder, Inlining* inlining)
     : method_(method),
       toplevel_(toplevel),
       core_(*method.pool->core),

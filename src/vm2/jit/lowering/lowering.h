@@ -24,7 +24,10 @@ class CodegenMIR final : public CodeSink {
     // What a method needs to know that is put into a caller's code.
     struct Inlining;
 
-    CodegenMIR(BytecodeMethod& method, Toplevel* toplevel, MirBuilder& builder, Inlining* inlining = nullptr);
+    CodegenMIR(MethodInfo& method, Toplevel* toplevel, MirBuilder& builder, Inlining* inlining = nullptr);
+
+    // In place of a walk: code that converts a row of Values and calls the method.
+    void callWithValues();
 
     void prologue(const FrameState& state) override;
     void beginInstruction(Op) override {}
@@ -110,6 +113,7 @@ class CodegenMIR final : public CodeSink {
 
     // --- Entry (entry.cpp)
 
+    Ref incoming(Incoming which);
     void receiveArguments();
     void applySlotDefaults();
     Ref defaultOf(int32_t parameter);
@@ -197,7 +201,7 @@ class CodegenMIR final : public CodeSink {
     std::vector<Ref> convertArguments(const MethodInfo& function, Ref vtable, uint32_t receiver,
                                       uint32_t argc);
 
-    BytecodeMethod& method_;
+    MethodInfo& method_;
     Toplevel* const toplevel_;
     OrkCore& core_;
     const FrameState* state_ = nullptr;
