@@ -46,6 +46,10 @@ class Ork2SharedObject final : public SharedObject {
     void tellSync(bool mustNotify) override;
 
     uint32_t objectEncoding = DataFormat::kAmf3;
+    uint32_t messageEncoding() const {  // a connection in AMF0 reaches peers that know nothing else
+        const NetConnection* const connection = link ? link->connection() : nullptr;
+        return connection && connection->objectEncoding() < DataFormat::kAmf3 ? 0 : objectEncoding;
+    }
 
   private:
     Atom memberOf(const std::string& name) const {
@@ -137,7 +141,7 @@ void Ork2SharedObject::noteChangedObjects() {
         for (const Atom each : names) {
             String* const name = top_->core().string(each);
             const Atom value = top_->getPublicProperty(data_->atom(), name);
-            Unwound<std::vector<uint8_t>> bytes(writeMessageValues(*top_, objectEncoding, {&value, 1}));
+            Unwound<std::vector<uint8_t>> bytes(writeMessageValues(*top_, messageEncoding(), {&value, 1}));
             std::vector<uint8_t>& known = encodings_[*Unwound<std::string>(name->toUTF8())];
             if (known != *bytes) memberStates[*Unwound<std::string>(name->toUTF8())] |= kChanged;
             known = std::move(*bytes);
@@ -188,7 +192,7 @@ void Ork2SharedObject::takeFromServer(const std::string& name, std::span<const u
         const Atom taken = reader->readAmf0();
         addSyncInfo(code, &name, hasMember(name) ? memberOf(name) : Atom::undefined());
         top_->setPublicProperty(data_->atom(), top_->core().internStringUTF8(name), taken);
-        encodings_[name] = writeMessageValues(*top_, objectEncoding, {&taken, 1});
+        encodings_[name] = writeMessageValues(*top_, messageEncoding(), {&taken, 1});
     });
 }
 
@@ -331,7 +335,7 @@ void Natives::send(NativeCall& call, SharedObjectObject* self, Rest arguments) {
     Ork2SharedObject& record = self->record();
     if (!record.link || arguments.empty()) return;
     record.link->send(*Unwound<std::vector<uint8_t>>(
-        writeMessageValues(PlayerToplevel::of(call), record.objectEncoding, arguments)));
+        writeMessageValues(PlayerToplevel::of(call), record.messageEncoding(), arguments)));
 }
 
 void Natives::setFps(NativeCall&, SharedObjectObject* self, double fps) {

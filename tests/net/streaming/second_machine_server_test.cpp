@@ -85,4 +85,28 @@ TEST_F(SecondMachineServerTest, sharesAnObject) {
               "NetConnection.Connect.Closed status\n");
 }
 
+TEST_F(SecondMachineServerTest, sharesAnObjectWithPeersThatKnowOnlyAmf0) {
+    rtmp.on["accept"] = [this](const auto&, double) {
+        AmfDataWriter out;
+        out.writeString("scores");
+        for (int i = 0; i < 3; ++i) out.writeU32(0);
+        out.writeBytes(std::vector<uint8_t>{11, 0, 0, 0, 0});
+        rtmp.send({.type = MediaMessage::kSharedObject, .payload = out.bytes});
+    };
+    playOd3(R"(
+        nc.objectEncoding = 0;
+        on["NetConnection.Connect.Success"] = function() {
+            var so = SharedObject.getRemote("scores", nc.uri);
+            so.connect(nc);
+            nc.call("accept", null);
+            setTimeout(function() { so.data.b = "x"; }, 100);
+            setTimeout(function() { nc.close(); }, 300);
+        };)");
+    const std::vector<uint8_t> change{3, 0, 0, 0, 7, 0, 1, 'b', 2, 0, 1, 'x'};
+    EXPECT_TRUE(std::ranges::any_of(rtmp.messages(), [&](const MediaMessage& message) {
+        return message.type == MediaMessage::kSharedObject &&
+               !std::ranges::search(message.payload, change).empty();
+    }));
+}
+
 }  // namespace
