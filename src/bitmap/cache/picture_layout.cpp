@@ -1,5 +1,6 @@
 #include "bitmap/cache/picture_layout.h"
 
+#include <array>
 #include <cstring>
 
 #include "bitmap/cache/cache_3d_state.h"
@@ -59,6 +60,13 @@ void addToDigest(uint64_t* digest, const Value& value) {
         *digest ^= *digest >> 32;
     }
     *digest |= 1;  // 0 stands for nothing
+}
+
+// Four points of the mask's plane in that of what it masks, which tell where all others are.
+std::array<Point, 4> cornersSeenFrom(const DisplayObject& masked, const DisplayObject& mask) {
+    constexpr int32_t kSide = 1 << 10;
+    const MaskWay way(mask, masked, {});
+    return {way.map({0, 0}), way.map({kSide, 0}), way.map({0, kSide}), way.map({kSide, kSide})};
 }
 
 // Measures one picture, with those in it.
@@ -166,9 +174,14 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Rect* b
     aroundMask.matrix.ty += around.ty - aroundObject.matrix.ty + maskStep.y - objectStep.y;
     Matrix4 place;
     place.fromMatrix2DUnitZ(concat(mask.matrix, aroundMask.matrix));
-    forFramesWithout(mask, [&](PictureLayout& layout) { addToDigest(&layout.masks, place); });
+    const bool isInOtherPlane = MaskWay::isNeeded(mask, object);
+    const std::array<Point, 4> seen = isInOtherPlane ? cornersSeenFrom(object, mask) : std::array<Point, 4>();
+    forFramesWithout(mask, [&](PictureLayout& layout) {
+        addToDigest(&layout.masks, place);
+        if (isInOtherPlane) addToDigest(&layout.masks, seen);
+    });
     if (mask.isRenderedThroughCache()) return;  // its filters may reach further
-    if (MaskWay::isNeeded(mask, object)) return;
+    if (isInOtherPlane) return;
     bounds->intersect(outlineBounds(mask, aroundMask.matrix), bounds);
 }
 

@@ -3,6 +3,8 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "display/drawing/mask_way.h"
+#include "display/drawing/scale9_grid.h"
 #include "player/calls/bitmap.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
@@ -18,7 +20,9 @@ constexpr uint32_t kParentChanges = kChanges | DisplayObject::kRepaintCacheArea;
 
 // What the mask marks around itself does not reach what it masks, or a background that grows with that.
 bool isInOtherPicture(const DisplayObject& masked, const DisplayObject& mask) {
-    if (masked.isRenderedThroughCache() || masked.renderContext != mask.renderContext) return true;
+    if (masked.isRenderedThroughCache() || masked.renderContext != mask.renderContext ||
+        MaskWay::isNeeded(mask, masked))
+        return true;
     for (const DisplayObject* above = masked.parent; above; above = above->parent) {
         if (above->isRenderedThroughCache()) return !mask.isSelfOrDescendantOf(above);
     }
@@ -41,6 +45,25 @@ bool innerMaskChanges(const DisplayObject& masked) {
         if (between->flags & kChanges) return true;
     }
     return (mask->flags & (kChanges | DisplayObject::kDescendantChanged)) && holdsPicture(*mask);
+}
+
+// What a grid holds decides how it stretches. For a change in one: whether something that has not changed
+// itself must be drawn anew.
+bool stretchesAnew(DisplayObject& object, const Matrix& toDevice) {
+    if (object.ext->scale9Grid.isEmpty() || !object.hasFlag(DisplayObject::kDescendantChanged)) return false;
+    auto hasMoved = [](DisplayObject& part, const Matrix& matrix) {
+        Rect now;
+        part.boundsThroughMatrix(matrix, &now);
+        return now != part.drawnBounds;
+    };
+    if (hasMoved(object, toDevice)) return true;
+    for (DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
+        if ((child->flags & kChanges) || !takesPartInGridAround(*child)) continue;
+        DrawContext context{toDevice, {}, {}};
+        context.enter(*child);
+        if (hasMoved(*child, context.matrix)) return true;
+    }
+    return false;
 }
 
 }  // namespace
@@ -111,6 +134,10 @@ void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFl
     // An empty mask covers nothing.
     if (ext->clipDepth && (!hasFlag(kDrawn) || !hasOutlines(context))) invalidateMasked();
     const bool inPicture = cached && updatePicture(parentContext, *target, &context, &walkFlags);
+    if (stretchesAnew(*this, context.matrix)) {
+        flags |= kChanged;
+        if (inPicture) ext->bitmapCache->addDirty(ext->bitmapCache->bounds, false);
+    }
     const bool changed = (walkFlags & kParentChanges) || (flags & kChanges);
     const bool goesOn = changed || hasFlag(kDescendantChanged);
     if (changed) {

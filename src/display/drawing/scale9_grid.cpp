@@ -42,11 +42,6 @@ bool isText(const DisplayObject& object) {
     return kind == kStaticTextKind || kind == kEditTextKind || kind == kTextLineKind;
 }
 
-bool takesPartInGridAround(const DisplayObject& object) {
-    const CharacterKind kind = object.character ? object.character->kind : kStageKind;
-    return (kind == kShapeKind || kind == kMorphShapeKind) && !object.isRenderedThroughCache();
-}
-
 // Masks keep their outlines, whatever is around them.
 bool isInMask(const DisplayObject& object) {
     const DisplayObject* above = &object;
@@ -120,6 +115,11 @@ bool build(Scale9Grid* out, DisplayObject& object, const Rect& grid) {
 }
 
 }  // namespace
+
+bool takesPartInGridAround(const DisplayObject& object) {
+    const CharacterKind kind = object.character ? object.character->kind : kStageKind;
+    return (kind == kShapeKind || kind == kMorphShapeKind) && !object.isRenderedThroughCache();
+}
 
 const Matrix& Scale9Grid::regionOf(const Point& p) const {
     const int row = p.y <= grid.ymin ? 0 : p.y >= grid.ymax ? 2 : 1;

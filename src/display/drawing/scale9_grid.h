@@ -23,6 +23,9 @@ struct Scale9Grid {
     const Matrix& regionOf(const Point& p) const;
 };
 
+// If the object directly above it has a grid.
+bool takesPartInGridAround(const DisplayObject& object);
+
 // The grid to draw `object` with, or null: its own one, built in `out`, or the one around it. `toDevice` maps
 // from the object's parent to sub-pixels. A grid that leaves no border, or an object that is turned, is
 // stretched plainly.

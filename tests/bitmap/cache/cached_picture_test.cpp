@@ -318,6 +318,28 @@ class SpaceTest : public CacheTest {
     }
 };
 
+// One of them lies in a plane that moves.
+TEST_F(SpaceTest, AMaskAndWhatItCoversAreRepaintedWhereTheyAreSeen) {
+    for (std::string masks : {"big.setMask(a.small)", "a.small.setMask(big)"}) {
+        for (const bool hasInnerPlane : {false, true}) {
+            play(R"(
+big = attachMovie("Red", "big", 1, {_x: 25, _y: 5, _xscale: 200, _yscale: 200});
+a = createEmptyMovieClip("a", 2);
+a.attachMovie("Blue", "b", 1);
+a.attachMovie("Blue", "small", 2, {_x: 20, _xscale: 200, _yscale: 200});
+)" + masks + ";\n");
+            if (hasInnerPlane) moveBack("a.b", 0);
+            for (const float further : {0.f, 400.f, 1000.f}) {
+                moveBack("a", further);
+                const std::vector<uint32_t> inSteps = pixels();
+                forgetAllPictures();
+                paint();
+                EXPECT_TRUE(pixels() == inSteps) << masks << hasInnerPlane << further;
+            }
+        }
+    }
+}
+
 TEST_F(SpaceTest, WhatIsFurtherAwayIsSmallerAndNearerToTheMiddle) {
     play(R"(
 a = attachMovie("Red", "a", 1, {_xscale: 200, _yscale: 200});

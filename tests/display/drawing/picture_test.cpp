@@ -243,6 +243,12 @@ TEST_F(PictureTest, stretchedShapesLeaveNothingBehind) {
     paint();
     EXPECT_EQ(cells(10, kLetters).substr(0, 9), "RRRRRRRR\n");
 
+    // What is gone no longer holds the borders of the others apart.
+    show("#movie 8 80x60 12\n#box red 40 40 FF0000\n" + kNine + "#place nine - 1 0 0 scale=2,1\n");
+    player->child(1)->removeChildAtDepth(1);
+    paint();
+    EXPECT_EQ(cells(10, kLetters).substr(0, 9), "..GGGG..\n");
+
     // A mask in it is not.
     show(kBoxes + std::string(R"(
 #box edge 10 40 000000
