@@ -65,12 +65,10 @@ class FileSystem {
     virtual bool getUserDataFolder(PlatformPath& path) = 0;
     virtual bool getCacheFolder(PlatformPath& path) = 0;
     virtual bool getAdministratorFolder(PlatformPath& path) = 0;  // settings for all users of this machine
-    virtual bool unsupportedQuery() { return false; }
-    virtual bool createDirectory(const PlatformPath& path) = 0;  // with every missing folder above it
-    virtual bool deleteFolder(const PlatformPath& path) = 0;     // only an empty one
+    virtual bool createDirectory(const PlatformPath& path) = 0;   // with every missing folder above it
+    virtual bool deleteFolder(const PlatformPath& path) = 0;      // only an empty one
     virtual bool markVolumeInPath(CharBuffer& path) = 0;
     virtual bool getHomeFolder(PlatformPath& path) = 0;
-    virtual void transferHint(uint32_t) {}  // for platforms that want to know what the files are for
     virtual bool setQuarantine(const PlatformPath&, const PlatformPath& /*dataUrl*/,
                                const PlatformPath& /*originUrl*/) {
         return true;

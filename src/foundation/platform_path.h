@@ -24,7 +24,6 @@ class PlatformPath {
     bool splitLastComponent(PlatformPath& last);
     // Puts a "/" between, unless the path ends with one.
     void appendComponent(const char* name);
-    void appendPosixComponent(const char* name) { appendComponent(name); }
 
   private:
     std::string bytes;

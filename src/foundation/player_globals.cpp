@@ -15,9 +15,6 @@
 #include "foundation/worker_pool.h"
 #include "memory/region.h"
 
-const HtmlEntity htmlEntities[] = {{'&', "amp"}, {'"', "quot"},  {'\'', "apos"}, {'<', "lt"},
-                                   {'>', "gt"},  {0xA0, "nbsp"}, {0, nullptr}};
-
 namespace {
 
 constexpr const char* kUserFile = "bv.cfg";

@@ -103,10 +103,3 @@ class PlayerGlobals {
 
 // Says on stderr how much collected memory is still in use: none, once all players have gone.
 void writeLeakReport();
-
-// The characters that HTML texts write as an entity, ended by code 0.
-struct HtmlEntity {
-    uint8_t code;
-    const char* name;
-};
-extern const HtmlEntity htmlEntities[];

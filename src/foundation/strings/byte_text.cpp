@@ -67,12 +67,6 @@ void lowercaseAscii(char* s) {
     for (; s && *s; s++) *s = lowerAscii(*s);
 }
 
-bool isAscii(const char* s) {
-    if (!s) return false;
-    while (*s > 0) s++;
-    return *s == 0;
-}
-
 int hexDigitValue(int c) {
     if (c >= '0' && c <= '9') return c - '0';
     c |= 32;

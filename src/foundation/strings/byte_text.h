@@ -31,7 +31,6 @@ inline char lowerAscii(char c) {
     return c >= 'A' && c <= 'Z' ? char(c + 32) : c;
 }
 void lowercaseAscii(char* s);
-bool isAscii(const char* s);
 
 inline char hexDigit(int v) {
     return "0123456789ABCDEF"[v & 15];

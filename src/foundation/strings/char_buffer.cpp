@@ -7,7 +7,6 @@
 #include <new>
 #include <utility>
 
-#include "foundation/numbers.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/utf.h"
 
@@ -180,10 +179,6 @@ void CharBuffer::truncate(uint32_t n) {
 
 bool CharBuffer::equals(const char* s) const {
     return strcmp(text(), s ? s : "") == 0;
-}
-
-double CharBuffer::charCodeAt(int32_t i) const {
-    return i >= 0 && uint32_t(i) < size ? uint8_t(bytes[i]) : makeNaN();
 }
 
 void CharBuffer::appendUrlEncoded(const char* s, int movieVersion, bool spaceAsPlus, bool useCodePage) {

@@ -88,7 +88,6 @@ class CharBuffer {
 
     bool equals(const char* s) const;  // exact
     bool equalsBuffer(const CharBuffer& b) const { return equals(b.bytes); }
-    double charCodeAt(int32_t i) const;  // NaN out of range
 
     // Letters and digits stay, every other byte becomes %XX.
     void appendUrlEncoded(const char* s, int movieVersion, bool spaceAsPlus, bool useCodePage);

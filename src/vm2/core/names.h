@@ -28,7 +28,6 @@ class Namespace final : public ScriptableObject {
     Atom prefix() const { return prefix_; }
     String* uri() const { return uri_; }
     Kind kind() const { return kind_; }
-    void setPrefix(Atom prefix) { prefix_ = prefix; }
 
     bool isPrivate() const { return prefix().isNull(); }  // equal to nothing but itself
     bool hasPrefix() const;                               // an interned one that is not empty

@@ -54,7 +54,6 @@ class PrintWriter {
     PrintWriter& writeDouble(double value);
     PrintWriter& writeOneDecimal(double value);  // cut, and two places wide before the point
     PrintWriter& writeHexByte(uint8_t value) { return writeHex(value, 2); }
-    PrintWriter& writeHexShort(uint16_t value) { return writeHex(value, 4); }
     PrintWriter& writeHexWord(uint32_t value) { return writeHex(value, 8); }
 
     // Null is "*" for types and "null" for the others.

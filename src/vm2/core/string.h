@@ -77,8 +77,7 @@ class String final : public ScriptableObject {
     // this text sorts first.
     int32_t compare(const String* other) const;
     bool isWhitespace() const;  // as XML sees it; true when empty
-    bool containsChar(char16_t unit) const { return view().find(unit) != Text::npos; }
-    bool isWellFormed();  // no lone surrogate; a yes is remembered
+    bool isWellFormed();        // no lone surrogate; a yes is remembered
 
     // -1 when not found.
     int32_t indexOf(Text wanted, int32_t start = 0) const;

@@ -114,7 +114,6 @@ class alignas(8) Traits {
         kFinal = 0x4,
         kMachineType = 0x8,  // Object, void, int, uint, Boolean, Number: a slot holds no plain pointer
         kInterface = 0x10,
-        kVerifierMark = 0x20,
         kNumeric = 0x40,
         kHasInterfaces = 0x80,
         kNotComparedByIdentity = 0x100,

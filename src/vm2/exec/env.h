@@ -142,10 +142,6 @@ class MethodEnv {
 
     void initproperty(Atom object, const Multiname& name, Atom value, VTable* table) const;
     bool delproperty(Atom object, const Multiname& name) const;
-    Atom getpropertylate_i(Atom object, int32_t index) const;
-    Atom getpropertylate_u(Atom object, uint32_t index) const;
-    void setpropertylate_i(Atom object, int32_t index, Atom value) const;
-    void setpropertylate_u(Atom object, uint32_t index, Atom value) const;
     Atom getdescendants(Atom object, const Multiname& name) const;
     bool in(Atom name, Atom object) const;
 
@@ -157,10 +153,6 @@ class MethodEnv {
 
     // --- Types (env_properties.cpp)
 
-    void nullcheck(Atom value) const {
-        if (value.isNullOrUndefined()) [[unlikely]]
-            throwNullError(value);
-    }
     [[noreturn]] void throwNullError(Atom value) const;
     void checkfilter(Atom value) const;
     Traits* toClassITraits(Atom classObject) const;

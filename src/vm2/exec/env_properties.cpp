@@ -57,26 +57,6 @@ bool MethodEnv::delproperty(Atom object, const Multiname& name) const {
     return object.object()->deleteMultinameProperty(name);
 }
 
-Atom MethodEnv::getpropertylate_i(Atom object, int32_t index) const {
-    if (index >= 0) return getpropertylate_u(object, uint32_t(index));
-    return toplevel().getPublicProperty(object, core->internInt(index));
-}
-
-Atom MethodEnv::getpropertylate_u(Atom object, uint32_t index) const {
-    if (object.isObject()) return object.object()->getUintProperty(index);
-    return toplevel().getPublicProperty(object, core->internUint(index));
-}
-
-void MethodEnv::setpropertylate_i(Atom object, int32_t index, Atom value) const {
-    if (index >= 0) return setpropertylate_u(object, uint32_t(index), value);
-    toplevel().setPublicProperty(object, core->internInt(index), value);
-}
-
-void MethodEnv::setpropertylate_u(Atom object, uint32_t index, Atom value) const {
-    if (object.isObject()) return object.object()->setUintProperty(index, value);
-    toplevel().setPublicProperty(object, core->internUint(index), value);
-}
-
 Atom MethodEnv::getdescendants(Atom object, const Multiname& name) const {
     if (object.isObject()) return object.object()->getDescendants(name);
     toplevel().throwTypeError(ErrorId::kDescendantsUnsupported, toplevel().toTraits(object));

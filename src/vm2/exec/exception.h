@@ -32,7 +32,6 @@ class Exception {
 enum class Catch : uint8_t {
     kSwallow,   // ends it
     kReport,    // ends it, and shows it to the user as uncaught
-    kCleanUp,   // tidies up and throws it again
     kHandlers,  // asks the handlers of a method
 };
 

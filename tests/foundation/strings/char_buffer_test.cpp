@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cmath>
 #include <string>
 
 #include "foundation/strings/byte_text.h"
@@ -38,8 +37,6 @@ TEST(CharBuffer, KeepsItsTextWhenItCannotGrow) {
     EXPECT_FALSE(b.reserve(UINT32_MAX));
     b.appendN("x", UINT32_MAX - 2);
     EXPECT_STREQ(b.text(), "kept");
-    EXPECT_EQ(b.charCodeAt(0), 'k');
-    EXPECT_TRUE(std::isnan(b.charCodeAt(4)) && std::isnan(b.charCodeAt(-1)));
 }
 
 TEST(CharBuffer, Formats) {
