@@ -5,6 +5,8 @@
 #include "api/display/loading/loader_info.h"
 #include "api/display/movie_clip.natives.h"
 #include "api/display/objects.h"
+#include "api/display/simple_button.h"
+#include "api/display/simple_button.natives.h"
 #include "api/display/stage.natives.h"
 #include "api/events/broadcasts.h"
 #include "api/events/raise.h"
@@ -148,11 +150,28 @@ bool hearsFrames(const DisplayObject& object) {
            listener->getListenerList(PlayerVmCore::of(object.player()).name<"enterFrame">(), false);
 }
 
+bool playsOn(const DisplayObject& root);
+
+// Those have no parent.
+bool hiddenStatePlays(const DisplayObject& object) {
+    const DisplayObjectObject* script = DisplayObjectObject::of(&object);
+    const auto* button = script ? PlayerToplevel::of(script).as<SimpleButtonObject>(
+                                      script->atom(), SimpleButtonNatives::kClass)
+                                : nullptr;
+    if (!button) return false;
+    const DisplayObjectObject* const states[] = {button->upState, button->overState, button->downState,
+                                                 button->hitTestState};
+    return std::ranges::any_of(states, [](const DisplayObjectObject* state) {
+        return state && state->nativeObject && !state->nativeObject->parent && playsOn(*state->nativeObject);
+    });
+}
+
 bool playsOn(const DisplayObject& root) {
+    if (root.player().stackExhausted()) return true;
     for (const DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
         const bool plays = o->hasOwnTimeline() && o->timeline->frameCount > 1 &&
                            (o->timeline->state & TimelineThread::kPlaying);
-        if (plays || hearsFrames(*o)) return true;
+        if (plays || hearsFrames(*o) || hiddenStatePlays(*o)) return true;
     }
     return false;
 }
