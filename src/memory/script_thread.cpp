@@ -5,6 +5,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <mutex>
 
 #include "memory/region.h"
@@ -95,6 +96,12 @@ uintptr_t stackTop() {
 
 uintptr_t stackLimit() {
     return uintptr_t{stack} + region::kPageSize + kKeptFree;
+}
+
+[[gnu::noinline]] void clearUnusedStack() {
+    char words[16 << 10];  // more than the collector's frames take
+    std::memset(words, 0, sizeof words);
+    asm volatile("" ::"r"(words) : "memory");
 }
 
 }  // namespace script_thread

@@ -22,6 +22,10 @@ uintptr_t stackTop();
 // Recursion must stop before the stack pointer passes below this address: 256 KiB above the stack's end.
 uintptr_t stackLimit();
 
+// Earlier calls have left words below the caller's frame. The collector's own frames would show them to its
+// scan, which would keep what scripts have dropped: to be called before it, from the same function.
+void clearUnusedStack();
+
 inline bool stackExhausted() {
     return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < stackLimit();
 }

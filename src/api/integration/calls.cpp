@@ -8,6 +8,7 @@
 #include "api/display/simple_button.natives.h"
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
+#include "memory/script_thread.h"
 #include "player/calls/api_text.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -21,6 +22,7 @@ namespace api_calls {
 void executeQueued(Player& player) {
     if (player.ork2) {
         ork2::executeQueued(*player.ork2);
+        script_thread::clearUnusedStack();
         stopLostClips(*player.ork2);
     }
     deliverScrollEvents(player);

@@ -4,6 +4,7 @@
 #include "display/display_object.h"
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
+#include "memory/script_thread.h"
 #include "memory/work_scope.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
@@ -158,6 +159,7 @@ struct PlayStep {
     }
 
     static bool collect(Player& player) {
+        script_thread::clearUnusedStack();
         if (std::exchange(player.collectionRequested, false)) player.gc->collect();
         player.gc->reapZeroCountTable();
         player.gc->step();
