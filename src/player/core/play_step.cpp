@@ -158,8 +158,13 @@ struct PlayStep {
         return true;
     }
 
-    static bool collect(Player& player) {
+    // Before what looks for objects that scripts have dropped.
+    static bool clearStack(Player&) {
         script_thread::clearUnusedStack();
+        return true;
+    }
+
+    static bool collect(Player& player) {
         if (std::exchange(player.collectionRequested, false)) player.gc->collect();
         player.gc->reapZeroCountTable();
         player.gc->step();
@@ -210,12 +215,14 @@ static constexpr bool (*kPlayStepLines[])(Player& player) = {
     PlayStep::deferredActions,
     PlayStep::profile<ProfileRecord::kPhaseBegin>,
     PlayStep::actions,
+    PlayStep::clearStack,
     PlayStep::always<api_calls::executeQueued>,
     PlayStep::loadedMovies,
     PlayStep::always<storage_calls::serviceObjects>,
     PlayStep::loadRequests,
     PlayStep::mouse,
     PlayStep::always<print_jobs::endIdle>,
+    PlayStep::clearStack,
     PlayStep::collect,
     PlayStep::window,
     PlayStep::quality,
