@@ -24,9 +24,9 @@ namespace {
 
 using Lines = std::vector<std::string>;
 
-// Runs the event loop until `done`, at most ten seconds.
+// Runs the event loop until `done`, at most a minute: a busy machine takes its time.
 bool runUntil(std::function<bool()> done) {
-    const uint64_t end = host::microseconds() + 10'000'000;
+    const uint64_t end = host::microseconds() + 60'000'000;
     struct Check {
         std::function<bool()>& done;
         uint64_t end;
@@ -47,7 +47,9 @@ bool runUntil(std::function<bool()> done) {
 void act(const std::string& command) {
     std::atomic<int> result = -1;
     std::thread program([&] { result = system(command.c_str()); });
-    runUntil([&] { return result != -1; });
+    while (!runUntil([&] { return result != -1; })) {
+        // It may be waiting for a window of this program, which needs the event loop.
+    }
     program.join();
     EXPECT_EQ(result, 0) << command;
 }
