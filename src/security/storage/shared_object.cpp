@@ -76,7 +76,7 @@ uint32_t SharedObject::size() {
 SharedObject::Flush SharedObject::flush(bool mayAsk, double neededBytes) {
     const std::optional<Image> image = hasFile() ? encodeWhole() : std::nullopt;
     if (!image) return Flush::kFailed;
-    const bool hasChanged = mustWrite_ || image->bytes != saved_;
+    const bool hasChanged = mustWrite_ || image->bytes != saved_->bytes;
     if (!hasChanged && !(neededBytes > 0)) return Flush::kStored;
 
     SettingsManager& settings = StorageState::of(player).settings;
@@ -103,8 +103,8 @@ bool SharedObject::write(const Image& image) {
     }
     if (std::exchange(file.mustMove, false)) removeStoredFile(file.existing);
     file.existing = image.hasData ? target() : "";
-    saved_ = image.bytes;
-    savedTime_ = storedFileTime(target());
+    saved_->bytes = image.bytes;
+    saved_->time = storedFileTime(target());
     mustWrite_ = false;
     return true;
 }
@@ -118,7 +118,7 @@ void SharedObject::clear() {
 }
 
 void SharedObject::reloadIfReplaced() {
-    if (mustWrite_ || storedFileTime(target()) == savedTime_) return;
+    if (mustWrite_ || storedFileTime(target()) == saved_->time) return;
     file.existing = target();
     file.mustMove = false;
     createData();
@@ -126,7 +126,7 @@ void SharedObject::reloadIfReplaced() {
 }
 
 void SharedObject::load() {
-    savedTime_ = storedFileTime(target());
+    saved_->time = storedFileTime(target());
     const std::vector<uint8_t> bytes = readStoredFile(file.existing);
     const std::optional<ObjectFile> found = parseObjectFile(bytes);
     if (found && equalsNoCase(withoutIdleParts(std::string(found->name)), withoutIdleParts(request.name))) {
@@ -136,7 +136,7 @@ void SharedObject::load() {
     }
     std::optional<Image> image = encodeWhole();
     if (!image) return;
-    saved_ = std::move(image->bytes);
+    saved_->bytes = std::move(image->bytes);
     if (!file.mustMove || !image->hasData) return;  // what this machine cannot read stays where it is
     mustWrite_ = true;
     flush(true);

@@ -120,9 +120,13 @@ class SharedObject : public GCFinalizable {
     std::unique_ptr<Listener> listener_;  // while the user is asked
     uint32_t uses_ = 0;
     bool isEncoding_ = false;
-    std::vector<uint8_t> saved_;  // as the file has it
-    int64_t savedTime_ = 0;       // of the file
-    bool mustWrite_ = false;      // though nothing differs
+    // In plain memory: half of the time can look like the address of a collected block.
+    struct Saved {
+        std::vector<uint8_t> bytes;  // as the file has them
+        int64_t time = 0;            // of the file
+    };
+    const std::unique_ptr<Saved> saved_ = std::make_unique<Saved>();
+    bool mustWrite_ = false;  // though nothing differs
 };
 
 // The open objects of a player.
