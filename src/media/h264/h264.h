@@ -6,11 +6,13 @@
 // The H.264 decoder as the media pipeline sees it. Create one, open it with the control code H264Open and set
 // it up with H264Configure. Feed NAL units, each behind a start code, to `decode` until all bytes are
 // consumed, and null data at the end until it returns 0. Opened again it keeps its memory for the stream that
-// follows; `reset` frees it. The current picture stays valid until the next
-// `decode`, `reset` or any control code that releases it. Planes taken with H264DirectPlanes or H264AnyPlanes
-// stay as they are for longer: until as many further pictures were taken as H264PictureCount tells, or the
-// decoder is reset or opened again. A tag (H264SetTag) set before the start code of a picture's first slice
-// comes out with that picture. All calls come from one thread.
+// follows; `reset` frees it.
+//
+// The current picture stays valid until the next `decode`, `reset` or any control code that releases it.
+// Planes taken with H264DirectPlanes or H264AnyPlanes stay as they are for longer: until as many further
+// pictures were taken as H264PictureCount tells, or the decoder is reset or opened again. A tag (H264SetTag)
+// set before the start code of a picture's first slice comes out with that picture. All calls come from one
+// thread.
 
 struct H264DecoderContext;
 

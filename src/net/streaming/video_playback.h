@@ -14,8 +14,9 @@ class VideoPlayback {
 
     static bool isConfiguration(const MediaMessage& message);
     void add(MediaMessage message);
-    void restart();       // what is queued is dropped, and the next picture is shown as soon as it can be
-    void freeBuffers() {  // after a restart, when nothing follows
+    void restart();  // what is queued is dropped, and the next picture is shown as soon as it can be
+    // After a restart, when nothing follows.
+    void freeBuffers() {
         if (decoder_) decoder_->freeBuffers();
     }
     // `isLast`: no message follows those that are queued.

@@ -17,7 +17,7 @@ constexpr uint64_t kMaxStackArgumentBytes = 512;
 constexpr int32_t kMaxValues = 7;
 
 // Null also where boxes are at hand or wanted: numbers would only leave one to get another.
-ValueEntry valueEntryFor(const MethodInfo& method, int32_t argc, const Atom* argv) {
+ValueEntry valueEntryForAtoms(const MethodInfo& method, int32_t argc, const Atom* argv) {
     const ValueEntry entry = late::valueEntryFor(method, argc);
     if (!entry || argc > kMaxValues || !method.returnType) return nullptr;
     for (int32_t i = 0; i <= argc; ++i) {
@@ -104,7 +104,7 @@ void MethodEnv::coerceArgsToNative(int32_t argc, const Atom* argv, Slot* args) c
 Atom MethodEnv::coerceEnter(int32_t argc, const Atom* argv) {
     // Natives can call each other without end too.
     if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < core->stackLimit) core->stackOverflow(this);
-    if (const ValueEntry entry = valueEntryFor(*method, argc, argv))
+    if (const ValueEntry entry = valueEntryForAtoms(*method, argc, argv))
         return enterWithValues(entry, *this, argc, argv);
     method->resolveSignature(&toplevel());
     checkArgumentCount(argc);

@@ -94,8 +94,8 @@ bool h264AllocateBuffers(H264FrameStore& store, const H264SeqParamSet& sps, H264
     Layout layout(store);
     uint8_t* samples = pool.take(layout.bytes());
     if (samples) {
-        memset(samples, 0,
-               layout.sampleBytes());  // where a picture is damaged, no other stream shows through
+        // Where a picture is damaged, no other stream shows through.
+        memset(samples, 0, layout.sampleBytes());
     } else {
         samples = static_cast<uint8_t*>(codecAllocate(1, layout.bytes()));
     }
