@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "vm2/classes/arrays/array.h"
+#include "vm2/classes/arrays/vector.h"
 #include "vm2/classes/objects/function.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/late/operations.h"
@@ -117,8 +118,35 @@ Value callOnString(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
     return callChecked(table.method(site.binding.index()), static_cast<int32_t>(site.count), args);
 }
 
+bool keepsElements(const ScriptObject& object) {
+    return dynamic_cast<const ArrayObject*>(&object) || dynamic_cast<const ObjectVectorObject*>(&object);
+}
+
+// Of `list[i](event)`. Null when the element has to be looked for by its name, or is no object. The site
+// remembers for what type an index needs no name.
+ScriptObject* functionInList(MethodEnv* env, const Value* operands, Site& site) {
+    if (!operands[0].isObject() || !operands[1].isInteger()) return nullptr;
+    ScriptObject& list = *operands[0].object();
+    if (list.traits() != site.type) {
+        const Multiname& name = site.name;
+        const bool isPlain = name.hasRuntimeName() && !name.hasRuntimeNamespace() && !name.isAttribute() &&
+                             name.containsNamespace(env->core->publicNamespace);
+        if (!isPlain || !keepsElements(list)) return nullptr;
+        site.type = list.traits();
+    }
+    const int64_t index = operands[1].asInteger();
+    if (index < 0 || index > INT32_MAX || !list.hasUintProperty(static_cast<uint32_t>(index))) return nullptr;
+    const Atom element = list.getUintProperty(static_cast<uint32_t>(index));
+    return element.isObject() ? element.object() : nullptr;
+}
+
 [[gnu::noinline]] Value callOnAnything(MethodEnv* env, Value* operands, Site& site, bool passReceiver) {
-    if (site.name.isRuntime()) return callByName(env, operands, site, passReceiver);
+    if (site.name.isRuntime()) {
+        const ScriptObject* function = functionInList(env, operands, site);
+        if (!function) return callByName(env, operands, site, passReceiver);
+        operands[1] = operands[0];
+        return callFunction(env, Value::of(function), static_cast<int32_t>(site.count), operands + 1);
+    }
     if (operands[0].isObject()) return callOnObject(env, operands, site, passReceiver);
     return operands[0].isString() ? callOnString(env, operands, site, passReceiver)
                                   : callByName(env, operands, site, passReceiver);
