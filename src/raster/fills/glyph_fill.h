@@ -56,6 +56,7 @@ struct GlyphList {
     int32_t movieVersion = 0;
     float angle = 0, scaleX = 0, scaleY = 0;
     uint8_t mode = 0;
+    bool followsHints = false;
     std::vector<GlyphStyle> styles;
 
     std::vector<GlyphEntry> glyphs;

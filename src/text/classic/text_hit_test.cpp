@@ -119,7 +119,12 @@ int32_t getCharIndexAtPoint(TextField& field, double x, double y) {
     const std::optional<Point> point = scriptPoint(field, x, y);
     if (!point) return -1;
     const int32_t line = findVisibleLine(field, point->y).line;
+    const double shown = double(point->x) + field.hscroll;
     int32_t lineEnd;
-    if (point->x < getCharX(field, line, 0, &lineEnd) || point->x > lineEnd) return -1;
-    return field.lineStart(line) + std::max(firstOffsetFrom(field, line, point->x) - 1, 0);
+    if (shown < getCharX(field, line, 0, &lineEnd)) return -1;
+    // The end of a justified line does not count what it is stretched by.
+    const bool stretched = field.paragraphFormatOfLine(line).align == ParagraphFormat::kJustify;
+    const double end = stretched ? getCharX(field, line, field.line(line).shownCount()) : lineEnd;
+    if (shown > end) return -1;
+    return field.lineStart(line) + std::max(firstOffsetFrom(field, line, shown) - 1, 0);
 }

@@ -74,6 +74,8 @@ GlyphDrawContext::GlyphDrawContext(DisplayObject& text, const DrawContext& conte
     list.scaleX = scale.scaleX;
     list.scaleY = scale.scaleY;
     list.angle = fit != TextRenderSettings::kNoFit && scale.isLevel() ? 0 : scale.angle;
+    list.followsHints = fit != TextRenderSettings::kNoFit && fit <= TextRenderSettings::kSubpixelFit &&
+                        isAlongPixels(list.angle);
     gridFit_ = list.angle == 0 && fit <= TextRenderSettings::kSubpixelFit ? GridFit(fit) : GridFit::kNone;
     // Colours of their own need to know what lies below, and which way the screen's stripes run.
     list.mode = context_.lcdDisplay && list.angle == 0 && target.pixelFormat() != kPixels32Alpha &&

@@ -28,13 +28,11 @@ GlyphRenderParams paramsOf(const GlyphList& list, const GlyphStyle& style, const
 
 }  // namespace
 
-// Only fonts of tag 91 have hints, and only text along the pixels can follow them.
+// Only fonts of tag 91 have hints, which act across the text.
 GlyphRenderContext::ShapeKey GlyphRenderContext::keyOf(const GlyphList& list, const GlyphEntry& glyph) {
-    const GridFit fit{glyph.gridFitType};
-    const bool fits = static_cast<const FontCharacter*>(glyph.font)->tagCode == kTagFont4 &&
-                      (fit == GridFit::kPixel || fit == GridFit::kSubpixel) && isAlongPixels(list.angle);
-    const float scale = isUpright(list.angle) ? list.scaleY : list.scaleX;
-    return {glyph.fontHash, glyph.glyph, fits ? float(glyph.size) / 4 * scale : kOutlineEm};
+    const bool fits =
+        list.followsHints && static_cast<const FontCharacter*>(glyph.font)->tagCode == kTagFont4;
+    return {glyph.fontHash, glyph.glyph, fits ? float(glyph.size) / 4 * list.scaleY : kOutlineEm};
 }
 
 std::shared_ptr<const DistanceShape> GlyphRenderContext::shapeOf(const GlyphList& list,

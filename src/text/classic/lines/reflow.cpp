@@ -72,6 +72,12 @@ int32_t averageCharWidth(TextField& field, int32_t line) {
     return std::max(toLayoutUnits(std::round(measureCells(field, line, 0, count))) / count, 1);
 }
 
+bool leadsToStage(const DisplayObject& object) {
+    const DisplayObject* top = &object;
+    while (top->parent && !top->has3DTransform()) top = top->parent;
+    return top->parent || top == object.player().displayList.stageRoot;
+}
+
 Matrix matrixToDevice(const TextField& field) {
     DisplayObject& object = *field.displayObject;
     DrawContext context;
@@ -80,6 +86,9 @@ Matrix matrixToDevice(const TextField& field) {
     } else {
         object.concatenatedTransform(&context);
         object.enterPicture(&context, nullptr);
+        // A script may measure a text before it shows it.
+        Matrix toStage = object.player().displayList.stageMatrix;
+        if (!leadsToStage(object)) context.matrix.concat(toStage, &context.matrix);
     }
     const Raster* raster = object.targetRaster();
     if (raster && raster->client && !field.hasFlag(TextField::kUseOutlines))
