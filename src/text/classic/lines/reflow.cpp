@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "display/bitmap_cache.h"
 #include "display/drawing/draw_context.h"
 #include "player/core/player.h"
 #include "raster/raster.h"
@@ -72,25 +73,35 @@ int32_t averageCharWidth(TextField& field, int32_t line) {
     return std::max(toLayoutUnits(std::round(measureCells(field, line, 0, count))) / count, 1);
 }
 
-bool leadsToStage(const DisplayObject& object) {
-    const DisplayObject* top = &object;
-    while (top->parent && !top->has3DTransform()) top = top->parent;
-    return top->parent || top == object.player().displayList.stageRoot;
+// What it is drawn on: the nearest object around it that is in space, else the top of its tree.
+const DisplayObject& groundOf(const DisplayObject& object) {
+    const DisplayObject* ground = &object;
+    while (ground->parent) {
+        ground = ground->parent;
+        if (ground->has3DTransform()) break;
+    }
+    return *ground;
 }
 
 Matrix matrixToDevice(const TextField& field) {
     DisplayObject& object = *field.displayObject;
+    const Raster* raster = object.targetRaster();
     DrawContext context;
     if (object.has3DTransform()) {
         object.stageWalk(&context, nullptr);
     } else {
         object.concatenatedTransform(&context);
         object.enterPicture(&context, nullptr);
-        // A script may measure a text before it shows it.
-        Matrix toStage = object.player().displayList.stageMatrix;
-        if (!leadsToStage(object)) context.matrix.concat(toStage, &context.matrix);
+        // A script may measure a text before it is shown anywhere.
+        const DisplayObject& ground = groundOf(object);
+        const DisplayList& list = object.player().displayList;
+        if (ground.has3DTransform()) {
+            raster = &ground.ext->bitmapCache->raster;
+        } else if (&ground != list.stageRoot) {
+            Matrix toStage = list.stageMatrix;
+            context.matrix.concat(toStage, &context.matrix);
+        }
     }
-    const Raster* raster = object.targetRaster();
     if (raster && raster->client && !field.hasFlag(TextField::kUseOutlines))
         raster->unscaleMatrix(context.matrix, &context.matrix);
     return context.matrix;
