@@ -39,11 +39,13 @@ std::vector<GC*> collectors;
 
 // Sizes are multiples of 8. Most blocks are so small that a call would take longer.
 [[gnu::always_inline]] inline void clear(void* block, uint32_t size) {
-    constexpr uint32_t kSmall = 64;
+    using Pair [[gnu::vector_size(16), gnu::aligned(8), gnu::may_alias]] = uint64_t;
+    constexpr uint32_t kSmall = 128;
     if (size > kSmall) return void(std::memset(block, 0, size));
-    auto* words = static_cast<uint64_t*>(block);
-    for (uint32_t i = 0; i < size / sizeof(uint64_t); ++i) {
-        words[i] = 0;
+    auto* const start = static_cast<char*>(block);
+    std::memset(start + size - sizeof(uint64_t), 0, sizeof(uint64_t));
+    for (uint32_t i = 0; i + sizeof(Pair) <= size; i += sizeof(Pair)) {
+        *reinterpret_cast<Pair*>(start + i) = Pair{};
         asm volatile("" ::: "memory");  // or the compiler makes a call of it
     }
 }

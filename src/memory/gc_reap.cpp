@@ -99,8 +99,15 @@ void GC::reapZeroCountTable() {
             object->finalize();
             if (stress && stress->reap) {
                 dead.push_back(toWord(object));
-            } else {
+            } else if (GCPage* page = GCPage::of(object);
+                       slowFree || !page->reciprocal || state & GCPage::weak) {
                 free(object);
+            } else {
+                // The same for a small block that no table names any more: its state is at hand.
+                state = 0;
+                uint32_t& head = freeLists[page->list];
+                *fromWord<uint32_t>(toWord(object)) = head;
+                head = toWord(object);
             }
         }
         zeroCounts.count = kept;

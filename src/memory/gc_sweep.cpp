@@ -31,7 +31,7 @@ void GC::sweep() {
 }
 
 void GC::setSweeping(bool on) {
-    constexpr uint32_t kBornBetweenReaps = 16 << 10;
+    constexpr uint32_t kBornBetweenReaps = 4 << 10;
     inSweep = on;
     slowFree = on || stress;
     const uint32_t nextReap = std::min(2 * zeroCounts.count + kBornBetweenReaps, ZeroCountTable::kCapacity);

@@ -22,14 +22,6 @@ void ClassClosure::createVanillaPrototype() {
     setPrototype(toplevel().newObject());
 }
 
-ScriptObject* ClassClosure::newInstance() {
-    if (!getPrototype()) prototype = toplevel().objectPrototype();
-    VTable* table = ivtable();
-    ClassClosure* maker = table->factory ? table->factory.get() : this;
-    const bool isPlain = maker == table->toplevel->builtinClass<ClassClosure>(CoreClass::kObject);
-    return isPlain ? newScriptObject(table, prototype) : maker->createInstance(table, prototype);
-}
-
 ScriptObject* ClassClosure::createInstance(VTable* ivtable, ScriptObject* prototype) {
     const NativeClass* native = traits()->nativeInfo;
     return native ? native->createInstance(ivtable, prototype) : newScriptObject(ivtable, prototype);

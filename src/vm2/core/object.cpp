@@ -33,6 +33,17 @@ ScriptObject::ScriptObject(VTable* vtable, ScriptObject* delegate, uint32_t capa
     if (isDynamic()) getTable().initialize(capacity, Hashtable::Keys::kPropertyNames);
 }
 
+// Stands here so that the constructor becomes a part of it: most of what scripts make is made by this.
+[[gnu::flatten]] ScriptObject* ClassClosure::newInstance() {
+    if (prototypeIsDue_ || !prototype) [[unlikely]] {
+        if (!getPrototype()) prototype = toplevel().objectPrototype();
+    }
+    VTable* table = ivtable();
+    ClassClosure* maker = table->factory ? table->factory.get() : this;
+    const bool isPlain = maker == table->toplevel->builtinClass<ClassClosure>(CoreClass::kObject);
+    return isPlain ? newScriptObject(table, prototype) : maker->createInstance(table, prototype);
+}
+
 ScriptObject::~ScriptObject() {
     traits()->destroyInstance(this);
 }

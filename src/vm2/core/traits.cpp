@@ -151,8 +151,13 @@ void Traits::destroyInstance(ScriptObject* instance) const {
     char* const start = reinterpret_cast<char*>(instance);
     if (hasCountedSlots_) {
         for (const SlotInfo& slot : slots()) {
-            if (slot.rep == Rep::kAtom || isPointerRep(slot.rep))
-                storeInSlot(slot.rep, Atom::null(), start + slot.offset);
+            if (slot.rep == Rep::kAtom) {
+                *reinterpret_cast<AtomField*>(start + slot.offset) = Atom::null();
+            } else if (isPointerRep(slot.rep)) {
+                Slot& word = *reinterpret_cast<Slot*>(start + slot.offset);
+                if (word) fromWord<GCRefCounted>(word)->decrementRef();
+                word = 0;
+            }
         }
     }
     if (hashtableOffset != kNoHashtable) reinterpret_cast<Hashtable*>(start + hashtableOffset)->destroy();
