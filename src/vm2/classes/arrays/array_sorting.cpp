@@ -6,6 +6,7 @@
 #include "vm2/classes/arrays/array_methods.h"
 #include "vm2/classes/arrays/index_sort.h"
 #include "vm2/classes/scratch.h"
+#include "vm2/exec/late/calls.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2::array_methods {
@@ -74,7 +75,7 @@ class IndexSorter {
         readDefined(false);
         return sortWith(options_, [&](uint32_t a, uint32_t b) {
             Atom argv[] = {target_->atom(), elements_[a], elements_[b]};
-            const double order = core_.number(function->call(2, argv));
+            const double order = late::callForNumber(*function, 2, argv);
             return (order >= 1) - (order <= -1);
         });
     }

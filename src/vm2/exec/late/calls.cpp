@@ -41,9 +41,26 @@ template <bool converts>
 }
 
 constexpr uint32_t kCallsPerValueEntry = 61;
+constexpr int32_t kMaxFilledIn = 8;
 
 Value convertAndCall(MethodEnv* callee, int32_t argc, Value* args) {
     return passInSlots<true>(callee, *callee->method, argc, args);
+}
+
+// The way in for all parameters also serves for fewer arguments, unless the method can tell how many there
+// were.
+ValueEntry valueEntryWithDefaults(const MethodInfo& method, int32_t argc) {
+    constexpr uint32_t kCanTell = MethodInfo::kNeedArguments | MethodInfo::kNative;
+    const bool fits = argc < method.paramCount && method.paramCount <= kMaxFilledIn;
+    return fits && method.sites && !(method.flags & kCanTell) ? method.sites->valueEntry : nullptr;
+}
+
+Value callWithDefaults(ValueEntry entry, MethodEnv* callee, int32_t argc, const Value* args) {
+    const MethodInfo& method = *callee->method;
+    Value all[kMaxFilledIn + 1];
+    for (int32_t i = 0; i <= method.paramCount; ++i)
+        all[i] = i <= argc ? args[i] : Value::of(method.defaultValue(i));
+    return entry(callee, method.paramCount, all);
 }
 
 [[gnu::noinline]] Value callOtherThanFunction(MethodEnv* env, Value function, int32_t argc, Value* args) {
@@ -186,6 +203,8 @@ Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args) {
         if (!method.acceptsCount(argc)) callee->checkArgumentCount(argc);
     }
     if (!method.quickCode) {
+        if (const ValueEntry entry = valueEntryWithDefaults(method, argc))
+            return callWithDefaults(entry, callee, argc, args);
         noteCallWithValues(callee);
         return convertAndCall(callee, argc, args);
     }
@@ -193,6 +212,15 @@ Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args) {
         args[i] = coerce(callee, args[i], method.paramType(i), method.paramRep(i));
     }
     return interpret(callee, argc, args);
+}
+
+double callForNumber(ScriptObject& function, int32_t argc, Atom* argv) {
+    OrkCore& core = function.core();
+    MethodEnv* callee = function.vtable->constructorEntry;
+    if (!callee || argc >= kMaxFilledIn) return core.number(function.call(argc, argv));
+    Value args[kMaxFilledIn];
+    for (int32_t i = 0; i <= argc; ++i) args[i] = Value::of(argv[i]);
+    return toNumber(callee, callFunction(callee, Value::of(&function), argc, args));
 }
 
 // --- Finding the callee

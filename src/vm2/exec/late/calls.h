@@ -31,6 +31,9 @@ Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args);
     return entry ? entry(callee, argc, args) : checkAndCall(callee, argc, args);
 }
 
+// function->call for natives that want a number, which then needs no box.
+double callForNumber(ScriptObject& function, int32_t argc, Atom* argv);
+
 // --- Finding the callee of an EarlyCall
 
 // For a receiver that is not null. `rep` is that of its static type.
