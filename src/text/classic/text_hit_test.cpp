@@ -56,12 +56,16 @@ struct Place {
     bool isOnCharacter;
 };
 
+// Across, a pixel counts by its right edge: a place between two characters belongs to the left one. In fields
+// that a movie has placed, scripts expect the lines to begin a pixel lower.
 std::optional<Point> scriptPoint(TextField& field, double x, double y) {
     validateLayout(field);
     const bool isPlaced =
         field.movieVersion() >= 9 && field.displayObject && field.displayObject->character->data;
-    const int32_t right = scaleToDevice(field, truncToInt((x + (isPlaced ? 1 : -1)) * kTwipsPerPixel));
-    const int32_t down = scaleToDevice(field, truncToInt((y - (isPlaced ? 1 : 2)) * kTwipsPerPixel), true);
+    const double left = double(field.bounds.xmin) + TextField::kGutter;
+    const double top = double(field.bounds.ymin) + TextField::kGutter;
+    const int32_t right = scaleToDevice(field, truncToInt((x + 1) * kTwipsPerPixel - left));
+    const int32_t down = scaleToDevice(field, truncToInt((y - isPlaced) * kTwipsPerPixel - top), true);
     const Point point{saturateToInt32(int64_t{field.textRect.xmin} + right),
                       saturateToInt32(int64_t{field.textRect.ymin} + down)};
     return field.textRect.containsPoint(point) ? std::optional(point) : std::nullopt;
