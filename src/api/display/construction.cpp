@@ -1,5 +1,7 @@
 #include "api/display/construction.h"
 
+#include <unordered_map>
+
 #include "api/display/default_classes.h"
 #include "api/display/display_object.natives.h"
 #include "api/display/loading/loader_info.h"
@@ -27,10 +29,22 @@ struct Queues : ApiService {
     explicit Queues(PlayerVmCore& core)
         : ApiService(core), construction(core.gc), frameScripts(core.gc), removed(core.gc) {}
 
+    // What outlives several collections is kept by a script. One may be misled: by an old word on the stack.
+    void presweep() override {
+        for (auto& each : perhapsLost) ++each.second;
+        std::erase_if(perhapsLost, [](const auto& each) {
+            const auto [object, collections] = each;
+            return !GC::isMarked(object) || object->parent || collections == kMostCollections;
+        });
+    }
+
+    static constexpr int kMostCollections = 4;
+
     ObjectList construction, frameScripts;
     ObjectList removed;  // in this frame
+    // What has left the tree and plays on, with the collections since. It must not stay for this.
+    std::unordered_map<const DisplayObject*, int> perhapsLost;
     DisplayObject* pendingDisplayObject = nullptr;
-    bool collectionIsDue = false;
     uint64_t nextCollection = 0;
 };
 
@@ -265,13 +279,12 @@ void stopLostClips(PlayerVmCore& core) {
     for (DisplayObject* root : queues.removed) {
         if (root->parent) continue;  // it has come back
         if (!isInUse(*root)) stopTimelines(*root);
-        queues.collectionIsDue = queues.collectionIsDue || playsOn(*root);
+        if (playsOn(*root)) queues.perhapsLost[root] = 0;
     }
     queues.removed.clear();
 
     const uint64_t now = readMicroseconds();
-    if (!queues.collectionIsDue || now < queues.nextCollection) return;
-    queues.collectionIsDue = false;
+    if (queues.perhapsLost.empty() || now < queues.nextCollection) return;
     queues.nextCollection = now + kMicrosecondsOfRestPerPage * core.gc->pagesInUse();
     core.player.collectionRequested = true;
 }

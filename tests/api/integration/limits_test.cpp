@@ -2,7 +2,9 @@
 
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
+#include "display/display_object.h"
 #include "memory/region.h"
+#include "memory/root_region.h"
 #include "player/movie/movie_thread.h"
 #include "tests/api/integration/od3_movies.h"
 #include "vm2/core/domain.h"
@@ -186,6 +188,38 @@ TEST_F(Limits, MemoryStaysLevelWhileObjectsAndMoviesComeAndGo) {
         EXPECT_LT(player->loadedMovies.size(), 200u) << work;
         EXPECT_EQ(trace, "works\n");
     }
+}
+
+// Stands for an old word on the stack: the first collection after the clip has left the tree finds it there.
+class OldWord final : public GCRootRegion, GCObserver {
+  public:
+    OldWord(GC* gc, const DisplayObject* clip) : GCRootRegion(gc), GCObserver(gc), clip_(clip) {}
+
+  private:
+    void postsweep() override {
+        if (clip_ && !clip_->parent) clip_ = nullptr;
+    }
+
+    const DisplayObject* clip_;
+};
+
+[[gnu::noinline]] std::unique_ptr<OldWord> oldWordOf(const Player& player) {
+    return std::make_unique<OldWord>(player.gc, player.rootMovie->displayObject->firstChild);
+}
+
+TEST_F(Limits, ALostClipEndsThoughTheFirstCollectionMissesIt) {
+    start(
+        "addEventListener('enterFrame', function(e:Event):void { if (currentFrame == 2) trace('lost'); });\n"
+        "play();\n#frame\n#remove 1\nstop();",
+        "#clip Listener\naddEventListener('enterFrame', function(e:Event):void { trace('hears'); "
+        "});\nstop();\n"
+        "#end\n#place Listener - 1\n");
+    const auto word = oldWordOf(*player);
+    host::step(1000);
+    EXPECT_TRUE(has(trace, "lost\n"));
+    trace.clear();
+    host::step(200);
+    EXPECT_FALSE(has(trace, "hears")) << trace;
 }
 
 // Functions that are still named outlive their movie, but do not keep it.
