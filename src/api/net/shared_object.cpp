@@ -19,13 +19,19 @@ class Ork2SharedObject final : public SharedObject {
   public:
     Ork2SharedObject(SharedObjectObject& object, SecurityContext& owner)
         : SharedObject(PlayerToplevel::of(&object).player(), owner, Machine::kOrk2),
-          top_(&PlayerToplevel::of(&object)),
-          object_(&object) {
+          top_(&PlayerToplevel::of(&object)) {
+        showIn(object);
+    }
+    void showIn(SharedObjectObject& object) {
         object.openRecord = this;
+        object_.set(&object);
     }
     SharedObjectObject* scriptObject() const override { return object_.get(); }
     ScriptObject* data() const { return data_; }
-    void forgetScriptObject() { object_.set(nullptr); }
+    void forgetScriptObject() {
+        object_.set(nullptr);
+        scriptObjectGone();
+    }
 
     void sendStatus(const Status& status) override {
         const auto level = status.isError ? NetStatus::Level::kError : NetStatus::Level::kStatus;
@@ -108,6 +114,7 @@ std::optional<SharedObject::Image> Ork2SharedObject::encode() {
         }
         const bool hasData = writer->stream.bytes.size() > start;
         endObjectFile(writer->stream, file.shortened);
+        noteParts(*writer);
         image = Image{std::move(writer->stream.bytes), hasData};
     });
     return image;
@@ -246,6 +253,10 @@ static SharedObjectObject* findOrOpen(NativeCall& call, const SharedObjectReques
     SharedObjects& objects = StorageState::of(top.player()).objects;
     if (SharedObject* const found = objects.find(context, request, SharedObject::Machine::kOrk2)) {
         auto& record = static_cast<Ork2SharedObject&>(*found);
+        if (!record.scriptObject()) {
+            record.showIn(*top.constructInternal<SharedObjectObject>(Natives::kClass));
+            record.reopen();
+        }
         if (record.hasFile() != (request.isLocal() || request.localPath))
             record.sendStatus({"SharedObject.BadPersistence", true});
         return record.scriptObject();

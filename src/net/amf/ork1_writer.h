@@ -23,6 +23,10 @@ class Ork1AmfWriter {
     void writeValue(Ork1Atom value);
     bool writeMember(Ork1Atom name, Ork1Atom value);  // false: too long a name
     void clearReferences();                           // later values do not refer to earlier ones
+    template <class Work>
+    void forEachObject(const Work& work) const {  // that was written
+        for (const Written each : written_) work(fromWord<Ork1Object>(each.word & ~1u));
+    }
 
     // --- Of a stored object. False: there was no member to write.
     // `word`, then each member with the byte of its state.

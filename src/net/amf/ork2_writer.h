@@ -41,6 +41,11 @@ class AmfWriter final : public DataOutput, public DynamicPropertySink {
     DataFormat& dataFormat() override { return format_; }
     void write(std::span<const uint8_t> bytes) override { stream.writeBytes(bytes); }
     void writeDynamicProperty(String* name, Atom value) override;
+    template <class Work>
+    void forEachObject(const Work& work) const {  // that was written
+        for (int32_t i = objects_ ? objects_->nextIndex(0) : 0; i; i = objects_->nextIndex(i))
+            work(objects_->keyAt(i).object());
+    }
 
     AmfDataWriter stream;  // which only grows: references are found in it
 

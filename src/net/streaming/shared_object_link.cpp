@@ -11,10 +11,8 @@
 #include "security/scoped_context.h"
 #include "security/storage/storage_state.h"
 
-SharedObjectLink::SharedObjectLink(SharedObject& object) : GCRootRegion(object.player.gc), object_(object) {}
-
 SharedObjectLink& SharedObjectLink::of(SharedObject& object) {
-    if (!object.link) object.link.reset(new SharedObjectLink(object));
+    if (!object.link) object.link = gcNew<SharedObjectLink>(object.player.gc, 0, object);
     return *object.link;
 }
 

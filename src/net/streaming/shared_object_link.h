@@ -11,8 +11,11 @@
 //
 // A message has the object's name (2 + n bytes), version (4), flags (4) and a word of the server's (4), then
 // events: type (1), length (4), content.
-class SharedObjectLink : public GCRootRegion {
+//
+// Only its object refers to it, and goes with what scripts can reach, connected or not.
+class SharedObjectLink : public GCFinalizable {
   public:
+    explicit SharedObjectLink(SharedObject& object) : object_(object) {}
     static SharedObjectLink& of(SharedObject& object);  // made on first use
 
     // False: it cannot be used through this connection. `parameter` is for the server.
@@ -42,7 +45,6 @@ class SharedObjectLink : public GCRootRegion {
         kUseAccepted = 11,
     };
 
-    explicit SharedObjectLink(SharedObject& object);
     uint32_t flags() const;
     void sendMessage(const std::string& name, std::span<const uint8_t> events);
     void sendEvent(const std::string& name, Event type, std::span<const uint8_t> content = {});

@@ -9,7 +9,6 @@
 #include "foundation/platform_path.h"
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
-#include "memory/references.h"
 #include "memory/root_region.h"
 #include "net/streaming/shared_object_link.h"
 #include "player/core/player.h"
@@ -27,14 +26,27 @@ class SharedObject::Listener final : public GCRootRegion {
 };
 
 SharedObject::SharedObject(Player& player, SecurityContext& owner, Machine machine)
-    : player(player), owner(&owner), machine(machine), id(StorageState::of(player).nextObjectId++) {}
+    : player(player),
+      owner(&owner),
+      machine(machine),
+      id(StorageState::of(player).nextObjectId++),
+      parts_(player.gc) {}
 
 SharedObject::~SharedObject() = default;
 
-// Many movies keep only the data, and change them until they end.
-bool SharedObject::isHeld() const {
-    const GCRefCounted* const data = isLocal() ? dataObject() : nullptr;
-    return scriptObject() || (data && referencesTo(*data) > 1);
+// The parts may belong to others, who outlive the movie. They must not keep it in memory.
+bool SharedObject::isReached() {
+    const auto isMarked = [](const GCFinalizable* object) { return object && GC::isMarked(object); };
+    if (isMarked(scriptObject())) return true;
+    return isLocal() &&
+           (isMarked(dataObject()) || (isMarked(owner) && std::ranges::any_of(parts_, isMarked)));
+}
+
+// It has been saved since, which has shown the parts of the data. Whether a script holds one of these is told
+// by the next collection.
+bool SharedObject::isLost() const {
+    if (!isLocal()) return timesLost_ || !scriptObject();
+    return timesLost_ > 1 || (timesLost_ && parts_.empty());
 }
 
 // --- Saving
@@ -123,6 +135,10 @@ void SharedObject::reloadIfReplaced() {
     file.mustMove = false;
     createData();
     load();
+}
+
+void SharedObject::reopen() {
+    if (flush(false) == Flush::kStored) reloadIfReplaced();
 }
 
 void SharedObject::load() {
@@ -216,15 +232,10 @@ static std::optional<StoragePlace> placeFor(Player& player, SecurityContext& con
 
 SharedObjects::SharedObjects(Player& player) : GCObserver(player.gc), player_(player) {}
 
-// Nothing but its script object may keep a record: the data lead to the classes of their movie, and these
-// often back to the script object. So the records are no roots. One that scripts cannot reach any more stays
-// until it is saved.
+// The data lead to the classes of their movie, and these often back to the script object. So the records are
+// no roots. One that scripts cannot reach any more stays until it is saved.
 void SharedObjects::keepAlive() {
-    const auto isReached = [](const GCRefCounted* object) { return object && GC::isMarked(object); };
-    for (SharedObject* each : objects_) {
-        const bool isDataReached = each->isLocal() && isReached(each->dataObject());
-        if (!isDataReached && !isReached(each->scriptObject())) each->isAbandoned = true;
-    }
+    for (SharedObject* each : objects_) each->timesLost_ = each->isReached() ? 0 : each->timesLost_ + 1;
     for (SharedObject* each : objects_) player_.gc->markOrQueue(nullptr, each);
 }
 
@@ -249,15 +260,14 @@ SharedObject* SharedObjects::find(SecurityContext& context, const SharedObjectRe
                has.isKeptByServer == request.isKeptByServer && has.isSecure == request.isSecure;
     };
     if (std::ranges::none_of(objects_, isWanted)) return nullptr;
-    // One that no script has any more is opened again: another player may have changed its file.
     player_.gc->reapZeroCountTable();
-    for (SharedObject* each : objects_) {
-        if (isWanted(each) && !each->scriptObject()) each->isAbandoned = true;
+    SharedObject& found = **std::ranges::find_if(objects_, isWanted);
+    if (!found.isLocal() && !found.scriptObject()) {
+        service();
+        return nullptr;
     }
-    service();
-    const auto found = std::ranges::find_if(
-        objects_, [&](const SharedObject* each) { return isWanted(each) && !each->isAbandoned; });
-    return found == objects_.end() ? nullptr : *found;
+    found.timesLost_ = 0;
+    return &found;
 }
 
 bool SharedObjects::isEncoding() const {
@@ -299,11 +309,15 @@ void SharedObjects::service() {
     if (isEncoding())
         return;  // a getter of stored data asks: what goes now must have its own time to be saved
     forEach([&](SharedObject& object) {
-        if ((!object.isAbandoned && object.isHeld()) || object.uses_) return;
-        {
+        if (object.uses_) return;
+        if (std::exchange(object.mustSave_, false) || object.timesLost_) object.flush(false);
+        if (!object.isLost()) {
+            player_.collectionRequested |= object.timesLost_ != 0;
+            return;
+        }
+        if (object.link) {
             const SharedObject::Use use(object);
-            object.flush(false);
-            if (object.link) object.link->close();
+            object.link->close();
         }
         drop(object);
     });

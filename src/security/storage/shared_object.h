@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "memory/member.h"
+#include "memory/collected_list.h"
 #include "memory/unwind_scope.h"
 #include "net/amf/stream.h"
 #include "security/context.h"
@@ -31,9 +31,10 @@ struct SharedObjectRequest {
 // A named bag of script data that outlives its movie: in a file of this user, at a server, or both. Each
 // script machine derives its own, with the data as its objects.
 //
-// It keeps the data alive, but not the script object that shows them. When scripts can reach neither that
-// nor, on this machine, the data, these are saved and the record goes. What has changed is found by comparing
-// encodings.
+// It keeps the data alive, but not the script object that shows them: many movies keep only the data, or one
+// object in them, and change that until they end. When the collector finds that scripts can reach nothing of
+// it any more, the data are saved and the record goes. An object at a server goes with its script object.
+// What has changed is found by comparing encodings.
 class SharedObject : public GCFinalizable {
   public:
     enum class Machine { kOrk1, kOrk2 };
@@ -48,6 +49,7 @@ class SharedObject : public GCFinalizable {
     uint32_t size();          // of the file; 0 without data
     void clear();             // the file goes, too
     void reloadIfReplaced();  // by another player
+    void reopen();            // the data have a new script object
     bool isLocal() const { return request.isLocal(); }
     bool hasFile() const { return !file.path.empty(); }
 
@@ -64,7 +66,6 @@ class SharedObject : public GCFinalizable {
     SharedObjectRequest request;
     std::string key;  // what it is found by
     StoredFile file;
-    bool isAbandoned = false;  // no script has it any more
 
     // Around work on the data that may run scripts, which may have the records cleared up: this one stays.
     class Use final : private UnwindScope {
@@ -81,7 +82,7 @@ class SharedObject : public GCFinalizable {
     uint32_t serverWord = 0;                                                 // that the server wants back
     enum MemberState : uint8_t { kConfirmed = 0, kChanged = 1, kSent = 2 };  // the last two also together
     std::unordered_map<std::string, uint8_t> memberStates;  // of those that are not confirmed
-    std::unique_ptr<SharedObjectLink> link;                 // null: it was never connected
+    Member<SharedObjectLink> link;                          // null: it was never connected
 
     // What the link asks of the data. Values are AMF0, as in messages.
     virtual void noteChangedObjects() = 0;            // what lies deeper in a member has changed
@@ -106,12 +107,24 @@ class SharedObject : public GCFinalizable {
     virtual void createData() = 0;
     virtual void readData(std::span<const uint8_t> data) = 0;
 
+    void scriptObjectGone() { mustSave_ = true; }
+    // For encode(): what the writer has met.
+    template <class Writer>
+    void noteParts(const Writer& writer) {
+        if (!timesLost_) return;
+        parts_.clear();
+        writer.forEachObject([this](GCRefCounted* object) {
+            if (object != dataObject()) parts_.add(object);
+        });
+    }
+
   private:
     friend class SharedObjects;
 
     class Encoding;
     class Listener;
-    bool isHeld() const;
+    bool isReached();  // by scripts, in the collection that is going on
+    bool isLost() const;
     std::optional<Image> encodeWhole();
     const std::string& target() const { return owner->isTrusted() ? file.olderPath : file.path; }
     void load();
@@ -127,6 +140,10 @@ class SharedObject : public GCFinalizable {
     };
     const std::unique_ptr<Saved> saved_ = std::make_unique<Saved>();
     bool mustWrite_ = false;  // though nothing differs
+    bool mustSave_ = false;   // what has changed, with the next frame
+
+    uint32_t timesLost_ = 0;                     // collections in a row that have found nothing of it reached
+    CollectedList<Member<GCRefCounted>> parts_;  // the objects in the data, as they were when it was lost
 };
 
 // The open objects of a player.
@@ -134,8 +151,8 @@ class SharedObjects : GCObserver {
   public:
     explicit SharedObjects(Player& player);
 
-    // For the movie of these rights: what it asks for, if its machine has that open. Null: it has not, or the
-    // movie may not have it.
+    // For the movie of these rights: what it asks for, if its machine has that open. Its script object may
+    // have gone, and then needs a successor and reopen(). Null: it has not, or the movie may not have it.
     SharedObject* find(SecurityContext& context, const SharedObjectRequest& request,
                        SharedObject::Machine machine);
     // Makes the new record that object. False: the movie may not have it. The player's own objects live

@@ -85,6 +85,38 @@ TEST_F(SecondMachineServerTest, sharesAnObject) {
               "NetConnection.Connect.Closed status\n");
 }
 
+TEST_F(SecondMachineServerTest, aSharedObjectDoesNotKeepItsMovieInMemory) {
+    const odc::Movie child = odc::buildMovie(withSites(R"(#movie 10 160x100 50 od3
+#class . Child
+        import zindo.net.*;
+        dynamic class Child extends MovieClip {}
+        class Score {}
+        var nc:NetConnection = new NetConnection(), so:SharedObject;
+        nc.addEventListener("netStatus", function(event) {
+            if (event.info.code != "NetConnection.Connect.Success") return;
+            so = SharedObject.getRemote("scores" + Math.random(), nc.uri);
+            so.connect(nc);
+            so.data.best = new Score();
+            Object(parent.parent).shared();
+        });
+        nc.connect(")" + uri() + "\");\n"));
+    serve("a/child.zmv", std::string(child.bytes.begin(), child.bytes.end()));
+    EXPECT_EQ(playOd3(R"(
+        var loader = addChild(new Loader()), rounds = 0;
+        function load() { loader.load(new URLRequest("child.zmv")); }
+        function shared() {
+            loader.unloadAndStop();
+            ++rounds < 6 ? load() : trace("end");
+        }
+        on["NetConnection.Connect.Success"] = load;)"),
+              "NetConnection.Connect.Success status\n");
+    for (int i = 0; i < 4; ++i) {
+        host::step(100);
+        player->gc->collect();
+    }
+    EXPECT_LT(player->loadedMovies.size(), 4u);
+}
+
 TEST_F(SecondMachineServerTest, sharesAnObjectWithPeersThatKnowOnlyAmf0) {
     rtmp.on["accept"] = [this](const auto&, double) {
         AmfDataWriter out;

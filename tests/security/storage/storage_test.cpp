@@ -92,6 +92,38 @@ TEST_F(Storage, DataAreSavedHoweverTheMovieEnds) {
 
 const std::string kSave3 = "#movie 10 od3\nvar so:SharedObject = SharedObject.getLocal('x', '/');\n";
 
+TEST_F(Storage, WhatScriptsKeepOfTheDataIsSavedAndNothingElseStays) {
+    for (const std::string& save : {kSave, kSave3}) {
+        fs::remove_all(kData);
+        {
+            Stage stage(save + R"(
+                so.data.list = [{a: 1}];
+                var other = SharedObject.getLocal('y', '/');
+                other.data.list = [{}];
+                var kept = so.data.list[0];
+                so = other = null;
+                var frames = 0;
+                function work(event) {
+                    if (++frames == 20) trace(SharedObject.getLocal('x', '/').data.list[0] == kept);
+                    if (frames == 40) kept.a = 5;
+                }
+                )" + (save == kSave ? "onEnterFrame = work;" : "addEventListener('enterFrame', work);"));
+            std::string trace;
+            for (int i = 0; i < 40; ++i) {
+                stage.play(100);
+                stage.player->gc->collect();
+                trace += stage.trace();
+            }
+            EXPECT_EQ(trace, "true ");
+            std::string open;
+            for (const SharedObject* each : StorageState::of(*stage.player).objects.all())
+                open += each->request.name + " ";
+            EXPECT_TRUE(open.find("x ") != open.npos && open.find("y ") == open.npos) << open;
+        }
+        EXPECT_EQ(Stage(save + "trace(so.data.list[0].a);").trace(), "5 ");
+    }
+}
+
 TEST_F(Storage, EachMachineReadsWhatBothHaveWritten) {
     const std::string write =
         "var o = {n: 1.5}; so.data.list = [o, 'Gr\\u00FC\\u00DFe', null]; so.data.again = o; so.data.yes = "

@@ -16,11 +16,23 @@
 // SharedObject: data that outlive their movie.
 
 Ork1SharedObject::Ork1SharedObject(Ork1Object& object, SecurityContext& owner)
-    : SharedObject(object.player(), owner, Machine::kOrk1), object_(&object) {
+    : SharedObject(object.player(), owner, Machine::kOrk1) {
+    showIn(object);
+}
+
+void Ork1SharedObject::showIn(Ork1Object& object) {
     object.setNativeData(this, [](Ork1Object*, void* record) {
-        static_cast<Ork1SharedObject*>(record)->object_.set(nullptr);
+        auto& self = *static_cast<Ork1SharedObject*>(record);
+        self.object_.set(nullptr);
+        self.scriptObjectGone();
     });
     object.kind = kSharedObject;
+    object_.set(&object);
+    if (data_) showData();
+}
+
+void Ork1SharedObject::showData() {
+    object_.get()->setMemberByName("data", Ork1Atom::rawObject(data_), kForceWrite | kReadOnly | kDontDelete);
 }
 
 void Ork1SharedObject::detach() {
@@ -47,8 +59,7 @@ void Ork1SharedObject::createData() {
         machine.onStoredMemberSet = storeSharedMember;
         machine.onStoredMemberDeleted = deleteSharedMember;
     }
-    if (Ork1Object* const object = object_.get())
-        object->setMemberByName("data", Ork1Atom::rawObject(data_), kForceWrite | kReadOnly | kDontDelete);
+    if (object_) showData();
 }
 
 std::optional<SharedObject::Image> Ork1SharedObject::encode() {
@@ -62,6 +73,7 @@ std::optional<SharedObject::Image> Ork1SharedObject::encode() {
         return state == memberStates.end() ? uint8_t(kConfirmed) : state->second;
     });
     endObjectFile(writer.stream, file.shortened);
+    noteParts(writer);
     return Image{std::move(writer.stream.bytes), hasData};
 }
 
@@ -214,6 +226,13 @@ void open(Ork1NativeCall& call, const SharedObjectRequest& request) {
     if (!context || !object || object->kind != kPlainObject || object->isFunction() ||
         object->getDisplayObject() || object->ext->nativeHook)
         return;
+    SharedObject* const known = objectsOf(call).find(*context, request, SharedObject::Machine::kOrk1);
+    if (auto* const lone = static_cast<Ork1SharedObject*>(known); lone && !lone->scriptObject()) {
+        lone->showIn(*object);
+        lone->reopen();
+        call.result = Ork1Atom::boolean(true);
+        return;
+    }
     const bool isOpen =
         objectsOf(call).open(*gcNew<Ork1SharedObject>(call.player.gc, 0, *object, *context), request);
     call.result = Ork1Atom::boolean(isOpen);

@@ -9,6 +9,7 @@ class Ork1SharedObject final : public SharedObject {
   public:
     Ork1SharedObject(Ork1Object& object, SecurityContext& owner);
 
+    void showIn(Ork1Object& object);
     Ork1Object& data() const { return *data_; }
     Ork1Object* scriptObject() const override { return object_.get(); }
     void sendStatus(const Status& status) override;
@@ -29,6 +30,7 @@ class Ork1SharedObject final : public SharedObject {
 
   private:
     GCRefCounted* dataObject() const override { return data_; }
+    void showData();
     void detach() override;
     std::optional<Image> encode() override;
     void createData() override;
