@@ -2,6 +2,7 @@
 #include "vm2/exec/late/operations.h"
 
 #include "vm2/classes/arrays/array.h"
+#include "vm2/classes/arrays/vector.h"
 #include "vm2/core/debugger.h"
 #include "vm2/core/xml_escaping.h"
 #include "vm2/exec/late/properties.h"
@@ -131,7 +132,13 @@ Value nextName(MethodEnv* env, Value* operands, const Value*, Site*) {
 }
 
 Value nextValue(MethodEnv* env, Value* operands, const Value*, Site*) {
-    return Value::of(env->nextvalue(operands[0].toAtom(*env->core), operands[1].asInt()));
+    const int32_t index = operands[1].asInt();
+    if (operands[0].isObject() && operands[0].object()->traits() == env->core->traits.doubleVector) {
+        const auto& numbers = static_cast<const DoubleVectorObject&>(*operands[0].object());
+        if (index > 0 && static_cast<uint32_t>(index) <= numbers.length())
+            return Value::loaded(numbers.get(index - 1));  // not by way of a box
+    }
+    return Value::of(env->nextvalue(operands[0].toAtom(*env->core), index));
 }
 
 // --- XML
