@@ -373,16 +373,25 @@ double elapsedMilliseconds() {
         .count();
 }
 
+constexpr int kRuns = 9;
+
+template <class Run>
+double timeOf(double (*clock)(), Run run) {
+    const double start = clock();
+    run();
+    return clock() - start;
+}
+
+double medianOf(std::vector<double> times) {
+    std::ranges::sort(times);
+    return times[times.size() / 2];
+}
+
 template <class Run>
 double median(double (*clock)(), Run run) {
     std::vector<double> times;
-    for (int i = 0; i < 9; ++i) {
-        const double start = clock();
-        run();
-        times.push_back(clock() - start);
-    }
-    std::sort(times.begin(), times.end());
-    return times[times.size() / 2];
+    for (int i = 0; i < kRuns; ++i) times.push_back(timeOf(clock, run));
+    return medianOf(times);
 }
 
 template <class Draw>
@@ -399,14 +408,24 @@ void paintHere(const Scene& scene, Canvas& c, int antialiasScale) {
     paintOnWhite(c, antialiasScale, [&] { scene.drawHere(scene, c); });
 }
 
-// Of the shapes that were drawn last.
-double paintingTime(Canvas& c, int antialiasScale) {
-    double time = 0;
-    paintOnWhite(c, antialiasScale, [&] {
-        c.addAgain();
-        time = median(elapsedMilliseconds, [&] { c.raster.paintThreaded(); });
+struct PaintingTimes {
+    double shared, alone;
+};
+
+// Of the shapes that were drawn last. The two take turns, so that neither has the warmer caches.
+PaintingTimes paintingTimes(Canvas& helped, Canvas& alone, int antialiasScale) {
+    std::vector<double> shared, single;
+    paintOnWhite(helped, antialiasScale, [&] {
+        helped.addAgain();
+        paintOnWhite(alone, antialiasScale, [&] {
+            alone.addAgain();
+            for (int i = 0; i < kRuns; ++i) {
+                shared.push_back(timeOf(elapsedMilliseconds, [&] { helped.raster.paintThreaded(); }));
+                single.push_back(timeOf(elapsedMilliseconds, [&] { alone.raster.paintThreaded(); }));
+            }
+        });
     });
-    return time;
+    return {medianOf(shared), medianOf(single)};
 }
 
 void paintCairo(const Scene& scene, cairo_t* cr) {
@@ -462,9 +481,9 @@ int main(int argc, char** argv) {
         printRatio(scene.name + ", cairo", here, there, 1);
         paintHere(scene, helped, scale);
         constexpr double kLarge = 10;  // milliseconds; smaller scenes are only not to become slower
-        const double shared = paintingTime(helped, scale), painted = paintingTime(alone, scale);
-        printRatio(scene.name + " painted on eight threads, on one", shared, painted,
-                   painted > kLarge ? 0.2 : 1);
+        const PaintingTimes painting = paintingTimes(helped, alone, scale);
+        printRatio(scene.name + " painted on eight threads, on one", painting.shared, painting.alone,
+                   painting.alone > kLarge ? 0.2 : 1);
         product *= here / there;
         ++count;
         if (folder.empty()) continue;

@@ -9,6 +9,11 @@ namespace {
 
 constexpr Rect kNoBounds = {INT32_MAX, 0, INT32_MAX, 0};
 
+Rect boundsOfBoth(const Rect& a, const Rect& b) {
+    return {std::min(a.xmin, b.xmin), std::max(a.xmax, b.xmax), std::min(a.ymin, b.ymin),
+            std::max(a.ymax, b.ymax)};
+}
+
 bool isInvisible(const FillColorRecord* fills) {
     if (!fills) return false;
     for (const FillColorRecord* f = fills; f; f = f->nextFill)
@@ -60,8 +65,7 @@ void Raster::setTarget(RasterTarget* target, const Rect* clip, int antialiasScal
 }
 
 void Raster::reset() {
-    const int blockShift = 3 + (scale_ >> 1);  // eight rows of pixels
-    table_.reset(clipSub_.ymin, std::max(clipSub_.ymax - clipSub_.ymin, 0), blockShift);
+    table_.reset(clipSub_.ymin, std::max(clipSub_.ymax - clipSub_.ymin, 0), scale_ >> 1);
     bounds_ = kNoBounds;
     isEmpty_ = true;
     hasEdges_ = false;
@@ -69,9 +73,9 @@ void Raster::reset() {
     gpuPass_ = nullptr;
 }
 
-void Raster::addEdgeList(RasterEdge* edges) {
+Rect Raster::addEdgeList(RasterEdge* edges) {
     const int32_t top = clipSub_.ymin, bottom = clipSub_.ymax;
-    Rect bounds = bounds_;
+    Rect bounds = {INT32_MAX, INT32_MIN, INT32_MAX, INT32_MIN};
     bool reachesClip = false;
     const RasterEdge* e = edges;
     for (; e && e->fill0; e = e->next) {
@@ -83,10 +87,14 @@ void Raster::addEdgeList(RasterEdge* edges) {
         table_.addEdge(*e);
         reachesClip = true;
     }
-    bounds_ = bounds;
-    if (e) return client->reportEdgeWithoutFill();
+    bounds_ = boundsOfBoth(bounds_, bounds);
+    if (e) {
+        client->reportEdgeWithoutFill();
+        return bounds;
+    }
     if (edges) hasEdges_ = true;
     if (reachesClip) isEmpty_ = false;
+    return bounds;
 }
 
 uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRecord* clip,
@@ -125,8 +133,9 @@ uint64_t Raster::addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRe
     if (std::adjacent_find(shapeFills_.begin(), shapeFills_.end(), isNotHigher) == shapeFills_.end())
         std::reverse(shapeFills_.begin(), shapeFills_.end());
     for (FillColorRecord* f : shapeFills_) table_.addFill(*f);
+    // Last: fills that were painted before still name the masks of that time.
+    table_.countShape(pixelsIn(addEdgeList(edges)), shapeFills_);
     shapeFills_.clear();
-    addEdgeList(edges);  // last: fills that were painted before still name the masks of that time
     return layerCounter_ += 0x10000;
 }
 
@@ -148,6 +157,14 @@ void Raster::setBackground(uint8_t blue, uint8_t green, uint8_t red) {
         e.cy = (e.y0 + e.y1) / 2;
     }
     addEdges(backgroundEdges_, &backgroundFill_, nullptr, nullptr);
+}
+
+int64_t Raster::pixelsIn(const Rect& bounds) const {
+    const int64_t width =
+                      std::min(bounds.xmax, clipSub_.xmax) - int64_t(std::max(bounds.xmin, clipSub_.xmin)),
+                  height =
+                      std::min(bounds.ymax, clipSub_.ymax) - int64_t(std::max(bounds.ymin, clipSub_.ymin));
+    return width > 0 && height > 0 ? width * height / (scale_ * scale_) : 0;
 }
 
 void Raster::scaleRectToSubpixels(Rect* r) const {

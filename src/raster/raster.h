@@ -37,7 +37,7 @@ class Raster {
     // that must cover it too. The shape becomes part of the innermost of `groups`, if any.
     uint64_t addEdges(RasterEdge* edges, FillColorRecord* fills, FillColorRecord* clip,
                       BlendGroupStack* groups);
-    void addEdgeList(RasterEdge* edges);             // more edges of fills that are added apart
+    Rect addEdgeList(RasterEdge* edges);             // more edges of fills that are added apart: their bounds
     uint64_t advanceLayer(BlendGroupStack* groups);  // takes a layer for something drawn by other means
 
     void setBackground(uint8_t blue, uint8_t green, uint8_t red);  // right after reset()
@@ -84,9 +84,10 @@ class Raster {
   private:
     friend class BandPainter;
 
-    Rect paintedArea() const;  // in sub-pixels, whole pixel rows and columns
+    int64_t pixelsIn(const Rect& bounds) const;  // inside the clip
+    Rect paintedArea() const;                    // in sub-pixels, whole pixel rows and columns
     Rect paintedPixels() const;
-    int countHelpers(const Rect& pixels) const;
+    int countHelpers(const Rect& pixels);
     std::vector<int32_t> bandBorders(int threads) const;
     void resetAfterPaint();
 

@@ -15,21 +15,36 @@ bool repeatsByRow(const FillColorRecord& fill) {
     });
 }
 
+// What a fill costs in nanoseconds: by the pixel where all samples of one are alike, as inside a shape, and
+// by the sample where edges cross the pixel.
+struct FillWork {
+    double pixel, sample;
+};
+
+FillWork workOf(const FillColorRecord& fill) {
+    if (fill.kind == kNoFill) return {0, 0};
+    if (fill.blendStack) return {1, 60};
+    if (fill.kind != kSolidFill) return {1, 12};
+    return fill.blendMode == kBlendOpaque ? FillWork{0, 0} : FillWork{0.5, 10};
+}
+
 }  // namespace
 
-void EdgeTable::reset(int32_t topRow, int32_t rowCount, int blockShift) {
+void EdgeTable::reset(int32_t topRow, int32_t rowCount, int pixelShift) {
     static std::atomic<uint32_t> lastPass = 0;
     pass_ = ++lastPass;
     topRow_ = topRow;
-    blockShift_ = blockShift;
-    blockCount_ = (rowCount >> blockShift) + 1;
+    pixelShift_ = pixelShift;
+    blockShift_ = pixelShift + kPixelRowsShift;
+    blockCount_ = (rowCount >> blockShift_) + 1;
     if (int(blocks_.size()) < blockCount_) blocks_.resize(blockCount_);
     for (int i = 0; i < blockCount_; ++i) {
         blocks_[i].edges.clear();
-        blocks_[i].endRow = INT32_MIN;
+        blocks_[i].endRow = blocks_[i].slantedEndRow = INT32_MIN;
     }
     listed_.clear();
-    crossings_ = slantedBits_ = 0;
+    crossings_[kUpright] = crossings_[kSlanted] = countedCrossings_ = 0;
+    copiedWork_ = otherWork_ = sampleWork_ = 0;
 }
 
 void EdgeTable::addFill(FillColorRecord& fill) {
@@ -77,17 +92,55 @@ void EdgeTable::prepare() {
     }
 }
 
-// Solid colours cost next to nothing by the pixel. Between upright edges most rows are copies.
-int64_t EdgeTable::estimateWork(int64_t pixels, int scale) const {
-    constexpr int64_t kCrossing = 25, kMostLayers = 12;
-    int64_t edges = 0, layers = 0;
-    for (int i = 0; i < blockCount_; ++i) edges += int64_t(blocks_[i].edges.size());
-    for (const ListedFill& fill : fills()) {
-        const bool isCopied = fill.repeatsByRow && !slantedBits_;
-        layers += fill.kind != kSolidFill && fill.kind != kNoFill && !isCopied;
+void EdgeTable::countShape(int64_t pixels, std::span<FillColorRecord* const> fills) {
+    FillWork dearest{0, 0};
+    bool isCopied = crossings_[kSlanted] == countedCrossings_;
+    countedCrossings_ = crossings_[kSlanted];
+    for (const FillColorRecord* fill : fills) {
+        const FillWork work = workOf(*fill);
+        dearest = {std::max(dearest.pixel, work.pixel), std::max(dearest.sample, work.sample)};
+        isCopied = isCopied && repeatsByRow(*fill);
     }
-    const int64_t crossings = slantedBits_ ? crossings_ : std::min(crossings_, 2 * edges * edges * scale);
-    return pixels / 8 + pixels * std::min(layers, kMostLayers) + crossings * kCrossing;
+    (isCopied ? copiedWork_ : otherWork_) += double(pixels) * dearest.pixel;
+    sampleWork_ += double(pixels) * dearest.sample;
+}
+
+void EdgeTable::findChangedRows() {
+    const int32_t lastSubRow = (1 << pixelShift_) - 1;
+    auto mark = [&](int32_t row) {  // a change inside a pixel row changes the next one too
+        for (const int32_t changed : {row, row + lastSubRow}) {
+            const int pixelRow = (std::max(changed, topRow_) - topRow_) >> pixelShift_;
+            const int block = pixelRow >> kPixelRowsShift;
+            if (block < blockCount_)
+                blocks_[block].changedRows |= 1 << (pixelRow & ((1 << kPixelRowsShift) - 1));
+        }
+    };
+    for (int i = 0; i < blockCount_; ++i) blocks_[i].changedRows = 0;
+    int32_t slantedEndRow = INT32_MIN;
+    for (int i = 0; i < blockCount_; ++i) {
+        Block& block = blocks_[i];
+        slantedEndRow = std::max(slantedEndRow, block.slantedEndRow);
+        if (slantedEndRow > firstRowOf(i)) {
+            block.changedRows = 0xFF;
+            continue;
+        }
+        for (const FiledEdge& edge : block.edges) {
+            mark(edge.y0);
+            mark(edge.y1);
+        }
+    }
+}
+
+// Where a slanted edge crosses a row, the samples of some pixels are put together from all layers there.
+int64_t EdgeTable::estimateWork(const Rect& pixels) const {
+    constexpr double kPixel = 0.125, kCrossing = 25, kMostSampleWork = 1000;
+    int changedRows = 0;
+    for (int i = 0; i < blockCount_; ++i) changedRows += changedRowsIn(i);
+    const double rows = pixels.height(), count = rows * pixels.width();
+    const double changed = std::min(changedRows / rows, 1.0);
+    const double sampled = std::min(sampleWork_ / count, kMostSampleWork);
+    return int64_t(count * kPixel + otherWork_ + double(crossings_[kSlanted]) * (kCrossing + sampled) +
+                   changed * (copiedWork_ + double(crossings_[kUpright]) * kCrossing));
 }
 
 void EdgeTable::sortFills() {

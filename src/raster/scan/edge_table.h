@@ -1,7 +1,9 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "foundation/geometry/rect.h"
@@ -53,17 +55,23 @@ class EdgeTable {
     struct Block {
         std::vector<FiledEdge> edges;  // as they came
         int32_t endRow;                // the first row that none of them reaches
+        int32_t slantedEndRow;         // or none that is not upright
+        uint8_t changedRows;           // a bit for each row of pixels, the first one lowest
     };
 
-    // Blocks are 1 << blockShift rows high.
-    void reset(int32_t topRow, int32_t rowCount, int blockShift);
+    // Pixels are 1 << pixelShift rows high.
+    void reset(int32_t topRow, int32_t rowCount, int pixelShift);
 
     void addEdge(const RasterEdge& edge);  // between the top row and the last one
     void addFill(FillColorRecord& fill);   // again after each change of the record
     void prepare();                        // before painting
 
-    // Roughly how many nanoseconds one thread needs for that many pixels, each `scale` rows high.
-    int64_t estimateWork(int64_t pixels, int scale) const;
+    // How long will it take? A shape counts, after its edges, with the pixels that it may cover and the
+    // dearest of its fills. Rows between upright edges are copies of the row above; the others are changed.
+    void countShape(int64_t pixels, std::span<FillColorRecord* const> fills);
+    void findChangedRows();
+    int changedRowsIn(int block) const { return std::popcount(blocks_[block].changedRows); }
+    int64_t estimateWork(const Rect& pixels) const;  // roughly the nanoseconds of one thread
 
     int32_t blockRows() const { return 1 << blockShift_; }
     int blockOf(int32_t row) const { return (std::max(row, topRow_) - topRow_) >> blockShift_; }
@@ -84,8 +92,10 @@ class EdgeTable {
     void describe(uint32_t number);
     void sortFills();
 
+    static constexpr int kPixelRowsShift = 3;  // a block has eight rows of pixels
+
     int32_t topRow_ = 0;
-    int blockShift_ = 0;
+    int pixelShift_ = 0, blockShift_ = 0;
     std::vector<Block> blocks_;  // the first blockCount_ of them; the others keep their memory
     int blockCount_ = 0;
     std::vector<ListedFill> listed_;  // as they came, which as a rule is their order
@@ -95,9 +105,12 @@ class EdgeTable {
     std::vector<uint8_t> traits_;
     std::vector<ColorQuad> plainColors_;
     std::vector<uint32_t> maskedEnds_;
-    int64_t crossings_ = 0;    // of edges with rows
-    int32_t slantedBits_ = 0;  // 0: all edges are upright
-    uint32_t pass_ = 0;        // marks the fills that are listed here
+    enum Slope { kUpright, kSlanted };
+    int64_t crossings_[2] = {};     // of edges with rows, by Slope
+    int64_t countedCrossings_ = 0;  // of the slanted edges of shapes that are counted
+    // Nanoseconds for all pixels: in shapes whose rows may be copies, in others, and for a sample of each.
+    double copiedWork_ = 0, otherWork_ = 0, sampleWork_ = 0;
+    uint32_t pass_ = 0;  // marks the fills that are listed here
 };
 
 [[gnu::always_inline]] inline void EdgeTable::addEdge(const RasterEdge& e) {
@@ -108,10 +121,11 @@ class EdgeTable {
     const uint32_t fill0 = numberOf(e.fill0),
                    fill1 = effect == FiledEdge::kTogglesBoth ? numberOf(e.fill1) : 0;
     const bool straight = e.straight || e.y1 - e.y0 > RasterEdge::kMaxCurveRows;
-    crossings_ += std::min(e.y1 - e.y0, firstRowOf(blockCount_) - topRow_);
-    slantedBits_ |= e.x0 ^ e.x1;
+    const Slope slope = e.x0 == e.x1 ? kUpright : kSlanted;
+    crossings_[slope] += std::min(e.y1 - e.y0, firstRowOf(blockCount_) - topRow_);
     Block& block = blocks_[blockOf(e.y0)];
     block.endRow = std::max(block.endRow, e.y1);
+    block.slantedEndRow = std::max(block.slantedEndRow, slope == kSlanted ? e.y1 : INT32_MIN);
     FiledEdge& filed = block.edges.emplace_back();
     filed = {e.x0, e.y0, e.cx, e.cy, e.x1, e.y1, fill0, fill1, effect, straight};
     // The threads that painted the last picture still hold this memory; claim it before it is needed.

@@ -23,23 +23,27 @@ Rect Raster::paintedPixels() const {
 }
 
 // Sharing has a cost of its own, which two shares do not make up for.
-int Raster::countHelpers(const Rect& pixels) const {
-    if (!workers_) return 0;
-    const int64_t shares =
-        table_.estimateWork(int64_t(pixels.width()) * pixels.height(), scale_) / workPerThread;
+int Raster::countHelpers(const Rect& pixels) {
+    if (!workers_ || pixels.xmin >= pixels.xmax) return 0;
+    table_.findChangedRows();
+    const int64_t shares = table_.estimateWork(pixels) / workPerThread;
     return shares < 3 ? 0
                       : workers_->dispatch(int(std::min<int64_t>(shares - 1, WorkerPool::kMaxWorkers)),
                                            nullptr, false);
 }
 
-// Bands get lower and lower, so that all threads are done at about the same time although rows differ in
-// cost. Each begins with a block of the edge table.
+// Bands get smaller and smaller, so that all threads are done at about the same time although rows differ in
+// cost. Copied rows cost nearly nothing. Each band begins with a block of the edge table.
 std::vector<int32_t> Raster::bandBorders(int threads) const {
     const Rect area = paintedArea();
     std::vector<int32_t> borders = {area.ymin};
     const int endBlock = table_.blockOf(area.ymax - 1) + 1, shares = threads == 1 ? 1 : 2 * threads;
-    for (int block = table_.blockOf(area.ymin); block < endBlock;) {
-        block += (endBlock - block + shares - 1) / shares;
+    auto costOf = [this](int block) { return std::max(table_.changedRowsIn(block), 1); };
+    int block = table_.blockOf(area.ymin), left = 0;
+    for (int i = block; i < endBlock; ++i) left += costOf(i);
+    while (block < endBlock) {
+        for (const int next = left - (left + shares - 1) / shares; left > next; ++block)
+            left -= costOf(block);
         borders.push_back(std::min(table_.firstRowOf(block), area.ymax));
     }
     return borders;
