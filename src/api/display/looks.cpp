@@ -86,7 +86,7 @@ void Natives::set_blendShader(NativeCall& call, DisplayObjectObject* self, Shade
         std::shared_ptr<const ShaderProgram> program;
         std::vector<std::shared_ptr<DrawnBitmap>> textures;
     };
-    const auto blend = std::make_shared<Blend>(std::move(program), followTextures(*value, *object));
+    const auto blend = std::make_shared<Blend>(Blend{std::move(program), followTextures(*value, *object)});
     object->setBlendShader({blend, blend->program.get()});
     object->setBlendMode(kBlendShader);
     changedByScript(*object);

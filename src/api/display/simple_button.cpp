@@ -68,7 +68,7 @@ void SimpleButtonObject::buildStates(const ButtonCharacter& definition) {
     if (records->damaged()) top.throwVerifyError(ErrorId::kCorruptKob);
 
     for (const auto& [use, field] : kStates) {
-        const auto isOfState = [use](const Part& part) { return part.use == use; };
+        const auto isOfState = [use = use](const Part& part) { return part.use == use; };
         if (std::ranges::count_if(*parts, isOfState) == 1) {
             this->*field = std::ranges::find_if(*parts, isOfState)->object.get();
             continue;

@@ -7,9 +7,12 @@
 #include "display/display_object.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
+#include "platform/headless/headless.h"
+#include "platform/shell/file_system.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/shape_reader.h"
+#include "tests/support/movie_mutation.h"
 
 namespace {
 
@@ -30,7 +33,11 @@ void lookThrough(MovieThread& movie) {
 }
 
 void playMovie(const uint8_t* data, size_t size) {
+    constexpr int kPatience = 20;     // ms that a script may take, whatever the movie asks for
+    static PlatformFileSystem files;  // scripts may open some
     static PlayerGlobals globals;
+    static const bool isReady = (globals.init(files), true);
+    if (!isReady) return;
     Player player(&globals);
     MovieThread& movie = *player.rootMovie;
     const size_t piece = size ? 1 + data[size - 1] * 7 : 1;
@@ -38,6 +45,7 @@ void playMovie(const uint8_t* data, size_t size) {
     for (size_t at = 0; at < size; at += piece) {
         const size_t count = std::min(piece, size - at);
         const std::vector<uint8_t> copy(data + at, data + at + count);  // ends where the piece ends
+        player.scriptTimeout = kPatience;
         movie.pushData(copy.data(), static_cast<uint32_t>(count));
         movie.step();
         player.badContent =
@@ -57,7 +65,12 @@ void playMovie(const uint8_t* data, size_t size) {
 
 }  // namespace
 
+extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t maxSize, unsigned seed) {
+    return mutateMovie(data, size, maxSize, seed, [](int) { return true; });
+}
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    host::useRealClock(true);
     runOnScriptThread([=] { playMovie(data, size); });
     return 0;
 }

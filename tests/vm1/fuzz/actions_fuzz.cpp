@@ -1,9 +1,6 @@
 // Movies with scripts, played for some frames. Most mutations change the code of one script and leave the
 // movie around it whole.
-#include <algorithm>
 #include <cstdint>
-#include <cstring>
-#include <vector>
 
 #include "bitmap/cache/cached_picture.h"
 #include "foundation/player_globals.h"
@@ -13,14 +10,10 @@
 #include "platform/shell/file_system.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
-#include "player/movie/tags.h"
+#include "tests/support/movie_mutation.h"
 #include "vm1/ork1_machine.h"
 
-extern "C" size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t maxSize);
-
 namespace {
-
-constexpr uint32_t kHeader = 8;
 
 void playMovie(const uint8_t* data, uint32_t size) {
     static PlatformFileSystem files;  // for stored objects
@@ -43,39 +36,11 @@ void playMovie(const uint8_t* data, uint32_t size) {
     }
 }
 
-struct Stretch {
-    uint32_t start, length;
-};
-
-// Where the code lies in the tags up to `end`. Code of clip events is left to the other mutations.
-void findScripts(TagReader tags, std::vector<Stretch>* out) {
-    for (int code; (code = tags.readTagHeader(tags.end)) > kTagEnd; tags.position = tags.tagEnd) {
-        TagReader body = tags.tagBody();
-        if (code == kTagSprite && body.remaining() > 4) {
-            body.position += 4;
-            findScripts(body, out);
-        } else if (code == kTagDoAction && body.remaining()) {
-            out->push_back({body.position, body.remaining()});
-        }
-    }
-}
-
 }  // namespace
 
+// Code of clip events is left to the mutations of whole files.
 extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t maxSize, unsigned seed) {
-    std::vector<Stretch> scripts;
-    TagReader tags(data, kHeader, uint32_t(size));
-    Rect frame;
-    tags.readRect(&frame);
-    tags.position += 4;  // frame rate and count
-    if (size > kHeader && tags.position < size) findScripts(tags, &scripts);
-    if (scripts.empty() || seed % 8 == 0) return LLVMFuzzerMutate(data, size, maxSize);
-    const Stretch script = scripts[seed / 8 % scripts.size()];
-    std::vector<uint8_t> code(data + script.start, data + script.start + script.length);
-    code.resize(LLVMFuzzerMutate(code.data(), code.size(), code.size()));
-    code.resize(script.length);  // a shorter one ends with zeros, which end the list
-    std::copy(code.begin(), code.end(), data + script.start);
-    return size;
+    return mutateMovie(data, size, maxSize, seed, [](int tag) { return tag == kTagDoAction; });
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
