@@ -99,7 +99,7 @@ Atom TypedVectorObject<T>::getUintProperty(uint32_t index) {
 
 template <class T>
 void TypedVectorObject<T>::setUintProperty(uint32_t index, Atom value) {
-    if (index > length()) throwOutOfRange(index);
+    if (index > length() || (index == length() && fixed)) throwOutOfRange(index);
     set(index, toElement(value));
 }
 

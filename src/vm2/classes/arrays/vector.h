@@ -40,6 +40,7 @@ class TypedVectorObject : public ScriptObject {
         if (uint64_t(index) >= length()) return append(index, element);
         elements.set(uint32_t(index), element);
     }
+    [[noreturn]] void throwOutOfRange(int64_t index) const;
     // `inserted` are of the element type and do not lie in this vector; the range lies inside it.
     void splice(uint32_t at, uint32_t deleteCount, std::span<const T> inserted);
 
@@ -66,7 +67,6 @@ class TypedVectorObject : public ScriptObject {
 
   private:
     void append(int64_t index, T element);
-    [[noreturn]] void throwOutOfRange(int64_t index) const;
 };
 
 class IntVectorObject final : public TypedVectorObject<int32_t> {

@@ -46,6 +46,7 @@ struct VectorMethods {
 
     static uint32_t unshift(Vector* self, Rest values) {
         if (!values.empty()) {
+            self->checkNotFixed();
             const Vector* front = converted(self, values);
             const GCKeep keep(front);
             self->splice(0, 0, front->elements.view());
@@ -81,7 +82,12 @@ struct VectorMethods {
             const auto* vector =
                 static_cast<Vector*>(self->toplevel().coerce(other, self->traits()).object());
             if (!vector) self->toplevel().throwNullError(other);
-            result->elements.append(vector->elements.view());
+            if (vector->traits() == self->traits()) {
+                result->elements.append(vector->elements.view());
+            } else {  // what was never stored reads differently there
+                for (uint32_t index = 0; index < vector->length(); ++index)
+                    result->elements.push(vector->get(index));
+            }
         }
         return result;
     }

@@ -118,6 +118,11 @@ void setByIndex(MethodEnv* env, ScriptObject& object, uint32_t index, Value valu
     }
 }
 
+// Of a vector that does not hold numbers: the negative index of an int.
+[[noreturn]] void throwOutOfRange(const ScriptObject& vector, uint64_t index) {
+    static_cast<const ObjectVectorObject&>(vector).throwOutOfRange(static_cast<int64_t>(index));
+}
+
 // Can the text only name a dynamic property of a plain object? The site remembers that about the type.
 bool namesDynamicProperty(const ScriptObject& object, const String* name, Site& site) {
     Traits* type = object.traits();
@@ -266,8 +271,9 @@ Multiname completeName(MethodEnv* env, const Site& site, const Value* parts) {
 Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
     if (object.isObject()) [[likely]] {
         ScriptObject& target = *object.object();
-        if (const uint64_t index = indexOf(key); index <= UINT32_MAX)
-            return getByIndex(*env->core, target, static_cast<uint32_t>(index));
+        const uint64_t index = indexOf(key);
+        if (index <= UINT32_MAX) return getByIndex(*env->core, target, static_cast<uint32_t>(index));
+        if (site->indexesVector) throwOutOfRange(target, index);
         if (key.isString()) {
             key = Value::of(env->core->internString(key.string()));
             if (namesDynamicProperty(target, key.string(), *site)) {
@@ -282,8 +288,9 @@ Value getElement(MethodEnv* env, Value object, Value key, Site* site) {
 void setElement(MethodEnv* env, Value object, Value key, Value value, Site* site) {
     if (object.isObject()) [[likely]] {
         ScriptObject& target = *object.object();
-        if (const uint64_t index = indexOf(key); index <= UINT32_MAX)
-            return setByIndex(env, target, static_cast<uint32_t>(index), value);
+        const uint64_t index = indexOf(key);
+        if (index <= UINT32_MAX) return setByIndex(env, target, static_cast<uint32_t>(index), value);
+        if (site->indexesVector) throwOutOfRange(target, index);
         if (key.isString()) {
             key = Value::of(env->core->internString(key.string()));
             if (namesDynamicProperty(target, key.string(), *site)) {

@@ -45,6 +45,7 @@ struct Site : Shortcut {
     Multiname name;
     uint32_t count = 0;  // of arguments or elements; for finddef the multiname's index
     uint32_t scopeDepth = 0, withBase = 0;
+    bool indexesVector = false;  // by the static types: a negative key is out of range, and no name
     Member<MethodInfo> method;
 
     // Of the newest site of a method that is called with Values often: it stands for all those callers.

@@ -42,6 +42,13 @@ Traits* Verifier::typedElementOf(const Multiname& name, uint32_t object) const {
     return type == types_.doubleVector ? types_.number : nullptr;
 }
 
+Site* Verifier::newElementSite(const Multiname& name, uint32_t object) {
+    Site* site = newSite(name);
+    const Traits* type = state_[object].traits;
+    site->indexesVector = state_[object + 1].isInteger() && type && type->isSubtypeOf(types_.objectVector);
+    return site;
+}
+
 void Verifier::getProperty(const Multiname& name, uint32_t operands) {
     const uint32_t object = below(operands);
     Traits* owner = state_[object].traits;
@@ -54,7 +61,7 @@ void Verifier::getProperty(const Multiname& name, uint32_t operands) {
         nullCheck(object);
         sink_.emitGetTypedElement(object, element->rep);
     } else if (isElementName(name)) {
-        sink_.emitGetElement(newSite(name), object);
+        sink_.emitGetElement(newElementSite(name, object), object);
     } else if (name.isRuntime()) {
         sink_.emitLate(LateOp::kGetProperty, newSite(name), object, operands);
     } else {
@@ -83,7 +90,7 @@ void Verifier::setProperty(bool initializes) {
     } else if (initializes) {
         sink_.emitLate(LateOp::kInitProperty, newSite(name), object, operands);
     } else if (isElementName(name)) {
-        sink_.emitSetElement(newSite(name), object);
+        sink_.emitSetElement(newElementSite(name, object), object);
     } else if (name.isRuntime()) {
         sink_.emitLate(LateOp::kSetProperty, newSite(name), object, operands);
     } else {

@@ -162,6 +162,7 @@ class Verifier {
     Binding bindingOf(Traits* type, const Multiname& name);
     bool isElementName(const Multiname& name) const;
     Traits* typedElementOf(const Multiname& name, uint32_t object) const;
+    Site* newElementSite(const Multiname& name, uint32_t object);
     void getProperty(const Multiname& name, uint32_t operands);
     void setProperty(bool initializes);
     void getSuper();
