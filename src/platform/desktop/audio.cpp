@@ -2,11 +2,14 @@
 
 #include <alsa/asoundlib.h>
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <future>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <span>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -16,7 +19,22 @@ namespace host {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// Each thread has its own share of it: a sound server that hangs may hold the first beyond the end.
+// Talks to the sound server. One that hangs holds this thread, beyond the end if need be, and nobody else. So
+// what the two work on is shared.
+class ServerThread {
+  public:
+    explicit ServerThread(std::packaged_task<void()> work)
+        : end_(work.get_future()), thread_(std::move(work)) {}
+    ~ServerThread() {
+        const bool hasEnded = end_.wait_for(1s) == std::future_status::ready;
+        hasEnded ? thread_.join() : thread_.detach();
+    }
+
+  private:
+    std::future<void> end_;
+    std::thread thread_;
+};
+
 struct Playing {
     int blockFrames() const { return rate / 100; }
     size_t blockBytes() const { return size_t(blockFrames() * channels * bits / 8); }
@@ -37,12 +55,24 @@ struct Playing {
 
 struct AudioOutput {
     std::shared_ptr<Playing> playing;
-    std::future<void> end;
-    std::thread thread, standIn;
+    ServerThread player;
+    std::thread standIn;
+};
+
+struct Recording {
+    enum class State { kOpening, kOpen, kGone };
+
+    int rate;
+    std::mutex lock = {};  // for what follows
+    std::condition_variable changed = {};
+    State state = State::kOpening;
+    bool isClosing = false;
+    std::vector<int16_t> samples = {};  // to be read before more are taken from the device
 };
 
 struct AudioInput {
-    snd_pcm_t* device;
+    std::shared_ptr<Recording> recording;
+    ServerThread recorder;
 };
 
 namespace {
@@ -142,6 +172,10 @@ struct Recorder {
     std::string id, name;
 };
 
+Recorder defaultRecorder() {
+    return {"default", "Default"};
+}
+
 // The default, then each card's devices. A machine without any has no default either.
 std::vector<Recorder> findRecorders() {
     snd_lib_error_set_handler(ignoreMessage);
@@ -162,17 +196,80 @@ std::vector<Recorder> findRecorders() {
     snd_pcm_t* device = nullptr;
     if (snd_pcm_open(&device, "default", SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK) == 0)
         snd_pcm_close(device);
-    if (device || !found.empty()) found.insert(found.begin(), {"default", "Default"});
+    if (device || !found.empty()) found.insert(found.begin(), defaultRecorder());
     return found;
+}
+
+constexpr auto kInputPatience = 500ms;  // a movie may wait
+
+// Nothing: the sound server hangs. It is not asked again before it has answered.
+std::optional<std::vector<Recorder>> askForRecorders() {
+    static std::mutex lock;
+    static std::shared_future<std::vector<Recorder>> lastAnswer;
+    static Clock::time_point asked;
+    std::unique_lock guard(lock);
+    if (!lastAnswer.valid() || lastAnswer.wait_for(0s) == std::future_status::ready) {
+        std::packaged_task<std::vector<Recorder>()> search(findRecorders);
+        lastAnswer = search.get_future();
+        asked = Clock::now();
+        std::thread(std::move(search)).detach();
+    }
+    const auto answer = lastAnswer;
+    const Clock::time_point end = asked + kInputPatience;
+    guard.unlock();
+    if (answer.wait_until(end) != std::future_status::ready) return std::nullopt;
+    return answer.get();
+}
+
+snd_pcm_t* openRecorder(const std::string& id, int rate) {
+    snd_pcm_t* device = nullptr;
+    if (snd_pcm_open(&device, id.c_str(), SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK) < 0) return nullptr;
+    if (snd_pcm_set_params(device, SND_PCM_FORMAT_S16_LE, SND_PCM_ACCESS_RW_INTERLEAVED, 1, unsigned(rate), 1,
+                           2 * kBufferMicroseconds) == 0 &&
+        snd_pcm_start(device) == 0) {
+        return device;
+    }
+    snd_pcm_close(device);
+    return nullptr;
+}
+
+// The count of samples: 0 when none came in time, -1 when the device is gone.
+int readRecorder(snd_pcm_t* device, std::span<int16_t> samples) {
+    constexpr int kWaitMs = 10;
+    snd_pcm_wait(device, kWaitMs);
+    const auto result = int(snd_pcm_readi(device, samples.data(), samples.size()));
+    if (result >= 0 || result == -EAGAIN) return std::max(result, 0);
+    // Whoever comes late has lost some samples, and goes on with the newest.
+    if (snd_pcm_recover(device, result, 1) < 0) return -1;
+    snd_pcm_start(device);
+    return 0;
+}
+
+void record(const std::shared_ptr<Recording>& input, const std::string& id) {
+    using enum Recording::State;
+    std::vector<int16_t> piece(size_t(input->rate / 100));
+    snd_pcm_t* const device = openRecorder(id, input->rate);
+    std::unique_lock guard(input->lock);
+    input->state = device ? kOpen : kGone;
+    input->changed.notify_all();
+    while (input->state == kOpen && !input->isClosing) {
+        guard.unlock();
+        const int count = readRecorder(device, piece);
+        guard.lock();
+        if (count < 0) input->state = kGone;
+        input->samples.assign(piece.begin(), piece.begin() + std::max(count, 0));
+        input->changed.notify_all();
+        input->changed.wait(guard, [&] { return input->samples.empty() || input->isClosing; });
+    }
+    guard.unlock();
+    if (device) snd_pcm_close(device);
 }
 
 }  // namespace
 
 AudioOutput* openAudioOutput(int rate, int channels, int bits, AudioPull pull, void* arg) {
     const auto playing = std::make_shared<Playing>(rate, channels, bits, pull, arg);
-    std::packaged_task<void()> task([playing] { run(playing); });
-    std::future<void> end = task.get_future();
-    return new AudioOutput{playing, std::move(end), std::thread(std::move(task)),
+    return new AudioOutput{playing, ServerThread(std::packaged_task<void()>([playing] { run(playing); })),
                            std::thread([playing] { standIn(playing); })};
 }
 
@@ -184,46 +281,53 @@ void closeAudioOutput(AudioOutput* output) {
     }
     output->playing->closing.notify_one();
     output->standIn.join();
-    const bool hasEnded = output->end.wait_for(1s) == std::future_status::ready;
-    hasEnded ? output->thread.join() : output->thread.detach();
     delete output;
 }
 
 std::vector<std::string> audioInputs() {
     std::vector<std::string> names;
-    for (const Recorder& recorder : findRecorders()) names.push_back(recorder.name);
+    for (const Recorder& recorder : askForRecorders().value_or(std::vector{defaultRecorder()}))
+        names.push_back(recorder.name);
     return names;
 }
 
 AudioInput* openAudioInput(int index, int rate) {
-    const std::vector<Recorder> recorders = findRecorders();
-    snd_pcm_t* device = nullptr;
-    if (size_t(index) >= recorders.size() ||
-        snd_pcm_open(&device, recorders[index].id.c_str(), SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK) < 0) {
-        return nullptr;
-    }
-    if (snd_pcm_set_params(device, SND_PCM_FORMAT_S16_LE, SND_PCM_ACCESS_RW_INTERLEAVED, 1, unsigned(rate), 1,
-                           2 * kBufferMicroseconds) == 0 &&
-        snd_pcm_start(device) == 0) {
-        return new AudioInput{device};
-    }
-    snd_pcm_close(device);
+    const auto recorders = askForRecorders();
+    if (!recorders || size_t(index) >= recorders->size()) return nullptr;
+    const auto recording = std::make_shared<Recording>(rate);
+    std::packaged_task<void()> task(
+        [recording, id = (*recorders)[size_t(index)].id] { record(recording, id); });
+    auto* const input = new AudioInput{recording, ServerThread(std::move(task))};
+    std::unique_lock guard(recording->lock);
+    recording->changed.wait_for(guard, kInputPatience,
+                                [&] { return recording->state != Recording::State::kOpening; });
+    const bool isOpen = recording->state == Recording::State::kOpen;
+    guard.unlock();
+    if (isOpen) return input;
+    closeAudioInput(input);
     return nullptr;
 }
 
 void closeAudioInput(AudioInput* input) {
-    snd_pcm_close(input->device);
+    {
+        const std::lock_guard guard(input->recording->lock);
+        input->recording->isClosing = true;
+    }
+    input->recording->changed.notify_all();
     delete input;
 }
 
 int readAudioInput(AudioInput* input, int16_t* samples, int count, int waitMs) {
-    snd_pcm_wait(input->device, waitMs);
-    const auto result = int(snd_pcm_readi(input->device, samples, snd_pcm_uframes_t(count)));
-    if (result >= 0 || result == -EAGAIN) return std::max(result, 0);
-    // Whoever comes late has lost some samples, and goes on with the newest.
-    if (snd_pcm_recover(input->device, result, 1) < 0) return -1;
-    snd_pcm_start(input->device);
-    return 0;
+    Recording& recording = *input->recording;
+    std::unique_lock guard(recording.lock);
+    const auto isGone = [&] { return recording.state == Recording::State::kGone; };
+    recording.changed.wait_for(guard, std::chrono::milliseconds(waitMs),
+                               [&] { return !recording.samples.empty() || isGone(); });
+    count = std::min(count, int(recording.samples.size()));
+    std::copy_n(recording.samples.begin(), count, samples);
+    recording.samples.erase(recording.samples.begin(), recording.samples.begin() + count);
+    recording.changed.notify_all();
+    return count || !isGone() ? count : -1;
 }
 
 }  // namespace host

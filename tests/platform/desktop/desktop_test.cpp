@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <numeric>
 #include <thread>
 
 #include "platform/host/audio.h"
@@ -303,6 +304,35 @@ TEST_F(Desktop, ASoundServerThatHangsHoldsNobodyUp) {
     const int heard = frames;
     for (char samples[65536]; read(unread, samples, sizeof samples) == sizeof samples;) continue;
     EXPECT_EQ(frames, heard);
+}
+
+TEST_F(Desktop, AMicrophoneThatHangsHoldsNobodyUp) {
+    // To open it waits until somebody writes into its pipe.
+    const std::string folder = host::folder(host::Folder::Temporary), pipe = folder + "/spoken";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    std::ofstream(folder + "/waits.conf")
+        << "pcm.default { type file slave.pcm { type null } file \"/dev/null\" infile \"" << pipe
+        << "\" format raw }";
+    setenv("ALSA_CONFIG_PATH", (folder + "/waits.conf").c_str(), 1);
+    const uint64_t start = host::microseconds();
+    EXPECT_EQ(host::audioInputs(), Lines{"Default"});
+    EXPECT_EQ(host::openAudioInput(0, 8000), nullptr);
+    EXPECT_LT(host::microseconds() - start, 5'000'000u);
+
+    const int speaker = open(pipe.c_str(), O_WRONLY);
+    host::AudioInput* input = nullptr;
+    ASSERT_TRUE(runUntil([&] { return input || (input = host::openAudioInput(0, 8000)); }));
+    std::vector<int16_t> spoken(800), heard(800);
+    std::iota(spoken.begin(), spoken.end(), int16_t(-400));
+    EXPECT_EQ(write(speaker, spoken.data(), 1600), 1600);
+    int count = 0;
+    EXPECT_TRUE(runUntil([&] {
+        if (count < 800) count += host::readAudioInput(input, &heard[size_t(count)], 800 - count, 10);
+        return count == 800;
+    }));
+    EXPECT_EQ(heard, spoken);
+    host::closeAudioInput(input);
+    close(speaker);
 }
 
 struct Promise : host::ClipboardSource {
