@@ -13,11 +13,13 @@ Point scrollOf(const DisplayObject* object) {
 
 namespace {
 
-// The flat part of the way from an object to the stage. It ends there, or at the nearest object in space.
+// The flat part of the way from an object to the stage, or to an object around it. It ends there, or at the
+// nearest object in space.
 struct FlatWay {
-    FlatWay(const Player& player, DisplayObject* object) {
+    FlatWay(const Player& player, DisplayObject* object, const DisplayObject* around = nullptr) {
         matrix.setIdentity(player.version8RulesApply());
-        for (; object && object != player.displayList.stageRoot; object = object->parent) {
+        for (; object && object != around && object != player.displayList.stageRoot;
+             object = object->parent) {
             if (object->has3DTransform()) {
                 plane = object;
                 break;
@@ -65,6 +67,24 @@ void stageToLocal(DisplayObject& object, Point* point) {
     if (way.plane) *point = rounded(way.place().pointFromStage(*way.plane, exact(*point)));
     Matrix toLocal;
     if (way.matrix.invert(&toLocal)) toLocal.transformPoint(*point, point);
+}
+
+void localToSpaceAround(DisplayObject& object, DisplayObject& around, Point* point) {
+    const FlatWay way(object.player(), &object, &around);
+    if (!way.plane) return way.matrix.transformPoint(*point, point);
+    localToStage(object, point);
+    stageToLocal(around, point);
+}
+
+void spaceAroundToLocal(DisplayObject& object, DisplayObject& around, Point* point) {
+    const FlatWay way(object.player(), &object, &around);
+    Matrix toLocal;
+    if (way.plane) {
+        localToStage(around, point);
+        stageToLocal(object, point);
+    } else if (way.matrix.invert(&toLocal)) {
+        toLocal.transformPoint(*point, point);
+    }
 }
 
 void includeBounds(DisplayObject& object, DisplayObject* space, bool excludeStrokes, Rect* out) {

@@ -10,7 +10,10 @@ class DisplayObject;
 // stage lies in its window does not count.
 void localToStage(DisplayObject& object, Point* point);
 void stageToLocal(DisplayObject& object, Point* point);  // unchanged when the object has no extent
-Rect boundsOnStage(DisplayObject& object);               // with all that is in it, strokes included
+// The same up to an object around it, as if that were the stage.
+void localToSpaceAround(DisplayObject& object, DisplayObject& around, Point* point);
+void spaceAroundToLocal(DisplayObject& object, DisplayObject& around, Point* point);
+Rect boundsOnStage(DisplayObject& object);  // with all that is in it, strokes included
 // Adds them as they are seen in the space of another object; null: on the stage.
 void includeBounds(DisplayObject& object, DisplayObject* space, bool excludeStrokes, Rect* out);
 Matrix flatMatrixToStage(DisplayObject& object);  // only as far as the nearest object in space

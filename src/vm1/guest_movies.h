@@ -26,3 +26,10 @@ inline DisplayObject* levelSeenFrom(DisplayObject* clip, int32_t level) {
     const MovieThread* movie = clip->player().findLevel(level);
     return movie ? movie->displayObject.get() : nullptr;
 }
+
+// The main movie of the scripts of a clip, which may have left its place; null: of the player.
+inline MovieThread& mainMovieSeenFrom(const TimelineThread* clip, const Player& player) {
+    DisplayObject* guest = clip ? guestAround(clip->displayObject) : nullptr;
+    if (!guest && clip) guest = guestAround(clip->movie->displayObject);
+    return guest ? *guest->timeline->movie : *player.rootMovie;
+}

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "display/action_queue.h"
 #include "foundation/strings/byte_text.h"
 #include "player/calls/debug.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/guest_movies.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/ork1_machine.h"
 
@@ -128,6 +130,13 @@ Ork1Object* Ork1Object::resolveWrapped() const {
 
 // --- Clip handles
 
+// The clip whose code runs; null: none does.
+static TimelineThread* runningClip(const Player& player) {
+    const Ork1ActionContext* context = player.displayList.currentContext;
+    if (!context) return nullptr;
+    return context->function ? context->body.timeline : context->target;
+}
+
 ClipHandle* Ork1Object::clipHandle() {
     if (!ext->holdingHandle) ensureExtension().holdingHandle = gcNew<ClipHandle>(GC::of(this), 0, this, true);
     return ext->holdingHandle;
@@ -162,7 +171,7 @@ Ork1Object* ClipHandle::resolve(bool skipCheck) {
     auto* target = target_ ? static_cast<Ork1Object*>(target_->get()) : nullptr;
     // Another clip at the same place takes over, even while scripts still hold the old one's object.
     if (path_ && !(target && target->getDisplayObject())) {
-        MovieThread* root = player.rootMovie;
+        MovieThread* root = player.rootMovie ? &mainMovieSeenFrom(runningClip(player), player) : nullptr;
         Ork1Object* successor =
             root && root->displayObject && root->scriptObject
                 ? player.ork1->resolveTargetPath(root->scriptObject, path_, Ork1Machine::kNoMembers)

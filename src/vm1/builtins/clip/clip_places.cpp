@@ -8,6 +8,7 @@
 #include "player/movie/movie_thread.h"
 #include "raster/raster.h"
 #include "vm1/builtins/geometry_objects.h"
+#include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
 // MovieClip: points and rectangles between the clip, the stage and other clips, and what lies where.
@@ -18,6 +19,17 @@ Point toTwips(double x, double y) {
 }
 
 // --- Points
+
+// Where a guest lies on the stage is not known to its scripts: they count from the guest.
+void toGlobal(DisplayObject& clip, Point* point) {
+    DisplayObject* const guest = guestAround(&clip);
+    guest ? localToSpaceAround(clip, *guest, point) : localToStage(clip, point);
+}
+
+void fromGlobal(DisplayObject& clip, Point* point) {
+    DisplayObject* const guest = guestAround(&clip);
+    guest ? spaceAroundToLocal(clip, *guest, point) : stageToLocal(clip, point);
+}
 
 // Both members must be numbers already; a text is none.
 bool readPoint(Ork1Object& object, Point* out) {
@@ -46,11 +58,11 @@ void mapPoint(Ork1NativeCall& call, void (*map)(DisplayObject&, Point*)) {
 }
 
 void localToGlobal(Ork1NativeCall& call) {
-    mapPoint(call, localToStage);
+    mapPoint(call, toGlobal);
 }
 
 void globalToLocal(Ork1NativeCall& call) {
-    mapPoint(call, stageToLocal);
+    mapPoint(call, fromGlobal);
 }
 
 // --- Bounds
@@ -65,8 +77,8 @@ void answerBounds(Ork1NativeCall& call, bool withStrokes) {
         Rect mapped;
         for (int i = 0; i < 4; ++i) {
             Point corner = bounds.getCorner(i);
-            localToStage(*clip, &corner);
-            stageToLocal(*space, &corner);
+            toGlobal(*clip, &corner);
+            fromGlobal(*space, &corner);
             mapped.includePoint(corner);
         }
         bounds = mapped;
@@ -97,7 +109,7 @@ bool overlaps(Ork1NativeCall& call) {
     return boundsOnStage(*clip).intersects(boundsOnStage(*other));
 }
 
-// The point is one of the main movie, not of the clip.
+// The point is one of the movie in level 0, not of the clip.
 bool holdsPoint(Ork1NativeCall& call) {
     Ork1Machine& machine = call.machine();
     const double x = machine.toNumber(call.arguments[0]), y = machine.toNumber(call.arguments[1]);
@@ -105,7 +117,7 @@ bool holdsPoint(Ork1NativeCall& call) {
     DisplayObject* const clip = call.clipNamedBy(call.thisValue);
     if (!clip) return false;
     Point point = toTwips(x, y);
-    if (DisplayObject* root = call.player.rootMovie->displayObject) localToStage(*root, &point);
+    if (DisplayObject* root = levelSeenFrom(clip, 0)) localToStage(*root, &point);
     if (!byShape) {
         const Rect bounds = boundsOnStage(*clip);
         return !bounds.isEmpty() && bounds.containsPoint(point);

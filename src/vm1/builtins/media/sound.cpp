@@ -11,6 +11,7 @@
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
+#include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
 // Sound: volume and balance of a clip or of the player, and sounds that scripts start.
@@ -58,7 +59,7 @@ void ofSound(Ork1NativeCall& call) {
 }
 
 TimelineThread& timelineOf(const SoundCall& sound) {
-    return sound.scope ? *sound.scope : *sound.call.player.rootMovie;
+    return sound.scope ? *sound.scope : mainMovieSeenFrom(sound.call.clip, sound.call.player);
 }
 
 bool mayControl(const SoundCall& sound) {

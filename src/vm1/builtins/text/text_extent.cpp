@@ -11,6 +11,7 @@
 #include "vm1/builtins/native_call.h"
 #include "vm1/builtins/text/text_field_class.h"
 #include "vm1/builtins/text/text_format_class.h"
+#include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
 // TextFormat.getTextExtent: the room that a text needs, found by setting it in a field that nobody sees.
@@ -34,7 +35,8 @@ Extent measureInClip(Ork1Machine& machine, DisplayObject& clip, const ScriptText
     if (!field) return {};
     TextFormatRecord record;
     format.applyToRecord(&record, machine.version());
-    field->setFlag(TextField::kUseOutlines, isEmbedded(*machine.player.rootMovie, record, machine.version()));
+    const MovieThread& main = mainMovieSeenFrom(clip.timeline, machine.player);
+    field->setFlag(TextField::kUseOutlines, isEmbedded(main, record, machine.version()));
     field->setFlag(TextField::kWordWrap, wrapWidth != 0);
     setNewTextFormat(*field, format);
     setText(*field, text, false);
