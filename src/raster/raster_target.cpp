@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "raster/bitmap_surface.h"
+#include "raster/scan/destination.h"
 
 namespace {
 constexpr size_t kPageSize = 4096, kMaxBytes = 0x3FFFFFFF;
@@ -23,7 +24,7 @@ void RasterTarget::fillRect(const Rect& area, uint32_t value) {
     const int32_t x0 = std::max(area.xmin, 0), x1 = std::min(area.xmax, width_);
     if (x0 >= x1) return;
     for (int32_t y = std::max(area.ymin, 0); y < std::min(area.ymax, height_); ++y)
-        std::fill_n(reinterpret_cast<uint32_t*>(pixels_ + ptrdiff_t(y) * rowBytes_) + x0, x1 - x0, value);
+        fillPixels(reinterpret_cast<uint32_t*>(pixels_ + ptrdiff_t(y) * rowBytes_) + x0, x1 - x0, value);
 }
 
 bool SoftwareSurface::allocate() {
@@ -36,8 +37,10 @@ bool SoftwareSurface::allocate() {
     block_.reset(static_cast<uint8_t*>(std::aligned_alloc(kPageSize, size)));
     if (!block_) return false;
 #ifdef MADV_POPULATE_WRITE
-    // All pages in one go: one by one they cost several times what filling them does.
-    madvise(block_.get(), size, MADV_POPULATE_WRITE);
+    // All pages in one go: one by one they cost several times what filling them does. Small blocks have been
+    // in use before.
+    constexpr size_t kFresh = 32 * kPageSize;
+    if (size >= kFresh) madvise(block_.get(), size, MADV_POPULATE_WRITE);
 #endif
     std::memset(block_.get(), 0, size);
     pixels_ = block_.get();

@@ -84,6 +84,7 @@ void DebuggerSession::send(Notice kind, std::span<const uint8_t> body) {
 
 // Objects go whenever memory is asked for, so also while a message is being written.
 void DebuggerSession::writeGone() {
+    if (gone_.empty()) return;
     std::vector<int32_t> gone;
     gone.swap(gone_);
     for (int32_t id : gone) {

@@ -10,10 +10,16 @@ namespace {
 
 constexpr size_t kMaxLayersWithoutAntialiasing = 255;
 
-using Clock = std::chrono::steady_clock;
 // A movie can put millions of edges on every row. Rows that are not reached in this time stay as they are, so
 // that the user can still close the window.
-constexpr std::chrono::seconds kLongestPaint{15};
+constexpr time_t kLongestPaint = 15;
+
+// Small pictures would spend a tenth of their time on reading a precise clock for every row.
+time_t seconds() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+    return now.tv_sec;
+}
 
 }  // namespace
 
@@ -23,7 +29,7 @@ BandPainter::~BandPainter() = default;
 
 void BandPainter::begin(bool alone, GCWorkHook* workHook) {
     hasBegun_ = true;
-    deadline_ = Clock::now() + kLongestPaint;
+    deadline_ = seconds() + kLongestPaint;
     alone_ = alone;
     workHook_ = workHook;
     destination_ = chooseDestination(raster);
@@ -46,7 +52,7 @@ void BandPainter::end() {
 void BandPainter::paintBand(int32_t fromRow, int32_t toRow) {
     toRow_ = toRow;
     waiting_.begin(fromRow, toRow);
-    for (int32_t row = fromRow; row < toRow && Clock::now() < deadline_;)
+    for (int32_t row = fromRow; row < toRow && seconds() < deadline_;)
         row = raster.scale_ == 1 ? paintRows(row) : paintPixelRows(row);
     edges_.clear();
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <chrono>
 #include <cstdint>
+#include <ctime>
 #include <memory>
 #include <vector>
 
@@ -65,7 +65,7 @@ class BandPainter {
     DestinationProcs destination_;
     GCWorkHook* workHook_ = nullptr;
     bool hasBegun_ = false, alone_ = true;
-    std::chrono::steady_clock::time_point deadline_;
+    time_t deadline_ = 0;
     int32_t toRow_ = 0;
 
     EdgeQueue waiting_;

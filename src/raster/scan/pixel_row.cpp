@@ -257,16 +257,16 @@ ColorQuad PixelRow::slotColor(const Run& run, const Slot& slot, int x) {
         painter_.fetchBackground(x, x + 1, &color);
         return compositePixelLayers(painter_, x, layers, int(slot.count), color);
     }
-    ColorQuad color = layerColor(slot.layers[slot.count - 1], x);
+    const ListedFill* const fills = painter_.fills().data();
+    auto layerColor = [&](uint32_t number) {
+        const ListedFill& listed = fills[number];
+        return listed.kind == kSolidFill ? listed.color : pixelColor(painter_.fill(number), painter_, x);
+    };
+    ColorQuad color = layerColor(slot.layers[slot.count - 1]);
     if (!run.layered) color.alpha = 255;
     for (uint32_t i = slot.count - 1; i-- > 0;)
-        color = shiftQuad(overQuad(layerColor(slot.layers[i], x), color), 0);
+        color = shiftQuad(overQuad(layerColor(slot.layers[i]), color), 0);
     return color;
-}
-
-ColorQuad PixelRow::layerColor(uint32_t number, int x) {
-    const ListedFill& listed = painter_.fills()[number];
-    return listed.kind == kSolidFill ? listed.color : pixelColor(painter_.fill(number), painter_, x);
 }
 
 void PixelRow::addToPixel(const Run& run, int x, int weight) {

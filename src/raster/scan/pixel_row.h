@@ -73,7 +73,6 @@ class PixelRow {
     void paintMixedPixels(const Run& run, int x0, int x1);
     ColorQuad sumAt(const Run& run, int x);  // of the colours of a column of samples
     ColorQuad slotColor(const Run& run, const Slot& slot, int x);
-    ColorQuad layerColor(uint32_t fill, int x);
     void addToPixel(const Run& run, int x, int weight);
     void finishPixel();
 
