@@ -235,10 +235,12 @@ std::optional<PixelLineMetrics> getLineMetrics(TextField& field, int32_t line) {
     const bool negative = metrics.leading < 0 && field.movieVersion() >= 10;
     // With device fonts x counts from the surface's edge; scripts want it in the field.
     const int32_t origin = field.hasFlag(TextField::kUseOutlines) ? 0 : field.deviceMatrix.tx;
-    return PixelLineMetrics{
-        toPixels(field, x - origin),     toPixels(field, end - x),
-        toPixels(field, metrics.ascent), toPixels(field, metrics.descent),
-        toPixels(field, metrics.height), toPixels(field, metrics.leading) * (negative ? -1 : 1)};
+    return PixelLineMetrics{toPixels(field, x - origin) * (x < origin ? -1 : 1),
+                            toPixels(field, end - x),
+                            toPixels(field, metrics.ascent),
+                            toPixels(field, metrics.descent),
+                            toPixels(field, metrics.height),
+                            toPixels(field, metrics.leading) * (negative ? -1 : 1)};
 }
 
 std::optional<Rect> getCharBoundaries(TextField& field, int32_t index) {
