@@ -234,6 +234,7 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
         api_calls::removedFromParent(*child);
         if (isSelfOrDescendantOf(child)) return;  // the listeners may have changed everything
     }
+    player().resetFocusIfInside(child);  // the frame leaves one picture and comes into another
     if (!child->parent) {
         child->invalidateDrawnTree();  // masks in it may cover something on the stage
     } else if (!child->parent->unlinkByIndex(child)) {
@@ -258,5 +259,6 @@ void DisplayObject::addChildAt(DisplayObject* child, uint32_t index) {
     child->invalidate();
     child->invalidateMasked();
     flags |= kDescendantChanged;
+    player().resetFocusIfInside(child);
     if (announces && child->ork2Object()) api_calls::addedToParent(*child);
 }

@@ -1,3 +1,4 @@
+#include "display/bitmap_cache.h"
 #include "display/button_areas.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
@@ -71,6 +72,13 @@ TimelineThread* DisplayObject::scopeTimeline() const {
 void DisplayObject::focusBounds(Rect* out) {
     out->setEmpty();
     if (!displayList()) return;
+    if (has3DTransform()) {
+        computeBounds(Matrix(), out, true, false);
+        ext->bitmapCache->place->projectToStage(*this, out);
+        Matrix toTwips;
+        if (player().displayList.stageMatrix.invert(&toTwips)) toTwips.transformRect(*out, out);
+        return;
+    }
     Matrix toStage;
     toStage.setIdentity(player().version8RulesApply());
     const DisplayObject* root = player().displayList.stageRoot;

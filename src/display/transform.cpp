@@ -244,6 +244,12 @@ Point DisplayObject::cacheOffsetToAncestor() const {
 
 void DisplayObject::maskTransform(const DisplayObject& mask, DrawContext* out) const {
     mask.concatenatedTransform(out);
+    // A mask that is on no stage counts as standing at the corner of this one.
+    const DisplayObject* top = mask.parent ? mask.parent.get() : &mask;
+    while (top->parent && !top->has3DTransform()) top = top->parent;
+    DisplayList& list = player().displayList;
+    if (top != list.stageRoot && (top == &mask || !top->has3DTransform()))
+        out->matrix.concat(list.stageMatrix, &out->matrix);
     const Point from = mask.cacheOffsetToAncestor(), to = cacheOffsetToAncestor();
     out->matrix.tx += from.x - to.x;
     out->matrix.ty += from.y - to.y;

@@ -227,6 +227,24 @@ TEST_F(Repainting, whatIsHiddenCostsNothing) {
     EXPECT_TRUE(player->shown.empty());
 }
 
+// Smoothed borders may reach a little beyond the bounds that are known.
+TEST_F(Repainting, keepsTheTipsOfDrawings) {
+    show(
+        "#movie 8 80x60 12\n#clip leaf\n#end\n#box spot 4 4 0000FF\n#place leaf - 1 4 12\n#place spot - 2\n");
+    Graphics& drawing = Graphics::of(*player->child(1));
+    drawing.beginFill(SolidPaint(0xFF0000, 60));
+    drawing.curveTo({600, 0}, {600, 600});
+    drawing.curveTo({0, 600}, {0, 0});
+    DisplayObject& spot = *player->child(2);
+    spot.matrix.ty = 800;
+    for (int32_t x = 760; x > 700; x -= 20) {
+        spot.matrix.tx = x;
+        spot.invalidate();
+        paint();
+        expectComplete(std::to_string(x));
+    }
+}
+
 // Two boxes and a star; what follows ends the clip that holds a pair of them.
 const std::string kPieces = R"(#movie 8 120x90 12
 #box red 30 30 E04030
@@ -275,6 +293,42 @@ TEST_F(Repainting, leavesNoTraces) {
         goTo(frame);
         expectComplete("back and forth to frame " + std::to_string(frame));
     }
+}
+
+// A picture that is copied parts the shapes around it, wherever it is itself.
+TEST_F(Repainting, edgesMeetAlikeBesideAPicture) {
+    show(kPieces + R"(#end
+#place star - 1 5.3 5.1 scale=1.5
+#place pair - 2 80 50 cache=1
+#place star - 3 9.7 8.4 scale=1.5 rotate=3
+#place red - 4 0 0 scale=0.1
+#move 4 x=60 y=50 over=20
+#frame +20
+)",
+         120, 90);
+    for (int frame = 1; frame < 20; ++frame) {
+        goTo(frame);
+        expectComplete(std::to_string(frame));
+    }
+}
+
+// It lies as if it stood at the stage's corner.
+TEST_F(Repainting, followsAMaskThatIsOnNoStage) {
+    show(kPieces + "#end\n#place blue - 1 0 0 scale=3\n#place pair - 2 40 20\n", 120, 90);
+    DisplayObject &masked = *player->child(1), &mask = *player->child(2), &inner = *mask.firstChild;
+    player->rootMovie->displayObject->removeChild(&mask, false);
+    masked.setMask(&mask);
+    paint();
+    EXPECT_EQ(at(45, 21), 0x3060E0u);
+    EXPECT_EQ(at(38, 21), 0xFFFFFFu);
+    for (int step = 0; step < 6; ++step) {
+        DisplayObject& moved = step % 2 ? inner : mask;
+        moved.matrix.tx -= 200;
+        moved.invalidate();
+        paint();
+        expectComplete(std::to_string(step));
+    }
+    EXPECT_EQ(at(45, 21), 0xFFFFFFu);
 }
 
 // The same for what scripts do: masks that come, move, lose what is in them or hide, above all.

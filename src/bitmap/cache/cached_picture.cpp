@@ -80,8 +80,7 @@ CachedPicture::Look CachedPicture::lookOf(const DisplayObject& object, const Dra
     const Matrix& m = context.matrix;
     Look look;
     look.a = m.getA(), look.b = m.getB(), look.c = m.getC(), look.d = m.getD();
-    look.units.pixel = displayList->raster->scale();
-    if (!isProjected()) displayList->pixelScale(&look.units.filterScale.x, &look.units.filterScale.y);
+    look.units = PictureLayout::Units::of(object);
     look.quality = displayList->raster->qualityFlags;
     look.printing = displayList->printing;
     look.scale9Grid = object.ext->scale9Grid;

@@ -43,10 +43,14 @@ void CachedPicture::render(DisplayObject& object, RenderPass& pass, BlendGroupSt
                            FillColorRecord* clip) {
     if (isProjected()) return renderInSpace(object, pass, groups, clip);
     Raster& around = pass.raster;
-    if (redrawing_ || !shownArea.intersects(around.clipSubpixels())) return;
+    if (redrawing_ || shownArea.isEmpty()) return;
+    const bool isPlain = !clip && groups->groups.empty() && around.pixelFormat() != kPixels15;
+    if (!shownArea.intersects(around.clipSubpixels())) {
+        if (isPlain) partShapes(around, inPixels(shownArea));
+        return;
+    }
     redrawSurface(object);
     const std::optional<BlendGroup> group = pass.groupOnCard(*groups, clip);
-    const bool isPlain = !clip && groups->groups.empty() && around.pixelFormat() != kPixels15;
     if (!isPlain && !(group && around.isEmpty())) return drawSurfaceAsFill(pass, groups, clip);
     blitToRaster(*player, output(), acceleratedCopy_, around, inPixels(shownArea), group ? &*group : nullptr);
 }

@@ -168,7 +168,7 @@ void BoundsPass::clipToMask(DisplayObject& object, const Matrix& around, Rect* b
     DisplayObject& mask = *object.ext->maskLink;
     DrawContext aroundMask, aroundObject;
     object.maskTransform(mask, &aroundMask);
-    object.concatenatedTransform(&aroundObject);
+    object.maskTransform(object, &aroundObject);
     const Point maskStep = pendingScroll(mask, units_), objectStep = pendingScroll(object, units_);
     aroundMask.matrix.tx += around.tx - aroundObject.matrix.tx + maskStep.x - objectStep.x;
     aroundMask.matrix.ty += around.ty - aroundObject.matrix.ty + maskStep.y - objectStep.y;
@@ -236,11 +236,23 @@ PictureLayout BoundsPass::measure(DisplayObject& object, Matrix around, Matrix m
         layout.picture.unionWith(content, &layout.picture);
     }
     layout.picture = units_.snapOutward(layout.picture);
-    layout.filtered = cache.filters()->generateFilterRect(layout.picture, units_.pixel, units_.filterScale);
+    layout.filtered = cache.filters()->generateFilterRect(layout.picture, units_.pixel,
+                                                          PictureLayout::Units::of(object).filterScale);
     return layout;
 }
 
 }  // namespace
+
+// A plane is drawn as if the window were not scaled.
+PictureLayout::Units PictureLayout::Units::of(const DisplayObject& object) {
+    const DisplayList& list = object.player().displayList;
+    Units units{list.raster->scale(), {}};
+    const DisplayObject* plane = &object;
+    while (plane && !plane->has3DTransform()) plane = plane->parent;
+    if (!plane || Cache3DState::of(*plane).mode() == Cache3DState::kComposited)
+        list.pixelScale(&units.filterScale.x, &units.filterScale.y);
+    return units;
+}
 
 Rect PictureLayout::Units::snapOutward(const Rect& r) const {
     if (r.isEmpty()) return r;

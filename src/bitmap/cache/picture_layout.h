@@ -13,10 +13,12 @@ class DisplayObject;
 // Rectangles are sub-pixels, from the corner of the pixel that the object's origin lies in, so they hold
 // wherever the object moves. Where in that pixel the origin lies is the picture's phase.
 struct PictureLayout {
-    // What is the same for all pictures of one stage.
+    // What is the same for all pictures of one stage, or of one plane in space.
     struct Units {
         int32_t pixel = 1;  // in sub-pixels
         FilterScale filterScale;
+
+        static Units of(const DisplayObject& object);
 
         bool operator==(const Units&) const = default;
         Point cornerOf(const Matrix& matrix) const { return {matrix.tx & -pixel, matrix.ty & -pixel}; }

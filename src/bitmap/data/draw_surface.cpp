@@ -22,11 +22,18 @@ void beginOffscreenPass(Player& player, Raster& raster, RasterTarget& target, co
     raster.erasesTarget = isTransparent(target);
 }
 
+void partShapes(Raster& raster, const Rect& place) {
+    const RasterTarget& target = *raster.target();
+    if (raster.isEmpty() || !place.intersects({0, target.width(), 0, target.height()})) return;
+    raster.flush();
+    raster.destinationPainted = true;
+}
+
 void blitToRaster(Player& player, const RasterTarget& picture, AcceleratedCopy& copy, Raster& raster,
                   const Rect& place, const BlendGroup* group) {
     Rect seen;
     place.intersect(raster.clipPixels(), &seen);
-    if (seen.isEmpty()) return;
+    if (seen.isEmpty()) return partShapes(raster, place);
     if (GpuCard* card = GpuCard::of(raster.target())) {
         raster.flush();
         Rect from = seen;

@@ -21,6 +21,11 @@ void beginOffscreenPass(Player& player, Raster& raster, RasterTarget& target, co
 void blitToRaster(Player& player, const RasterTarget& picture, AcceleratedCopy& copy, Raster& raster,
                   const Rect& place, const BlendGroup* group);
 
+// For a picture that would be laid there but is outside of what is being painted. Edges painted before and
+// after one mix otherwise than those painted together, and they shall look the same whatever part they are
+// in.
+void partShapes(Raster& raster, const Rect& place);
+
 // The surface is no view of the target.
 void drawSurfaceToTarget(Player& player, RasterTarget& target, BitmapSurface& surface, DrawContext context,
                          const Rect& clip, bool smoothing);

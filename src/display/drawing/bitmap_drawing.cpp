@@ -106,7 +106,7 @@ bool drawVideo(DisplayObject& object, const DrawRequest& request) {
 bool drawVideoOnCard(DisplayObject& object, RenderPass& pass, DrawContext& context, FillColorRecord* clip) {
     Raster& raster = pass.raster;
     std::optional<BlendGroup> group = pass.groupOnCard(context.groups, clip);
-    if (!group) return false;
+    if (!group || !object.drawnBounds.intersects(raster.clipSubpixels())) return false;
     const Rect& frame = object.character->as<VideoCharacter>()->shapeBounds;
     const Point places[] = {{frame.xmin, frame.ymin},
                             {frame.xmax, frame.ymin},

@@ -18,8 +18,10 @@ namespace {
 constexpr uint32_t kChanges = DisplayObject::kChanged | DisplayObject::kMoved | DisplayObject::kPixelsChanged;
 constexpr uint32_t kParentChanges = kChanges | DisplayObject::kRepaintCacheArea;
 
-// What the mask marks around itself does not reach what it masks, or a background that grows with that.
+// What the mask marks around itself does not reach what it masks, or a background that grows with that. The
+// walk does not come to a mask that is on no stage.
 bool isInOtherPicture(const DisplayObject& masked, const DisplayObject& mask) {
+    if (!mask.isSelfOrDescendantOf(mask.player().displayList.stageRoot)) return true;
     if (masked.isRenderedThroughCache() || masked.renderContext != mask.renderContext ||
         MaskWay::isNeeded(mask, masked))
         return true;

@@ -144,8 +144,10 @@ void DisplayObject::renderContent(RenderPass& pass, DrawContext& context, FillCo
                                   const Scale9Grid* grid) {
     BlendGroupStack* groups = context.groups.groups.empty() ? nullptr : &context.groups;
     const DisplayObject* const printed = player().displayList.printTarget;
-    if (drawnBounds.intersects(pass.raster.clipSubpixels()) && (!printed || isSelfOrDescendantOf(printed))) {
-        const CharacterKindOps& content = contentOf(*this);
+    const CharacterKindOps& content = contentOf(*this);
+    Rect reach = drawnBounds;
+    reach.outset(pass.raster.scale());  // smoothed borders may lie just outside
+    if (reach.intersects(pass.raster.clipSubpixels()) && (!printed || isSelfOrDescendantOf(printed))) {
         if (!content.render || !content.render(*this, pass, context, clip)) {
             draw(context, grid, false, false);
             if (player().badContent) return;
@@ -155,6 +157,8 @@ void DisplayObject::renderContent(RenderPass& pass, DrawContext& context, FillCo
         flags |= kDrawn;
     } else if (groups) {
         pass.raster.advanceLayer(groups);  // the children form a group of their own
+    } else if (content.render && !printed && !pass.raster.isEmpty()) {
+        content.render(*this, pass, context, clip);  // it parts the shapes around it also from elsewhere
     }
     pass.renderChildren(*this, context, clip, grid);
 }
@@ -207,11 +211,22 @@ FillColorRecord* RenderPass::addMask(DisplayObject& mask, const DrawContext& par
     return fill;
 }
 
+// For what the update walk does not come to: the next change in it shall be told again.
+static void takeMarks(DisplayObject& mask) {
+    for (DisplayObject* object = &mask; object; object = object->nextInTree(&mask))
+        object->flags &= ~DisplayObject::kDescendantChanged;
+    for (DisplayObject* above = mask.parent; above; above = above->parent)
+        above->flags &= ~DisplayObject::kDescendantChanged;
+}
+
 FillColorRecord* RenderPass::addScriptMask(DisplayObject& masked, Point surfaceOffset,
                                            FillColorRecord* outer) {
     DisplayObject& mask = *masked.ext->maskLink;
+    const DisplayList& list = mask.player().displayList;
+    const bool isOnStage = mask.isSelfOrDescendantOf(list.stageRoot);
     // The outlines that it has may have been made for another surface.
-    if (mask.player().displayList.cacheFeaturesUsed) mask.freeRenderCacheTree();
+    if (list.cacheFeaturesUsed || !isOnStage) mask.freeRenderCacheTree();
+    if (!isOnStage) takeMarks(mask);
     if (MaskWay::isNeeded(mask, masked)) {
         const MaskWay way(mask, masked, surfaceOffset);
         return addMask(mask, way.aroundMask(), outer, &way);

@@ -40,13 +40,26 @@ void paintFrame(DisplayList& list, const Rect& pixels, GpuCard* card) {
     raster.releaseBackgroundCache();
 }
 
+// Whether the focused object has left its frame behind. `drawnInto`: the surface that both were on.
+bool hasFocusMoved(const DisplayList& list, const RenderContext* drawnInto) {
+    DisplayObject* focused = list.focusRect.isEmpty() ? nullptr : list.player->focus.object.get();
+    if (!focused) return false;
+    Rect bounds;
+    focused->focusBounds(&bounds);
+    list.stageMatrix.transformRect(bounds, &bounds);
+    return focused->renderContext != drawnInto || bounds != list.focusRect;
+}
+
 }  // namespace
 
 void DisplayList::flushTreeChanges() {
+    const DisplayObject* const focused = player->focus.object;
+    const RenderContext* const drawnInto = focused ? focused->renderContext : nullptr;
     // A mask that has moved may change a picture that the first walk has passed.
     for (int walk = 0; walk < 2 && treeChanged; ++walk) {
         treeChanged = false;
         stageRoot->updateWalk({stageMatrix, stageColorTransform, {}}, 0);
+        if (walk == 0 && hasFocusMoved(*this, drawnInto)) player->invalidateFocusRect();
     }
 }
 

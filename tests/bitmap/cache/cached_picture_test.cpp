@@ -340,6 +340,36 @@ a.attachMovie("Blue", "small", 2, {_x: 20, _xscale: 200, _yscale: 200});
     }
 }
 
+TEST_F(SpaceTest, TheFocusFrameGoesWithItsObject) {
+    constexpr uint32_t kYellow = 0xFFFF00;
+    play(R"(
+a = createEmptyMovieClip("a", 1);
+a.attachMovie("Red", "b", 1).onPress = function() {};
+function step1() { a._x = 10; a.cacheAsBitmap = true; }
+function step2() { a._x = 20; }
+function step3() { a.b._y = 10; }
+function step4() { a.cacheAsBitmap = false; }
+)");
+    player->setStageFocus(&named("a.b"), Player::kFocusByKey);
+    paint();
+    auto expectFrameAt = [&](int x, int y) {
+        EXPECT_EQ(at(x + 1, y + 1), kYellow) << x << "," << y;
+        EXPECT_EQ(at(x + 5, y + 5), 0xFF0000u) << x << "," << y;
+        const std::vector<uint32_t> inSteps = pixels();
+        forgetAllPictures();
+        paint();
+        EXPECT_TRUE(pixels() == inSteps) << x << "," << y;
+    };
+    expectFrameAt(0, 0);
+    for (const Point place : {Point{10, 0}, {20, 0}, {20, 10}, {20, 10}}) {
+        step();
+        expectFrameAt(place.x, place.y);
+    }
+    moveBack("a.b", kEyeDistance);
+    EXPECT_EQ(at(21, 11), 0xFFFFFFu);
+    expectFrameAt(30, 20);
+}
+
 TEST_F(SpaceTest, WhatIsFurtherAwayIsSmallerAndNearerToTheMiddle) {
     play(R"(
 a = attachMovie("Red", "a", 1, {_xscale: 200, _yscale: 200});
