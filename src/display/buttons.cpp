@@ -67,7 +67,8 @@ DisplayObject* objectOf(const TrackedButton& tracked) {
 
 bool DisplayList::trackButton(DisplayObject* target, bool mouseDown, bool keyboard) {
     if (target && target->isOrk2Content() && !target->isSelfOrDescendantOf(stageRoot)) return false;
-    if (keyboard && player->movieVersion() <= 8) {
+    // By the main movie, whichever code moves the focus: what the keys have entered they must also leave.
+    if (keyboard && getMovieVersion(player->rootMovie) <= 8) {
         // The keys move the mouse's button; one that they press they must have come to.
         if (mouseDown && !keysHaveMouseButton) trackButton(target, false, true);
         keyboard = false;

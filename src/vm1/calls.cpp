@@ -10,6 +10,7 @@
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/text/selection.h"
+#include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/print_requests.h"
 
@@ -75,7 +76,8 @@ void movieOpened(MovieThread& movie) {
     if (object->protoObject && !movie.isRoot() && !movie.securityContext->dataOnly) {
         machine.setPrototypeFromClass(object, machine.names.movieClipClass);
     }
-    if (movie.isRoot()) object->setStringMemberByName("$version", Capabilities::version().c_str());
+    const bool isLevel0 = movie.isRoot() || (movie.displayObject && isGuest(*movie.displayObject));
+    if (isLevel0) object->setStringMemberByName("$version", Capabilities::version().c_str());
     if (const char* query = findChar(movie.url.text.text(), '?')) {
         machine.decodeVariables(object, std::string(query + 1, std::strcspn(query + 1, "#")).c_str(),
                                 movie.version);
@@ -107,7 +109,9 @@ Ork1Atom makeName(Player& player, const char* text, int movieVersion) {
     return player.ork1->makeName(text, movieVersion);
 }
 
-OwnedText targetPath(TimelineThread& clip) {
+OwnedText dropTargetPath(DisplayObject& dragged, TimelineThread& clip) {
+    DisplayObject* const guest = guestAround(&dragged);
+    if (guest == clip.displayObject || guest != guestAround(clip.displayObject)) return {};
     CharBuffer path;
     clip.player->ork1->getTargetPath(&clip, '/', &path);
     return ownedCopy(path.text());

@@ -13,12 +13,18 @@
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/clip_properties.h"
+#include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
 namespace {
 
 bool isEditText(const DisplayObject& object) {
     return object.character && object.character->kind == kEditTextKind;
+}
+
+// What scripts set there holds for the whole player.
+bool isMainClip(const DisplayObject& object) {
+    return !object.character || object.character->kind == kStageKind || isGuest(object);
 }
 
 // Movies up to version 4 compute scales and angles from the matrix, in 16.16, instead of keeping them.
@@ -131,7 +137,7 @@ bool Ork1Machine::getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom
         }
         case kName: {
             const Ork1Atom name = object->name.get().plain();
-            *out = name.tag() == Ork1Atom::kName ? name : Ork1Atom::name(emptyString);
+            *out = name.tag() == Ork1Atom::kName && !isGuest(*object) ? name : Ork1Atom::name(emptyString);
             return true;
         }
         case kDropTarget:
@@ -147,7 +153,7 @@ bool Ork1Machine::getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom
             const bool shown = player.displayList.focusRectEnabled;
             if (movieVersion <= 5) {
                 *out = integer(shown);
-            } else if (kind == kStageKind) {
+            } else if (isMainClip(*object)) {
                 *out = Ork1Atom::boolean(shown);
             } else {
                 const int8_t own = object->ext->focusRect;
@@ -291,10 +297,7 @@ void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Or
         case kName:
             return renameClip(clip, toName(value));
         case kFocusRect:
-            if (getMovieVersion(clip->movie) < 6 ||
-                (object->character && object->character->kind == kStageKind)) {
-                break;
-            }
+            if (getMovieVersion(clip->movie) < 6 || isMainClip(*object)) break;
             object->setFocusRect(value.isUndefined() || value.isNull() ? -1 : toBoolean(value));
             player.invalidateFocusRect();
             return player.displayList.invalidateAll();

@@ -4,13 +4,15 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 
-// A guest is a movie of the first machine that one of the second has loaded. Its scripts know nothing of what
-// is around it, and take it for the movie of level 0: paths begin at it, whether or not it is on the stage.
+// A guest is a movie of the first machine that one of the second has loaded, or that has taken its place. Its
+// scripts know nothing of what is around it, and take it for the movie of level 0: paths begin at it, whether
+// or not it is on the stage.
 
 inline bool isGuest(const DisplayObject& object) {
-    const TimelineThread* timeline = object.timeline;
-    return timeline && timeline == timeline->movie && timeline->movie->loaderInfo &&
-           !timeline->movie->usesOrk2();
+    if (!object.hasOwnTimeline()) return false;  // shapes and old texts share that of the clip around them
+    const MovieThread* movie = object.timeline->movie;
+    return object.timeline == movie && !movie->usesOrk2() && movie->parentMovie &&
+           movie->parentMovie->usesOrk2();
 }
 
 // The guest that an object is in; null: it is in none.

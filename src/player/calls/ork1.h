@@ -42,7 +42,9 @@ void printClip(Player& player, const UrlRequest& request);  // the request's tar
 
 // --- Names
 Ork1Atom makeName(Player& player, const char* text, int movieVersion);  // interned, for a movie like that
-OwnedText targetPath(TimelineThread& clip);                             // with "/"
+
+// What lies below a dragged clip, with "/". Null: its own main movie, or what its scripts cannot name.
+OwnedText dropTargetPath(DisplayObject& dragged, TimelineThread& clip);
 
 // --- Clips and their script objects
 Ork1Object* newClipObject(TimelineThread& clip);

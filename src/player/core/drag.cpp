@@ -132,6 +132,7 @@ void Player::updateDropTarget() {
 
     DisplayObject* clip = below && below->timeline ? below->timeline->displayObject.get() : nullptr;
     const bool named = clip && !clip->name.get().isUndefined();
-    object->setDropTargetPath(named ? ork1_calls::targetPath(*below->timeline).release() : nullptr);
+    object->setDropTargetPath(named ? ork1_calls::dropTargetPath(*object, *below->timeline).release()
+                                    : nullptr);
     object->setDropTargetObject(below ? below->ork2Object() : nullptr);
 }

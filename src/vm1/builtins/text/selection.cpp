@@ -14,6 +14,7 @@
 #include "text/classic/text_field.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/builtins/text/text_field_class.h"
+#include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
 // Selection: which object has the keyboard, and what is selected in it.
@@ -50,7 +51,8 @@ void getFocus(Ork1NativeCall& call) {
         return;
     }
     while (object && !(object->isClip() && object->hasOwnTimeline())) object = object->parent;
-    if (object && call.player.focus.rectShown) call.result = pathOf(call.machine(), object->timeline);
+    if (object && !isGuest(*object) && call.player.focus.rectShown)
+        call.result = pathOf(call.machine(), object->timeline);
 }
 
 // Old movies pass the focus on to the first button in the clip. Null: nothing there takes it.
