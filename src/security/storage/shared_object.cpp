@@ -42,11 +42,14 @@ bool SharedObject::isReached() {
            (isMarked(dataObject()) || (isMarked(owner) && std::ranges::any_of(parts_, isMarked)));
 }
 
-// It has been saved since, which has shown the parts of the data. Whether a script holds one of these is told
-// by the next collection.
+void SharedObject::noteReach() {
+    if (isReached()) return setReached();
+    reach_ = knowsParts_ ? Reach::kLost : Reach::kUnsure;
+}
+
 bool SharedObject::isLost() const {
-    if (!isLocal()) return timesLost_ || !scriptObject();
-    return timesLost_ > 1 || (timesLost_ && parts_.empty());
+    if (!isLocal()) return reach_ != Reach::kReached || !scriptObject();
+    return reach_ == Reach::kLost || (reach_ == Reach::kUnsure && parts_.empty());
 }
 
 // --- Saving
@@ -235,7 +238,7 @@ SharedObjects::SharedObjects(Player& player) : GCObserver(player.gc), player_(pl
 // The data lead to the classes of their movie, and these often back to the script object. So the records are
 // no roots. One that scripts cannot reach any more stays until it is saved.
 void SharedObjects::keepAlive() {
-    for (SharedObject* each : objects_) each->timesLost_ = each->isReached() ? 0 : each->timesLost_ + 1;
+    for (SharedObject* each : objects_) each->noteReach();
     for (SharedObject* each : objects_) player_.gc->markOrQueue(nullptr, each);
 }
 
@@ -266,7 +269,7 @@ SharedObject* SharedObjects::find(SecurityContext& context, const SharedObjectRe
         service();
         return nullptr;
     }
-    found.timesLost_ = 0;
+    found.setReached();
     return &found;
 }
 
@@ -310,9 +313,13 @@ void SharedObjects::service() {
         return;  // a getter of stored data asks: what goes now must have its own time to be saved
     forEach([&](SharedObject& object) {
         if (object.uses_) return;
-        if (std::exchange(object.mustSave_, false) || object.timesLost_) object.flush(false);
+        const bool wasReached = object.reach_ == SharedObject::Reach::kReached;
+        if (std::exchange(object.mustSave_, false) || !wasReached) object.flush(false);
+        if (wasReached && object.isLocal()) return;
         if (!object.isLost()) {
-            player_.collectionRequested |= object.timesLost_ != 0;
+            // Saving has shown the parts. The next collection tells whether a script holds one of them.
+            object.knowsParts_ = object.reach_ != SharedObject::Reach::kReached;
+            player_.collectionRequested |= object.knowsParts_;
             return;
         }
         if (object.link) {

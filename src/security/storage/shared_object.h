@@ -111,7 +111,7 @@ class SharedObject : public GCFinalizable {
     // For encode(): what the writer has met.
     template <class Writer>
     void noteParts(const Writer& writer) {
-        if (!timesLost_) return;
+        if (reach_ == Reach::kReached) return;
         parts_.clear();
         writer.forEachObject([this](GCRefCounted* object) {
             if (object != dataObject()) parts_.add(object);
@@ -124,6 +124,11 @@ class SharedObject : public GCFinalizable {
     class Encoding;
     class Listener;
     bool isReached();  // by scripts, in the collection that is going on
+    void noteReach();  // in each collection
+    void setReached() {
+        reach_ = Reach::kReached;
+        knowsParts_ = false;
+    }
     bool isLost() const;
     std::optional<Image> encodeWhole();
     const std::string& target() const { return owner->isTrusted() ? file.olderPath : file.path; }
@@ -142,8 +147,11 @@ class SharedObject : public GCFinalizable {
     bool mustWrite_ = false;  // though nothing differs
     bool mustSave_ = false;   // what has changed, with the next frame
 
-    uint32_t timesLost_ = 0;                     // collections in a row that have found nothing of it reached
-    CollectedList<Member<GCRefCounted>> parts_;  // the objects in the data, as they were when it was lost
+    // What the last collection has found. One that did not know the parts of the data cannot tell the end.
+    enum class Reach : uint8_t { kReached, kUnsure, kLost };
+    Reach reach_ = Reach::kReached;
+    bool knowsParts_ = false;                    // since it was last reached
+    CollectedList<Member<GCRefCounted>> parts_;  // the objects in the data, as they were then
 };
 
 // The open objects of a player.

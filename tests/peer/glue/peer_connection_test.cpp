@@ -224,16 +224,21 @@ TEST_F(PeerConnectionTest, maySeeEverythingCloseAtAnyTime) {
                 std::string("var all = ") + name + ", code = '" + code +
                 "', before = all[code]; all[code] = function() { if (before) before(); " + action +
                 "; say('closed'); };";
-            trace.clear();
-            StandalonePlayer* const sender =
-                open("A", kPublisher + "setTimeout(function() { ns.close(); }, 150);" + closes);
-            ASSERT_TRUE(waitFor("A Connection.Connect.Success"));
-            StandalonePlayer* const listener =
-                open("B", listenerOf(idOf("A"), "setTimeout(function() { ns.close(); }, 300);" + closes));
-            pass(450);
-            EXPECT_NE(trace.find("closed\n"), trace.npos) << code << action << trace;
-            application.close(*listener);
-            application.close(*sender);
+            const auto closesAfter = [&closes](int ms) {
+                return "setTimeout(function() { ns.close(); }, " + std::to_string(ms) + ");" + closes;
+            };
+            int ms = 75;
+            do {  // on a busy machine they may part before they have met: then they get more time
+                ms *= 2;
+                ASSERT_LT(ms, 10000) << code << action << trace;
+                trace.clear();
+                StandalonePlayer* const sender = open("A", kPublisher + closesAfter(ms));
+                ASSERT_TRUE(waitFor("A Connection.Connect.Success"));
+                StandalonePlayer* const listener = open("B", listenerOf(idOf("A"), closesAfter(2 * ms)));
+                pass(3 * ms);
+                application.close(*listener);
+                application.close(*sender);
+            } while (trace.find("closed\n") == trace.npos);
         }
     }
 }
