@@ -10,6 +10,10 @@
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
+bool isLevelOfGuest(const TimelineThread* clip, const char* target) {
+    return clip && clip->player->levelNumber(target, true) == 0 && guestAround(clip->displayObject);
+}
+
 LoadRequester::Scope::Scope(const LoadRequester& requester)
     : player_(requester.player), rights_(player_, requester.context), outerMovie_(player_.currentMovie) {
     player_.currentMovie = requester.movie;
@@ -44,7 +48,9 @@ ClipTarget::ClipTarget(Player& player, const char* path)
 MovieThread* ClipTarget::openMovie() {
     if (level_ >= 0) return MovieTarget::openMovie();
     TimelineThread* clip = asker_.findClip(path_);
-    return clip && clip->displayObject ? player_.openClip(*clip->displayObject, requester_) : nullptr;
+    if (!clip || !clip->displayObject) return nullptr;
+    if (isGuest(*clip->displayObject)) player_.timers.cancelMovie(clip->movie);  // as of any main movie
+    return player_.openClip(*clip->displayObject, requester_);
 }
 
 bool ClipTarget::unload() {

@@ -10,6 +10,9 @@
 // Where the loads of the first machine's scripts go. Clips are named by their full path with "/" or by the
 // name of their level, and found when the load begins.
 
+// Whether the target is level 0 for a clip in a guest. That is the guest itself, a clip with the path "/".
+bool isLevelOfGuest(const TimelineThread* clip, const char* target);
+
 // Who asked for a load. Its handlers are called as if that code went on.
 class LoadRequester {
   public:

@@ -46,6 +46,10 @@ bool namesLevel(ActionFrame& frame, const CharBuffer& target) {
 
 void submit(ActionFrame& frame, Request request) {
     SecurityContext* context = request->securityContext;
+    if (isLevelOfGuest(frame.target, request->target.text())) {
+        request->target.assign("/");
+        request->flags |= UrlRequest::kIntoPlayer;
+    }
     const bool toLevel = namesLevel(frame, request->target);
     if (toLevel && context && !context->canAccessStageOwnerStrict()) return;
     const char* path = request->target.text();

@@ -88,7 +88,9 @@ Request makeRequest(Ork1NativeCall& call, Ork1Atom target) {
     auto request = std::make_unique<UrlRequest>(&call.player);
     request->securityContext = call.player.currentGlobalContext();
     request->flags = UrlRequest::kIntoPlayer;
-    return findPath(call, target, &request->target) ? std::move(request) : nullptr;
+    if (!findPath(call, target, &request->target)) return nullptr;
+    if (isLevelOfGuest(call.clip, request->target.text())) request->target.assign("/");
+    return request;
 }
 
 bool isForbiddenLevel(Player& player, const UrlRequest& request) {
