@@ -1,17 +1,20 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <memory>
 
 #include "display/bitmap_cache.h"
 #include "display/character_kind.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/scale9_grid.h"
+#include "display/graphics.h"
 #include "display/static_text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/shape_reader.h"
+#include "raster/line_stroker.h"
 #include "raster/raster.h"
 
 namespace {
@@ -21,13 +24,8 @@ Matrix concat(Matrix first, Matrix next) {
     return first;
 }
 
-// How far strokes can reach beyond the outlines on the device. `edges` and `shape` are the bounds without and
-// with them, in the object's own space.
-int32_t strokeReach(const Rect& edges, const Rect& shape, const Matrix& matrix, uint8_t lines, int scale) {
-    int32_t half = std::max(std::max(edges.xmin - shape.xmin, shape.xmax - edges.xmax),
-                            std::max(edges.ymin - shape.ymin, shape.ymax - edges.ymax));
-    constexpr int64_t kDiagonal = 142;  // percent
-    if (matrix.isNotAxisAligned()) half = saturateToInt32(half * kDiagonal / 100);
+// Half the width of a line on the device, at most.
+int32_t halfOnDevice(int32_t half, const Matrix& matrix, uint8_t lines, int scale) {
     const int32_t width = saturateToInt32(int64_t{half} * 2);
     const int32_t scaled = (matrix.transformDistance(width) + 1) / 2;
     if (!(lines & kFixedLines)) return scaled;
@@ -38,40 +36,84 @@ int32_t strokeReach(const Rect& edges, const Rect& shape, const Matrix& matrix, 
     return std::max({lines & kScalingLines ? scaled : 0, alongAxes, unscaled});
 }
 
+// How far strokes can reach beyond the outlines on the device. `edges` and `shape` are the bounds without and
+// with them, in the object's own space.
+int32_t strokeReach(const Rect& edges, const Rect& shape, const Matrix& matrix, uint8_t lines, int scale) {
+    int32_t half = std::max(std::max(edges.xmin - shape.xmin, shape.xmax - edges.xmax),
+                            std::max(edges.ymin - shape.ymin, shape.ymax - edges.ymax));
+    constexpr int64_t kDiagonal = 142;  // percent
+    if (matrix.isNotAxisAligned()) half = saturateToInt32(half * kDiagonal / 100);
+    return halfOnDevice(half, matrix, lines, scale);
+}
+
+// Kept with a shape that has lines.
+struct ShapeLines : CharacterAttachment {
+    explicit ShapeLines(const LineTips& tips) : tips(tips) {}
+
+    const LineTips tips;
+};
+
 // In the shape's own space; 0: there are none. A hairline counts as the thinnest other one.
 int32_t widestLineOf(Character& shape) {
     if (shape.widestLine >= 0) return shape.widestLine;
-    shape.widestLine = 0;
+    LineTips tips;
     auto include = [&](const ShapeReader& reader) {
+        constexpr uint16_t kNoSquareCaps = 0;  // the shape's own bounds hold them
         for (const ShapeLine& line : reader.lines)
-            shape.widestLine = std::max<int32_t>({shape.widestLine, line.width, 1});
+            tips.includeLine(std::max<int32_t>(line.width, 1), kNoSquareCaps);
     };
     for (const uint16_t ratio : {uint16_t{0}, uint16_t{UINT16_MAX}}) {
         ShapeReader reader(shape, ratio);
         include(reader);
         while (const ShapeReader::Record record = reader.next()) {
             if (record == ShapeReader::kStyles && reader.newStyles) include(reader);
+            if (record == ShapeReader::kEdge && reader.line) tips.includeCurve(reader.edge);
         }
         if (shape.kind != kMorphShapeKind) break;
     }
+    shape.widestLine = tips.widestLine();
+    if (shape.widestLine) shape.attachment = std::make_unique<ShapeLines>(tips);
     return shape.widestLine;
 }
+
+// How much a matrix stretches where it stretches least, and where it does most.
+struct Stretch {
+    explicit Stretch(const Matrix& matrix) {
+        const double a = matrix.getA(), b = matrix.getB(), c = matrix.getC(), d = matrix.getD();
+        const double mean = std::hypot(a + d, b - c) / 2, difference = std::hypot(a - d, b + c) / 2;
+        least = std::abs(mean - difference);
+        most = mean + difference;
+    }
+
+    double least, most;
+};
 
 // For a shape whose bounds include its lines. These are drawn equally wide in all directions, so where the
 // matrix stretches least they reach beyond the mapped bounds.
 int32_t reachWhenStretched(Character& shape, const Matrix& matrix) {
-    const double a = matrix.getA(), b = matrix.getB(), c = matrix.getC(), d = matrix.getD();
-    if (a == d && b == -c) return 0;
+    if (matrix.getA() == matrix.getD() && matrix.getB() == -matrix.getC()) return 0;
     const int32_t width = widestLineOf(shape);
     if (!width) return 0;
-    const double leastScale = std::abs(std::hypot(a + d, b - c) - std::hypot(a - d, b + c)) / 2;
-    return std::max(truncToInt((matrix.transformDistance(width) - leastScale * width + 1) / 2), 0);
+    const double leastWidth = Stretch(matrix).least * width;
+    return std::max(truncToInt((matrix.transformDistance(width) - leastWidth + 1) / 2), 0);
 }
 
 bool hasLines(const DisplayObject& object) {
     const CharacterKindOps& content = contentOf(object);
     if (!content.lines || !content.lines(object)) return false;
     return object.ext->graphics || widestLineOf(*object.character) > 0;
+}
+
+// For an object with lines, beyond half their width. `bounds`: of all the rest.
+int32_t tipReach(const DisplayObject& object, const Matrix& toDevice, uint8_t lines, int scale,
+                 const Rect& bounds) {
+    const Graphics* drawing = object.ext->graphics.get();
+    const LineTips& tips =
+        drawing ? drawing->lineTips() : static_cast<const ShapeLines&>(*object.character->attachment).tips;
+    const int32_t half =
+        std::max(halfOnDevice((tips.widestLine() + 1) / 2, toDevice, lines, scale), (scale + 1) / 2);
+    const Stretch stretch(toDevice);
+    return tips.reach(half, stretch.least / stretch.most, int64_t{bounds.width()} + bounds.height());
 }
 
 // A field's border runs outside of its box. Place and size of that are rounded to pixels one by one.
@@ -119,15 +161,15 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
     const int scale = raster ? raster->scale() : 1;
     const int32_t leastReach =
         hasLines(*this) ? (scale + 1) / 2 : 0;  // lines are drawn a pixel wide at least
+    const CharacterKindOps& content = contentOf(*this);
     const bool version8 = movieVersion() >= 8;
     const bool outlines = character->kind == kShapeKind || character->kind == kMorphShapeKind;
     const bool inGrid =
         !ext->scale9Grid.isEmpty() || (outlines && parent && !parent->ext->scale9Grid.isEmpty());
+    const uint8_t lines = inGrid          ? uint8_t{kFixedLines}
+                          : content.lines ? content.lines(*this)
+                                          : uint8_t{kScalingLines | kFixedLines};
     if (version8 && (outlines || edges != shape || leastReach || inGrid)) {
-        const CharacterKindOps& content = contentOf(*this);
-        const uint8_t lines = inGrid          ? uint8_t{kFixedLines}
-                              : content.lines ? content.lines(*this)
-                                              : uint8_t{kScalingLines | kFixedLines};
         if (!stretchInScale9Grid(*this, toDevice, edges, out)) toDevice.transformRect(edges, out);
         out->outset(std::max(strokeReach(edges, shape, toDevice, lines, scale), leastReach));
         if (movieVersion() >= 9 && !out->isEmpty()) {
@@ -139,6 +181,7 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
         out->outset(leastReach);
     }
     if (outlines && edges == shape) out->outset(reachWhenStretched(*character, toDevice));
+    if (leastReach) out->outset(tipReach(*this, toDevice, lines, scale, *out));
     if (character->kind == kEditTextKind) addFieldBorder(scale, out);
     if (mayHaveSoftGlyphs(*character)) out->outset(2 * scale);
     if (character->kind == kStaticTextKind) addSelectedGlyphBounds(*this, toDevice, out);

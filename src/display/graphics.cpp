@@ -68,6 +68,7 @@ void Graphics::clear() {
     lineWidth_ = miterLimit_ = 0;
     lineSorts_ = 0;
     hasMiters_ = mustMeasure_ = false;
+    lineTips_ = {};
     edgeBounds_.setEmpty();
     strokeBounds_.setEmpty();
     owner_.invalidate();
@@ -95,6 +96,7 @@ void Graphics::copyFrom(const Graphics& source) {
     lineSorts_ = source.lineSorts_;
     hasMiters_ = source.hasMiters_;
     mustMeasure_ = source.mustMeasure_;
+    lineTips_ = source.lineTips_;
     edgeBounds_ = source.edgeBounds_;
     strokeBounds_ = source.strokeBounds_;
     owner_.invalidate();
@@ -124,6 +126,7 @@ void Graphics::curveTo(Point control, Point to) {
 
 void Graphics::addSegment(const QuadCurve& segment) {
     pen_ = segment.end();
+    lineTips_.includeCurve(segment);
     Rect bounds;
     if (version() < 8) {
         segment.getExtents(&bounds);
@@ -157,7 +160,7 @@ void Graphics::drawPath(const int32_t* commands, uint32_t commandCount, const do
     coordinate = std::transform(data, data + dataCount, coordinate,
                                 [](double pixels) { return static_cast<float>(pixels * kTwipsPerPixel); });
     coordinate[0] = coordinate[1] = 0;
-    mesh_.pathBounds(path.ranges, lineWidth_, miterLimit_, &edgeBounds_, &strokeBounds_);
+    mesh_.pathBounds(path.ranges, lineWidth_, miterLimit_, &edgeBounds_, &strokeBounds_, &lineTips_);
     pen_ = {};
     add(DrawPath{append(&paths_, path), continues});
 }
@@ -199,6 +202,7 @@ void Graphics::lineStyle(int32_t widthPixels, uint32_t rgb, double alphaPercent,
         style.miterLimit = static_cast<uint16_t>(std::clamp(miterLimit, kLeastMiter, kLargestMiter));
     style.argb = withAlpha(rgb, alphaPercent);
     lineWidth_ = style.width;
+    lineTips_.includeLine(style.width, flags);
     miterLimit_ = style.miterLimit;
     hasMiters_ |= miterLimit_ > 0;
     if (flags & kScalingBits) lineSorts_ |= kFixedLines;

@@ -92,6 +92,7 @@ class Graphics {
 
     Rect bounds(bool withStrokes) const;
     uint8_t lineSorts() const { return lineSorts_; }
+    const LineTips& lineTips() const { return lineTips_; }
 
   private:
     friend class GraphicsDrawing;
@@ -153,6 +154,7 @@ class Graphics {
     Point pen_;
     int32_t lineWidth_ = 0, miterLimit_ = 0;
     uint8_t lineSorts_ = 0;
+    LineTips lineTips_;
     Rect edgeBounds_;
     // Joints with points are measured when somebody asks.
     mutable Rect strokeBounds_;

@@ -145,7 +145,7 @@ void GraphicsMesh::reset() {
 }
 
 void GraphicsMesh::pathBounds(const Path& path, int32_t lineWidth, int32_t miterLimit, Rect* edges,
-                              Rect* strokes) const {
+                              Rect* strokes, LineTips* tips) const {
     const int32_t outset = strokeOutset(lineWidth, miterLimit);
     PathReader reader(integers_.data() + path.commands.start, path.commands.size(),
                       coordinates_.data() + path.data.start, path.data.size());
@@ -160,6 +160,7 @@ void GraphicsMesh::pathBounds(const Path& path, int32_t lineWidth, int32_t miter
             } else {
                 segment.setLine(pen, target);
             }
+            tips->includeCurve(segment);
             Rect bounds;
             segment.getTightBounds(&bounds);
             edges->unionWith(bounds, edges);

@@ -61,8 +61,8 @@ class GraphicsMesh {
     void reset();
 
     // Both rectangles grow by what is drawn, the second one with its strokes.
-    void pathBounds(const Path& path, int32_t lineWidth, int32_t miterLimit, Rect* edges,
-                    Rect* strokes) const;
+    void pathBounds(const Path& path, int32_t lineWidth, int32_t miterLimit, Rect* edges, Rect* strokes,
+                    LineTips* tips) const;
     void triangleBounds(const Triangles& triangles, int32_t lineWidth, int32_t miterLimit, Rect* edges,
                         Rect* strokes) const;
 

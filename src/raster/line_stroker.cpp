@@ -10,6 +10,7 @@ namespace {
 
 constexpr int kThinWidth = 3;
 constexpr int kMaxHalvings = 5;
+constexpr int kLeastBend = 7;         // of curves that are halved
 constexpr int kMaxThinHalvings = 16;  // each quarters the bend
 constexpr int kShortestArc = 5;       // between its ends
 constexpr int32_t kDegree = 0x10000;
@@ -95,6 +96,35 @@ bool followsOneAxis(const QuadCurve& c) {
 }
 
 }  // namespace
+
+void LineTips::includeLine(int32_t width, uint16_t styleFlags) {
+    widestLine_ = std::max(widestLine_, width);
+    hasSquareCaps_ |= startCapOf(styleFlags) == kSquareCap || endCapOf(styleFlags) == kSquareCap;
+}
+
+void LineTips::includeCurve(const QuadCurve& curve) {
+    if (curve.isLine) return;
+    const FloatPoint in = toFloat(curve.control() - curve.start()),
+                     out = toFloat(curve.end() - curve.control());
+    const double cross = double(in.x) * out.y - double(in.y) * out.x;
+    const double dot = double(in.x) * out.x + double(in.y) * out.y;
+    const double lengths = std::hypot(in.x, in.y) * std::hypot(out.x, out.y);
+    const double opening = dot < 0 ? std::fabs(cross) / (lengths - dot) : (lengths + dot) / std::fabs(cross);
+    opening_ = std::min(opening_, opening);  // not a number where a leg has no length: that is a line
+}
+
+// The sides of a piece are as much longer than it as they are further apart, and so is their bend. The
+// sharpest pieces are a sub-pixel wide and bend by up to kLeastBend, or more where a huge curve is not halved
+// any further.
+int32_t LineTips::reach(int32_t halfWidth, double evenness, int64_t extent) const {
+    constexpr double kRightAngle = 1;
+    if (opening_ * evenness < kRightAngle) {
+        const int64_t bend = std::max<int64_t>(kLeastBend, 2 * extent >> 2 * kMaxHalvings);
+        return saturateToInt32(halfWidth * (bend - 1));
+    }
+    constexpr int64_t kCorner = 42;  // percent
+    return hasSquareCaps_ ? saturateToInt32(halfWidth * kCorner / 100) + 1 : 0;
+}
 
 LineStroker::LineStroker(RasterClient* client, int antialiasScale, RasterEdge** edgeList, uint16_t styleFlags,
                          uint16_t miterLimit)
@@ -252,8 +282,9 @@ void LineStroker::finish() {
         if (last_.end == first_.start && !(styleFlags & kNeverClose)) {
             joinSides(last_, first_);
         } else {
-            addCap(isThin() ? kNoCap : endCap(), last_.right.end(), last_.left.end(), last_.end);
-            addCap(isThin() ? kNoCap : startCap(), first_.left.start(), first_.right.start(), first_.start);
+            addCap(isThin() ? kNoCap : endCapOf(styleFlags), last_.right.end(), last_.left.end(), last_.end);
+            addCap(isThin() ? kNoCap : startCapOf(styleFlags), first_.left.start(), first_.right.start(),
+                   first_.start);
         }
     } else if (hasPoint_) {
         addDot();
@@ -278,8 +309,8 @@ void LineStroker::addCap(LineCap cap, Point from, Point to, Point centre) {
 void LineStroker::addDot() {
     const Point across{0, width_ / 2};
     auto visible = [&](LineCap cap) { return cap == kRoundCap && width_ >= kShortestArc ? cap : kSquareCap; };
-    addCap(visible(endCap()), lastPoint_ + across, lastPoint_ - across, lastPoint_);
-    addCap(visible(startCap()), lastPoint_ - across, lastPoint_ + across, lastPoint_);
+    addCap(visible(endCapOf(styleFlags)), lastPoint_ + across, lastPoint_ - across, lastPoint_);
+    addCap(visible(startCapOf(styleFlags)), lastPoint_ - across, lastPoint_ + across, lastPoint_);
 }
 
 void LineStroker::addLine(Point from, Point to) {

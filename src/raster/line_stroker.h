@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 
 #include "raster/scan/edge_builder.h"
 
@@ -11,6 +12,32 @@ enum LineStyleFlag : uint16_t {
 };
 enum LineJoin { kRoundJoin = 0, kBevelJoin = 1, kMiterJoin = 2, kNoJoin = 3 };  // bits 4-5
 enum LineCap { kRoundCap = 0, kNoCap = 1, kSquareCap = 2 };                     // start: bits 6-7, end: 8-9
+
+inline LineCap startCapOf(uint16_t styleFlags) {
+    return static_cast<LineCap>(styleFlags >> 6 & 3);
+}
+inline LineCap endCapOf(uint16_t styleFlags) {
+    return static_cast<LineCap>(styleFlags >> 8 & 3);
+}
+
+// How far the lines of a drawing reach beyond half their width: at the corners of square caps, and where a
+// curve turns back sharply. There the sides of a line run on and form a tip, longer than the line is wide.
+class LineTips {
+  public:
+    void includeLine(int32_t width, uint16_t styleFlags);
+    void includeCurve(const QuadCurve& curve);
+
+    int32_t widestLine() const { return widestLine_; }
+
+    // For lines with that half width. `evenness`: how much the curves are stretched where they are stretched
+    // least, in relation to where they are most. `extent`: the size of it all.
+    int32_t reach(int32_t halfWidth, double evenness, int64_t extent) const;
+
+  private:
+    int32_t widestLine_ = 0;
+    bool hasSquareCaps_ = false;
+    double opening_ = std::numeric_limits<double>::infinity();  // tangent of half the angle between the legs
+};
 
 // Turns lines and curves into the outline of a stroke along them: edges of the stroke's fill that are painted
 // by winding, so that an outline may cross itself.
@@ -38,8 +65,6 @@ class LineStroker : public EdgeBuilder {
     };
 
     LineJoin join() const { return static_cast<LineJoin>(styleFlags >> 4 & 3); }
-    LineCap startCap() const { return static_cast<LineCap>(styleFlags >> 6 & 3); }
-    LineCap endCap() const { return static_cast<LineCap>(styleFlags >> 8 & 3); }
     bool drawsCentreLines() const { return printsVectors_ && styleFlags == 0; }
     bool isThin() const { return !wide_ && (!(styleFlags & kPixelHinting) || scale_ == 1); }
 

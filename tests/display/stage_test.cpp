@@ -245,6 +245,74 @@ TEST_F(Repainting, keepsTheTipsOfDrawings) {
     }
 }
 
+// Where a curve turns back sharply, its line runs on into a tip.
+TEST_F(Repainting, keepsTheTipsOfLinesThatTurnBack) {
+    const std::string hook = "line 3 FF0000\nM 0 1 L 12 6 Q 26 8 2 5\n";
+    struct Case {
+        std::string curve, place;
+    };
+    const Case cases[] = {
+        {"#shape bent tag=22\n" + hook, ""},
+        {"#shape bent tag=83\n" + hook, ""},
+        {"#shape bent tag=83\nline 10 FF0000\nM 0 0 Q 10 15 4 30\n", "scale=2,0.1"},
+        {"#morph bent\n" + hook + "#to\nM 10 1 L 22 6 Q 36 8 12 5\n", "ratio=32768"},
+    };
+    for (const char* version : {"7", "8", "10"}) {
+        for (const Case& c : cases) {
+            show(std::string("#movie ") + version + " 120x90 12\n" + c.curve +
+                     "#end\n#place bent - 1 40 30 " + c.place +
+                     "\n#frame\n#move 1 y=60\n#frame\n#move 1 x=80\n",
+                 120, 90);
+            for (int frame = 1; frame < 3; ++frame) {
+                goTo(frame);
+                expectComplete(std::string(version) + "\n" + c.curve);
+            }
+        }
+    }
+}
+
+TEST_F(Repainting, keepsAllOfDrawnLines) {
+    constexpr int kSizes[] = {20, 100, 1000};
+    std::mt19937 random(11);
+    auto pick = [&](int low, int high) { return std::uniform_int_distribution<int>(low, high)(random); };
+    for (int round = 0; round < 300; ++round) {
+        show(std::string("#movie ") + (pick(0, 2) ? "9" : "7") +
+                 " 160x160 12\n#clip leaf\n#end\n#place leaf - 1 80 80\n",
+             160, 160);
+        player->setQuality(pick(0, 3) ? "HIGH" : "LOW");
+        DisplayObject& leaf = *player->child(1);
+        Graphics& drawing = Graphics::of(leaf);
+        const int cap = pick(0, 2), joint = pick(0, 2), scaling = pick(0, 3);
+        drawing.lineStyle(pick(0, 40), 0xFF0000, 100,
+                          static_cast<uint16_t>(scaling << 1 | joint << 4 | cap << 6 | cap << 8), 0x300);
+        const int size = kSizes[pick(0, 2)], noise = size / 20;
+        auto point = [&] { return Point{pick(-size / 2, size / 2), pick(-size / 2, size / 2)}; };
+        Point at = point();
+        drawing.moveTo(at);
+        for (int i = pick(1, 3); i > 0; --i) {
+            const Point control = point();
+            const int back = pick(0, 100);
+            at = {control.x + (at.x - control.x) * back / 100 + pick(-noise, noise),
+                  control.y + (at.y - control.y) * back / 100 + pick(-noise, noise)};
+            drawing.curveTo(control, at);
+        }
+        if (pick(0, 1)) {
+            auto factor = [&] { return pick(-150, 150) / 100.0; };
+            Matrix& m = leaf.matrix;
+            m.set(factor(), factor(), factor(), factor(), m.tx, m.ty, m.isFloat);
+        }
+        leaf.invalidate();
+        paint();
+        for (const Point by : {Point{300, 0}, {0, 300}, {-600, -600}}) {
+            leaf.matrix.tx += by.x;
+            leaf.matrix.ty += by.y;
+            leaf.invalidate();
+            paint();
+            expectComplete(std::to_string(round));
+        }
+    }
+}
+
 // Two boxes and a star; what follows ends the clip that holds a pair of them.
 const std::string kPieces = R"(#movie 8 120x90 12
 #box red 30 30 E04030
@@ -329,6 +397,19 @@ TEST_F(Repainting, followsAMaskThatIsOnNoStage) {
         expectComplete(std::to_string(step));
     }
     EXPECT_EQ(at(45, 21), 0xFFFFFFu);
+
+    masked.setMask(&inner);  // what it is in still moves it
+    paint();
+    for (int step = 0; step < 8; ++step) {
+        DisplayObject* const changes[] = {inner.nextSibling, &mask, &inner};
+        for (int i = 0; i < 3; ++i) {
+            if (!(step >> i & 1)) continue;
+            changes[i]->matrix.tx += 200;
+            changes[i]->invalidate();
+        }
+        paint();
+        expectComplete("inside, " + std::to_string(step));
+    }
 }
 
 // The same for what scripts do: masks that come, move, lose what is in them or hide, above all.

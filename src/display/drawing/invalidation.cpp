@@ -68,6 +68,15 @@ bool stretchesAnew(DisplayObject& object, const Matrix& toDevice) {
     return false;
 }
 
+// For the first change in a tree that is on no stage since masks in it were drawn. The change may have moved
+// any of them, and no walk will find out.
+void markMaskedFrom(DisplayObject& top) {
+    top.flags |= DisplayObject::kDescendantChanged;
+    for (DisplayObject* inner = top.firstChild; inner; inner = inner->nextInTree(&top)) {
+        if (inner->hasFlag(DisplayObject::kIsMask)) inner->markAncestorsChanged();
+    }
+}
+
 }  // namespace
 
 void DisplayObject::invalidate(uint32_t changeFlags) {
@@ -79,11 +88,13 @@ void DisplayObject::invalidate(uint32_t changeFlags) {
 }
 
 void DisplayObject::markAncestorsChanged() {
+    DisplayObject* top = this;
     for (DisplayObject* object = this; object; object = object->parent) {
         if (object != this) {
             if (object->hasFlag(kDescendantChanged)) return;
             object->flags |= kDescendantChanged;
         }
+        top = object;
         // A picture that was made through the mask is made anew.
         DisplayObject* masked = object->hasFlag(kIsMask) ? object->ext->maskLink.get() : nullptr;
         if (!masked || !isInOtherPicture(*masked, *object)) continue;
@@ -92,6 +103,8 @@ void DisplayObject::markAncestorsChanged() {
         masked->flags |= kChanged;
         masked->markAncestorsChanged();
     }
+    const bool isTold = top == this && (!firstChild || hasFlag(kDescendantChanged));
+    if (top != player().displayList.stageRoot && !isTold) markMaskedFrom(*top);
 }
 
 // Whether the object, as a mask, may have some.
