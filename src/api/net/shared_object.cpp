@@ -9,6 +9,7 @@
 #include "security/storage/object_file.h"
 #include "security/storage/storage_state.h"
 #include "vm2/classes/arrays/array.h"
+#include "vm2/core/domain.h"
 #include "vm2/exec/exception.h"
 
 namespace ork2 {
@@ -19,7 +20,8 @@ class Ork2SharedObject final : public SharedObject {
   public:
     Ork2SharedObject(SharedObjectObject& object, SecurityContext& owner)
         : SharedObject(PlayerToplevel::of(&object).player(), owner, Machine::kOrk2),
-          top_(&PlayerToplevel::of(&object)) {
+          top_(&PlayerToplevel::of(&object)),
+          classes_(&top_->currentDomainEnv()) {
         showIn(object);
     }
     void showIn(SharedObjectObject& object) {
@@ -71,6 +73,7 @@ class Ork2SharedObject final : public SharedObject {
     }
 
     GCRefCounted* dataObject() const override { return data_; }
+    bool hasOtherClasses() const override { return classes_ != &top_->currentDomainEnv(); }
     void detach() override {
         if (SharedObjectObject* const object = object_.get()) object->openRecord = nullptr;
         object_.set(nullptr);
@@ -86,6 +89,7 @@ class Ork2SharedObject final : public SharedObject {
     }
 
     Member<PlayerToplevel> top_;
+    Member<DomainEnv> classes_;  // of the movie that has opened it
     HiddenRef<SharedObjectObject> object_;
     Member<ScriptObject> data_;
     Member<ArrayObject> syncList_;                                     // for the next event; null: nothing

@@ -265,8 +265,15 @@ SharedObject* SharedObjects::find(SecurityContext& context, const SharedObjectRe
     if (std::ranges::none_of(objects_, isWanted)) return nullptr;
     player_.gc->reapZeroCountTable();
     SharedObject& found = **std::ranges::find_if(objects_, isWanted);
-    if (!found.isLocal() && !found.scriptObject()) {
+    if (!found.isLocal() && found.isLost()) {
         service();
+        return nullptr;
+    }
+    // What an unloaded movie has left behind is of its classes. The next one reads it with its own.
+    const bool mustReopen =
+        found.reach_ != SharedObject::Reach::kReached && !found.uses_ && found.hasOtherClasses();
+    if (mustReopen && found.flush(false) == SharedObject::Flush::kStored) {
+        drop(found);
         return nullptr;
     }
     found.setReached();

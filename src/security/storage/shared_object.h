@@ -102,6 +102,7 @@ class SharedObject : public GCFinalizable {
     };
     virtual GCRefCounted* scriptObject() const = 0;  // null: it has been collected
     virtual GCRefCounted* dataObject() const = 0;
+    virtual bool hasOtherClasses() const { return false; }  // than the code that runs
     virtual void detach() = 0;                  // from the script object, which is closed from now on
     virtual std::optional<Image> encode() = 0;  // nothing: the data cannot be written whole
     virtual void createData() = 0;
