@@ -117,8 +117,8 @@ void LineTips::includeCurve(const QuadCurve& curve) {
 // sharpest pieces are a sub-pixel wide and bend by up to kLeastBend, or more where a huge curve is not halved
 // any further.
 int32_t LineTips::reach(int32_t halfWidth, double evenness, int64_t extent) const {
-    constexpr double kRightAngle = 1;
-    if (opening_ * evenness < kRightAngle) {
+    constexpr double kSharp = 0.85;  // 80 degrees: a corner that one curve rounds off has no tip
+    if (opening_ * evenness < kSharp) {
         const int64_t bend = std::max<int64_t>(kLeastBend, 2 * extent >> 2 * kMaxHalvings);
         return saturateToInt32(halfWidth * (bend - 1));
     }
