@@ -114,12 +114,14 @@ bool HitTest::placeAround(DisplayObject& object, Scale9Grid* grid, Place* out) {
     out->point = point_;
     out->context.matrix = list_.stageMatrix;
     out->context.colorTransform = list_.stageColorTransform;
-    return &object == list_.stageRoot || (object.parent && enterFromStage(*object.parent, grid, out));
+    if (&object == list_.stageRoot) return true;
+    return object.parent ? enterFromStage(*object.parent, grid, out) : offStageToo;
 }
 
 bool HitTest::enterFromStage(DisplayObject& object, Scale9Grid* grid, Place* place) {
     // What is in space is seen from the stage, wherever it belongs.
-    const bool isFirst = &object == list_.stageRoot || object.has3DTransform();
+    const bool isFirst =
+        &object == list_.stageRoot || object.has3DTransform() || (offStageToo && !object.parent);
     if (!isFirst &&
         (!object.parent || object.player().stackExhausted() || !enterFromStage(*object.parent, grid, place)))
         return false;

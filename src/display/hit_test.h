@@ -18,6 +18,7 @@ class HitTest {
     HitTest(DisplayList& list, Point subpixels) : list_(list), point_(subpixels) {}
 
     bool ignoreVisibility = false;  // hidden objects count too
+    bool offStageToo = false;       // what is on no stage counts as standing at the corner of this one
     // Hears of every object whose own shape is there, from back to front.
     std::function<void(DisplayObject&)> onShape;
 

@@ -126,6 +126,7 @@ bool holdsPoint(Ork1NativeCall& call) {
     list.stageMatrix.transformPoint(point, &point);
     HitTest test(list, point);
     test.ignoreVisibility = true;
+    test.offStageToo = true;  // where guests run their first frame
     return test.findShape(*clip);
 }
 
