@@ -55,6 +55,18 @@ void act(const std::string& command) {
     EXPECT_EQ(result, 0) << command;
 }
 
+// Waits for a window of that title and gives it the keyboard. xdotool fails when any other window goes while
+// it looks; then it looks again.
+std::string turnTo(const std::string& title) {
+    return "until xdotool search --sync --onlyvisible --name '^" + title +
+           "$' windowfocus --sync; do sleep 0.1; done; ";
+}
+
+// For a thread of its own, while the dialog runs.
+void answer(const std::string& title, const std::string& actions) {
+    EXPECT_EQ(system((turnTo(title) + "xdotool " + actions).c_str()), 0);
+}
+
 uint32_t screenPixel(int x, int y) {
     GdkPixbuf* pixels = gdk_pixbuf_get_from_window(gdk_get_default_root_window(), x, y, 1, 1);
     const guchar* p = gdk_pixbuf_get_pixels(pixels);
@@ -73,7 +85,7 @@ class Desktop : public testing::Test {
 
     void SetUp() override {
         host::showWindow(sketch.window);
-        act("xdotool search --sync --onlyvisible --name '^Sketch$' windowfocus --sync mousemove 100 100");
+        act(turnTo("Sketch") + "xdotool mousemove 100 100");
         ASSERT_TRUE(
             runUntil([&] { return host::isActive(sketch.window) && host::pointer(sketch.window, &x, &y); }));
         top = 100 - y;
@@ -194,10 +206,7 @@ TEST_F(Desktop, FormsTakeTextAndEndWithQuit) {
                                        {host::Field::Radio, "Two", "", false}};
     std::thread user([] {
         // Return does nothing while the text is missing.
-        EXPECT_EQ(system("xdotool search --sync --onlyvisible --name '^Form$' windowfocus --sync key Return "
-                         "type 'a.zmv'"
-                         " && xdotool key Tab Down Return"),
-                  0);
+        answer("Form", "key Return type 'a.zmv' && xdotool key Tab Down Return");
     });
     EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"Cancel", "Open"}), 1);
     user.join();
@@ -219,10 +228,7 @@ TEST_F(Desktop, QuitEndsTheQuestionOfAFileDialog) {
     char folder[] = "/tmp/desktopXXXXXX";
     ASSERT_TRUE(mkdtemp(folder));
     std::ofstream(std::string(folder) + "/there") << "x";
-    std::thread user([] {
-        EXPECT_EQ(system("xdotool search --sync --onlyvisible --name '^Keep$' windowfocus --sync key Return"),
-                  0);
-    });
+    std::thread user(answer, "Keep", "key Return");
     host::Timer* timer = host::startTimer(
         50, 50,
         [](void*) {
@@ -246,10 +252,8 @@ TEST_F(Desktop, DialogsBringTheirWindowWithThem) {
     Sketch late(300, 200);  // a script of its first frame may ask for a dialog before it is shown
     host::setTitle(late.window, "Late");
     std::thread user([] {
-        EXPECT_EQ(system("xdotool search --sync --onlyvisible --name '^Form$' windowfocus --sync && "
-                         "xdotool search --sync --onlyvisible --name '^Late$'"),
-                  0);
-        EXPECT_EQ(system("xdotool key Return"), 0);
+        answer("Late", "getwindowfocus");
+        answer("Form", "key Return");
     });
     std::vector<host::Field> fields(1);
     EXPECT_EQ(host::runForm(late.window, "Form", fields, {"OK"}), 0);
