@@ -87,7 +87,13 @@ std::mutex lock;
 uint32_t regionBegin, regionEnd;  // page numbers, like all that follows
 Stretch collectedLow, collectedHigh, low;
 PageSet freePages, dirtyPages, accessiblePages;
-uint32_t collectedTaken, collectedLimit, freeDirty;
+uint32_t collectedPages, collectedTaken, collectedLimit = UINT32_MAX, freeDirty;
+uint32_t clearBegin, clearEnd;  // free pages that are not given out
+
+uint32_t collectedLeft() {
+    const uint32_t most = std::min(collectedPages, collectedLimit);
+    return most > collectedTaken ? most - collectedTaken : 0;
+}
 
 bool reserveAt(uint32_t base, uint32_t size) {
     void* wanted = reinterpret_cast<void*>(uintptr_t{base});
@@ -116,7 +122,7 @@ void divide(uint32_t base, uint32_t end) {
     regionBegin = base / kPageSize;
     regionEnd = end / kPageSize;
     freePages.set(regionBegin, regionEnd - regionBegin, true);
-    collectedLimit = regionEnd - regionBegin - (low.end - low.begin);
+    collectedPages = regionEnd - regionBegin - (low.end - low.begin);
 }
 
 uint32_t findRun(Stretch& s, uint32_t count) {
@@ -201,6 +207,15 @@ Stretch* stretchOf(uint32_t page) {
     return nullptr;
 }
 
+// Gives the memory of free pages back to the system.
+void drop(uint32_t page, uint32_t count) {
+    eachDirty(page, count, [](uint32_t p, uint32_t n) {
+        madvise(at(p), size_t{n} * kPageSize, MADV_DONTNEED);
+        freeDirty -= n;
+    });
+    dirtyPages.set(page, count, false);
+}
+
 void putBack(uint32_t page, uint32_t count) {
     Stretch* s = stretchOf(page);
     uint32_t runBegin = freePages.runBefore(page, s->begin, true);
@@ -232,12 +247,35 @@ bool contains(const void* p) {
     return page >= regionBegin && page < regionEnd;
 }
 
+void keepClearOf(const void* inHeap) {
+    // A thread's heap is made of pieces of this size, at multiples of it. The next one mostly lies right
+    // below.
+    constexpr uint32_t kHeapPiece = 64 * kMiB / kPageSize;
+    const auto page = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(inHeap)) / kPageSize;
+    const uint32_t piece = page - page % kHeapPiece;
+
+    std::lock_guard guard(lock);
+    if (clearEnd > clearBegin) putBack(clearBegin, clearEnd - clearBegin);
+    collectedPages += clearEnd - clearBegin;
+    clearBegin = clearEnd = 0;
+    for (const Stretch* s : {&collectedLow, &collectedHigh}) {
+        const uint32_t begin = std::max(piece - std::min(piece, kHeapPiece), s->begin);
+        const uint32_t end = std::min(piece + kHeapPiece, s->end);
+        if (begin >= end || freePages.next(begin, end, false) != end) continue;
+        drop(begin, end - begin);
+        freePages.set(begin, end - begin, false);
+        clearBegin = begin;
+        clearEnd = end;
+    }
+    collectedPages -= clearEnd - clearBegin;
+}
+
 uint32_t takePages(Zone zone, uint32_t count, bool zeroed) {
     std::lock_guard guard(lock);
     if (!count) return 0;
     uint32_t page;
     if (zone == Zone::collected) {
-        if (count > collectedLimit || collectedTaken > collectedLimit - count) return 0;
+        if (count > collectedLeft()) return 0;
         page = findRun(collectedLow, count);
         if (!page) page = findRun(collectedHigh, count);
     } else {
@@ -298,7 +336,7 @@ bool hasRoom(Zone zone, uint32_t count) {
 
 uint32_t collectedPagesLeft() {
     std::lock_guard guard(lock);
-    return collectedLimit > collectedTaken ? collectedLimit - collectedTaken : 0;
+    return collectedLeft();
 }
 
 uint32_t collectedPagesInUse() {
@@ -308,8 +346,7 @@ uint32_t collectedPagesInUse() {
 
 void limitCollectedPages(uint32_t pages) {
     std::lock_guard guard(lock);
-    uint32_t all = regionEnd - regionBegin - (low.end - low.begin);
-    collectedLimit = std::min(pages, all);
+    collectedLimit = pages;
 }
 
 void trim() {
@@ -324,11 +361,7 @@ void trim() {
         while (end > s->begin && freeDirty > keep) {
             end = freePages.runBefore(end, s->begin, false);
             uint32_t begin = freePages.runBefore(end, s->begin, true);
-            eachDirty(begin, end - begin, [](uint32_t p, uint32_t n) {
-                madvise(at(p), size_t{n} * kPageSize, MADV_DONTNEED);
-                freeDirty -= n;
-            });
-            dirtyPages.set(begin, end - begin, false);
+            drop(begin, end - begin);
             end = begin;
         }
     }

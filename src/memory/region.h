@@ -20,6 +20,11 @@ void reserve();
 
 bool contains(const void* p);
 
+// Collected blocks will not lie where the lower halves of addresses in the C library's heap point: these
+// would keep them alive by accident, and with them whatever they lead to. `inHeap`: one such address. What is
+// in use there stays.
+void keepClearOf(const void* inHeap);
+
 // Whole pages, readable and writable, lowest address first; 0 when there is no run of that length. `zeroed`:
 // the pages must read as zero, otherwise they hold anything.
 uint32_t takePages(Zone zone, uint32_t count, bool zeroed);

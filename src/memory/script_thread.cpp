@@ -48,15 +48,16 @@ void makeStack() {
 
 // The C library makes the heap of any thread but the first accessible page by page, with a system call for
 // each. What has been accessible once stays so; it costs no memory until it is used.
-void widenHeap() {
+void prepareHeap() {
     constexpr size_t kPiece = 120 << 10;  // larger ones get a mapping of their own
     void* pieces[32];                     // together about what an open window needs
     for (void*& piece : pieces) piece = std::malloc(kPiece);
+    region::keepClearOf(pieces[0]);
     for (void* piece : pieces) std::free(piece);
 }
 
 void* enter(void* body) {
-    widenHeap();
+    prepareHeap();
     onScriptThread = true;
     top = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
     (*static_cast<const std::function<void()>*>(body))();

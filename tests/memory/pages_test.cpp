@@ -61,6 +61,23 @@ TEST(Region, HandsOutTheLowestRunOfPages) {
     for (auto [address, count] : taken) region::givePages(address, count);
 }
 
+TEST(Region, StaysClearOfWhatPlainMemoryLooksLike) {
+    const auto lowest = [] {
+        const uint32_t page = region::takePages(region::Zone::collected, 1, false);
+        region::givePages(page, 1);
+        return page;
+    };
+    region::keepClearOf(nullptr);
+    const uint32_t before = lowest(), left = region::collectedPagesLeft();
+    constexpr uint32_t kHeapPiece = 64 << 20;
+    region::keepClearOf(reinterpret_cast<void*>(0x7F0000000000 + before));
+    EXPECT_NE(lowest() / kHeapPiece, before / kHeapPiece);
+    EXPECT_LT(region::collectedPagesLeft(), left);
+    region::keepClearOf(nullptr);
+    EXPECT_EQ(lowest(), before);
+    EXPECT_EQ(region::collectedPagesLeft(), left);
+}
+
 TEST(PageHeap, BlocksAreLowAndKnowTheirSize) {
     PageHeap& heap = PageHeap::instance();
     auto* a = static_cast<char*>(heap.allocPages(3, true, true));
