@@ -183,7 +183,7 @@ TEST_F(Limits, MemoryStaysLevelWhileObjectsAndMoviesComeAndGo) {
         host::step((stressed ? 2 : 10) * kRoundMs);
         const uint32_t before = pagesAfterCollection();
         host::step((stressed ? 2 : rounds) * kRoundMs);
-        // A few dozen movies may stay, and hold pages of a heap whose peak depends on the machine's load.
+        // The heap keeps pages of its peak, which depends on the machine's load.
         EXPECT_LT(pagesAfterCollection(), before + 1000) << work;
         EXPECT_LT(player->loadedMovies.size(), 200u) << work;
         EXPECT_EQ(trace, "works\n");
