@@ -87,8 +87,8 @@ std::mutex lock;
 uint32_t regionBegin, regionEnd;  // page numbers, like all that follows
 Stretch collectedLow, collectedHigh, low;
 PageSet freePages, dirtyPages, accessiblePages;
+PageSet clearPages;  // free ones too, but in no other set: given out last
 uint32_t collectedPages, collectedTaken, collectedLimit = UINT32_MAX, freeDirty;
-uint32_t clearBegin, clearEnd;  // free pages that are not given out
 
 uint32_t collectedLeft() {
     const uint32_t most = std::min(collectedPages, collectedLimit);
@@ -192,11 +192,11 @@ void touchAhead(uint32_t page) {
 #endif
 }
 
-void eachDirty(uint32_t page, uint32_t count, auto visit) {
-    for (uint32_t end = page + count, p = dirtyPages.next(page, end, true); p < end;) {
-        uint32_t q = dirtyPages.next(p, end, false);
+void eachRun(const PageSet& set, uint32_t page, uint32_t count, auto visit) {
+    for (uint32_t end = page + count, p = set.next(page, end, true); p < end;) {
+        uint32_t q = set.next(p, end, false);
         visit(p, q - p);
-        p = dirtyPages.next(q, end, true);
+        p = set.next(q, end, true);
     }
 }
 
@@ -209,7 +209,7 @@ Stretch* stretchOf(uint32_t page) {
 
 // Gives the memory of free pages back to the system.
 void drop(uint32_t page, uint32_t count) {
-    eachDirty(page, count, [](uint32_t p, uint32_t n) {
+    eachRun(dirtyPages, page, count, [](uint32_t p, uint32_t n) {
         madvise(at(p), size_t{n} * kPageSize, MADV_DONTNEED);
         freeDirty -= n;
     });
@@ -221,6 +221,25 @@ void putBack(uint32_t page, uint32_t count) {
     uint32_t runBegin = freePages.runBefore(page, s->begin, true);
     for (uint32_t& hint : s->hints) hint = std::min(hint, runBegin);
     freePages.set(page, count, true);
+}
+
+bool giveBackClearPages() {
+    bool any = false;
+    eachRun(clearPages, regionBegin, regionEnd - regionBegin, [&](uint32_t page, uint32_t count) {
+        putBack(page, count);
+        clearPages.set(page, count, false);
+        any = true;
+    });
+    return any;
+}
+
+uint32_t findCollectedRun(uint32_t count) {
+    do {
+        for (Stretch* s : {&collectedLow, &collectedHigh}) {
+            if (uint32_t page = findRun(*s, count)) return page;
+        }
+    } while (giveBackClearPages());
+    return 0;
 }
 
 }  // namespace
@@ -247,27 +266,23 @@ bool contains(const void* p) {
     return page >= regionBegin && page < regionEnd;
 }
 
-void keepClearOf(const void* inHeap) {
-    // A thread's heap is made of pieces of this size, at multiples of it. The next one mostly lies right
-    // below.
-    constexpr uint32_t kHeapPiece = 64 * kMiB / kPageSize;
-    const auto page = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(inHeap)) / kPageSize;
-    const uint32_t piece = page - page % kHeapPiece;
-
+void keepClearOf(std::span<const Place> places) {
     std::lock_guard guard(lock);
-    if (clearEnd > clearBegin) putBack(clearBegin, clearEnd - clearBegin);
-    collectedPages += clearEnd - clearBegin;
-    clearBegin = clearEnd = 0;
-    for (const Stretch* s : {&collectedLow, &collectedHigh}) {
-        const uint32_t begin = std::max(piece - std::min(piece, kHeapPiece), s->begin);
-        const uint32_t end = std::min(piece + kHeapPiece, s->end);
-        if (begin >= end || freePages.next(begin, end, false) != end) continue;
-        drop(begin, end - begin);
-        freePages.set(begin, end - begin, false);
-        clearBegin = begin;
-        clearEnd = end;
+    giveBackClearPages();
+    for (const Place& place : places) {
+        const auto lowerHalf = static_cast<uint32_t>(place.begin);
+        const uint64_t placeEnd = (lowerHalf + place.size + kPageSize - 1) / kPageSize;
+        for (const Stretch* s : {&collectedLow, &collectedHigh}) {
+            const uint32_t begin = std::max(lowerHalf / kPageSize, s->begin);
+            const auto end = static_cast<uint32_t>(std::min<uint64_t>(placeEnd, s->end));
+            if (begin >= end) continue;
+            eachRun(freePages, begin, end - begin, [](uint32_t page, uint32_t count) {
+                drop(page, count);
+                freePages.set(page, count, false);
+                clearPages.set(page, count, true);
+            });
+        }
     }
-    collectedPages -= clearEnd - clearBegin;
 }
 
 uint32_t takePages(Zone zone, uint32_t count, bool zeroed) {
@@ -276,8 +291,7 @@ uint32_t takePages(Zone zone, uint32_t count, bool zeroed) {
     uint32_t page;
     if (zone == Zone::collected) {
         if (count > collectedLeft()) return 0;
-        page = findRun(collectedLow, count);
-        if (!page) page = findRun(collectedHigh, count);
+        page = findCollectedRun(count);
     } else {
         page = findRun(low, count);
     }
@@ -288,7 +302,7 @@ uint32_t takePages(Zone zone, uint32_t count, bool zeroed) {
         touchAhead(page);
     }
     freePages.set(page, count, false);
-    eachDirty(page, count, [&](uint32_t p, uint32_t n) {
+    eachRun(dirtyPages, page, count, [&](uint32_t p, uint32_t n) {
         freeDirty -= n;
         if (zeroed) std::memset(at(p), 0, size_t{n} * kPageSize);
     });
@@ -311,7 +325,7 @@ uint32_t takeAddresses(uint32_t count) {
     if (!page) page = findRunFromTop(collectedHigh, count);
     if (!page) return 0;
     freePages.set(page, count, false);
-    eachDirty(page, count, [](uint32_t, uint32_t n) { freeDirty -= n; });
+    eachRun(dirtyPages, page, count, [](uint32_t, uint32_t n) { freeDirty -= n; });
     // The caller maps it anew or opens it himself; either way nothing is left of what was there.
     mmap(at(page), size_t{count} * kPageSize, PROT_NONE,
          MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
@@ -330,8 +344,7 @@ void giveAddresses(uint32_t address, uint32_t count) {
 
 bool hasRoom(Zone zone, uint32_t count) {
     std::lock_guard guard(lock);
-    if (zone == Zone::low) return findRun(low, count) != 0;
-    return findRun(collectedLow, count) || findRun(collectedHigh, count);
+    return (zone == Zone::low ? findRun(low, count) : findCollectedRun(count)) != 0;
 }
 
 uint32_t collectedPagesLeft() {

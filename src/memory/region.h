@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 // The range of addresses below 2 GiB that holds everything whose address must fit a 32-bit word: collected
 // blocks, the script thread's stack, generated code. It is reserved once, at program start, before any thread
@@ -20,10 +21,16 @@ void reserve();
 
 bool contains(const void* p);
 
-// Collected blocks will not lie where the lower halves of addresses in the C library's heap point: these
-// would keep them alive by accident, and with them whatever they lead to. `inHeap`: one such address. What is
-// in use there stays.
-void keepClearOf(const void* inHeap);
+struct Place {
+    uintptr_t begin;
+    size_t size;
+};
+
+// The collector scans memory that is full of addresses of code and of the C library's heap. Where the lower
+// halves of these point, they would keep collected blocks alive by accident, and with them whatever they lead
+// to. So blocks lie elsewhere as long as there is room. `places` take the place of those of the last call;
+// what is in use there stays.
+void keepClearOf(std::span<const Place> places);
 
 // Whole pages, readable and writable, lowest address first; 0 when there is no run of that length. `zeroed`:
 // the pages must read as zero, otherwise they hold anything.

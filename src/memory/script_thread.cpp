@@ -1,12 +1,17 @@
 #include "memory/script_thread.h"
 
+#include <link.h>
 #include <pthread.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <span>
+#include <vector>
 
 #include "memory/region.h"
 #include "memory/sanitizers.h"
@@ -46,13 +51,42 @@ void makeStack() {
     }
 }
 
+int addModule(dl_phdr_info* module, size_t, void* places) {
+    uintptr_t begin = UINTPTR_MAX, end = 0;
+    for (const auto& part : std::span(module->dlpi_phdr, module->dlpi_phnum)) {
+        if (part.p_type != PT_LOAD) continue;
+        begin = std::min<uintptr_t>(begin, part.p_vaddr);
+        end = std::max<uintptr_t>(end, part.p_vaddr + part.p_memsz);
+    }
+    if (begin < end) {
+        static_cast<std::vector<region::Place>*>(places)->push_back({module->dlpi_addr + begin, end - begin});
+    }
+    return 0;
+}
+
+// The stack is full of return addresses, blocks hold addresses of functions, tables and objects in the heap.
+void keepBlocksClear(const void* inHeap) {
+    // A thread's heap is made of pieces of this size, at multiples of it. The next one mostly lies right
+    // below.
+    constexpr uintptr_t kHeapPiece = 64 << 20;
+    const uintptr_t piece = reinterpret_cast<uintptr_t>(inHeap) / kHeapPiece * kHeapPiece;
+    // The first thread's heap ends at the program break. It holds little but what was made before main.
+    constexpr uintptr_t kFirstHeap = 4 << 20;
+    std::vector<region::Place> places = {
+        {piece - kHeapPiece, 2 * kHeapPiece},
+        {reinterpret_cast<uintptr_t>(sbrk(0)) - kFirstHeap, kFirstHeap},
+    };
+    dl_iterate_phdr(addModule, &places);
+    region::keepClearOf(places);
+}
+
 // The C library makes the heap of any thread but the first accessible page by page, with a system call for
 // each. What has been accessible once stays so; it costs no memory until it is used.
 void prepareHeap() {
     constexpr size_t kPiece = 120 << 10;  // larger ones get a mapping of their own
     void* pieces[32];                     // together about what an open window needs
     for (void*& piece : pieces) piece = std::malloc(kPiece);
-    region::keepClearOf(pieces[0]);
+    keepBlocksClear(pieces[0]);
     for (void* piece : pieces) std::free(piece);
 }
 

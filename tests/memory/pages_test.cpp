@@ -25,6 +25,7 @@ char* at(uint32_t address) {
 // Runs of all lengths come and go: no two overlap, those asked for clean read as zero, and each is the lowest
 // gap that was long enough.
 TEST(Region, HandsOutTheLowestRunOfPages) {
+    region::keepClearOf({});
     std::mt19937 random(7);
     std::map<uint32_t, uint32_t> taken;  // address to pages
     uint32_t first = region::takePages(region::Zone::collected, 1, false);
@@ -67,15 +68,24 @@ TEST(Region, StaysClearOfWhatPlainMemoryLooksLike) {
         region::givePages(page, 1);
         return page;
     };
-    region::keepClearOf(nullptr);
+    region::keepClearOf({});
     const uint32_t before = lowest(), left = region::collectedPagesLeft();
-    constexpr uint32_t kHeapPiece = 64 << 20;
-    region::keepClearOf(reinterpret_cast<void*>(0x7F0000000000 + before));
-    EXPECT_NE(lowest() / kHeapPiece, before / kHeapPiece);
-    EXPECT_LT(region::collectedPagesLeft(), left);
-    region::keepClearOf(nullptr);
-    EXPECT_EQ(lowest(), before);
+    constexpr uint32_t kSize = 64 << 20;
+    const region::Place places[] = {{uintptr_t{0x560000000000} + before - kPage, kSize + 1},
+                                    {uintptr_t{0x7F0000000000} + before, 2}};
+    region::keepClearOf(places);
+    EXPECT_EQ(lowest(), before + kSize);
     EXPECT_EQ(region::collectedPagesLeft(), left);
+
+    // Blocks that find room nowhere else do lie there.
+    std::vector<uint32_t> taken;
+    constexpr uint32_t kRun = 32 << 20;
+    while (uint32_t run = region::takePages(region::Zone::collected, kRun / kPage, false))
+        taken.push_back(run);
+    EXPECT_EQ(std::ranges::count(taken, before), 1);
+    for (uint32_t run : taken) region::givePages(run, kRun / kPage);
+    region::keepClearOf({});
+    EXPECT_EQ(lowest(), before);
 }
 
 TEST(PageHeap, BlocksAreLowAndKnowTheirSize) {
