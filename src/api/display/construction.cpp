@@ -1,5 +1,7 @@
 #include "api/display/construction.h"
 
+#include <algorithm>
+#include <array>
 #include <unordered_map>
 
 #include "api/display/default_classes.h"
@@ -16,6 +18,7 @@
 #include "api/integration/toplevel.h"
 #include "foundation/clock.h"
 #include "memory/references.h"
+#include "player/calls/sound.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 
@@ -164,20 +167,26 @@ bool hearsFrames(const DisplayObject& object) {
            listener->getListenerList(PlayerVmCore::of(object.player()).name<"enterFrame">(), false);
 }
 
-bool playsOn(const DisplayObject& root);
-
-// Those have no parent.
-bool hiddenStatePlays(const DisplayObject& object) {
+// Those have no parent. Null: there is none, or it shows.
+std::array<DisplayObject*, 4> hiddenStates(const DisplayObject& object) {
     const DisplayObjectObject* script = DisplayObjectObject::of(&object);
     const auto* button = script ? PlayerToplevel::of(script).as<SimpleButtonObject>(
                                       script->atom(), SimpleButtonNatives::kClass)
                                 : nullptr;
-    if (!button) return false;
-    const DisplayObjectObject* const states[] = {button->upState, button->overState, button->downState,
-                                                 button->hitTestState};
-    return std::ranges::any_of(states, [](const DisplayObjectObject* state) {
-        return state && state->nativeObject && !state->nativeObject->parent && playsOn(*state->nativeObject);
-    });
+    if (!button) return {};
+    const auto hidden = [](const DisplayObjectObject* state) -> DisplayObject* {
+        return state && state->nativeObject && !state->nativeObject->parent ? state->nativeObject.get()
+                                                                            : nullptr;
+    };
+    return {hidden(button->upState), hidden(button->overState), hidden(button->downState),
+            hidden(button->hitTestState)};
+}
+
+bool playsOn(const DisplayObject& root);
+
+bool hiddenStatePlays(const DisplayObject& object) {
+    return std::ranges::any_of(hiddenStates(object),
+                               [](const DisplayObject* state) { return state && playsOn(*state); });
 }
 
 bool playsOn(const DisplayObject& root) {
@@ -188,6 +197,17 @@ bool playsOn(const DisplayObject& root) {
         if (plays || hearsFrames(*o) || hiddenStatePlays(*o)) return true;
     }
     return false;
+}
+
+// Else each round of a sound would keep its clip for another one.
+void releaseStreams(DisplayObject& root) {
+    if (root.player().stackExhausted()) return;
+    for (DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
+        if (o->hasOwnTimeline()) sound_calls::releaseStream(*o->timeline);
+        for (DisplayObject* state : hiddenStates(*o)) {
+            if (state) releaseStreams(*state);
+        }
+    }
 }
 
 void stopTimelines(DisplayObject& root) {
@@ -279,7 +299,9 @@ void stopLostClips(PlayerVmCore& core) {
     for (DisplayObject* root : queues.removed) {
         if (root->parent) continue;  // it has come back
         if (!isInUse(*root)) stopTimelines(*root);
-        if (playsOn(*root)) queues.perhapsLost[root] = 0;
+        if (!playsOn(*root)) continue;
+        releaseStreams(*root);
+        queues.perhapsLost[root] = 0;
     }
     queues.removed.clear();
 

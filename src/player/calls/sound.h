@@ -18,6 +18,7 @@ void start(TimelineThread& timeline, SoundCharacter& sound, const SoundInformati
 void streamHead(TimelineThread& timeline, const SoundStreamHead& head);
 void streamBlock(TimelineThread& timeline, std::span<const uint8_t> block);
 void stopStream(TimelineThread& timeline);
+void releaseStream(TimelineThread& timeline);  // the stream sound then ends when the timeline is collected
 // Keeps the frames with the timeline's stream sound. False: the timeline takes an ordinary step.
 bool followStream(TimelineThread& timeline);
 void timelineGone(TimelineThread& timeline);  // from the stage; or a movie is emptied

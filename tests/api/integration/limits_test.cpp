@@ -7,6 +7,7 @@
 #include "memory/root_region.h"
 #include "player/movie/movie_thread.h"
 #include "tests/api/integration/od3_movies.h"
+#include "tests/media/sound/stage.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/pool.h"
 
@@ -220,6 +221,37 @@ TEST_F(Limits, ALostClipEndsThoughTheFirstCollectionMissesIt) {
     trace.clear();
     host::step(200);
     EXPECT_FALSE(has(trace, "hears")) << trace;
+}
+
+// Only the button names them.
+TEST_F(Limits, TheHiddenStatesOfALostButtonEndWithIt) {
+    constexpr int kFramesOfBlock = 44100 / 50;
+    const std::string block = "#tag 19" + hex(Samples(kFramesOfBlock, 1000)) + "\n";
+    start(R"(
+        var states:Dictionary = new Dictionary(true);
+        (function():void {
+            for each (var state:Object in [button.overState, button.downState, button.hitTestState]) states[state] = 1;
+        })();
+        addEventListener("enterFrame", function(e:Event):void { for each (var one:int in states) trace("stays"); });
+        play();
+#frame
+#frame
+#remove 1
+        stop();)",
+          "#box square 10 10 FF0000\n#clip Hidden\n#tag 45 0E 0E" + hex(Samples{kFramesOfBlock}) + "\n" +
+              block +
+              "addEventListener('enterFrame', function(e:Event):void { trace('hears'); });\n#frame\n" +
+              block + "\n#end\n#button Button square Hidden Hidden Hidden\n#end\n#place Button button 1\n");
+    host::heard();
+    host::step(100);
+    EXPECT_TRUE(has(trace, "hears") && has(trace, "stays")) << trace;
+    EXPECT_FALSE(side(host::heard()).empty());
+    host::step(2000);
+    trace.clear();
+    host::heard();
+    host::step(200);
+    EXPECT_EQ(trace, "");
+    EXPECT_TRUE(side(host::heard()).empty());
 }
 
 // Functions that are still named outlive their movie, but do not keep it.

@@ -26,6 +26,10 @@ void sound_calls::stopStream(TimelineThread& timeline) {
     if (TimelineSound* sound = TimelineSound::find(timeline)) sound->stream.stop();
 }
 
+void sound_calls::releaseStream(TimelineThread& timeline) {
+    TimelineSound::of(timeline).stream.releaseTimeline();
+}
+
 bool sound_calls::followStream(TimelineThread& timeline) {
     return followStreamSound(timeline);
 }

@@ -44,12 +44,14 @@ class SampleSource {
     int64_t framesInRound = 0;  // once it has looped
 };
 
-// Who started a channel. Script thread only; all of it stays alive while the channel plays.
+// Who started a channel. Script thread only; all of it stays alive while the channel plays, but for released
+// timelines.
 struct SoundOrigin : GCRootRegion {
     SoundOrigin(TimelineThread& timeline, Ork1Object* soundObject);
+    void releaseTimelines() { setRange(&soundObject, this + 1); }  // the fields before it keep nothing alive
 
     Player& player;
-    Member<TimelineThread> owner;
+    Member<TimelineThread> owner;    // null: it has been collected
     Member<TimelineThread> clip;     // whose transforms apply: the owner while that is there; or null
     Member<Ork1Object> soundObject;  // is told when the sound has ended; or null
     Member<SecurityContext> securityContext;

@@ -89,7 +89,9 @@ void SoundMixer::purgeStoppedChannels() {
 
 void SoundMixer::stopChannels(const std::function<bool(const SoundChannel&)>& which) {
     const std::lock_guard guard(lock_);
-    for (const auto& channel : channels_) channel->stopped |= which(*channel);
+    for (const auto& channel : channels_) {
+        if (!channel->stopped) channel->stopped = which(*channel);
+    }
     purgeStoppedChannels();
 }
 
@@ -127,6 +129,22 @@ void SoundMixer::detachOwner(const TimelineThread& timeline) {
     MovieThread* const root = timeline.player->rootMovie;
     for (const auto& channel : channels_) {
         if (channel->origin->clip == &timeline) channel->origin->clip = root == &timeline ? nullptr : root;
+    }
+}
+
+void SoundMixer::releaseStreams(const TimelineThread& owner) {
+    for (const auto& channel : channels_) {
+        if (channel->streamFeed && channel->origin->owner == &owner) channel->origin->releaseTimelines();
+    }
+}
+
+// Someone may be walking through the list: the next purge removes them.
+void SoundMixer::ownerCollected(const TimelineThread& owner) {
+    const std::lock_guard guard(lock_);
+    for (const auto& channel : channels_) {
+        if (!channel->streamFeed || channel->origin->owner != &owner) continue;
+        channel->stopped = true;
+        channel->origin->owner = channel->origin->clip = nullptr;
     }
 }
 

@@ -41,6 +41,9 @@ class SoundMixer {
     bool areSoundsInaccessible(SecurityContext* caller, const Player& player);
 
     void detachOwner(const TimelineThread& timeline);  // its sounds play on under the root movie's transform
+    // Stream sounds of a timeline that scripts may have lost: they end when it is collected.
+    void releaseStreams(const TimelineThread& owner);
+    void ownerCollected(const TimelineThread& owner);  // by its finalizer
     void updateTransforms(const Player& player);
     void suspend(const Player& player, bool suspended);
 

@@ -74,6 +74,11 @@ class TimelineFeed final : public StreamFeed {
 
 }  // namespace
 
+StreamSound::~StreamSound() {
+    if (isReleased_ && mayBePlaying_ && !timeline_.player->onlyFinalizersLeft)
+        SoundMixer::of(*timeline_.player->globals).ownerCollected(timeline_);
+}
+
 // Every way back in a timeline leads past its head. A channel that still plays then has come to its end, too:
 // it is left to finish, so that a loop loses nothing.
 void StreamSound::takeHead(const SoundStreamHead& head) {
@@ -108,6 +113,7 @@ void StreamSound::startWhenBuffered() {
     if (!waitingFeed_ || !isBuffered()) return;
     const auto channel = std::make_shared<SoundChannel>();
     channel->origin = std::make_unique<SoundOrigin>(timeline_, soundObject);
+    if (isReleased_) channel->origin->releaseTimelines();
     channel->sound.format = {head_->format};
     channel->sound.seekSamples = head_->latency;
     channel->streamFeed = std::move(waitingFeed_);
@@ -125,6 +131,11 @@ void StreamSound::stop() {
     SoundMixer::of(*timeline_.player->globals).stopChannels([&](const SoundChannel& channel) {
         return channel.streamFeed && channel.origin->owner == &timeline_;
     });
+}
+
+void StreamSound::releaseTimeline() {
+    isReleased_ = true;
+    if (mayBePlaying_) SoundMixer::of(*timeline_.player->globals).releaseStreams(timeline_);
 }
 
 std::optional<int64_t> StreamSound::heardFrame() const {

@@ -12,10 +12,12 @@
 class StreamSound {
   public:
     explicit StreamSound(TimelineThread& timeline) : timeline_(timeline) {}
+    ~StreamSound();
 
     void takeHead(const SoundStreamHead& head);
     void takeBlock(std::span<const uint8_t> block);  // in the timeline's bytes
     void stop();
+    void releaseTimeline();  // from now on the sound does not keep it alive, and ends with it
 
     // In a movie that is still arriving the sound waits until some seconds of it are there.
     bool isWaiting() const { return waitingFeed_ != nullptr; }
@@ -35,6 +37,7 @@ class StreamSound {
     int32_t firstFrame_ = 0;
     std::shared_ptr<SoundChannel> channel_;
     bool mayBePlaying_ = false;  // that one, or one before it
+    bool isReleased_ = false;
 };
 
 // Holds the timeline while it is ahead of its stream sound, and runs the frames it has missed when it is
