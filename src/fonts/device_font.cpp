@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <numeric>
 #include <string>
 #include <unordered_map>
 
@@ -18,6 +19,23 @@ bool standsAlone(char16_t c) {
 
 host::TextLine layOutByPlatform(const DeviceFont& font, std::u16string_view text) {
     return host::layoutText(font.id, font.size, font.style, text.data(), static_cast<int>(text.size()));
+}
+
+host::TextLine layOutSpaced(const DeviceFont& font, std::u16string_view text, int32_t letterSpacing) {
+    host::TextLine line = layOutByPlatform(font, text);
+    if (letterSpacing == 0) return line;
+    std::vector<int32_t> before(text.size());  // how many characters stand to the left of each
+    std::iota(before.begin(), before.end(), 0);
+    int32_t count = 0;
+    for (host::PlacedLetter& letter : line.letters) {
+        before[size_t(letter.begin)] = count;
+        letter.left = saturateToInt32(letter.left + int64_t{letterSpacing} * count);
+        count += letter.end - letter.begin;
+        letter.right = saturateToInt32(letter.right + int64_t{letterSpacing} * count);
+    }
+    for (host::PlacedGlyph& glyph : line.glyphs)
+        glyph.x += float(before[size_t(glyph.at)]) * float(letterSpacing);
+    return line;
 }
 
 // What is known of one font.
@@ -86,8 +104,8 @@ int32_t DeviceFont::measure(std::u16string_view text) const {
     return saturateToInt32(width);
 }
 
-std::vector<host::PlacedGlyph> DeviceFont::layOut(std::u16string_view text) const {
-    if (!std::ranges::all_of(text, standsAlone)) return layOutByPlatform(*this, text).glyphs;
+std::vector<host::PlacedGlyph> DeviceFont::layOut(std::u16string_view text, int32_t letterSpacing) const {
+    if (!std::ranges::all_of(text, standsAlone)) return layOutSpaced(*this, text, letterSpacing).glyphs;
     Measures& measures = Measures::of(*this);
     std::vector<host::PlacedGlyph> glyphs;
     glyphs.reserve(text.size());
@@ -96,7 +114,13 @@ std::vector<host::PlacedGlyph> DeviceFont::layOut(std::u16string_view text) cons
         const auto& [glyph, advance] = measures.letter(text[at]);
         if (glyph.font != host::kNoFont)
             glyphs.push_back({glyph.font, glyph.glyph, glyph.x + float(x), glyph.y, static_cast<int>(at)});
-        x += advance;
+        x += int64_t{advance} + letterSpacing;
     }
     return glyphs;
+}
+
+std::vector<host::PlacedLetter> DeviceFont::reorderedLetters(std::u16string_view text,
+                                                             int32_t letterSpacing) const {
+    if (std::ranges::all_of(text, standsAlone)) return {};
+    return layOutSpaced(*this, text, letterSpacing).letters;
 }

@@ -26,5 +26,8 @@ struct DeviceFont {
     Metrics metrics(std::string_view name, int32_t sizeTwips) const;
 
     int32_t measure(std::u16string_view text) const;
-    std::vector<host::PlacedGlyph> layOut(std::u16string_view text) const;
+    // `letterSpacing` is added behind each character.
+    std::vector<host::PlacedGlyph> layOut(std::u16string_view text, int32_t letterSpacing = 0) const;
+    // As host::TextLine has them: none for most texts.
+    std::vector<host::PlacedLetter> reorderedLetters(std::u16string_view text, int32_t letterSpacing) const;
 };

@@ -17,8 +17,15 @@ struct PlacedGlyph {
     int at = 0;          // UTF-16 index of its character
 };
 
+struct PlacedLetter {
+    int begin, end;   // UTF-16 indexes
+    int left, right;  // pixels from the line's start
+    bool runsLeft;    // as Hebrew and Arabic do
+};
+
 struct TextLine {
-    std::vector<PlacedGlyph> glyphs;  // from left to right
+    std::vector<PlacedGlyph> glyphs;    // from left to right
+    std::vector<PlacedLetter> letters;  // likewise; empty: they stand in the order of the text
     int width = 0, ascent = 0, descent = 0;
 };
 

@@ -11,6 +11,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <memory>
+#include <numeric>
 #include <unordered_map>
 
 #include "platform/host/font_file.h"
@@ -328,6 +329,38 @@ struct Utf8Text {
     }
 };
 
+bool runsLeft(const PangoLayoutRun& piece) {
+    return piece.item->analysis.level & 1;
+}
+
+std::vector<PlacedLetter> placeLetters(const PangoLayoutLine& line, const Utf8Text& utf8) {
+    std::vector<PlacedLetter> letters;
+    const char* const text = utf8.bytes.c_str();
+    int64_t start = 0;
+    for (GSList* run = line.runs; run; run = run->next) {
+        auto* piece = static_cast<PangoLayoutRun*>(run->data);
+        const PangoItem& item = *piece->item;
+        std::vector<int> widths(size_t(item.num_chars));
+        pango_glyph_item_get_logical_widths(piece, text, widths.data());
+        const int64_t end = std::accumulate(widths.begin(), widths.end(), start);
+        const auto first = ptrdiff_t(letters.size());
+        int64_t x = runsLeft(*piece) ? end : start;
+        const char* c = text + item.offset;
+        for (const int width : widths) {
+            const int64_t next = runsLeft(*piece) ? x - width : x + width;
+            const auto [left, right] = std::minmax(x, next);
+            const int begin = utf8.origin[size_t(c - text)];
+            letters.push_back({begin, begin + (g_utf8_get_char(c) > 0xFFFF ? 2 : 1), int(left / PANGO_SCALE),
+                               int(right / PANGO_SCALE), runsLeft(*piece)});
+            x = next;
+            c = g_utf8_next_char(c);
+        }
+        if (runsLeft(*piece)) std::reverse(letters.begin() + first, letters.end());
+        start = end;
+    }
+    return letters;
+}
+
 // Does nothing when the file cannot be read.
 template <typename Use>
 void withFace(const Font& font, Use use) {
@@ -409,8 +442,10 @@ TextLine layoutText(FontId id, int size, int style, const char16_t* text, int co
     result.descent = PANGO_PIXELS(PANGO_DESCENT(extents));
 
     int64_t x = 0;
+    bool isReordered = false;
     for (GSList* run = line->runs; run; run = run->next) {
         const auto* piece = static_cast<PangoLayoutRun*>(run->data);
+        isReordered |= runsLeft(*piece);
         const FontId font = fontMap().add(piece->item->analysis.font, style);
         for (int i = 0; i < piece->glyphs->num_glyphs; ++i) {
             const PangoGlyphInfo& glyph = piece->glyphs->glyphs[i];
@@ -423,6 +458,7 @@ TextLine layoutText(FontId id, int size, int style, const char16_t* text, int co
         }
     }
     result.width = int(std::min<int64_t>(x / PANGO_SCALE, INT32_MAX));
+    if (isReordered) result.letters = placeLetters(*line, utf8);
     return result;
 }
 

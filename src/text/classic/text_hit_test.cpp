@@ -8,6 +8,7 @@
 #include "text/classic/inline_images.h"
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/reflow.h"
+#include "text/classic/lines/seen_letters.h"
 #include "text/classic/text_field.h"
 
 namespace {
@@ -48,12 +49,15 @@ struct Place {
         row = findVisibleLine(field, std::max(std::min(point.y, area.ymax), area.ymin));
         behind = firstOffsetFrom(field, row.line, x);
         isOnCharacter = behind >= 1 && behind <= field.lineLength(row.line);
+        if (behind <= field.lineLength(row.line))
+            reordered = reorderedLetterAt(field, row.line, std::max(behind - 1, 0), x);
     }
 
     double x;
     LineAt row;
     int32_t behind;  // the offset behind the character
     bool isOnCharacter;
+    std::optional<SeenLetter> reordered;  // counts in place of `behind`
 };
 
 // Across, a pixel counts by its right edge: a place between two characters belongs to the left one. In fields
@@ -87,6 +91,7 @@ Point pointInField(TextField& field, Point point) {
 TextPosition caretPositionAt(TextField& field, Point point) {
     const Place place(field, point);
     const int32_t line = place.row.line, behind = place.behind;
+    if (place.reordered) return {line, place.reordered->nearerEnd(place.x)};
     const bool nearerToItsStart =
         place.isOnCharacter &&
         place.x < (getCharX(field, line, behind - 1) + getCharX(field, line, behind)) / 2;
@@ -96,6 +101,7 @@ TextPosition caretPositionAt(TextField& field, Point point) {
 std::optional<TextPosition> characterPositionAt(TextField& field, Point point) {
     const Place place(field, point);
     if (!place.row.isHit) return {};
+    if (place.reordered) return TextPosition{place.row.line, place.reordered->begin};
     return TextPosition{place.row.line,
                         std::min(place.behind - place.isOnCharacter, field.lineLength(place.row.line))};
 }
@@ -130,5 +136,7 @@ int32_t getCharIndexAtPoint(TextField& field, double x, double y) {
     const bool stretched = field.paragraphFormatOfLine(line).align == ParagraphFormat::kJustify;
     const double end = stretched ? getCharX(field, line, field.line(line).shownCount()) : lineEnd;
     if (shown > end) return -1;
-    return field.lineStart(line) + std::max(firstOffsetFrom(field, line, shown) - 1, 0);
+    const int32_t offset = std::max(firstOffsetFrom(field, line, shown) - 1, 0);
+    const std::optional<SeenLetter> reordered = reorderedLetterAt(field, line, offset, shown);
+    return field.lineStart(line) + (reordered ? reordered->begin : offset);
 }

@@ -35,6 +35,12 @@ class DevicePainter final : public FieldPainter {
         drawDeviceText(field_, picture_, run.format, toLayoutUnits(std::round(x)) + shift_.x,
                        baseline + shift_.y, run.cells, color);
     }
+    void drawPart(const ShownRun& run, double x, int32_t baseline, uint32_t color,
+                  const Rect& part) override {
+        const Rect moved = shifted(part);
+        drawDeviceText(field_, picture_, run.format, toLayoutUnits(std::round(x)) + shift_.x,
+                       baseline + shift_.y, run.cells, color, &moved);
+    }
     bool finish() override {
         // A mask lets through what lies in all of the field; masks are not drawn to be kept.
         if (!field_.displayObject->hasFlag(DisplayObject::kTransientCache)) picture_.crop();

@@ -92,16 +92,18 @@ void DevicePicture::drawFrame(const Rect& rect, uint32_t color) {
 }
 
 void DevicePicture::drawText(const DeviceFont& font, std::u16string_view text, Point baseline, uint32_t color,
-                             int32_t letterSpacing) {
+                             int32_t letterSpacing, const Rect* part) {
     if (!canvas_ && !outlines_) return;
-    std::vector<host::PlacedGlyph> glyphs = font.layOut(text);
-    for (host::PlacedGlyph& glyph : glyphs) glyph.x += float(glyph.at) * float(letterSpacing);
+    const std::vector<host::PlacedGlyph> glyphs = font.layOut(text, letterSpacing);
     if (outlines_) {
         const double toBaseline[6] = {1, 0, 0, 1, double(baseline.x), double(baseline.y)};
         return outlines_->drawGlyphs(glyphs, float(font.size), color, toBaseline);
     }
+    host::save(canvas_);
+    if (part) host::clip(canvas_, boxOf(*part));
     host::drawGlyphs(canvas_, glyphs.data(), static_cast<int>(glyphs.size()), float(font.size),
                      color | kOpaque, float(baseline.x), float(baseline.y));
+    host::restore(canvas_);
 }
 
 void DevicePicture::drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,

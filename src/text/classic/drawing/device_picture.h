@@ -39,8 +39,9 @@ class DevicePicture {
     void fillRect(const Rect& rect, uint32_t color);
     void drawLine(Point from, Point to, uint32_t color);  // one pixel wide, with both ends
     void drawFrame(const Rect& rect, uint32_t color);     // lines through its corners
+    // `part`: all of it that is drawn; null: the whole.
     void drawText(const DeviceFont& font, std::u16string_view text, Point baseline, uint32_t color,
-                  int32_t letterSpacing = 0);
+                  int32_t letterSpacing = 0, const Rect* part = nullptr);
     // `toSurface` leads from the glyphs' places to pixels; the colour is 0xAARRGGBB.
     void drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t argb,
                     const std::array<double, 6>& toSurface);

@@ -51,8 +51,15 @@ int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells 
                            letterSpacingOf(field, format) * static_cast<int64_t>(cells.size()));
 }
 
+// The cells of older movies are bytes, and a letter may have two.
+std::vector<host::PlacedLetter> reorderedDeviceLetters(TextField& field, TextFormatRecord& format,
+                                                       TextCells cells) {
+    if (field.movieVersion() < kFirstWithUnicode) return {};
+    return fontOf(field, format).reorderedLetters(codesOf(cells), letterSpacingOf(field, format));
+}
+
 void drawDeviceText(TextField& field, DevicePicture& picture, TextFormatRecord& format, int32_t x, int32_t y,
-                    TextCells cells, uint32_t argb) {
+                    TextCells cells, uint32_t argb, const Rect* part) {
     picture.drawText(fontOf(field, format), unicodeOf(field, format, cells), {x, y}, argb,
-                     letterSpacingOf(field, format));
+                     letterSpacingOf(field, format), part);
 }

@@ -1,7 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
+#include "foundation/geometry/rect.h"
+#include "platform/host/font.h"
 #include "text/classic/text_format.h"
 #include "text/classic/text_line.h"
 
@@ -12,6 +15,9 @@ class TextField;
 
 FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format);
 int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells);
+// From the text's start; none: they stand in the order of the text.
+std::vector<host::PlacedLetter> reorderedDeviceLetters(TextField& field, TextFormatRecord& format,
+                                                       TextCells cells);
 // From a point of the baseline.
 void drawDeviceText(TextField& field, DevicePicture& picture, TextFormatRecord& format, int32_t x, int32_t y,
-                    TextCells cells, uint32_t argb);
+                    TextCells cells, uint32_t argb, const Rect* part = nullptr);

@@ -7,6 +7,7 @@
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/lines/reflow.h"
 #include "text/classic/lines/scrolling.h"
+#include "text/classic/lines/seen_letters.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_measuring.h"
 
@@ -61,45 +62,67 @@ class LineDrawing {
         const int32_t count = line().shownCount();
         const bool hasBullet = field_.paragraphFormatOfLine(index_).bullet && field_.startsParagraph(index_);
         for (int32_t from = 0, to; from < count; from = to) {
-            to = endOfDrawnRun(from);
-            drawRun(from, to);
+            to = endOfSeenRun(field_, index_, from);
+            const int32_t edge = selectionEdgeWithin(from, to);
+            const std::vector<SeenLetter> reordered =
+                edge < to ? reorderedLetters(field_, index_, from, to) : std::vector<SeenLetter>();
+            if (reordered.empty()) to = edge;
+            drawRun(from, to, reordered);
             if (from == 0 && hasBullet) drawBullet(to);
             if (to < count && isBeyondView(to)) break;
         }
         if (index_ == caret_.line) drawCaret();
     }
 
-    // It is all selected or not at all; and justification moves each word by itself.
-    int32_t endOfDrawnRun(int32_t from) const {
-        int32_t to = endOfRun(field_, line(), from, line().shownCount());
+    // `to`: there is none.
+    int32_t selectionEdgeWithin(int32_t from, int32_t to) const {
         for (int32_t edge : {selection_.begin - start_, selection_.end - start_}) {
             if (edge > from && selection_.begin != selection_.end) to = std::min(to, edge);
         }
-        if (field_.movieVersion() < 8 ||
-            field_.paragraphFormatOfLine(index_).align != ParagraphFormat::kJustify)
-            return to;
-        while (from < to - 1 && line().cells[from].code != u' ') ++from;
-        return from + 1;
+        return to;
+    }
+    bool isSelected(int32_t from, int32_t to) const {
+        return start_ + from >= selection_.begin && start_ + to <= selection_.end;
     }
 
-    void drawRun(int32_t from, int32_t to) {
+    // Behind selected text; what could be seen of it.
+    Rect drawGround(double left, double right) {
+        const bool goesOn = selection_.end > start_ + line().cellCount();
+        Rect ground{toLayoutUnits(left), toLayoutUnits(right), top_,
+                    goesOn ? top_ + metrics_.height : bottom()};
+        ground.intersect(field_.textRect, &ground);
+        if (!ground.isEmpty()) painter_.fillRect(ground, focused_ ? kBlack : kGrey);
+        return ground;
+    }
+
+    // It is all selected or not at all, unless its letters are `reordered`.
+    void drawRun(int32_t from, int32_t to, const std::vector<SeenLetter>& reordered) {
         const ShownRun run(field_, line(), from, to);
         const double x = xAt(from);
-        const bool selected = start_ + from >= selection_.begin && start_ + to <= selection_.end;
-        if (selected) {
-            const bool goesOn = selection_.end > start_ + line().cellCount();
-            Rect ground{toLayoutUnits(x), toLayoutUnits(xAt(to)), top_,
-                        goesOn ? top_ + metrics_.height : bottom()};
-            ground.intersect(field_.textRect, &ground);
-            if (!ground.isEmpty()) painter_.fillRect(ground, focused_ ? kBlack : kGrey);
-        }
+        const bool selected = isSelected(from, to);
+        if (selected) drawGround(x, xAt(to));
         if (!isTab(field_, line().cells[from]))
             painter_.drawText(run, x, baseline(), selected ? kWhite : run.format.color);
+        drawSelectedLetters(run, x, reordered);
         if (run.format.styleFlags & TextFormatRecord::kUnderline) {
             const int32_t y = baseline() + metrics_.descent / 2;
             const int32_t left = toLayoutUnits(x),
                           right = std::min(toLayoutUnits(xAt(to)), field_.textRect.xmax);
             if (left <= right) painter_.drawLine({left, y}, {right, y}, run.format.color);
+        }
+    }
+
+    // In their places among the others.
+    void drawSelectedLetters(const ShownRun& run, double x, const std::vector<SeenLetter>& letters) {
+        const auto isSelectedLetter = [this](const SeenLetter& each) {
+            return isSelected(each.begin, each.end);
+        };
+        for (auto first = letters.begin(), end = first;; first = end) {
+            first = std::find_if(first, letters.end(), isSelectedLetter);
+            if (first == letters.end()) return;
+            end = std::find_if_not(first, letters.end(), isSelectedLetter);
+            const Rect ground = drawGround(first->left - field_.hscroll, end[-1].right - field_.hscroll);
+            if (!ground.isEmpty()) painter_.drawPart(run, x, baseline(), kWhite, ground);
         }
     }
 
@@ -116,8 +139,8 @@ class LineDrawing {
     void drawCaret() {
         const int32_t count = line().shownCount();
         const bool byText = field_.movieVersion() < 9 && count > 0;
-        const int32_t x =
-            std::clamp(toLayoutUnits(xAt(caret_.offset)), field_.textRect.xmin, field_.textRect.xmax);
+        const int32_t x = std::clamp(toLayoutUnits(getCaretX(field_, index_, caret_.offset) - field_.hscroll),
+                                     field_.textRect.xmin, field_.textRect.xmax);
         painter_.drawLine({x, top_}, {x, bottom()},
                           (byText ? formatAt(count - 1) : field_.defaultFormat).color);
     }

@@ -21,6 +21,9 @@ class FieldPainter {
     virtual void fillRect(const Rect& rect, uint32_t color) = 0;
     virtual void drawLine(Point from, Point to, uint32_t color) = 0;  // one pixel wide; level or upright
     virtual void drawText(const ShownRun& run, double x, int32_t baseline, uint32_t color) = 0;
+    // What lies in `part`, of a run whose letters have another order than its text. Embedded fonts set none.
+    virtual void drawPart(const ShownRun&, double /*x*/, int32_t /*baseline*/, uint32_t /*color*/,
+                          const Rect& /*part*/) {}
     virtual bool finish() = 0;  // false: a font's data are damaged
 };
 

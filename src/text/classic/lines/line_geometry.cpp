@@ -6,6 +6,7 @@
 #include "player/core/player.h"
 #include "player/movie/character.h"
 #include "text/classic/lines/scrolling.h"
+#include "text/classic/lines/seen_letters.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_measuring.h"
 
@@ -249,8 +250,10 @@ std::optional<Rect> getCharBoundaries(TextField& field, int32_t index) {
     if (line < field.scroll || line > field.scroll + getVisibleLineCount(field)) return {};
     const LineMetrics& metrics = computeLineMetrics(field, line);
     const int32_t top = field.textRect.ymin + heightOfLines(field, line);
-    Rect box{toLayoutUnits(getCharX(field, line, offset)), toLayoutUnits(getCharX(field, line, offset + 1)),
-             top, top + metrics.ascent + metrics.descent};
+    const std::optional<SeenLetter> letter = reorderedLetter(field, line, offset);
+    Rect box{toLayoutUnits(letter ? letter->left : getCharX(field, line, offset)),
+             toLayoutUnits(letter ? letter->right : getCharX(field, line, offset + 1)), top,
+             top + metrics.ascent + metrics.descent};
     if (box.xmin == box.xmax) return {};
     if (!field.hasFlag(TextField::kUseOutlines)) field.inverseDeviceMatrix.transformRect(box, &box);
     if (field.movieVersion() >= 9 && field.movie() && field.displayObject->character->tagCode)

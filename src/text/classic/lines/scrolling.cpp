@@ -8,6 +8,7 @@
 #include "player/movie/timeline_thread.h"
 #include "text/classic/inline_images.h"
 #include "text/classic/lines/line_geometry.h"
+#include "text/classic/lines/seen_letters.h"
 #include "text/classic/text_field.h"
 
 namespace {
@@ -103,7 +104,7 @@ void scrollToCaret(TextField& field) {
     }
     if (field.hasFlag(TextField::kWordWrap)) return;
 
-    const int32_t x = toLayoutUnits(getCharX(field, line, offset)) - field.hscroll;
+    const int32_t x = toLayoutUnits(getCaretX(field, line, offset)) - field.hscroll;
     const int32_t step = hscrollStep(field);
     auto inSteps = [step](int32_t distance) { return (distance + step - 1) / step * step; };
     const bool grows = field.autoSize != TextField::kFixedSize && field.movieVersion() >= 9;

@@ -6,6 +6,7 @@
 #include "text/classic/editing/restrict_set.h"
 #include "text/classic/editing/selection.h"
 #include "text/classic/html/html_writer.h"
+#include "text/classic/lines/line_geometry.h"
 #include "text/classic/set_text.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_hit_test.h"
@@ -232,6 +233,33 @@ TEST_F(Editing, ClicksAndDragsSelect) {
     host::step(600);
     click(spot(5));
     EXPECT_EQ(state(), byClicks[0]);
+}
+
+TEST_F(Editing, LettersThatRunLeftAreTouchedAndMarkedWhereTheyAreSeen) {
+    for (const std::string format : {"", "<font letterspacing='2'>"}) {
+        TextField& f = start(format + "ab \u05D0\u05D1\u05D2 c", TextField::kHtml);
+        int32_t end = getCharBoundaries(f, 0)->xmin;
+        for (const int index : {0, 1, 2, 5, 4, 3, 6, 7}) {
+            const std::optional<Rect> box = getCharBoundaries(f, index);
+            ASSERT_TRUE(box) << index;
+            EXPECT_EQ(box->xmin, std::exchange(end, box->xmax)) << index;
+            const int left = box->xmin / 20, right = box->xmax / 20, y = box->ymin / 20;
+            EXPECT_EQ(getCharIndexAtPoint(f, (left + right) / 2, y + 5), index);
+
+            const bool runsLeft = index >= 3 && index <= 5;
+            click({runsLeft ? left : right - 1, y + 5});
+            EXPECT_EQ(f.selectionEnd, index + 1);
+            paint();
+            EXPECT_EQ(at(runsLeft ? left : right, y), 0u) << "the caret, " << index;
+
+            setSelection(f, index, index + 1);
+            f.displayObject->invalidate();
+            paint();
+            for (int x = 3; x < 80; ++x)
+                EXPECT_EQ(at(x, y) == 0, x >= left && x < right) << index << " at " << x;
+        }
+        EXPECT_EQ((end - getCharBoundaries(f, 0)->xmin) / 20, getTextWidth(f));
+    }
 }
 
 TEST_F(Editing, ADoubleClickAtAWordsEndSelectsIt) {
