@@ -2,6 +2,7 @@
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
+#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
 
 bool Ork1Machine::broadcastMessage(Ork1Object* broadcaster, Ork1Atom message, const Ork1Atom* arguments,
@@ -19,6 +20,7 @@ bool Ork1Machine::broadcastMessage(Ork1Object* broadcaster, Ork1Atom message, co
 // Each domain has the object, and listeners of its own.
 void Ork1Machine::broadcast(const char* object, const char* message, const Ork1Atom* arguments,
                             uint32_t count) {
+    guestListeners->beforeBroadcast();
     // A listener may add domains, and the collector may take some away.
     for (size_t i = 0; DomainRecord* domain = player.securityManager->domainWithGlobal(i); ++i) {
         auto* global = static_cast<Ork1Object*>(domain->globalObject.get());

@@ -10,6 +10,7 @@
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/text/selection.h"
+#include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 #include "vm1/print_requests.h"
@@ -97,6 +98,10 @@ void movieLoaded(MovieThread& movie) {
         player.ork1->broadcastMessage(loader, player.ork1->makeName("onLoadInit"), &clip, 1);
     }
     player.runQueuedScripts();
+}
+
+void movieStopped(const MovieThread& movie) {
+    if (Ork1Machine* machine = movie.player->ork1) machine->guestListeners->movieStopped(movie);
 }
 
 void printClip(Player& player, const UrlRequest& request) {

@@ -21,6 +21,11 @@ inline DisplayObject* guestAround(DisplayObject* object) {
     return object;
 }
 
+inline MovieThread* guestMovieAround(const TimelineThread* clip) {
+    const DisplayObject* guest = clip ? guestAround(clip->displayObject) : nullptr;
+    return guest ? guest->timeline->movie.get() : nullptr;
+}
+
 // What "_level0" and so on are for the scripts of a clip; null: there is no such level.
 inline DisplayObject* levelSeenFrom(DisplayObject* clip, int32_t level) {
     DisplayObject* const guest = level == 0 ? guestAround(clip) : nullptr;

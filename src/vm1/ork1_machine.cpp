@@ -3,6 +3,7 @@
 #include <string>
 
 #include "player/core/player.h"
+#include "vm1/guest_listeners.h"
 #include "vm1/object/intern_table.h"
 #include "vm1/object/ork1_hashtable.h"
 
@@ -12,6 +13,7 @@ Ork1Machine::Ork1Machine(Player& player)
       operandStack(player.gc),
       thrownValues(player.gc),
       registerStack(player.gc),
+      guestListeners(std::make_unique<GuestListeners>(player)),
       internTable_(std::make_unique<Ork1InternTable>(player)) {
     player.ork1 = this;  // what is made from here on asks for it
     emptyString = Ork1String::copyOf(player.gc, u"", 0, false);

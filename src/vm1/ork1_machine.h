@@ -19,6 +19,7 @@ class ActionFrame;
 class CharBuffer;
 class DisplayObject;
 class ActionQueue;
+class GuestListeners;
 class Ork1ActionContext;
 class Ork1InternTable;
 
@@ -290,6 +291,8 @@ class Ork1Machine final : public GCRootRegion {
     Member<Ork1String> emptyString;
     Member<Ork1ActionContext> spareContext;  // of calls that have ended, for the next ones
     Member<Ork1Extension> defaultExtension;  // that objects without one of their own share
+
+    const std::unique_ptr<GuestListeners> guestListeners;
 
     // For the rights of movies: may the running code use the object? Null while all code is of one domain.
     bool (*mayAccess)(Ork1Object& object, Access kind) = nullptr;

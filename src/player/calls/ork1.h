@@ -36,8 +36,9 @@ void broadcast(Player& player, const char* object, const char* message,
                std::span<const Ork1Atom> arguments = {});
 // Either may be null. The objects and the listeners of "Selection" hear of it.
 void focusChanged(Player& player, DisplayObject* from, DisplayObject* to);
-void movieOpened(MovieThread& movie);  // it has its header and its own rights
-void movieLoaded(MovieThread& movie);  // nothing more will arrive, and its first frame has run
+void movieOpened(MovieThread& movie);         // it has its header and its own rights
+void movieLoaded(MovieThread& movie);         // nothing more will arrive, and its first frame has run
+void movieStopped(const MovieThread& movie);  // it plays no more
 void printClip(Player& player, const UrlRequest& request);  // the request's target
 
 // --- Names

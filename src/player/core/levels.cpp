@@ -12,6 +12,7 @@
 #include "foundation/strings/number_text.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
+#include "player/calls/ork1.h"
 #include "player/calls/streaming.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
@@ -145,6 +146,7 @@ void Player::closeLevel(int32_t level) {
 void Player::stopMovieActivity(MovieThread* movie) {
     timers.cancelMovie(movie);
     globals->streams.notifyMatching(movie);
+    ork1_calls::movieStopped(*movie);
     api_calls::movieStopped(*movie);
     debug_calls::movieStopped(*movie);
     streaming_calls::movieStopped(*movie);

@@ -3,6 +3,7 @@
 
 #include "player/core/player.h"
 #include "vm1/builtins/native_call.h"
+#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
 
 // Object, Function, and the sending of messages to listeners.
@@ -141,10 +142,15 @@ void broadcastMessage(Ork1NativeCall& call, Ork1Object* broadcaster) {
     if (!list || message.type() != Ork1Atom::kName) return;
 
     auto send = [&](Ork1Atom listener) {
+        const Ork1Atom own = listener.plain();
         Ork1Object* object = machine.toObject(&listener);
         if (!object) return;
+        MovieThread* const outerMovie = call.player.currentMovie;
+        MovieThread* const guest = call.player.scriptDepth ? nullptr : machine.guestListeners->guestOf(own);
+        if (guest) call.player.currentMovie = guest;
         machine.callIfPresent(object, message, call.arguments + 1,
                               call.argumentCount ? call.argumentCount - 1 : 0);
+        if (guest) call.player.currentMovie = outerMovie;
         call.result = Ork1Atom::boolean(true);
     };
     auto element = [list](int32_t i) {
@@ -165,6 +171,11 @@ void broadcastMessage(Ork1NativeCall& call, Ork1Object* broadcaster) {
     GC::free(listeners);
 }
 
+// The class library tells of a listener that it has added.
+void listenerAdded(Ork1NativeCall& call) {
+    call.machine().guestListeners->added(call.argument(0));
+}
+
 constexpr Ork1NativeMethod kMethods[] = {
     {0, onObject<watch>},
     {1, onObject<unwatch>},
@@ -179,6 +190,7 @@ constexpr Ork1NativeMethod kMethods[] = {
     {10, onObject<callFunction>},
     {11, onObject<applyFunction>},
     {12, onObject<broadcastMessage>},
+    {13, listenerAdded},
 };
 
 }  // namespace

@@ -9,6 +9,8 @@
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
+#include "vm1/guest_listeners.h"
+#include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
 // setInterval, setTimeout, and the function that ends both.
@@ -28,12 +30,13 @@ class TimerCompletion final : public DeferredJob {
 class ScriptTimer final : public GCRootRegion, public TimerCallback {
   public:
     // Without a name the target is the function.
-    ScriptTimer(const Ork1NativeCall& call, Ork1Atom target, Ork1Atom methodName, uint32_t firstArgument)
+    ScriptTimer(const Ork1NativeCall& call, MovieThread* movie, Ork1Atom target, Ork1Atom methodName,
+                uint32_t firstArgument)
         : GCRootRegion(call.player.gc),
           player_(call.player),
           target_(target),
           methodName_(methodName),
-          movie_(call.clip ? call.clip->movie.get() : call.player.currentMovie.get()),
+          movie_(movie),
           rights_(call.player.securityContext) {
         if (call.argumentCount <= firstArgument) return;
         const uint32_t count = call.argumentCount - firstArgument;
@@ -87,6 +90,13 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
     uint32_t argumentCount_ = 0;
 };
 
+// With which it ends. A class that guests share may be another one's than the one that uses it.
+MovieThread* movieOfTimer(const Ork1NativeCall& call) {
+    MovieThread* const own = call.clip ? call.clip->movie.get() : call.player.currentMovie.get();
+    MovieThread* const guest = call.machine().guestListeners->runningGuest();
+    return guest && guest != guestMovieAround(own) ? guest : own;
+}
+
 // (function, interval, arguments...) or (object, "method", interval, arguments...)
 template <bool repeats>
 void setTimer(Ork1NativeCall& call) {
@@ -100,8 +110,8 @@ void setTimer(Ork1NativeCall& call) {
     if (call.player.timers.isFull()) return;
     const double interval = machine.toNumber(call.arguments[intervalAt]);
     const Ork1Atom name = namesMethod ? machine.toName(second) : Ork1Atom::undefined();
-    auto timer = std::make_unique<ScriptTimer>(call, target, name, intervalAt + 1);
-    const MovieThread* movie = call.clip ? call.clip->movie.get() : call.player.currentMovie.get();
+    MovieThread* const movie = movieOfTimer(call);
+    auto timer = std::make_unique<ScriptTimer>(call, movie, target, name, intervalAt + 1);
     call.result = machine.integer(call.player.timers.add(std::move(timer), interval, repeats, movie));
 }
 

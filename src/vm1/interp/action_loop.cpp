@@ -9,6 +9,7 @@
 #include "player/core/printing.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
+#include "vm1/guest_listeners.h"
 #include "vm1/interp/action_codes.h"
 #include "vm1/interp/action_frame.h"
 #include "vm1/interp/action_records.h"
@@ -338,6 +339,7 @@ void Ork1Machine::runActions(bool nested) {
         player.scriptStartTime = getMilliseconds();
         performedActions = 0;
     }
+    if (depth == 0) guestListeners->runsFor(player.currentMovie);
     player.setScriptDepth(depth + 1);
     if (script_thread::stackExhausted()) player.abortOnRecursionLimit();
     ++player.debugFrameDepth;
@@ -365,6 +367,7 @@ void Ork1Machine::runActions(bool nested) {
             operandStack.clear();
             thrownValues.clear();
         }
+        guestListeners->runsFor(nullptr);
         text_calls::updateBoundFields(player);
         print_jobs::runEnded(player);
         list.processDeferredRemovals();

@@ -3,11 +3,15 @@
 
 #include "foundation/strings/char_buffer.h"
 #include "player/core/player.h"
+#include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
 bool Ork1Machine::isSameClip(Ork1Atom a, Ork1Atom b) {
     TimelineThread *first = clipOf(a), *second = clipOf(b);
     if (first == second) return true;
+    // Paths in two guests begin at clips that have nothing to do with each other.
+    if (first && second && guestAround(first->displayObject) != guestAround(second->displayObject))
+        return false;
     CharBuffer paths[2];
     if (first) getTargetPath(first, '.', &paths[0]);
     if (second) getTargetPath(second, '.', &paths[1]);

@@ -1,6 +1,7 @@
 #include "vm1/object/ork1_object.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "display/action_queue.h"
 #include "foundation/strings/byte_text.h"
@@ -130,11 +131,27 @@ Ork1Object* Ork1Object::resolveWrapped() const {
 
 // --- Clip handles
 
-// The clip whose code runs; null: none does.
+// The clip whose code runs, or for which the player is about to call some.
 static TimelineThread* runningClip(const Player& player) {
     const Ork1ActionContext* context = player.displayList.currentContext;
-    if (!context) return nullptr;
+    if (!context) return player.currentMovie;
     return context->function ? context->body.timeline : context->target;
+}
+
+// Where the path of a clip begins that has gone. Classes outlive the guest that has brought them: when the
+// player calls one of their functions, it runs in the guest that has come after that one, of the same file if
+// possible.
+static MovieThread& mainMovieOfPaths(const Player& player) {
+    MovieThread& main = mainMovieSeenFrom(runningClip(player), player);
+    const SecurityContext* const rights = player.securityContext;
+    if (!main.usesOrk2() || !rights) return main;
+    MovieThread* neighbour = nullptr;
+    for (MovieThread* movie : std::views::reverse(player.loadedMovies)) {
+        if (!movie->displayObject || !isGuest(*movie->displayObject)) continue;
+        if (movie->securityContext == rights) return *movie;
+        if (!neighbour && movie->securityContext->domainRecord() == rights->domainRecord()) neighbour = movie;
+    }
+    return neighbour ? *neighbour : main;
 }
 
 ClipHandle* Ork1Object::clipHandle() {
@@ -171,7 +188,7 @@ Ork1Object* ClipHandle::resolve(bool skipCheck) {
     auto* target = target_ ? static_cast<Ork1Object*>(target_->get()) : nullptr;
     // Another clip at the same place takes over, even while scripts still hold the old one's object.
     if (path_ && !(target && target->getDisplayObject())) {
-        MovieThread* root = player.rootMovie ? &mainMovieSeenFrom(runningClip(player), player) : nullptr;
+        MovieThread* root = player.rootMovie ? &mainMovieOfPaths(player) : nullptr;
         Ork1Object* successor =
             root && root->displayObject && root->scriptObject
                 ? player.ork1->resolveTargetPath(root->scriptObject, path_, Ork1Machine::kNoMembers)

@@ -277,6 +277,32 @@ TEST_F(Limits, MoviesOfTheFirstMachineGoThoughTheirFunctionsStay) {
     EXPECT_TRUE(has(trace, "child 1 hears\nchild 2 hears\n")) << trace;
 }
 
+// The class stays, with the functions that its instances have. They themselves must go.
+TEST_F(Limits, MoviesOfTheFirstMachineInALoaderTakeTheirListenersWithThem) {
+    writeFile("guest.zmv", movie(R"(
+        if (!_global.Game) {
+            _global.Game = function() {
+                this.ballast = [];
+                for (var i = 0; i < 2000; i++) this.ballast.push({});
+                Key.addListener(this);
+            };
+            Game.prototype.onKeyDown = function() { trace("hears"); };
+        }
+        new Game();)"));
+    start(R"(
+        var loader:Loader = addChild(new Loader()) as Loader, frames:int = 0;
+        addEventListener("enterFrame", function(e:Event):void {
+            if (++frames % 4 == 0) loader.load(new URLRequest("guest.zmv"));
+        });)");
+    constexpr int kRoundMs = 80;
+    host::step(5 * kRoundMs);
+    const uint32_t before = pagesAfterCollection();
+    host::step((stressed ? 5 : 50) * kRoundMs);
+    EXPECT_LT(pagesAfterCollection(), before + 200);
+    host::sendKey(host::window(0), {.key = 0x04, .text = "a"});
+    EXPECT_EQ(trace, "hears\n");
+}
+
 TEST_F(Limits, EveryMethodOfBothLibrariesVerifies) {
     start("trace('runs');");
     host::step(40);
