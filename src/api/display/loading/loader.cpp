@@ -20,6 +20,7 @@
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "security/storage/storage_state.h"
 
 namespace ork2 {
 namespace {
@@ -104,6 +105,14 @@ void stopMovie(PlayerVmCore& core, MovieThread& movie) {
     sound_calls::stopSoundsOfMovie(movie);
     if (PlayerCodeContext* context = PlayerCodeContext::ifMade(movie)) context->unbindCharacters();
     static_cast<DisplayObjectObject*>(core.stage)->removeListenersOfMovie(&movie);
+}
+
+// Stored objects stay open until a collection finds out that nobody needs them any more. The next movie must
+// not get those of the old one: what they hold is of its classes.
+void closeStoredObjectsSoon(Player& player, const DisplayObject& root) {
+    const bool hasCode = root.timeline && root.timeline->movie->contentKind == MovieThread::kMovie;
+    if (hasCode && player.storage && !player.storage->objects.all().empty())
+        player.collectionRequested = true;
 }
 
 // Objects that it has borrowed from the movie that unloads it stand still too, but that movie goes on.
@@ -221,6 +230,7 @@ void LoaderObject::removeContent(Stop stop) {
     dispatchEventOfType(*contentLoaderInfo, top.vm().name<"unload">());
     DisplayObject* shown = old->nativeObject;
     if (!shown) return;
+    closeStoredObjectsSoon(top.player(), *shown);
     if (stop == Stop::kYes) stopContent(top.vm(), *shown, top.currentMovie());
     if (!nativeObject || shown->parent != nativeObject) return;
     removeChild(old);
