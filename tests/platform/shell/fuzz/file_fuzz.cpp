@@ -42,6 +42,14 @@ void playFile(const uint8_t* data, size_t size) {
     }
 }
 
+// The desktop notes down what the user would hear and see, until somebody asks: a second of sound is 170 KB.
+void forgetOutput() {
+    host::heard();
+    host::shown();
+    host::printed();
+    host::browsed();
+}
+
 }  // namespace
 
 extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t maxSize, unsigned seed) {
@@ -50,6 +58,7 @@ extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t max
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     playFile(data, size);
+    forgetOutput();
     return 0;
 }
 
