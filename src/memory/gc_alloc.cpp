@@ -86,6 +86,7 @@ GC::~GC() {
     setSweeping(true);
     finalizeDead();
     gc_scan::eachPage(this, [this](GCPage* page) { release(page); });
+    region::trim();  // a collector that is left may have nothing to sweep
 
     while (roots) roots->clear();
     for (GCObserver* o = observers; o; o = o->next) o->gc = nullptr;

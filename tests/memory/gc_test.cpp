@@ -1,9 +1,13 @@
 #include "memory/gc.h"
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
+#include <algorithm>
 #include <csetjmp>
+#include <cstring>
 #include <string>
+#include <vector>
 
 #include "memory/collected_list.h"
 #include "memory/region.h"
@@ -504,6 +508,20 @@ TEST(Exhaustion, LargeRequestsFailAndSmallOnesLiveOnTheReserve) {
     gc.collect();
     EXPECT_TRUE(hold(1000000));
     region::limitCollectedPages(UINT32_MAX);
+}
+
+TEST(Exhaustion, WhatAnEndedCollectorHeldGoesBackToTheSystem) {
+    constexpr size_t kSize = 64 << 20;
+    void* block;
+    {
+        GC gc;
+        block = gc.alloc(kSize, 0);
+        std::memset(block, 1, kSize);
+    }
+    const auto firstPage = reinterpret_cast<uintptr_t>(block) / region::kPageSize * region::kPageSize;
+    std::vector<unsigned char> isResident(kSize / region::kPageSize);
+    ASSERT_EQ(mincore(reinterpret_cast<void*>(firstPage), kSize, isResident.data()), 0);
+    EXPECT_LT(std::ranges::count(isResident, 1), isResident.size() / 2);
 }
 
 TEST(Exhaustion, MemoryStaysLevelOverAMillionShortLives) {

@@ -7,8 +7,10 @@
 #include <filesystem>
 #include <fstream>
 
+#include "memory/region.h"
 #include "memory/script_thread.h"
 #include "platform/headless/headless.h"
+#include "platform/host/clock.h"
 #include "platform/shell/application.h"
 #include "platform/shell/standalone_player.h"
 #include "player/movie/movie_thread.h"
@@ -20,6 +22,12 @@ namespace {
 constexpr uint8_t kEmptyMovie[] = {'V', 'M',  'Z',  8, 23, 0, 0, 0,    0x60, 0, 0x3E, 0x80,
                                    0,   0x3E, 0x80, 0, 50, 1, 0, 0x40, 0,    0, 0};
 std::string emptyMoviePath;
+
+// The clock goes on by itself while a frame is drawn, and then the next one is due at once.
+void playFor(int ms) {
+    const uint64_t end = host::microseconds() + uint64_t(ms) * 1000;
+    while (host::microseconds() < end) host::step(1);
+}
 
 void playFile(const uint8_t* data, size_t size) {
     using Kind = host::MouseInput::Kind;
@@ -38,7 +46,7 @@ void playFile(const uint8_t* data, size_t size) {
         if (!host::window(0)) return;       // a script may have closed it
         player->scriptTimeout = kPatience;  // the movie may have asked for more
         host::sendMouse(host::window(0), {.kind = kind, .x = 50, .y = 40, .button = 1});
-        host::step(std::clamp(int(player->rootMovie->framePeriod), 1, 100));
+        playFor(std::clamp(int(player->rootMovie->framePeriod), 1, 100));
     }
 }
 
@@ -69,6 +77,8 @@ extern "C" int __wrap_main(int argc, char** argv) {
     std::ofstream(emptyMoviePath, std::ios::binary)
         .write(reinterpret_cast<const char*>(kEmptyMovie), sizeof kEmptyMovie);
     host::useRealClock(true);
+    constexpr uint32_t kScriptMemory = 256 << 20;  // or one endless script looks like a leak
+    region::limitCollectedPages(kScriptMemory / region::kPageSize);
     int status = 0;
     runOnScriptThread([&] { status = __real_main(argc, argv); });
     std::filesystem::remove(emptyMoviePath);
