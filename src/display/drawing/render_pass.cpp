@@ -201,8 +201,24 @@ DisplayObject* RenderPass::renderMasked(DisplayObject& mask, const DrawContext& 
     return next;
 }
 
+// Those that masks have kept. What is drawn to be seen may still wait in a raster.
+static void freeOutlines(DisplayObject& mask) {
+    for (DisplayObject* object = &mask; object; object = object->nextInTree(&mask)) {
+        if (object->hasFlag(DisplayObject::kTransientCache)) object->freeRenderCache();
+    }
+}
+
+// What is in two masks has outlines for each, which may lie elsewhere.
+static bool isInMask(const DisplayObject& object) {
+    for (const DisplayObject* above = object.parent; above; above = above->parent) {
+        if (above->ext->clipDepth || above->hasFlag(DisplayObject::kIsMask)) return true;
+    }
+    return false;
+}
+
 FillColorRecord* RenderPass::addMask(DisplayObject& mask, const DrawContext& parentContext,
                                      FillColorRecord* outer, const MaskWay* way) {
+    if (isInMask(mask)) freeOutlines(mask);
     FillColorRecord* fill = newFill(kNoFill);
     outlines_.push_back(nullptr);
     collectOutlines(mask, parentContext, fill, mask.firstChild, way);
@@ -225,7 +241,7 @@ FillColorRecord* RenderPass::addScriptMask(DisplayObject& masked, Point surfaceO
     const DisplayList& list = mask.player().displayList;
     const bool isOnStage = mask.isSelfOrDescendantOf(list.stageRoot);
     // The outlines that it has may have been made for another surface.
-    if (list.cacheFeaturesUsed || !isOnStage) mask.freeRenderCacheTree();
+    if (list.cacheFeaturesUsed || !isOnStage) freeOutlines(mask);
     if (!isOnStage) takeMarks(mask);
     if (MaskWay::isNeeded(mask, masked)) {
         const MaskWay way(mask, masked, surfaceOffset);
@@ -249,13 +265,34 @@ static bool runsBackward(const RasterEdge* edge) {
     return area < 0;
 }
 
-// `joined`: the outlines of several objects may overlap.
-void RenderPass::collectOutlines(DisplayObject& object, const DrawContext& parentContext,
-                                 FillColorRecord* fill, bool joined, const MaskWay* way) {
-    if (object.has3DTransform() || object.player().stackExhausted()) return;
-    DrawContext context = parentContext;
-    context.enter(object);
-    if (way || !object.hasFlag(DisplayObject::kTransientCache)) object.freeRenderCache();
+// Puts aside what an object has been drawn as to be seen, while it is drawn as a mask. An object can lie in
+// its own mask, and be seen with it in the picture of another mask.
+class SeenDrawing {
+  public:
+    explicit SeenDrawing(DisplayObject& object) : object_(object) {
+        if (object.hasFlag(DisplayObject::kTransientCache)) return;
+        edges_ = std::exchange(object.renderEdges, nullptr);
+        fills_ = std::exchange(object.fillRecords, nullptr);
+    }
+    ~SeenDrawing() {
+        if (!edges_ && !fills_) return;
+        object_.freeRenderCache();
+        object_.renderEdges = edges_;
+        object_.fillRecords = fills_;
+    }
+    SeenDrawing(const SeenDrawing&) = delete;
+    SeenDrawing& operator=(const SeenDrawing&) = delete;
+
+  private:
+    DisplayObject& object_;
+    RasterEdge* edges_ = nullptr;
+    FillColorRecord* fills_ = nullptr;
+};
+
+void RenderPass::collectOwnOutlines(DisplayObject& object, const DrawContext& context, FillColorRecord* fill,
+                                    bool joined, const MaskWay* way) {
+    const SeenDrawing seen(object);
+    if (way) object.freeRenderCache();
     // Another plane turns level sides, which only a printer's edges have.
     bool& whole = object.player().displayList.vectorOutput;
     const bool wasWhole = std::exchange(whole, whole || way);
@@ -268,8 +305,19 @@ void RenderPass::collectOutlines(DisplayObject& object, const DrawContext& paren
     } else {
         copyOutline(object.renderEdges, fill, joined);
     }
-    for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
+}
+
+// `joined`: the outlines of several objects may overlap.
+void RenderPass::collectOutlines(DisplayObject& object, const DrawContext& parentContext,
+                                 FillColorRecord* fill, bool joined, const MaskWay* way) {
+    if (object.has3DTransform() || object.player().stackExhausted()) return;
+    DrawContext context = parentContext;
+    context.enter(object);
+    collectOwnOutlines(object, context, fill, joined, way);
+    for (DisplayObject* child = object.firstChild; child; child = child->nextSibling) {
+        if (child->hasFlag(DisplayObject::kIsMask)) freeOutlines(*child);
         collectOutlines(*child, context, fill, joined, way);
+    }
 }
 
 void RenderPass::mapOutline(const RasterEdge* edges, FillColorRecord* fill, bool joined, const MaskWay& way) {

@@ -68,6 +68,8 @@ class RenderPass {
     DisplayObject* renderMasked(DisplayObject& mask, const DrawContext& context, FillColorRecord* clip);
     void collectOutlines(DisplayObject& object, const DrawContext& parentContext, FillColorRecord* fill,
                          bool joined, const MaskWay* way);
+    void collectOwnOutlines(DisplayObject& object, const DrawContext& context, FillColorRecord* fill,
+                            bool joined, const MaskWay* way);
     void copyOutline(const RasterEdge* edges, FillColorRecord* fill, bool joined);
     void mapOutline(const RasterEdge* edges, FillColorRecord* fill, bool joined, const MaskWay& way);
     RasterEdge* buildQuadEdges(std::span<const Quad> quads, FillColorRecord* fill);

@@ -197,6 +197,41 @@ function step1() { m.a.setMask(null); shown._x = 40; }
     EXPECT_EQ(topRows(2), "RR..RRk.\nRR......\n");
 }
 
+// Outlines for one mask are no outlines for the other, whose surface may be another one.
+TEST_F(CacheTest, AMaskMayLieInAMask) {
+    play(R"(
+#place Red outer 1 0 0 clip=2
+#place Blue masked 2
+masked._xscale = masked._yscale = 400;
+outer.attachMovie("Blue", "inner", 1, {_x: 30});
+a = attachMovie("Red", "a", 3, {_x: 36, cacheAsBitmap: true});
+a.setMask(outer.inner);
+)");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(topRows(2), "BB.B....\nBB......\n") << i;
+        EXPECT_EQ(at(37, 5), 0xFF0000u) << i;
+        player->displayList.invalidateAll();
+        paint();
+    }
+}
+
+TEST_F(CacheTest, AClipInItsOwnMaskIsSeenInThePictureOfAnotherOne) {
+    play(R"(
+m = attachMovie("Red", "m", 1);
+n = m.attachMovie("Red", "n", 1);
+b = n.attachMovie("Blue", "b", 2, {_x: 5});
+n.attachMovie("Blue", "c", 3, {_x: 5});
+n.attachMovie("Blue", "d", 4, {_x: 8, _alpha: 50});
+a = attachMovie("Red", "a", 2);
+a.cacheAsBitmap = n.cacheAsBitmap = true;
+a.setMask(n);
+b.setMask(m);
+function step1() { b._x = 4; }
+)");
+    step();
+    for (int x = 0; x < 20; ++x) EXPECT_EQ(at(x, 0), 0xFF0000u) << x;
+}
+
 TEST_F(CacheTest, ABackgroundStaysInTheBlendGroupAroundIt) {
     play(R"(
 attachMovie("Red", "below", 1);
