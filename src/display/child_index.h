@@ -9,3 +9,7 @@ class DisplayObject;
 void addToChildIndex(DisplayObject& child);  // when it is linked
 // When it is unlinked. It still has its parent and its depth.
 void removeFromChildIndex(DisplayObject& child);
+
+// Before it is unlinked. A mask covers the siblings up to the first that lies too high: what a script has put
+// behind that one comes under the mask when it goes.
+void invalidateBehind(DisplayObject& child);

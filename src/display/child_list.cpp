@@ -125,6 +125,16 @@ void removeFromChildIndex(DisplayObject& child) {
     parent.childIndex[parent.childCount] = nullptr;
 }
 
+void invalidateBehind(DisplayObject& child) {
+    auto isLower = [&child](const DisplayObject* next) { return next && next->depth < child.depth; };
+    if (!isLower(child.nextSibling)) return;
+    const DisplayObject* mask = child.parent->firstChild;
+    while (mask && mask != &child && (!mask->ext->clipDepth || mask->ext->clipDepth >= child.depth))
+        mask = mask->nextSibling;
+    if (!mask || mask == &child) return;
+    for (DisplayObject* next = child.nextSibling; isLower(next); next = next->nextSibling) next->invalidate();
+}
+
 // --- The first script machine's way
 
 static void setDepth(DisplayObject& object, int32_t depth) {
@@ -146,6 +156,7 @@ void DisplayList::swapDepths(DisplayObject* parentA, int32_t depthA, DisplayObje
         if (!child || child->depth != depth) return nullptr;
         child->invalidate();
         child->invalidateMasked();
+        invalidateBehind(*child);
         child->flags |= DisplayObject::kScriptControlled | DisplayObject::kRepaintCacheArea;
         *link = child->nextSibling;
         removeFromChildIndex(*child);
@@ -199,6 +210,7 @@ bool DisplayObject::unlinkByIndex(DisplayObject* child) {
     if (list.lastFound == child) list.lastFound = nullptr;
     child->invalidate();  // also for the pictures that it leaves
     child->invalidateDrawnTree();
+    invalidateBehind(*child);
     removeFromChildNames(*child);
     (*index ? childIndex[*index - 1]->nextSibling : firstChild) = child->nextSibling;
     child->parent = child->nextSibling = nullptr;

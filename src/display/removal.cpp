@@ -34,6 +34,7 @@ void DisplayList::removeNow(Member<DisplayObject>* link) {
     DisplayObject* child = *link;
     DisplayObject* container = child->parent;
     notifyRemoved(*child);
+    if (container) invalidateBehind(*child);
     child->invalidateDrawnArea();
     child->markAncestorsChanged();
     if (child->renderContext) child->renderContext->contentStale = true;

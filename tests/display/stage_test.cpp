@@ -380,6 +380,31 @@ TEST_F(Repainting, edgesMeetAlikeBesideAPicture) {
     }
 }
 
+// A mask covers up to the first that lies too high, also what a script has put behind that one.
+TEST_F(Repainting, followsWhatComesUnderAMask) {
+    for (bool byTimeline : {true, false}) {
+        show(kPieces + R"(#end
+#place red - 1 0 0 clip=2
+#place red - 2 10 10
+#place star - 3 60 40
+#place blue - 4 20 20
+)",
+             120, 90);
+        DisplayObject& root = *player->rootMovie->displayObject;
+        root.addChildAt(player->child(4), 3);
+        paint();
+        EXPECT_EQ(at(45, 45), 0x3060E0u);
+        if (byTimeline) {
+            root.removeChildAtDepth(3);
+        } else {
+            root.removeChild(player->child(3), false);
+        }
+        paint();
+        EXPECT_EQ(at(45, 45), 0xFFFFFFu);
+        expectComplete(byTimeline ? "by the timeline" : "by a script");
+    }
+}
+
 // It lies as if it stood at the stage's corner.
 TEST_F(Repainting, followsAMaskThatIsOnNoStage) {
     show(kPieces + "#end\n#place blue - 1 0 0 scale=3\n#place pair - 2 40 20\n", 120, 90);
