@@ -103,6 +103,11 @@ void DisplayObject::invalidateDrawnArea() {
     }
     if (wasRenderedThroughCache()) {
         renderContext->addDirty(ext->bitmapCache->shownArea, true);
+        // The outlines that it adds to masks around it may reach beyond the picture.
+        for (DisplayObject* mask = parent; mask; mask = mask->parent) {
+            if (mask->ext->clipDepth) mask->invalidateMasked();
+            if (mask->hasFlag(kIsMask) && mask->ext->maskLink) mask->ext->maskLink->invalidate();
+        }
     } else if (flags & kDrawn) {
         renderContext->addDirty(drawnBounds, true);
     }

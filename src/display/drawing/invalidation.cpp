@@ -143,7 +143,8 @@ void DisplayObject::updateWalk(const DrawContext& parentContext, uint32_t walkFl
 
     if (ext->clipDepth || hasFlag(kIsMask)) walkFlags |= kWalkInMask;
     if (hasFlag(kIsMask)) walkFlags &= ~kWalkHidden;  // what it covers stands elsewhere
-    if (hasFlag(kIsMask) && (walkFlags & kParentChanges) && isInOtherPicture(*ext->maskLink, *this))
+    if (hasFlag(kIsMask) && (walkFlags & kParentChanges) &&
+        (target != renderContext || isInOtherPicture(*ext->maskLink, *this)))
         moveMasked();
     if (!hasFlag(kVisible) && !(walkFlags & kWalkInMask)) walkFlags |= kWalkHidden;
     // An empty mask covers nothing.

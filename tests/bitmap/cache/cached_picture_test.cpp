@@ -215,6 +215,29 @@ a.setMask(outer.inner);
     }
 }
 
+TEST_F(CacheTest, WhatAMaskCoversFollowsThePicturesAroundItAndInIt) {
+    play(R"(
+a = attachMovie("Red", "a", 1, {_xscale: 300});
+m = createEmptyMovieClip("m", 2);
+m.attachMovie("Blue", "n", 1);
+m.attachMovie("Blue", "o", 2, {_x: 30});
+a.setMask(m.n);
+function step1() { m.cacheAsBitmap = true; m._x = 20; }
+function step2() {
+    m.cacheAsBitmap = false;
+    m.n.cacheAsBitmap = true;
+    a.setMask(m);
+    attachMovie("Red", "b", 3, {_y: 40}).setMask(m.n.attachMovie("Blue", "p", 2, {_x: 10}));
+}
+function step3() { m.n.removeMovieClip(); }
+)");
+    EXPECT_EQ(topRows(1), "R..B....\n");
+    for (const char* row : {"..R..B..\n", "..RR.R..\n", ".....R..\n"}) {
+        step();
+        EXPECT_EQ(topRows(1), row);
+    }
+}
+
 TEST_F(CacheTest, AClipInItsOwnMaskIsSeenInThePictureOfAnotherOne) {
     play(R"(
 m = attachMovie("Red", "m", 1);
