@@ -1,7 +1,6 @@
 #include "vm1/object/ork1_object.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "display/action_queue.h"
 #include "foundation/strings/byte_text.h"
@@ -146,7 +145,8 @@ static MovieThread& mainMovieOfPaths(const Player& player) {
     const SecurityContext* const rights = player.securityContext;
     if (!main.usesOrk2() || !rights) return main;
     MovieThread* neighbour = nullptr;
-    for (MovieThread* movie : std::views::reverse(player.loadedMovies)) {
+    for (auto it = player.loadedMovies.rbegin(); it != player.loadedMovies.rend(); ++it) {
+        MovieThread* const movie = *it;
         if (!movie->displayObject || !isGuest(*movie->displayObject)) continue;
         if (movie->securityContext == rights) return *movie;
         if (!neighbour && movie->securityContext->domainRecord() == rights->domainRecord()) neighbour = movie;
