@@ -236,6 +236,8 @@ def main():
     manager = subprocess.Popen(["openbox"], env=environment, stderr=subprocess.DEVNULL)
     try:
         first, second = movie("first", ORK1), movie("second", ORK2)
+        # Whole stacks: else a leak of the desktop's libraries may not show whose it is, and count as the player's.
+        environment["ASAN_OPTIONS"] = "fast_unwind_on_malloc=0"
         command_line(first)
         process = menus_and_keys(first)
         text_with_others(window("first.zmv"))
