@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -60,7 +61,8 @@ class TestServer {
         if (request.starts_with('<')) return request.back() == 0;
         const size_t body = request.find("\r\n\r\n"), length = request.find("Content-Length: ");
         return body != request.npos &&
-               request.size() - body - 4 >= (length < body ? std::stoul(&request[length + 16]) : 0);
+               request.size() - body - 4 >=
+                   (length < body ? std::strtoul(&request[length + 16], nullptr, 10) : 0);
     }
 
     static std::string placeOf(const std::string& request) {
