@@ -45,11 +45,11 @@ class CodeDebuggerTest : public DebuggerTest {
         EXPECT_NE(valuesIn(point, 0).find("hidden=9 "), std::string::npos) << valuesIn(point, 0);
         EXPECT_EQ(valuesIn(dump(id, "twice", kByName), 0), "twice=10 ");
         EXPECT_EQ(valuesIn(dump(id, "SECRET", kByName), 0), "SECRET=s ");
-        const PeerMessage limit = ask(Command::kSetOption, bodyOf({}, {"getter_timeout", "100"}));
-        EXPECT_EQ(limit.text(sizeof "getter_timeout"), "100");
+        // After twice the time it is another error: a busy machine needs some room between the two.
+        const PeerMessage limit = ask(Command::kSetOption, bodyOf({}, {"getter_timeout", "1000"}));
+        EXPECT_EQ(limit.text(sizeof "getter_timeout"), "1000");
         const std::string slow = valuesIn(dump(id, "slow", kByName), 0);
-        // 1502, or 1503 when a busy machine lets twice the time pass before the first look at the clock.
-        EXPECT_TRUE(slow.starts_with("slow=ScriptTimeoutError: Error #150")) << slow;
+        EXPECT_TRUE(slow.starts_with("slow=ScriptTimeoutError: Error #1502")) << slow;
         EXPECT_EQ(dump(id + 8, "x", kByName).word(4 + sizeof "x") & 0xFFFF, 6u);  // nobody has sent that one
         set(id, "x", "string", "7");
     }
