@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <string_view>
 #include <thread>
 #include <vector>
@@ -27,10 +28,11 @@ class EchoServer {
     int port;
     std::atomic<int> connections = 0;  // that are open
     std::atomic<size_t> received = 0;  // bytes
+    std::atomic<bool> isBusy = false;  // and leaves what comes to its system
 
   private:
     bool echo(int connection) {
-        char bytes[65536];
+        char bytes[4096];
         const ssize_t count = recv(connection, bytes, sizeof bytes, 0);
         if (count > 0) received += size_t(count);
         for (ssize_t at = 0; at < count;) {
@@ -44,6 +46,10 @@ class EchoServer {
     void serve() {
         std::vector<pollfd> waits{{listener_, POLLIN, 0}};
         while (!ends_) {
+            if (isBusy) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                continue;
+            }
             poll(waits.data(), waits.size(), 5);
             for (size_t i = waits.size(); --i;) {
                 if (!waits[i].revents || echo(waits[i].fd)) continue;

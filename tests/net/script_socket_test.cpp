@@ -182,15 +182,35 @@ TEST_F(Sockets, HandlersCloseAndConnectAgain) {
 }
 
 TEST_F(Sockets, WhatWasSentBeforeTheCloseArrives) {
-    constexpr size_t kAll = (8 << 20) + 1;  // far more than the system takes at once
-    EXPECT_EQ(run(first("var text = 'x'; while (text.length < 8388608) text += text;"
-                        "s.onConnect = function() { this.send(text); this.close(); trace('end'); };"
-                        "s.connect('127.0.0.1', PORT);")),
-              "");
-    auto hasAll = [](void* received) { return *static_cast<std::atomic<size_t>*>(received) >= kAll; };
-    EXPECT_TRUE(host::stepUntil(hasAll, &peer.received, 60000)) << peer.received;
-    auto haveGone = [](void* open) { return *static_cast<std::atomic<int>*>(open) == 0; };
-    EXPECT_TRUE(host::stepUntil(haveGone, &peer.connections, 5000)) << peer.connections;
+    auto arrives = [&](size_t bytes) {
+        struct Wait {
+            const std::atomic<size_t>& received;
+            size_t bytes;
+        } wait{peer.received, bytes};
+        auto hasAll = [](void* w) { return static_cast<Wait*>(w)->received >= static_cast<Wait*>(w)->bytes; };
+        EXPECT_TRUE(host::stepUntil(hasAll, &wait, 60000)) << peer.received;
+        auto haveGone = [](void* open) { return *static_cast<std::atomic<int>*>(open) == 0; };
+        EXPECT_TRUE(host::stepUntil(haveGone, &peer.connections, 5000)) << peer.connections;
+        peer.received = 0;
+    };
+    auto textOf = [](int bytes) {
+        return "var text = 'x'; while (text.length < " + std::to_string(bytes) + ") text += text;";
+    };
+    // The peer's system has it, but the peer has not read it yet, and will answer each piece.
+    constexpr int kLittle = 32 << 10, kMuch = 8 << 20;  // much: far more than the system takes at once
+    peer.isBusy = true;
+    EXPECT_EQ(
+        run(first(textOf(kLittle) + "s.onConnect = function() { this.send(text); setInterval(leave, 200); };"
+                                    "function leave() { s.close(); trace('end'); }"
+                                    "s.connect('127.0.0.1', PORT);")),
+        "");
+    peer.isBusy = false;
+    arrives(kLittle + 1);
+    EXPECT_EQ(
+        run(first(textOf(kMuch) + "s.onConnect = function() { this.send(text); this.close(); trace('end'); };"
+                                  "s.connect('127.0.0.1', PORT);")),
+        "");
+    arrives(kMuch + 1);
 }
 
 // In each state, and by the script that runs.

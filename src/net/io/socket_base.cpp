@@ -33,7 +33,7 @@ void SocketBase::closeDescriptor() {
 void SocketBase::close(bool silent) {
     const State before = std::exchange(state_, kClosed);
     lookup_.reset();
-    if (before == kConnected && silent && undelivered() && !isOverfull_) {
+    if (before == kConnected && silent && hasSent_ && !isOverfull_) {
         lastSent_ = getMilliseconds();
         done = false;
     } else {
@@ -96,6 +96,7 @@ void SocketBase::poll() {
 
 void SocketBase::send(std::span<const uint8_t> bytes) {
     if (state_ == kClosed) return;
+    hasSent_ = true;
     isOverfull_ |= sendBuffer_.size() > kMostUnsent || !sendBuffer_.append(bytes);
     if (state_ == kConnected) flush();
 }
@@ -120,8 +121,8 @@ size_t SocketBase::undelivered() const {
     return sendBuffer_.size() + size_t(underway);
 }
 
-// After close(). What the peer still says is read and dropped: a connection that closes over unread bytes
-// also drops those that are on their way to the peer.
+// After close(), until the peer closes, too. What it still says is read and dropped: a peer whose answers
+// find nobody gives up, and never reads what its system already holds for it.
 void SocketBase::finishSending() {
     constexpr int32_t kLongestPause = 10000;
     flush();

@@ -24,7 +24,7 @@ class SocketBase : public RegisteredStream {
     void connect(const std::string& host, int32_t port);  // a name, whose addresses are tried in turn, or one
     // Goes out at once as far as the peer takes it. A peer that leaves too much waiting loses the connection.
     void send(std::span<const uint8_t> bytes);
-    // `silent`: without onClose(), and what was sent still goes out. A connect that is under way fails.
+    // `silent`: without onClose(), and what was sent still arrives. A connect that is under way fails.
     void close(bool silent = false);
 
     State state() const { return state_; }
@@ -59,5 +59,5 @@ class SocketBase : public RegisteredStream {
     IpAddress address_;
     ByteRingBuffer sendBuffer_;
     size_t lastUndelivered_ = 0;
-    bool isOverfull_ = false;
+    bool hasSent_ = false, isOverfull_ = false;
 };
