@@ -8,6 +8,7 @@
 #include "memory/gc_object.h"
 #include "memory/gc_scan.h"
 #include "memory/gc_stress.h"
+#include "memory/marked_last.h"
 #include "memory/root_region.h"
 #include "memory/script_thread.h"
 
@@ -84,6 +85,7 @@ void GC::startMarking() {
     if (workHook) workHook->enter("[mark]");
     inMarking = true;
     ++markers;
+    GCMarkedLast::beginMarking(this);
     scanRoots();
     if (workHook) workHook->leave();
 }
@@ -100,6 +102,8 @@ void GC::finishMarking() {
     if (workHook) workHook->enter("[mark]");
     drain(kEverything);
     scanRootsAgain();
+    drain(kEverything);
+    GCMarkedLast::finishMarking(this);
     drain(kEverything);
     if (stress && stress->verify) stress->verifyMarks(this, __builtin_frame_address(0));
 

@@ -7,6 +7,7 @@
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
 #include "security/load_request.h"
+#include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
@@ -14,9 +15,16 @@ bool isLevelOfGuest(const TimelineThread* clip, const char* target) {
     return clip && clip->player->levelNumber(target, true) == 0 && guestAround(clip->displayObject);
 }
 
+LoadRequester::LoadRequester(Player& player)
+    : player(player),
+      context(player.currentGlobalContext()),
+      movie(player.currentMovie),
+      guest_(player.ork1->guestListeners->runningGuest()) {}
+
 LoadRequester::Scope::Scope(const LoadRequester& requester)
     : player_(requester.player), rights_(player_, requester.context), outerMovie_(player_.currentMovie) {
-    player_.currentMovie = requester.movie;
+    const bool hasGone = requester.movie && !requester.movie->displayObject;
+    player_.currentMovie = hasGone && requester.guest_ ? requester.guest_ : requester.movie;
 }
 
 LoadRequester::Scope::~Scope() {

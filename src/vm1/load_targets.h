@@ -16,8 +16,7 @@ bool isLevelOfGuest(const TimelineThread* clip, const char* target);
 // Who asked for a load. Its handlers are called as if that code went on.
 class LoadRequester {
   public:
-    explicit LoadRequester(Player& player)
-        : player(player), context(player.currentGlobalContext()), movie(player.currentMovie) {}
+    explicit LoadRequester(Player& player);
 
     class Scope {
       public:
@@ -36,6 +35,9 @@ class LoadRequester {
     Player& player;
     SecurityContext* const context;
     MovieThread* const movie;
+
+  private:
+    MovieThread* const guest_;  // that the code ran for, which may be another one's; or null
 };
 
 // A movie or an image for a clip or a level.

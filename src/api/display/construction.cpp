@@ -6,6 +6,7 @@
 
 #include "api/display/default_classes.h"
 #include "api/display/display_object.natives.h"
+#include "api/display/loading/guests.h"
 #include "api/display/loading/loader_info.h"
 #include "api/display/movie_clip.natives.h"
 #include "api/display/objects.h"
@@ -194,7 +195,7 @@ bool playsOn(const DisplayObject& root) {
     for (const DisplayObject* o = &root; o; o = o->nextInTree(&root)) {
         const bool plays = o->hasOwnTimeline() && o->timeline->frameCount > 1 &&
                            (o->timeline->state & TimelineThread::kPlaying);
-        if (plays || hearsFrames(*o) || hiddenStatePlays(*o)) return true;
+        if (plays || isGuestRoot(*o) || hearsFrames(*o) || hiddenStatePlays(*o)) return true;
     }
     return false;
 }

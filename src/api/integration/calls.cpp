@@ -1,6 +1,7 @@
 #include "player/calls/api.h"
 
 #include "api/display/construction.h"
+#include "api/display/loading/guests.h"
 #include "api/display/loading/loader.h"
 #include "api/display/loading/loader_info.h"
 #include "api/display/objects.h"
@@ -24,6 +25,7 @@ void executeQueued(Player& player) {
         ork2::executeQueued(*player.ork2);
         script_thread::clearUnusedStack();
         stopLostClips(*player.ork2);
+        endLostGuests(*player.ork2);
     }
     deliverScrollEvents(player);
 }

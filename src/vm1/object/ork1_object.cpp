@@ -7,6 +7,7 @@
 #include "player/calls/debug.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "vm1/guest_listeners.h"
 #include "vm1/guest_movies.h"
 #include "vm1/object/ork1_hashtable.h"
 #include "vm1/ork1_machine.h"
@@ -144,6 +145,7 @@ static MovieThread& mainMovieOfPaths(const Player& player) {
     MovieThread& main = mainMovieSeenFrom(runningClip(player), player);
     const SecurityContext* const rights = player.securityContext;
     if (!main.usesOrk2() || !rights) return main;
+    if (MovieThread* const guest = player.ork1->guestListeners->runningGuest()) return *guest;
     MovieThread* neighbour = nullptr;
     for (auto it = player.loadedMovies.rbegin(); it != player.loadedMovies.rend(); ++it) {
         MovieThread* const movie = *it;

@@ -1,5 +1,6 @@
 #include "api/display/loading/loader_info.h"
 
+#include "api/display/loading/guests.h"
 #include "api/display/loading/loader.h"
 #include "api/display/loading/loader_info.natives.h"
 #include "api/events/broadcasts.h"
@@ -85,6 +86,7 @@ void LoaderInfoObject::rootConstructed(DisplayObjectObject& root) {
     MovieThread& from = *root.nativeObject->timeline->movie;
     if (!loader || !isCurrent(from)) return;
     root.creatorContext = from.securityContext;  // its loader has made the object for a first machine's movie
+    if (isGuestRoot(*root.nativeObject)) guestArrived(*root.nativeObject);
     // An image is shown by a movie that the player has made up; scripts get only the picture.
     DisplayObjectObject* picture = from.contentKind > MovieThread::kMovie
                                        ? DisplayObjectObject::of(root.nativeObject->firstChild)
