@@ -82,9 +82,10 @@ void MouseTracker::release(InteractiveObjectObject& target) {
     if (!isClick) return;
 
     const int32_t now = getMilliseconds();
-    const bool isDouble = target.doubleClickEnabled && clicked_ == &target &&
+    GCWeakRef* const clicked = GC::getWeakRef(&target);
+    const bool isDouble = target.doubleClickEnabled && clicked_ == clicked &&
                           ((now - clickTime_) & INT32_MAX) <= core_.player.doubleClickTime();
-    clicked_ = isDouble ? nullptr : &target;
+    clicked_ = isDouble ? nullptr : clicked;
     clickTime_ = now;
     dispatchMouseEvent(target, isDouble ? core_.name<"doubleClick">() : core_.name<"click">(),
                        Flow::kBubbles);

@@ -27,8 +27,9 @@ class MouseTracker final : public ApiService {
     // The object under the mouse and those around it, from the inside out, as they were when it came there:
     // one that loses its child under the mouse still hears "rollOut".
     Path hovered_;
-    Member<InteractiveObjectObject> pressed_, clicked_;
-    int32_t clickTime_ = 0;  // milliseconds
+    Member<InteractiveObjectObject> pressed_;
+    Member<GCWeakRef> clicked_;  // it may go, though nothing else is clicked
+    int32_t clickTime_ = 0;      // milliseconds
 };
 
 }  // namespace ork2
