@@ -73,9 +73,12 @@ bool allows(const BreakRules& rules, char16_t before, char16_t after) {
            !(isDigit(before) && isIn(rules.suffixes, after));
 }
 
-// Of the scripts that put blanks between words.
+// Of the scripts that put blanks between words: from Latin to Sinhala, Georgian, and the forms of Hebrew and
+// Arabic letters.
 bool isNarrow(char16_t code) {
-    return code < 0x500 || (code >= 0x530 && code < 0x600) || (code >= 0x1E00 && code < 0x2300);
+    constexpr Codes kNarrow[] = {
+        {0, 0x0DFF}, {0x10A0, 0x10FF}, {0x1E00, 0x22FF}, {0xFB1D, 0xFDFF}, {0xFE70, 0xFEFE}};
+    return isIn(kNarrow, code);
 }
 
 bool separates(char16_t code) {

@@ -67,6 +67,13 @@ TEST_F(LayoutTest, LinesBreakByTheRulesOfTheMovie) {
     }
 }
 
+TEST(LineBreakTest, WordsThatBlanksSeparateStayWhole) {
+    for (const char16_t letter : {u'a', u'\u05D0', u'\u0628', u'\u0915', u'\uFE91'}) {
+        EXPECT_FALSE(isBreakOpportunity(letter, letter)) << int(letter);
+        EXPECT_TRUE(isBreakOpportunity(u' ', letter)) << int(letter);
+    }
+}
+
 TEST(LineBreakTest, NumbersKeepTheirSigns) {
     EXPECT_FALSE(isBreakOpportunity(u'\uFFE5', u'1'));
     EXPECT_TRUE(isBreakOpportunity(u'\uFFE5', u'一'));
