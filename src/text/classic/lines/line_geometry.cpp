@@ -14,6 +14,11 @@ namespace {
 
 constexpr int32_t kBulletIndent = 720;
 
+// Where the field itself begins: with device fonts its lines are laid out in the surface.
+int32_t originX(const TextField& field) {
+    return field.hasFlag(TextField::kUseOutlines) ? 0 : field.deviceMatrix.tx;
+}
+
 double behindTab(TextField& field, const LineLayout& layout, const TextCell& tab, double x) {
     const std::vector<int32_t>& stops = layout.paragraphFormat.tabStops;
     for (int32_t stop : stops) {
@@ -23,7 +28,8 @@ double behindTab(TextField& field, const LineLayout& layout, const TextCell& tab
     }
     const int32_t unit = 4 * ensureMetrics(field, field.formats[tab.format]).halfHeight;
     if (!stops.empty() || unit <= 0) return x;
-    return (std::floor(x / unit) + 1) * unit;
+    const int32_t origin = originX(field);
+    return origin + (std::floor((x - origin) / unit) + 1) * unit;
 }
 
 double behindRun(TextField& field, const LineLayout& layout, const TextLine& line, int32_t from, int32_t to,
@@ -234,8 +240,7 @@ std::optional<PixelLineMetrics> getLineMetrics(TextField& field, int32_t line) {
     int32_t end;
     const int32_t x = toLayoutUnits(getCharX(field, line, 0, &end));
     const bool negative = metrics.leading < 0 && field.movieVersion() >= 10;
-    // With device fonts x counts from the surface's edge; scripts want it in the field.
-    const int32_t origin = field.hasFlag(TextField::kUseOutlines) ? 0 : field.deviceMatrix.tx;
+    const int32_t origin = originX(field);
     return PixelLineMetrics{toPixels(field, x - origin) * (x < origin ? -1 : 1),
                             toPixels(field, end - x),
                             toPixels(field, metrics.ascent),

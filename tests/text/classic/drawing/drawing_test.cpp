@@ -107,7 +107,7 @@ TEST_F(DrawingTest, SelectionCaretUnderlineAndBullet) {
 TEST_F(DrawingTest, DeviceFontsAreLaidOutInPixelsAndCannotTurn) {
     for (int version : {7, 8}) {
         TextField& f = place({.version = version, .flags = TextField::kBorder});
-        append(u"HH");
+        append(u"H\tH");
         paint();
         EXPECT_EQ(f.textRect, (Rect{2, 82, 2, 50}));
         EXPECT_EQ(scaleToDevice(f, 240), 12);
