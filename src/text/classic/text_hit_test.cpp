@@ -49,15 +49,12 @@ struct Place {
         row = findVisibleLine(field, std::max(std::min(point.y, area.ymax), area.ymin));
         behind = firstOffsetFrom(field, row.line, x);
         isOnCharacter = behind >= 1 && behind <= field.lineLength(row.line);
-        if (behind <= field.lineLength(row.line))
-            reordered = reorderedLetterAt(field, row.line, std::max(behind - 1, 0), x);
     }
 
     double x;
     LineAt row;
     int32_t behind;  // the offset behind the character
     bool isOnCharacter;
-    std::optional<SeenLetter> reordered;  // counts in place of `behind`
 };
 
 // Across, a pixel counts by its right edge: a place between two characters belongs to the left one. In fields
@@ -91,7 +88,7 @@ Point pointInField(TextField& field, Point point) {
 TextPosition caretPositionAt(TextField& field, Point point) {
     const Place place(field, point);
     const int32_t line = place.row.line, behind = place.behind;
-    if (place.reordered) return {line, place.reordered->nearerEnd(place.x)};
+    if (const std::optional<int32_t> offset = reorderedCaretAt(field, line, place.x)) return {line, *offset};
     const bool nearerToItsStart =
         place.isOnCharacter &&
         place.x < (getCharX(field, line, behind - 1) + getCharX(field, line, behind)) / 2;
@@ -101,9 +98,12 @@ TextPosition caretPositionAt(TextField& field, Point point) {
 std::optional<TextPosition> characterPositionAt(TextField& field, Point point) {
     const Place place(field, point);
     if (!place.row.isHit) return {};
-    if (place.reordered) return TextPosition{place.row.line, place.reordered->begin};
-    return TextPosition{place.row.line,
-                        std::min(place.behind - place.isOnCharacter, field.lineLength(place.row.line))};
+    const int32_t line = place.row.line;
+    if (place.isOnCharacter) {
+        if (const std::optional<SeenPart> letter = reorderedLetterAt(field, line, place.x))
+            return TextPosition{line, letter->begin};
+    }
+    return TextPosition{line, std::min(place.behind - place.isOnCharacter, field.lineLength(line))};
 }
 
 TextImage* imageAtPoint(TextField& field, Point point) {
@@ -136,7 +136,8 @@ int32_t getCharIndexAtPoint(TextField& field, double x, double y) {
     const bool stretched = field.paragraphFormatOfLine(line).align == ParagraphFormat::kJustify;
     const double end = stretched ? getCharX(field, line, field.line(line).shownCount()) : lineEnd;
     if (shown > end) return -1;
-    const int32_t offset = std::max(firstOffsetFrom(field, line, shown) - 1, 0);
-    const std::optional<SeenLetter> reordered = reorderedLetterAt(field, line, offset, shown);
-    return field.lineStart(line) + (reordered ? reordered->begin : offset);
+    const std::optional<SeenPart> reordered = reorderedLetterAt(field, line, shown);
+    const int32_t offset =
+        reordered ? reordered->begin : std::max(firstOffsetFrom(field, line, shown) - 1, 0);
+    return field.lineStart(line) + offset;
 }

@@ -12,13 +12,19 @@ const FontMetrics& ensureMetrics(TextField& field, TextFormatRecord& format) {
     return format.metrics.emplace(font ? font->metrics(format.height()) : FontMetrics());
 }
 
-ShownRun::ShownRun(TextField& field, const TextLine& line, int32_t from, int32_t to)
+ShownRun::ShownRun(TextField& field, const TextLine& line, int32_t from, int32_t to,
+                   std::optional<char16_t> mark)
     : format(field.formats[line.cells[from].format]), cells(line.range(from, to)) {
-    if (field.hasFlag(TextField::kPassword)) {
-        stars_.assign(cells.size(), {u'*', cells[0].format, cells[0].paragraphFormat});
-        cells = stars_;
+    const bool isSecret = field.hasFlag(TextField::kPassword);
+    if (to < line.cellCount()) following = isSecret ? u'*' : line.cells[to].code;
+    if (isSecret) {
+        replaced_.assign(cells.size(), {u'*', cells[0].format, cells[0].paragraphFormat});
+        cells = replaced_;
+    } else if (mark) {
+        replaced_.push_back({*mark, cells[0].format, cells[0].paragraphFormat});
+        replaced_.insert(replaced_.end(), cells.begin(), cells.end());
+        cells = replaced_;
     }
-    if (to < line.cellCount()) following = stars_.empty() ? line.cells[to].code : u'*';
 }
 
 double measureText(TextField& field, const ShownRun& run) {

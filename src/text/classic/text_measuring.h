@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "text/classic/text_format.h"
@@ -12,10 +13,14 @@ class TextField;
 
 const FontMetrics& ensureMetrics(TextField& field, TextFormatRecord& format);
 
-// Cells of one line and one format, as they are shown: a password's are stars.
+// Before text in a device font that would not show its direction by itself, as a single bracket.
+constexpr char16_t kRightwardMark = u'\u200E', kLeftwardMark = u'\u200F';
+
+// Cells of one line and one format, as they are shown: a password's are stars. `mark` comes before them.
 class ShownRun {
   public:
-    ShownRun(TextField& field, const TextLine& line, int32_t from, int32_t to);  // at least one
+    ShownRun(TextField& field, const TextLine& line, int32_t from, int32_t to,  // at least one cell
+             std::optional<char16_t> mark = {});
     ShownRun(TextFormatRecord& format, TextCells cells) : format(format), cells(cells) {}
     ShownRun(const ShownRun&) = delete;
 
@@ -24,7 +29,7 @@ class ShownRun {
     char16_t following = 0;  // in the line
 
   private:
-    std::vector<TextCell> stars_;
+    std::vector<TextCell> replaced_;
 };
 
 double measureText(TextField& field, const ShownRun& run);

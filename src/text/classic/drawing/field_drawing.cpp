@@ -51,27 +51,47 @@ class LineDrawing {
     TextFormatRecord& formatAt(int32_t offset) const { return field_.formats[line().cells[offset].format]; }
     int32_t baseline() const { return top_ + metrics_.ascent; }
     int32_t bottom() const { return baseline() + metrics_.descent; }
-    double xAt(int32_t offset) const { return getCharX(field_, index_, offset) - field_.hscroll; }
 
     // Only lines that do not wrap are sure to be cut off. A glyph may reach back a little.
-    bool isBeyondView(int32_t offset) const {
-        return !field_.hasFlag(TextField::kWordWrap) && xAt(offset) > field_.textRect.xmax + metrics_.ascent;
+    bool isBeyondView(double x) const {
+        return !field_.hasFlag(TextField::kWordWrap) &&
+               x - field_.hscroll > field_.textRect.xmax + metrics_.ascent;
     }
 
     void drawLine() {
-        const int32_t count = line().shownCount();
-        const bool hasBullet = field_.paragraphFormatOfLine(index_).bullet && field_.startsParagraph(index_);
-        for (int32_t from = 0, to; from < count; from = to) {
-            to = endOfSeenRun(field_, index_, from);
-            const int32_t edge = selectionEdgeWithin(from, to);
-            const std::vector<SeenLetter> reordered =
-                edge < to ? reorderedLetters(field_, index_, from, to) : std::vector<SeenLetter>();
-            if (reordered.empty()) to = edge;
-            drawRun(from, to, reordered);
-            if (from == 0 && hasBullet) drawBullet(to);
-            if (to < count && isBeyondView(to)) break;
+        if (const std::vector<SeenPart> runs = reorderedRuns(field_, index_); !runs.empty()) {
+            for (const SeenPart& run : runs) {
+                if (isBeyondView(run.left)) break;
+                drawRun(run);
+            }
+            if (hasBullet()) drawBullet(endOfRunFrom(0));
+        } else {
+            drawInTextOrder();
         }
         if (index_ == caret_.line) drawCaret();
+    }
+
+    void drawInTextOrder() {
+        const int32_t count = line().shownCount();
+        SeenPart run{0, 0, 0, count > 0 ? getCharX(field_, index_, 0) : 0, false};
+        while (run.end < count && (run.end == 0 || !isBeyondView(run.right))) {
+            run.begin = run.end;
+            run.left = run.right;
+            run.end = selectionEdgeWithin(run.begin, endOfRunFrom(run.begin));
+            run.right = getCharX(field_, index_, run.end);
+            drawRun(run);
+            if (run.begin == 0 && hasBullet()) drawBullet(run.end);
+        }
+    }
+
+    bool hasBullet() const {
+        return field_.paragraphFormatOfLine(index_).bullet && field_.startsParagraph(index_);
+    }
+    int32_t endOfRunFrom(int32_t from) const {
+        const int32_t to = endOfRun(field_, line(), from, line().shownCount());
+        if (!isSetByWords(field_, index_)) return to;
+        while (from < to - 1 && line().cells[from].code != u' ') ++from;
+        return from + 1;
     }
 
     // `to`: there is none.
@@ -81,8 +101,11 @@ class LineDrawing {
         }
         return to;
     }
-    bool isSelected(int32_t from, int32_t to) const {
-        return start_ + from >= selection_.begin && start_ + to <= selection_.end;
+    bool isSelected(const SeenPart& part) const {
+        return start_ + part.begin >= selection_.begin && start_ + part.end <= selection_.end;
+    }
+    bool isPartlySelected(const SeenPart& part) const {
+        return std::max(start_ + part.begin, selection_.begin) < std::min(start_ + part.end, selection_.end);
     }
 
     // Behind selected text; what could be seen of it.
@@ -95,34 +118,33 @@ class LineDrawing {
         return ground;
     }
 
-    // It is all selected or not at all, unless its letters are `reordered`.
-    void drawRun(int32_t from, int32_t to, const std::vector<SeenLetter>& reordered) {
-        const ShownRun run(field_, line(), from, to);
-        const double x = xAt(from);
-        const bool selected = isSelected(from, to);
-        if (selected) drawGround(x, xAt(to));
-        if (!isTab(field_, line().cells[from]))
+    void drawRun(const SeenPart& part) {
+        const ShownRun run(field_, line(), part.begin, part.end,
+                           part.runsLeft ? std::optional(kLeftwardMark) : std::nullopt);
+        const double x = part.left - field_.hscroll, end = part.right - field_.hscroll;
+        const bool selected = isSelected(part);
+        if (selected) drawGround(x, end);
+        if (!isTab(field_, line().cells[part.begin]))
             painter_.drawText(run, x, baseline(), selected ? kWhite : run.format.color);
-        drawSelectedLetters(run, x, reordered);
+        if (!selected && isPartlySelected(part)) drawSelectedLetters(run, part);
         if (run.format.styleFlags & TextFormatRecord::kUnderline) {
             const int32_t y = baseline() + metrics_.descent / 2;
-            const int32_t left = toLayoutUnits(x),
-                          right = std::min(toLayoutUnits(xAt(to)), field_.textRect.xmax);
+            const int32_t left = toLayoutUnits(x), right = std::min(toLayoutUnits(end), field_.textRect.xmax);
             if (left <= right) painter_.drawLine({left, y}, {right, y}, run.format.color);
         }
     }
 
     // In their places among the others.
-    void drawSelectedLetters(const ShownRun& run, double x, const std::vector<SeenLetter>& letters) {
-        const auto isSelectedLetter = [this](const SeenLetter& each) {
-            return isSelected(each.begin, each.end);
-        };
+    void drawSelectedLetters(const ShownRun& run, const SeenPart& part) {
+        const std::vector<SeenPart> letters = lettersOf(field_, index_, part);
+        const auto isSelectedLetter = [this](const SeenPart& each) { return isSelected(each); };
         for (auto first = letters.begin(), end = first;; first = end) {
             first = std::find_if(first, letters.end(), isSelectedLetter);
             if (first == letters.end()) return;
             end = std::find_if_not(first, letters.end(), isSelectedLetter);
             const Rect ground = drawGround(first->left - field_.hscroll, end[-1].right - field_.hscroll);
-            if (!ground.isEmpty()) painter_.drawPart(run, x, baseline(), kWhite, ground);
+            if (!ground.isEmpty())
+                painter_.drawPart(run, part.left - field_.hscroll, baseline(), kWhite, ground);
         }
     }
 
@@ -132,8 +154,9 @@ class LineDrawing {
                               line().cells[0].paragraphFormat};
         const uint32_t color =
             version < 8 ? kBlack : formatAt(firstRunEnd < line().shownCount() ? firstRunEnd : 0).color;
-        painter_.drawText({formatAt(0), {&bullet, 1}}, xAt(0) - scaleToDevice(field_, kBulletDistance),
-                          baseline(), color);
+        const double x = getCharX(field_, index_, 0) - field_.hscroll;
+        painter_.drawText({formatAt(0), {&bullet, 1}}, x - scaleToDevice(field_, kBulletDistance), baseline(),
+                          color);
     }
 
     void drawCaret() {

@@ -89,7 +89,8 @@ double alignmentShift(TextField& field, const LineLayout& layout, int32_t index,
     if (align == ParagraphFormat::kCenter) return std::floor(room / 2);
     if (align == ParagraphFormat::kRight) return room - 1;
 
-    if (!modern || line.cells.empty() || line.endsWithBreak() || index == field.lineCount() - 1) return 0;
+    if (!modern || line.cells.empty()) return 0;
+    if (line.endsWithBreak() || index == field.lineCount() - 1) return beginsAtRight(field, index) ? room : 0;
     auto blanksBefore = [&](int32_t to) {
         return std::ranges::count(line.range(0, to), u' ', &TextCell::code);
     };
@@ -255,7 +256,7 @@ std::optional<Rect> getCharBoundaries(TextField& field, int32_t index) {
     if (line < field.scroll || line > field.scroll + getVisibleLineCount(field)) return {};
     const LineMetrics& metrics = computeLineMetrics(field, line);
     const int32_t top = field.textRect.ymin + heightOfLines(field, line);
-    const std::optional<SeenLetter> letter = reorderedLetter(field, line, offset);
+    const std::optional<SeenPart> letter = reorderedLetter(field, line, offset);
     Rect box{toLayoutUnits(letter ? letter->left : getCharX(field, line, offset)),
              toLayoutUnits(letter ? letter->right : getCharX(field, line, offset + 1)), top,
              top + metrics.ascent + metrics.descent};

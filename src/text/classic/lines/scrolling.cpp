@@ -109,7 +109,9 @@ void scrollToCaret(TextField& field) {
     auto inSteps = [step](int32_t distance) { return (distance + step - 1) / step * step; };
     const bool grows = field.autoSize != TextField::kFixedSize && field.movieVersion() >= 9;
     const int32_t limit = field.textRect.xmax - (grows ? 0 : kCaretRoom);
-    if (field.defaultParagraphFormat.align != ParagraphFormat::kRight && x >= limit) {
+    const bool followsRight =
+        field.defaultParagraphFormat.align != ParagraphFormat::kRight || beginsAtRight(field, line);
+    if (followsRight && x >= limit) {
         setHScroll(field, field.hscroll + inSteps(x - limit));
     } else {
         setHScroll(field, field.hscroll - inSteps(std::max(field.textRect.xmin - x, 0)));

@@ -1,64 +1,182 @@
 #include "text/classic/lines/seen_letters.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "fonts/unicode/unicode.h"
 #include "text/classic/drawing/device_text_renderer.h"
+#include "text/classic/editing/selection.h"
 #include "text/classic/lines/line_geometry.h"
+#include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
 #include "text/classic/text_measuring.h"
 
+using namespace fonts;
+
 namespace {
 
-std::vector<SeenLetter> reorderedAround(TextField& field, int32_t line, int32_t offset) {
-    const int32_t count = field.line(line).shownCount();
-    for (int32_t from = 0, to; from < count; from = to) {
-        to = endOfSeenRun(field, line, from);
-        if (offset < to) return reorderedLetters(field, line, from, to);
+enum class Direction { kNone, kRight, kLeft };
+
+Direction directionOf(char16_t code) {
+    if ((code & 0xF800) == 0xD800) {  // only the scripts that these begin run left
+        const bool runsLeft = code == 0xD802 || code == 0xD803 || code == 0xD83A || code == 0xD83B;
+        return runsLeft ? Direction::kLeft : Direction::kNone;
     }
-    return {};
+    switch (Unicode::bidiClass(code)) {
+        case BidiClass::kL:
+            return Direction::kRight;
+        case BidiClass::kR:
+        case BidiClass::kAL:
+        case BidiClass::kRLE:
+        case BidiClass::kRLO:
+            return Direction::kLeft;
+        default:
+            return Direction::kNone;
+    }
+}
+
+bool runsLeft(const TextCell& cell) {
+    constexpr char16_t kFirstLeftward = 0x590;  // spares most texts the look at their letters
+    return cell.code >= kFirstLeftward && directionOf(cell.code) == Direction::kLeft;
+}
+
+bool mayBeReordered(const TextField& field) {
+    return !(field.flags & (TextField::kUseOutlines | TextField::kPassword)) &&
+           field.movieVersion() >= kFirstWithUnicode;
+}
+
+// As a device font sets the cells when they stand in text of that direction.
+std::vector<SeenPart> placedLetters(TextField& field, const TextLine& line, int32_t from, int32_t to,
+                                    bool leftward) {
+    const ShownRun run(field, line, from, to, leftward ? kLeftwardMark : kRightwardMark);
+    std::vector<SeenPart> letters;
+    for (const host::PlacedLetter& letter : reorderedDeviceLetters(field, run.format, run.cells)) {
+        if (letter.begin == 0) continue;  // the mark
+        letters.push_back({from + letter.begin - 1, from + letter.end - 1, double(letter.left),
+                           double(letter.right), letter.runsLeft});
+    }
+    return letters;
+}
+
+// Blanks that are left over at the end of a line lie outside of it; here, on its left.
+double widthOfHangingBlanks(TextField& field, int32_t index) {
+    const TextLine& line = field.line(index);
+    const bool goesOn = index + 1 < field.lineCount() && !line.endsWithBreak();
+    if (field.movieVersion() < 8 ||
+        (!goesOn && field.paragraphFormatOfLine(index).align == ParagraphFormat::kLeft))
+        return 0;
+    int32_t end = line.shownCount();
+    while (end > 0 && (line.cells[end - 1].code == u' ' || line.cells[end - 1].code == u'\u00A0')) --end;
+    return getCharX(field, index, line.shownCount()) - getCharX(field, index, end);
 }
 
 }  // namespace
 
-// Justification moves each word by itself.
-int32_t endOfSeenRun(const TextField& field, int32_t index, int32_t from) {
-    const TextLine& line = field.line(index);
-    const int32_t to = endOfRun(field, line, from, line.shownCount());
-    if (field.movieVersion() < 8 || field.paragraphFormatOfLine(index).align != ParagraphFormat::kJustify)
-        return to;
-    while (from < to - 1 && line.cells[from].code != u' ') ++from;
-    return from + 1;
+bool beginsAtRight(const TextField& field, int32_t line) {
+    if (!mayBeReordered(field)) return false;
+    while (!field.startsParagraph(line)) --line;
+    do {
+        for (const TextCell& cell : field.line(line).cells) {
+            const Direction direction = directionOf(cell.code);
+            if (direction != Direction::kNone) return direction == Direction::kLeft;
+        }
+    } while (++line < field.lineCount() && !field.startsParagraph(line));
+    return false;
 }
 
-std::vector<SeenLetter> reorderedLetters(TextField& field, int32_t index, int32_t from, int32_t to) {
+bool isSetByWords(const TextField& field, int32_t line) {
+    return field.movieVersion() >= 8 && field.paragraphFormatOfLine(line).align == ParagraphFormat::kJustify;
+}
+
+std::vector<SeenPart> reorderedRuns(TextField& field, int32_t index) {
     const TextLine& line = field.line(index);
-    if (field.hasFlag(TextField::kUseOutlines) || isTab(field, line.cells[from])) return {};
-    const ShownRun run(field, line, from, to);
-    std::vector<SeenLetter> letters;
-    const double x = getCharX(field, index, from);
-    for (const host::PlacedLetter& letter : reorderedDeviceLetters(field, run.format, run.cells))
-        letters.push_back(
-            {from + letter.begin, from + letter.end, x + letter.left, x + letter.right, letter.runsLeft});
+    if (line.shownCount() == 0 || !mayBeReordered(field)) return {};
+    const bool leftward = beginsAtRight(field, index), byWords = isSetByWords(field, index);
+    if (!leftward && std::ranges::none_of(line.cells, runsLeft)) return {};
+    const auto standsAlone = [&](const TextCell& cell) {
+        return isTab(field, cell) || (byWords && cell.code == u' ');
+    };
+    const auto continues = [&](const SeenPart& run, const SeenPart& next) {
+        const TextCell &cell = line.cells[run.begin], &nextCell = line.cells[next.begin];
+        return run.runsLeft == next.runsLeft &&
+               (run.runsLeft ? next.end == run.begin : next.begin == run.end) &&
+               cell.format == nextCell.format && !standsAlone(cell) && !standsAlone(nextCell);
+    };
+    std::vector<SeenPart> runs;  // the order is the same in every font
+    for (const SeenPart& letter : placedLetters(field, line, 0, line.shownCount(), leftward)) {
+        if (runs.empty() || !continues(runs.back(), letter)) {
+            runs.push_back(letter);
+        } else {
+            runs.back().begin = std::min(runs.back().begin, letter.begin);
+            runs.back().end = std::max(runs.back().end, letter.end);
+        }
+    }
+    double x = getCharX(field, index, 0) - (leftward ? widthOfHangingBlanks(field, index) : 0);
+    for (SeenPart& run : runs) {
+        run.left = x;
+        x += standsAlone(line.cells[run.begin])
+                 ? getCharX(field, index, run.end) - getCharX(field, index, run.begin)
+                 : measureText(field, {field, line, run.begin, run.end});
+        run.right = x;
+    }
+    return runs;
+}
+
+std::vector<SeenPart> lettersOf(TextField& field, int32_t index, const SeenPart& run) {
+    if (run.end == run.begin + 1) return {run};  // a gap may be wider than its blank
+    const TextLine& line = field.line(index);
+    std::vector<SeenPart> letters;
+    if (run.runsLeft) {
+        letters = placedLetters(field, line, run.begin, run.end, true);
+        for (SeenPart& letter : letters) {
+            letter.left += run.left;
+            letter.right += run.left;
+        }
+        return letters;
+    }
+    double x = run.left;
+    for (int32_t begin = run.begin, end; begin < run.end; begin = end) {
+        end = begin + 1;
+        if (end < run.end && isSecondOfPair(field, line.cells[end].code)) ++end;
+        const double left = std::exchange(x, x + measureText(field, {field, line, begin, end}));
+        letters.push_back({begin, end, left, x, false});
+    }
     return letters;
 }
 
-std::optional<SeenLetter> reorderedLetter(TextField& field, int32_t line, int32_t offset) {
-    for (const SeenLetter& letter : reorderedAround(field, line, offset)) {
-        if (offset >= letter.begin && offset < letter.end) return letter;
-    }
-    return {};
+std::optional<SeenPart> reorderedLetter(TextField& field, int32_t line, int32_t offset) {
+    const auto holdsIt = [offset](const SeenPart& each) { return offset >= each.begin && offset < each.end; };
+    const std::vector<SeenPart> runs = reorderedRuns(field, line);
+    const auto run = std::ranges::find_if(runs, holdsIt);
+    if (run == runs.end()) return {};
+    const std::vector<SeenPart> letters = lettersOf(field, line, *run);
+    const auto letter = std::ranges::find_if(letters, holdsIt);
+    return letter == letters.end() ? std::nullopt : std::optional(*letter);
 }
 
-std::optional<SeenLetter> reorderedLetterAt(TextField& field, int32_t line, int32_t offset, double x) {
-    const std::vector<SeenLetter> letters = reorderedAround(field, line, offset);
-    const auto found = std::ranges::find_if(letters, [x](const SeenLetter& each) { return x < each.right; });
-    if (letters.empty()) return {};
-    return found == letters.end() ? letters.back() : *found;
+static std::optional<SeenPart> partAt(const std::vector<SeenPart>& parts, double x) {
+    if (parts.empty()) return {};
+    const auto found = std::ranges::find_if(parts, [x](const SeenPart& each) { return x < each.right; });
+    return found == parts.end() ? parts.back() : *found;
+}
+
+std::optional<SeenPart> reorderedLetterAt(TextField& field, int32_t line, double x) {
+    const std::optional<SeenPart> run = partAt(reorderedRuns(field, line), x);
+    return run ? partAt(lettersOf(field, line, *run), x) : std::nullopt;
+}
+
+std::optional<int32_t> reorderedCaretAt(TextField& field, int32_t line, double x) {
+    const std::vector<SeenPart> runs = reorderedRuns(field, line);
+    if (runs.empty()) return {};
+    const bool isLeft = x < runs.front().left;
+    if (isLeft || x >= runs.back().right)
+        return isLeft == beginsAtRight(field, line) ? field.line(line).shownCount() : 0;
+    return reorderedLetterAt(field, line, x)->nearerEnd(x);
 }
 
 // Behind the letter that was typed last, where one of the same kind would follow.
 double getCaretX(TextField& field, int32_t line, int32_t offset) {
-    const std::optional<SeenLetter> letter = reorderedLetter(field, line, std::max(offset - 1, 0));
+    const std::optional<SeenPart> letter = reorderedLetter(field, line, std::max(offset - 1, 0));
     if (!letter) return getCharX(field, line, offset);
     return letter->runsLeft == (offset > 0) ? letter->left : letter->right;
 }

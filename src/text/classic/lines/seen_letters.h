@@ -6,11 +6,13 @@
 
 class TextField;
 
-// Where the user sees the letters of a line. In the fonts of the device some are read from right to left:
-// these stand in another order than in the text, within each run that is drawn at once. getCharX() knows
-// nothing of that; lines are laid out by it. The caret, the selection and the mouse go by what is seen.
+// Where the user sees the letters of a line. In the fonts of the device some are read from right to left: a
+// line with such letters, or of a paragraph that begins with one, is seen in another order than its text has.
+// getCharX() knows nothing of that; lines are laid out by it. Drawing, the caret, the selection and the mouse
+// go by what is seen.
 
-struct SeenLetter {
+// A letter, or a run of them that is drawn at once.
+struct SeenPart {
     int32_t begin, end;  // offsets in the line
     double left, right;
     bool runsLeft;
@@ -18,13 +20,18 @@ struct SeenLetter {
     int32_t nearerEnd(double x) const { return (x < (left + right) / 2) == runsLeft ? end : begin; }
 };
 
-// Where the run that is drawn at once from `from` on ends.
-int32_t endOfSeenRun(const TextField& field, int32_t line, int32_t from);
-// The letters of one, from left to right. Empty: they stand in the order of the text.
-std::vector<SeenLetter> reorderedLetters(TextField& field, int32_t line, int32_t from, int32_t to);
+// Whether a line is read from its right end, because its paragraph begins with such a letter.
+bool beginsAtRight(const TextField& field, int32_t line);
+// Justification moves each word by itself.
+bool isSetByWords(const TextField& field, int32_t line);
 
-// In a run with another order than the text: the letter of a cell, and what is seen at x in the cell's run.
-std::optional<SeenLetter> reorderedLetter(TextField& field, int32_t line, int32_t offset);
-std::optional<SeenLetter> reorderedLetterAt(TextField& field, int32_t line, int32_t offset, double x);
+// All runs of a line, from left to right. Empty: it is seen as its text stands.
+std::vector<SeenPart> reorderedRuns(TextField& field, int32_t line);
+std::vector<SeenPart> lettersOf(TextField& field, int32_t line, const SeenPart& run);  // likewise
+
+// In a reordered line: the letter of a cell, what is nearest to x, and where a click there sets the caret.
+std::optional<SeenPart> reorderedLetter(TextField& field, int32_t line, int32_t offset);
+std::optional<SeenPart> reorderedLetterAt(TextField& field, int32_t line, double x);
+std::optional<int32_t> reorderedCaretAt(TextField& field, int32_t line, double x);
 
 double getCaretX(TextField& field, int32_t line, int32_t offset);

@@ -1,3 +1,5 @@
+#include <map>
+
 #include "platform/headless/headless.h"
 #include "platform/host/clipboard.h"
 #include "tests/text/classic/field_test.h"
@@ -259,6 +261,46 @@ TEST_F(Editing, LettersThatRunLeftAreTouchedAndMarkedWhereTheyAreSeen) {
                 EXPECT_EQ(at(x, y) == 0, x >= left && x < right) << index << " at " << x;
         }
         EXPECT_EQ((end - getCharBoundaries(f, 0)->xmin) / 20, getTextWidth(f));
+    }
+}
+
+// Capitals stand for Hebrew letters.
+TEST_F(Editing, LinesWithHebrewReadFromTheirParagraphsSide) {
+    const struct {
+        const char *align, *text, *seen;
+    } cases[] = {
+        {"left", "AB CD", "DC BA"},
+        {"left", "AB <b>C</b> e<i>f</i> 1", "ef 1 C BA"},
+        {"left", "ab <b>CD EF</b> GH.", "ab HG FE DC."},
+        {"left", "AB\tCD", "DC\tBA"},
+        {"right", "ABCD EFGHI JK", " IHGFE DCBA|KJ"},
+        {"justify", "AB CD EF GH IJ KL", " HG FE DC BA|LK JI"},
+        {"justify", "AB ab cd 12 GH ab. ", " ab cd 12 BA| .ab HG"},
+    };
+    for (const auto& c : cases) {
+        std::string text = "<p align='" + std::string(c.align) + "'>";
+        for (const char* letter = c.text; *letter; ++letter)
+            text += *letter >= 'A' && *letter <= 'Z' ? std::string{'\xD7', char('\x90' + *letter - 'A')}
+                                                     : std::string{*letter};
+        TextField& f = start(text, TextField::kHtml | TextField::kMultiline | TextField::kWordWrap);
+        std::string seen;
+        for (int line = 0, index = 0; line < f.lineCount(); ++line) {
+            std::map<int, char> letters;
+            int right = 0;
+            for (const TextCell& cell : f.line(line).cells) {
+                const std::optional<Rect> box = getCharBoundaries(f, index++);
+                ASSERT_TRUE(box) << c.text;
+                const bool isHebrew = cell.code >= u'\u05D0';
+                letters[box->xmin] = char(isHebrew ? 'A' + (cell.code - u'\u05D0') : cell.code);
+                right = std::max(right, box->xmax);
+            }
+            for (const auto& [x, letter] : letters) seen += letter;
+            if (line + 1 < f.lineCount()) seen += '|';
+            if (*c.align != 'l') {
+                EXPECT_NEAR(right, f.bounds.xmax - TextField::kGutter, 20) << c.text;
+            }
+        }
+        EXPECT_EQ(seen, c.seen);
     }
 }
 
