@@ -154,3 +154,28 @@ void GuestListeners::forgetUnlisted() {
     }
     tidyAt_ = std::max(kFewEntries, 2 * entries_.size());
 }
+
+// --- Connections
+
+MadeInGuest::MadeInGuest(Player& player) {
+    if (MovieThread* const guest = player.ork1->guestListeners->runningGuest())
+        guestRef_ = GC::getWeakRef(guest);
+}
+
+MovieThread* MadeInGuest::guest() const {
+    auto* const movie = guestRef_ ? static_cast<MovieThread*>(guestRef_->get()) : nullptr;
+    return movie && movie->displayObject ? movie : nullptr;
+}
+
+ScopedGuestOf::ScopedGuestOf(const Ork1Object& object)
+    : ScopedGuestOf(object.player(), dynamic_cast<const MadeInGuest*>(object.ext->nativeObject.get())) {}
+
+ScopedGuestOf::ScopedGuestOf(Player& player, const MadeInGuest* made)
+    : player_(player), outerMovie_(player.currentMovie) {
+    MovieThread* const guest = made && !player_.scriptDepth ? made->guest() : nullptr;
+    if (guest) player_.currentMovie = guest;
+}
+
+ScopedGuestOf::~ScopedGuestOf() {
+    player_.currentMovie = outerMovie_;
+}

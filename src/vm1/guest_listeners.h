@@ -8,6 +8,7 @@
 #include "vm1/object/ork1_atom.h"
 
 class MovieThread;
+class Ork1Object;
 class Player;
 
 // Who has added which listener to "Key", "Mouse", "Selection" and "Stage". Guests of one domain share these
@@ -48,4 +49,30 @@ class GuestListeners final : public GCRootRegion {
     CollectedList<Entry> entries_;
     uint32_t tidyAt_;  // so many entries
     bool reviewIsDue_ = false;
+};
+
+// A base of connections and the like, which script objects hold. What they hear of is told in the guest that
+// has made them: the code may be another one's, which has gone.
+class MadeInGuest {
+  public:
+    explicit MadeInGuest(Player& player);
+    MovieThread* guest() const;  // null: none, or it has gone
+
+  private:
+    Member<GCWeakRef> guestRef_;
+};
+
+// Around what the player tells: scripts run for the guest that has made the connection, of an object or
+// itself.
+class ScopedGuestOf {
+  public:
+    explicit ScopedGuestOf(const Ork1Object& object);
+    ScopedGuestOf(Player& player, const MadeInGuest* made);  // null: nobody knows
+    ~ScopedGuestOf();
+    ScopedGuestOf(const ScopedGuestOf&) = delete;
+    ScopedGuestOf& operator=(const ScopedGuestOf&) = delete;
+
+  private:
+    Player& player_;
+    MovieThread* const outerMovie_;
 };

@@ -12,6 +12,7 @@
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
+#include "vm1/guest_listeners.h"
 #include "vm1/interp/plain_members.h"
 #include "vm1/ork1_machine.h"
 
@@ -449,6 +450,7 @@ Ork1Atom Ork1Machine::callIfPresent(Ork1Object* object, Ork1Atom name, const Ork
 void Ork1Machine::callHandler(Ork1Object* object, const char* name,
                               std::initializer_list<Ork1Atom> arguments) {
     const SecurityContextScope rights(player, object->effectiveContext());
+    const ScopedGuestOf guest(*object);
     callIfPresent(object, makeName(name), arguments.begin(), uint32_t(arguments.size()));
 }
 

@@ -5,6 +5,7 @@
 #include "net/amf/ork1_writer.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/net/streams.h"
+#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
 
 Ork1Object* findSystemObject(Ork1Machine& machine) {
@@ -47,14 +48,15 @@ Ork1Atom readAnswer(Ork1Machine& machine, std::span<const uint8_t> values) {
     return reader.stream.remaining() ? reader.readValue() : Ork1Atom::undefined();
 }
 
-class Ork1Responder final : public CallResponder {
+class Ork1Responder final : public CallResponder, public MadeInGuest {
   public:
-    explicit Ork1Responder(Ork1Object& object) { object_ = &object; }
+    explicit Ork1Responder(Ork1Object& object) : MadeInGuest(object.player()) { object_ = &object; }
 
     void onAnswer(bool isError, std::span<const uint8_t> values) override {
         Player& player = object_->player();
         {
             const SecurityContextScope rights(player, object_->effectiveContext());
+            const ScopedGuestOf guest(player, this);
             const Ork1Atom answer = readAnswer(*player.ork1, values);
             player.ork1->callHandler(object_, isError ? "onStatus" : "onResult", {answer});
         }
@@ -104,6 +106,7 @@ std::optional<std::vector<uint8_t>> callMethodFromOutside(Ork1Object& object, co
     std::optional<std::vector<uint8_t>> result;
     {
         const SecurityContextScope rights(player, object.effectiveContext());
+        const ScopedGuestOf guest(object);
         Ork1Atom handler;
         const Ork1Atom name = machine.makeName(std::string(call.name).c_str());
         if (machine.getMemberOrVariable(&object, name, &handler) && handler.isObject()) {
@@ -129,6 +132,7 @@ NetConnection::Taken takeRemotingCall(Ork1Object& client, const NetConnection::R
     NetConnection::Taken taken;
     {
         const SecurityContextScope rights(player, client.effectiveContext());
+        const ScopedGuestOf guest(client);
         Ork1AmfReader reader(machine, call.values);
         const Ork1Atom value = reader.readValue();
         if (reader.stream.failed()) return taken;

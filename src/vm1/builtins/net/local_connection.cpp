@@ -4,14 +4,16 @@
 #include "net/amf/ork1_writer.h"
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
+#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
 
 // LocalConnection: calls between the movies of all players on this machine.
 namespace {
 
-class Ork1LocalConnection final : public LocalConnection {
+class Ork1LocalConnection final : public LocalConnection, public MadeInGuest {
   public:
-    explicit Ork1LocalConnection(Ork1Object& object) : LocalConnection(object.player(), kWithSandbox) {
+    explicit Ork1LocalConnection(Ork1Object& object)
+        : LocalConnection(object.player(), kWithSandbox), MadeInGuest(object.player()) {
         object_ = &object;
     }
 
@@ -35,6 +37,7 @@ class Ork1LocalConnection final : public LocalConnection {
         Ork1Atom method;
         if (!machine().getMemberByName(object_, hook, &method) || !method.isObject()) return std::nullopt;
         const Ork1Atom argument = machine().text(domain.c_str());
+        const ScopedGuestOf guest(*object_);
         return machine().toBoolean(machine().callMethod(object_, hook, &argument, 1));
     }
 
@@ -45,7 +48,10 @@ class Ork1LocalConnection final : public LocalConnection {
         }
         std::vector<Ork1Atom> inOrder(arguments.begin(), arguments.end());
         std::ranges::reverse(inOrder);
-        machine().callMethod(object_, method.c_str(), inOrder.data(), uint32_t(inOrder.size()));
+        {
+            const ScopedGuestOf guest(*object_);
+            machine().callMethod(object_, method.c_str(), inOrder.data(), uint32_t(inOrder.size()));
+        }
         player.runQueuedScripts();
     }
 

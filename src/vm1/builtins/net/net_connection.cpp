@@ -2,6 +2,7 @@
 
 #include "peer/glue/peer_connection.h"
 #include "vm1/builtins/net/streams.h"
+#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
 
 // NetConnection: where streams get their media from.
@@ -11,9 +12,12 @@ void showState(Ork1Object& object, const NetConnection& connection) {
     object.setBooleanMemberByName("isConnected", connection.isConnected());
 }
 
-class Ork1NetConnection final : public NetConnection {
+class Ork1NetConnection final : public NetConnection, public MadeInGuest {
   public:
-    explicit Ork1NetConnection(Ork1Object& object) : NetConnection(object.player()) { object_ = &object; }
+    explicit Ork1NetConnection(Ork1Object& object)
+        : NetConnection(object.player()), MadeInGuest(object.player()) {
+        object_ = &object;
+    }
 
   private:
     void onStatus(const NetStatus& status) override {

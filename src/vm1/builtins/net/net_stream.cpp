@@ -4,16 +4,18 @@
 #include "vm1/builtins/media/camera.h"
 #include "vm1/builtins/media/devices.h"
 #include "vm1/builtins/net/streams.h"
+#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
 
 // NetStream: plays video and sound, or publishes them. Video objects and clips attach to it.
 namespace {
 
-class Ork1NetStream final : public NetStream {
+class Ork1NetStream final : public NetStream, public MadeInGuest {
   public:
     Ork1NetStream(Ork1Object& object, NetConnection& connection, std::string peer)
         : NetStream(connection, object.player().currentGlobalContext(),
-                    {.waitsAtTheEnd = object.player().ork1->version() <= 7}, std::move(peer)) {
+                    {.waitsAtTheEnd = object.player().ork1->version() <= 7}, std::move(peer)),
+          MadeInGuest(object.player()) {
         object_ = &object;
     }
     Ork1Object* object() const { return object_; }

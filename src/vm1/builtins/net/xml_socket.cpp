@@ -8,6 +8,7 @@
 #include "player/core/messages.h"
 #include "security/navigation.h"
 #include "vm1/builtins/native_call.h"
+#include "vm1/guest_listeners.h"
 #include "vm1/ork1_machine.h"
 
 // XMLSocket: texts to and from a server, each ended by a zero byte.
@@ -16,9 +17,9 @@ namespace {
 constexpr int32_t kLastPort = 65535;
 
 // Goes with its script object: nothing else keeps that.
-class XmlSocket final : public GCFinalizable, public ScriptSocket {
+class XmlSocket final : public GCFinalizable, public ScriptSocket, public MadeInGuest {
   public:
-    explicit XmlSocket(Ork1Object& object) : ScriptSocket(object.player()) {
+    explicit XmlSocket(Ork1Object& object) : ScriptSocket(object.player()), MadeInGuest(object.player()) {
         object_ = object.weakClipHandle();
     }
 
