@@ -1,10 +1,12 @@
 #include "api/display/loading/guests.h"
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
 #include "api/display/objects.h"
 #include "api/integration/core.h"
+#include "foundation/clock.h"
 #include "memory/marked_last.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -30,7 +32,31 @@ struct Guest final : GCMarkedLast {
 struct Guests : ApiService {
     using ApiService::ApiService;
     std::vector<std::unique_ptr<Guest>> all;
+    size_t hidden = 0;
+    uint64_t nextCollection = 0, rest = 0;  // microseconds
 };
+
+bool isOnStage(const DisplayObject& root) {
+    return DisplayObjectObject::of(&root)->isOnStage();
+}
+
+// Scripts may drop a hidden one at any time, and nothing else may need a collection then. The longer they
+// have kept it, the rarer it is.
+void collectSoon(Player& player, Guests& guests) {
+    constexpr uint64_t kShortestRest = 1000000, kRestPerPage = 100;
+    const auto isHidden = [](const auto& guest) { return !isOnStage(guest->root); };
+    const auto hidden = size_t(std::ranges::count_if(guests.all, isHidden));
+    const uint64_t now = readMicroseconds();
+    if (std::exchange(guests.hidden, hidden) != hidden) {
+        guests.rest = std::max(kShortestRest, kRestPerPage * player.gc->pagesInUse());
+    } else if (!hidden || now < guests.nextCollection) {
+        return;
+    } else {
+        player.collectionRequested = true;
+        guests.rest *= 2;
+    }
+    guests.nextCollection = now + guests.rest;
+}
 
 void end(DisplayObject& root) {
     if (root.parent) root.parent->removeChild(&root, false);
@@ -52,17 +78,19 @@ void guestArrived(DisplayObject& root) {
 
 void endLostGuests(PlayerVmCore& core) {
     if (core.isRunning()) return;
-    auto& all = core.service<Guests>().all;
+    Guests& guests = core.service<Guests>();
+    auto& all = guests.all;
     for (size_t i = 0; i < all.size(); ++i) {
         DisplayObject& root = all[i]->root;
         // Scripts may have unloaded it since, or found its Loader again in a list that does not keep its
         // entries.
         const bool isLost = std::exchange(all[i]->isLost, false) && root.timeline;
-        if (isLost && !DisplayObjectObject::of(&root)->isOnStage()) end(root);
+        if (isLost && !isOnStage(root)) end(root);
         const bool isReplaced = root.timeline && root.timeline != all[i]->movie;
         if (isReplaced) all[i] = std::make_unique<Guest>(root);
     }
     std::erase_if(all, [](const auto& guest) { return !guest->root.timeline; });
+    collectSoon(core.player, guests);
 }
 
 }  // namespace ork2
