@@ -64,8 +64,9 @@ bool MarkStack::grow() {
     return true;
 }
 
+// A small heap may grow by more than half, or scripts that work on one long text would collect all the time.
 bool GC::due() const {
-    return inMarking || (pageCount > startThreshold && pageCount > pagesAfterSweep + pagesAfterSweep / 2);
+    return inMarking || pageCount > pagesAfterSweep + std::max(pagesAfterSweep / 2, startThreshold);
 }
 
 void GC::step() {
