@@ -37,6 +37,13 @@ Atom strongForm(Atom stored) {
     return target ? target->atom() : Atom::undefined();
 }
 
+// Scripts that take one key after another out of a large table start a for-in for each. So the end of the
+// last long search for a table's first pair is kept: a for-in visits none before that index.
+struct {
+    const void* pairs;
+    uint32_t index;
+} firstVisited;
+
 }  // namespace
 
 void Hashtable::initialize(uint32_t capacity, Keys keys) {
@@ -64,6 +71,7 @@ void Hashtable::add(Atom key, Atom value) {
         rebuild(grownCapacity());
         pair = probe(key);
     }
+    if (firstVisited.pairs == pairs()) firstVisited.index = std::min(firstVisited.index, indexOf(pair));
     pair->key.start(key);
     pair->value.start(value);
     ++count_;
@@ -81,6 +89,7 @@ uint32_t Hashtable::grownCapacity() const {
 
 void Hashtable::rebuild(uint32_t capacity) {
     void* block = allocateFor(this, capacity, sizeof(Pair));
+    if (firstVisited.pairs == block) firstVisited.pairs = nullptr;  // a table that is gone
     const std::span<Pair> old = allPairs();
     pairs_ = toWord(block);
     mask_ = capacity - 1;
@@ -116,17 +125,20 @@ bool Hashtable::getAtomPropertyIsEnumerable(Atom key) const {
 void Hashtable::setAtomPropertyIsEnumerable(Atom key, bool enumerable) {
     Pair* pair = markBit_ ? find(key) : nullptr;
     if (!pair) return;
+    if (firstVisited.pairs == pairs()) firstVisited.pairs = nullptr;
     // Past the barrier, which would take a marked integer for a box. A marked string is still counted as one.
     const uint32_t word = enumerable ? key.w : key.w | kDontEnumerate;
     std::memcpy(static_cast<void*>(&pair->key), &word, sizeof word);
 }
 
 int32_t Hashtable::nextIndex(int32_t index) const {
+    constexpr size_t kLongSearch = 64;
     const std::span<const Pair> all = allPairs();
-    for (size_t i = uint32_t(index); i < all.size(); ++i) {
-        if (isLive(all[i]) && !(all[i].key.get().w & markBit_)) return int32_t(i + 1);
-    }
-    return 0;
+    size_t i = uint32_t(index);
+    if (!i && pairs_ && firstVisited.pairs == pairs()) i = firstVisited.index;
+    while (i < all.size() && (!isLive(all[i]) || all[i].key.get().w & markBit_)) ++i;
+    if (!index && i >= kLongSearch) firstVisited = {pairs(), uint32_t(i)};
+    return i < all.size() ? int32_t(i + 1) : 0;
 }
 
 const Hashtable::Pair* Hashtable::pairAt(int32_t index) const {
