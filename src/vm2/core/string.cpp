@@ -33,6 +33,19 @@ uint32_t& startOfText(StringChars* block) {
     return *reinterpret_cast<uint32_t*>(block->units());
 }
 
+// From `at` on; the text's length when there is none. Most blocks have none, which vector code sees at once.
+size_t findSurrogate(Text text, size_t at) {
+    constexpr size_t kBlock = 32;
+    const auto blockHasSome = [text](size_t start) {
+        char16_t some = 0;
+        for (size_t i = 0; i < kBlock; ++i) some |= UnicodeUtils::isSurrogate(text[start + i]);
+        return some != 0;
+    };
+    while (at + kBlock <= text.size() && !blockHasSome(at)) at += kBlock;
+    while (at < text.size() && !UnicodeUtils::isSurrogate(text[at])) ++at;
+    return at;
+}
+
 // Texts of the first 255 codes keep their own rule: the micro sign has no capital there.
 char16_t upperLatin1(char16_t unit) {
     const bool small = (unit >= 'a' && unit <= 'z') || (unit >= 0xE0 && unit != 0xF7);
@@ -171,8 +184,12 @@ String* String::substring(uint32_t start, uint32_t count) {
     const Text part = view().substr(std::min(start, length()), count);
     if (part.size() == length()) return this;
     // Short parts are copied, so that a token does not keep a whole document alive.
-    return part.size() <= kMaxShort ? fromChars(gc(), part)
-                                    : sharing(part.data(), uint32_t(part.size()), gc());
+    if (part.size() <= kMaxShort) return fromChars(gc(), part);
+    String* const rest = sharing(part.data(), uint32_t(part.size()), gc());
+    // Scripts that cut one token after another from a text search each rest anew.
+    rest->wellFormed_ = wellFormed_ && !UnicodeUtils::isLowSurrogate(part.front()) &&
+                        !UnicodeUtils::isHighSurrogate(part.back());
+    return rest;
 }
 
 // --- Reading
@@ -201,11 +218,8 @@ bool String::isWhitespace() const {
 bool String::isWellFormed() {
     if (wellFormed_) return true;
     const Text text = view();
-    for (size_t at = 0; at < text.size(); ++at) {
-        if (!UnicodeUtils::isSurrogate(text[at])) continue;
+    for (size_t at = 0; (at = findSurrogate(text, at)) < text.size(); at += 2)
         if (!UnicodeUtils::isPairAt(text, at)) return false;
-        ++at;
-    }
     wellFormed_ = true;
     return true;
 }
