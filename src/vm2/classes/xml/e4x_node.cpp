@@ -8,6 +8,7 @@ namespace ork2 {
 namespace {
 
 constexpr uint32_t kFewestChildrenToKeepSelection = 16;
+constexpr int kMostKeptSelections = 4;
 
 bool haveSameName(const E4XNode& a, const E4XNode& b) {
     return a.localName() == b.localName() &&
@@ -187,7 +188,12 @@ bool E4XElement::lists(const Toplevel& toplevel, const E4XElement& wanted) const
 
 const Selection* E4XElement::keptSelection(const Multiname& name) {
     if (children_.size() < kFewestChildrenToKeepSelection) return nullptr;
-    if (selection_ && selection_->name.is(name)) return selection_;
+    int kept = 0;
+    for (const Selection* selection = selection_; selection; selection = selection->older) {
+        if (selection->name.is(name)) return selection;
+        ++kept;
+    }
+    if (kept == kMostKeptSelections) selection_ = nullptr;
     auto* const made = gcNew<Selection>(GC::of(this), 0);
     made->name.set(name);
     bool hearsOfRenaming = true;
@@ -195,7 +201,9 @@ const Selection* E4XElement::keptSelection(const Multiname& name) {
         if (child->isSelectedBy(name)) made->nodes.push(child);
         hearsOfRenaming &= child->parent == this;
     }
-    if (hearsOfRenaming) selection_ = made;
+    if (!hearsOfRenaming) return made;
+    made->older = selection_;
+    selection_ = made;
     return made;
 }
 

@@ -49,10 +49,11 @@ class NodeList {
     AtomArray atoms_;
 };
 
-// The children that a name selected. It never changes, so lists can share it.
+// The children that a name selected. They never change, so lists can share them.
 struct Selection {
     StoredName name;
     NodeList nodes;
+    Member<Selection> older;  // that the same element keeps
 };
 
 class E4XNode {
@@ -108,7 +109,7 @@ class E4XElement final : public E4XNode {
     bool liesBelow(const Toplevel& toplevel, const E4XNode& node) const;  // or is that node
 
     // Loops over `x.item[i]` ask for the same children again and again, so a large element keeps its last
-    // answer. Null when it keeps none.
+    // answers. Null when it keeps none.
     const Selection* keptSelection(const Multiname& name);
 
     const NodeList& attributes() const { return attributes_; }
