@@ -109,6 +109,7 @@ int32_t toLayoutUnits(double x) {
 }
 
 int32_t scaleToDevice(const TextField& field, int32_t twips, bool vertical) {
+    if (twips == 0) return 0;  // as most margins and indents are
     if (field.hasFlag(TextField::kUseOutlines)) return toLayoutUnits(twips);
     const double scale = vertical ? field.deviceMatrix.getD() : field.deviceMatrix.getA();
     if (field.movieVersion() >= 8 && field.player.version8RulesApply())
