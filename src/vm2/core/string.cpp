@@ -33,16 +33,23 @@ uint32_t& startOfText(StringChars* block) {
     return *reinterpret_cast<uint32_t*>(block->units());
 }
 
-// From `at` on; the text's length when there is none. Most blocks have none, which vector code sees at once.
-size_t findSurrogate(Text text, size_t at) {
+// The first one from `at` on that passes; the text's length when none does. Most blocks of a long text have
+// none, which vector code sees at once.
+template <class Test>
+size_t findUnit(Text text, size_t at, Test passes) {
     constexpr size_t kBlock = 32;
-    const auto blockHasSome = [text](size_t start) {
+    const auto blockHasSome = [&](size_t start) {
         char16_t some = 0;
-        for (size_t i = 0; i < kBlock; ++i) some |= UnicodeUtils::isSurrogate(text[start + i]);
+        for (size_t i = 0; i < kBlock; ++i) some |= passes(text[start + i]);
         return some != 0;
     };
+    const auto search = [&](size_t end) {
+        while (at < end && !passes(text[at])) ++at;
+        return at < end;
+    };
+    if (search(std::min(at + kBlock, text.size()))) return at;
     while (at + kBlock <= text.size() && !blockHasSome(at)) at += kBlock;
-    while (at < text.size() && !UnicodeUtils::isSurrogate(text[at])) ++at;
+    search(text.size());
     return at;
 }
 
@@ -218,14 +225,23 @@ bool String::isWhitespace() const {
 bool String::isWellFormed() {
     if (wellFormed_) return true;
     const Text text = view();
-    for (size_t at = 0; (at = findSurrogate(text, at)) < text.size(); at += 2)
+    const auto isHalf = [](char16_t unit) { return UnicodeUtils::isSurrogate(unit); };
+    for (size_t at = 0; (at = findUnit(text, at, isHalf)) < text.size(); at += 2)
         if (!UnicodeUtils::isPairAt(text, at)) return false;
     wellFormed_ = true;
     return true;
 }
 
 int32_t String::indexOf(Text wanted, int32_t start) const {
-    return int32_t(view().find(wanted, std::clamp<int32_t>(start, 0, length())));
+    const Text text = view();
+    size_t at = std::clamp<int32_t>(start, 0, length());
+    if (wanted.empty()) return int32_t(at);
+    const auto isFirst = [first = wanted.front()](char16_t unit) { return unit == first; };
+    for (; at + wanted.size() <= text.size(); ++at) {
+        at = findUnit(text, at, isFirst);
+        if (text.substr(at).starts_with(wanted)) return int32_t(at);
+    }
+    return -1;
 }
 
 int32_t String::lastIndexOf(Text wanted, int32_t start) const {
