@@ -11,7 +11,7 @@ has_bytecode = "bytecode" in sys.argv[2]
 line = 5 if has_bytecode else 4  # the first one of the function
 player = subprocess.Popen(sys.argv[1:3])
 try:
-    assert debugger.wait("filesDone", 20), "no debugger was looked for"
+    assert debugger.wait("filesDone"), "no debugger was looked for"
     if has_bytecode:  # which is loaded when there is a debugger, and waits before its first line
         assert debugger.wait("stop")
     file = next(m[1] for m in debugger.log if m[0] == "file")

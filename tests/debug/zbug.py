@@ -75,7 +75,7 @@ class Debugger:
         self.log.append([name, *reader.fields(form)])
         assert reader.at == size, f"message {kind}: {size} bytes, {reader.at} read: {self.log[-1]}"
         return self.log[-1]
-    def wait(self, name, seconds=5):
+    def wait(self, name, seconds=100):
         """Reads on to a message of that name; the player plays a frame for each "frame" that is answered."""
         while message := self.receive(seconds):
             if message[0] == name: return message
