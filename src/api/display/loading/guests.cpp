@@ -47,14 +47,14 @@ void collectSoon(Player& player, Guests& guests) {
     const auto isHidden = [](const auto& guest) { return !isOnStage(guest->root); };
     const auto hidden = size_t(std::ranges::count_if(guests.all, isHidden));
     const uint64_t now = readMicroseconds();
-    if (std::exchange(guests.hidden, hidden) != hidden) {
-        guests.rest = std::max(kShortestRest, kRestPerPage * player.gc->pagesInUse());
-    } else if (!hidden || now < guests.nextCollection) {
-        return;
-    } else {
-        player.collectionRequested = true;
-        guests.rest *= 2;
-    }
+    const uint64_t shortest = std::max(kShortestRest, kRestPerPage * player.gc->pagesInUse());
+    const size_t before = std::exchange(guests.hidden, hidden);
+    if (!hidden || hidden != before) guests.rest = shortest;
+    if (!before) guests.nextCollection = now + shortest;
+    guests.nextCollection = std::min(guests.nextCollection, now + guests.rest);
+    if (now < guests.nextCollection) return;
+    player.collectionRequested = true;
+    guests.rest *= 2;
     guests.nextCollection = now + guests.rest;
 }
 
