@@ -85,7 +85,10 @@ void endLostGuests(PlayerVmCore& core) {
         // Scripts may have unloaded it since, or found its Loader again in a list that does not keep its
         // entries.
         const bool isLost = std::exchange(all[i]->isLost, false) && root.timeline;
-        if (isLost && !isOnStage(root)) end(root);
+        if (isLost && !isOnStage(root)) {
+            end(root);
+            core.player.collectionRequested = true;  // before what is around it brings the next one
+        }
         const bool isReplaced = root.timeline && root.timeline != all[i]->movie;
         if (isReplaced) all[i] = std::make_unique<Guest>(root);
     }
