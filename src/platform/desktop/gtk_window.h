@@ -19,7 +19,8 @@ struct Window {
     GtkWidget* notice = nullptr;  // a label over the view
     Timer* noticeTimer = nullptr;
     Cursor cursor = Cursor::Arrow;
-    int x = 0, y = 0;  // the mouse
+    int x = 0, y = 0;      // the mouse
+    bool pressed = false;  // the player has yet to hear that the primary button is up
     bool pointerOver = false;
     bool pointerCame = false;      // the player has yet to hear that the mouse left
     Timer* leaveTimer = nullptr;   // to tell so from the event loop

@@ -41,6 +41,7 @@ void tell(Window* window, MouseInput::Kind kind, int button, int wheel, guint st
         visit.events()->mouse({kind, window->x, window->y, button, wheel, modifiersOf(state)});
 }
 
+// Also tells of a release that a dialog or the desktop has had in the window's place.
 void movePointer(Window* window, double x, double y, guint state) {
     window->x = int(std::floor(x));
     window->y = int(std::floor(y));
@@ -49,6 +50,8 @@ void movePointer(Window* window, double x, double y, guint state) {
         window->x >= 0 && window->y >= 0 && window->x < view.width && window->y < view.height;
     window->pointerCame |= window->pointerOver;
     heldButtons = buttonsOf(state);
+    if (!(heldButtons & 1) && std::exchange(window->pressed, false))
+        tell(window, MouseInput::Up, 1, 0, state);
 }
 
 // The mouse left the view; during a drag that is kept back until the buttons are up.
@@ -59,6 +62,7 @@ void leave(Window* window, guint state) {
 
 gboolean mouseMoved(GtkWidget*, GdkEventMotion* event, gpointer data) {
     Window* window = static_cast<Window*>(data);
+    Visit visit(window);
     movePointer(window, event->x, event->y, event->state);
     tell(window, MouseInput::Move, 0, 0, event->state);
     return TRUE;
@@ -68,8 +72,11 @@ gboolean buttonPressed(GtkWidget*, GdkEventButton* event, gpointer data) {
     const int button = buttonNumber(event->button);
     if (event->type != GDK_BUTTON_PRESS || button == 0) return TRUE;  // double clicks come as presses too
     Window* window = static_cast<Window*>(data);
+    Visit visit(window);
     movePointer(window, event->x, event->y, event->state);
+    if (!visit.events()) return TRUE;
     heldButtons |= 1u << (button - 1);
+    window->pressed |= button == 1;
     const GdkRectangle place = {window->x, window->y, 1, 16};
     gtk_im_context_set_cursor_location(window->inputMethod, &place);
     tell(window, MouseInput::Down, button, 0, event->state);
@@ -81,6 +88,7 @@ gboolean buttonReleased(GtkWidget*, GdkEventButton* event, gpointer data) {
     if (button == 0) return TRUE;
     Window* window = static_cast<Window*>(data);
     Visit visit(window);
+    if (button == 1) window->pressed = false;
     movePointer(window, event->x, event->y, event->state);
     heldButtons &= ~(1u << (button - 1));
     tell(window, MouseInput::Up, button, 0, event->state);
@@ -116,6 +124,7 @@ gboolean wheelTurned(GtkWidget*, GdkEventScroll* event, gpointer data) {
     const int steps = int(std::clamp(rest, -100.0, 100.0));
     rest -= steps;
     Window* window = static_cast<Window*>(data);
+    Visit visit(window);
     movePointer(window, event->x, event->y, event->state);
     if (steps) tell(window, MouseInput::Wheel, 0, steps, event->state);
     return TRUE;

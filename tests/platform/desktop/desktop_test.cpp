@@ -110,6 +110,19 @@ TEST_F(Desktop, MouseReachesTheViewAndItsPictureTheScreen) {
     EXPECT_EQ(screenPixel(60, top + 60), 0xFFFFFFu);
 }
 
+TEST_F(Desktop, AReleaseThatADialogHadIsToldWithTheNextMove) {
+    auto at = [&](int x, int y) { return std::to_string(x) + " " + std::to_string(top + y) + " "; };
+    act("xdotool mousemove " + at(50, 60) + "mousedown 1");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("press 50,60 1"); }));
+    std::vector<host::Field> fields(1);
+    std::thread user(answer, "Form", "mouseup 1 key Return");
+    EXPECT_EQ(host::runForm(sketch.window, "Form", fields, {"OK"}), 0);
+    user.join();
+    act("xdotool mousemove " + at(80, 61) + "click 4");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("wheel 80,61 1"); }));
+    EXPECT_EQ(std::count(sketch.heard.begin(), sketch.heard.end(), "release 80,61 1"), 1);
+}
+
 TEST_F(Desktop, KeysComeWithTheirPlaceAndText) {
     const struct {
         const char *keys, *down;
