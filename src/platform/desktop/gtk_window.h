@@ -52,6 +52,10 @@ class Visit {
 // keys.cpp: connects the keyboard and input method to the window.
 void connectKeys(Window* window);
 void forgetKeys();
+// While a menu is open it hears all keys. Those that were down before count as released when it closes: one
+// that is still down repeats.
+void menuTakesKeys();
+void menuReturnsKeys(Window* window);
 uint32_t modifiersOf(guint state);
 
 // dialog.cpp. A dialog that can be cancelled from outside while this lives; all kinds end their own loop when
@@ -65,6 +69,9 @@ struct OpenDialog {
 // Without a window the one that the user works in, so that the dialog lies in front of it.
 Window* ownerOf(Window* window);
 GtkWindow* parentOf(Window* window);
+
+// window.cpp: watches the keyboard until the menu is gone.
+void menuOpened(Window* window);
 
 // menu_bar.cpp
 void fillMenuBar(Window* window);

@@ -17,6 +17,7 @@ struct HeldKey {
     uint8_t key = kNoKey;  // as it was when the key went down
     guint32 since = 0;
     std::string text = {};  // that it has typed
+    bool inDoubt = false;   // a menu may have had its release
 };
 
 HeldKey heldKeys[128];  // by Linux event code
@@ -74,9 +75,9 @@ void followLocks(const KeyInput& input) {
     }
 }
 
-// The event carries the modifiers as they were before it.
-uint32_t modifiersAfter(const GdkEventKey* event, uint8_t key) {
-    uint32_t modifiers = modifiersOf(event->state);
+// `state` has the modifiers as they were before the key's event.
+uint32_t modifiersAfter(guint state, uint8_t key) {
+    uint32_t modifiers = modifiersOf(state);
     const struct {
         uint8_t left, right;
         uint32_t bit;
@@ -113,7 +114,7 @@ gboolean keyChanged(GtkWidget*, GdkEventKey* event, gpointer data) {
     input.key = held.down ? held.key : keyOf(event, code);
     const std::string typedBefore = std::exchange(held, {input.down, input.key, event->time}).text;
     followLocks(input);
-    input.modifiers = modifiersAfter(event, input.key);
+    input.modifiers = modifiersAfter(event->state, input.key);
 
     committed.clear();
     lookingAtKey = true;
@@ -177,6 +178,20 @@ bool usesInputMethod() {
 void forgetKeys() {
     std::fill(std::begin(heldKeys), std::end(heldKeys), HeldKey());
     for (Lock& lock : locks) lock.chosen = {};
+}
+
+void menuTakesKeys() {
+    for (HeldKey& held : heldKeys) held.inDoubt = held.down;
+}
+
+void menuReturnsKeys(Window* window) {
+    Visit visit(window);
+    for (HeldKey& held : heldKeys) {
+        if (!held.inDoubt || !visit.events()) continue;
+        const HeldKey before = std::exchange(held, {});
+        const guint state = gdk_keymap_get_modifier_state(keymap());
+        visit.events()->key({before.key, modifiersAfter(state, before.key), before.text, false});
+    }
 }
 
 void keyMap(uint8_t map[16]) {

@@ -169,13 +169,14 @@ void viewAllocated(GtkWidget*, GdkRectangle* size, gpointer data) {
 // stays what it was; what it is afterwards shows when the menu is gone.
 void checkActive(void* data) {
     Window* window = static_cast<Window*>(data);
-    if (GTK_IS_MENU_SHELL(gtk_grab_get_current())) {
-        if (!window->activeTimer) window->activeTimer = startTimer(50, 50, checkActive, window);
-        return;
-    }
+    if (GTK_IS_MENU_SHELL(gtk_grab_get_current())) return menuOpened(window);
+    const bool hadMenu = window->activeTimer;
     stopTimer(std::exchange(window->activeTimer, nullptr));
     const bool on = gtk_window_is_active(GTK_WINDOW(window->frame));
-    if (std::exchange(window->active, on) == on) return;
+    if (std::exchange(window->active, on) == on) {
+        if (hadMenu) menuReturnsKeys(window);
+        return;
+    }
     forgetKeys();
     on ? gtk_im_context_focus_in(window->inputMethod) : gtk_im_context_focus_out(window->inputMethod);
     Visit visit(window);
@@ -258,6 +259,11 @@ void hideNotice(void* data) {
 
 Visit::~Visit() {
     if (--window_->visits == 0 && !window_->events) delete window_;
+}
+
+void menuOpened(Window* window) {
+    if (!window->activeTimer) window->activeTimer = startTimer(50, 50, checkActive, window);
+    menuTakesKeys();
 }
 
 const std::vector<Window*>& openWindows() {
