@@ -75,7 +75,15 @@ void Player::recalcLayout() {
     Rect frame = zoomRectangle.isEmpty() ? rootMovie->frameRect : zoomRectangle;
     if (showsPartFullScreen()) frame = times(fullScreenSourceRect, kTwipsPerPixel);
     if (frame.isEmpty()) frame = times(window, kTwipsPerPixel);
+    Matrix before, after;
+    if (drag.object) displayList.stageRoot->concatenatedMatrix(&before, false);
     if (!frame.isEmpty()) displayList.layoutStage(frame, window, quality, stageMode);
+    if (drag.object && before.invert(&before)) {
+        // The place where the mouse holds the clip moves with the stage, or the clip would jump.
+        displayList.stageRoot->concatenatedMatrix(&after, false);
+        before.transformPoint(drag.lastMouse, &drag.lastMouse);
+        after.transformPoint(drag.lastMouse, &drag.lastMouse);
+    }
     notifyStageResize();
 }
 

@@ -283,6 +283,29 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
     EXPECT_EQ(take(), "deactivate resize ");
 }
 
+TEST_F(WindowTest, ADraggedClipStaysUnderTheMouseWhenTheWindowGrows) {
+    Application application;
+    Traces traces(application);
+    ASSERT_TRUE(application.open(makeMovie("drag.zmv", R"(#movie 8 100x100 50
+#box b 20 20 FF0000
+#clip c
+#place b - 1
+#end
+#place c c 1 10 10
+onMouseDown = function() { c.startDrag(); };
+onMouseUp = function() { trace(c._x + "," + c._y); };
+)")
+                                     .c_str()));
+    host::Window* window = host::window(0);
+    host::step(50);
+    host::sendMouse(window, {.kind = host::MouseInput::Down, .x = 15, .y = 15, .button = 1});
+    host::sendSize(window, 200, 200);
+    host::sendMouse(window, {.kind = host::MouseInput::Move, .x = 60, .y = 80});
+    host::step(50);
+    host::sendMouse(window, {.kind = host::MouseInput::Up, .x = 60, .y = 80, .button = 1});
+    EXPECT_EQ(traces.take(), "25,35 ");
+}
+
 TEST_F(WindowTest, AClosedPlayerGoesWhenNothingOfItRuns) {
     static StandalonePlayer* player;
     static int frames;
