@@ -229,6 +229,8 @@ void SoundMixerNatives::set_soundTransform(NativeCall& call, AbstractClass*, Sou
 
 void SoundMixerNatives::stopAll(NativeCall& call, AbstractClass*) {
     PlayerToplevel& top = PlayerToplevel::of(call);
+    // A channel no longer knows how much of it has been heard once it has stopped.
+    for (SoundChannelObject* channel : top.vm().service<PlayingChannels>().all) channel->positionMs();
     mixerOf(top).stopAll(&top.currentSecurityContext(), top.player());
 }
 

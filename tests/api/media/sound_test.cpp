@@ -72,6 +72,7 @@ TEST(Od3Sounds, TransformsOfChannelAndPlayerApplyButNotThoseOfClips) {
         trace(soundTransform.volume, SoundMixer.soundTransform.volume, channel.soundTransform.leftToLeft, channel.soundTransform.pan);
         after(10, function():void { channel.soundTransform = transformOf(0.2, -1); });
         after(20, SoundMixer.stopAll);
+        after(30, function():void { trace(channel.position > 0); });
         tell(channel, "soundComplete");)"));
     Samples heard = stage.play(150);
     EXPECT_EQ(side(heard, 0).back(), 2000);
@@ -82,7 +83,7 @@ TEST(Od3Sounds, TransformsOfChannelAndPlayerApplyButNotThoseOfClips) {
     EXPECT_EQ(side(heard, 1), Samples());
     stage.play(200);
     EXPECT_EQ(side(stage.play(100)), Samples());
-    EXPECT_EQ(stage.trace(), "0 0.5 0.5 0.5 ");
+    EXPECT_EQ(stage.trace(), "0 0.5 0.5 0.5 true ");
 }
 
 TEST(Od3Sounds, AClipsTransformAppliesToItsTimelinesSounds) {
