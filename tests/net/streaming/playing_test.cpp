@@ -49,8 +49,7 @@ TEST(Playing, picturesFollowTheSoundOverGapsPausesAndSeeks) {
         at(1500, function() { ns.pause(); });
         at(1830, function() { ns.pause(); });
         at(2300, function() { ns.seek(3); });
-        at(2600, stopAllSoundsNow);
-        function stopAllSoundsNow() { stopAllSounds(); })",
+        at(2600, function() { %StopSounds(); });)",
                   {file("a.zms", zmsFile(tags))});
     // Where the sound changes its level, the picture changes too.
     std::map<int, int> heardAt, seenAt;
