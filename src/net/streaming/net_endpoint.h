@@ -89,6 +89,7 @@ struct StreamingState : GCRootRegion {
     void stopMovie(const MovieThread& movie);
 
     CollectedList<Member<NetEndpoint>> served;
+    uint32_t streamsMade = 0;
     std::unique_ptr<LocalConnections> localConnections;
     std::vector<std::shared_ptr<RtmpChannel>> closing;  // until their threads have stopped
 

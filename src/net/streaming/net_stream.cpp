@@ -59,6 +59,11 @@ NetStream::NetStream(NetConnection& connectedBy, SecurityContext* context, Conta
     connection = &connectedBy;
     context_ = context;
     joinServer();
+    // The collector goes by its own memory, of which a stream takes little. Left to itself it would let
+    // hundreds of dead ones lie, each with a picture, decoders and perhaps a whole file.
+    constexpr uint32_t kStreamsPerCollection = 16;
+    if (++StreamingState::of(player).streamsMade % kStreamsPerCollection == 0)
+        player.collectionRequested = true;
 }
 
 // By now the connection may have gone.
@@ -200,6 +205,7 @@ void NetStream::service() {
     playback.service(*this, fileContext_);
     hasBeenFull_ |= playback.hasStarted();
     if (hasBeenFull_ && earlySeek_) seek(*std::exchange(earlySeek_, std::nullopt));
+    if (!isBusy()) playback.video.freeBuffers();  // scripts seldom close what has come to its end
 }
 
 // The clip that listens plays it, else the stream itself does.

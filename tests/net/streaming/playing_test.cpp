@@ -1,3 +1,6 @@
+#include <malloc.h>
+
+#include "memory/sanitizers.h"
 #include "tests/net/streaming/cinema.h"
 
 namespace {
@@ -172,6 +175,28 @@ TEST(Playing, takesItsVolumeFromTheClipThatListens) {
                   {file("a", zmsFile(tags))});
     for (const int level : {500, 100, 500, 0}) EXPECT_NEAR(cinema.play(280).back(), level, 5);
 }
+
+#if !defined(ZINDO_ADDRESS_SANITIZER) && !defined(ZINDO_THREAD_SANITIZER)
+// A page makes a stream for each clip, and closes none.
+TEST(Playing, streamsThatNobodyClosesDoNotFillTheMemory) {
+    const auto heldMemory = [] {
+        const struct mallinfo2 heap = mallinfo2();
+        return int64_t(heap.uordblks + heap.hblkhd);
+    };
+    Cinema cinema(R"(ns.play("film.mp4");
+        function next() { ns = new NetStream(nc); screen.attachVideo(ns); ns.play("film.mp4"); ns.seek(1.8); }
+        at(3000, function() { setInterval(next, 500); });)");
+    cinema.play(1000);
+    const int64_t whilePlaying = heldMemory();
+    cinema.play(1800);
+    EXPECT_LT(heldMemory(), whilePlaying - 500'000);
+
+    cinema.play(8000);
+    const int64_t after16Clips = heldMemory();
+    cinema.play(16000);
+    EXPECT_LT(heldMemory(), after16Clips + 500'000);
+}
+#endif
 
 TEST(Playing, goesOnWithoutAVariableAndEndsWithTheMovie) {
     Cinema cinema("ns.play('film.mp4'); ns = nc = null;");
