@@ -39,7 +39,27 @@ int32_t clampPosition(int32_t position, int32_t length) {
                         : std::min(position, length);
 }
 
+// At once, if nobody has a say. `from` keeps the values alive meanwhile.
+bool appendToPlainArray(Ork1Machine& machine, Ork1Object* from, int32_t first, int32_t end, Ork1Object* to) {
+    const Ork1Property* const length = from->findProperty(machine.names.length);
+    if (!length || length->value.get().tag() != Ork1Atom::kInteger || end > length->value.get().integer() ||
+        uint32_t(end - first) > from->count)  // it has a length, but few elements
+        return false;
+    std::vector<Ork1Atom> values;
+    values.reserve(size_t(end - first));
+    for (int32_t i = first; i < end; ++i) {
+        const Ork1Property* const record = from->findElement(i);
+        values.push_back(record ? record->value.get().plain() : Ork1Atom::undefined());
+    }
+    return to->splicePlainArray(to->getLength(), 0, values, Order::kRising);
+}
+
 void appendElements(Ork1Machine& machine, Ork1Object* from, int32_t first, int32_t end, Ork1Object* to) {
+    // It looks at all that `to` holds, which must be worth it.
+    constexpr int32_t kSeveral = 4;
+    if (end - first >= kSeveral && uint32_t(end - first) >= to->count / 4 &&
+        appendToPlainArray(machine, from, first, end, to))
+        return;
     for (int32_t i = first; i < end && !machine.isOutOfTime(); ++i) to->arrayPush(elementOf(from, i));
 }
 
