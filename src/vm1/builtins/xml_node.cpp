@@ -1,6 +1,7 @@
 #include "vm1/builtins/xml_node.h"
 
 #include <string_view>
+#include <vector>
 
 #include "foundation/strings/utf.h"
 #include "player/core/player.h"
@@ -62,6 +63,12 @@ Ork1Atom Ork1XmlNode::listedAtom() {
 void Ork1XmlNode::refreshChildNodes() {
     Ork1Object* const array = childNodes_;
     if (!array) return;
+    std::vector<Ork1Atom> listed;  // the nodes keep the objects alive
+    listed.reserve(size_t(childCount_));
+    for (Ork1XmlNode* child = firstChild; child && !machine().isOutOfTime(); child = child->next) {
+        listed.push_back(child->listedAtom());
+    }
+    if (array->splicePlainArray(0, array->getLength(), listed, Ork1Object::Order::kRising)) return;
     array->setLength(0);
     for (Ork1XmlNode* child = firstChild; child && !machine().isOutOfTime(); child = child->next) {
         array->arrayPush(child->listedAtom());
@@ -110,7 +117,7 @@ void Ork1XmlNode::insert(Ork1XmlNode* child, Ork1XmlNode* before) {
     if (child->parent == this || (before && before->parent != this)) return;
     if (child == this || (child->firstChild && isInside(child))) return;
     child->remove();
-    const bool isJustAdded = !before && childNodesAreInStep();
+    const bool isAtAnEnd = (!before || before == firstChild) && childNodesAreInStep();
     Ork1XmlNode* const after = before ? before->previous : lastChild;
     child->parent = this;
     child->previous = after;
@@ -118,7 +125,12 @@ void Ork1XmlNode::insert(Ork1XmlNode* child, Ork1XmlNode* before) {
     (after ? after->next : firstChild) = child;
     (before ? before->previous : lastChild) = child;
     ++childCount_;
-    isJustAdded ? void(childNodes_->arrayPush(child->listedAtom())) : refreshChildNodes();
+    const Ork1Atom listed = isAtAnEnd ? child->listedAtom() : Ork1Atom::undefined();
+    if (isAtAnEnd && !before) {
+        childNodes_->arrayPush(listed);
+    } else if (!isAtAnEnd || !childNodes_->splicePlainArray(0, 0, {&listed, 1}, Ork1Object::Order::kRising)) {
+        refreshChildNodes();
+    }
 }
 
 void Ork1XmlNode::unlink() {
@@ -132,10 +144,14 @@ void Ork1XmlNode::unlink() {
 void Ork1XmlNode::remove() {
     Ork1XmlNode* const oldParent = parent;
     if (!oldParent) return;
-    const int32_t place = previous ? oldParent->childCount_ - 1 : 0;
-    const bool isAtAnEnd = (!previous || !next) && oldParent->childNodesAreInStep();
+    const bool isFirst = !previous, isLast = !next;
+    const bool isAtAnEnd = (isFirst || isLast) && oldParent->childNodesAreInStep();
     unlink();
-    if (!isAtAnEnd || !oldParent->childNodes_->splicePlainArray(place, 1, {}, Ork1Object::Order::kRising)) {
+    Ork1Atom listed;
+    if (isAtAnEnd && isLast) {
+        oldParent->childNodes_->arrayPop(&listed);
+    } else if (!isAtAnEnd ||
+               !oldParent->childNodes_->splicePlainArray(0, 1, {}, Ork1Object::Order::kRising)) {
         oldParent->refreshChildNodes();
     }
 }
