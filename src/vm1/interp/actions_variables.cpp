@@ -213,6 +213,10 @@ void pushChildNames(ActionFrame& frame, const TimelineThread& clip) {
     }
 }
 
+bool isEnumerated(const Ork1Property& record) {
+    return !record.isEmpty() && !(record.attributes() & kDontEnumerate);
+}
+
 void enumerate(ActionFrame& frame, Ork1Atom value) {
     Ork1Machine& machine = frame.machine;
     if (!value.isObject() && !value.isClip()) return;
@@ -222,18 +226,25 @@ void enumerate(ActionFrame& frame, Ork1Atom value) {
             return;
         pushChildNames(frame, *clip);
     }
-    Ork1Object* object = machine.toObject(&value);
-    auto* seen = gcNew<Ork1Hashtable<Ork1String>>(frame.player.gc, 0);
+    // Where case counts, the names of one object differ: those of the first are looked up there.
     const bool caseSensitive = machine.caseSensitive();
-    for (uint32_t steps = 0; object && seen; object = object->getProto()) {
+    Ork1Object* const first = machine.toObject(&value);
+    auto* seen = gcNew<Ork1Hashtable<Ork1String>>(frame.player.gc, 0);
+    auto isNew = [&](Ork1String* name) {
+        const Ork1Property* const own =
+            caseSensitive ? first->findRecordCaseSensitive(Ork1Atom::name(name)) : nullptr;
+        if ((own && isEnumerated(*own)) || seen->find(name, caseSensitive)) return false;
+        return seen->put(name, name, caseSensitive);
+    };
+    uint32_t steps = 0;
+    for (Ork1Object* object = first; object && seen; object = object->getProto()) {
         if (steps++ > Ork1Object::kMaxChain) return machine.reportEndlessChain();
+        const bool allDiffer = caseSensitive && object == first;
         for (uint32_t i = 0; i < object->count; ++i) {
             const Ork1Property& record = object->records[i];
-            if (record.isEmpty() || (record.attributes() & kDontEnumerate)) continue;
+            if (!isEnumerated(record)) continue;
             Ork1String* name = record.name();
-            if (seen->find(name, caseSensitive)) continue;
-            frame.stack.push(Ork1Atom::name(name));
-            seen->put(name, name, caseSensitive);
+            if (allDiffer || isNew(name)) frame.stack.push(Ork1Atom::name(name));
         }
     }
 }
