@@ -24,7 +24,9 @@ bool Ork1Machine::strictEquals(Ork1Atom a, Ork1Atom b) {
     b = b.plain();
     if (a.isNumber() && b.isNumber()) return a.number() == b.number();
     if (a == b) return true;
-    if (a.isText() && b.isText()) return Ork1String::compare(a.text(), b.text()) == 0;
+    // Only texts of one length need their characters, which a text that grows by and by would have to gather.
+    if (a.isText() && b.isText())
+        return a.text()->length() == b.text()->length() && Ork1String::compare(a.text(), b.text()) == 0;
     return a.isClip() && b.isClip() && isSameClip(a, b);
 }
 

@@ -157,6 +157,7 @@ double Ork1Machine::toNumberSlowly(Ork1Atom value, bool forProperty) {
         }
         case Ork1Atom::kString:
         case Ork1Atom::kName: {
+            if (value.text()->chars()[0] > u'9') return none;  // no number begins like this
             OwnedText text = toCString(value);
             double number = none;
             if (!text) return none;
