@@ -22,6 +22,12 @@ char16_t* newUnits(GC* gc, uint32_t count) {
     return units;
 }
 
+// Whether so many of the units are at least half of the memory that they would keep.
+bool isMostOfBlock(const char16_t* units, uint32_t count) {
+    const void* const block = GC::findContainer(units);
+    return block && uint64_t{count} * 2 * sizeof *units >= GC::blockSize(block);
+}
+
 uint32_t lengthUpTo(const char16_t* units, uint32_t limit) {
     uint32_t length = 0;
     while (length < limit && units[length]) ++length;
@@ -126,10 +132,17 @@ Ork1String* Ork1String::substring(int32_t start, int32_t end) {
     if (last <= start) return empty;
 
     const char16_t* source = chars();
-    Ork1String* string = make(GC::of(this), uint32_t(last - start), legacy_);
-    if (!string) return empty;
-    std::copy_n(source + start, last - start, string->chars_);
-    return string;
+    const auto count = uint32_t(last - start);
+    Ork1String* string = nullptr;
+    if (last != int32_t(length_) || !isMostOfBlock(source, count)) {
+        string = copyOf(GC::of(this), source + start, count, legacy_);
+    } else if ((string = gcNew<Ork1String>(GC::of(this), 0))) {
+        // It ends where the text does, so it shares the characters: long texts are taken apart like this.
+        GC::writeBarrier(GC::of(this), string, &string->chars_, chars_ + start);
+        string->length_ = count;
+        string->legacy_ = legacy_;
+    }
+    return string ? string : empty;
 }
 
 template <char16_t (*map)(char16_t)>
