@@ -57,12 +57,7 @@ void StreamRegistry::notifyMatching(const MovieThread* movie) {
 }
 
 void StreamRegistry::closeOwned(const Player* owner) {
-    constexpr int kPauseMs = 20, kLongestMs = 2000;
-    forEach([=](RegisteredStream& stream) {
-        if (stream.owner == owner && !stream.done) {
-            stream.shutdown();
-        }
-    });
+    constexpr int kPauseMs = 5, kLongestMs = 2000;
     for (int waited = 0;; waited += kPauseMs) {
         bool allDone = true;
         forEach([&](RegisteredStream& stream) {
@@ -72,6 +67,9 @@ void StreamRegistry::closeOwned(const Player* owner) {
             if (stream.asUrlStream() && !stream.closed) {
                 stream.abandon();
                 stream.closed = true;
+            }
+            if (!stream.done) {
+                stream.poll();  // what was sent at the last moment still goes out
             }
             allDone &= stream.done;
         });
@@ -83,6 +81,9 @@ void StreamRegistry::closeOwned(const Player* owner) {
     // What is still at work is deleted by a later purge, when it is done.
     forEach([=](RegisteredStream& stream) {
         if (stream.owner == owner) {
+            if (!stream.done) {
+                stream.shutdown();
+            }
             stream.closed = true;
             stream.owner = nullptr;
         }

@@ -18,6 +18,7 @@ class PolicyFileManager::SocketLoad final : public SocketBase {
     void end(const std::string* reply, Message error = Message::kNone) {
         const File file = std::exchange(file_, {}).lock();
         close(true);
+        shutdown();  // the question needs no farewell
         if (file) manager_.socketPolicyDone(file, reply, error);
     }
 

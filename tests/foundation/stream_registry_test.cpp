@@ -98,7 +98,7 @@ TEST(StreamRegistry, ClosingAPlayerWaitsForOtherThreads) {
         slow->done = true;
     });
     registry.closeOwned(playerA);
-    EXPECT_EQ(trace, "!aa~a");
+    EXPECT_EQ(trace, "a~a");
     worker.join();
 
     trace.clear();

@@ -248,6 +248,17 @@ TEST_F(Files, ReadAndWrittenHere) {
               "select\nopen\nselect\nopen\ncomplete\nnull\nend\n");
 }
 
+TEST_F(Files, AFileIsWrittenThoughThePlayerEnds) {
+    const std::string saved = writeFile("drawing", "older");
+    EXPECT_EQ(run(second("var text = 'x'; while (text.length < 1 << 25) text += text;"
+                         "on.select = function() { trace('end'); }; f.save(text, 'x');"),
+                  {{saved}}),
+              "select\nend\n");
+    application.close(*std::exchange(player, nullptr));
+    host::step(20);
+    EXPECT_EQ(std::filesystem::file_size(saved), 1u << 25);
+}
+
 // In each state, from outside and by the script that runs.
 TEST_F(Files, TheMovieGoes) {
     server.set("a.localhost/silent", TestServer::kSilence);

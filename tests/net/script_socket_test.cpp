@@ -211,6 +211,11 @@ TEST_F(Sockets, WhatWasSentBeforeTheCloseArrives) {
                                   "s.connect('127.0.0.1', PORT);")),
         "");
     arrives(kMuch + 1);
+    constexpr int kSome = 4 << 20;  // the player ends at once
+    run(first(textOf(kSome) + "s.onConnect = function() { this.send(text); trace('end'); };"
+                              "s.connect('127.0.0.1', PORT);"));
+    application.close(*std::exchange(player, nullptr));
+    arrives(kSome + 1);
 }
 
 // In each state, and by the script that runs.

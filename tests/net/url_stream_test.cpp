@@ -111,6 +111,29 @@ TEST_F(Loading, WhatIsSent) {
     EXPECT_TRUE(has(requestsFor("a/photo.JPG").at(0), "Cache-Control: no-transform"));
 }
 
+// In the last frame of a movie.
+TEST_F(Loading, WhatWasSentArrivesThoughThePlayerEnds) {
+    serve("a/score", "ok");
+    const odc::Bytes second = odc::buildMovie(withSites(R"(#movie 10 100x100 50 od3
+        addEventListener("enterFrame", function(e) { sendToURL(new URLRequest("$a/score?n=1")); trace("end"); });
+    )"))
+                                  .bytes;
+    const std::string last = "onEnterFrame = function() { delete onEnterFrame; next(); ";
+    const std::string movies[] = {
+        movie(last + "var v = new LoadVars(); v.n = 1; v.sendAndLoad('score', new LoadVars()); };"),
+        movie(last + "new LoadVars().sendAndLoad('score?n=1', new LoadVars(), 'GET'); };"),
+        movie(last + "nc = new NetConnection(); nc.connect('$a/score'); nc.call('save'); };"),
+        {second.begin(), second.end()}};
+    size_t sent = 0;
+    for (const std::string& each : movies) {
+        serve("a/main.zmv", each);
+        playUrl("$a/main.zmv");
+        application.close(*std::exchange(player, nullptr));
+        host::step(20);
+        EXPECT_EQ(requestsFor("a/score").size(), ++sent);
+    }
+}
+
 TEST_F(Loading, RedirectsAreCheckedLikeTheFirstAddress) {
     serve("a/sub/goal", "here");
     serve("b/secret", "secret");

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "foundation/clock.h"
 #include "foundation/file_system.h"
 #include "foundation/platform_path.h"
 #include "net/io/save_file.h"
@@ -37,6 +38,12 @@ FileJob::~FileJob() {
     }
     taken_.notify_all();
     thread_.join();
+}
+
+void FileJob::finish() {
+    constexpr int kPauseMs = 5, kLongestMs = 5000;
+    for (int waited = 0; state_ == kRunning && waited < kLongestMs; waited += kPauseMs)
+        sleepMilliseconds(kPauseMs);
 }
 
 std::optional<std::vector<uint8_t>> FileJob::takePiece() {

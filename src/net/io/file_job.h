@@ -24,6 +24,8 @@ class FileJob {
                                          std::vector<uint8_t> bytes, const std::string& origin);
     ~FileJob();
 
+    void finish();  // waits for its end, but not for a disk that hangs
+
     const bool isLoad;
     State state() const { return state_; }
     int64_t total() const { return total_; }          // -1: not known yet

@@ -361,7 +361,9 @@ void FileReference::cancel() {
     job_.reset();
 }
 
+// The user has chosen a place and expects his file there.
 void FileReference::stop() {
+    if (job_ && !job_->isLoad) job_->finish();
     cancel();
     FileChooser::stop();
 }

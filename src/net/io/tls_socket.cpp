@@ -3,6 +3,7 @@
 #include <netdb.h>
 #include <poll.h>
 #include <sys/eventfd.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -21,6 +22,14 @@ TlsSocket::~TlsSocket() {
 void TlsSocket::close() {
     closed_ = true;
     eventfd_write(closing_, 1);
+}
+
+void TlsSocket::endSending() {
+    if (tls_) {
+        std::lock_guard guard(lock_);
+        host::endTls(tls_);
+    }
+    ::shutdown(descriptor_, SHUT_WR);
 }
 
 // False: it is closing, or the time is over.

@@ -36,6 +36,7 @@ class TlsSocket {
 
     int32_t receive(std::span<uint8_t> buffer);  // waits for some bytes; -1: it has ended
     bool send(std::span<const uint8_t> bytes);   // waits until the system has them all; false: it has ended
+    void endSending();  // no more will be sent; what was, arrives if the rest is received until its end
     void close();
 
   private:

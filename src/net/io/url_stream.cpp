@@ -40,7 +40,7 @@ class UrlStream::Working {
     ~Working() {
         if (--stream_.working_) return;
         if (stream_.closed) stream_.request_.reset();
-        stream_.done = true;
+        stream_.done = !stream_.closed || !stream_.transfer_;
     }
 
   private:
@@ -101,32 +101,46 @@ void UrlStream::open() {
     opening_ = true;
     const bool wanted = target().onOpen();
     opening_ = false;
-    if (!wanted) return abandon();
+    if (!wanted) return stop();
     setMovie(target().movie);
     target().url.scheme == Url::kLocal ? readFile() : send();
 }
 
-void UrlStream::abandon() {
+void UrlStream::stop() {
     if (opening_) return;
     Working working(*this);
     closed = true;
     transfer_.reset();
 }
 
+// A script may have sent its last words just before.
+void UrlStream::abandon() {
+    if (closed) return;
+    if (!transfer_ || responded_ || !tellsServer()) return stop();
+    Working working(*this);
+    closed = true;
+    farewellStart_ = getMilliseconds();
+}
+
+void UrlStream::shutdown() {
+    transfer_.reset();
+    done = true;
+}
+
 void UrlStream::refuse() {
-    abandon();
+    stop();
     target().onRefused(LoadTarget::kByPolicy);
 }
 
 void UrlStream::finish(bool success) {
     if (closed) return;
-    abandon();
+    stop();
     target().onEnd(success);
 }
 
 // False: the load is over.
 bool UrlStream::deliver(const uint8_t* data, uint32_t count) {
-    if (!closed && (owner->badContent || !target().onProgress(data, count))) abandon();
+    if (!closed && (owner->badContent || !target().onProgress(data, count))) stop();
     return !closed;
 }
 
@@ -172,6 +186,11 @@ bool UrlStream::hasBody() const {
     return request_->postData && (request_->postLength || (request_->flags & UrlRequest::kMessageBody));
 }
 
+// What else is asked for is of no use once nobody waits for it; nor is a part of a long body.
+bool UrlStream::tellsServer() const {
+    return !request_->longBody && (hasBody() || std::strchr(target().url.text.text(), '?'));
+}
+
 void UrlStream::send() {
     const Url& url = target().url;
     UrlParts parts;
@@ -194,10 +213,11 @@ void UrlStream::poll() {
     constexpr uint64_t kLongestMicroseconds = 2000;
     if (working_) return;
     Working working(*this);
+    if (closed) return finishSending();
     const uint64_t start = readMicroseconds();
     int64_t sent = -1;
     while (transfer_ && !waiting_) {
-        if (!target().isWanted()) return abandon();
+        if (!target().isWanted()) return stop();
         const host::HttpState state = host::pollHttp(transfer_.get());
         bool moved = false;
         if (request_->longBody) {
@@ -224,6 +244,15 @@ void UrlStream::poll() {
         }
         if (!moved || readMicroseconds() - start > kLongestMicroseconds) return;
     }
+}
+
+// After abandon(). A server that begins to answer has the whole request.
+void UrlStream::finishSending() {
+    constexpr int32_t kLongest = 10000;
+    if (!transfer_) return;
+    const bool isUnderWay = host::pollHttp(transfer_.get()) == host::HttpState::Running;
+    const bool isLate = ((getMilliseconds() - farewellStart_) & 0x7FFFFFFF) > kLongest;
+    if (!isUnderWay || isLate || host::httpStatus(transfer_.get())) transfer_.reset();
 }
 
 void UrlStream::takeResponse() {

@@ -23,6 +23,7 @@ class UrlStream final : public RegisteredStream {
 
     UrlStream* asUrlStream() override { return this; }
     void poll() override;
+    void shutdown() override;
     void abandon() override;
 
   private:
@@ -39,8 +40,10 @@ class UrlStream final : public RegisteredStream {
     LoadTarget& target() const { return *request_->loadTarget; }
     SecurityContext* requester() const { return request_->securityContext; }
     bool hasBody() const;
+    bool tellsServer() const;
     void askThen(std::unique_ptr<Check> check, Step allowed, Step refused);
     void refuse();
+    void stop();
     void fail() { finish(false); }
     void finish(bool success);
     bool deliver(const uint8_t* data, uint32_t count);
@@ -48,6 +51,7 @@ class UrlStream final : public RegisteredStream {
     void open();
     void readFile();
     void send();
+    void finishSending();
     void takeResponse();
     void redirect(int status, const std::string& location);
     void acceptResponse();
@@ -56,6 +60,7 @@ class UrlStream final : public RegisteredStream {
     std::unique_ptr<host::HttpTransfer, CloseHttp> transfer_;
     int working_ = 0;  // its calls on the stack
     int redirects_ = 0;
+    int32_t farewellStart_ = 0;  // milliseconds
     bool opening_ = false, waiting_ = false, responded_ = false;
 };
 

@@ -278,6 +278,26 @@ LocalConnections::LocalConnections(GC* gc)
 
 LocalConnections::~LocalConnections() {
     while (!listeners_.empty()) listeners_.back()->close();
+    sendRest();
+}
+
+// What scripts have sent in their last frames: the player or its movie goes, and nobody hears how that ends.
+void LocalConnections::sendRest() {
+    constexpr int kPauseMs = 5, kLongestMs = 2000;
+    for (int waited = 0; memory_ && !pending_.empty() && waited < kLongestMs; waited += kPauseMs) {
+        if (Locked exchange(*this, 0); exchange && postNext(*exchange) != LocalExchange::Posted::kBusy) {
+            senders_.removeAt(0);
+            pending_.pop_front();
+            continue;
+        }
+        sleepMilliseconds(kPauseMs);
+    }
+}
+
+LocalExchange::Posted LocalConnections::postNext(LocalExchange& exchange) {
+    const Pending& next = pending_.front();
+    exchange.dropNames(isDead);
+    return exchange.post(next.message, senders_[0]->context().sandboxType(), next.protocol, ticks());
 }
 
 LocalConnections::Locked::Locked(LocalConnections& owner, int milliseconds) : memory_(owner.memory_.get()) {
@@ -310,14 +330,11 @@ void LocalConnections::service() {
         if (receiver) message = exchange->takeMessage();
         const bool leavesTurn = receiver && ++taken_ % kTakenForATurn == 0;
         if (!pending_.empty() && !leavesTurn) {
-            const Pending& next = pending_.front();
-            const SecurityContext& rights = senders_[0]->context();
-            exchange->dropNames(isDead);
-            const LocalExchange::Posted result =
-                exchange->post(next.message, rights.sandboxType(), next.protocol, ticks());
+            const LocalExchange::Posted result = postNext(*exchange);
             if (result != LocalExchange::Posted::kBusy) {
-                isSent = result == LocalExchange::Posted::kSent ||
-                         (result == LocalExchange::Posted::kOtherProtocol && rights.version < 9);
+                isSent =
+                    result == LocalExchange::Posted::kSent ||
+                    (result == LocalExchange::Posted::kOtherProtocol && senders_[0]->context().version < 9);
                 sender = senders_[0];
                 senders_.removeAt(0);
                 pending_.pop_front();

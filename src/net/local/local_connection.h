@@ -90,11 +90,15 @@ class LocalConnections : public GCRootRegion {
         ~Locked();
         explicit operator bool() const { return exchange_.has_value(); }
         LocalExchange* operator->() { return &*exchange_; }
+        LocalExchange& operator*() { return *exchange_; }
 
       private:
         host::SharedMemory* memory_;
         std::optional<LocalExchange> exchange_;
     };
+
+    LocalExchange::Posted postNext(LocalExchange& exchange);
+    void sendRest();
 
     std::unique_ptr<host::SharedMemory> memory_;
     std::vector<LocalConnection*> listeners_;

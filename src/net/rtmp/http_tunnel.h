@@ -17,6 +17,7 @@ class HttpTunnel final : public Transport {
     bool open();
     bool send(std::span<const uint8_t> bytes) override;  // waits while too much is unsent
     size_t receive(std::span<uint8_t> buffer) override;
+    void endSending() override { close(); }  // which takes its time for what is unsent
     void close() override;
 
   private:

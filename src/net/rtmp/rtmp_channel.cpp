@@ -58,10 +58,9 @@ void RtmpChannel::close() {
     isOpen_ = false;
     received_.clear();
     closesAt_ = Clock::now() + kLongestFarewell;
-    const bool hasMore = isAnswered_ && (!unsent_.empty() || endsByItself());
     guard.unlock();
     mayRead_.notify_all();
-    hasMore ? wakeWriter() : end();
+    isAnswered_ ? wakeWriter() : end();
 }
 
 void RtmpChannel::closeInTime() {
@@ -233,9 +232,9 @@ void RtmpChannel::runWriter() {
         for (const MediaMessage& message : batch) {
             if (chunks.write(message, bytes)) statistics.countMessage(MessageStatistics::kSent, message);
         }
-        if (!road_->send(bytes)) break;
+        if (!road_->send(bytes)) return end();
     }
-    end();
+    road_->endSending();  // the server hangs up when it has read all, and that ends the channel
 }
 
 bool RtmpChannel::Unsent::isStale() const {

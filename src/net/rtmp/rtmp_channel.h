@@ -72,7 +72,6 @@ class RtmpChannel : public std::enable_shared_from_this<RtmpChannel> {
     virtual void run();                                    // to its end() on a thread of its own
     virtual void wakeWriter() { mayWrite_.notify_all(); }  // on any thread: there is something to send
     virtual void hangUp();                                 // on any thread: the channel has ended
-    virtual bool endsByItself() const { return false; }    // once it has sent all, after close()
     virtual void answer(MediaMessage::Type type, std::vector<uint8_t> payload);
 
     void submitConnectCommand();

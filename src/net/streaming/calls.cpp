@@ -7,6 +7,10 @@ void streaming_calls::service(Player& player) {
     if (player.streaming) player.streaming->service();
 }
 
+void streaming_calls::sendCalls(Player& player) {
+    if (player.streaming) player.streaming->sendCalls();
+}
+
 void streaming_calls::movieStopped(const MovieThread& movie) {
     if (movie.player->streaming) movie.player->streaming->stopMovie(movie);
 }

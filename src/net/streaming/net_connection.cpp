@@ -113,12 +113,15 @@ bool NetConnection::isBusy() const {
     return channel_ || (gateway_ && gateway_->hasCalls());
 }
 
+void NetConnection::sendCalls() {
+    if (gateway_) gateway_->flush(*this, context_);
+}
+
 // --- What comes
 
 void NetConnection::service() {
     constexpr uint32_t kLongestWait = 30000;
     constexpr int kMostSharedObjectMessages = 16;  // what follows them waits
-    if (gateway_) gateway_->flush(*this, context_);
     if (!channel_) return;
     channel_->statistics.advance(getMilliseconds());
     for (std::string& code : channel_->takeStatuses())

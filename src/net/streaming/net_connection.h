@@ -82,6 +82,7 @@ class NetConnection : public NetEndpoint {
 
     bool isBusy() const override;
     void service() override;
+    void sendCalls() override;
     void stop() override { close(); }
     void onSharedObject(const MediaMessage& message) override;
     void onAnswer(double number, bool isError, std::span<const uint8_t> values) override;

@@ -110,6 +110,10 @@ void StreamingState::service() {
     finishChannels();
 }
 
+void StreamingState::sendCalls() {
+    for (uint32_t i = 0; i < served.size(); ++i) served[i]->sendCalls();
+}
+
 void StreamingState::stopMovie(const MovieThread& movie) {
     for (uint32_t i = 0; i < served.size(); ++i) {
         NetEndpoint& endpoint = *served[i];

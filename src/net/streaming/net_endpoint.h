@@ -68,6 +68,7 @@ class NetEndpoint : public GCFinalizable {
 
     virtual bool isBusy() const { return false; }
     virtual void service() {}
+    virtual void sendCalls() {}
     virtual void stop() {}                                                   // its movie or the player's goes
     virtual bool isOf(const MovieThread& /*movie*/) const { return false; }  // that can be stopped alone
 
@@ -86,6 +87,7 @@ struct StreamingState : GCRootRegion {
     explicit StreamingState(GC* gc) : GCRootRegion(gc), served(gc) {}
     ~StreamingState() override;
     void service();
+    void sendCalls();
     void stopMovie(const MovieThread& movie);
 
     CollectedList<Member<NetEndpoint>> served;

@@ -60,7 +60,6 @@ class PeerConnection final : public RtmpChannel, private peer::NetworkIoListener
     void run() override;
     void wakeWriter() override;
     void hangUp() override;
-    bool endsByItself() const override { return true; }
     void answer(MediaMessage::Type type, std::vector<uint8_t> payload) override;
 
     void onWake() override { pump(); }

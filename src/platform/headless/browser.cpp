@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <mutex>
 #include <utility>
 
@@ -11,12 +12,20 @@ namespace {
 std::mutex mutex;
 std::vector<std::string> addresses;
 
+struct Pages {
+    ~Pages() {
+        for (const std::string& folder : folders) std::filesystem::remove_all(folder);
+    }
+    std::vector<std::string> folders;
+} pages;
+
 }  // namespace
 
 bool openUrl(const char* url, const char* form) {
-    std::string address = browserAddress(url, form);
-    if (address.empty()) return false;
+    std::string folder, address = browserAddress(url, form, &folder);
     std::lock_guard lock(mutex);
+    if (!folder.empty()) pages.folders.push_back(folder);
+    if (address.empty()) return false;
     addresses.push_back(std::move(address));
     return true;
 }

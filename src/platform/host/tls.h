@@ -10,7 +10,8 @@ namespace host {
 struct Tls;
 
 Tls* startTls(int socket, const std::string& host);  // null: TLS is not available
-void closeTls(Tls* tls);                             // tells the peer; the socket stays open
+void endTls(Tls* tls);    // tells the peer that no more will be written; reading goes on
+void closeTls(Tls* tls);  // tells the peer; the socket stays open
 
 enum class TlsHandshake {
     Secured,

@@ -3,10 +3,7 @@
 #include <glib.h>
 
 #include <algorithm>
-#include <atomic>
 #include <sstream>
-
-#include "platform/linux/temporary_folder.h"
 
 namespace host {
 namespace {
@@ -39,17 +36,16 @@ std::string submittingPage(const char* url, const char* form) {
 
 }  // namespace
 
-std::string browserAddress(const char* url, const char* form) {
+std::string browserAddress(const char* url, const char* form, std::string* folder) {
     const char* scheme = g_uri_peek_scheme(url);
     if (!scheme) return "";
     if (!form || !*form || !(g_str_equal(scheme, "http") || g_str_equal(scheme, "https"))) return url;
 
-    static std::atomic<unsigned> pages;
-    const std::string path = temporaryFolder() + "/form" + std::to_string(pages++) + ".html";
-    if (temporaryFolder().empty() ||
-        !g_file_set_contents(path.c_str(), submittingPage(url, form).c_str(), -1, nullptr)) {
-        return "";
-    }
+    g_autofree char* made = g_dir_make_tmp("zindo-form-XXXXXX", nullptr);
+    if (!made) return "";
+    *folder = made;
+    const std::string path = *folder + "/form.html";
+    if (!g_file_set_contents(path.c_str(), submittingPage(url, form).c_str(), -1, nullptr)) return "";
     g_autofree char* address = g_filename_to_uri(path.c_str(), nullptr, nullptr);
     return address ? address : "";
 }

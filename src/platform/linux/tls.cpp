@@ -93,9 +93,13 @@ Tls* startTls(int socket, const std::string& host) {
     return tls.release();
 }
 
-void closeTls(Tls* tls) {
+void endTls(Tls* tls) {
     ERR_clear_error();
     if (tls->secured) SSL_shutdown(tls->ssl);
+}
+
+void closeTls(Tls* tls) {
+    endTls(tls);
     delete tls;
 }
 

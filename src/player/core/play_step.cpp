@@ -219,6 +219,7 @@ static constexpr bool (*kPlayStepLines[])(Player& player) = {
     PlayStep::always<api_calls::executeQueued>,
     PlayStep::loadedMovies,
     PlayStep::always<storage_calls::serviceObjects>,
+    PlayStep::always<streaming_calls::sendCalls>,
     PlayStep::loadRequests,
     PlayStep::mouse,
     PlayStep::always<print_jobs::endIdle>,

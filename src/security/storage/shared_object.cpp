@@ -315,6 +315,13 @@ bool SharedObjects::open(SharedObject& opened, const SharedObjectRequest& reques
     return true;
 }
 
+// Which gets the last changes.
+static void leaveServer(SharedObject& object) {
+    if (!object.link) return;
+    const SharedObject::Use use(object);
+    object.link->close();
+}
+
 void SharedObjects::service() {
     if (isEncoding())
         return;  // a getter of stored data asks: what goes now must have its own time to be saved
@@ -329,16 +336,16 @@ void SharedObjects::service() {
             player_.collectionRequested |= object.knowsParts_;
             return;
         }
-        if (object.link) {
-            const SharedObject::Use use(object);
-            object.link->close();
-        }
+        leaveServer(object);
         drop(object);
     });
 }
 
 void SharedObjects::saveAll() {
-    forEach([](SharedObject& object) { object.flush(false); });
+    forEach([](SharedObject& object) {
+        object.flush(false);
+        leaveServer(object);
+    });
     while (!objects_.empty()) drop(*objects_.back());
 }
 

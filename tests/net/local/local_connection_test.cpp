@@ -86,12 +86,12 @@ class Players : public testing::Test {
         };
     }
 
-    void open(const std::string& name, const std::string& source, odc::Language language) {
+    StandalonePlayer* open(const std::string& name, const std::string& source, odc::Language language) {
         const std::string path = host::folder(host::Folder::Temporary) + "/" + name;
         const odc::Bytes bytes = odc::buildMovie(source, ".", language).bytes;
         std::ofstream(path, std::ios::binary)
             .write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
-        application_.open(path.c_str());
+        return application_.open(path.c_str());
     }
 
     std::string traceUntil(const char* end) {
@@ -177,6 +177,19 @@ TEST_F(Players, MoviesOfBothMachinesCallEachOther) {
               "one sent: status\n"
               "two \u00e9 1,b null\n"
               "two sent: error\n");
+}
+
+TEST_F(Players, TheLastWordsOfOneArrive) {
+    open("one.zmv", kFirst, odc::Language::kOd2);
+    host::step(50);
+    StandalonePlayer* const leaving = open("leaving.zmv", R"(#movie 8 100x100 50
+        trace("sent " + new LocalConnection().send("_one", "hello", 7));
+        stop();
+    )",
+                                           odc::Language::kOd2);
+    traceUntil("sent true\n");
+    application_.close(*leaving);
+    EXPECT_NE(traceUntil("one 7").find("one 7"), std::string::npos) << trace_;
 }
 
 TEST_F(Players, OneThatTalksAllTheTimeLeavesOthersATurn) {

@@ -1,6 +1,7 @@
 #include "media/pipeline/container/container.h"
 #include "tests/media/pipeline/media_files.h"
 #include "tests/net/certificates.h"
+#include "tests/net/streaming/fronts.h"
 #include "tests/net/streaming/server_movie.h"
 
 namespace {
@@ -39,6 +40,43 @@ TEST_F(EndingsTest, aHandlerMayCloseWhateverItIsCalledFor) {
                     if (place.indexOf("Success") > 0) act();
                 })");
             EXPECT_TRUE(trace.ends_with("on\n")) << place << ": " << action << "\n" << trace;
+        }
+    }
+}
+
+// The server is slow to read, because it answers each call with far more than it gets.
+TEST_F(EndingsTest, whatWasCalledBeforeTheEndArrives) {
+    constexpr size_t kCalls = 100;
+    const std::vector<uint8_t> answer(64 << 10);
+    rtmp.on["save"] = [&](const auto&, double) {
+        rtmp.send({.type = MediaMessage::kData, .payload = answer});
+    };
+    certificate("good");
+    const TlsFront tls(rtmp.port, "good");
+    TunnelFront tunnel(rtmp.port);
+    struct Wait {
+        RtmpServer& server;
+        size_t calls = 0;
+    } wait{rtmp};
+    const auto haveArrived = [](void* context) {
+        const auto& [server, calls] = *static_cast<Wait*>(context);
+        return size_t(std::ranges::count(server.commands(), 'v')) ==
+               calls;  // no other command has that letter
+    };
+    for (const auto& [scheme, port] :
+         {std::pair{"rtmp", rtmp.port}, {"rtmps", tls.port}, {"rtmpt", tunnel.port}}) {
+        for (const bool playerEnds : {false, true}) {
+            playMovie(R"(
+                var text = "x";
+                while (text.length < 4096) text += text;
+                function connected() {
+                    for (var i = 0; i < 100; i++) nc.call("save", null, text);
+                    )" + std::string(playerEnds ? "" : "nc.close();") +
+                          "next(); }",
+                      std::string(scheme) + "://localhost:" + std::to_string(port) + "/app");
+            if (playerEnds) application.close(*std::exchange(player, nullptr));
+            wait.calls += kCalls;
+            EXPECT_TRUE(host::stepUntil(haveArrived, &wait, 10000)) << scheme << playerEnds;
         }
     }
 }

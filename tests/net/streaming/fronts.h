@@ -81,7 +81,7 @@ class Front {
             at += size_t(count);
         }
     }
-    // Both ways, until one side ends.
+    // Both ways, until the server ends.
     void relay(int client, const std::function<std::string()>& read,
                const std::function<void(const std::string&)>& write) {
         const int server = connectToTarget();
@@ -91,12 +91,15 @@ class Front {
             if (waits[0].revents) {
                 const std::string bytes = read();
                 sendAll(server, bytes);
-                isOpen = !bytes.empty();
+                if (bytes.empty()) {
+                    shutdown(server, SHUT_WR);
+                    waits[0].fd = -1;
+                }
             }
             if (waits[1].revents) {
                 const std::string bytes = receive(server);
                 write(bytes);
-                isOpen &= !bytes.empty();
+                isOpen = !bytes.empty();
             }
         }
         close(server);

@@ -122,4 +122,18 @@ TEST_F(SharedObjectTest, followsItsServer) {
         "scores?key 1:,\nscores 3:minea,3:deepx,\nscores 3:mineb,3:deepx,\nscores 10:deep,\nscores 2:,\n");
 }
 
+TEST_F(SharedObjectTest, theLastChangeArrivesThoughThePlayerEnds) {
+    answer("accept", {{kUseAccepted, {}}});
+    playMovie(R"(
+        function connected() {
+            var so = SharedObject.getRemote("scores", nc.uri, false);
+            so.onSync = function() { so.data.last = "x"; next(); };
+            so.connect(nc);
+            nc.call("accept");
+        })");
+    application.close(*std::exchange(player, nullptr));
+    host::step(20);
+    EXPECT_EQ(requests(), "scores 1:,\nscores 3:lastx,\nscores 2:,\n");
+}
+
 }  // namespace
