@@ -1,5 +1,6 @@
 #include "platform/host/loop.h"
 
+#include <X11/Xlib.h>
 #include <gtk/gtk.h>
 #include <locale.h>
 #include <signal.h>
@@ -24,6 +25,16 @@ namespace {
 std::vector<Timer*> timers;
 std::vector<GdkEvent*> keptEvents;
 bool quiet = false, quitAsked = false;
+
+void (*lossAct)(void*) = nullptr;
+void* lossArgument = nullptr;
+XIOErrorHandler toolkitsLossHandler = nullptr;  // ends the program
+
+// Inside whatever call of Xlib's has met the broken connection.
+int onDisplayLost(Display* display) {
+    if (lossAct) lossAct(lossArgument);
+    return toolkitsLossHandler(display);
+}
 
 void schedule(Timer* timer, double due) {
     timer->due = due;
@@ -90,6 +101,12 @@ void quit() {
     quitAsked = true;
     cancelDialogs();
     if (gtk_main_level() > 0) gtk_main_quit();
+}
+
+void whenDisplayIsLost(void (*act)(void*), void* arg) {
+    lossAct = act;
+    lossArgument = arg;
+    if (!toolkitsLossHandler) toolkitsLossHandler = XSetIOErrorHandler(onDisplayLost);
 }
 
 void handleEvents(int ms) {

@@ -82,6 +82,8 @@ void quit() {
     quitAsked = true;
 }
 
+void whenDisplayIsLost(void (*)(void*), void*) {}
+
 void handleEvents(int ms) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     if (waitingAct) waitingAct(waitingArg);

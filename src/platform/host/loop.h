@@ -15,6 +15,10 @@ bool start(int& argc, char** argv);
 void run();
 void quit();
 
+// The desktop may take the display away, as when its user logs out. The program ends when `act` has returned,
+// which may come inside any call into the layer and must not call it. Null: nothing is left to do.
+void whenDisplayIsLost(void (*act)(void*), void* arg);
+
 // Handles events and timers for `ms`: what a script does that waits for a debugger. The one exception to the
 // rule above besides dialogs.
 void handleEvents(int ms);

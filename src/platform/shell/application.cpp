@@ -16,17 +16,19 @@
 #include "platform/shell/projector.h"
 #include "platform/shell/standalone_player.h"
 #include "platform/shell/text_encodings.h"
+#include "player/calls/storage.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 
 namespace {
+
+constexpr unsigned kPatience = 2;  // seconds, for scripts that run while the program ends
 
 std::atomic<bool> endSignal = false;
 
 // Ends the program like its Quit command, so that what movies have stored is saved. The alarm ends it when a
 // script does not come back.
 void onEndSignal(int) {
-    constexpr unsigned kPatience = 2;  // seconds
     endSignal = true;
     alarm(kPatience);
 }
@@ -40,6 +42,7 @@ Application::Application() {
 }
 
 Application::~Application() {
+    host::whenDisplayIsLost(nullptr, nullptr);
     players_.clear();
     closed_.clear();
     for (host::Timer* timer : {timer_, signalTimer_, problemTimer_}) host::stopTimer(timer);
@@ -48,6 +51,8 @@ Application::~Application() {
 
 int Application::run(const std::vector<std::string>& movies) {
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) ::signal(signal, onEndSignal);
+    host::whenDisplayIsLost([](void* application) { static_cast<Application*>(application)->saveStored(); },
+                            this);
     // A timer of its own, because a dialog may be open inside any other.
     signalTimer_ = host::startTimer(
         0, 50, [](void* application) { static_cast<Application*>(application)->checkSignal(); }, this);
@@ -162,6 +167,12 @@ void Application::checkSignal() {
     if (!endSignal.exchange(false)) return;
     alarm(0);
     quit();
+}
+
+// The program is about to end without another word.
+void Application::saveStored() {
+    alarm(kPatience);
+    for (const auto& player : players_) storage_calls::reset(*player);
 }
 
 void Application::tick() {

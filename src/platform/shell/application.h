@@ -42,6 +42,7 @@ class Application {
     bool playOwnMovie();
     void tick();
     void checkSignal();
+    void saveStored();
     void showProblems();
 
     std::vector<std::unique_ptr<StandalonePlayer>> players_, closed_;

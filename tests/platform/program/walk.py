@@ -232,6 +232,24 @@ def projector(main):
     return start("/ignored.zmv", folder="/", program=moved)
 
 
+def display_goes():
+    """As when the user logs out."""
+    source = home / "store.od2"
+    source.write_text('#movie 8 300x200 20\nSharedObject.getLocal("kept").data.x = 1;\nstop();\n')
+    run(odc, "movie", source, "-o", home / "store.zmv")
+    told, tell = os.pipe()
+    screen = subprocess.Popen(["Xvfb", "-displayfd", str(tell)], pass_fds=[tell], stderr=subprocess.DEVNULL)
+    own = environment["DISPLAY"]
+    environment["DISPLAY"] = ":" + os.read(told, 16).decode().strip()
+    process = start(home / "store.zmv")
+    until("the movie plays", lambda: run("xdotool", "search", "--onlyvisible", "--name", "store.zmv").stdout)
+    screen.terminate()
+    screen.wait(PATIENCE)
+    process.wait(PATIENCE)
+    environment["DISPLAY"] = own
+    same("stored though the display goes", len(list(home.rglob("kept.sol"))), 1)
+
+
 def main():
     manager = subprocess.Popen(["openbox"], env=environment, stderr=subprocess.DEVNULL)
     try:
@@ -239,6 +257,7 @@ def main():
         # Whole stacks: else a leak of the desktop's libraries may not show whose it is, and count as the player's.
         environment["ASAN_OPTIONS"] = "fast_unwind_on_malloc=0"
         command_line(first)
+        display_goes()
         process = menus_and_keys(first)
         text_with_others(window("first.zmv"))
         made = projector(window("first.zmv"))
