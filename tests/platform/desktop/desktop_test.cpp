@@ -212,19 +212,23 @@ TEST_F(Desktop, MenusAskForTheirStateAndReportTheChoice) {
     EXPECT_FALSE(sketch.hasHeard("inactive")) << "the window keeps the keyboard while its menu is open";
 }
 
+// With Shift: any other key would do something in the menu.
 TEST_F(Desktop, AKeyThatComesUpInAMenuIsUpAfterwards) {
     const std::function<void()> openings[] = {
-        [] { act("xdotool mousemove 15 10 click 1"); },
+        [&] {
+            act("xdotool mousemove 15 10 click 1");
+            EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("opening 129"); }));
+        },
         [&] {
             host::popUpMenu(sketch.window, 100, 50, {13242, "", {{6, 0, "Select All", ""}}});
         }};
     for (const auto& open : openings) {
         sketch.heard.clear();
-        act("xdotool keydown Left");
-        EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("down 7B 0000 "); }));
+        act("xdotool keydown shift");
+        EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("down 38 0200 "); }));
         open();
-        act("sleep 0.3; xdotool keyup Left; sleep 0.1; xdotool mousemove 280 200 click 1");
-        EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("up 7B 0000 "); }));
+        act("sleep 0.3; xdotool keyup shift; sleep 0.1; xdotool mousemove 280 200 click 1");
+        EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("up 38 0000 "); }));
     }
 }
 
