@@ -211,11 +211,18 @@ TEST_F(Sockets, WhatWasSentBeforeTheCloseArrives) {
                                   "s.connect('127.0.0.1', PORT);")),
         "");
     arrives(kMuch + 1);
-    constexpr int kSome = 4 << 20;  // the player ends at once
-    run(first(textOf(kSome) + "s.onConnect = function() { this.send(text); trace('end'); };"
-                              "s.connect('127.0.0.1', PORT);"));
+    // The player ends at once.
+    peer.isBusy = true;
+    run(first(textOf(kLittle) + "s.onConnect = function() { this.send(text); trace('end'); };"
+                                "s.connect('127.0.0.1', PORT);"));
+    std::thread reading([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        peer.isBusy = false;
+    });
     application.close(*std::exchange(player, nullptr));
-    arrives(kSome + 1);
+    host::step(20);
+    reading.join();
+    arrives(kLittle + 1);
 }
 
 // In each state, and by the script that runs.

@@ -44,11 +44,12 @@ TEST_F(EndingsTest, aHandlerMayCloseWhateverItIsCalledFor) {
     }
 }
 
-// The server is slow to read, because it answers each call with far more than it gets.
+// The server is slow, and gives up when its answers find nobody.
 TEST_F(EndingsTest, whatWasCalledBeforeTheEndArrives) {
-    constexpr size_t kCalls = 100;
-    const std::vector<uint8_t> answer(64 << 10);
+    constexpr size_t kCalls = 40;
+    const std::vector<uint8_t> answer(1 << 10);
     rtmp.on["save"] = [&](const auto&, double) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
         rtmp.send({.type = MediaMessage::kData, .payload = answer});
     };
     certificate("good");
@@ -70,7 +71,7 @@ TEST_F(EndingsTest, whatWasCalledBeforeTheEndArrives) {
                 var text = "x";
                 while (text.length < 4096) text += text;
                 function connected() {
-                    for (var i = 0; i < 100; i++) nc.call("save", null, text);
+                    for (var i = 0; i < 40; i++) nc.call("save", null, text);
                     )" + std::string(playerEnds ? "" : "nc.close();") +
                           "next(); }",
                       std::string(scheme) + "://localhost:" + std::to_string(port) + "/app");

@@ -159,20 +159,22 @@ class RtmpServer {
         std::vector<uint8_t> handshake = {};
         ChunkReader reader = {};
         ChunkWriter writer = {};
+        bool isLost = false;  // nobody takes what is sent: the rest of what has come is not read
     };
     static constexpr size_t kBlockSize = 1536;
 
-    static void writeAll(int socket, std::span<const uint8_t> bytes) {
+    static bool writeAll(int socket, std::span<const uint8_t> bytes) {
         while (!bytes.empty()) {
             const ssize_t count = ::send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
-            if (count <= 0) return;
+            if (count <= 0) return false;
             bytes = bytes.subspan(size_t(count));
         }
+        return true;
     }
     static void write(Client& client, const MediaMessage& message) {
         std::vector<uint8_t> bytes;
         client.writer.write(message, bytes);
-        writeAll(client.socket, bytes);
+        client.isLost |= !writeAll(client.socket, bytes);
     }
 
     // False: it has gone.
@@ -197,8 +199,10 @@ class RtmpServer {
         std::vector<MediaMessage> arrived;
         const bool isSound =
             client.reader.read(bytes, [&](MediaMessage message) { arrived.push_back(std::move(message)); });
-        for (const MediaMessage& message : arrived) take(message);
-        return isSound;
+        for (const MediaMessage& message : arrived) {
+            if (!client.isLost) take(message);
+        }
+        return isSound && !client.isLost;
     }
 
     void take(const MediaMessage& message) {
