@@ -81,6 +81,7 @@ std::string play(const odc::Movie& movie, const fs::path& folder, bool compiled)
             for (int step = 1, now = 0; step <= movie.steps; ++step) {
                 for (; input != movie.input.end() && input->step <= step; ++input) {
                     send(*player, *input);
+                    script_thread::clearUnusedStack();  // the steps' frames would keep what it leaves
                 }
                 due += player->rootMovie->framePeriod;
                 host::step(int(std::ceil(due)) - now);

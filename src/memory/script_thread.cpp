@@ -133,7 +133,8 @@ uintptr_t stackLimit() {
     return uintptr_t{stack} + region::kPageSize + kKeptFree;
 }
 
-[[gnu::noinline]] void clearUnusedStack() {
+// The address sanitizer would leave gaps around the array.
+[[gnu::noinline]] __attribute__((no_sanitize("address"))) void clearUnusedStack() {
     char words[16 << 10];  // more than the collector's frames take
     std::memset(words, 0, sizeof words);
     asm volatile("" ::"r"(words) : "memory");
