@@ -250,10 +250,10 @@ TEST_F(Files, ReadAndWrittenHere) {
 
 TEST_F(Files, AFileIsWrittenThoughThePlayerEnds) {
     const std::string saved = writeFile("drawing", "older");
-    EXPECT_EQ(run(second("var text = 'x'; while (text.length < 1 << 25) text += text;"
-                         "on.select = function() { trace('end'); }; f.save(text, 'x');"),
-                  {{saved}}),
-              "select\nend\n");
+    const std::string lines = run(second("var text = 'x'; while (text.length < 1 << 25) text += text;"
+                                         "on.select = function() { trace('end'); }; f.save(text, 'x');"),
+                                  {{saved}});
+    EXPECT_TRUE(lines.starts_with("select\nend\n")) << lines;  // it may have begun to write
     application.close(*std::exchange(player, nullptr));
     host::step(20);
     EXPECT_EQ(std::filesystem::file_size(saved), 1u << 25);
