@@ -31,6 +31,7 @@ struct Window {
     bool resizing = false;         // the player has heard of a size that may not be the last
     bool active = false;           // what the player knows
     Timer* activeTimer = nullptr;  // runs while a menu has the keyboard
+    bool menuWasOpen = false;      // when that was looked at last
     int visits = 0;
 };
 

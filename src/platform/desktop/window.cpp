@@ -170,9 +170,13 @@ void viewAllocated(GtkWidget*, GdkRectangle* size, gpointer data) {
 void checkActive(void* data) {
     Window* window = static_cast<Window*>(data);
     if (GTK_IS_MENU_SHELL(gtk_grab_get_current())) return menuOpened(window);
+    const bool on = gtk_window_is_active(GTK_WINDOW(window->frame));
+    // The display may have yet to hear that the menu leaves the keyboard to the window. Its answer is there
+    // when the timer looks again.
+    if (std::exchange(window->menuWasOpen, false) && !on)
+        return gdk_display_sync(gtk_widget_get_display(window->frame));
     const bool hadMenu = window->activeTimer;
     stopTimer(std::exchange(window->activeTimer, nullptr));
-    const bool on = gtk_window_is_active(GTK_WINDOW(window->frame));
     if (std::exchange(window->active, on) == on) {
         if (hadMenu) menuReturnsKeys(window);
         return;
@@ -263,6 +267,7 @@ Visit::~Visit() {
 
 void menuOpened(Window* window) {
     if (!window->activeTimer) window->activeTimer = startTimer(50, 50, checkActive, window);
+    window->menuWasOpen = true;
     menuTakesKeys();
 }
 

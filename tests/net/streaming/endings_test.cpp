@@ -47,8 +47,7 @@ TEST_F(EndingsTest, aHandlerMayCloseWhateverItIsCalledFor) {
 // The server is slow, and gives up when its answers find nobody.
 TEST_F(EndingsTest, whatWasCalledBeforeTheEndArrives) {
     constexpr size_t kCalls = 40;
-    const std::vector<uint8_t> answer(1 << 10);
-    rtmp.on["save"] = [&](const auto&, double) {
+    rtmp.on["save"] = [this, answer = std::vector<uint8_t>(1 << 10)](const auto&, double) {
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
         rtmp.send({.type = MediaMessage::kData, .payload = answer});
     };

@@ -214,21 +214,26 @@ TEST_F(Desktop, MenusAskForTheirStateAndReportTheChoice) {
 
 // With Shift: any other key would do something in the menu.
 TEST_F(Desktop, AKeyThatComesUpInAMenuIsUpAfterwards) {
-    const std::function<void()> openings[] = {
-        [&] {
-            act("xdotool mousemove 15 10 click 1");
-            EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("opening 129"); }));
-        },
-        [&] {
-            host::popUpMenu(sketch.window, 100, 50, {13242, "", {{6, 0, "Select All", ""}}});
-        }};
-    for (const auto& open : openings) {
+    const struct {
+        std::function<void()> open;
+        int x, y;  // inside it
+    } menus[] = {{[] { act("xdotool mousemove 15 10 click 1"); }, 60, top},
+                 {[&] {
+                      host::popUpMenu(sketch.window, 100, 50, {13242, "", {{6, 0, "Select All", ""}}});
+                  },
+                  110, top + 51}};
+    for (const auto& menu : menus) {
         sketch.heard.clear();
         act("xdotool keydown shift");
         EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("down 38 0200 "); }));
-        open();
-        act("sleep 0.3; xdotool keyup shift; sleep 0.1; xdotool mousemove 280 200 click 1");
-        EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("up 38 0000 "); }));
+        menu.open();
+        EXPECT_TRUE(runUntil([&] { return screenPixel(menu.x, menu.y) != 0xFFFFFF; }));
+        act("xdotool keyup shift");
+        // A menu that has only just opened may overhear a click.
+        const auto isUp = [&] { return sketch.hasHeard("up 38 0000 "); };
+        for (int clicks = 0; clicks < 50 && !isUp(); ++clicks)
+            act("xdotool mousemove 280 200 click 1; sleep 0.3");
+        EXPECT_TRUE(isUp()) << testing::PrintToString(sketch.heard);
     }
 }
 
