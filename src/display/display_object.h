@@ -228,7 +228,6 @@ class DisplayObject : public GCFinalizable {
     void computeBounds(const Matrix& outer, Rect* out, bool ownSpace, bool excludeStrokes);
     void boundsInParent(Rect* out, bool onStage, bool excludeStrokes);
     void pixelBounds(Rect* out);
-    void focusBounds(Rect* out);  // what a focus rectangle surrounds; twips of the stage
 
     // --- invalidation.cpp
     void invalidate(uint32_t changeFlags = kChanged);
@@ -244,6 +243,7 @@ class DisplayObject : public GCFinalizable {
     bool boolMember(const char* name, bool defaultValue);
     bool trackAsMenu();
     TimelineThread* scopeTimeline() const;  // whose variables its texts and code mean; null: none
+    void focusBounds(Rect* out);            // what a focus rectangle surrounds; twips of the stage
 
     // --- render_cache.cpp and drawing
     void draw(const DrawContext& context, const Scale9Grid* grid, bool transient, bool clipOnly);

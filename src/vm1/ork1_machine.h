@@ -64,6 +64,7 @@ class Ork1Machine final : public GCRootRegion {
         const Ork1ActionContext* context = player.displayList.currentContext;
         return context && context->version ? context->version : player.movieVersion();
     }
+    int32_t clipPropertyIndexByName(Ork1Atom name);  // 0 "_x" to 21 "_ymouse"; -1: it is none
 
     // --- objects.cpp: makers of objects; null when there is no memory
     Ork1Object* newObject(uint32_t capacity = 4);       // without a prototype
@@ -72,6 +73,9 @@ class Ork1Machine final : public GCRootRegion {
     Ork1Function* newFunctionObject();
     Ork1Object* makeArgumentsObject(const Ork1Atom* arguments, uint32_t count, Ork1Object* callee,
                                     Ork1Object* caller);
+    // The members "constructor" and "__proto__" of an instance of a global class; `hiddenTo5`: movies up to
+    // version 5 do not see the prototype.
+    void setPrototypeFromClass(Ork1Object* object, Ork1Atom className, bool hiddenTo5 = false);
     // There is no question of rights: all code is of one domain, or it belongs to the running movie.
     bool needsNoAccessCheck(const Ork1Object* object) const {
         if (!mayAccess) return true;
@@ -167,12 +171,11 @@ class Ork1Machine final : public GCRootRegion {
                         uint32_t count);
     Ork1Atom construct(Ork1Object* constructor, const Ork1Atom* arguments, uint32_t count);  // as `new` does
     void constructOn(Ork1Object* object, Ork1Object* constructor);  // the same with an object that exists
+    Ork1Atom callWithStack(Ork1Object* function, Ork1Object* thisObject, uint32_t count);  // arguments there
+    Ork1Atom argumentsOf(const Ork1ActionContext& context);  // the object that a function sees
 
     // --- natives.cpp: null when there is no such class
     Ork1Object* createNativeFunction(uint32_t classNumber, uint32_t method, bool isConstructor = false);
-
-    Ork1Atom callWithStack(Ork1Object* function, Ork1Object* thisObject, uint32_t count);  // arguments there
-    Ork1Atom argumentsOf(const Ork1ActionContext& context);  // the object that a function sees
 
     struct Native {
         uint32_t classNumber, method;
@@ -216,13 +219,12 @@ class Ork1Machine final : public GCRootRegion {
                              Ork1Object** holder = nullptr);
     bool getMemberByName(Ork1Object* object, const char* name, Ork1Atom* value, uint32_t flags = 0,
                          Ork1Object** holder = nullptr);
-    void setClipMemberByName(TimelineThread* clip, int32_t property, Ork1Atom value);
 
     // --- clip_properties.cpp: 0 "_x" to 21 "_ymouse"
-    int32_t clipPropertyIndexByName(Ork1Atom name);  // -1: it is none
     bool getClipProperty(TimelineThread* clip, uint32_t index, Ork1Atom* out);
     double getClipPropertyNumber(DisplayObject* object, uint32_t index);
     void setClipProperty(DisplayObject* object, uint32_t index, double value);
+    void setClipMemberByName(TimelineThread* clip, int32_t property, Ork1Atom value);
 
     // --- clip_duplication.cpp. In the place of what is at that depth; null: it cannot be done
     DisplayObject* duplicateClip(TimelineThread* source, Ork1Atom name, int32_t depth,
@@ -249,9 +251,6 @@ class Ork1Machine final : public GCRootRegion {
     Ork1Object* getGlobalObject(bool create);  // "_global" for the code that runs
     bool initGlobalObject();
     void runFirstFrameActions(MovieThread* movie);
-    // The members "constructor" and "__proto__" of an instance of a global class; `hiddenTo5`: movies up to
-    // version 5 do not see the prototype.
-    void setPrototypeFromClass(Ork1Object* object, Ork1Atom className, bool hiddenTo5 = false);
 
     // --- broadcast.cpp: true when a listener was called. By name: of a global object
     void broadcast(const char* object, const char* message, const Ork1Atom* arguments, uint32_t count);

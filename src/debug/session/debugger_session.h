@@ -88,6 +88,7 @@ class DebuggerSession : public GCRootRegion {
     void poll();
     void fault(debug_calls::Fault fault, const char* text);
     void targetMissing(TimelineThread* base, const char* path);
+    void checkWatch(Ork1Object* holder, Ork1Atom name, Ork1Atom value, uint16_t access);
     void requestStop(debugger::StopReason reason);
     void resetStepping();
     std::optional<bool> mayGoOn();
@@ -108,7 +109,6 @@ class DebuggerSession : public GCRootRegion {
     void reportMembers(Ork1Object& object);
     void reportAccessors(Ork1Object& object);
     void memberDeleted(Ork1Object& object, Ork1Atom name);
-    void checkWatch(Ork1Object* holder, Ork1Atom name, Ork1Atom value, uint16_t access);
 
   private:
     friend class DebuggerConnection;

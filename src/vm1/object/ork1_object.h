@@ -180,6 +180,7 @@ class Ork1Object : public GCRefCounted {
         return isThere ? &records[guess] : searchElements(element);
     }
     Ork1Property* findResolveRecord();
+    Ork1PropertyHooks* findHooks(Ork1Atom name);
     Ork1Object* getProto();
     uint32_t collectEventFlags();  // of a clip's object and its prototypes
     uint32_t cacheEventFlags();
@@ -231,7 +232,6 @@ class Ork1Object : public GCRefCounted {
                                  uint16_t attributes);
     bool addNativeAccessors(const char* names, uint32_t classNumber, uint32_t firstMethod);
     void callWatcher(Ork1PropertyHooks* hooks, Ork1Property* record, Ork1Atom* value, bool isNew);
-    Ork1PropertyHooks* findHooks(Ork1Atom name);
 
     // --- elements.cpp: arrays, and objects used like them
     int32_t getLength();

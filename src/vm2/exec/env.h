@@ -126,6 +126,9 @@ class MethodEnv {
     void debugEnter(CallStackNode& node);
     void debugExit(CallStackNode& node);
 
+    // Receivers to the closures of this method that have been made for them, both held weakly.
+    WeakKeyHashtable& getMethodClosureTable();
+
     // --- Finding names (lookup.cpp)
 
     // The object that holds the name.
@@ -168,9 +171,6 @@ class MethodEnv {
     ScriptObject* op_newobject(std::span<const Atom> namesAndValues) const;
     ArrayObject* createRest(int32_t argc, const Atom* argv) const;
     ArrayObject* createArguments(int32_t argc, const Atom* argv);
-
-    // Receivers to the closures of this method that have been made for them, both held weakly.
-    WeakKeyHashtable& getMethodClosureTable();
 
     Entry impl = lazyEntry;
     OrkCore* const core;

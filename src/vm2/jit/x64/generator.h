@@ -50,6 +50,7 @@ class Generator {
 
     // --- Plain operations (operations.cpp)
 
+    std::optional<int32_t> immediate(Ref input) const;
     Operand address(const MirInstruction& record);
     void load(const MirInstruction& record);
     void store(const MirInstruction& record);
@@ -131,7 +132,6 @@ class Generator {
     Reg general(Ref input) { return asGeneral(registers_.inRegister(input)); }
     Xmm real(Ref input) { return asXmm(registers_.inRegister(input)); }
     Reg generalResult() { return asGeneral(registers_.forResult()); }
-    std::optional<int32_t> immediate(Ref input) const;
 
     const Mir& mir_;
     const Liveness& liveness_;
