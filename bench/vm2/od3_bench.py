@@ -1,10 +1,10 @@
 #!/usr/bin/env python3
 """Prints the CPU time of the second machine's lines beside their twins: interpreted beside Lua 5.4, compiled beside
-Node.js, compiled beside interpreted, and the core classes beside those of Node.js.
+Node.js, compiled beside interpreted, everyday programs and the core classes beside those of Node.js.
 
     bench/vm2/od3_bench.py BUILD_FOLDER
 """
-import pathlib, subprocess, sys, tempfile
+import pathlib, re, subprocess, sys, tempfile
 
 sys.path.append(str(pathlib.Path(__file__).parents[1]))
 from ratio import print_mean, print_ratio
@@ -32,9 +32,18 @@ def timed(*command):
     return {row[0]: (" ".join(row[1:-1]), float(row[-1])) for row in rows}
 
 
+def as_javascript(text):
+    """An OD3 text without its types. No member may be called by its bare name."""
+    text = re.sub(r"(?<=[\w)]):([A-Z]\w*|int|uint|void|\*)", "", text)
+    text = re.sub(r"(?m)^class (\w+)(.*\n(?:  .*\n)*?)  public function \1\(", r"class \1\2  constructor(", text)
+    text = re.sub(r"\b(override |public |private )+(function |var )?", "", text)
+    return "function int(x) { return x | 0; }\n" + re.sub(r"for each \((.*?) in ", r"for (\1 of ", text)
+
+
 def node(source, names, *options):
+    text = (HERE / source).read_text()
     with tempfile.NamedTemporaryFile("w", suffix=".js") as script:
-        script.write((HERE / source).read_text() + NODE_DRIVER)
+        script.write((as_javascript(text) if source.endswith(".od3") else text) + NODE_DRIVER)
         script.flush()
         return timed("node", *options, script.name, *names)
 
@@ -62,6 +71,9 @@ def main(build):
     fast = t[:4] + ["t6"]
     table(here("compiled", "lines.od3", t + m), node("lines.js", t + m), "compiled, Node.js",
           dict.fromkeys(fast, 2.5) | dict.fromkeys(["t5", "t7", "t9"], 4), (fast, 1.3), (m, None))
+    programs = re.findall(r"(?m)^function (\w+)\(\)", (HERE / "programs.od3").read_text())
+    table(here("compiled", "programs.od3", programs), node("programs.od3", programs), "compiled, Node.js",
+          dict.fromkeys(programs, 3), (programs, 1.5))
     table(here("interpreted", "classes.js", k), node("classes.js", k, "--jitless"), "core classes, Node.js without its compiler",
           dict.fromkeys(k, 1.5) | {"k2": 0.1}, (k, 0.7))
 
