@@ -261,7 +261,7 @@ void AmfWriter::amf0Members(ScriptObject* object) {
 // Each hole would cost a byte.
 bool AmfWriter::isWrittenStrictly(ArrayObject* array) const {
     constexpr uint32_t kMostHoles = 1000000;
-    if (arrays_ == Arrays::kNamed || array->length() - array->dense().size() > kMostHoles) return false;
+    if (arrays_ == Arrays::kNamed || array->length() - array->denseSize() > kMostHoles) return false;
     if (!array->isDynamic() || !array->getTable().count()) return true;
     bool isStrict = true;
     const auto hasOtherName = [&](const NamedValue& member) {
@@ -386,15 +386,15 @@ void AmfWriter::longText(const String* string) {
 
 // The elements from a function on travel as named members.
 void AmfWriter::array(ArrayObject* array) {
-    const std::span<const Atom> elements = array->dense();
-    const auto denseCount = uint32_t(
-        std::ranges::find_if(elements, [this](Atom each) { return isLeftOut(each); }) - elements.begin());
+    const uint32_t present = array->denseSize();
+    uint32_t denseCount = 0;
+    while (denseCount < present && !isLeftOut(array->_getUintProperty(denseCount))) ++denseCount;
     const auto isNamed = [&](const NamedValue& member) {
         return !isLeftOut(member.value) &&
                !(member.name.isInt() && uint32_t(member.name.intValue()) < denseCount);
     };
     count(denseCount);
-    if (denseCount < elements.size() || (array->isDynamic() && array->getTable().count())) {
+    if (denseCount < present || (array->isDynamic() && array->getTable().count())) {
         withMembers(array, isNamed, [this](std::span<const NamedValue> members) {
             for (const auto& [name, value] : members) writeDynamicProperty(top_.core().string(name), value);
         });

@@ -71,7 +71,9 @@ class String final : public ScriptableObject {
 
     // --- Comparing and searching
 
-    bool equals(const String* other) const { return this == other || view() == other->view(); }
+    bool equals(const String* other) const {
+        return this == other || (!(interned_ & other->interned_) && view() == other->view());
+    }
     bool equalsLatin1(std::string_view ascii) const;
     // The difference of the first units that differ, else that of the lengths as -1, 0 or 1: negative when
     // this text sorts first.

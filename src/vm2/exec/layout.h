@@ -49,7 +49,8 @@ struct Layout {
     // The length shares its word with flags; the units' address is a word.
     static constexpr int32_t kStringUnits = offsetof(String, units_),
                              kStringLength = kStringUnits - sizeof(uint32_t);
-    static constexpr uint32_t kStringLengthMask = String::kMaxLength;
+    static constexpr uint32_t kStringLengthMask = String::kMaxLength,
+                              kStringIsInterned = kStringLengthMask + 1;
 
     static constexpr int32_t kElementsData = offsetof(AtomArray, first_),
                              kElementsCount = offsetof(AtomArray, count_);
@@ -60,7 +61,9 @@ struct Layout {
                              kSiteRep = offsetof(Site, rep), kSiteOffset = offsetof(Site, offset),
                              kSitePairIndex = offsetof(Site, pairIndex);
     static constexpr int32_t kArrayElements = offsetof(ArrayObject, dense_),
-                             kArrayLength = offsetof(ArrayObject, length_);
+                             kArrayHoldsNumbers =
+                                 kArrayElements + offsetof(ArrayElements, holdsNumbers_),  // a byte
+        kArrayLength = offsetof(ArrayObject, length_);
     static constexpr int32_t kVectorElements = offsetof(IntVectorObject, elements),
                              kVectorLength = kVectorElements + kElementsCount;
     static_assert(kVectorElements == offsetof(DoubleVectorObject, elements) &&

@@ -3,6 +3,7 @@
 #include <tuple>
 #include <type_traits>
 
+#include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/late/properties.h"
@@ -80,6 +81,10 @@ ScriptObject* castAtom(MethodEnv* env, Atom value, Traits* type) {
     return cast(env, Value::of(value), type);
 }
 
+bool textEqual(const String* a, const String* b) {
+    return a && b ? a->equals(b) : a == b;
+}
+
 // --- Slots and elements
 
 template <class Field>
@@ -125,6 +130,11 @@ void setKeyed(MethodEnv* env, ScriptObject* object, Key key, Element element, Si
     late::setElement(env, Value::of(object), toValue(key), toValue(element), site);
 }
 
+// What is no index inside may be anything that an Array has.
+Value getRestElement(MethodEnv* env, const Atom* first, Value key, uint32_t count, Site* site) {
+    return late::getElement(env, Value::of(ArrayObject::make(env->toplevel(), {first, count})), key, site);
+}
+
 // --- Calls
 
 ScriptObject* newInstance(ClassClosure* classObject) {
@@ -134,6 +144,23 @@ ScriptObject* newInstance(ClassClosure* classObject) {
 uint32_t callUintGetter(ScriptObject* object, uint32_t dispId) {
     Value receiver = Value::of(object);
     return late::enter(object->vtable->method(dispId), 0, &receiver).word();
+}
+
+// Of the class itself, while nobody hears of calls.
+bool isPlainArray(const MethodEnv* env, const ArrayObject* array) {
+    return array->traits() == env->core->traits.array && !env->core->hooks;
+}
+
+uint32_t arrayPush(MethodEnv* env, ArrayObject* array, Value value, uint32_t dispId) {
+    if (isPlainArray(env, array)) return array->push(value), array->length();
+    Value args[] = {Value::of(array), value};
+    return late::enter(array->vtable->method(dispId), 1, args).word();
+}
+
+Value arrayPop(MethodEnv* env, ArrayObject* array, uint32_t dispId) {
+    if (isPlainArray(env, array)) return array->pop();
+    Value receiver = Value::of(array);
+    return late::enter(array->vtable->method(dispId), 0, &receiver);
 }
 
 // --- The table

@@ -51,6 +51,7 @@ var notes:Array;
 function note(x:*):* { notes.push(x === 0 && 1 / x < 0 ? "-0" : (typeof x).charAt(0) + x); return x; }
 function risky(x:*):* { if ((x & 3) == 1) throw x; return x; }
 function scale(x:int, by:Number = 1.5, b:Box = null):uint { return x * by + (b ? b.i : 0); }
+function pick(i:*, ...more):* { return more.length - more[i] + more[more.length - 1]; }
 function run(name:String, f:Function, p:*, q:*):void {
   notes = [];
   try { note(f(p, q)); } catch (e:*) { note(e); }
@@ -75,6 +76,7 @@ OBJECTS = """
   var texts:Vector.<String> = new <String>["7", null, "b", "-1"]; var mixed:Vector.<*> = new <*>[1, "2", null, box];
   var bomb:* = {valueOf: function():* { throw "bomb" + notes.length; }, toString: function():* { throw "text"; }};
   var grid:Vector.<Vector.<int>> = new <Vector.<int>>[new <int>[5, 6, 7], new Vector.<int>(4), null];
+  var numbers:* = [1, 2, 3, 4]; var rows:Array = [numbers, [0.5, -0, NaN], [], "text"]; var letters:* = "a\u20acz";
   var ints:Vector.<int> = new <int>[1, -2, 3, 4]; var uints:Vector.<uint> = new <uint>[4294967295, 2, 3, 0];
   var reals:Vector.<Number> = new <Number>[0.5, -0, NaN, 4]; var things:* = %s; var kit:Kit = new %s(); var loose:* = kit;
 """
@@ -153,7 +155,7 @@ class Function:
 
     def loose_place(self, depth):
         return self.pick([*LOOSE_LOCALS, *LOOSE_LOCALS, *LOOSE_FIELDS, f"list[{self.index(depth)}]",
-                          f"things[{self.index(depth)}]", f"texts[{self.index(0)}]", f"mixed[{self.index(0)}]"])
+                          f"things[{self.index(depth)}]", f"numbers[{self.index(depth)}]", f"rows[i0 & 1][{self.index(0)}]", f"texts[{self.index(0)}]", f"mixed[{self.index(0)}]"])
 
     def place(self, depth):
         roll = self.rng.random()
@@ -188,8 +190,11 @@ class Function:
             (1, lambda: self.pick(["%s++", "++%s", "%s--"]) % self.pick([*LOCALS, "a1"][:-2] + ["a1", "box.i"])),
             (1, lambda: f"({self.pick(LOCALS)} = {e()})"),
             (2, lambda: self.element(depth - 1)),
-            (0.5, lambda: f"(+{self.pick(['list', 'things'])}[{self.index(depth - 1)}])"),
-            (0.5, lambda: self.pick(["list.length", "ints.length", "(s0 || '').length", "(boxes[i0 & 1] == null)"])),
+            (1.5, lambda: f"(+{self.pick(['list', 'things', 'numbers', 'rows[i0 & 3]', self.more()])}[{self.index(depth - 1)}])"),
+            (0.5, lambda: f"({self.pick(['letters', 'String(letters)'])}.charAt({self.index(0)}) "
+                          f"{self.pick(['==', '!=', '<', '>='])} {self.pick(['a0', 's0', chr(34) + 'a' + chr(34)])})"),
+            (0.5, lambda: f"letters.charCodeAt({self.index(0)})"),
+            (0.5, lambda: self.pick(["numbers.length", f"{self.more()}.length", "(+numbers.pop())", "list.length", "ints.length", "(s0 || '').length", "(boxes[i0 & 1] == null)"])),
             (1.5, lambda: f"'a\\u20acz'.charCodeAt({self.pick(['i1', 'i1 & 3'])})"),
             (1, lambda: f"Math.{self.pick(['abs', 'sqrt', 'floor', 'ceil', 'round', 'sin'])}({e()})"),
             (0.5, lambda: f"Math.{self.pick(['min', 'max'])}({e()}, {e()})"),
@@ -211,6 +216,7 @@ class Function:
                 (0.5, lambda: self.pick(["meter.reading", "new Crate().i", f"new Box({e()}).i"])),
                 (0.5, lambda: f"({e()} {self.pick(['is', 'as'])} {self.pick(['int', 'uint', 'Number', 'String'])})"),
                 (1, lambda: f"note({e()})"),
+                (0.5, lambda: f"pick({', '.join(e() for _ in range(self.rng.randint(1, 5)))})"),
                 (1, lambda: self.pick([f"scale({e()})", f"scale({e()}, {e()}, {self.pick(['any', 'box', 'null'])})"])),
                 (1.5 if self.handlers else 0.05, lambda: f"risky({e()})"),
                 (0.5 if self.handlers else 0.05, lambda: self.pick(["box", "any", "kit"]) + ".danger"),
@@ -222,6 +228,10 @@ class Function:
                           (0.1, lambda: self.pick(["g0()", "(g1 = g0)(1)"])),
                           (0.2, lambda: f"[{', '.join(self.leaf() for _ in range(20))}, g0({e()})][i0 & 31]")]
         return self.rng.choices([form for _, form in forms], [weight for weight, _ in forms])[0]()
+
+    def more(self):
+        """The function's rest array, if it has one."""
+        return "r" if self.takes_more and not self.in_closure else "numbers"
 
     def kit_call(self, e):
         name = self.pick(self.kit.signatures)
@@ -320,7 +330,8 @@ class Function:
             (0.3, lambda: self.pick(["small = i2 & 3;"] if self.closures else
                                     ["%inclocal(; n0);", "%declocal(; n1);", "%declocal_i(; i1);", "small = i2 & 3;"])),
             (0.3, lambda: f"box = {self.pick(['any', 'boxes[0]', 'box.next || box', '(box.next = new Crate(i0))'])};"),
-            (0.2, lambda: self.pick(["list.length = %s;", "ints.push(%s);", "reals.length = %s;", "list.push(%s);"]) %
+            (0.2, lambda: self.pick(["list.length = %s;", "ints.push(%s);", "reals.length = %s;", "list.push(%s);", "numbers.push(%s);",
+                                    "numbers.push(n0 * (%s));"]) %
                           f"({e()}) & 7"),
             (0.2, lambda: self.pick(["delete list[1];", "delete table.x;", "list[i0 & 3] = box;", "boxes[1] = kit;"])),
         ]
@@ -365,7 +376,7 @@ class Function:
         if self.closures:
             lines += [self.closure("g0"), self.closure("g1")]
         lines += ["  " + self.statement(3) for _ in range(self.rng.randint(2, 7))]
-        shown = [*variables, *FIELDS[:4], *LOOSE_FIELDS[:5], "ints", "uints", "reals", "list[0]", "list[2]"]
+        shown = [*variables, *FIELDS[:4], *LOOSE_FIELDS[:5], "ints", "uints", "reals", "numbers", "list[0]", "list[2]"]
         lines.append("  " + " ".join(f"note({v});" for v in shown))
         lines.append(f"  return {self.expression(2)};\n}}")
         if self.is_method:

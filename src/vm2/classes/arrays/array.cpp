@@ -31,14 +31,15 @@ Atom ArrayObject::sparseKey(uint32_t index) const {
     return Atom::fitsInt(index) ? Atom::fromSmallInt(int32_t(index)) : core().internUint(index)->atom();
 }
 
-void ArrayObject::setBeyondDense(uint32_t index, Atom value) {
-    if (!isDynamic()) return ScriptObject::setAtomProperty(core().internUint(index)->atom(), value);
+void ArrayObject::setBeyondDense(uint32_t index, Value value) {
+    if (!isDynamic())
+        return ScriptObject::setAtomProperty(core().internUint(index)->atom(), value.toAtom(core()));
     if (index != dense_.size()) {
-        getTable().add(sparseKey(index), value);
+        getTable().add(sparseKey(index), value.toAtom(core()));
         if (index >= length_ && index != UINT32_MAX) length_ = index + 1;
         return;
     }
-    dense_.push(value);
+    dense_.pushValue(value);
     if (index == length_) {
         ++length_;
     } else if (getTable().count()) {
@@ -74,7 +75,7 @@ void ArrayObject::dropSparseElements(uint32_t from) {
 void ArrayObject::setLength(uint32_t length) {
     if (!isDynamic()) return;
     dropSparseElements(std::max(length, dense_.size()));
-    if (length < dense_.size()) dense_.resize(length);
+    if (length < dense_.size()) dense_.truncate(length);
     length_ = length;
 }
 
@@ -85,13 +86,13 @@ void ArrayObject::push(std::span<const Atom> values) {
     for (const Atom value : values) push(value);
 }
 
-Atom ArrayObject::pop() {
-    if (!length_) return Atom::undefined();
+Value ArrayObject::pop() {
+    if (!length_) return Value::undefined();
     if (isDense()) {
         --length_;
         return dense_.pop();
     }
-    const Atom last = _getUintProperty(length_ - 1);
+    const Value last = getValue(length_ - 1);
     setLength(length_ - 1);
     return last;
 }
@@ -107,13 +108,18 @@ void ArrayObject::spliceDense(uint32_t at, uint32_t deleteCount, std::span<const
     length_ = dense_.size();
 }
 
+void ArrayObject::appendDense(const ArrayObject& other, uint32_t start, uint32_t count) {
+    dense_.append(other.dense_, start, count);
+    length_ = dense_.size();
+}
+
 // --- By index
 
 bool ArrayObject::delUintProperty(uint32_t index) {
     if (index >= dense_.size()) return ScriptObject::delUintProperty(index);
     for (uint32_t later = index + 1; later < dense_.size(); ++later)
         getTable().add(sparseKey(later), dense_[later]);
-    dense_.resize(index);
+    dense_.truncate(index);
     return true;
 }
 
@@ -176,7 +182,7 @@ String* ArrayObject::format(OrkCore& core) const {
 }
 
 uint64_t ArrayObject::size() const {
-    return ScriptObject::size() + dense().size_bytes();
+    return ScriptObject::size() + dense_.sizeInBytes();
 }
 
 // --- The class

@@ -4,7 +4,7 @@
 #include <optional>
 #include <span>
 
-#include "vm2/classes/arrays/elements.h"
+#include "vm2/classes/arrays/array_elements.h"
 #include "vm2/core/object.h"
 
 namespace ork2 {
@@ -24,25 +24,39 @@ class ArrayObject : public ScriptObject {
     void setLength(uint32_t length);
 
     bool isDense() const { return dense_.size() == length_; }
-    // Valid until the array changes, so not beyond a call of a script.
-    std::span<const Atom> dense() const { return dense_.view(); }
+    uint32_t denseSize() const { return dense_.size(); }
+    // The dense part. Atoms and numbers are valid until the array changes, so not beyond a call of a script.
+    const ArrayElements& dense() const { return dense_; }
+    std::span<const Atom> denseAtoms() { return dense_.atoms(); }
 
     // What the virtual operations do, for callers that know the type. A negative index is an ordinary name.
     Atom _getUintProperty(uint32_t index) {
         return index < dense_.size() ? dense_[index] : ScriptObject::getUintProperty(index);
     }
     void _setUintProperty(uint32_t index, Atom value) {
-        if (index >= dense_.size()) return setBeyondDense(index, value);
+        if (index >= dense_.size()) return setBeyondDense(index, Value::of(value));
         dense_.set(index, value);
     }
 
-    void push(Atom value) { setBeyondDense(length_, value); }
+    // Likewise, without boxes.
+    Value getValue(uint32_t index) {
+        return index < dense_.size() ? dense_.valueAt(index)
+                                     : Value::of(ScriptObject::getUintProperty(index));
+    }
+    void setValue(uint32_t index, Value value) {
+        if (index >= dense_.size()) return setBeyondDense(index, value);
+        dense_.setValue(index, value);
+    }
+
+    void push(Atom value) { push(Value::of(value)); }
+    void push(Value value) { setBeyondDense(length_, value); }
     void push(std::span<const Atom> values);
-    Atom pop();
+    Value pop();
 
     // These three are for an array that is dense and dynamic. `values` do not lie in it.
     Atom shiftDense();
     void spliceDense(uint32_t at, uint32_t deleteCount, std::span<const Atom> values);
+    void appendDense(const ArrayObject& other, uint32_t start, uint32_t count);  // from another's dense part
     void reverseDense() { dense_.reverse(); }
     void reserve(uint64_t count) { dense_.reserve(count); }
 
@@ -69,11 +83,11 @@ class ArrayObject : public ScriptObject {
 
     bool namesDenseElement(Atom name) const;
     Atom sparseKey(uint32_t index) const;
-    void setBeyondDense(uint32_t index, Atom value);
+    void setBeyondDense(uint32_t index, Value value);
     void absorbSparseElements();
     void dropSparseElements(uint32_t from);
 
-    AtomArray dense_;
+    [[no_unique_address]] ArrayElements dense_;
     uint32_t length_ = 0;  // never below the size of the dense part
 };
 

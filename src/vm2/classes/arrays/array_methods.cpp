@@ -25,11 +25,10 @@ void appendElements(ArrayObject* result, ScriptObject* source, uint32_t start, u
     OrkCore& core = source->core();
     if (end - start > AtomArray::kMaxCount) core.throwOutOfMemory();
     if (const ArrayObject* array = ArrayObject::from(core, source->atom());
-        array && start < array->dense().size()) {
-        const Arguments run =
-            array->dense().subspan(start, std::min<size_t>(end, array->dense().size()) - start);
-        result->spliceDense(result->length(), 0, run);
-        start += uint32_t(run.size());
+        array && start < array->denseSize()) {
+        const uint32_t denseEnd = std::min(end, array->denseSize());
+        result->appendDense(*array, start, denseEnd - start);
+        start = denseEnd;
     }
     for (; start < end; ++start) {
         core.checkInterrupt();
@@ -105,7 +104,8 @@ uint32_t unshift(ScriptObject* object, Arguments values) {
 }
 
 Atom pop(ScriptObject* object) {
-    if (ArrayObject* array = ArrayObject::from(object->core(), object->atom())) return array->pop();
+    if (ArrayObject* array = ArrayObject::from(object->core(), object->atom()))
+        return array->pop().toAtom(array->core());
     const uint32_t length = ArrayClass::getLengthProperty(object);
     return takeElement(object, length, length - 1);
 }
@@ -131,10 +131,10 @@ void reverse(ScriptObject* object) {
 ArrayObject* concat(const Toplevel& toplevel, Atom first, Arguments others) {
     OrkCore& core = toplevel.core();
     ArrayObject* head = ArrayObject::from(core, first);
-    uint64_t present = head ? head->dense().size() : 0;
+    uint64_t present = head ? head->denseSize() : 0;
     for (const Atom value : others) {
         const ArrayObject* array = ArrayObject::from(core, value);
-        present += array ? array->dense().size() : 1;
+        present += array ? array->denseSize() : 1;
     }
 
     ArrayObject* result = ArrayObject::make(toplevel);

@@ -52,9 +52,9 @@ String* toLocaleString(ScriptObject* object);
 // A function that is called as callback(element, index, object), for as many elements as there were at first.
 // Only `true` itself counts as true. A null function is never called.
 struct Callback {
-    Atom operator()(Atom element, uint32_t index, ScriptObject* object) const;
-    bool accepts(Atom element, uint32_t index, ScriptObject* object) const {
-        return (*this)(element, index, object) == Atom::fromBool(true);
+    Value operator()(Value element, uint32_t index, ScriptObject* object) const;
+    bool accepts(Value element, uint32_t index, ScriptObject* object) const {
+        return (*this)(element, index, object) == Value::boolean(true);
     }
 
     ScriptObject* function;

@@ -31,8 +31,8 @@ uint32_t ArrayNatives::push(NativeCall&, ArrayObject* self, Rest values) {
     return self->length();
 }
 
-Atom ArrayNatives::pop(NativeCall&, ArrayObject* self) {
-    return self->pop();
+Atom ArrayNatives::pop(NativeCall& call, ArrayObject* self) {
+    return self->pop().toAtom(call.core);
 }
 
 ArrayObject* ArrayNatives::reverse(NativeCall&, ArrayObject* self) {
@@ -109,11 +109,11 @@ Atom ArrayNatives::_reverse(NativeCall&, ArrayClass*, Atom o) {
 }
 
 ArrayObject* ArrayNatives::_concat(NativeCall& call, ArrayClass*, Atom o, ArrayObject* others) {
-    return array_methods::concat(call.toplevel(), o, others->dense());
+    return array_methods::concat(call.toplevel(), o, others->denseAtoms());
 }
 
 uint32_t ArrayNatives::_push(NativeCall&, ArrayClass*, Atom o, ArrayObject* values) {
-    return o.isObject() ? array_methods::push(o.object(), values->dense()) : 0;
+    return o.isObject() ? array_methods::push(o.object(), values->denseAtoms()) : 0;
 }
 
 Atom ArrayNatives::_pop(NativeCall&, ArrayClass*, Atom o) {
@@ -121,7 +121,7 @@ Atom ArrayNatives::_pop(NativeCall&, ArrayClass*, Atom o) {
 }
 
 uint32_t ArrayNatives::_unshift(NativeCall&, ArrayClass*, Atom o, ArrayObject* values) {
-    return o.isObject() ? array_methods::unshift(o.object(), values->dense()) : 0;
+    return o.isObject() ? array_methods::unshift(o.object(), values->denseAtoms()) : 0;
 }
 
 Atom ArrayNatives::_shift(NativeCall&, ArrayClass*, Atom o) {
@@ -133,7 +133,7 @@ ArrayObject* ArrayNatives::_slice(NativeCall& call, ArrayClass*, Atom o, double 
 }
 
 ArrayObject* ArrayNatives::_splice(NativeCall& call, ArrayClass*, Atom o, ArrayObject* args) {
-    return o.isObject() ? array_methods::splice(call.toplevel(), o.object(), args->dense()) : nullptr;
+    return o.isObject() ? array_methods::splice(call.toplevel(), o.object(), args->denseAtoms()) : nullptr;
 }
 
 int32_t ArrayNatives::_indexOf(NativeCall&, ArrayClass*, Atom o, Atom wanted, int32_t from) {
@@ -177,7 +177,8 @@ ArrayObject* ArrayNatives::_map(NativeCall& call, ArrayClass*, Atom o, ClassClos
 }
 
 Atom ArrayNatives::_sort(NativeCall& call, ArrayClass*, Atom o, ArrayObject* args) {
-    return o.isObject() ? array_methods::sort(call.toplevel(), o.object(), args->dense()) : Atom::undefined();
+    return o.isObject() ? array_methods::sort(call.toplevel(), o.object(), args->denseAtoms())
+                        : Atom::undefined();
 }
 
 Atom ArrayNatives::_sortOn(NativeCall& call, ArrayClass*, Atom o, Atom names, Atom options) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "vm2/classes/arrays/array_methods.h"
+#include "vm2/exec/late/calls.h"
+#include "vm2/exec/late/properties.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2::array_methods {
@@ -15,7 +17,7 @@ bool whileElements(ScriptObject* object, Visit visit) {
     const uint32_t length = ArrayClass::getLengthProperty(object);
     for (uint32_t index = 0; index < length; ++index) {
         object->core().checkInterrupt();
-        if (!visit(object->getUintProperty(index), index)) return false;
+        if (!visit(late::getByIndex(object->core(), *object, index), index)) return false;
     }
     return true;
 }
@@ -24,7 +26,7 @@ bool whileElements(ScriptObject* object, Visit visit) {
 template <class Append>
 String* joinElements(ScriptObject* object, Text separator, Append append) {
     StringBuilder out(object->gc());
-    whileElements(object, [&](Atom element, uint32_t index) {
+    whileElements(object, [&](Value element, uint32_t index) {
         if (index) out.append(separator);
         if (!element.isNullOrUndefined()) append(out, element);
         return true;
@@ -69,6 +71,15 @@ size_t find(OrkCore& core, Arguments atoms, Atom wanted) {
            atoms.begin();
 }
 
+// Likewise, among the elements from `start` to `end` of the dense part.
+size_t findInDense(ArrayObject& array, uint32_t start, uint32_t end, Atom wanted) {
+    if (!array.dense().holdsNumbers())
+        return find(array.core(), array.denseAtoms().subspan(start, end - start), wanted);
+    const std::span<const double> numbers = array.dense().numbers().subspan(start, end - start);
+    return wanted.isNumber() ? std::ranges::find(numbers, wanted.numberValue()) - numbers.begin()
+                             : numbers.size();
+}
+
 uint32_t fromEndIfNegative(int32_t index, uint32_t length) {
     return index >= 0 ? index : uint32_t(std::max<int64_t>(int64_t{index} + length, 0));
 }
@@ -79,9 +90,9 @@ int32_t indexOf(ScriptObject* object, Atom wanted, int32_t from) {
     OrkCore& core = object->core();
     const uint32_t length = ArrayClass::getLengthProperty(object);
     uint32_t index = fromEndIfNegative(from, length);
-    if (const ArrayObject* array = ArrayObject::from(core, object->atom())) {
-        const Arguments dense = array->dense().first(std::min<size_t>(length, array->dense().size()));
-        if (index < dense.size()) index += uint32_t(find(core, dense.subspan(index), wanted));
+    if (ArrayObject* array = ArrayObject::from(core, object->atom())) {
+        const uint32_t end = std::min(length, array->denseSize());
+        if (index < end) index += uint32_t(findInDense(*array, index, end, wanted));
     }
     for (; index < length; ++index) {
         core.checkInterrupt();
@@ -103,45 +114,46 @@ int32_t lastIndexOf(ScriptObject* object, Atom wanted, int32_t from) {
 String* join(ScriptObject* object, Atom separator) {
     OrkCore& core = object->core();
     const Text between = separator.isUndefined() ? u"," : core.string(separator)->view();
-    return joinElements(object, between, [&](StringBuilder& out, Atom element) {
+    return joinElements(object, between, [&](StringBuilder& out, Value element) {
         if (element.isNumber()) {
-            out.appendNumber(element.numberValue());
+            out.appendNumber(element.asNumber());
         } else {
-            out.append(core.string(element));
+            out.append(core.string(element.atom()));
         }
     });
 }
 
 String* toLocaleString(ScriptObject* object) {
     OrkCore& core = object->core();
-    return joinElements(object, u",", [&](StringBuilder& out, Atom element) {
+    return joinElements(object, u",", [&](StringBuilder& out, Value element) {
+        Atom receiver = element.toAtom(core);
         out.append(
-            core.string(object->toplevel().callPublicProperty(core.names.toLocaleString, 0, &element)));
+            core.string(object->toplevel().callPublicProperty(core.names.toLocaleString, 0, &receiver)));
     });
 }
 
 // --- With a callback
 
-Atom Callback::operator()(Atom element, uint32_t index, ScriptObject* object) const {
-    Atom argv[] = {receiver, element, object->core().uintToAtom(index), object->atom()};
-    return function->call(std::size(argv) - 1, argv);
+Value Callback::operator()(Value element, uint32_t index, ScriptObject* object) const {
+    Value args[] = {Value::of(receiver), element, Value::integer(index), Value::of(object)};
+    return late::callBack(*function, std::size(args) - 1, args);
 }
 
 bool every(ScriptObject* object, Callback callback) {
-    return !isUsable(callback) || whileElements(object, [&](Atom element, uint32_t index) {
+    return !isUsable(callback) || whileElements(object, [&](Value element, uint32_t index) {
         return callback.accepts(element, index, object);
     });
 }
 
 bool some(ScriptObject* object, Callback callback) {
-    return isUsable(callback) && !whileElements(object, [&](Atom element, uint32_t index) {
+    return isUsable(callback) && !whileElements(object, [&](Value element, uint32_t index) {
                return !callback.accepts(element, index, object);
            });
 }
 
 void forEach(ScriptObject* object, Callback callback) {
     if (!isUsable(callback)) return;
-    whileElements(object, [&](Atom element, uint32_t index) {
+    whileElements(object, [&](Value element, uint32_t index) {
         callback(element, index, object);
         return true;
     });
@@ -150,7 +162,7 @@ void forEach(ScriptObject* object, Callback callback) {
 ArrayObject* filter(const Toplevel& toplevel, ScriptObject* object, Callback callback) {
     ArrayObject* result = ArrayObject::make(toplevel);
     if (!isUsable(callback)) return result;
-    whileElements(object, [&](Atom element, uint32_t index) {
+    whileElements(object, [&](Value element, uint32_t index) {
         if (callback.accepts(element, index, object)) result->push(element);
         return true;
     });
@@ -160,7 +172,7 @@ ArrayObject* filter(const Toplevel& toplevel, ScriptObject* object, Callback cal
 ArrayObject* map(const Toplevel& toplevel, ScriptObject* object, Callback callback) {
     ArrayObject* result = ArrayObject::make(toplevel);
     if (!callback.function) return result;
-    whileElements(object, [&](Atom element, uint32_t index) {
+    whileElements(object, [&](Value element, uint32_t index) {
         result->push(callback(element, index, object));
         return true;
     });

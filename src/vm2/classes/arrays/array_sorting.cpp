@@ -74,8 +74,9 @@ class IndexSorter {
         if (!hasRoom()) return target_->atom();
         readDefined(false);
         return sortWith(options_, [&](uint32_t a, uint32_t b) {
-            Atom argv[] = {target_->atom(), elements_[a], elements_[b]};
-            const double order = late::callForNumber(*function, 2, argv);
+            Value args[] = {Value::of(target_), Value::of(elements_[a]), Value::of(elements_[b])};
+            const Value answer = late::callBack(*function, 2, args);
+            const double order = answer.isNumber() ? answer.asNumber() : core_.number(answer.atom());
             return (order >= 1) - (order <= -1);
         });
     }

@@ -106,19 +106,33 @@ void Elements<T>::moveToNewBlock(uint64_t lead, uint64_t room) {
 // Atoms take their counts along.
 template <class T>
 bool Elements<T>::tryMove(uint64_t lead, uint64_t room) {
-    constexpr uint32_t kFlags = std::is_same_v<T, Atom> ? GC::record : GC::zeroed;
-    GC* gc = GC::of(this);
-    T* block = lead + room <= kMaxCount
-                   ? static_cast<T*>(gc->alloc(uint32_t((lead + room) * sizeof(T)), kFlags))
-                   : nullptr;
+    T* block = tryNewBlock(GC::of(this), lead + room);
     if (!block) return false;
     move(block + lead, first_, count_);
+    useBlock(block, lead);
+    return true;
+}
+
+template <class T>
+T* Elements<T>::tryNewBlock(GC* gc, uint64_t room) {
+    constexpr uint32_t kFlags = std::is_same_v<T, Atom> ? GC::record : GC::zeroed;
+    return room <= kMaxCount ? static_cast<T*>(gc->alloc(uint32_t(room * sizeof(T)), kFlags)) : nullptr;
+}
+
+template <class T>
+T* Elements<T>::newBlock(GC* gc, uint64_t room) {
+    T* block = tryNewBlock(gc, room);
+    if (!block) throwOutOfMemory(gc);
+    return block;
+}
+
+template <class T>
+void Elements<T>::useBlock(T* block, uint64_t lead) {
     T* old = first_ - lead_;
     GC::writeBarrier(&first_, block + lead);
     lead_ = uint32_t(lead);
     room_ = GC::blockSize(block) / sizeof(T) - lead_;
     GC::free(old);
-    return true;
 }
 
 // The gap holds zeros. Whichever side is shorter moves.
@@ -175,6 +189,18 @@ void Elements<T>::fill(uint32_t at, std::span<const T> values) {
     move(first_ + at, values.data(), values.size());
 }
 
+template <class T>
+template <class Old>
+void Elements<T>::replace(const Elements<Old>& old, T* block) {
+    Old* const oldBlock = old.first_ - old.lead_;
+    GC::writeBarrier(&first_, block);
+    lead_ = 0;
+    room_ = GC::blockSize(block) / sizeof(T);
+    GC::free(oldBlock);
+}
+
+template void Elements<Atom>::replace(const Elements<double>&, Atom*);
+template void Elements<double>::replace(const Elements<Atom>&, double*);
 template class Elements<Atom>;
 template class Elements<int32_t>;
 template class Elements<uint32_t>;

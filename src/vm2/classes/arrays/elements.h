@@ -25,6 +25,7 @@ class Elements {
     Elements& operator=(const Elements&) = delete;
 
     uint32_t size() const { return count_; }
+    uint32_t room() const { return room_; }
     bool empty() const { return !count_; }
     std::span<const T> view() const { return {first_, count_}; }
     std::span<T> numbers() requires std::is_arithmetic_v<T> { return {first_, count_}; }
@@ -64,8 +65,16 @@ class Elements {
     void reverse();
     void clear();  // also frees the block
 
+    static T* newBlock(GC* gc, uint64_t room);  // zeroed, or Error 1000
+    // Takes the place of elements in another form, in the same memory: `block` begins with as many. The old
+    // ones keep no counts.
+    template <class Old>
+    void replace(const Elements<Old>& old, T* block);
+
   private:
     friend struct Layout;
+    template <class>
+    friend class Elements;
 
     using Field = std::conditional_t<std::is_same_v<T, Atom>, AtomField, T>;
 
@@ -78,6 +87,8 @@ class Elements {
     void growFor(uint64_t more);
     uint64_t roomFor(uint64_t more) const;
     bool tryMove(uint64_t lead, uint64_t room);
+    static T* tryNewBlock(GC* gc, uint64_t room);
+    void useBlock(T* block, uint64_t lead);
     void moveToNewBlock(uint64_t lead, uint64_t room);
     void closeGap(uint32_t at, uint32_t count);
     void openGap(uint32_t at, uint64_t count);

@@ -5,6 +5,7 @@
 #include "vm2/classes/arrays/array_methods.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/classes/arrays/vector.natives.h"
+#include "vm2/exec/late/properties.h"
 #include "vm2/exec/native.h"
 
 namespace ork2 {
@@ -117,7 +118,8 @@ struct VectorMethods {
         Vector* result = newThisType(self);
         for (uint32_t index = 0, count = callback.function ? self->length() : 0; index < count; ++index) {
             const Element element = self->get(index);
-            if (callback.accepts(self->toAtom(element), index, self)) result->elements.push(element);
+            if (callback.accepts(late::getByIndex(self->core(), *self, index), index, self))
+                result->elements.push(element);
         }
         return result;
     }
@@ -126,7 +128,8 @@ struct VectorMethods {
         Vector* result = newThisType(self);
         result->elements.resize(self->length());
         for (uint32_t index = 0; callback.function && index < result->length(); ++index) {
-            result->setUintProperty(index, callback(self->getUintProperty(index), index, self));
+            const Value value = callback(late::getByIndex(self->core(), *self, index), index, self);
+            result->setUintProperty(index, value.toAtom(self->core()));
         }
         return result;
     }

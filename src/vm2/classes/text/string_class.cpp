@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "vm2/classes/text/string.natives.h"
+#include "vm2/exec/late/operators.h"
 #include "vm2/exec/native.h"
 
 namespace ork2 {
@@ -75,8 +76,7 @@ int32_t StringNatives::get_length(NativeCall&, String* self) {
 // --- With ints
 
 String* StringNatives::_charAt(NativeCall& call, String* self, int32_t index) {
-    return uint32_t(index) < self->length() ? textBetween(call.core, self, index, index + 1)
-                                            : call.core.names.empty;
+    return late::charAt(&call.env, self, index);
 }
 
 double StringNatives::_charCodeAt(NativeCall&, String* self, int32_t index) {

@@ -36,7 +36,7 @@ TypedVectorObject<T>& vectorOf(ScriptObject* object) {
 ArrayObject* arrayHolding(const OrkCore& core, Value object, Value key) {
     if (!object.isObject() || object.object()->traits() != core.traits.array) return nullptr;
     auto* array = static_cast<ArrayObject*>(object.object());
-    return key.bits() - Value::kZero < array->dense().size() ? array : nullptr;
+    return key.bits() - Value::kZero < array->denseSize() ? array : nullptr;
 }
 
 // --- Domain memory
@@ -235,6 +235,7 @@ Value execute(InterpretedFrame& frame, const QuickInstruction* ip) {
     doCharCodeAt:
         RISKING(late::nullCheck(env, B));
         GIVE(C.word() < B.string()->length() ? Value::number(B.string()->getCharAt(C.word())) : Value::fromBits(Value::kNaN));
+    doCharAt: RISKING(late::nullCheck(env, B)); GIVE(Value::of(RISKING(late::charAt(env, B.string(), C.asInt()))));
 
     // --- Calls
 
@@ -261,11 +262,11 @@ Value execute(InterpretedFrame& frame, const QuickInstruction* ip) {
     doGetProperty: GIVE(RISKING(late::getProperty(env, B, ip->site)));
     doSetProperty: RISKING(late::setProperty(env, B, C, ip->site)); NEXT();
     doGetElement:
-        if (const ArrayObject* array = arrayHolding(core, B, C)) GIVE(Value::of(array->dense()[C.word()]));
+        if (const ArrayObject* array = arrayHolding(core, B, C)) GIVE(array->dense().valueAt(C.word()));
         GIVE(RISKING(late::getElement(env, B, C, ip->site)));
     doSetElement:
         if (ArrayObject* array = arrayHolding(core, B, C)) {
-            RISKING(array->_setUintProperty(C.word(), A.toAtom(core)));
+            RISKING(array->setValue(C.word(), A));
         } else {
             RISKING(late::setElement(env, B, C, A, ip->site));
         }

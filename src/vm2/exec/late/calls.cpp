@@ -63,19 +63,20 @@ Value callWithDefaults(ValueEntry entry, MethodEnv* callee, int32_t argc, const 
     return entry(callee, method.paramCount, all);
 }
 
-[[gnu::noinline]] Value callOtherThanFunction(MethodEnv* env, Value function, int32_t argc, Value* args) {
-    OrkCore& core = *env->core;
+[[gnu::noinline]] Value callOtherThanFunction(const Toplevel& toplevel, Value function, int32_t argc,
+                                              Value* args) {
+    OrkCore& core = toplevel.core();
     if (function.isObject() && function.object()->traits() == core.traits.methodClosure) {
         const auto& closure = *static_cast<MethodClosure*>(function.object());
         args[0] = Value::of(closure.savedThis.get());
         return callChecked(closure.env, argc, args);
     }
-    return Value::of(env->toplevel().op_call(function.toAtom(core), argc, toAtoms(core, args, argc + 1)));
+    return Value::of(toplevel.op_call(function.toAtom(core), argc, toAtoms(core, args, argc + 1)));
 }
 
 [[gnu::always_inline]] inline Value callFunction(MethodEnv* env, Value function, int32_t argc, Value* args) {
     MethodEnv* callee = function.isObject() ? function.object()->vtable->constructorEntry.get() : nullptr;
-    if (!callee) return callOtherThanFunction(env, function, argc, args);
+    if (!callee) return callOtherThanFunction(env->toplevel(), function, argc, args);
     if (args[0].isNullOrUndefined()) args[0] = Value::of(callee->vtable->scope->globalObject());
     return callChecked(callee, argc, args);
 }
@@ -97,6 +98,38 @@ Value callByName(MethodEnv* env, Value* operands, const Site& site, bool passRec
                                            toplevel.toVTable(object)));
 }
 
+// --- The library's methods, in place while nobody hears of calls
+
+bool isArrayMethod(Site::Access access) {
+    return access == Site::Access::kArrayPush || access == Site::Access::kArrayPop;
+}
+
+Value callOnArray(MethodEnv* env, Value* args, const Site& site) {
+    auto& array = *static_cast<ArrayObject*>(args[0].object());
+    if (env->core->hooks)
+        return callChecked(array.vtable->method(site.offset), static_cast<int32_t>(site.count), args);
+    if (site.access == Site::Access::kArrayPop) return array.pop();
+    array.push(args[1]);
+    return Value::integer(array.length());
+}
+
+bool readsLetter(MethodEnv* env, const Value* args, const Site& site) {
+    return (site.access == Site::Access::kCharAt || site.access == Site::Access::kCharCodeAt) &&
+           args[0].isString() && args[1].isNumber() && !env->core->hooks;
+}
+
+Value readLetter(MethodEnv* env, const Value* args, const Site& site) {
+    String* text = args[0].string();
+    const double place = args[1].asNumber();
+    const bool isInside = place > -1 && place < text->length();
+    const int32_t index = isInside ? static_cast<int32_t>(place) : place == place ? -1 : 0;
+    if (site.access == Site::Access::kCharAt) return Value::of(charAt(env, text, index));
+    return static_cast<uint32_t>(index) < text->length() ? Value::integer(text->getCharAt(index))
+                                                         : Value::fromBits(Value::kNaN);
+}
+
+// --- By the receiver
+
 Value callOnObject(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
     const ScriptObject& object = *args[0].object();
     const auto argc = static_cast<int32_t>(site.count);
@@ -108,6 +141,7 @@ Value callOnObject(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
     }
     if (site.access == Site::Access::kMethod)
         return callChecked(object.vtable->method(site.offset), argc, args);
+    if (isArrayMethod(site.access)) return callOnArray(env, args, site);
     if (site.access == Site::Access::kSlot) {
         if (!passReceiver) args[0] = Value::null();
         return callFunction(env, load(site.rep, placeIn(&object, site.offset)), argc, args);
@@ -129,8 +163,11 @@ Value callOnString(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
     if (table.traits != site.type) {
         site.binding = env->toplevel().getBinding(table.traits, site.name);
         site.type = table.traits;
-        site.access = Site::Access::kGeneral;
+        site.access = site.binding.isMethod()
+                          ? libraryAccess(*table.traits, site.name, Use::kCall, site.count)
+                          : Site::Access::kGeneral;
     }
+    if (readsLetter(env, args, site)) return readLetter(env, args, site);
     if (!site.binding.isMethod()) return callByName(env, args, site, passReceiver);
     return callChecked(table.method(site.binding.index()), static_cast<int32_t>(site.count), args);
 }
@@ -214,13 +251,10 @@ Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args) {
     return interpret(callee, argc, args);
 }
 
-double callForNumber(ScriptObject& function, int32_t argc, Atom* argv) {
-    OrkCore& core = function.core();
+Value callBack(ScriptObject& function, int32_t argc, Value* args) {
     MethodEnv* callee = function.vtable->constructorEntry;
-    if (!callee || argc >= kMaxFilledIn) return core.number(function.call(argc, argv));
-    Value args[kMaxFilledIn];
-    for (int32_t i = 0; i <= argc; ++i) args[i] = Value::of(argv[i]);
-    return toNumber(callee, callFunction(callee, Value::of(&function), argc, args));
+    return callee ? callFunction(callee, Value::of(&function), argc, args)
+                  : callOtherThanFunction(function.toplevel(), Value::of(&function), argc, args);
 }
 
 // --- Finding the callee
@@ -285,6 +319,9 @@ Value callProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
         const Hashtable::Pair* pair = rememberedPair(object, *site);
         if (pair && pair->value.get().isObject())
             return callFunction(env, Value::plain(pair->value), argc, operands);
+        if (isArrayMethod(site->access)) return callOnArray(env, operands, *site);
+    } else if (readsLetter(env, operands, *site)) {
+        return readLetter(env, operands, *site);
     }
     return callOnAnything(env, operands, *site, true);
 }

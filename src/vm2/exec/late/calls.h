@@ -31,8 +31,8 @@ Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args);
     return entry ? entry(callee, argc, args) : checkAndCall(callee, argc, args);
 }
 
-// function->call for natives that want a number, which then needs no box.
-double callForNumber(ScriptObject& function, int32_t argc, Atom* argv);
+// function->call for natives, without boxes.
+Value callBack(ScriptObject& function, int32_t argc, Value* args);
 
 // --- Finding the callee of an EarlyCall
 

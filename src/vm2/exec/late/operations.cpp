@@ -58,8 +58,10 @@ Value newObject(MethodEnv* env, Value* operands, const Value*, Site* site) {
 }
 
 Value newArray(MethodEnv* env, Value* operands, const Value*, Site* site) {
-    return Value::of(
-        ArrayObject::make(env->toplevel(), {toAtoms(*env->core, operands, site->count), site->count}));
+    ArrayObject* array = ArrayObject::make(env->toplevel());
+    array->reserve(site->count);
+    for (uint32_t i = 0; i < site->count; ++i) array->setValue(i, operands[i]);
+    return Value::of(array);
 }
 
 Value newActivation(MethodEnv* env, Value*, const Value*, Site*) {

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <functional>
 
+#include "vm2/classes/text/string_class.h"
 #include "vm2/core/number_text.h"
 
 namespace ork2 {
@@ -26,6 +27,7 @@ template <class Operation>
 
 // a < b: true, false, or undefined with a NaN.
 Atom compare(MethodEnv* env, Value a, Value b) {
+    if (a.isString() && b.isString()) return Atom::fromBool(a.string()->compare(b.string()) < 0);
     if (a.isNumber() && b.isNumber()) {
         const double left = a.asNumber(), right = b.asNumber();
         return std::isunordered(left, right) ? Atom::undefined() : Atom::fromBool(left < right);
@@ -75,6 +77,11 @@ String* concat(String* text, Value right) {
         text, right.isInteger() ? NumberText::ofInteger(right.asInteger()) : NumberText(right.asDouble()));
 }
 
+String* charAt(MethodEnv* env, String* text, int32_t index) {
+    const auto at = static_cast<uint32_t>(index);
+    return at < text->length() ? textBetween(*env->core, text, at, at + 1) : env->core->names.empty;
+}
+
 Value add(MethodEnv* env, Value a, Value b) {
     if (Value::areIntegers(a, b)) return addIntegers(a, b);
     if (a.isNumber() && b.isNumber()) return Value::number(a.asNumber() + b.asNumber());
@@ -107,6 +114,7 @@ Value modulo(MethodEnv* env, Value a, Value b) {
 // --- Comparisons
 
 bool equals(MethodEnv* env, Value a, Value b) {
+    if (a.isString() && b.isString()) return a.string()->equals(b.string());
     if (a.isNumber() && b.isNumber()) return a.asNumber() == b.asNumber();
     if (b.isNullOrUndefined() &&
         !(a.isObject() && a.object()->traits()->is(Traits::kNotComparedByIdentity))) {

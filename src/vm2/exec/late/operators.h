@@ -152,6 +152,7 @@ inline Value moduloOfIntegers(Value a, Value b) {
 }
 
 String* concat(String* text, Value stringOrNumber);
+String* charAt(MethodEnv* env, String* text, int32_t index);
 
 // Of any two values. Where one is a double so is the result, unless `add` joins texts.
 Value add(MethodEnv* env, Value a, Value b);

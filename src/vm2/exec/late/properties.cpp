@@ -33,8 +33,9 @@ Site::Access accessOf(MethodEnv* env, const ScriptObject& object, const Multinam
     return isCall ? Site::Access::kMethod : Site::Access::kGeneral;
 }
 
-Shortcut findShortcut(MethodEnv* env, const ScriptObject& object, const Multiname& name, Use use) {
+Shortcut findShortcut(MethodEnv* env, const ScriptObject& object, const Site& site, Use use) {
     Traits* type = object.traits();
+    const Multiname& name = site.name;
     Shortcut way;
     way.type = type;
     way.binding = env->toplevel().getBinding(type, name);
@@ -46,6 +47,8 @@ Shortcut findShortcut(MethodEnv* env, const ScriptObject& object, const Multinam
         way.slotType = slot.type;
     } else if (way.access == Site::Access::kMethod) {
         way.offset = use == Use::kWrite ? way.binding.setterId() : way.binding.index();
+        const Site::Access inPlace = libraryAccess(*type, name, use, site.count);
+        if (inPlace != Site::Access::kGeneral) way.access = inPlace;
     } else if (way.access == Site::Access::kTable) {
         way.offset = static_cast<uint32_t>(type->hashtableOffset);
     }
@@ -88,25 +91,11 @@ bool isObjectKey(const Site& site, Value object, Value key) {
            OrkCore::isDictionary(object.atom());
 }
 
-// Keeps the numbers of typed vectors out of boxes.
-Value getByIndex(OrkCore& core, ScriptObject& object, uint32_t index) {
-    const Traits* type = object.traits();
-    if (type == core.traits.array)
-        return Value::of(static_cast<ArrayObject&>(object)._getUintProperty(index));
-    if (type == core.traits.doubleVector)
-        return Value::loaded(static_cast<DoubleVectorObject&>(object).get(index));
-    if (type == core.traits.intVector)
-        return Value::integer(static_cast<IntVectorObject&>(object).get(index));
-    if (type == core.traits.uintVector)
-        return Value::integer(static_cast<UIntVectorObject&>(object).get(index));
-    return Value::of(object.getUintProperty(index));
-}
-
 void setByIndex(MethodEnv* env, ScriptObject& object, uint32_t index, Value value) {
     OrkCore& core = *env->core;
     const Traits* type = object.traits();
     if (type == core.traits.array) {
-        static_cast<ArrayObject&>(object)._setUintProperty(index, value.toAtom(core));
+        static_cast<ArrayObject&>(object).setValue(index, value);
     } else if (type == core.traits.doubleVector) {
         static_cast<DoubleVectorObject&>(object).set(index, toNumber(env, value));
     } else if (type == core.traits.intVector) {
@@ -137,6 +126,31 @@ bool namesDynamicProperty(const ScriptObject& object, const String* name, Site& 
 
 // --- By a fixed name
 
+Site::Access libraryAccess(const Traits& type, const Multiname& name, Use use, uint32_t argc) {
+    using enum Site::Access;
+    struct Row {
+        Traits* BuiltinTraits::*type;
+        std::string_view name;
+        Use use;
+        uint32_t argc;
+        Site::Access access;
+    };
+    static constexpr Row kRows[] = {
+        {&BuiltinTraits::array, "length", Use::kRead, 0, kArrayLength},
+        {&BuiltinTraits::array, "push", Use::kCall, 1, kArrayPush},
+        {&BuiltinTraits::array, "pop", Use::kCall, 0, kArrayPop},
+        {&BuiltinTraits::string, "charAt", Use::kCall, 1, kCharAt},
+        {&BuiltinTraits::string, "charCodeAt", Use::kCall, 1, kCharCodeAt},
+    };
+    for (const Row& row : kRows) {
+        if (type.core->traits.*row.type == &type && row.use == use && row.argc == argc &&
+            name.name->equalsLatin1(row.name)) {
+            return row.access;
+        }
+    }
+    return kGeneral;
+}
+
 void bindSite(MethodEnv* env, const ScriptObject& object, Site& site, Use use) {
     Shortcut& current = site;
     if (site.earlier) {
@@ -144,7 +158,7 @@ void bindSite(MethodEnv* env, const ScriptObject& object, Site& site, Use use) {
             if (known.type == object.traits()) return std::swap(known, current);
         }
     }
-    const Shortcut found = findShortcut(env, object, site.name, use);
+    const Shortcut found = findShortcut(env, object, site, use);
     if (current.type) {
         if (!site.earlier) site.earlier = gcNew<std::array<Shortcut, 4>>(env->core->gc, 0);
         std::shift_right(site.earlier->begin(), site.earlier->end(), 1);
@@ -183,6 +197,8 @@ const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& sit
             const Hashtable::Pair* pair = findDynamicProperty(target, *site);
             return pair ? Value::of(pair->value.get()) : Value::undefined();
         }
+        case Site::Access::kArrayLength:
+            return Value::integer(static_cast<ArrayObject&>(target).length());
         case Site::Access::kMethod: {
             Value receiver = object;
             return callChecked(target.vtable->method(site->offset), 0, &receiver);
@@ -229,6 +245,8 @@ Value getProperty(MethodEnv* env, Value object, Site* site) {
             return load(site->rep, placeIn(object.object(), site->offset));
         if (const Hashtable::Pair* pair = rememberedPair(*object.object(), *site))
             return Value::of(pair->value.get());
+        if (site->access == Site::Access::kArrayLength)
+            return Value::integer(static_cast<ArrayObject*>(object.object())->length());
     }
     return lookUpProperty(env, object, site);
 }
@@ -266,6 +284,18 @@ Multiname completeName(MethodEnv* env, const Site& site, const Value* parts) {
     }
     if (name.hasRuntimeNamespace()) name.setNamespace(env->internRtns(parts[0].toAtom(core)));
     return name;
+}
+
+Value getByIndex(OrkCore& core, ScriptObject& object, uint32_t index) {
+    const Traits* type = object.traits();
+    if (type == core.traits.array) return static_cast<ArrayObject&>(object).getValue(index);
+    if (type == core.traits.doubleVector)
+        return Value::loaded(static_cast<DoubleVectorObject&>(object).get(index));
+    if (type == core.traits.intVector)
+        return Value::integer(static_cast<IntVectorObject&>(object).get(index));
+    if (type == core.traits.uintVector)
+        return Value::integer(static_cast<UIntVectorObject&>(object).get(index));
+    return Value::of(object.getUintProperty(index));
 }
 
 Value getElement(MethodEnv* env, Value object, Value key, Site* site) {

@@ -16,9 +16,15 @@ void setProperty(MethodEnv* env, Value object, Value value, Site* site);
 Value getElement(MethodEnv* env, Value object, Value key, Site* site);
 void setElement(MethodEnv* env, Value object, Value key, Value value, Site* site);
 
+// Of any object. The numbers of Arrays and Vectors need no boxes.
+Value getByIndex(OrkCore& core, ScriptObject& object, uint32_t index);
+
 // --- For the routines of operations.def
 
 enum class Use : uint8_t { kRead, kWrite, kCall };
+
+// How a method or getter of the library is done in place; kGeneral for all others.
+Site::Access libraryAccess(const Traits& type, const Multiname& name, Use use, uint32_t argc);
 
 // Makes the site hold for the object's type.
 void bindSite(MethodEnv* env, const ScriptObject& object, Site& site, Use use);

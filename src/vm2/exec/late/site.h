@@ -21,6 +21,12 @@ struct Shortcut {
         kSlot,     // at `offset`, in the form `rep`
         kMethod,   // the method, getter or setter with the dispatch id `offset`
         kTable,    // among the dynamic properties of a plain object, which lie at `offset`
+        // What the library's own methods do, in place:
+        kArrayLength,
+        kArrayPush,  // of one value
+        kArrayPop,
+        kCharAt,  // these two with one argument
+        kCharCodeAt,
     };
 
     Member<Traits> type;

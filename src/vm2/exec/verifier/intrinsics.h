@@ -14,7 +14,8 @@ class Traits;
 // The operands are the receiver, then the arguments.
 enum class Intrinsic : uint8_t {
     kStringLength,
-    kCharCodeAt,  // by an int
+    kCharCodeAt,  // these two by an int
+    kCharAt,
     kVectorLength,
     // Of Math: Numbers in and out
     kAbs,

@@ -103,8 +103,28 @@ bool CodegenMIR::readArrayLength(const EarlyCall& early, uint32_t receiver) {
     return true;
 }
 
+// By one element at its end. The value needs no box.
+bool CodegenMIR::changeArray(const EarlyCall& early, uint32_t receiver) {
+    const Traits* array = core_.traits.array;
+    if (early.kind != EarlyCall::kVirtual || early.method->declaringTraits != array || early.argc > 1)
+        return false;
+    const auto calls = [&](const char* name) {
+        const Binding binding = Binding::fromWord(array->bindings.getName(core_.internStringUTF8(name)));
+        return binding.isMethod() && binding.index() == early.index;
+    };
+    if (early.argc == 1 && calls("push")) {
+        write(receiver, call(Routine::kArrayPush, {read(receiver), box(operand(receiver + 1))}, early.index));
+    } else if (early.argc == 0 && calls("pop")) {
+        write(receiver, call(Routine::kArrayPop, {read(receiver)}, early.index));
+    } else {
+        return false;
+    }
+    return true;
+}
+
 void CodegenMIR::emitCall(const EarlyCall& early, uint32_t receiver) {
-    if (readArrayLength(early, receiver)) return;
+    if (isRestInPlace(receiver)) return readRestLength(receiver);
+    if (readArrayLength(early, receiver) || changeArray(early, receiver)) return;
     if (early.kind == EarlyCall::kConstructor)
         write(receiver, call(Routine::kNewInstance, {read(receiver)}));  // which its constructor is called on
     if (!inlineCall(early, receiver)) callBound(early, receiver);

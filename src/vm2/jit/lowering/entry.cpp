@@ -95,7 +95,9 @@ void CodegenMIR::receiveArguments() {
     }
 
     uint32_t local = method_.paramCount + 1;
-    if (method_.is(MethodInfo::kNeedRest) || method_.is(MethodInfo::kNeedArguments)) {
+    if (leaveRestInPlace(local, argc, args)) {
+        ++local;
+    } else if (method_.is(MethodInfo::kNeedRest) || method_.is(MethodInfo::kNeedArguments)) {
         b_.remark(method_.is(MethodInfo::kNeedRest) ? "    create rest\n" : "    create arguments\n");
         write(local++, call(Routine::kExtraArguments, {argc, args}));
     }

@@ -21,7 +21,9 @@ CodegenMIR::CodegenMIR(MethodInfo& method, Toplevel* toplevel, MirBuilder& build
       core_(*method.pool->core),
       b_(builder),
       inlining_(inlining),
-      codeInlined_(inlining ? inlining->codeInlined : ownCodeInlined_) {}
+      codeInlined_(inlining ? inlining->codeInlined : ownCodeInlined_) {
+    b_.mir().arrayType = ::toWord(core_.traits.array);
+}
 
 bool CodegenMIR::hasGivenUp() const {
     return b_.size() > kMaxRecords || (inlining_ && inlining_->isUnfit);

@@ -164,6 +164,13 @@ class CodegenMIR final : public CodeSink {
     Ref keyOf(Typed key);
     Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site = nullptr);
 
+    // --- Arguments behind the parameters (rest.cpp)
+
+    bool leaveRestInPlace(uint32_t local, Ref argc, Ref args);
+    bool isRestInPlace(uint32_t slot) const;
+    void readRestLength(uint32_t slot);
+    void readRestElement(Site* site, uint32_t slot);
+
     // --- Small methods (inlining.cpp)
 
     struct Checkpoint {
@@ -191,6 +198,7 @@ class CodegenMIR final : public CodeSink {
 
     Ref vtableOfReceiver(uint32_t receiver);
     Ref findCallee(const EarlyCall& early, uint32_t receiver);
+    bool changeArray(const EarlyCall& early, uint32_t receiver);
     bool readArrayLength(const EarlyCall& early, uint32_t receiver);
     void callBound(const EarlyCall& early, uint32_t receiver);
     void pass(Ref argument, uint32_t& offset);
@@ -211,6 +219,7 @@ class CodegenMIR final : public CodeSink {
     uint32_t& codeInlined_;  // bytes of all that was read to be taken in, in the outermost method
     uint32_t firstVariable_ = 0, envVariable_ = 0;
     std::vector<Held> held_;
+    std::optional<uint32_t> restCount_;  // the variable, when the rest array's register holds only an address
     Ref env_ = 0;
     std::map<Ref, MethodInfo*>
         likelyFunctions_;          // what was loaded from a slot of ConstantPool::likelyFunctions

@@ -101,7 +101,8 @@ void CodegenMIR::emitSetProperty(Site* site, uint32_t object) {
 std::optional<Storage> CodegenMIR::storageOf(uint32_t object) {
     const Traits* type = (*state_)[object].traits;
     const Typed key = operand(object + 1);
-    if (!type || (!key.isNumeric() && key.rep != Rep::kAtom)) return std::nullopt;
+    if (!key.isNumeric() && key.rep != Rep::kAtom) return std::nullopt;
+    if (repOf(type) == Rep::kAtom) return Storage::kUnknown;
     if (type == core_.traits.intVector) return Storage::kInts;
     if (type == core_.traits.uintVector) return Storage::kUints;
     if (type == core_.traits.doubleVector) return Storage::kDoubles;
@@ -143,13 +144,16 @@ void CodegenMIR::emitSetTypedElement(uint32_t vector, Rep type) {
 }
 
 void CodegenMIR::emitGetElement(Site* site, uint32_t object) {
+    if (isRestInPlace(object)) return readRestElement(site, object);
     const std::optional<Storage> storage = storageOf(object);
-    if (!storage)
-        return write(object, call(Routine::kGetElement, {box(operand(object)), box(operand(object + 1))},
-                                  ::toWord(site)));
-
+    if (!storage || storage == Storage::kUnknown) {
+        const Inputs inputs = {box(operand(object)), box(operand(object + 1))};
+        return write(object, storage
+                                 ? element(MirOp::kGetElement, *storage, Routine::kGetElement, inputs, site)
+                                 : call(Routine::kGetElement, inputs, ::toWord(site)));
+    }
     const Ref key = keyOf(operand(object + 1));
-    const bool holdsAtoms = storage >= Storage::kAtoms;
+    const bool holdsAtoms = storage == Storage::kAtoms;
     const Routine routine =
         (holdsAtoms ? Routine::kGetAtomByLong : Routine::kGetValueByLong) + rowForKey(b_[key].kind);
     emitNullCheck(object);
@@ -162,18 +166,19 @@ void CodegenMIR::emitSetElement(Site* site, uint32_t object) {
     const std::optional<Storage> storage = storageOf(object);
     const Typed value = operand(object + 2);
     const bool isNumber = value.isNumeric() || isKnownNumber(value.ref);
-    const bool inPlace = storage == Storage::kArray ? !isPointerRep(value.rep)
+    const bool inPlace = storage >= Storage::kArray ? !isPointerRep(value.rep)
                                                     : storage && storage != Storage::kAtoms && isNumber;
-    if (!inPlace) {
-        call(Routine::kSetElement, {box(operand(object)), box(operand(object + 1)), box(value)},
-             ::toWord(site));
+    if (!inPlace || storage == Storage::kUnknown) {
+        const Inputs inputs = {box(operand(object)), box(operand(object + 1)), box(value)};
+        inPlace ? element(MirOp::kSetElement, *storage, Routine::kSetElement, inputs, site)
+                : call(Routine::kSetElement, inputs, ::toWord(site));
         return;
     }
     const Ref key = keyOf(operand(object + 1));
-    const auto [first, stored] =
-        storage == Storage::kArray     ? std::pair(Routine::kPutAtomByLong, toAtom(value))
-        : storage == Storage::kDoubles ? std::pair(Routine::kPutDoubleByLong, toNumber(value))
-                                       : std::pair(Routine::kPutIntByLong, toInt(value));
+    const auto [first, stored] = storage == Storage::kArray ? std::pair(Routine::kPutValueByLong, box(value))
+                                 : storage == Storage::kDoubles
+                                     ? std::pair(Routine::kPutDoubleByLong, toNumber(value))
+                                     : std::pair(Routine::kPutIntByLong, toInt(value));
     emitNullCheck(object);
     element(MirOp::kSetElement, *storage, first + rowForKey(b_[key].kind), {read(object), key, stored}, site);
 }

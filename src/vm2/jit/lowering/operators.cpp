@@ -80,6 +80,10 @@ Ref CodegenMIR::compareEqual(uint32_t slot, bool strict) {
         const Ref left = read(slot);
         return b_.compare(MirOp::kEq, MirOp::kCompareUint, left, read(slot + 1));
     }
+    if (leftType == core_.traits.string && rightType == core_.traits.string) {
+        const Ref left = read(slot);
+        return withRoutine(MirOp::kTextEqual, Routine::kTextEqual, {left, read(slot + 1)});
+    }
     const Typed left = operand(slot);
     return compareValues(MirOp::kEq, strict ? Routine::kStrictEquals : Routine::kEquals, left,
                          operand(slot + 1));
@@ -202,6 +206,9 @@ void CodegenMIR::emitIntrinsic(Intrinsic which, uint32_t slot) {
             case Intrinsic::kCharCodeAt:
                 return b_.pure(MirOp::kCodeToReal, Kind::kDouble,
                                b_.pure(MirOp::kCharCode, Kind::kWord, read(slot), argument()));
+            case Intrinsic::kCharAt:
+                return withRoutine(MirOp::kCharAt, Routine::kCharAt, {read(slot), argument()},
+                                   reinterpret_cast<intptr_t>(core_.charStrings));
             case Intrinsic::kVectorLength:
                 return b_.load(Kind::kWord, read(slot), Layout::kVectorLength);
             case Intrinsic::kAbs:

@@ -77,14 +77,16 @@ enum class FrameArea : uint8_t {
 
 enum class Incoming : uint8_t { kEnv, kArgumentCount, kArguments };
 
-// How an object keeps its elements.
-enum class Storage : uint8_t { kInts, kUints, kDoubles, kAtoms, kArray };
+// How an object keeps its elements. An Array holds atoms or doubles; kUnknown is any Value, perhaps an Array;
+// kRest are atoms at an address, as many as the third input says.
+enum class Storage : uint8_t { kInts, kUints, kDoubles, kAtoms, kArray, kUnknown, kRest };
 
 struct Mir {
     std::vector<MirInstruction> records;       // the first is a placeholder
     std::vector<Ref> labels;                   // the "bb" of each
     std::vector<std::vector<LabelId>> tables;  // of "jmpt"
     std::vector<LabelId> handlers;             // in the order of the method's table
+    uint32_t arrayType = 0;                    // the word of Array's Traits
     uint32_t variableCount = 0;
     uint32_t envVariable = 0;     // its home is the call-stack node's field
     uint32_t thrownVariable = 0;  // where a handler finds its exception

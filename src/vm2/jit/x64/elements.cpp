@@ -38,19 +38,25 @@ Reg Generator::indexOf(AnyReg key, Kind kind, Label noIndex) {
     return kRcx;
 }
 
-Operand Generator::elementAt(const MirInstruction& record, Reg object, AnyReg key, Label outside) {
-    const auto elements = static_cast<Storage>(record.variant);
-    const int32_t start = elements == Storage::kArray ? Layout::kArrayElements : Layout::kVectorElements;
-    const Reg index = indexOf(key, mir_[record.in[1]].kind, outside);
-    as_.mov(Width::k32, kRax, at(object, start + Layout::kElementsCount));
+void Generator::checkIndex(Reg index, Reg object, int32_t elements, Label outside) {
+    as_.mov(Width::k32, kRax, at(object, elements + Layout::kElementsCount));
     as_.alu(Alu::kCmp, Width::k64, index, kRax);
     as_.jump(Cond::kAboveEqual, outside);
-    as_.mov(Width::k64, kRax, at(object, start + Layout::kElementsData));
-    return at(kRax, index, elements == Storage::kDoubles ? 3 : 2);
+}
+
+// --- Of Vectors
+
+Operand Generator::elementAt(const MirInstruction& record, Reg object, AnyReg key, Label outside) {
+    const Reg index = indexOf(key, mir_[record.in[1]].kind, outside);
+    checkIndex(index, object, Layout::kVectorElements, outside);
+    as_.mov(Width::k64, kRax, at(object, Layout::kVectorElements + Layout::kElementsData));
+    return at(kRax, index, static_cast<Storage>(record.variant) == Storage::kDoubles ? 3 : 2);
 }
 
 void Generator::getElement(const MirInstruction& record) {
     const auto elements = static_cast<Storage>(record.variant);
+    if (elements == Storage::kRest) return getRestElement(record);
+    if (elements >= Storage::kArray) return getArrayElement(record);
     const Reg object = general(record.in[0]);
     const AnyReg key = registers_.inRegister(record.in[1]), result = registers_.forResult();
     const SlowPath slow = slowPath(record);
@@ -73,34 +79,147 @@ void Generator::getElement(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
-// In an Array only an atom that points nowhere is stored here, over one that is not counted.
 void Generator::setElement(const MirInstruction& record) {
+    if (static_cast<Storage>(record.variant) >= Storage::kArray) return setArrayElement(record);
     const Reg object = general(record.in[0]);
     const AnyReg key = registers_.inRegister(record.in[1]), value = registers_.inRegister(record.in[2]);
     const SlowPath slow = slowPath(record);
-    const Operand element = elementAt(record, object, key, slow.start);
-    if (static_cast<Storage>(record.variant) == Storage::kArray) {
-        as_.lea(Width::k32, kRdx, at(asGeneral(value), 1));  // takes the bit from a box's tag
-        as_.alu(Alu::kAnd, Width::k32, kRdx, asGeneral(value));
-        as_.alu(Alu::kAnd, Width::k32, kRdx, element);
-        as_.testImm(kRdx, kUncountedTagBit);
-        as_.jump(Cond::kEqual, slow.start);
-    }
-    registers_.store(element, value, mir_[record.in[2]].kind);
+    registers_.store(elementAt(record, object, key, slow.start), value, mir_[record.in[2]].kind);
     as_.bind(slow.done);
+}
+
+// --- Of Arrays, with atoms in the main section and doubles behind it
+
+// A Value that may be one goes into rdx, when it is. Uses rax too.
+Reg Generator::arrayIn(const MirInstruction& record, Label noArray) {
+    const Reg object = general(record.in[0]);
+    if (static_cast<Storage>(record.variant) == Storage::kArray) return object;
+    objectIn(object, kRdx, noArray);
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(mir_.arrayType));
+    as_.jump(Cond::kNotEqual, noArray);
+    return kRdx;
+}
+
+// The address of its elements goes into rax.
+Reg Generator::indexInArray(const MirInstruction& record, Reg array, Label outside, Label holdsNumbers) {
+    const Reg index = indexOf(registers_.inRegister(record.in[1]), mir_[record.in[1]].kind, outside);
+    checkIndex(index, array, Layout::kArrayElements, outside);
+    as_.mov(Width::k64, kRax, at(array, Layout::kArrayElements + Layout::kElementsData));
+    as_.testImm(at(array, Layout::kArrayHoldsNumbers), true);
+    as_.jump(Cond::kNotEqual, holdsNumbers);
+    return index;
+}
+
+void Generator::getArrayElement(const MirInstruction& record) {
+    general(record.in[0]), registers_.inRegister(record.in[1]);
+    const Reg result = generalResult();
+    const SlowPath slow = slowPath(record);
+    const Label holdsNumbers = as_.newLabel();
+    const Reg index = indexInArray(record, arrayIn(record, slow.start), slow.start, holdsNumbers);
+    as_.mov(Width::k32, result, at(kRax, index, 2));
+    atomToValueInPlace(result);
+    as_.bind(slow.done);
+
+    const ColdSection cold(as_);
+    as_.bind(holdsNumbers);
+    as_.mov(Width::k64, result, at(kRax, index, 3));
+    as_.jump(slow.done);
+}
+
+void Generator::getRestElement(const MirInstruction& record) {
+    const Reg first = general(record.in[0]), count = general(record.in[2]);
+    const AnyReg key = registers_.inRegister(record.in[1]);
+    const Reg result = generalResult();
+    const SlowPath slow = slowPath(record);
+    const Reg index = indexOf(key, Kind::kValue, slow.start);
+    as_.alu(Alu::kCmp, Width::k64, index, count);
+    as_.jump(Cond::kAboveEqual, slow.start);
+    as_.mov(Width::k32, result, at(first, index, 2));
+    atomToValueInPlace(result);
+    as_.bind(slow.done);
+}
+
+// Among atoms only one that points nowhere is stored here, over one that is not counted.
+void Generator::setArrayElement(const MirInstruction& record) {
+    general(record.in[0]), registers_.inRegister(record.in[1]);
+    const Reg value = general(record.in[2]);
+    const SlowPath slow = slowPath(record);
+    const Label holdsNumbers = as_.newLabel(), noSmallInteger = as_.newLabel(), store = as_.newLabel();
+    const Reg index = indexInArray(record, arrayIn(record, slow.start), slow.start, holdsNumbers);
+    as_.testImm(at(kRax, index, 2), kUncountedTagBit);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.mov(Width::k64, kRdx, value);
+    as_.alu(Alu::kSub, Width::k64, kRdx, as_.constant(Value::kZero - Value::kSmallLimit));
+    as_.aluImm(Alu::kCmp, Width::k64, kRdx, 2 * Value::kSmallLimit);
+    as_.lea(Width::k32, kRdx, at(kNoReg, value, Atom::kTagBits, Atom::kInt));
+    as_.jump(Cond::kAboveEqual, noSmallInteger);
+    as_.bind(store);
+    as_.store(Width::k32, at(kRax, index, 2), kRdx);
+    as_.bind(slow.done);
+
+    const ColdSection cold(as_);
+    as_.bind(noSmallInteger);  // undefined and booleans
+    as_.mov(Width::k64, kRdx, value);
+    as_.alu(Alu::kSub, Width::k64, kRdx, as_.constant(Value::kAtomBase));
+    compareWith(kRdx, UINT32_MAX);
+    as_.jump(Cond::kAbove, slow.start);
+    as_.testImm(kRdx, kUncountedTagBit);
+    as_.jump(Cond::kNotEqual, store);
+    as_.jump(slow.start);
+    as_.bind(holdsNumbers);
+    as_.mov(Width::k64, kRdx, kRax);
+    unboxNumber(kXmm15, value, slow.start, true);
+    as_.sse(kMovsdStore, kXmm15, at(kRdx, index, 3));
+    as_.jump(slow.done);
+}
+
+// --- Of strings
+
+void Generator::unitAt(Reg to, Reg string, Reg index, Label outside) {
+    as_.mov(Width::k32, kRax, at(string, Layout::kStringLength));
+    as_.aluImm(Alu::kAnd, Width::k32, kRax, Layout::kStringLengthMask);
+    as_.alu(Alu::kCmp, Width::k32, index, kRax);
+    as_.jump(Cond::kAboveEqual, outside);
+    as_.mov(Width::k32, kRax, at(string, Layout::kStringUnits));
+    as_.extend(kMovzx16, Width::k32, to, at(kRax, index, 1));
 }
 
 void Generator::charCode(const MirInstruction& record) {
     const Reg string = general(record.in[0]), index = general(record.in[1]), result = generalResult();
     const Label done = as_.newLabel();
     as_.movImm(result, UINT32_MAX);
-    as_.mov(Width::k32, kRax, at(string, Layout::kStringLength));
-    as_.aluImm(Alu::kAnd, Width::k32, kRax, Layout::kStringLengthMask);
-    as_.alu(Alu::kCmp, Width::k32, index, kRax);
-    as_.jump(Cond::kAboveEqual, done);
-    as_.mov(Width::k32, kRax, at(string, Layout::kStringUnits));
-    as_.extend(kMovzx16, Width::k32, result, at(kRax, index, 1));
+    unitAt(result, string, index, done);
     as_.bind(done);
+}
+
+void Generator::charAt(const MirInstruction& record) {
+    const Reg string = general(record.in[0]), index = general(record.in[1]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    unitAt(kRax, string, index, slow.start);
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, OrkCore::kCachedChars);
+    as_.jump(Cond::kAboveEqual, slow.start);
+    as_.movImm(kRcx, static_cast<uint64_t>(record.number));
+    as_.mov(Width::k32, result, at(kRcx, kRax, 3));
+    as_.bind(slow.done);
+}
+
+// In line: one and the same, or two that are interned.
+void Generator::textEqual(const MirInstruction& record) {
+    const Reg a = general(record.in[0]), b = general(record.in[1]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    as_.movImm(result, true);
+    as_.alu(Alu::kCmp, Width::k32, a, b);
+    as_.jump(Cond::kEqual, slow.done);
+    for (const Reg text : {a, b}) {
+        as_.test(Width::k32, text, text);
+        as_.jump(Cond::kEqual, slow.start);
+    }
+    as_.mov(Width::k32, kRax, at(a, Layout::kStringLength));
+    as_.alu(Alu::kAnd, Width::k32, kRax, at(b, Layout::kStringLength));
+    as_.testImm(kRax, Layout::kStringIsInterned);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.movImm(result, false);
+    as_.bind(slow.done);
 }
 
 void Generator::codeToReal(const MirInstruction& record) {

@@ -218,6 +218,10 @@ void Generator::select(const MirInstruction& record) {
             return codeToReal(record);
         case MirOp::kCharCode:
             return charCode(record);
+        case MirOp::kCharAt:
+            return charAt(record);
+        case MirOp::kTextEqual:
+            return textEqual(record);
         case MirOp::kIfEqual:
         case MirOp::kIfUnequal:
             return guard(record);

@@ -102,6 +102,7 @@ class Generator {
     void valueToBool(const MirInstruction& record);
     void cast(const MirInstruction& record);
     void nullCheck(const MirInstruction& record);
+    void objectIn(Reg value, Reg to, Label noObject);
     std::optional<int32_t> knownInteger(Ref value) const;
     void unboxSecond(const MirInstruction& record, Reg value, Label noNumber, bool likelyDouble);
     void anyArithmetic(const MirInstruction& record);
@@ -114,10 +115,19 @@ class Generator {
     // --- Elements (elements.cpp)
 
     Reg indexOf(AnyReg key, Kind kind, Label noIndex);
+    void checkIndex(Reg index, Reg object, int32_t elements, Label outside);
     Operand elementAt(const MirInstruction& record, Reg object, AnyReg key, Label outside);
     void getElement(const MirInstruction& record);
+    Reg arrayIn(const MirInstruction& record, Label noArray);
+    Reg indexInArray(const MirInstruction& record, Reg array, Label outside, Label holdsNumbers);
+    void getArrayElement(const MirInstruction& record);
+    void getRestElement(const MirInstruction& record);
     void setElement(const MirInstruction& record);
+    void setArrayElement(const MirInstruction& record);
+    void unitAt(Reg to, Reg string, Reg index, Label outside);
     void charCode(const MirInstruction& record);
+    void charAt(const MirInstruction& record);
+    void textEqual(const MirInstruction& record);
     void codeToReal(const MirInstruction& record);
 
     // --- Dynamic properties (properties.cpp)

@@ -17,13 +17,7 @@ bool Generator::isWorthwhileInLine(const MirInstruction& record) const {
 // The site holds for the object's type. Leaves the object in rcx and the site's access in rax.
 void Generator::matchSite(const MirInstruction& record, Reg object, Label other) {
     const auto site = static_cast<int32_t>(record.number);
-    as_.mov(Width::k64, kRcx, object);
-    as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::null().bits()));
-    as_.jump(Cond::kEqual, other);
-    as_.test(Width::k64, kRcx, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
-    as_.jump(Cond::kNotEqual, other);
-    as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectVTable));
-    as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
+    objectIn(object, kRcx, other);
     as_.alu(Alu::kCmp, Width::k32, kRax, at(kNoReg, site + Layout::kSiteType));
     as_.jump(Cond::kNotEqual, other);
     as_.extend(kMovzx8, Width::k32, kRax, at(kNoReg, site + Layout::kSiteAccess));
@@ -60,9 +54,16 @@ void Generator::getNamed(const MirInstruction& record) {
 
     const ColdSection cold(as_);
     as_.bind(noTable);
+    const Label noSlot = as_.newLabel();
     as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Site::Access::kSlot));
-    as_.jump(Cond::kNotEqual, slow.start);
+    as_.jump(Cond::kNotEqual, noSlot);
     readSlot(static_cast<int32_t>(record.number), result, isAtom, slow);
+    as_.bind(noSlot);
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(Site::Access::kArrayLength));
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.mov(Width::k32, result, at(kRcx, Layout::kArrayLength));
+    boxInPlace(result, Rep::kUint);
+    as_.jump(slow.done);
 }
 
 // Of the object in rcx. Other types take the slow path.

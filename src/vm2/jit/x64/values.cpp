@@ -233,6 +233,17 @@ void Generator::nullCheck(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
+// Uses rax for the object's Traits.
+void Generator::objectIn(Reg value, Reg to, Label noObject) {
+    as_.mov(Width::k64, to, value);
+    as_.alu(Alu::kSub, Width::k64, to, as_.constant(Value::null().bits()));
+    as_.jump(Cond::kEqual, noObject);
+    as_.test(Width::k64, to, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
+    as_.jump(Cond::kNotEqual, noObject);
+    as_.mov(Width::k32, kRax, at(to, Layout::kObjectVTable));
+    as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
+}
+
 // --- Operators
 
 // In line: whole numbers above 0.
