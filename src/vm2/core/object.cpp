@@ -21,9 +21,28 @@ T* slotAt(const ScriptObject* object, uint32_t offset) {
 
 }  // namespace
 
+// The usual sizes each have a few instructions of their own.
+[[gnu::always_inline]] static inline void* allocate(GC& gc, uint32_t size) {
+    constexpr uint32_t kUnit = 8;
+    switch ((size + kUnit - 1) / kUnit) {
+        case 5:
+            return gc.allocFixed<5 * kUnit, GC::countedObject>();
+        case 6:
+            return gc.allocFixed<6 * kUnit, GC::countedObject>();
+        case 7:
+            return gc.allocFixed<7 * kUnit, GC::countedObject>();
+        case 8:
+            return gc.allocFixed<8 * kUnit, GC::countedObject>();
+        case 9:
+            return gc.allocFixed<9 * kUnit, GC::countedObject>();
+        default:
+            return gc.alloc(size, GC::countedObject);
+    }
+}
+
 void* allocateScriptObject(const VTable* vtable) {
     OrkCore& core = *vtable->traits->core;
-    void* block = core.gc->alloc(vtable->traits->totalSize, GC::countedObject);
+    void* block = allocate(*core.gc, vtable->traits->totalSize);
     if (!block) core.throwOutOfMemory();
     return block;
 }

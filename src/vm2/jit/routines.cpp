@@ -81,10 +81,6 @@ ScriptObject* castAtom(MethodEnv* env, Atom value, Traits* type) {
     return cast(env, Value::of(value), type);
 }
 
-bool textEqual(const String* a, const String* b) {
-    return a && b ? a->equals(b) : a == b;
-}
-
 // --- Slots and elements
 
 template <class Field>

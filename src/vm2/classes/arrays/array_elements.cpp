@@ -10,12 +10,15 @@ namespace {
 
 constexpr uint32_t kLeastRoom = 4;
 
-OrkCore& coreOf(const ArrayElements* elements) {
-    return *GC::of(elements)->core;
+// One that arithmetic has left as a double.
+bool isSmallInteger(Value value) {
+    constexpr double kLimit = Value::kSmallLimit;
+    const double number = value.asNumber();
+    return number > -kLimit && number < kLimit && Value::number(int32_t(number)) == Value::number(number);
 }
 
-bool needsBox(Value value) {
-    return value.isNumber() && !(value.isInteger() && Atom::fitsInt(value.asInteger()));
+OrkCore& coreOf(const ArrayElements* elements) {
+    return *GC::of(elements)->core;
 }
 
 }  // namespace
@@ -27,7 +30,7 @@ bool ArrayElements::takesAsNumber(Value value) {
         becomeAtoms();
         return false;
     }
-    if (!needsBox(value)) return false;
+    if (!needsBox(value) || isSmallInteger(value)) return false;
     const std::span<const Atom> present = atoms_.view();
     if (isMixed_ && !present.empty()) return false;
     isMixed_ = !std::ranges::all_of(present, &Atom::isNumber);
@@ -40,7 +43,7 @@ void ArrayElements::setValue(uint32_t index, Value value) {
                          : atoms_.set(index, value.toAtom(coreOf(this)));
 }
 
-void ArrayElements::pushValue(Value value) {
+void ArrayElements::pushSlowly(Value value) {
     takesAsNumber(value) ? numbers_.push(value.asNumber()) : atoms_.push(value.toAtom(coreOf(this)));
 }
 

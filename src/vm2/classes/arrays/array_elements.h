@@ -43,7 +43,10 @@ class ArrayElements {
         if (!takesAtom(value)) return pushValue(Value::of(value));
         atoms_.push(value);
     }
-    void pushValue(Value value);
+    void pushValue(Value value) {
+        if (holdsNumbers_ || needsBox(value)) return pushSlowly(value);
+        atoms_.push(value.isPlain() ? value.atom() : Atom::fromSmallInt(value.asInt()));
+    }
     Value pop();  // these two of one that is not empty
     Atom shift();
 
@@ -62,7 +65,11 @@ class ArrayElements {
     friend struct Layout;
 
     bool takesAtom(Atom value) const { return !holdsNumbers_ && (!value.isDouble() || isMixed_); }
+    static bool needsBox(Value value) {
+        return value.isNumber() && !(value.isInteger() && Atom::fitsInt(value.asInteger()));
+    }
     bool takesAsNumber(Value value);
+    void pushSlowly(Value value);
     Atom boxAt(uint32_t index) const;
     void becomeNumbers();
     void becomeAtoms();

@@ -3,6 +3,8 @@
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/objects/function.natives.h"
 #include "vm2/classes/objects/object.h"
+#include "vm2/exec/late/calls.h"
+#include "vm2/exec/late/scratch.h"
 #include "vm2/exec/native.h"
 
 namespace ork2 {
@@ -11,19 +13,11 @@ namespace {
 // Calls a function with the receiver and `count` arguments, which argument(i) gives.
 template <class Argument>
 Atom callWith(ScriptObject* function, Atom receiver, uint32_t count, Argument argument) {
-    constexpr uint32_t kOnStack = 16;
-    Atom local[kOnStack];
-    Atom* argv = count < kOnStack
-                     ? local
-                     : static_cast<Atom*>(function->core().allocRecord((uint64_t{count} + 1) * sizeof(Atom)));
-    argv[0] = receiver;
-    for (uint32_t i = 0; i < count; ++i) {
-        const Atom value = argument(i);
-        argv[i + 1] = value;
-        if (GC::marking() && argv != local && value.isPointer())
-            GC::markStoredInto(argv, payload(value.word()));
-    }
-    return function->call(int32_t(count), argv);
+    OrkCore& core = function->core();
+    Scratch<Value> args(core, size_t{count} + 1);
+    args.set(0, Value::of(receiver));
+    for (uint32_t i = 0; i < count; ++i) args.set(i + 1, argument(i));
+    return late::callBack(*function, int32_t(count), args.data()).toAtom(core);
 }
 
 }  // namespace
@@ -64,14 +58,14 @@ int32_t FunctionNatives::get_length(NativeCall&, ClassClosure* self) {
 }
 
 Atom FunctionNatives::call(NativeCall&, ClassClosure* self, Atom receiver, Rest args) {
-    return callWith(self, receiver, uint32_t(args.size()), [&](uint32_t i) { return args[i]; });
+    return callWith(self, receiver, uint32_t(args.size()), [&](uint32_t i) { return Value::of(args[i]); });
 }
 
 Atom FunctionNatives::apply(NativeCall& call, ClassClosure* self, Atom receiver, Atom args) {
     if (args.isNullOrUndefined()) return self->call(0, &receiver);
     ArrayObject* array = ArrayObject::from(call.core, args);
     if (!array) call.toplevel().throwTypeError(ErrorId::kApplyNeedsArray);
-    return callWith(self, receiver, array->length(), [&](uint32_t i) { return array->getUintProperty(i); });
+    return callWith(self, receiver, array->length(), [&](uint32_t i) { return array->getValue(i); });
 }
 
 // --- MethodClosure

@@ -76,11 +76,11 @@ int32_t StringNatives::get_length(NativeCall&, String* self) {
 // --- With ints
 
 String* StringNatives::_charAt(NativeCall& call, String* self, int32_t index) {
-    return late::charAt(&call.env, self, index);
+    return late::charAt(&call.env, self, Value::integer(index));
 }
 
 double StringNatives::_charCodeAt(NativeCall&, String* self, int32_t index) {
-    return uint32_t(index) < self->length() ? self->getCharAt(index) : makeNaN();
+    return late::charCodeAt(self, Value::integer(index));
 }
 
 int32_t StringNatives::_indexOf(NativeCall&, String* self, String* wanted, int32_t start) {
@@ -107,11 +107,11 @@ String* StringNatives::_substr(NativeCall& call, String* self, int32_t start, in
 // --- With Numbers
 
 String* StringNatives::charAt(NativeCall& call, String* self, double index) {
-    return _charAt(call, self, index32(index));
+    return late::charAt(&call.env, self, Value::loaded(index));
 }
 
-double StringNatives::charCodeAt(NativeCall& call, String* self, double index) {
-    return _charCodeAt(call, self, index32(index));
+double StringNatives::charCodeAt(NativeCall&, String* self, double index) {
+    return late::charCodeAt(self, Value::loaded(index));
 }
 
 int32_t StringNatives::indexOf(NativeCall& call, String* self, String* wanted, double start) {

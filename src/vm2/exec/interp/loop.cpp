@@ -232,10 +232,8 @@ Value execute(InterpretedFrame& frame, const QuickInstruction* ip) {
     doSetUint:      RISKING(vectorOf<uint32_t>(OBJECT_B).set(C.asInteger(), A.word())); NEXT();
     doSetDouble:    RISKING(vectorOf<double>(OBJECT_B).set(C.asInteger(), A.asDouble())); NEXT();
     doStringLength: RISKING(late::nullCheck(env, B)); GIVE(Value::integer(B.string()->length()));
-    doCharCodeAt:
-        RISKING(late::nullCheck(env, B));
-        GIVE(C.word() < B.string()->length() ? Value::number(B.string()->getCharAt(C.word())) : Value::fromBits(Value::kNaN));
-    doCharAt: RISKING(late::nullCheck(env, B)); GIVE(Value::of(RISKING(late::charAt(env, B.string(), C.asInt()))));
+    doCharCodeAt: RISKING(late::nullCheck(env, B)); GIVE(Value::number(late::charCodeAt(B.string(), C)));
+    doCharAt: RISKING(late::nullCheck(env, B)); GIVE(Value::of(RISKING(late::charAt(env, B.string(), C))));
 
     // --- Calls
 

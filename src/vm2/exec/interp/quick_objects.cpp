@@ -135,7 +135,7 @@ void QuickCodeWriter::emitLate(LateOp op, Site* site, uint32_t first, uint32_t c
 void QuickCodeWriter::emitIntrinsic(Intrinsic which, uint32_t slot) {
     if (which == Intrinsic::kCharCodeAt || which == Intrinsic::kCharAt) {
         const QuickOp op = which == Intrinsic::kCharAt ? QuickOp::kCharAt : QuickOp::kCharCodeAt;
-        return void(produceFromTwo(op, slot, Need::kLowHalf));
+        return void(produceFromTwo(op, slot, Need::kAnyNumber));
     }
     if (which == Intrinsic::kStringLength || which == Intrinsic::kVectorLength) {
         const Register object = registerOf(slot);

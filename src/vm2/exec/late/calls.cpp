@@ -68,6 +68,9 @@ Value callWithDefaults(ValueEntry entry, MethodEnv* callee, int32_t argc, const 
     OrkCore& core = toplevel.core();
     if (function.isObject() && function.object()->traits() == core.traits.methodClosure) {
         const auto& closure = *static_cast<MethodClosure*>(function.object());
+        // Natives can call each other without end too.
+        if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < core.stackLimit)
+            core.stackOverflow(closure.env);
         args[0] = Value::of(closure.savedThis.get());
         return callChecked(closure.env, argc, args);
     }
@@ -120,12 +123,8 @@ bool readsLetter(MethodEnv* env, const Value* args, const Site& site) {
 
 Value readLetter(MethodEnv* env, const Value* args, const Site& site) {
     String* text = args[0].string();
-    const double place = args[1].asNumber();
-    const bool isInside = place > -1 && place < text->length();
-    const int32_t index = isInside ? static_cast<int32_t>(place) : place == place ? -1 : 0;
-    if (site.access == Site::Access::kCharAt) return Value::of(charAt(env, text, index));
-    return static_cast<uint32_t>(index) < text->length() ? Value::integer(text->getCharAt(index))
-                                                         : Value::fromBits(Value::kNaN);
+    return site.access == Site::Access::kCharAt ? Value::of(charAt(env, text, args[1]))
+                                                : Value::number(charCodeAt(text, args[1]));
 }
 
 // --- By the receiver
@@ -189,6 +188,12 @@ ScriptObject* functionInList(MethodEnv* env, const Value* operands, Site& site) 
         site.type = list.traits();
     }
     const int64_t index = operands[1].asInteger();
+    if (site.type == env->core->traits.array) {
+        const ArrayElements& elements = static_cast<ArrayObject&>(list).dense();
+        const bool isInside = static_cast<uint64_t>(index) < elements.size();
+        const Value element = isInside ? elements.valueAt(static_cast<uint32_t>(index)) : Value::null();
+        if (element.isObject()) return element.object();
+    }
     if (index < 0 || index > INT32_MAX || !list.hasUintProperty(static_cast<uint32_t>(index))) return nullptr;
     const Atom element = list.getUintProperty(static_cast<uint32_t>(index));
     return element.isObject() ? element.object() : nullptr;

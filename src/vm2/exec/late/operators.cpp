@@ -36,6 +36,13 @@ Atom compare(MethodEnv* env, Value a, Value b) {
     return core.compare(a.toAtom(core), b.toAtom(core));
 }
 
+// Toward zero, which also stands for NaN. UINT32_MAX when it lies outside.
+uint32_t letterPlace(const String* text, Value place) {
+    const double at = place.asNumber();
+    if (at > -1 && at < text->length()) return static_cast<uint32_t>(at);
+    return at == at ? UINT32_MAX : 0;
+}
+
 }  // namespace
 
 // --- Conversions
@@ -77,11 +84,6 @@ String* concat(String* text, Value right) {
         text, right.isInteger() ? NumberText::ofInteger(right.asInteger()) : NumberText(right.asDouble()));
 }
 
-String* charAt(MethodEnv* env, String* text, int32_t index) {
-    const auto at = static_cast<uint32_t>(index);
-    return at < text->length() ? textBetween(*env->core, text, at, at + 1) : env->core->names.empty;
-}
-
 Value add(MethodEnv* env, Value a, Value b) {
     if (Value::areIntegers(a, b)) return addIntegers(a, b);
     if (a.isNumber() && b.isNumber()) return Value::number(a.asNumber() + b.asNumber());
@@ -109,6 +111,18 @@ Value divide(MethodEnv* env, Value a, Value b) {
 Value modulo(MethodEnv* env, Value a, Value b) {
     const bool isPlain = Value::areIntegers(a, b) && a.asInteger() >= 0 && b.asInteger() > 0;
     return isPlain ? moduloOfIntegers(a, b) : onDoubles(env, a, b, moduloOfDoubles);
+}
+
+// --- Letters
+
+String* charAt(MethodEnv* env, String* text, Value place) {
+    const uint32_t at = letterPlace(text, place);
+    return at < text->length() ? textBetween(*env->core, text, at, at + 1) : env->core->names.empty;
+}
+
+double charCodeAt(String* text, Value place) {
+    const uint32_t at = letterPlace(text, place);
+    return at < text->length() ? text->getCharAt(at) : makeNaN();
 }
 
 // --- Comparisons

@@ -152,7 +152,11 @@ inline Value moduloOfIntegers(Value a, Value b) {
 }
 
 String* concat(String* text, Value stringOrNumber);
-String* charAt(MethodEnv* env, String* text, int32_t index);
+
+// --- Letters, by a number of any kind; outside the text there is the empty one, and NaN for its code
+
+String* charAt(MethodEnv* env, String* text, Value place);
+double charCodeAt(String* text, Value place);
 
 // Of any two values. Where one is a double so is the result, unless `add` joins texts.
 Value add(MethodEnv* env, Value a, Value b);

@@ -19,7 +19,9 @@ struct Row {
 constexpr Row kRows[] = {
     {&BuiltinTraits::string, "length", 0, Rep::kAtom, Rep::kInt, Intrinsic::kStringLength},
     {&BuiltinTraits::string, "charCodeAt", 1, Rep::kInt, Rep::kNumber, Intrinsic::kCharCodeAt},
+    {&BuiltinTraits::string, "charCodeAt", 1, Rep::kNumber, Rep::kNumber, Intrinsic::kCharCodeAt},
     {&BuiltinTraits::string, "charAt", 1, Rep::kInt, Rep::kString, Intrinsic::kCharAt},
+    {&BuiltinTraits::string, "charAt", 1, Rep::kNumber, Rep::kString, Intrinsic::kCharAt},
     {&BuiltinTraits::intVector, "length", 0, Rep::kAtom, Rep::kUint, Intrinsic::kVectorLength},
     {&BuiltinTraits::uintVector, "length", 0, Rep::kAtom, Rep::kUint, Intrinsic::kVectorLength},
     {&BuiltinTraits::doubleVector, "length", 0, Rep::kAtom, Rep::kUint, Intrinsic::kVectorLength},

@@ -14,7 +14,7 @@ class Traits;
 // The operands are the receiver, then the arguments.
 enum class Intrinsic : uint8_t {
     kStringLength,
-    kCharCodeAt,  // these two by an int
+    kCharCodeAt,  // these two by an int or a Number
     kCharAt,
     kVectorLength,
     // Of Math: Numbers in and out

@@ -153,6 +153,7 @@ class CodegenMIR final : public CodeSink {
     Ref compareValues(MirOp outcome, Routine routine, Typed left, Typed right);
     Ref compareEqual(uint32_t slot, bool strict);
     void accessMemory(Op op, uint32_t slot);
+    Ref charCodeAt(Ref text, Typed place);
 
     // --- Objects (objects.cpp)
 

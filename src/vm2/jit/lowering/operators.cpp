@@ -80,11 +80,16 @@ Ref CodegenMIR::compareEqual(uint32_t slot, bool strict) {
         const Ref left = read(slot);
         return b_.compare(MirOp::kEq, MirOp::kCompareUint, left, read(slot + 1));
     }
-    if (leftType == core_.traits.string && rightType == core_.traits.string) {
-        const Ref left = read(slot);
-        return withRoutine(MirOp::kTextEqual, Routine::kTextEqual, {left, read(slot + 1)});
-    }
+    const auto isUntypedOrString = [&](const Traits* type) {
+        return repOf(type) == Rep::kAtom || type == core_.traits.string;
+    };
     const Typed left = operand(slot);
+    if ((leftType == core_.traits.string || rightType == core_.traits.string) &&
+        isUntypedOrString(leftType) && isUntypedOrString(rightType)) {
+        const Ref a = box(left);
+        return withRoutine(MirOp::kTextEqual, strict ? Routine::kStrictEquals : Routine::kEquals,
+                           {a, box(operand(slot + 1))});
+    }
     return compareValues(MirOp::kEq, strict ? Routine::kStrictEquals : Routine::kEquals, left,
                          operand(slot + 1));
 }
@@ -192,6 +197,13 @@ void CodegenMIR::accessMemory(Op op, uint32_t slot) {
     if (loads) write(slot, result);
 }
 
+Ref CodegenMIR::charCodeAt(Ref text, Typed place) {
+    const bool isWhole = place.rep == Rep::kInt || isExactWhole(toNumber(place));
+    if (!isWhole) return call(Routine::kCharCodeAt, {text, box(place)});
+    const Ref index = place.rep == Rep::kInt ? place.ref : integerOf(toNumber(place), Kind::kLong);
+    return b_.pure(MirOp::kCodeToReal, Kind::kDouble, b_.pure(MirOp::kCharCode, Kind::kWord, text, index));
+}
+
 void CodegenMIR::emitIntrinsic(Intrinsic which, uint32_t slot) {
     const auto argument = [&](uint32_t i = 1) { return read(slot + i); };
     const auto rounded = [&](MirOp op, Routine routine, Ref real) {
@@ -204,10 +216,9 @@ void CodegenMIR::emitIntrinsic(Intrinsic which, uint32_t slot) {
                 return b_.pure(MirOp::kAnd, Kind::kWord, withFlags, b_.word(Layout::kStringLengthMask));
             }
             case Intrinsic::kCharCodeAt:
-                return b_.pure(MirOp::kCodeToReal, Kind::kDouble,
-                               b_.pure(MirOp::kCharCode, Kind::kWord, read(slot), argument()));
+                return charCodeAt(read(slot), operand(slot + 1));
             case Intrinsic::kCharAt:
-                return withRoutine(MirOp::kCharAt, Routine::kCharAt, {read(slot), argument()},
+                return withRoutine(MirOp::kCharAt, Routine::kCharAt, {read(slot), box(operand(slot + 1))},
                                    reinterpret_cast<intptr_t>(core_.charStrings));
             case Intrinsic::kVectorLength:
                 return b_.load(Kind::kWord, read(slot), Layout::kVectorLength);

@@ -175,10 +175,11 @@ void Generator::setArrayElement(const MirInstruction& record) {
 
 // --- Of strings
 
+// The index may be a Long.
 void Generator::unitAt(Reg to, Reg string, Reg index, Label outside) {
     as_.mov(Width::k32, kRax, at(string, Layout::kStringLength));
     as_.aluImm(Alu::kAnd, Width::k32, kRax, Layout::kStringLengthMask);
-    as_.alu(Alu::kCmp, Width::k32, index, kRax);
+    as_.alu(Alu::kCmp, Width::k64, index, kRax);
     as_.jump(Cond::kAboveEqual, outside);
     as_.mov(Width::k32, kRax, at(string, Layout::kStringUnits));
     as_.extend(kMovzx16, Width::k32, to, at(kRax, index, 1));
@@ -190,36 +191,6 @@ void Generator::charCode(const MirInstruction& record) {
     as_.movImm(result, UINT32_MAX);
     unitAt(result, string, index, done);
     as_.bind(done);
-}
-
-void Generator::charAt(const MirInstruction& record) {
-    const Reg string = general(record.in[0]), index = general(record.in[1]), result = generalResult();
-    const SlowPath slow = slowPath(record);
-    unitAt(kRax, string, index, slow.start);
-    as_.aluImm(Alu::kCmp, Width::k32, kRax, OrkCore::kCachedChars);
-    as_.jump(Cond::kAboveEqual, slow.start);
-    as_.movImm(kRcx, static_cast<uint64_t>(record.number));
-    as_.mov(Width::k32, result, at(kRcx, kRax, 3));
-    as_.bind(slow.done);
-}
-
-// In line: one and the same, or two that are interned.
-void Generator::textEqual(const MirInstruction& record) {
-    const Reg a = general(record.in[0]), b = general(record.in[1]), result = generalResult();
-    const SlowPath slow = slowPath(record);
-    as_.movImm(result, true);
-    as_.alu(Alu::kCmp, Width::k32, a, b);
-    as_.jump(Cond::kEqual, slow.done);
-    for (const Reg text : {a, b}) {
-        as_.test(Width::k32, text, text);
-        as_.jump(Cond::kEqual, slow.start);
-    }
-    as_.mov(Width::k32, kRax, at(a, Layout::kStringLength));
-    as_.alu(Alu::kAnd, Width::k32, kRax, at(b, Layout::kStringLength));
-    as_.testImm(kRax, Layout::kStringIsInterned);
-    as_.jump(Cond::kEqual, slow.start);
-    as_.movImm(result, false);
-    as_.bind(slow.done);
 }
 
 void Generator::codeToReal(const MirInstruction& record) {
@@ -235,6 +206,39 @@ void Generator::codeToReal(const MirInstruction& record) {
     as_.bind(outside);
     as_.sse(kMovsd, result, as_.constant(Value::kNaN));
     as_.jump(done);
+}
+
+void Generator::charAt(const MirInstruction& record) {
+    const Reg string = general(record.in[0]);
+    const AnyReg place = registers_.inRegister(record.in[1]);
+    const Reg result = generalResult();
+    const SlowPath slow = slowPath(record);
+    unitAt(kRax, string, indexOf(place, Kind::kValue, slow.start), slow.start);
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, OrkCore::kCachedChars);
+    as_.jump(Cond::kAboveEqual, slow.start);
+    as_.movImm(kRcx, static_cast<uint64_t>(record.number));
+    as_.mov(Width::k32, result, at(kRcx, kRax, 3));
+    as_.bind(slow.done);
+}
+
+// In line: one and the same, or two that are interned.
+void Generator::textEqual(const MirInstruction& record) {
+    const Reg a = general(record.in[0]), b = general(record.in[1]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    as_.movImm(result, true);
+    as_.alu(Alu::kCmp, Width::k64, a, b);
+    as_.jump(Cond::kEqual, slow.done);
+    for (const Reg text : {a, b}) {
+        as_.mov(Width::k64, kRcx, text);
+        as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::plain(Atom::nullString()).bits()));
+        as_.jump(Cond::kEqual, slow.start);
+        as_.test(Width::k64, kRcx, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
+        as_.jump(Cond::kNotEqual, slow.start);
+        as_.testImm(at(kRcx, Layout::kStringLength), Layout::kStringIsInterned);
+        as_.jump(Cond::kEqual, slow.start);
+    }
+    as_.movImm(result, false);
+    as_.bind(slow.done);
 }
 
 }  // namespace ork2::jit
