@@ -1,4 +1,4 @@
-"""Remote debugger for tests. As a program: prints every message, sends what is typed ("over", "dump 5 x").
+"""Remote debugger: a program for the terminal, whose "help" explains it, and a library for tests.
    d = Debugger(); start the player; d.wait("stop"); d.send("over"); print(d.wait("stop"))"""
 import select, socket, struct, sys
 # name kind fields. u i h b d s: u32 i32 u16 u8 f64 text; L line and file; n( ): u32 count, h( ): u16 count;
@@ -89,9 +89,99 @@ class Debugger:
             else: body += struct.pack("<" + SIZES[c], int(value))
         self.socket.sendall(struct.pack("<II", len(body), kind) + body)
 
+class Console:
+    """What a person types and reads. The player waits after each frame: while a movie plays, this answers."""
+    HELP = """continue              plays on until a breakpoint, an error or Ctrl+C
+over, into, out       runs the next line; into the function that it calls; to the end of this function
+break ball.od2:12     stops before that line is run
+clear ball.od2:12     no longer does
+locals [0]            shows the variables of the function that has stopped; 1 is its caller
+print NAME [0]        shows a value, such as _root.ball or this.x
+set NAME TYPE VALUE   changes a variable; TYPE is number, string, boolean, undefined or null
+files                 lists the files of the movie
+all                   shows every message of the player from now on, or no longer
+quit                  lets the movie play on by itself
+Every other command of the protocol is sent as it stands, with its numbers: see COMMANDS in this file."""
+    TOLD = dict(noTarget="There is no such clip:", depth="Functions call each other too deeply.", slow="A script has run too long.",
+                badWith="\"with\" has no object.", chain="The prototypes of an object form a circle.", loadFailed="This cannot be loaded:",
+                console="", trace="", thrown="Nothing catches this:", wrongIdentity="The movie is not the one that the .zmx file describes.")
+
+    def __init__(self):
+        self.debugger, self.playing, self.all, self.files, self.place = Debugger(), False, False, {}, None
+        print("Waiting for a movie. \"help\" lists the commands.")
+
+    def run(self):
+        while True:
+            try:
+                source = self.debugger.socket or self.debugger.listener
+                ready = select.select([source, sys.stdin], [], [])[0]
+                if source in ready: self.hear(self.debugger.receive())
+                elif not self.type(sys.stdin.readline()): return
+            except KeyboardInterrupt:
+                if not self.playing: return
+                self.playing = False
+                self.debugger.send("pause")
+                print("\nStopping before the next line that is run.")
+
+    def hear(self, message):
+        if not message:
+            if self.files: print("The player has gone. Waiting for the next one.")
+            self.files, self.playing = {}, False
+            return
+        name, *fields = message
+        if self.all: print(*message)
+        if name == "file": self.files[fields[0]] = fields[2].rsplit("/")[-1].rsplit(";")[-1], fields[3].splitlines()
+        elif name == "frame": self.debugger.send("next")
+        elif name == "stop": self.stopped(fields[0])
+        elif name == "filesDone" and not self.playing:
+            print("The movie waits. Set breakpoints, then type \"continue\".")
+        elif name in self.TOLD: print(*filter(None, [self.TOLD[name]]), *fields[:1])
+        elif name in ("locals", "members", "called"): self.show(fields)
+
+    def stopped(self, place):
+        self.playing = False
+        file, line = map(int, place.split(":"))
+        name, source = self.files.get(file, ("?", []))
+        print(f"{name}:{line}  {source[line - 1].strip() if 0 < line <= len(source) else ''}")
+
+    def show(self, fields):
+        """Member records, wherever they stand in a message, as NAME = VALUE."""
+        for field in fields:
+            if isinstance(field, list) and len(field) > 3 and isinstance(field[1], str): print(f"  {field[1]} = {' '.join(map(str, field[4:]))}")
+            elif isinstance(field, list): self.show(field)
+
+    def type(self, line):
+        """False: the end."""
+        words = line.split()
+        if not line or words == ["quit"]: return False
+        if not words: return True
+        name, *values = words
+        if name == "help": print(self.HELP)
+        elif name == "files": print(*(f"  {name}" for name, _ in self.files.values()), sep="\n")
+        elif name == "all": self.all = not self.all
+        elif not self.debugger.socket: print("No movie is there yet.")
+        else: self.command(name, values)
+        return True
+
+    def command(self, name, values):
+        try:
+            if name in ("break", "clear"): values = [0, self.location(values[0])]
+            elif name == "locals": values = values or [0]
+            elif name == "print": name, values = "dump", [values[1] if len(values) > 1 else 0, values[0]]
+            elif name == "set" and len(values) == 3: values = [0, *values]
+            if name not in CODES: raise ValueError(f"There is no command \"{name}\".")
+            wanted = CODES[name][1].replace("-", "")
+            if len(values) != len(wanted): raise ValueError(f"\"{name}\" takes {len(wanted)} values.")
+            self.debugger.send(name, *values)
+            self.playing = self.playing or name == "continue"
+        except (ValueError, IndexError, struct.error) as fault:
+            print(fault if isinstance(fault, ValueError) and str(fault)[-1:] == "." else "That does not fit.", "Try \"help\".")
+
+    def location(self, text):
+        file, _, line = text.rpartition(":")
+        for number, (name, _) in self.files.items():
+            if name == file or str(number) == file: return f"{number}:{int(line)}"
+        raise ValueError(f"There is no file \"{file}\".")
+
 if __name__ == "__main__":
-    debugger = Debugger()
-    while True:
-        ready = select.select([debugger.socket or debugger.listener, sys.stdin], [], [])[0]
-        if sys.stdin in ready: debugger.send(*input().split())
-        else: print(*debugger.receive() or ["closed"], flush=True)
+    Console().run()

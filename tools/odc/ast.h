@@ -29,6 +29,7 @@ enum class NodeKind {
     Assign,       // text: the operator before "=" or empty; kids: target, value
     Step,         // text: "++x", "x++", "--x" or "x--"; kids: target
     Intrinsic,    // text: name; kids: values; immediates: what is written behind the code
+    Action,       // kids: an Intrinsic that stands for a function; see hasValue
 
     // expressions of OD3
     Descendants,  // like Member or Index
@@ -102,6 +103,8 @@ struct Node {
     std::vector<std::string> names;
     std::vector<NodePtr> kids;
     std::vector<NodePtr> immediates;
+
+    bool hasValue = false;  // of an Action: its Intrinsic leaves one
 
     // OD3 only
     NodePtr type;

@@ -18,6 +18,8 @@ Bytes DebugLists::write(const std::string& file, const Bytes& movie, const Bytes
                         const std::string& sourceName, std::string_view source) const {
     enum Record { kFile = 0, kLine = 1, kIdentity = 3, kRegisters = 5 };
     constexpr uint32_t kVersion = 8, kFileId = 1;
+    const auto found = lists_.find(file);
+    if (found == lists_.end()) return {};
     Writer out;
     for (char c : {'V', 'M', 'D'}) out.u8(uint8_t(c));
     out.u8(kVersion);
@@ -31,8 +33,7 @@ Bytes DebugLists::write(const std::string& file, const Bytes& movie, const Bytes
     out.text(sourceName);
     out.text(source);
 
-    const auto found = lists_.find(file);
-    std::vector<bool> isPlaced(found == lists_.end() ? 0 : found->second.size());
+    std::vector<bool> isPlaced(found->second.size());
     for (size_t at = 0; at < movie.size(); at++) {
         const uint8_t key = movie[at] ^ twin[at];
         if (!key) continue;

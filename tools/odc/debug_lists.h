@@ -17,7 +17,7 @@ class DebugLists {
 
     void add(const std::string& file, ListInformation information, Bytes* list);
 
-    // The file for the debugger. `twin` is the movie with marks.
+    // The file for the debugger; empty for a movie without action lists. `twin` is the movie with marks.
     Bytes write(const std::string& file, const Bytes& movie, const Bytes& twin, const std::string& sourceName,
                 std::string_view source) const;
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "odc/letters.h"
+
 namespace odc {
 namespace {
 
@@ -221,18 +223,20 @@ class Lexer {
     }
 
     std::string quoted() {
-        const char quote = take(1)[0];
+        const char quote = take(1)[0], ends[] = {quote, '\\', '\n', '\0'};
         std::string value;
         for (;;) {
+            const size_t plain = std::min(rest_.find_first_of(ends), rest_.size());
+            append(take(plain), &value);
             if (rest_.empty() || rest_[0] == '\n') throw Error(line_, "this text has no closing quote");
             const char c = take(1)[0];
             if (c == quote) return value;
-            if (c == '\\' && !rest_.empty()) {
-                escape(&value);
-            } else {
-                value += c;
-            }
+            if (!rest_.empty()) escape(&value);
         }
+    }
+
+    void append(std::string_view utf8, std::string* value) {
+        *value += byteStrings_ ? toWindowsLetters(utf8, line_) : utf8;
     }
 
     void escape(std::string* value) {
@@ -250,7 +254,9 @@ class Lexer {
             if (c == 'x' && byteStrings_) {
                 *value += char(code);
             } else {
-                appendUtf8(code, value);
+                std::string character;
+                appendUtf8(code, &character);
+                append(character, value);
             }
         } else if (od3_) {
             *value += c == '0' ? '\0' : c;

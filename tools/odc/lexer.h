@@ -19,9 +19,9 @@ struct Token {
     bool isWord(std::string_view word) const { return kind == Name && text == word; }
 };
 
-// Cuts a script into tokens; the last one is End. Lines are counted from `firstLine`. "\xNN" is one byte when
-// `byteStrings` is set (movies below version 6), else a character in UTF-8. The expected trace lines found in
-// comments are added to `expected`.
+// Cuts a script into tokens; the last one is End. Lines are counted from `firstLine`. With `byteStrings`
+// (movies below version 6) a text has a byte for each letter, and "\xNN" is one; else it is UTF-8. The
+// expected trace lines found in comments are added to `expected`.
 std::vector<Token> readTokens(std::string_view source, Language language, int firstLine, bool byteStrings,
                               std::vector<Expectation>* expected);
 

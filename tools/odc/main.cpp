@@ -1,3 +1,5 @@
+#include <pthread.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -46,10 +48,10 @@ void writeMovie(const Path& source, const Path& target) {
 
 void writeDebugMovie(const Path& source, const Path& target) {
     odc::Bytes debugFile;
-    const odc::Movie movie =
-        odc::buildDebugMovie(read(source), &debugFile, source.parent_path(), source.filename());
+    const odc::Movie movie = odc::buildDebugMovie(read(source), &debugFile, source.parent_path(),
+                                                  odc::languageOf(source.string()), source.filename());
     write(target, movie.bytes);
-    write(Path(target).replace_extension(".zmx"), debugFile);
+    if (!debugFile.empty()) write(Path(target).replace_extension(".zmx"), debugFile);
     for (const odc::File& file : movie.files) write(target.parent_path() / file.name, file.bytes);
 }
 
@@ -97,9 +99,25 @@ bool run(const std::string& command, const Path& source, const Path& target, con
     return true;
 }
 
-}  // namespace
+// Sums of many terms and the like make deep trees, which are walked by recursion.
+constexpr size_t kStackSize = size_t{1} << 30;  // only what is used of it takes memory
 
-int main(int argc, char** argv) {
+template <class Body>
+int onLargeStack(Body body) {
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, kStackSize);
+    const auto run = [](void* self) -> void* {
+        return reinterpret_cast<void*>(intptr_t((*static_cast<Body*>(self))()));
+    };
+    pthread_t thread;
+    void* result = nullptr;
+    if (pthread_create(&thread, &attributes, run, &body) != 0) return body();
+    pthread_join(thread, &result);
+    return int(reinterpret_cast<intptr_t>(result));
+}
+
+int compile(int argc, char** argv) {
     std::string command = argc > 1 ? argv[1] : "";
     if (argc > 2 && std::string(argv[2]) == "-g") {
         command += " -g";
@@ -118,4 +136,10 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "%s: %s\n", argv[2], error.what());
     }
     return 1;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    return onLargeStack([=] { return compile(argc, argv); });
 }

@@ -6,6 +6,7 @@
 #include "odc/debug_lists.h"
 #include "odc/drawing.h"
 #include "odc/kob/movie_scripts.h"
+#include "odc/letters.h"
 #include "odc/lexer.h"
 #include "odc/ork1.h"
 #include "odc/placement.h"
@@ -72,7 +73,9 @@ class Builder {
           language_(language),
           version_(language == Language::kOd3 ? kFirstOd3Version : 8),
           scripts_(job->name, fileName),
-          fileName_(fileName) {}
+          fileName_(fileName) {
+        scripts_.debug = job->debug != nullptr;
+    }
 
     // Reads up to the end of the source, or of the block that began in line `start`.
     Bytes build(int start) {
@@ -142,7 +145,8 @@ class Builder {
             {"shader", &Builder::shader},
             {"source", &Builder::sourceFile},
             {"debug", &Builder::debug}};
-        Words words(line.substr(1), source_.number());
+        const int number = source_.number();
+        Words words(version_ < 6 ? toWindowsLetters(line.substr(1), number) : line.substr(1), number);
         const std::string name = words.word("a directive");
         const auto found = std::find_if(std::begin(kDirectives), std::end(kDirectives),
                                         [&name](const auto& d) { return d.first == name; });
@@ -288,10 +292,10 @@ class Builder {
         auto label = line->optionalWord();
         int count = 1;
         if (label && label->starts_with('+')) {
-            count = line->toWhole(label->substr(1), "a count of frames", 1, 65535);
+            count = line->toWhole(label->substr(1), "a count of frames", 0, 65535);
             label = line->optionalWord();
         }
-        endFrame();
+        if (count) endFrame();
         timeline_->frame += size_t(count);
         if (timeline_->frame >= timeline_->frames.size()) timeline_->frames.resize(timeline_->frame + 1);
 
@@ -688,18 +692,19 @@ Movie buildMovie(std::string_view text, const std::string& folder, Language lang
     return build(text, folder, language, name, nullptr);
 }
 
-Movie buildDebugMovie(std::string_view text, Bytes* debugFile, const std::string& folder,
+Movie buildDebugMovie(std::string_view text, Bytes* debugFile, const std::string& folder, Language language,
                       const std::string& name) {
     DebugLists lists, marked;
     marked.marks = true;
-    Movie movie = build(text, folder, Language::kOd2, name, &lists);
-    const Movie twin = build(text, folder, Language::kOd2, name, &marked);
+    Movie movie = build(text, folder, language, name, &lists);
+    const Movie twin = build(text, folder, language, name, &marked);
     *debugFile = lists.write("", movie.bytes, twin.bytes, name, text);
     for (size_t i = 0, count = movie.files.size(); i < count; i++) {
         const File& file = movie.files[i];
-        const std::string debugName = file.name.substr(0, file.name.rfind('.')) + ".zmx";
-        movie.files.push_back(
-            {debugName, lists.write(file.name, file.bytes, twin.files[i].bytes, name, text)});
+        Bytes information = lists.write(file.name, file.bytes, twin.files[i].bytes, name, text);
+        if (!information.empty())
+            movie.files.push_back(
+                {file.name.substr(0, file.name.rfind('.')) + ".zmx", std::move(information)});
     }
     return movie;
 }

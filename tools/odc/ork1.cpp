@@ -135,9 +135,7 @@ class Compiler {
                 memberKey(n);
                 return code_.emit(Op::GetMember);
             case Kind::Call:
-                if (!isTrace(n)) return call(n, Op::CallFunction, Op::CallMethod);
-                effect(n);
-                return code_.pushUndefined();
+                return call(n, Op::CallFunction, Op::CallMethod);
             case Kind::New:
                 return call(n, Op::NewObject, Op::NewMethod);
             case Kind::Unary:
@@ -152,6 +150,9 @@ class Compiler {
                 return step(n, true);
             case Kind::Intrinsic:
                 return intrinsic(n);
+            case Kind::Action:
+                intrinsic(*n.kids[0]);
+                return n.hasValue ? void() : code_.pushUndefined();
             default:
                 fail("this has no value");
         }
@@ -163,17 +164,9 @@ class Compiler {
         if (n.kind == Kind::Assign) return assign(n, false);
         if (n.kind == Kind::Step) return step(n, false);
         if (n.kind == Kind::Intrinsic) return intrinsic(n);
-        if (isTrace(n)) {
-            value(*n.kids[1]);
-            return code_.emit(Op::Trace);
-        }
+        if (n.kind == Kind::Action && !n.hasValue) return intrinsic(*n.kids[0]);
         value(n);
         code_.emit(Op::Pop);
-    }
-
-    static bool isTrace(const Node& n) {
-        return n.kind == Kind::Call && n.kids.size() == 2 && n.kids[0]->kind == Kind::Name &&
-               n.kids[0]->text == "trace";
     }
 
     // The register that holds a variable, or -1.

@@ -1,6 +1,7 @@
 // Functions, and what only OD3 has: packages, classes, namespaces, attributes and types.
 #include <algorithm>
 
+#include "odc/global_functions.h"
 #include "odc/parser.h"
 
 namespace odc {
@@ -48,7 +49,10 @@ NodePtr Parser::declaration(Attributes attributes) {
     if (od3_ && (token_->isWord("get") || token_->isWord("set")) && ahead(1).kind == Token::Name)
         node->text = (token_++)->text;
     node->kids.push_back(function());
-    if (node->kids[0]->text.empty()) throw Error(node->line, "this function needs a name");
+    const std::string& name = node->kids[0]->text;
+    if (name.empty()) throw Error(node->line, "this function needs a name");
+    if (!od3_ && isActionName(name))
+        throw Error(node->line, name + " is an action, and no name for a function");
     if (!node->kids[0]->hasBody) endStatement();
     declarations_.push_back(std::move(node));
     return make(Kind::Block);

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "odc/global_functions.h"
 #include "odc/parser.h"
 
 namespace odc {
@@ -27,6 +28,7 @@ NodePtr Parser::expression() {
 }
 
 NodePtr Parser::assignment() {
+    const Level level(*this);
     NodePtr left = conditional();
     if (token_->kind != Token::Sign || !std::ranges::count(kAssign, token_->text)) return left;
     requireTarget(*left);
@@ -57,7 +59,9 @@ int Parser::binaryLevel() const {
 
 NodePtr Parser::binary(int lowest) {
     NodePtr left = unary();
+    int terms = 1;
     for (int level; (level = binaryLevel()) >= lowest;) {
+        checkDepth(levels_ + ++terms);
         left = make(Kind::Binary, token_->text, std::move(left));
         token_++;
         left->kids.push_back(binary(level + 1));
@@ -66,6 +70,7 @@ NodePtr Parser::binary(int lowest) {
 }
 
 NodePtr Parser::unary() {
+    const Level level(*this);
     if (token_->is("++") || token_->is("--")) {
         NodePtr node = leaf(Kind::Step);
         node->text += "x";
@@ -85,7 +90,7 @@ NodePtr Parser::unary() {
         return node;
     }
     NodePtr node = postfix(primary());
-    if ((!token_->is("++") && !token_->is("--")) || atStatementEnd()) return node;
+    if ((!token_->is("++") && !token_->is("--")) || onNewLine()) return node;
     requireTarget(*node);
     node = make(Kind::Step, "x" + token_->text, std::move(node));
     token_++;
@@ -93,10 +98,12 @@ NodePtr Parser::unary() {
 }
 
 NodePtr Parser::postfix(NodePtr node) {
-    for (;;) {
+    for (int members = 0;; ++members) {
+        checkDepth(levels_ + members);
         if (token_->is("(")) {
             node = make(Kind::Call, "", std::move(node));
             arguments(node.get());
+            if (!od3_) node = withAction(std::move(node));
         } else if (!member(&node)) {
             return node;
         }

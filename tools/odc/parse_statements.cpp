@@ -15,6 +15,7 @@ void Parser::body(Node* owner, bool inBraces) {
 }
 
 NodePtr Parser::statement() {
+    const Level level(*this);
     if (token_->is("{")) return block();
     if (accept(";")) return make(Kind::Block);
     if (od3_) {

@@ -29,6 +29,11 @@ void Parser::unexpected(const std::string& wanted) {
                                  (token_->kind == Token::String ? "a text" : token_->text));
 }
 
+void Parser::checkDepth(int levels) const {
+    constexpr int kMostLevels = 200000;
+    if (levels > kMostLevels) throw Error(token_->line, "this is nested too deeply");
+}
+
 const Token& Parser::ahead(size_t count) const {
     return tokens_[std::min(size_t(token_ - tokens_.data()) + count, tokens_.size() - 1)];
 }

@@ -100,8 +100,20 @@ class Parser {
     NodePtr typeParameter(NodePtr generic);
     NodePtr optionalType();
 
+    // One level of what may hold itself. Deeper sources than kMostLevels are refused, before the stack ends.
+    class Level {
+      public:
+        explicit Level(Parser& parser) : parser_(parser) { parser.checkDepth(++parser.levels_); }
+        ~Level() { --parser_.levels_; }
+
+      private:
+        Parser& parser_;
+    };
+    void checkDepth(int levels) const;
+
     std::vector<Token> tokens_;
     Token* token_;
+    int levels_ = 0;
     const bool od3_;
     bool inForHead_ = false;             // "in" ends an expression
     std::vector<NodePtr> declarations_;  // functions declared so far in the body being read

@@ -225,8 +225,6 @@ TEST_F(Sites, AMovieOfTheFirstMachineLoadsOneOfTheSecond) {
                 setTimeout(function() { trace(%GetVariable(place)._height); unloadMovie(place); setTimeout(next, 100); }, 500);
             });
         }
-        function loadMovie(url, place) { %GetURL2(url, place; 64); }
-        function unloadMovie(place) { loadMovie("", place); }
         createEmptyMovieClip("holder", 1);
         show("holder"); show("_level1");)"),
               "null 1 null 2099\n20\n[object Stage] 2 null 2099\n20\n");

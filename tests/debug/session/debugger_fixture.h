@@ -37,7 +37,8 @@ class DebuggedPlayer : public Player {
         odc::Bytes information;
         const odc::Movie movie =
             isOrk2 ? odc::buildMovie(form + head + script, ".", odc::Language::kOd3, "script.od3")
-                   : odc::buildDebugMovie(form + head + script, &information, ".", "script.od2");
+                   : odc::buildDebugMovie(form + head + script, &information, ".", odc::Language::kOd2,
+                                          "script.od2");
         MovieThread* root = openLevel(0);
         root->setTotalBytes(int32_t(movie.bytes.size()));
         root->pushData(movie.bytes.data(), uint32_t(movie.bytes.size()));

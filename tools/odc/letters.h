@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace odc {
+
+// Movies up to version 5 hold text in the letters of Windows, a byte each. Throws Error for a character that
+// is not among them; `line` is the text's.
+std::string toWindowsLetters(std::string_view utf8, int line);
+
+}  // namespace odc
