@@ -17,6 +17,8 @@ void HitTest::chooseTarget(DisplayObject& object, const Place& inside, Found* fo
     // A movie of the first machine in one of the second is no target for the mouse, but it has its own menu.
     const bool hasMenu = anyClip_ && !object.isOrk2Content();
     const bool scripted = object.ork2Object() && !hasMenu;
+    // The Stage itself has no character: it is what the mouse is over where there is no target.
+    const bool isMainTimeline = scripted && object.character && kind == kStageKind;
     const MouseRules rules = MouseRules::of(object);
     if (!rules.children) found->target = nullptr;
     if ((found->target && !found->targetYields) || !rules.enabled) return;
@@ -27,10 +29,10 @@ void HitTest::chooseTarget(DisplayObject& object, const Place& inside, Found* fo
               (rules.hitArea ? isOnArea(object, *rules.hitArea, inside) : isOnButton(object, inside));
     } else if (kind == kTextLineKind) {
         hit = found->covered;
-    } else if (object.isClip()) {
+    } else if (object.isClip() || isMainTimeline) {
         DisplayObject* area = rules.hitArea;
         if (scripted) {
-            if (kind == kLoadedMovieKind || object.isInsideButton()) return;
+            if (!object.isOrk2Content() || object.isInsideButton()) return;
         } else if (object.hasButtonHandlers()) {
             area = ork1_calls::hitArea(*object.timeline);
         } else if (!anyClip_ || found->target) {

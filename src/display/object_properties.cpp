@@ -20,8 +20,9 @@ MouseRules MouseRules::of(const DisplayObject& object) {
 }
 
 bool DisplayObject::hasButtonHandlers() const {
-    if (!isClip() || !hasOwnTimeline()) return false;
-    if (isOrk2Content()) return MouseRules::of(*this).buttonMode;
+    if (!hasOwnTimeline()) return false;
+    if (isOrk2Content()) return MouseRules::of(*this).buttonMode;  // a main timeline's too
+    if (!isClip()) return false;
     uint32_t events = timeline->classEventFlags();
     if (timeline->scriptObject) events |= timeline->scriptObject->eventFlags;
     return events & kMouseHandlerEvents;
