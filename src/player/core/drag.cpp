@@ -91,14 +91,14 @@ void Player::updateDrag(Point mouse) {
     if (!toWindow.invert(&toParent)) return;
 
     Point position;
+    toParent.transformPoint(mouse, &position);
     if (byCentre) {
         const Point scrolled = scrollOf(object->parent);
-        toParent.transformPoint(mouse, &position);
         position = {position.x + scrolled.x, position.y + scrolled.y};
     } else {
-        Point moved;
-        toParent.deltaTransformPoint({mouse.x - drag.lastMouse.x, mouse.y - drag.lastMouse.y}, &moved);
-        position = {object->matrix.tx + moved.x, object->matrix.ty + moved.y};
+        Point before;  // mapped by itself: what rounding takes from one step the next one gives back
+        toParent.transformPoint(drag.lastMouse, &before);
+        position = {object->matrix.tx + position.x - before.x, object->matrix.ty + position.y - before.y};
     }
     const Rect& limits = drag.constraint;
     if (!limits.isEmpty()) {

@@ -25,9 +25,12 @@ void Player::finishEvent() {
     showRequestedUpdate();
 }
 
+// What is dragged has moved on before anybody hears of the event: listeners read its place and what lies
+// below.
 void Player::setMousePosition(int32_t x, int32_t y) {
     mousePixels = {x, y};
     mousePosition = {wholePixelsToTwips(x), wholePixelsToTwips(y)};
+    updateDrag(mousePosition);
 }
 
 static bool isPanelOpen(const Player& player) {

@@ -126,7 +126,6 @@ TEST_F(InputTest, ADraggedClipFollowsTheMouse) {
     auto at = [&] { return std::to_string(box->matrix.tx / 20) + "," + std::to_string(box->matrix.ty / 20); };
     auto drag = [&](int x, int y) {
         player->mouseMove(x, y);
-        player->updateDrag(player->mousePosition);
         return at();
     };
     TimelineThread* clip = gcNew<TimelineThread>(player->gc, 0, player.get());
@@ -141,6 +140,16 @@ TEST_F(InputTest, ADraggedClipFollowsTheMouse) {
     EXPECT_EQ(drag(0, 0), "115,25");
     player->startDrag(clip, true, false, 0, 0, 0, 0);
     EXPECT_EQ(drag(33, 44), "33,44");
+    player->stopDrag();
+
+    // A third of each step cannot be kept, but no step adds to what is missing.
+    Matrix triple;
+    triple.setScaleFloat(3, 3);
+    box->parent->setMatrix(triple);
+    player->mouseMove(99, 90);
+    player->startDrag(clip, false, false, 0, 0, 0, 0);
+    for (int x = 99; x >= 9; --x) drag(x, 90);
+    EXPECT_EQ(at(), "3,44");
     player->stopDrag();
     box->timeline = player->rootMovie;
 }
