@@ -3,6 +3,7 @@
 #include <bitset>
 #include <unordered_map>
 
+#include "player/movie/timeline_thread.h"
 #include "vm1/object/ork1_string.h"
 
 namespace {
@@ -35,7 +36,29 @@ void add(ChildNames& names, DisplayObject& child) {
     if (isName(child.name)) names.emplace(keyOf(child.name), &child);
 }
 
+// Of those that a script has renamed.
+std::unordered_map<const DisplayObject*, std::string> firstNames;
+
 }  // namespace
+
+void keepFirstName(const DisplayObject& object) {
+    if (!object.hasFlag(DisplayObject::kPlacedByScript)) firstNames.try_emplace(&object, firstName(object));
+}
+
+std::string firstName(const DisplayObject& object) {
+    const auto kept = firstNames.empty() ? firstNames.end() : firstNames.find(&object);
+    if (kept != firstNames.end()) return kept->second;
+    const bool isGiven = isName(object.name) && !object.hasFlag(DisplayObject::kGeneratedName);
+    return isGiven ? object.name.get().text()->utf8() : "";
+}
+
+void forgetFirstName(const DisplayObject& object) {
+    if (!firstNames.empty()) firstNames.erase(&object);
+}
+
+bool isLeaving(const DisplayObject& clip) {
+    return clip.hasOwnTimeline() && (clip.timeline->state & TimelineThread::kUnloadSent);
+}
 
 void setClipName(DisplayObject& object, Ork1Atom name) {
     removeFromChildNames(object);

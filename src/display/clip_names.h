@@ -1,11 +1,21 @@
 #pragma once
 
+#include <string>
+
 #include "display/display_object.h"
 #include "vm1/object/ork1_atom.h"
 
 // The first machine looks for every name in a clip among its children, too. Most names never belonged to a
 // display object, and this spares the search for them.
 void setClipName(DisplayObject& object, Ork1Atom name);
+
+// Before a script gives it another one: the timeline still tells its objects apart by the names it gave them.
+void keepFirstName(const DisplayObject& object);
+std::string firstName(const DisplayObject& object);  // empty: the player has made one up, or there is none
+void forgetFirstName(const DisplayObject& object);
+
+// A clip that only waits for its handlers to see it go leaves its name to the next one.
+bool isLeaving(const DisplayObject& clip);
 
 // Whether a display object may have the name, the case of letters aside. Never wrongly false.
 bool mayNameClip(Ork1Atom name);

@@ -121,6 +121,7 @@ void DisplayObject::invalidateDrawnTree() {
 
 DisplayObject::~DisplayObject() {
     forgetChildNames(*this);
+    forgetFirstName(*this);
     player().forgetObject(this);
     releaseMemory();
     if ((flags & kOwnsCharacter) && character) delete character;
@@ -154,6 +155,7 @@ void DisplayObject::dispose() {
     flags = 0;
     name = Ork1Atom::undefined();
     forgetChildNames(*this);
+    forgetFirstName(*this);
     childIndex = nullptr;
     childCount = childCapacity = 0;
     ork2Link = nullptr;

@@ -1,4 +1,7 @@
+#include <string_view>
+
 #include "display/bitmap_cache.h"
+#include "display/clip_names.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/tree_walk.h"
@@ -46,8 +49,27 @@ static void copyCache(DisplayObject& to, const DisplayObject& from) {
     to.invalidate();
 }
 
+// The same code, wherever in the movie it stands.
+static bool sameActions(const ClipActions* a, const ClipActions* b) {
+    if (!a || !b) return a == b;
+    const auto bytes = [](const ClipActionRun* run) {
+        return run ? std::string_view(reinterpret_cast<const char*>(run->records), run->recordsLength)
+                   : std::string_view();
+    };
+    return bytes(a->firstRun) == bytes(b->firstRun);  // a placement has one run
+}
+
+// Instances of one symbol are told apart by what the author gave each of them.
+static bool isSameInstance(const DisplayObject& a, const DisplayObject& b) {
+    const auto actionsOf = [](const DisplayObject& object) {
+        return object.hasOwnTimeline() ? object.timeline->clipActions.get() : nullptr;
+    };
+    return firstName(a) == firstName(b) && sameActions(actionsOf(a), actionsOf(b));
+}
+
 // Whether the old object takes the place of the one that was built anew. It then looks like that.
 bool DisplayList::staysInPlaceOf(DisplayObject& old, DisplayObject& rebuilt) {
+    if (!isSameInstance(old, rebuilt)) return false;
     if (old.ext->ratio != rebuilt.ext->ratio) return false;
     if ((old.flags ^ rebuilt.flags) & DisplayObject::kPlacedByScript) return false;
     const bool moved = !sameMatrix(old.matrix, rebuilt.matrix) ||

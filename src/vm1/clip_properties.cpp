@@ -312,6 +312,11 @@ void Ork1Machine::setClipMemberByName(TimelineThread* clip, int32_t property, Or
     if (!isNaN(number)) setClipProperty(clip->displayObject, uint32_t(property), number);
 }
 
+bool hasPassedOnName(DisplayObject& object) {
+    return object.parent && isLeaving(object) &&
+           object.player().ork1->childClip(object.parent, object.name) != &object;
+}
+
 void Ork1Machine::renameClip(TimelineThread* clip, Ork1Atom name) {
     for (Ork1ActionContext* context = player.displayList.currentContext; context;
          context = context->previous) {
@@ -319,6 +324,7 @@ void Ork1Machine::renameClip(TimelineThread* clip, Ork1Atom name) {
     }
     DisplayObject* const object = clip->displayObject;
     if (!object) return;  // the script that gave the name has removed it
+    keepFirstName(*object);
     setClipName(*object, name);
     if (onClipRenamed) onClipRenamed(*object);
 }

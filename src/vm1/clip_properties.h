@@ -2,6 +2,11 @@
 
 #include <cstdint>
 
+class DisplayObject;
+
+// Whether the object only waits for its handlers to see it go, and the next one has its name already.
+bool hasPassedOnName(DisplayObject& object);
+
 const char* clipPropertyName(uint32_t property);  // "_x" and so on
 
 // The numbers of the properties of clips, for Ork1Machine::getClipPropertyNumber and setClipProperty.
