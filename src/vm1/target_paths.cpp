@@ -195,16 +195,22 @@ DisplayObject* Ork1Machine::rootClipOf(DisplayObject* clip) {
     return clip;
 }
 
+// One that only waits for its handlers to see it go leaves its name to the next one.
 DisplayObject* Ork1Machine::childClip(DisplayObject* clip, Ork1Atom name) {
     static constexpr CharacterKind kSeenByScripts[] = {kSpriteKind, kLoadedMovieKind, kButtonKind,
                                                        kEditTextKind, kVideoKind};
     if (!mayNameClip(name)) return nullptr;
-    return findNamedChild(*clip, name, [&](const DisplayObject& child) {
+    DisplayObject* leaving = nullptr;
+    DisplayObject* const staying = findNamedChild(*clip, name, [&](DisplayObject& child) {
         const Ork1Atom own = child.name.get().plain();
         if (own.tag() != Ork1Atom::kName || !isSameName(own.text(), name)) return false;
         const CharacterKind kind = child.character ? child.character->kind : kShapeKind;
-        return std::ranges::count(kSeenByScripts, kind) > 0;
+        if (!std::ranges::count(kSeenByScripts, kind)) return false;
+        if (!isLeaving(child)) return true;
+        if (!leaving) leaving = &child;
+        return false;
     });
+    return staying ? staying : leaving;
 }
 
 // --- Paths

@@ -18,6 +18,7 @@
 #include "text/classic/set_text.h"
 #include "text/classic/text_bytes.h"
 #include "text/classic/text_field.h"
+#include "vm1/clip_properties.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
@@ -180,6 +181,7 @@ void onVariableChanged(Ork1Object& owner, Ork1Atom name, Ork1Atom value) {
     if (first == end) return;
 
     TimelineThread* clip = owner.getDisplayObject();
+    if (clip && clip->displayObject && hasPassedOnName(*clip->displayObject)) return;
     const std::string path = fullPath(player, clip, (clip ? variable : "_global:" + variable).c_str());
     const Ork1Property* record = owner.findProperty(name);
     for (auto each = first; each != end; ++each) {

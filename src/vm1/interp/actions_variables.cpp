@@ -8,6 +8,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
+#include "vm1/clip_properties.h"
 #include "vm1/interp/action_frame.h"
 #include "vm1/interp/plain_members.h"
 #include "vm1/object/ork1_hashtable.h"
@@ -209,7 +210,8 @@ namespace {
 void pushChildNames(ActionFrame& frame, const TimelineThread& clip) {
     if (!clip.displayObject) return;
     for (DisplayObject* child = clip.displayObject->firstChild; child; child = child->nextSibling) {
-        if (child->name.get().tag() == Ork1Atom::kName) frame.stack.push(child->name);
+        if (child->name.get().tag() == Ork1Atom::kName && !hasPassedOnName(*child))
+            frame.stack.push(child->name);
     }
 }
 
