@@ -131,7 +131,6 @@ bool HitTest::enterFromStage(DisplayObject& object, Scale9Grid* grid, Place* pla
 
 bool HitTest::enter(DisplayObject& object, const Place& around, Scale9Grid* grid, Place* inside) {
     *inside = around;
-    if (object.hasFlag(DisplayObject::kIsMask)) inside->inMask = true;
     // Buttons react on all their area, which may reach beyond the pictures around it.
     const BitmapCache* const cache = object.ext->bitmapCache;
     const bool isOpen =
@@ -182,8 +181,10 @@ HitTest::Found HitTest::search(DisplayObject& object, const Place& around) {
 }
 
 void HitTest::searchChildren(DisplayObject& object, const Place& inside, Found* found) {
-    auto searchMask = [&](DisplayObject& mask, const Place& around) {
-        Found hit = search(mask, around);
+    auto searchMask = [&](DisplayObject& mask) {
+        Place asMask = inside;
+        asMask.inMask = true;
+        Found hit = search(mask, asMask);
         hit.covered = false;  // it is not seen itself
         found->add(hit);
     };
@@ -196,18 +197,16 @@ void HitTest::searchChildren(DisplayObject& object, const Place& inside, Found* 
             continue;
         }
         if (child->hasFlag(DisplayObject::kIsMask)) {
-            searchMask(*child, inside);
+            searchMask(*child);
         } else {
             found->add(search(*child, inside));
         }
         child = child->nextSibling;
     }
     if (!anyMasks) return;
-    Place asMask = inside;
-    asMask.inMask = true;
     for (DisplayObject* child = object.firstChild; child;) {
         const bool masks = masksSiblings(*child);
-        if (masks) searchMask(*child, asMask);
+        if (masks) searchMask(*child);
         child = masks ? behindMasked(*child) : child->nextSibling.get();
     }
 }
