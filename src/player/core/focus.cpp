@@ -27,6 +27,8 @@ void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool maySh
     if (object && isText(*object)) text_calls::focus(*object, true, reason);
     if (focus.rectShown || displayList.keyButton.object) {
         displayList.trackButton(focus.rectShown ? object : nullptr, false, true);
+    } else if (displayList.keysHaveMouseButton) {
+        displayList.trackButton(mouseTarget.get(), mouseIsDown, false);  // the mouse has it back
     }
     ork1_calls::focusChanged(*this, old, object);
     event_calls::focusChanged(*this, old, object);
