@@ -19,6 +19,14 @@ int32_t toFixed(double v) {  // toward zero
     return isNaN(v) ? 0 : truncToInt(v * kOne);
 }
 
+void leaveSpace(DisplayObject& object) {
+    object.invalidateDrawnArea();
+    BitmapCache& cache = *object.ext->bitmapCache;
+    cache.place.reset();
+    cache.state.setUse(BitmapCache::kInSpace, false);
+    if (!(cache.state.uses & BitmapCache::kAnyUse)) object.setCacheState(nullptr);
+}
+
 }  // namespace
 
 void DrawContext::precede(const Matrix& first) {
@@ -63,7 +71,7 @@ void DisplayObject::setMatrix(const Matrix& newMatrix) {
         rotationAngle = fixedAtan2(truncToInt(b * kOne), truncToInt(a * kOne));
         skewAngle = fixedAtan2(truncToInt(-c * kOne), truncToInt(d * kOne));
     }
-    if (has3DTransform()) ext->bitmapCache->place->setPlace(*this, matrix);
+    if (has3DTransform()) leaveSpace(*this);
 }
 
 void DisplayObject::decomposeMatrix() {

@@ -23,6 +23,15 @@ void setPerspective(DisplayObject& object, const PerspectiveSettings* settings) 
     object.setPerspective(settings ? std::make_shared<PerspectiveSettings>(*settings) : nullptr);
 }
 
+// The object lies in its parent's plane from now on, unless something in it is in space, as something around
+// it is.
+void placeInPlane(DisplayObject& object, const Matrix& matrix) {
+    const bool wasInSpace = object.has3DTransform();
+    if (wasInSpace) Matrix3DObject::unlink(object);
+    object.setMatrix(matrix);
+    if (wasInSpace) relativeMatrix3D(object);
+}
+
 }  // namespace
 
 // --- DisplayObject
@@ -43,7 +52,7 @@ void DisplayObjectNatives::set_transform(NativeCall& call, DisplayObjectObject* 
     if (model->has3DTransform()) {
         if (Cache3DState* place = changeInSpace(*object)) place->matrix = Cache3DState::of(*model).matrix;
     } else {
-        object->setMatrix(model->matrix);
+        placeInPlane(*object, model->matrix);
         if (model->ext->perspective) setPerspective(*object, model->ext->perspective.get());
     }
     object->setColorTransform(ColorTransform(model->ext->colorTransform));
@@ -66,8 +75,7 @@ void Natives::set_matrix(NativeCall& call, TransformObject* self, ScriptObject* 
     PlayerToplevel::of(call).checkNullArgument(value, "matrix");
     DisplayObject* object = self->displayObject();
     if (!object) return;
-    object->setMatrix(readMatrix(value));
-    if (object->has3DTransform()) relativeMatrix3D(*object);
+    placeInPlane(*object, readMatrix(value));
     changedByScript(*object);
 }
 
