@@ -35,6 +35,8 @@ T* slotAt(const ScriptObject* object, uint32_t offset) {
             return gc.allocFixed<8 * kUnit, GC::countedObject>();
         case 9:
             return gc.allocFixed<9 * kUnit, GC::countedObject>();
+        case 10:
+            return gc.allocFixed<10 * kUnit, GC::countedObject>();
         default:
             return gc.alloc(size, GC::countedObject);
     }

@@ -148,7 +148,7 @@ bool isPlainArray(const MethodEnv* env, const ArrayObject* array) {
 }
 
 uint32_t arrayPush(MethodEnv* env, ArrayObject* array, Value value, uint32_t dispId) {
-    if (isPlainArray(env, array)) return array->push(value), array->length();
+    if (isPlainArray(env, array)) return array->append(value), array->length();
     Value args[] = {Value::of(array), value};
     return late::enter(array->vtable->method(dispId), 1, args).word();
 }

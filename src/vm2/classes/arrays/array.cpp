@@ -20,6 +20,13 @@ ArrayObject* ArrayObject::make(const Toplevel& toplevel, std::span<const Atom> v
     return array;
 }
 
+ArrayObject* ArrayObject::makeOf(const Toplevel& toplevel, std::span<const Value> values) {
+    ArrayObject* array = make(toplevel);
+    if (!values.empty()) array->reserve(values.size());
+    for (const Value value : values) array->append(value);
+    return array;
+}
+
 ArrayObject* ArrayObject::from(OrkCore& core, Atom value) {
     const bool isArray = value.isObject() && value.object()->traits()->isSubtypeOf(core.traits.array);
     return isArray ? static_cast<ArrayObject*>(value.object()) : nullptr;

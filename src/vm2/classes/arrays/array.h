@@ -18,6 +18,7 @@ class ArrayObject : public ScriptObject {
     ArrayObject(VTable* vtable, ScriptObject* delegate) : ScriptObject(vtable, delegate, 0) {}
 
     static ArrayObject* make(const Toplevel& toplevel, std::span<const Atom> values = {});
+    static ArrayObject* makeOf(const Toplevel& toplevel, std::span<const Value> values);
     static ArrayObject* from(OrkCore& core, Atom value);  // null for what is no Array
 
     uint32_t length() const { return length_; }
@@ -50,6 +51,12 @@ class ArrayObject : public ScriptObject {
 
     void push(Atom value) { push(Value::of(value)); }
     void push(Value value) { setBeyondDense(length_, value); }
+    void append(Value value) {  // likewise, for an instance of Array itself
+        if (!isDense()) [[unlikely]]
+            return push(value);
+        dense_.pushValue(value);
+        ++length_;
+    }
     void push(std::span<const Atom> values);
     Value pop();
 

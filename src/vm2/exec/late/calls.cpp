@@ -9,6 +9,7 @@
 #include "vm2/exec/late/operations.h"
 #include "vm2/exec/late/properties.h"
 #include "vm2/exec/late/scratch.h"
+#include "vm2/exec/native.h"
 #include "vm2/jit/compiler.h"
 
 namespace ork2::late {
@@ -112,8 +113,31 @@ Value callOnArray(MethodEnv* env, Value* args, const Site& site) {
     if (env->core->hooks)
         return callChecked(array.vtable->method(site.offset), static_cast<int32_t>(site.count), args);
     if (site.access == Site::Access::kArrayPop) return array.pop();
-    array.push(args[1]);
+    array.append(args[1]);
     return Value::integer(array.length());
+}
+
+bool isFunctionMethod(Site::Access access) {
+    return access == Site::Access::kFunctionCall || access == Site::Access::kFunctionApply;
+}
+
+// The native keeps its place on the call stack.
+Value callThroughFunction(MethodEnv* env, Value* args, const Site& site) {
+    constexpr uint32_t kMostInPlace = 8;
+    ScriptObject& function = *args[0].object();
+    const auto argc = static_cast<int32_t>(site.count);
+    MethodEnv* native = function.vtable->method(site.offset);
+    if (site.access == Site::Access::kFunctionCall) {
+        const NativeCall call(native, argc);
+        return callBack(function, argc - 1, args + 1);
+    }
+    const ArrayObject* list =
+        ArrayObject::from(*env->core, args[2].isObject() ? args[2].atom() : Atom::null());
+    if (!list || !list->isDense() || list->length() > kMostInPlace) return callChecked(native, argc, args);
+    const NativeCall call(native, argc);
+    Value row[kMostInPlace + 1] = {args[1]};
+    for (uint32_t i = 0; i < list->length(); ++i) row[i + 1] = list->dense().valueAt(i);
+    return callBack(function, static_cast<int32_t>(list->length()), row);
 }
 
 bool readsLetter(MethodEnv* env, const Value* args, const Site& site) {
@@ -141,6 +165,7 @@ Value callOnObject(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
     if (site.access == Site::Access::kMethod)
         return callChecked(object.vtable->method(site.offset), argc, args);
     if (isArrayMethod(site.access)) return callOnArray(env, args, site);
+    if (isFunctionMethod(site.access)) return callThroughFunction(env, args, site);
     if (site.access == Site::Access::kSlot) {
         if (!passReceiver) args[0] = Value::null();
         return callFunction(env, load(site.rep, placeIn(&object, site.offset)), argc, args);
@@ -325,6 +350,7 @@ Value callProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
         if (pair && pair->value.get().isObject())
             return callFunction(env, Value::plain(pair->value), argc, operands);
         if (isArrayMethod(site->access)) return callOnArray(env, operands, *site);
+        if (isFunctionMethod(site->access)) return callThroughFunction(env, operands, *site);
     } else if (readsLetter(env, operands, *site)) {
         return readLetter(env, operands, *site);
     }

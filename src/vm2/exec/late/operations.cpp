@@ -58,10 +58,7 @@ Value newObject(MethodEnv* env, Value* operands, const Value*, Site* site) {
 }
 
 Value newArray(MethodEnv* env, Value* operands, const Value*, Site* site) {
-    ArrayObject* array = ArrayObject::make(env->toplevel());
-    array->reserve(site->count);
-    for (uint32_t i = 0; i < site->count; ++i) array->setValue(i, operands[i]);
-    return Value::of(array);
+    return Value::of(ArrayObject::makeOf(env->toplevel(), {operands, site->count}));
 }
 
 Value newActivation(MethodEnv* env, Value*, const Value*, Site*) {

@@ -48,7 +48,8 @@ Shortcut findShortcut(MethodEnv* env, const ScriptObject& object, const Site& si
     } else if (way.access == Site::Access::kMethod) {
         way.offset = use == Use::kWrite ? way.binding.setterId() : way.binding.index();
         const Site::Access inPlace = libraryAccess(*type, name, use, site.count);
-        if (inPlace != Site::Access::kGeneral) way.access = inPlace;
+        const bool isOverridden = !type->methods()[way.offset]->is(MethodInfo::kNative);
+        if (inPlace != Site::Access::kGeneral && !isOverridden) way.access = inPlace;
     } else if (way.access == Site::Access::kTable) {
         way.offset = static_cast<uint32_t>(type->hashtableOffset);
     }
@@ -95,7 +96,8 @@ void setByIndex(MethodEnv* env, ScriptObject& object, uint32_t index, Value valu
     OrkCore& core = *env->core;
     const Traits* type = object.traits();
     if (type == core.traits.array) {
-        static_cast<ArrayObject&>(object).setValue(index, value);
+        auto& array = static_cast<ArrayObject&>(object);
+        index == array.length() ? array.append(value) : array.setValue(index, value);
     } else if (type == core.traits.doubleVector) {
         static_cast<DoubleVectorObject&>(object).set(index, toNumber(env, value));
     } else if (type == core.traits.intVector) {
@@ -139,11 +141,15 @@ Site::Access libraryAccess(const Traits& type, const Multiname& name, Use use, u
         {&BuiltinTraits::array, "length", Use::kRead, 0, kArrayLength},
         {&BuiltinTraits::array, "push", Use::kCall, 1, kArrayPush},
         {&BuiltinTraits::array, "pop", Use::kCall, 0, kArrayPop},
+        {&BuiltinTraits::function, "apply", Use::kCall, 2, kFunctionApply},
         {&BuiltinTraits::string, "charAt", Use::kCall, 1, kCharAt},
         {&BuiltinTraits::string, "charCodeAt", Use::kCall, 1, kCharCodeAt},
     };
+    const BuiltinTraits& types = type.core->traits;
+    const bool isFunction = type.base == types.function;  // each has a type of its own
+    if (isFunction && use == Use::kCall && argc > 0 && name.name->equalsLatin1("call")) return kFunctionCall;
     for (const Row& row : kRows) {
-        if (type.core->traits.*row.type == &type && row.use == use && row.argc == argc &&
+        if (types.*row.type == (isFunction ? types.function : &type) && row.use == use && row.argc == argc &&
             name.name->equalsLatin1(row.name)) {
             return row.access;
         }

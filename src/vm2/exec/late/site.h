@@ -25,6 +25,8 @@ struct Shortcut {
         kArrayLength,
         kArrayPush,  // of one value
         kArrayPop,
+        kFunctionCall,
+        kFunctionApply,
         kCharAt,  // these two with one argument
         kCharCodeAt,
     };

@@ -182,12 +182,28 @@ void Generator::valueToAtom(const MirInstruction& record) {
     as_.alu(Alu::kSub, Width::k64, kRax, as_.constant(Value::kZero - Value::kSmallLimit));
     as_.aluImm(Alu::kCmp, Width::k64, kRax, 2 * Value::kSmallLimit);
     as_.jump(Cond::kBelow, slow.done);
+    const Label isNumber = as_.newLabel();
     as_.mov(Width::k32, result, value);
     as_.mov(Width::k64, kRax, value);
     as_.alu(Alu::kSub, Width::k64, kRax, result);
     compareWith(kRax, Value::kAtomBase);
-    as_.jump(Cond::kNotEqual, slow.start);
+    as_.jump(Cond::kNotEqual, isNumber);
     as_.bind(slow.done);
+
+    // Arithmetic leaves many small whole numbers as doubles.
+    const ColdSection cold(as_);
+    as_.bind(isNumber);
+    as_.movBits(kXmm15, value);
+    as_.truncate(Width::k32, kRax, kXmm15);
+    as_.intToDouble(Width::k32, kXmm15, kRax);
+    as_.movBits(kRcx, kXmm15);
+    as_.alu(Alu::kCmp, Width::k64, kRcx, value);
+    as_.jump(Cond::kNotEqual, slow.start);
+    as_.lea(Width::k32, kRcx, at(kRax, Value::kSmallLimit));
+    as_.aluImm(Alu::kCmp, Width::k32, kRcx, 2 * Value::kSmallLimit);
+    as_.jump(Cond::kAboveEqual, slow.start);
+    as_.lea(Width::k32, result, at(kNoReg, kRax, Atom::kTagBits, Atom::kInt));
+    as_.jump(slow.done);
 }
 
 // In line: the null object, an object of that very type, and one whose supertypes have it at the first try.
