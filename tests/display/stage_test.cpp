@@ -313,6 +313,48 @@ TEST_F(Repainting, keepsAllOfDrawnLines) {
     }
 }
 
+// Flat ones, too, at every quality, and what they mask.
+TEST_F(Repainting, keepsAllOfDrawnAreas) {
+    constexpr int kSizes[] = {4, 40, 400, 1600};
+    constexpr const char* kQualities[] = {"LOW", "MEDIUM", "HIGH"};
+    std::mt19937 random(12);
+    auto pick = [&](int low, int high) { return std::uniform_int_distribution<int>(low, high)(random); };
+    for (int round = 0; round < 300; ++round) {
+        show(std::string("#movie ") + (pick(0, 1) ? "9" : "7") +
+                 " 160x160 12\n#clip leaf\n#end\n#box ground 160 160 0000FF\n#place ground - 1\n#place leaf "
+                 "- 2 "
+                 "80 80\n",
+             160, 160);
+        player->setQuality(kQualities[pick(0, 2)]);
+        DisplayObject& leaf = *player->child(2);
+        if (pick(0, 3) == 0) player->child(1)->setMask(&leaf);
+        Graphics& drawing = Graphics::of(leaf);
+        const int width = kSizes[pick(0, 3)], height = kSizes[pick(0, 3)];
+        auto point = [&] { return Point{pick(-width / 2, width / 2), pick(-height / 2, height / 2)}; };
+        drawing.beginFill(SolidPaint(0xFF0000, 100));
+        drawing.moveTo(point());
+        for (int i = pick(2, 6); i > 0; --i) {
+            const Point control = point();
+            drawing.curveTo(control, point());
+        }
+        drawing.endFill();
+        if (pick(0, 1)) {
+            auto factor = [&] { return pick(-150, 150) / 100.0; };
+            Matrix& m = leaf.matrix;
+            m.set(factor(), factor(), factor(), factor(), m.tx, m.ty, m.isFloat);
+        }
+        leaf.invalidate();
+        paint();
+        for (const Point by : {Point{300, 0}, {0, 300}, {-630, -610}}) {
+            leaf.matrix.tx += by.x;
+            leaf.matrix.ty += by.y;
+            leaf.invalidate();
+            paint();
+            expectComplete(std::to_string(round));
+        }
+    }
+}
+
 // Two boxes and a star; what follows ends the clip that holds a pair of them.
 const std::string kPieces = R"(#movie 8 120x90 12
 #box red 30 30 E04030

@@ -8,23 +8,27 @@
 
 namespace {
 
-// 1 / n in 2^-24.
-constexpr auto reciprocals = [] {
-    std::array<int32_t, 2 * RasterEdge::kMaxCurveRows + 1> table{};
-    for (int32_t n = 1; n < int32_t(table.size()); ++n) table[n] = 0x1000000 / n;
+// The part of a curve that one step takes, by its rows. In 2^-32.
+constexpr auto stepLengths = [] {
+    std::array<uint32_t, RasterEdge::kMaxCurveRows + 1> table{};
+    for (uint32_t rows = 1; rows < table.size(); ++rows) table[rows] = 0x80000000 / rows;
     return table;
 }();
 
 }  // namespace
 
 void CurveWalk::start(const FiledEdge& edge, bool exact) {
-    stepsLeft_ = 2 * (edge.y1 - edge.y0);
-    const int64_t r = reciprocals[stepsLeft_], r2 = (r * r + 0x800000) >> 24;
+    const int32_t rows = edge.y1 - edge.y0;
+    const int64_t step = stepLengths[rows], square = step * step >> 32;
+    const int64_t bendX = int64_t(edge.x0) - 2 * int64_t(edge.cx) + edge.x1;
+    const int64_t bendY = int64_t(edge.y0) - 2 * int64_t(edge.cy) + edge.y1;
+    stepsLeft_ = 2 * rows;
     x_ = int64_t(edge.x0) << 16;
-    dx_ = 2 * (int64_t(edge.cx) - edge.x0) * r;
-    dy_ = int32_t(2 * (int64_t(edge.cy) - edge.y0) * r);
-    ddx_ = 2 * (int64_t(edge.x0) - 2 * int64_t(edge.cx) + edge.x1) * r2;
-    ddy_ = int32_t(2 * (int64_t(edge.y0) - 2 * int64_t(edge.cy) + edge.y1) * r2);
+    // With its share of the bend the walk ends where the curve does. Flat curves would reach far beyond it.
+    dx_ = (2 * (int64_t(edge.cx) - edge.x0) * step + bendX * square) >> 8;
+    dy_ = int32_t((2 * (int64_t(edge.cy) - edge.y0) * step + bendY * square) >> 8);
+    ddx_ = 2 * bendX * square >> 8;
+    ddy_ = int32_t(2 * bendY * square >> 8);
     y_ = rowTop_ = 0;
     exact_ = exact;
 }

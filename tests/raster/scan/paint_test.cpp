@@ -250,3 +250,41 @@ TEST(Paint, BandsAndPartsGiveTheSamePixels) {
         EXPECT_EQ(paint(scene, nullptr, {{x, w, y, h}, {0, x, 0, h}, {x, w, 0, y}}), whole) << "scene " << i;
     }
 }
+
+// What is repainted when a shape moves ends with its bounds.
+TEST(Paint, CurvesStayWithinTheirBounds) {
+    constexpr int kSize = 120;
+    std::mt19937 random(3);
+    auto number = [&](int n) { return int(random() % n); };
+    for (int round = 0; round < 600; ++round) {
+        Canvas canvas(kSize, kSize, 1 << number(3), kPixels32, number(2) ? 10 : 6);
+        const int sizes[] = {2, 6, 30, 110}, width = sizes[number(4)], height = sizes[number(4)];
+        std::vector<double> points;  // in eighths of a pixel
+        for (int i = 0; i < 8; ++i) {
+            points.push_back(5 + number(8 * width) / 8.0);
+            points.push_back(5 + number(8 * height) / 8.0);
+        }
+        Rect bounds;
+        for (size_t i = 0; i < points.size(); i += 4) {
+            const auto sub = [&](size_t at) { return roundToInt(points[at % 16] * canvas.raster.scale()); };
+            QuadCurve curve;
+            curve.set({sub(i), sub(i + 1)}, {sub(i + 2), sub(i + 3)}, {sub(i + 4), sub(i + 5)});
+            Rect of;
+            curve.getTightBounds(&of);
+            bounds.unionWith(of, &bounds);
+        }
+        canvas.add(points, canvas.solid(0xFFFF0000), kToggleFirst, true);
+        canvas.raster.flush();
+        Rect painted;  // pixels
+        for (int p = 0; p < kSize * kSize; ++p) {
+            const int x = p % kSize, y = p / kSize;
+            if (canvas.at(x, y) & 0xFF0000) painted.unionWith({x, x + 1, y, y + 1}, &painted);
+        }
+        const int scale = canvas.raster.scale();
+        bounds.outset(scale);
+        EXPECT_TRUE(painted.isEmpty() ||
+                    (painted.xmin * scale >= bounds.xmin && painted.xmax * scale <= bounds.xmax + scale &&
+                     painted.ymin * scale >= bounds.ymin && painted.ymax * scale <= bounds.ymax + scale))
+            << "round " << round;
+    }
+}
