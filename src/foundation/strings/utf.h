@@ -56,6 +56,9 @@ extern bool systemLeadBytes[256];
 inline bool isDoubleByteLead(char byte) {
     return systemLeadBytes[static_cast<uint8_t>(byte)];
 }
+inline bool isDoubleByteSystem() {
+    return isDoubleByteLead('\xE0');  // all such scripts have it
+}
 
 // The Windows code page of a character set's name (65001 for UTF-8), without case; -1 for an unknown name.
 int codePageOfCharset(const char* name);

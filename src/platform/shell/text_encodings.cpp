@@ -2,9 +2,11 @@
 
 #include <iconv.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <string>
+#include <string_view>
 
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/utf.h"
@@ -12,36 +14,39 @@
 
 namespace {
 
+// A Windows code page and who uses it: the languages stand between blanks.
 struct Script {
-    const char* language;
+    std::string_view languages;
     const char* encoding;
-    uint8_t leads[4];  // first and last of up to two ranges of bytes that begin a character of two
+    uint8_t leads[4] = {};  // first and last of up to two ranges of bytes that begin a character of two
 };
-constexpr Script kScripts[] = {{"ja", "CP932", {0x81, 0x9F, 0xE0, 0xFC}},
-                               {"ko", "CP949", {0x81, 0xFE, 0, 0}},
-                               {"zh-TW", "BIG5", {0x81, 0xFE, 0, 0}},
-                               {"zh-CN", "GBK", {0x81, 0xFE, 0, 0}}};
-constexpr const char* kRoman = "MACINTOSH";
+constexpr Script kScripts[] = {{" ja ", "CP932", {0x81, 0x9F, 0xE0, 0xFC}},
+                               {" ko ", "CP949", {0x81, 0xFE}},
+                               {" zh-TW ", "BIG5", {0x81, 0xFE}},
+                               {" zh-CN ", "GBK", {0x81, 0xFE}},
+                               {" th ", "CP874"},
+                               {" bs cs hr hu pl ro sk sl sq ", "CP1250"},
+                               {" be bg kk ky mk mn ru sr tg tt uk ", "CP1251"},
+                               {" el ", "CP1253"},
+                               {" az ku tr uz ", "CP1254"},
+                               {" he iw yi ", "CP1255"},
+                               {" ar fa ps ug ur ", "CP1256"},
+                               {" et lt lv ", "CP1257"},
+                               {" vi ", "CP1258"}};
+constexpr Script kWestern = {"", "CP1252"};  // all others
+const Script* systemScript = &kWestern;
 
 struct CodePage {
     int number;
     const char* name;
 };
-constexpr CodePage kCodePages[] = {{936, "GBK"},      {950, "BIG5"},      {10000, kRoman},
+constexpr CodePage kCodePages[] = {{936, "GBK"},      {950, "BIG5"},      {10000, "MACINTOSH"},
                                    {20866, "KOI8-R"}, {21866, "KOI8-U"},  {51932, "EUC-JP"},
                                    {51949, "EUC-KR"}, {54936, "GB18030"}, {65001, "UTF-8"}};
 
-const Script* systemScript() {
-    static const std::string language = host::language();
-    for (const Script& script : kScripts) {
-        if (language.starts_with(script.language)) return &script;
-    }
-    return nullptr;
-}
-
 std::string nameOf(int encoding) {
     if (encoding == kEncodingShiftJis) return "CP932";
-    if (encoding == kEncodingSystemScript) return systemScript() ? systemScript()->encoding : kRoman;
+    if (encoding == kEncodingSystemScript) return systemScript->encoding;
     for (const CodePage& page : kCodePages) {
         if (page.number == encoding) return page.name;
     }
@@ -72,22 +77,33 @@ char* convert(const char* text, const std::string& from, const std::string& to, 
         in += passed;
         left -= passed;
     }
+    char last[16];  // what waited for an accent, in the encodings that have these behind their letters
+    char* out = last;
+    size_t room = sizeof last;
+    iconv(converter, nullptr, nullptr, &out, &room);
+    result.append(last, out);
     iconv_close(converter);
     return copyString(result.c_str());
 }
 
+// The C library's converter refuses the bytes that Windows-1252 does not assign.
+bool isWestern(int encoding) {
+    return encoding == kEncodingKeyboardScript ||
+           (encoding == kEncodingSystemScript && systemScript == &kWestern);
+}
+
 char* toUtf8(const char* text, int encoding) {
-    if (encoding == kEncodingKeyboardScript) return convertToUtf8(text, kEncodingWindows1252);
+    if (isWestern(encoding)) return convertToUtf8(text, kEncodingWindows1252);
     auto oneByte = [](char) { return 1; };
     char* result = convert(text, nameOf(encoding), "UTF-8", "\xEF\xBF\xBD", oneByte);
-    return result ? result : convert(text, kRoman, "UTF-8", "\xEF\xBF\xBD", oneByte);
+    return result ? result : convertToUtf8(text, kEncodingWindows1252);
 }
 
 char* fromUtf8(const char* text, int encoding) {
-    if (encoding == kEncodingKeyboardScript) return convertFromUtf8(text, kEncodingWindows1252);
+    if (isWestern(encoding)) return convertFromUtf8(text, kEncodingWindows1252);
     auto character = [](char lead) { return utf8SequenceLength(static_cast<uint8_t>(lead)); };
     char* result = convert(text, "UTF-8", nameOf(encoding), "?", character);
-    return result ? result : convert(text, "UTF-8", kRoman, "?", character);
+    return result ? result : convertFromUtf8(text, kEncodingWindows1252);
 }
 
 }  // namespace
@@ -95,11 +111,13 @@ char* fromUtf8(const char* text, int encoding) {
 void installTextEncodings() {
     platformConvertToUtf8 = toUtf8;
     platformConvertFromUtf8 = fromUtf8;
-    if (const Script* script = systemScript()) {
-        const uint8_t* leads = script->leads;
-        for (int byte = 1; byte < 256; ++byte) {
-            systemLeadBytes[byte] =
-                (byte >= leads[0] && byte <= leads[1]) || (byte >= leads[2] && byte <= leads[3]);
-        }
+    const std::string language = ' ' + host::language() + ' ';
+    const auto used = std::ranges::find_if(
+        kScripts, [&](const Script& script) { return script.languages.find(language) != language.npos; });
+    systemScript = used == std::end(kScripts) ? &kWestern : used;
+    const uint8_t* leads = systemScript->leads;
+    for (int byte = 1; byte < 256; ++byte) {
+        systemLeadBytes[byte] =
+            (byte >= leads[0] && byte <= leads[1]) || (byte >= leads[2] && byte <= leads[3]);
     }
 }

@@ -7,11 +7,6 @@
 
 namespace {
 
-// Western movies are written in Windows-1252, wherever they were made.
-TextEncoding oldEncoding() {
-    return isDoubleByteLead('\xE0') ? kEncodingSystemScript : kEncodingWindows1252;
-}
-
 std::string take(char* text) {
     const OwnedText owned(text);
     return text ? text : "";
@@ -59,9 +54,10 @@ std::string codesToBytes(std::u16string_view codes, int movieVersion) {
 
 std::string bytesToUtf8(const std::string& bytes, int movieVersion, bool shiftJis) {
     if (movieVersion >= kFirstWithUnicode) return bytes;
-    return take(convertToUtf8(bytes.c_str(), shiftJis ? kEncodingShiftJis : oldEncoding()));
+    return take(convertToUtf8(bytes.c_str(), shiftJis ? kEncodingShiftJis : kEncodingSystemScript));
 }
 
 std::string utf8ToBytes(const std::string& utf8, int movieVersion) {
-    return movieVersion >= kFirstWithUnicode ? utf8 : take(convertFromUtf8(utf8.c_str(), oldEncoding()));
+    return movieVersion >= kFirstWithUnicode ? utf8
+                                             : take(convertFromUtf8(utf8.c_str(), kEncodingSystemScript));
 }

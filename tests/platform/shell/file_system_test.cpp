@@ -6,6 +6,7 @@
 #include <string>
 
 #include "foundation/platform_path.h"
+#include "foundation/strings/byte_text.h"
 #include "foundation/strings/utf.h"
 #include "platform/headless/headless.h"
 #include "platform/shell/file_system.h"
@@ -121,16 +122,11 @@ TEST(TextEncodings, OldTextsBecomeUtf8AndBack) {
          "A",
          "\x82\xa0\x41"},
         {kEncodingKeyboardScript, "\x80\xE9", "\xE2\x82\xAC\xC3\xA9", "\x80\xE9"},
-        {kEncodingSystemScript, "\x8E", "\xC3\xA9", "\x8E"},
+        {kEncodingSystemScript, "\xE9\x81", "\u00E9\u0081", "\xE9\x81"},
         {1251, "\xC0", "\xD0\x90", "\xC0"},
         {932, "\x82", "\xEF\xBF\xBD", "?"},  // half a character
-        {99999,
-         "\x8E"
-         "a",
-         "\xC3\xA9"
-         "a",
-         "\x8E"
-         "a"},  // no such code page
+        {10000, "\x8E", "\u00E9", "\x8E"},
+        {99999, "\xE9", "\u00E9", "\xE9"},  // no such code page
     };
     for (const auto& c : cases) {
         std::unique_ptr<char[]> utf8(convertToUtf8(c.bytes, c.encoding)),
@@ -139,8 +135,30 @@ TEST(TextEncodings, OldTextsBecomeUtf8AndBack) {
         EXPECT_STREQ(back.get(), c.back) << c.encoding;
     }
     std::string longText(5000, '\x8E');
-    std::unique_ptr<char[]> converted(convertToUtf8(longText.c_str(), kEncodingSystemScript));
+    std::unique_ptr<char[]> converted(convertToUtf8(longText.c_str(), 10000));
     EXPECT_EQ(strlen(converted.get()), 10000u);
+}
+
+TEST(TextEncodings, TheSystemsScriptIsThatOfTheUsersLanguage) {
+    const struct {
+        const char *language, *bytes, *utf8;
+    } cases[] = {{"de_DE.UTF-8", "gr\xFCn", "gr\u00FCn"},   {"C", "\x80", "\u20AC"},
+                 {"pl_PL", "\xB9\xEA", "\u0105\u0119"},     {"ru_RU.UTF-8", "\xC4\xE0", "\u0414\u0430"},
+                 {"el", "\xCD\xE1", "\u039D\u03B1"},        {"tr_TR", "\xFD\xFE", "\u0131\u015F"},
+                 {"lt_LT", "\xF0", "\u0161"},                {"he_IL", "\xF9", "\u05E9"},
+                 {"ar", "\xC7", "\u0627"},                   {"vi_VN", "\xF0", "\u0111"},
+                 {"th_TH", "\xA1", "\u0E01"},                {"ja_JP.UTF-8", "\x93\xFA", "\u65E5"},
+                 {"ko_KR", "\xC7\xD1", "\uD55C"},            {"zh_CN.UTF-8", "\xD6\xD0", "\u4E2D"},
+                 {"zh_TW.UTF-8", "\xA4\xA4", "\u4E2D"},      {"en_GB", "\xE9", "\u00E9"}};
+    for (const auto& c : cases) {
+        setenv("LANGUAGE", c.language, 1);
+        installTextEncodings();
+        EXPECT_STREQ(OwnedText(convertToUtf8(c.bytes, kEncodingSystemScript)).get(), c.utf8) << c.language;
+        EXPECT_STREQ(OwnedText(convertFromUtf8(c.utf8, kEncodingSystemScript)).get(), c.bytes) << c.language;
+        EXPECT_EQ(isDoubleByteSystem(), strlen(c.bytes) == 2 && strlen(c.utf8) == 3) << c.language;
+    }
+    unsetenv("LANGUAGE");
+    installTextEncodings();
 }
 
 TEST(KeyCodes, KeysHaveTheNumbersThatScriptsKnow) {

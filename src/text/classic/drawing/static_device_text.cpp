@@ -10,10 +10,12 @@
 #include "display/static_text.h"
 #include "fonts/device_font.h"
 #include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
 #include "player/movie/shape_reader.h"
 #include "player/movie/tags.h"
 #include "raster/raster.h"
 #include "text/classic/drawing/device_picture.h"
+#include "text/classic/text_bytes.h"
 
 namespace {
 
@@ -40,7 +42,8 @@ std::optional<DeviceFont> installedFont(const FontCharacter& font) {
     info.skipBytes(info.readU8());
     const uint8_t flags = info.readU8();
     if ((flags & kEncoding) != kWestern) return {};
-    const host::FontId id = findDeviceFont(mapGenericFontName(font.nameText()));
+    const std::string name = bytesToUtf8(font.nameText(), getMovieVersion(font.movie));
+    const host::FontId id = findDeviceFont(mapGenericFontName(name));
     if (id == host::kNoFont) return {};
     return DeviceFont{id, 0, (flags & kBold ? host::kBold : 0) | (flags & kItalic ? host::kItalic : 0)};
 }

@@ -97,8 +97,7 @@ bool isBreakOpportunity(char16_t before, char16_t after) {
 }
 
 bool isBreakOpportunityMbcs(char16_t before, char16_t after, bool useTables) {
-    if (!useTables || (before < 0x80 && after < 0x80) || std::ranges::count(systemLeadBytes, true) == 0)
-        return separates(before);
+    if (!useTables || (before < 0x80 && after < 0x80) || !isDoubleByteSystem()) return separates(before);
     return allows(kLegacyRules, before, after);
 }
 
