@@ -85,14 +85,16 @@ class Measures {
 
 }  // namespace
 
-DeviceFont::Metrics DeviceFont::metrics(std::string_view name, int32_t sizeTwips) const {
-    float above, below;
-    if (!host::fontHeight(id, &above, &below)) return {};
+DeviceFont::Metrics DeviceFont::metrics(std::string_view names, int32_t sizeTwips, int movieVersion) const {
+    const std::string_view name = findFirstInstalled(names).name;
+    const std::optional<FontHeight> generic = genericFontHeight(name);
+    FontHeight height = generic.value_or(FontHeight{});
+    if (!generic && !host::fontHeight(id, &height.ascent, &height.descent)) return {};
     const auto pixels = [this](float part) {
         return saturateToInt32(int64_t(double(float(size) * part) + 0.5));
     };
-    const int32_t ascent = pixels(above), descent = pixels(below);
-    return {adjustGenericLineHeight(name, ascent, sizeTwips), descent,
+    const int32_t ascent = pixels(height.ascent), descent = pixels(height.descent);
+    return {movieVersion < 6 ? ascent : adjustGenericLineHeight(name, ascent, sizeTwips), descent,
             int32_t((int64_t{ascent} + descent) / 2)};
 }
 

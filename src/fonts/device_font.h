@@ -22,8 +22,8 @@ struct DeviceFont {
         int32_t ascent = 0, descent = 0;
         int32_t halfHeight = 0;  // of the family itself, whatever a generic name adds to the ascent
     };
-    // `name` and `sizeTwips` are what the movie asked for.
-    Metrics metrics(std::string_view name, int32_t sizeTwips) const;
+    // `names` and `sizeTwips` are what the movie asked for. Generic names add nothing before version 6.
+    Metrics metrics(std::string_view names, int32_t sizeTwips, int movieVersion = 10) const;
 
     int32_t measure(std::u16string_view text) const;
     // `letterSpacing` is added behind each character.

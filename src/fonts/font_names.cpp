@@ -28,9 +28,11 @@ constexpr struct {
     {"_\x96\xBE\x92\xA9", kMincho},
 };
 
+constexpr FontHeight kGenericHeights[] = {{0.770f, 0.230f}, {0.750f, 0.250f}, {0.754f, 0.246f}};
+
 constexpr struct {
     int32_t upToPoints;
-    double factors[3];  // for the first three generic fonts
+    double factors[std::size(kGenericHeights)];
 } kLineHeights[] = {
     {6, {1.0, 1.15, 1.0}},
     {7, {1.2, 1.15, 1.25}},
@@ -55,6 +57,18 @@ constexpr struct {
 
 bool sameName(std::string_view a, std::string_view b) {
     return std::ranges::equal(a, b, {}, lowerAscii, lowerAscii);
+}
+
+std::string_view trimmed(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+    return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+// Those that have heights of their own stand first.
+std::optional<size_t> westernGenericFont(std::string_view name) {
+    for (size_t font = 0; font < std::size(kGenericHeights); ++font)
+        if (sameName(name, kGenericFonts[font].name)) return font;
+    return {};
 }
 
 bool isMincho(std::string_view name) {
@@ -88,14 +102,28 @@ std::string_view mapGenericFontName(std::string_view name) {
     return name;
 }
 
-int32_t adjustGenericLineHeight(std::string_view name, int32_t value, int32_t sizeTwips) {
-    for (int font = 0; font < 3; ++font) {
-        if (!sameName(name, kGenericFonts[font].name)) continue;
-        const auto* row = kLineHeights;
-        while (sizeTwips / kTwipsPerPixel > row->upToPoints) ++row;
-        return static_cast<int32_t>(std::lround(row->factors[font] * value));
+NamedFont findFirstInstalled(std::string_view names) {
+    NamedFont font;
+    while (!names.empty() && font.id == host::kNoFont) {
+        const std::string_view part = names.substr(0, names.find(','));
+        names.remove_prefix(std::min(part.size() + 1, names.size()));
+        if (const std::string_view name = trimmed(part); !name.empty())
+            font = {name, findDeviceFont(mapGenericFontName(name))};
     }
-    return value;
+    return font;
+}
+
+std::optional<FontHeight> genericFontHeight(std::string_view name) {
+    const std::optional<size_t> font = westernGenericFont(name);
+    return font ? std::optional(kGenericHeights[*font]) : std::nullopt;
+}
+
+int32_t adjustGenericLineHeight(std::string_view name, int32_t value, int32_t sizeTwips) {
+    const std::optional<size_t> font = westernGenericFont(name);
+    if (!font) return value;
+    const auto* row = kLineHeights;
+    while (sizeTwips / kTwipsPerPixel > row->upToPoints) ++row;
+    return static_cast<int32_t>(std::lround(row->factors[*font] * value));
 }
 
 host::FontId findDeviceFont(std::string_view name) {
@@ -109,14 +137,8 @@ host::FontId findDeviceFont(std::string_view name) {
 }
 
 host::FontId chooseDeviceFont(const DeviceFontRequest& request) {
-    std::string_view rest = mapGenericFontName(request.names), lastName;
-    while (!rest.empty()) {
-        const std::string_view name = rest.substr(0, rest.find(','));
-        rest.remove_prefix(std::min(name.size() + 1, rest.size()));
-        if (name.empty()) continue;
-        if (const host::FontId font = findDeviceFont(name); font != host::kNoFont) return font;
-        lastName = name;
-    }
-    const host::FontId font = findDefault(request, lastName);
+    const NamedFont named = findFirstInstalled(request.names);
+    if (named.id != host::kNoFont) return named.id;
+    const host::FontId font = findDefault(request, named.name);
     return font != host::kNoFont ? font : findDeviceFont(kDefaultFamily);
 }

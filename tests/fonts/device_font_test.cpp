@@ -30,6 +30,9 @@ TEST(FontNames, TheFirstInstalledNameCountsElseTheDefault) {
     const std::string tooLong(300, 'x');
     const std::pair<std::string_view, host::FontId> cases[] = {{"_sans", sans},
                                                                {"Nowhere,,Helvetica,Courier", sans},
+                                                               {"Nowhere , Helvetica ", sans},
+                                                               {"Nowhere, _SANS", sans},
+                                                               {"Nowhere,_typewriter", findDeviceFont("Courier")},
                                                                {"Nowhere", serif},
                                                                {"", serif},
                                                                {tooLong, serif}};
@@ -57,12 +60,21 @@ TEST(DeviceFont, RememberedMeasuresAreThePlatformsOwn) {
     }
 }
 
-TEST(DeviceFont, OnlyTheAscentGrowsForAGenericName) {
-    const DeviceFont font{findDeviceFont("Helvetica"), 12};
-    const DeviceFont::Metrics plain = font.metrics("Helvetica", 240), generic = font.metrics("_sans", 240);
-    EXPECT_EQ(plain.ascent, 11);
-    EXPECT_EQ(plain.descent, 3);
-    EXPECT_EQ(generic.ascent, 15);
-    EXPECT_EQ(generic.descent, 3);
-    EXPECT_EQ(generic.halfHeight, 7);
+// They are as high as the fonts that authors measured, whatever is installed for them.
+TEST(DeviceFont, GenericFontsHaveHeightsOfTheirOwn) {
+    const struct {
+        const char* names;
+        int points, ascent, descent, halfHeight, version = 10;
+    } cases[] = {{"Helvetica", 12, 11, 3, 7},       {"_sans", 12, 12, 3, 6},
+                 {"_serif", 12, 12, 3, 6},          {"_typewriter", 12, 12, 3, 6},
+                 {"Nowhere, _sans", 12, 12, 3, 6},  {"Helvetica,_sans", 12, 11, 3, 7},
+                 {"_sans", 8, 9, 2, 4},             {"_sans", 24, 21, 6, 12},
+                 {"_sans", 72, 65, 17, 36},         {"_sans", 12, 9, 3, 6, 5}};
+    for (const auto& c : cases) {
+        const DeviceFont font{chooseDeviceFont({c.names}), c.points};
+        const DeviceFont::Metrics metrics = font.metrics(c.names, c.points * 20, c.version);
+        EXPECT_EQ(metrics.ascent, c.ascent) << c.names << c.points;
+        EXPECT_EQ(metrics.descent, c.descent) << c.names << c.points;
+        EXPECT_EQ(metrics.halfHeight, c.halfHeight) << c.names << c.points;
+    }
 }

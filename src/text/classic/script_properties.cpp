@@ -16,11 +16,11 @@
 // The fields that scripts make share one definition. Before version 7 it is the root movie's, whose version
 // and fonts they then have; but never its rights, when those are others.
 Character* emptyFieldCharacter(MovieThread& own) {
-    constexpr uint16_t kEmptyFieldId = uint16_t(-7);
     MovieThread& root = *own.player->rootMovie;
     const bool sameDomain = own.securityContext && root.securityContext &&
                             own.securityContext->domainRecord() == root.securityContext->domainRecord();
     MovieThread& movie = getMovieVersion(&own) < 7 && sameDomain && !root.usesOrk2() ? root : own;
+    constexpr uint16_t kEmptyFieldId = uint16_t(-7);
     if (Character* known = movie.dictionary.find(kEmptyFieldId)) return known->as<EditTextCharacter>();
     return movie.dictionary.create<EditTextCharacter>(&movie, kEmptyFieldId);
 }
@@ -82,7 +82,7 @@ int32_t textWidth(TextField& field) {
     return toWholePixels(field, {getTextWidth(field), 0});
 }
 int32_t textHeight(TextField& field) {
-    return toWholePixels(field, {0, getTextHeight(field)});
+    return getTextHeight(field) / kTwipsPerPixel;
 }
 
 void setTopLine(TextField& field, int32_t line) {

@@ -28,14 +28,7 @@ TextField::TextField(DisplayObject& object)
 
 TextField::TextField(MovieThread& movie, const TextFormatRecord& format)
     : player(*movie.player), movieVersion_(player.movieVersion()) {
-    if (movieVersion_ > 7) {
-        deviceMatrix.setScaleFloat(0.05f, 0.05f);
-        inverseDeviceMatrix.setScaleFloat(20, 20);
-    } else {
-        constexpr int32_t kTwentieth = 0xCCD;  // rounded up: sizes are cut to whole pixels
-        deviceMatrix.setScale(kTwentieth, kTwentieth);
-        inverseDeviceMatrix.setScale(20 << 16, 20 << 16);
-    }
+    setUnscaled();
     defaultFormat = format;
 }
 
@@ -67,6 +60,18 @@ void TextField::invalidateMetrics() {
     defaultFormat.clearExtras();
     for (int32_t i = 0; i < lineCount(); ++i) line(i).invalidate();
     invalidateExtent();
+}
+
+void TextField::setUnscaled() {
+    if (movieVersion_ > 7) {
+        deviceMatrix.setScaleFloat(0.05f, 0.05f);
+        inverseDeviceMatrix.setScaleFloat(20, 20);
+    } else {
+        constexpr int32_t kTwentieth = 0xCCD;  // rounded up: sizes are cut to whole pixels
+        deviceMatrix.setScale(kTwentieth, kTwentieth);
+        inverseDeviceMatrix.setScale(20 << 16, 20 << 16);
+    }
+    deviceMatrix.tx = deviceMatrix.ty = inverseDeviceMatrix.tx = inverseDeviceMatrix.ty = 0;
 }
 
 void TextField::setAutoSize(AutoSize mode) {

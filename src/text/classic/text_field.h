@@ -82,6 +82,7 @@ class TextField final : public GCFinalizable, public TextContent {
     void invalidateExtent();   // the text has changed
     void invalidateMetrics();  // the fonts or their scale have, too
     void setAutoSize(AutoSize mode);
+    void setUnscaled();  // the matrices, as they are where nothing is enlarged
 
     Player& player;
     Member<DisplayObject> displayObject;  // null: it measures, or its object is gone

@@ -9,8 +9,8 @@
 
 // In the units that the field is laid out in.
 struct FontMetrics {
-    int32_t ascent = 0, descent = 0;
-    int32_t halfHeight = 0;  // (ascent + descent) / 2
+    double ascent = 0, descent = 0;
+    double halfHeight = 0;  // (ascent + descent) / 2
 };
 
 // How characters look, and where they link to. A plain value; a field keeps each distinct one once.

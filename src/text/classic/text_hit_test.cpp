@@ -19,7 +19,7 @@ struct LineAt {
 };
 
 LineAt findVisibleLine(TextField& field, int32_t y) {
-    int64_t bottom = field.textRect.ymin;
+    double bottom = field.textRect.ymin;
     for (int32_t line = std::min(field.scroll, field.lineCount() - 1);; ++line) {
         bottom += computeLineMetrics(field, line).height;
         if (y < bottom || line + 1 == field.lineCount() || bottom >= field.textRect.ymax)

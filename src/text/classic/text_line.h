@@ -18,8 +18,8 @@ struct TextCell {
 using TextCells = std::span<const TextCell>;
 
 struct LineMetrics {
-    int32_t ascent = 0, descent = 0, leading = 0;
-    int32_t height = 0;  // their sum
+    double ascent = 0, descent = 0, leading = 0;
+    double height = 0;  // their sum
 };
 
 // Cells of one format that are measured together, or one tab.

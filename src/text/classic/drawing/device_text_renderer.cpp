@@ -12,18 +12,29 @@
 
 namespace {
 
-DeviceFont fontOf(const TextField& field, TextFormatRecord& format) {
+std::string fontNames(const TextField& field, const TextFormatRecord& format) {
+    const int version = field.movieVersion();
+    return bytesToUtf8(format.name(version), version, format.styleFlags & TextFormatRecord::kShiftJis);
+}
+
+// At a size for which `toPixels` gives the pixels of the em.
+template <class ToPixels>
+DeviceFont fontOf(const TextField& field, TextFormatRecord& format, ToPixels toPixels) {
     const int version = field.movieVersion();
     if (format.platformFont == TextFormatRecord::kNoPlatformFont) {
         format.platformFont =
-            static_cast<int32_t>(chooseDeviceFont({format.name(version), version, fontLanguageCode(field),
+            static_cast<int32_t>(chooseDeviceFont({fontNames(field, format), version, fontLanguageCode(field),
                                                    bool(format.styleFlags & TextFormatRecord::kShiftJis)}));
     }
-    const int32_t size = scaleToDevice(field, format.size < 0 ? -format.size : format.size / 10, true);
+    const int32_t size = toPixels(format.size < 0 ? -format.size : format.size / 10);
     const bool bold = format.styleFlags & TextFormatRecord::kBold;
     const bool italic = format.styleFlags & TextFormatRecord::kItalic;
     return {static_cast<host::FontId>(format.platformFont), size == 0 && version > 7 ? 1 : size,
             (bold ? host::kBold : 0) | (italic ? host::kItalic : 0)};
+}
+
+DeviceFont fontOf(const TextField& field, TextFormatRecord& format) {
+    return fontOf(field, format, [&](int32_t twips) { return scaleToDevice(field, twips, true); });
 }
 
 std::u16string unicodeOf(const TextField& field, const TextFormatRecord& format, TextCells cells) {
@@ -42,8 +53,12 @@ int32_t letterSpacingOf(const TextField& field, const TextFormatRecord& format) 
 }  // namespace
 
 FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format) {
-    const DeviceFont::Metrics metrics = fontOf(field, format).metrics(format.fontName, -format.size);
-    return {metrics.ascent, metrics.descent, metrics.halfHeight};
+    const int version = field.movieVersion();
+    const DeviceFont font =
+        fontOf(field, format, [&](int32_t twips) { return unscaledPixels(field, twips); });
+    const DeviceFont::Metrics metrics = font.metrics(fontNames(field, format), -format.size, version);
+    const double pixel = unscaledPixel(field);
+    return {pixel * metrics.ascent, pixel * metrics.descent, pixel * metrics.halfHeight};
 }
 
 int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells) {

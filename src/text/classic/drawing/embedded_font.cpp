@@ -110,7 +110,7 @@ int32_t EmbeddedFont::scale(int32_t length, int32_t height) const {
 FontMetrics EmbeddedFont::metrics(int32_t height) const {
     const int32_t ascent = scale(u16At(layout_ + kAscentAt), height);
     const int32_t descent = scale(u16At(layout_ + kDescentAt), height);
-    return {ascent, descent, (ascent + descent) / 2};
+    return {double(ascent), double(descent), double((ascent + descent) / 2)};
 }
 
 std::optional<EmbeddedFont> findEmbeddedFont(const TextField& field, const TextFormatRecord& format) {

@@ -1,6 +1,7 @@
 #include "text/classic/drawing/field_drawing.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "player/core/player.h"
 #include "text/classic/drawing/field_painter.h"
@@ -15,6 +16,13 @@ namespace {
 
 constexpr uint32_t kBlack = 0xFF000000, kGrey = 0xFF555555, kWhite = 0xFFFFFFFF;
 constexpr int32_t kBulletDistance = 360;  // twips before the text
+
+// Western and East Asian letters, which look the same beside all others.
+bool standsAlone(char16_t code) {
+    constexpr char16_t kVoicingMarks[] = {0x3099, 0x309A};
+    return code < 0x250 || (code >= 0xAC00 && code < 0xD7A4) ||
+           (code >= 0x3000 && code < 0xA000 && !std::ranges::count(kVoicingMarks, code));
+}
 
 // The lines of a field, one after the other, through a painter.
 class LineDrawing {
@@ -34,28 +42,33 @@ class LineDrawing {
     }
 
     void drawVisibleLines() {
-        const Rect& area = field_.textRect;
         start_ = field_.lineStart(field_.scroll);
-        top_ = area.ymin;
-        for (index_ = field_.scroll; index_ < field_.lineCount() && top_ <= area.ymax; ++index_) {
-            metrics_ = computeLineMetrics(field_, index_);
-            if (bottom() > area.ymax && index_ > field_.scroll) break;
-            if (painter_.shows(top_, bottom())) drawLine();
+        double above = 0;
+        for (index_ = field_.scroll; index_ < field_.lineCount(); ++index_) {
+            const LineMetrics& metrics = computeLineMetrics(field_, index_);
+            const double baseline = above + metrics.ascent;
+            if (!isInView(field_, baseline + metrics.descent) && index_ > field_.scroll) break;
+            top_ = fromTop(above);
+            baseline_ = fromTop(baseline);
+            bottom_ = fromTop(baseline + metrics.descent);
+            above += metrics.height;
+            next_ = fromTop(above);
+            if (painter_.shows(top_, bottom_)) drawLine();
             start_ += line().cellCount();
-            top_ = toLayoutUnits(top_ + metrics_.height);
         }
     }
 
   private:
     const TextLine& line() const { return field_.line(index_); }
     TextFormatRecord& formatAt(int32_t offset) const { return field_.formats[line().cells[offset].format]; }
-    int32_t baseline() const { return top_ + metrics_.ascent; }
-    int32_t bottom() const { return baseline() + metrics_.descent; }
+    int32_t fromTop(double distance) const {
+        return toLayoutUnits(std::round(field_.textRect.ymin + distance));
+    }
 
     // Only lines that do not wrap are sure to be cut off. A glyph may reach back a little.
     bool isBeyondView(double x) const {
         return !field_.hasFlag(TextField::kWordWrap) &&
-               x - field_.hscroll > field_.textRect.xmax + metrics_.ascent;
+               x - field_.hscroll > field_.textRect.xmax + (baseline_ - top_);
     }
 
     void drawLine() {
@@ -90,7 +103,11 @@ class LineDrawing {
     int32_t endOfRunFrom(int32_t from) const {
         const int32_t to = endOfRun(field_, line(), from, line().shownCount());
         if (!isSetByWords(field_, index_)) return to;
-        while (from < to - 1 && line().cells[from].code != u' ') ++from;
+        const bool byLetters = isNarrowed(field_, index_);
+        const std::vector<TextCell>& cells = line().cells;
+        while (from < to - 1 && cells[from].code != u' ' &&
+               !(byLetters && standsAlone(cells[from].code) && standsAlone(cells[from + 1].code)))
+            ++from;
         return from + 1;
     }
 
@@ -111,8 +128,7 @@ class LineDrawing {
     // Behind selected text; what could be seen of it.
     Rect drawGround(double left, double right) {
         const bool goesOn = selection_.end > start_ + line().cellCount();
-        Rect ground{toLayoutUnits(left), toLayoutUnits(right), top_,
-                    goesOn ? top_ + metrics_.height : bottom()};
+        Rect ground{toLayoutUnits(left), toLayoutUnits(right), top_, goesOn ? next_ : bottom_};
         ground.intersect(field_.textRect, &ground);
         if (!ground.isEmpty()) painter_.fillRect(ground, focused_ ? kBlack : kGrey);
         return ground;
@@ -125,10 +141,10 @@ class LineDrawing {
         const bool selected = isSelected(part);
         if (selected) drawGround(x, end);
         if (!isTab(field_, line().cells[part.begin]))
-            painter_.drawText(run, x, baseline(), selected ? kWhite : run.format.color);
+            painter_.drawText(run, x, baseline_, selected ? kWhite : run.format.color);
         if (!selected && isPartlySelected(part)) drawSelectedLetters(run, part);
         if (run.format.styleFlags & TextFormatRecord::kUnderline) {
-            const int32_t y = baseline() + metrics_.descent / 2;
+            const int32_t y = baseline_ + (bottom_ - baseline_) / 2;
             const int32_t left = toLayoutUnits(x), right = std::min(toLayoutUnits(end), field_.textRect.xmax);
             if (left <= right) painter_.drawLine({left, y}, {right, y}, run.format.color);
         }
@@ -144,7 +160,7 @@ class LineDrawing {
             end = std::find_if_not(first, letters.end(), isSelectedLetter);
             const Rect ground = drawGround(first->left - field_.hscroll, end[-1].right - field_.hscroll);
             if (!ground.isEmpty())
-                painter_.drawPart(run, part.left - field_.hscroll, baseline(), kWhite, ground);
+                painter_.drawPart(run, part.left - field_.hscroll, baseline_, kWhite, ground);
         }
     }
 
@@ -155,16 +171,20 @@ class LineDrawing {
         const uint32_t color =
             version < 8 ? kBlack : formatAt(firstRunEnd < line().shownCount() ? firstRunEnd : 0).color;
         const double x = getCharX(field_, index_, 0) - field_.hscroll;
-        painter_.drawText({formatAt(0), {&bullet, 1}}, x - scaleToDevice(field_, kBulletDistance), baseline(),
+        painter_.drawText({formatAt(0), {&bullet, 1}}, x - scaleToDevice(field_, kBulletDistance), baseline_,
                           color);
     }
 
     void drawCaret() {
         const int32_t count = line().shownCount();
         const bool byText = field_.movieVersion() < 9 && count > 0;
-        const int32_t x = std::clamp(toLayoutUnits(getCaretX(field_, index_, caret_.offset) - field_.hscroll),
-                                     field_.textRect.xmin, field_.textRect.xmax);
-        painter_.drawLine({x, top_}, {x, bottom()},
+        const Rect& area = field_.textRect;
+        // Blanks hang over the edge, and the caret waits there: for device fonts, in the last column of
+        // pixels.
+        const int32_t edge = area.xmax - !field_.hasFlag(TextField::kUseOutlines);
+        const int32_t wanted = toLayoutUnits(getCaretX(field_, index_, caret_.offset) - field_.hscroll);
+        const int32_t x = std::max(std::min(wanted, edge), area.xmin);
+        painter_.drawLine({x, top_}, {x, bottom_},
                           (byText ? formatAt(count - 1) : field_.defaultFormat).color);
     }
 
@@ -175,8 +195,8 @@ class LineDrawing {
     TextPosition caret_{-1, 0};  // in no line: it is not shown
 
     // Of the line that is being drawn
-    int32_t index_ = 0, start_ = 0, top_ = 0;
-    LineMetrics metrics_;
+    int32_t index_ = 0, start_ = 0;
+    int32_t top_ = 0, baseline_ = 0, bottom_ = 0, next_ = 0;  // `next_`: where the next one begins
 };
 
 }  // namespace

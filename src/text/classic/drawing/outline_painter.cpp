@@ -22,7 +22,7 @@ int32_t nearestMultiple(int32_t value, int32_t step) {
 }
 
 float tallestLine(TextField& field) {  // of those from the first that is shown
-    int32_t tallest = 0;
+    double tallest = 0;
     for (int32_t i = field.scroll; i < field.lineCount(); ++i)
         tallest = std::max(tallest, computeLineMetrics(field, i).height);
     return float(tallest);

@@ -22,17 +22,17 @@ int32_t widestMargins(const TextField& field) {
 
 // In twips, with the gutter.
 Point sizeOfText(TextField& field) {
-    Rect text{0, getTextWidth(field), 0, getTextHeight(field)};
+    Rect text{0, getTextWidth(field), 0, 0};
     if (field.movieVersion() >= 8) text.xmax += widestMargins(field);
     if (field.isEditable())
-        text.xmax += ensureMetrics(field, field.defaultFormat).halfHeight / 2;  // the caret
+        text.xmax += toLayoutUnits(ensureMetrics(field, field.defaultFormat).halfHeight / 2);  // the caret
     if (!field.hasFlag(TextField::kUseOutlines)) {
         Matrix toTwips = field.inverseDeviceMatrix;
         toTwips.tx = toTwips.ty = 0;
         toTwips.transformRect(text, &text);
     }
     return {toLayoutUnits(text.width()) + 2 * TextField::kGutter,
-            toLayoutUnits(text.height()) + 2 * TextField::kGutter};
+            getTextHeight(field) + 2 * TextField::kGutter};
 }
 
 void setWidth(Rect* bounds, int32_t width, TextField::AutoSize anchor) {

@@ -26,7 +26,7 @@ double behindTab(TextField& field, const LineLayout& layout, const TextCell& tab
                            scaleToDevice(field, toLayoutUnits(double(stop) * kTwipsPerPixel));
         if (at > x) return at;
     }
-    const int32_t unit = 4 * ensureMetrics(field, field.formats[tab.format]).halfHeight;
+    const double unit = 4 * ensureMetrics(field, field.formats[tab.format]).halfHeight;
     if (!stops.empty() || unit <= 0) return x;
     const int32_t origin = originX(field);
     return origin + (std::floor((x - origin) / unit) + 1) * unit;
@@ -76,6 +76,23 @@ TrailingBlanks overhangOf(TextField& field, const LineLayout& layout, const Text
     return overhang;
 }
 
+// How much closer the letters of a line stand than their font has them: 1, as a rule.
+double narrowingOf(TextField& field, const LineLayout& layout, TextLine& line) {
+    constexpr double kMost = 0.9;  // what is wider never fitted
+    const std::vector<TextRun>& runs = runsOf(field, layout, line);
+    const double room = field.textRect.xmax - layout.rightMarginWidth - layout.startX;
+    if (runs.empty() || runs.back().endX <= room || !breaksUnscaled(field)) return 1;
+    const double width = runs.back().endX - trailingBlanks(field, line).width;
+    return width > room && room >= kMost * width ? room / width : 1;
+}
+
+// To whole layout units, with so many for each twip.
+int32_t scaledTwips(const TextField& field, double scale, int32_t twips) {
+    if (field.movieVersion() >= 8 && field.player.version8RulesApply())
+        return toLayoutUnits(std::nearbyint(float(scale) * float(twips)));
+    return toLayoutUnits(std::round(scale * 65536) * twips / 65536);
+}
+
 // How far the cell at `offset` is moved to the right in a line that would end at `end`, before its trailing
 // blanks.
 double alignmentShift(TextField& field, const LineLayout& layout, int32_t index, int32_t offset, double end,
@@ -111,22 +128,37 @@ int32_t toLayoutUnits(double x) {
 int32_t scaleToDevice(const TextField& field, int32_t twips, bool vertical) {
     if (twips == 0) return 0;  // as most margins and indents are
     if (field.hasFlag(TextField::kUseOutlines)) return toLayoutUnits(twips);
-    const double scale = vertical ? field.deviceMatrix.getD() : field.deviceMatrix.getA();
-    if (field.movieVersion() >= 8 && field.player.version8RulesApply())
-        return toLayoutUnits(std::nearbyint(float(scale) * float(twips)));
-    return toLayoutUnits(std::round(scale * 65536) * twips / 65536);
+    return scaledTwips(field, vertical ? field.deviceMatrix.getD() : field.deviceMatrix.getA(), twips);
 }
 
-double toPixels(const TextField& field, int32_t length) {
+double toPixels(const TextField& field, double length) {
     const Matrix& back = field.inverseDeviceMatrix;
     const bool scaled = !field.hasFlag(TextField::kUseOutlines) && field.deviceMatrixInvertible;
     const double twips = scaled
                              ? std::hypot(std::round(back.getA() * length), std::round(back.getB() * length))
-                             : std::abs(double(length));
+                             : std::abs(length);
     return twips / kTwipsPerPixel;
 }
 
+int32_t unscaledPixels(const TextField& field, int32_t twips) {
+    return scaledTwips(field, field.movieVersion() > 7 ? 0.05f : 0xCCD / 65536.0, twips);
+}
+
+double unscaledPixel(const TextField& field) {
+    if (field.hasFlag(TextField::kUseOutlines)) return kTwipsPerPixel;
+    constexpr double kSteps = 1000;  // more exact than the matrices of older movies are
+    return std::nearbyint(field.deviceMatrix.getD() * kTwipsPerPixel * kSteps) / kSteps;
+}
+
 // --- Down
+
+bool breaksUnscaled(const TextField& field) {
+    constexpr double kTolerance = 0.001;
+    if (!field.hasFlag(TextField::kWordWrap) || field.hasFlag(TextField::kUseOutlines) || field.images)
+        return false;
+    const double pixel = unscaledPixel(field), across = field.deviceMatrix.getA() * kTwipsPerPixel;
+    return pixel > 0 && pixel != 1 && std::abs(across - pixel) < kTolerance * pixel + kTolerance;
+}
 
 const LineMetrics& computeLineMetrics(TextField& field, int32_t index) {
     TextLine& line = field.line(index);
@@ -143,17 +175,31 @@ const LineMetrics& computeLineMetrics(TextField& field, int32_t index) {
         if (cell.format != previous) include(field.formats[cell.format]);
         previous = cell.format;
     }
-    metrics.leading = scaleToDevice(field, field.paragraphFormatOfLine(index).leading, true);
+    const int32_t leading = field.paragraphFormatOfLine(index).leading;
+    metrics.leading = field.hasFlag(TextField::kUseOutlines)
+                          ? leading
+                          : unscaledPixels(field, leading) * unscaledPixel(field);
     metrics.height = metrics.ascent + metrics.descent + metrics.leading;
-    if (field.movieVersion() >= 8) metrics.height = std::max(metrics.height, 0);
+    if (field.movieVersion() >= 8) metrics.height = std::max(metrics.height, 0.0);
     return metrics;
 }
 
-int32_t heightOfLines(TextField& field, int32_t count) {
+static double sumOfHeights(TextField& field, int32_t count) {
     double height = 0;
     for (int32_t i = 0; i < std::min(count, field.lineCount()); ++i)
         height += computeLineMetrics(field, i).height;
-    return toLayoutUnits(height);
+    return height;
+}
+
+int32_t heightOfLines(TextField& field, int32_t count) {
+    return toLayoutUnits(std::round(sumOfHeights(field, count)));
+}
+
+bool isInView(const TextField& field, double bottom) {
+    const double pixel = unscaledPixel(field);
+    if (field.hasFlag(TextField::kUseOutlines) || pixel == 1) return bottom <= field.textRect.height();
+    const int32_t height = unscaledPixels(field, field.bounds.height() - 2 * TextField::kGutter);
+    return bottom < (height + 0.5) * pixel;
 }
 
 int32_t countedLines(const TextField& field) {
@@ -167,8 +213,10 @@ int32_t getTextHeight(TextField& field) {
     const bool uniform = field.formats.size() == 1 && field.paragraphFormats.size() == 1 &&
                          computeLineMetrics(field, 0).height != 0;
     const LineMetrics& last = computeLineMetrics(field, uniform ? 0 : count - 1);
-    const int32_t height = uniform ? toLayoutUnits(double(count) * last.height) : heightOfLines(field, count);
-    return field.movieVersion() >= 8 && count >= 2 ? height - last.leading : height;
+    double height = uniform ? count * last.height : sumOfHeights(field, count);
+    if (field.movieVersion() >= 8 && count >= 2) height -= last.leading;
+    const double pixel = unscaledPixel(field);
+    return pixel > 0 ? toLayoutUnits(std::round(height / pixel * kTwipsPerPixel)) : 0;
 }
 
 // --- Across
@@ -201,9 +249,17 @@ double getCharX(TextField& field, int32_t index, int32_t offset, int32_t* lineEn
     double x = layout.startX + before.endX;
     if (run != runs.end() && offset > before.endOffset)
         x += measureText(field, {field, line, before.endOffset, offset});
+    if (const double narrowing = narrowingOf(field, layout, line); narrowing < 1) {
+        if (lineEnd) *lineEnd = toLayoutUnits(layout.startX + (end - layout.startX) * narrowing);
+        return layout.startX + (x - layout.startX) * narrowing;
+    }
     const double shift = std::max(alignmentShift(field, layout, index, offset, end, overhang.count), 0.0);
     if (lineEnd) *lineEnd = toLayoutUnits(end + shift);
     return x + shift;
+}
+
+bool isNarrowed(TextField& field, int32_t line) {
+    return narrowingOf(field, getLineLayout(field, line), field.line(line)) < 1;
 }
 
 double measureLine(TextField& field, int32_t index, int32_t from, int32_t to, std::optional<double> start) {
@@ -260,7 +316,7 @@ std::optional<Rect> getCharBoundaries(TextField& field, int32_t index) {
     const std::optional<SeenPart> letter = reorderedLetter(field, line, offset);
     Rect box{toLayoutUnits(letter ? letter->left : getCharX(field, line, offset)),
              toLayoutUnits(letter ? letter->right : getCharX(field, line, offset + 1)), top,
-             top + metrics.ascent + metrics.descent};
+             toLayoutUnits(std::round(top + metrics.ascent + metrics.descent))};
     if (box.xmin == box.xmax) return {};
     if (!field.hasFlag(TextField::kUseOutlines)) field.inverseDeviceMatrix.transformRect(box, &box);
     if (field.movieVersion() >= 9 && field.movie() && field.displayObject->character->tagCode)

@@ -16,10 +16,21 @@ class TextField;
 int32_t toLayoutUnits(double x);  // toward zero
 
 int32_t scaleToDevice(const TextField& field, int32_t twips, bool vertical = false);  // to layout units
-double toPixels(const TextField& field, int32_t length);  // from them, without the sign
+double toPixels(const TextField& field, double length);  // from them, without the sign
+
+// Lines are as high as they are when nothing is enlarged, times the scale: what fits into a field then does
+// so at every scale. In the device's fonts that height is a number of whole pixels.
+int32_t unscaledPixels(const TextField& field, int32_t twips);
+double unscaledPixel(const TextField& field);  // how high one is now, in layout units; 20 with embedded fonts
 
 const LineMetrics& computeLineMetrics(TextField& field, int32_t line);
 int32_t heightOfLines(TextField& field, int32_t count);  // of the first ones, as far as there are any
+bool isInView(const TextField& field, double bottom);    // so far below the upper edge of the text's area
+
+// Lines are also broken as they are when nothing is enlarged. Is that another size than the field has?
+bool breaksUnscaled(const TextField& field);
+// Letters do not grow evenly. Those of a line that would be a little too wide move together.
+bool isNarrowed(TextField& field, int32_t line);
 
 // What is kept free on both sides of a line.
 struct LineLayout {
@@ -40,7 +51,7 @@ double measureLine(TextField& field, int32_t line, int32_t from, int32_t to,
 double measureCells(TextField& field, int32_t line, int32_t from, int32_t to);
 
 int32_t getTextWidth(TextField& field);
-int32_t getTextHeight(TextField& field);
+int32_t getTextHeight(TextField& field);       // in the field's twips
 int32_t countedLines(const TextField& field);  // an empty last one only where the caret may stand in it
 
 struct PixelLineMetrics {

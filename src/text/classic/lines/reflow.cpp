@@ -65,6 +65,53 @@ void fillLine(TextField& field, int32_t index, Fit fit) {
     }
 }
 
+// Where the text stands, without the gutter. A field too small for that has an area without size.
+Rect textArea(const TextField& field) {
+    const Rect& bounds = field.bounds;
+    Rect area{
+        toLayoutUnits(bounds.xmin) + TextField::kGutter, toLayoutUnits(bounds.xmax) - TextField::kGutter,
+        toLayoutUnits(bounds.ymin) + TextField::kGutter, toLayoutUnits(bounds.ymax) - TextField::kGutter};
+    area.xmax = std::max(area.xmax, area.xmin);
+    area.ymax = std::max(area.ymax, area.ymin);
+    if (!field.hasFlag(TextField::kUseOutlines)) field.deviceMatrix.transformRect(area, &area);
+    return {toLayoutUnits(area.xmin), toLayoutUnits(area.xmax), toLayoutUnits(area.ymin),
+            toLayoutUnits(area.ymax)};
+}
+
+// While lines are broken the field is as large as it is when nothing is enlarged: they break alike at every
+// scale. What the lines know of their widths is not used for that.
+class UnscaledBreaks {
+  public:
+    explicit UnscaledBreaks(TextField& field)
+        : field_(breaksUnscaled(field) ? &field : nullptr),
+          area_(field.textRect),
+          matrix_(field.deviceMatrix),
+          inverse_(field.inverseDeviceMatrix) {
+        if (!field_) return;
+        field.setUnscaled();
+        field.textRect = textArea(field);
+        forgetFontMetrics();
+    }
+    ~UnscaledBreaks() {
+        if (!field_) return;
+        field_->deviceMatrix = matrix_;
+        field_->inverseDeviceMatrix = inverse_;
+        field_->textRect = area_;
+        forgetFontMetrics();
+    }
+    UnscaledBreaks(const UnscaledBreaks&) = delete;
+    UnscaledBreaks& operator=(const UnscaledBreaks&) = delete;
+
+  private:
+    void forgetFontMetrics() {
+        for (TextFormatRecord& format : field_->formats) format.clearExtras();
+    }
+
+    TextField* const field_;  // null: nothing is enlarged
+    const Rect area_;
+    const Matrix matrix_, inverse_;
+};
+
 int32_t averageCharWidth(TextField& field, int32_t line) {
     constexpr int32_t kSample = 100;
     if (!wraps(field, line)) return 0;
@@ -141,17 +188,7 @@ void validateLayoutAt(TextField& field, const Matrix& toDevice) {
     field.deviceMatrixInvertible = toDevice.invert(&inverse);
     if (field.deviceMatrixInvertible) field.inverseDeviceMatrix = inverse;
 
-    // A field too small for its gutter has an area without size.
-    const Rect& bounds = field.bounds;
-    Rect area{
-        toLayoutUnits(bounds.xmin) + TextField::kGutter, toLayoutUnits(bounds.xmax) - TextField::kGutter,
-        toLayoutUnits(bounds.ymin) + TextField::kGutter, toLayoutUnits(bounds.ymax) - TextField::kGutter};
-    area.xmax = std::max(area.xmax, area.xmin);
-    area.ymax = std::max(area.ymax, area.ymin);
-    if (!field.hasFlag(TextField::kUseOutlines)) toDevice.transformRect(area, &area);
-    area = {toLayoutUnits(area.xmin), toLayoutUnits(area.xmax), toLayoutUnits(area.ymin),
-            toLayoutUnits(area.ymax)};
-    if (!setTextRect(field, area) && refitted) relayoutFrom(field, 0);
+    if (!setTextRect(field, textArea(field)) && refitted) relayoutFrom(field, 0);
 }
 
 bool setTextRect(TextField& field, const Rect& rect) {
@@ -182,12 +219,16 @@ void relayoutFrom(TextField& field, int32_t first, int32_t keepTail) {
         beginImageFlow(field);
     }
     if (first >= field.lineCount()) return;
-    breakLines(field, first, keepTail, averageCharWidth(field, first));
+    {
+        const UnscaledBreaks unscaled(field);
+        breakLines(field, first, keepTail, averageCharWidth(field, first));
+    }
     if (withImages) layoutImages(field);
 }
 
 int32_t breakSetText(TextField& field, int32_t first, std::optional<int32_t> averageWidth) {
     field.invalidateExtent();
+    const UnscaledBreaks unscaled(field);
     const int32_t width = averageWidth ? *averageWidth : averageCharWidth(field, first);
     breakLines(field, first, 0, width);
     return width;
@@ -196,6 +237,7 @@ int32_t breakSetText(TextField& field, int32_t first, std::optional<int32_t> ave
 void rewrapLine(TextField& field, int32_t line) {
     field.invalidateExtent();
     field.widthWhenSet.reset();
+    const UnscaledBreaks unscaled(field);
     WordWrap wrap(field, 0);
     for (; line < field.lineCount(); ++line) {
         fillLine(field, line, [&](bool*) { return wrap.fitAfterEdit(line); });

@@ -40,11 +40,11 @@ void queueScrollerEvent(TimelineThread& clip) {
 
 int32_t getMaxScroll(TextField& field) {
     if (field.lineCount() < 2 || hasRoomForText(field)) return 0;
-    int64_t used = 0;
+    double used = 0;
     for (int32_t line = countedLines(field) - 1; line >= 0; --line) {
         const LineMetrics& metrics = computeLineMetrics(field, line);
-        const int32_t leading = field.movieVersion() >= 8 ? std::max(metrics.leading, 0) : 0;
-        if (used + metrics.ascent + metrics.descent + leading > field.textRect.height())
+        const double leading = field.movieVersion() >= 8 ? std::max(metrics.leading, 0.0) : 0;
+        if (!isInView(field, used + metrics.ascent + metrics.descent + leading))
             return std::min(line + 1, field.lineCount() - 1);
         used += metrics.height;
     }
@@ -61,9 +61,9 @@ void scrollBy(TextField& field, int32_t delta) {
 
 int32_t getVisibleLineCount(TextField& field) {
     int32_t line = field.scroll;
-    for (int64_t y = field.textRect.ymin; line < field.lineCount(); ++line) {
+    for (double y = 0; line < field.lineCount(); ++line) {
         const LineMetrics& metrics = computeLineMetrics(field, line);
-        if (y + metrics.ascent + metrics.descent > field.textRect.ymax) break;
+        if (!isInView(field, y + metrics.ascent + metrics.descent)) break;
         y += metrics.height;
     }
     return std::max(line - field.scroll, 1);

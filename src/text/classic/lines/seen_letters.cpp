@@ -84,8 +84,9 @@ bool beginsAtRight(const TextField& field, int32_t line) {
     return false;
 }
 
-bool isSetByWords(const TextField& field, int32_t line) {
-    return field.movieVersion() >= 8 && field.paragraphFormatOfLine(line).align == ParagraphFormat::kJustify;
+bool isSetByWords(TextField& field, int32_t line) {
+    const bool justified = field.paragraphFormatOfLine(line).align == ParagraphFormat::kJustify;
+    return (justified && field.movieVersion() >= 8) || isNarrowed(field, line);
 }
 
 std::vector<SeenPart> reorderedRuns(TextField& field, int32_t index) {

@@ -41,12 +41,13 @@ Extent measureInClip(Ork1Machine& machine, DisplayObject& clip, const ScriptText
     setNewTextFormat(*field, format);
     setText(*field, text, false);
 
-    const auto pixels = [&](int32_t length) {
-        return machine.version() >= 8 ? toPixels(*field, length) : toWholePixels(*field, {length, 0});
+    const auto pixels = [&](double length) {
+        const double exact = toPixels(*field, length);
+        return machine.version() >= 8 ? exact : std::trunc(exact);
     };
     const LineMetrics line = computeLineMetrics(*field, 0);
-    const Extent extent{pixels(getTextWidth(*field)), pixels(getTextHeight(*field)), pixels(line.ascent),
-                        pixels(line.descent)};
+    const Extent extent{pixels(getTextWidth(*field)), double(getTextHeight(*field)) / kTwipsPerPixel,
+                        pixels(line.ascent), pixels(line.descent)};
     clip.removeChildAtDepth(kDepth);
     return extent;
 }
@@ -59,7 +60,7 @@ Extent measureAlone(Ork1Machine& machine, MovieThread& movie, const ScriptTextFo
     auto* field = gcNew<TextField>(machine.player.gc, 0, movie, record);
     if (!field) return {};
     setText(*field, text, false);
-    return {double(getTextWidth(*field)), double(getTextHeight(*field))};
+    return {double(getTextWidth(*field)), double(getTextHeight(*field)) / kTwipsPerPixel};
 }
 
 }  // namespace

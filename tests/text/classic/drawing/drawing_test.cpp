@@ -104,6 +104,29 @@ TEST_F(DrawingTest, SelectionCaretUnderlineAndBullet) {
     EXPECT_EQ(at(5, 25), kWhite);
 }
 
+TEST_F(DrawingTest, TheCaretStaysInSightWhileBlanksAreTyped) {
+    for (const int32_t align : {ParagraphFormat::kLeft, ParagraphFormat::kRight}) {
+        for (const uint32_t flags : {0, int{TextField::kUseOutlines}, int{TextField::kWordWrap}}) {
+            TextField& f = place({.flags = flags | TextField::kMultiline, .width = 60});
+            f.defaultParagraphFormat.align = align;
+            append(u"full line");
+            player->focus.object = f.displayObject;
+            const auto rowOfPixels = [&](bool caretOn) {
+                f.caretOn = caretOn;
+                repaint();
+                std::vector<uint32_t> row;
+                for (int x = 0; x < 60; ++x) row.push_back(at(x, 8));
+                return row;
+            };
+            for (int blanks = 0; blanks < 20; ++blanks, append(u" ")) {
+                f.selectionStart = f.selectionEnd = f.textLength();
+                scrollToCaret(f);
+                EXPECT_NE(rowOfPixels(true), rowOfPixels(false)) << align << ' ' << flags << ' ' << blanks;
+            }
+        }
+    }
+}
+
 TEST_F(DrawingTest, DeviceFontsAreLaidOutInPixelsAndCannotTurn) {
     for (int version : {7, 8}) {
         TextField& f = place({.version = version, .flags = TextField::kBorder});
