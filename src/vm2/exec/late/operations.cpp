@@ -117,7 +117,18 @@ Value hasNext(MethodEnv* env, Value* operands, const Value*, Site*) {
     return Value::integer(env->hasnext(operands[0].toAtom(*env->core), operands[1].asInt()));
 }
 
+// Of an Array itself, where `index` counts from 0; null elsewhere and behind the dense part.
+static const ArrayElements* elementsWith(MethodEnv* env, Value object, int32_t index) {
+    if (!object.isObject() || object.object()->traits() != env->core->traits.array) return nullptr;
+    const ArrayElements& elements = static_cast<const ArrayObject*>(object.object())->dense();
+    return static_cast<uint32_t>(index) < elements.size() ? &elements : nullptr;
+}
+
 bool hasNext2(MethodEnv* env, Value* object, Value* index) {
+    if (elementsWith(env, *object, index->asInt())) {
+        *index = Value::integer(index->asInt() + 1);
+        return true;
+    }
     Atom holder = object->toAtom(*env->core);
     int32_t position = index->asInt();
     const bool found = env->hasnext2(holder, position);
@@ -132,6 +143,8 @@ Value nextName(MethodEnv* env, Value* operands, const Value*, Site*) {
 
 Value nextValue(MethodEnv* env, Value* operands, const Value*, Site*) {
     const int32_t index = operands[1].asInt();
+    if (const ArrayElements* elements = elementsWith(env, operands[0], index - 1))
+        return elements->valueAt(static_cast<uint32_t>(index - 1));
     if (operands[0].isObject() && operands[0].object()->traits() == env->core->traits.doubleVector) {
         const auto& numbers = static_cast<const DoubleVectorObject&>(*operands[0].object());
         if (index > 0 && static_cast<uint32_t>(index) <= numbers.length())
