@@ -3,7 +3,9 @@
 #include <bitset>
 #include <unordered_map>
 
+#include "player/core/player.h"
 #include "player/movie/timeline_thread.h"
+#include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_string.h"
 
 namespace {
@@ -36,6 +38,17 @@ void add(ChildNames& names, DisplayObject& child) {
     if (isName(child.name)) names.emplace(keyOf(child.name), &child);
 }
 
+// References to a clip that waits for its handlers to see it go lead to the next one of its name, as they do
+// once it has gone. Its own code gets it back when that runs.
+void takeOverReferences(const DisplayObject& next) {
+    for (DisplayObject* old = next.parent->firstChild; old && old->depth < 0; old = old->nextSibling) {
+        if (old == &next || !isLeaving(*old) || !isName(old->name) || keyOf(old->name) != keyOf(next.name))
+            continue;
+        Ork1Object* const object = old->timeline->scriptObject;
+        if (object && object->getDisplayObject()) static_cast<Ork1ClipObject*>(object)->timeline = nullptr;
+    }
+}
+
 // Of those that a script has renamed.
 std::unordered_map<const DisplayObject*, std::string> firstNames;
 
@@ -63,8 +76,10 @@ bool isLeaving(const DisplayObject& clip) {
 void setClipName(DisplayObject& object, Ork1Atom name) {
     removeFromChildNames(object);
     object.name = name;
-    if (isName(name)) given.set(keyOf(name) / kAlignment % kBits);
+    if (!isName(name)) return;
+    given.set(keyOf(name) / kAlignment % kBits);
     addToChildNames(object);
+    if (object.parent && object.player().displayList.removalsPending) takeOverReferences(object);
 }
 
 bool mayNameClip(Ork1Atom name) {

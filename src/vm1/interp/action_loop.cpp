@@ -153,6 +153,9 @@ class ActionRun {
     void runList(Ork1ActionContext& context, ActionEntry& entry) {
         GCKeep keep(&entry);
         TimelineThread* clip = entry.timeline;
+        // What waits to see itself go is a clip for its own code, though the next one may have its name.
+        if (clip && (clip->state & TimelineThread::kUnloadSent) && clip->displayObject && clip->scriptObject)
+            static_cast<Ork1ClipObject&>(*clip->scriptObject).timeline = clip;
         enterList(context, entry);
         if (clip && entry.event != -1) {
             callHandler(*clip, entry.event);
