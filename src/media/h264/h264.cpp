@@ -43,7 +43,9 @@ struct H264DecoderContext {
         return collect();
     }
     int32_t feed(const uint8_t* data, int32_t size);
+    void endUnit();
     int32_t drain();
+    int32_t nextPicture();
     void flush();
 
     const H264SeqParamSet* formatSource() const;
@@ -109,13 +111,25 @@ int32_t H264DecoderContext::feed(const uint8_t* data, int32_t size) {
     return position;
 }
 
-int32_t H264DecoderContext::drain() {
+void H264DecoderContext::endUnit() {
     static constexpr uint8_t kStartCode[3] = {0, 0, 1};
     size_t consumed;
     if (core.assembleNalUnit(kStartCode, sizeof kStartCode, consumed)) core.decodeNalUnit();
+}
+
+int32_t H264DecoderContext::drain() {
+    endUnit();
     core.drain();
     collect();
     return status != 0;
+}
+
+int32_t H264DecoderContext::nextPicture() {
+    releasePicture();
+    endUnit();
+    core.bringForward();
+    collect();
+    return currentPicture ? 0 : -1;
 }
 
 void H264DecoderContext::flush() {
@@ -243,6 +257,8 @@ int32_t H264DecoderContext::control(int32_t argument, uint32_t code, void* point
         case H264OpenForSetsOnly:
             open(false);
             return 0;
+        case H264NextPicture:
+            return nextPicture();
         case H264ReleasePicture:
             releasePicture();
             status = 0;

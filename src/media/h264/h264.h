@@ -13,6 +13,9 @@
 // pictures were taken as H264PictureCount tells, or the decoder is reset or opened again. A tag (H264SetTag)
 // set before the start code of a picture's first slice comes out with that picture. All calls come from one
 // thread.
+//
+// Pictures come out late, so that there is work for all threads. Who knows that the next one is due and that
+// none will precede it gets it at once with H264NextPicture, between two units.
 
 struct H264DecoderContext;
 
@@ -100,6 +103,7 @@ enum H264ControlCode : uint32_t {
     H264SetTag = 0x10008,
     H264GetTag = 0x10009,
     H264Flush = 0x1000C,
+    H264NextPicture = 0x1000D,
     H264FullPictureInfo = 0x1000F,
     H264TakeStatus = 0x10010,
     H264FullFormat = 0x10014,

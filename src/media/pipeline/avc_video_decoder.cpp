@@ -60,7 +60,8 @@ bool AvcVideoDecoder::decodeMessage(const MediaMessage& message) {
         drain();
     } else if (packet == Mpeg4Packet::kFrame && (isPrimed_ || prime())) {
         ++framesSincePicture_;
-        decodeUnits(in.readRest(), message.timestamp + compositionOffset);
+        keptBack_.push_back(message.timestamp + compositionOffset);
+        decodeUnits(in.readRest(), keptBack_.back());
     }
     return false;
 }
@@ -137,11 +138,13 @@ void AvcVideoDecoder::feed(std::span<const uint8_t> bytes) {
 void AvcVideoDecoder::drain() {
     if (!std::exchange(isPrimed_, false)) return;
     while (decoder_->decode(decoder_.get(), nullptr, 0)) collect();
+    keptBack_.clear();
 }
 
 void AvcVideoDecoder::flushPictures() {
     isPrimed_ = false;
     waiting_.clear();
+    keptBack_.clear();
     copyPicturesBefore(INT64_MAX);
 }
 
@@ -167,6 +170,7 @@ void AvcVideoDecoder::collect() {
     Picture picture;
     picture.number = ++picturesDecoded_;
     std::memcpy(&picture.timestamp, tag, sizeof picture.timestamp);
+    std::erase_if(keptBack_, [&](int32_t time) { return time - picture.timestamp <= 0; });
     CodecHandle& view = picture.view;
     view.factors = yuvFactors(matrixOf(format->matrixCoefficients), format->fullRange);
     view.width = int32_t(std::min(format->width, kWidestPicture));
@@ -215,6 +219,19 @@ void AvcVideoDecoder::copyPicturesBefore(int64_t number) {
 
 std::optional<int32_t> AvcVideoDecoder::nextPictureTime() const {
     return waiting_.empty() ? std::nullopt : std::optional(waiting_.front().timestamp);
+}
+
+std::optional<int32_t> AvcVideoDecoder::keptBackTime() const {
+    const auto earliest = std::ranges::min_element(keptBack_, [](int32_t a, int32_t b) { return a - b < 0; });
+    return earliest == keptBack_.end() ? std::nullopt : std::optional(*earliest);
+}
+
+// What comes out so tells nothing of how many frames the decoder likes to have.
+void AvcVideoDecoder::bringForward() {
+    const std::optional<size_t> usualDelay = startupDelay_;
+    while (waiting_.empty() && !lengthBytesRead_ && control(H264NextPicture) == 0) collect();
+    startupDelay_ = usualDelay;
+    if (waiting_.empty()) keptBack_.clear();
 }
 
 void AvcVideoDecoder::takePicture() {

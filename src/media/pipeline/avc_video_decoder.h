@@ -19,6 +19,8 @@ class AvcVideoDecoder final : public YuvVideoDecoder {
 
     std::optional<int32_t> nextPictureTime() const override;
     void takePicture() override;
+    std::optional<int32_t> keptBackTime() const override;
+    void bringForward() override;
     void drain() override;
     void flushPictures() override;
     void freeBuffers() override;
@@ -59,6 +61,7 @@ class AvcVideoDecoder final : public YuvVideoDecoder {
     size_t framesSincePicture_ = 0;
     std::optional<size_t> startupDelay_;  // the most that have gone in for one picture to come out
 
+    std::vector<int32_t> keptBack_;  // timestamps of frames that have gone in and not come out
     int64_t picturesDecoded_ = 0;
     std::deque<Picture> waiting_;  // by their timestamps
     Picture taken_, shown_;

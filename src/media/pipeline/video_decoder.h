@@ -34,6 +34,10 @@ class VideoDecoder : public PixelSource {
     // wait in the decoder until they are taken.
     virtual std::optional<int32_t> nextPictureTime() const { return std::nullopt; }
     virtual void takePicture() {}
+    // The earliest picture that the decoder still keeps back because more messages may follow. Who knows that
+    // none will precede it brings it forward, and then it may wait to be taken.
+    virtual std::optional<int32_t> keptBackTime() const { return std::nullopt; }
+    virtual void bringForward() {}
     virtual void drain() {}          // no message follows: all pictures come out
     virtual void flushPictures() {}  // what follows has nothing to do with what was: they are dropped
     virtual void freeBuffers() {}    // flushed, and no stream is in sight; the picture that is shown stays

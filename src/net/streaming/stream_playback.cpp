@@ -40,10 +40,12 @@ void StreamPlayback::setLive(bool isLive) {
     video.dropsUntilKeyFrame = isLive;
 }
 
-// Those who join a live stream first get its configurations, and these and silence may have any time.
+// Those who join a live stream first get its configurations, and these, silence and the end may have any
+// time.
 static bool tellsTime(const MediaMessage& message) {
     if (message.type == MediaMessage::kVideo)
-        return !message.payload.empty() && !VideoPlayback::isConfiguration(message);
+        return !message.payload.empty() && !VideoPlayback::isConfiguration(message) &&
+               !VideoPlayback::isEndOfSequence(message);
     return message.type != MediaMessage::kAudio ||
            (message.payload.size() > 1 && !SoundPlayback::isConfiguration(message));
 }
@@ -99,7 +101,7 @@ void StreamPlayback::restart() {
 void StreamPlayback::setPaused(bool paused) {
     if (paused == isPaused_) return;
     advanceClock();
-    isPaused_ = paused;
+    isPaused_ = video.isPaused = paused;
     sound.setPaused(paused);
     if (isLive_ && !paused) restart();
 }

@@ -19,11 +19,19 @@ void obeyCommand(const MediaMessage& message, bool& isInSeekMode) {
     if (message.payload.size() > 1 && message.payload[1] <= 1) isInSeekMode = message.payload[1] == 0;
 }
 
+bool isAvcPacket(const MediaMessage& message, Mpeg4Packet packet) {
+    return message.payload.size() > 1 && formatOf(message).codec() == VideoCodec::kAvc &&
+           !isCommand(message) && Mpeg4Packet(message.payload[1]) == packet;
+}
+
 }  // namespace
 
 bool VideoPlayback::isConfiguration(const MediaMessage& message) {
-    return message.payload.size() > 1 && formatOf(message).codec() == VideoCodec::kAvc &&
-           !isCommand(message) && Mpeg4Packet(message.payload[1]) == Mpeg4Packet::kConfiguration;
+    return isAvcPacket(message, Mpeg4Packet::kConfiguration);
+}
+
+bool VideoPlayback::isEndOfSequence(const MediaMessage& message) {
+    return isAvcPacket(message, Mpeg4Packet::kEndOfSequence);
 }
 
 void VideoPlayback::add(MediaMessage message) {
@@ -67,17 +75,34 @@ bool VideoPlayback::decodeNext(int32_t clock, bool isLast) {
         notePicture();
         return true;
     }
-    if (queue_.empty()) {
-        if (!isLast || std::exchange(isDrained_, true)) return false;
+    if (queue_.empty() && isLast) {
+        if (std::exchange(isDrained_, true)) return false;
         decoder_->drain();
         return true;
     }
+    if (queue_.empty() || !isNextWanted(clock)) return bringForward(clock);
     // What is due is shown before the decoder goes on to pictures that nobody is to see.
     if (picturesDue_ && isCommand(queue_.front())) return false;
-    const bool isDecodedAhead = formatOf(queue_.front()).codec() == VideoCodec::kAvc;
-    if (!isWantedAtOnce && !isDecodedAhead && !queue_.isDue(clock)) return false;
     decode(queue_.pop());
     return true;
+}
+
+// H.264 pictures come out late, so they go in early once the first one shows. Their end waits until the last
+// one has had its time.
+bool VideoPlayback::isNextWanted(int32_t clock) const {
+    if (queue_.isDue(clock) || isInSeekMode_) return true;
+    const MediaMessage& next = queue_.front();
+    if (isEndOfSequence(next)) return false;
+    return awaitsFirstPicture_ ? isPaused : formatOf(next).codec() == VideoCodec::kAvc && !isCommand(next);
+}
+
+// Where pictures are rare, none may follow for long. Messages come by the time at which they are decoded, so
+// a picture that is due has all its predecessors.
+bool VideoPlayback::bringForward(int32_t clock) {
+    const std::optional<int32_t> time = decoder_ ? decoder_->keptBackTime() : std::nullopt;
+    if (!time || isInSeekMode_ || (!awaitsFirstPicture_ && *time - clock > 0)) return false;
+    decoder_->bringForward();
+    return decoder_->nextPictureTime().has_value();
 }
 
 void VideoPlayback::decode(const MediaMessage& message) {

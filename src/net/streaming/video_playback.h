@@ -13,8 +13,9 @@ class VideoPlayback {
     };
 
     static bool isConfiguration(const MediaMessage& message);
+    static bool isEndOfSequence(const MediaMessage& message);
     void add(MediaMessage message);
-    void restart();  // what is queued is dropped, and the next picture is shown as soon as it can be
+    void restart();  // what is queued is dropped, and the next picture is shown as soon as it is decoded
     // After a restart, when nothing follows.
     void freeBuffers() {
         if (decoder_) decoder_->freeBuffers();
@@ -22,18 +23,23 @@ class VideoPlayback {
     // `isLast`: no message follows those that are queued.
     void advance(int32_t clock, bool isLast, SecurityContext* owner);
 
-    bool isEmpty() const { return queue_.empty() && !(decoder_ && decoder_->nextPictureTime()); }
+    bool isEmpty() const {
+        return queue_.empty() && !(decoder_ && (decoder_->nextPictureTime() || decoder_->keptBackTime()));
+    }
     bool hasFramesToStart() const { return !decoder_ || queue_.size() >= decoder_->bufferTargetFrames(); }
     bool arrivesInSeekMode() const { return arrivesInSeekMode_; }  // what arrives now is not to be played
     size_t bytes() const { return queue_.bytes(); }
     int currentFps() const;
 
+    bool isPaused = false;            // then the first picture does not wait for its time
     bool dropsUntilKeyFrame = false;  // of what arrives; a live stream is joined anywhere
     VideoSource source;
     Statistics statistics;
 
   private:
     bool decodeNext(int32_t clock, bool isLast);
+    bool isNextWanted(int32_t clock) const;
+    bool bringForward(int32_t clock);
     void decode(const MediaMessage& message);
     void notePicture();
 

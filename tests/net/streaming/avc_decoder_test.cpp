@@ -65,6 +65,24 @@ TEST(AvcDecoder, takesUnitsThatGoOnInTheNextMessage) {
     EXPECT_EQ(play(split), play(whole));
 }
 
+TEST(AvcDecoder, givesAPictureAtOnceWhenNoneCanPrecedeIt) {
+    const Messages frames = videoOf("film.mp4");
+    AvcVideoDecoder decoder;
+    std::vector<uint32_t> pixels;
+    for (size_t i = 0; i + 1 < frames.size(); ++i) {
+        decoder.decodeMessage(frames[i]);
+        while (decoder.keptBackTime() && *decoder.keptBackTime() <= frames[i + 1].timestamp) {
+            decoder.bringForward();
+            ASSERT_TRUE(decoder.nextPictureTime()) << i;
+            decoder.takePicture();
+            decoder.showDecoded();
+            pixels.push_back(lastPixelOf(decoder));
+        }
+        EXPECT_LE(i, pixels.size() + 2);
+    }
+    EXPECT_EQ(pixels, play(frames));
+}
+
 TEST(AvcDecoder, ignoresFramesAfterAConfigurationThatItRefuses) {
     const std::pair<size_t, uint8_t> changes[] = {
         {0, 2}, {1, 244}, {5, 0}, {6, 9}};  // version, profile, sets

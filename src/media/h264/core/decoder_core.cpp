@@ -305,12 +305,19 @@ void H264DecoderCore::drain() {
     sequenceStarted = false;
 }
 
+void H264DecoderCore::bringForward() {
+    finishPicture();
+    if (pictures) pictures->bringForward();
+    isOutputAwaited = true;
+}
+
 uint32_t H264DecoderCore::statusAndClear() {
     uint32_t events = std::exchange(eventBits, 0);
+    const bool isAwaited = std::exchange(isOutputAwaited, false) || settings.immediateOutput;
     if (!pictures || pictures->output.empty()) return events;
     retireFinished();
     // Pictures wait as long as there is room, so that threads are kept busy.
-    if (sequenceStarted && !settings.immediateOutput && pictures->hasFree()) return events;
+    if (sequenceStarted && !isAwaited && pictures->hasFree()) return events;
     if (!pictures->output.front()->payloads.empty()) events |= PayloadsReady;
     return events | PictureReady;
 }

@@ -45,6 +45,7 @@ class H264DecoderCore {
     }
     void decodeNalUnit();  // the unit that is complete
     void drain();          // end of the stream: every picture becomes output
+    void bringForward();   // the next picture is ready now: none that has yet to come precedes it
 
     uint32_t statusAndClear();  // Event bits since the last call, and what is ready now
 
@@ -90,6 +91,7 @@ class H264DecoderCore {
 
     std::shared_ptr<const H264SeqParamSet> sps;  // active, or the one parsed last while none is
     bool sequenceStarted = false;                // a slice came since opening or draining
+    bool isOutputAwaited = false;                // the caller has no more data for now
     H264SliceHeader previous{};
     std::unique_ptr<H264PictureStore> pictures;
     H264FrameStore* currentStore = nullptr;  // held

@@ -346,6 +346,11 @@ bool H264PictureStore::bumpPicture() {
     return next != nullptr;
 }
 
+void H264PictureStore::bringForward() {
+    closeFieldPair();
+    while (output.empty() && bumpPicture()) continue;
+}
+
 void H264PictureStore::enterBuffer(H264FrameStore* store) {
     while (buffer.size() >= capacity) {
         if (!store->referenceFields && !store->nonExisting) {

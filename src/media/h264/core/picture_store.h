@@ -43,6 +43,7 @@ class H264PictureStore {
     void storePicture(H264FrameStore*, const H264SliceHeader& header);
     void closeFieldPair();  // no second field will come for a first field that waits for it
     void flushPictures();   // every picture becomes output, none is a reference
+    void bringForward();    // there is output, if any picture waits for it
 
     std::deque<H264FrameStore*> output;  // each held once
 
