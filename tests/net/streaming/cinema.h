@@ -81,7 +81,8 @@ class Cinema : public Stage {
 
   private:
     static std::vector<odc::File> withFilms(std::vector<odc::File> files) {
-        for (const char* name : {"film.mp4", "tail.mov"}) files.push_back(file(name, mediaFile(name)));
+        for (const char* name : {"film.mp4", "tail.mov", "cut.mp4", "slides.mp4"})
+            files.push_back(file(name, mediaFile(name)));
         return files;
     }
 };

@@ -69,6 +69,37 @@ TEST(Playing, picturesFollowTheSoundOverGapsPausesAndSeeks) {
     EXPECT_FALSE(seenAt.contains(25) || heardAt.contains(25));
 }
 
+TEST(Playing, aFilmThatWasCutBeginsAtItsCutAndInTime) {
+    Cinema cinema("ns.play('cut.mp4');");
+    std::vector<int> seen;
+    std::map<int, int> seenAt;
+    int heardAt = 0;
+    for (int ms = 0; ms < 1000; ++ms) {
+        const Samples heard = side(cinema.play(1));
+        if (!heardAt && std::ranges::any_of(heard, [](int sample) { return std::abs(sample) > 1000; }))
+            heardAt = ms;
+        if (cinema.pictureNumber() >= 0 && seenAt.emplace(cinema.pictureNumber(), ms).second)
+            seen.push_back(cinema.pictureNumber());
+    }
+    EXPECT_EQ(seen, numbers(33, 49));
+    EXPECT_NEAR(seenAt[40], heardAt, 30);
+}
+
+TEST(Playing, slidesShowWhenTheyAreDueAndTheSoundPlaysToItsEnd) {
+    Cinema cinema(R"(ns.play('slides.mp4'); var stops = 0;
+        on["Play.Stop"] = function() { trace(Math.round(ns.time)); if (!stops++) ns.seek(4.5); };)");
+    for (int slide = 0; slide < 4; ++slide) {
+        cinema.play(slide ? 950 : 150);
+        EXPECT_EQ(cinema.pictureNumber(), slide);
+        cinema.play(50);
+    }
+    cinema.play(5000);
+    EXPECT_EQ(cinema.pictureNumber(), 3);
+    EXPECT_EQ(cinema.trace(),
+              "Play.Start Buffer.Full Buffer.Flush Buffer.Empty Play.Stop 6 "
+              "Seek.Notify Buffer.Full Buffer.Flush Buffer.Empty Play.Stop 6 ");
+}
+
 TEST(Playing, standsWhilePausedAndShowsWhereItStands) {
     Cinema cinema(R"(ns.play("film.mp4"); ns.pause();
         at(300, function() { trace(ns.time); ns.seek(1.7); });

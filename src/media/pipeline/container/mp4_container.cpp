@@ -20,6 +20,10 @@ MediaMessage wrapperOf(const Mp4Sample& sample) {
     auto vp6 = [&](VideoCodec codec) {
         return MediaMessage{.type = MediaMessage::kVideo, .payload = {format(codec), sample.vp6Crop}};
     };
+    auto command = [](uint8_t ends) {
+        return MediaMessage{.type = MediaMessage::kVideo,
+                            .payload = {VideoFormat::of(VideoFormat::kCommandFrame, {}).word, ends}};
+    };
     auto avc = [&](Mpeg4Packet packet) {
         BigEndianWriter start;
         start.writeU8(format(VideoCodec::kAvc));
@@ -38,6 +42,10 @@ MediaMessage wrapperOf(const Mp4Sample& sample) {
             return avc(Mpeg4Packet::kConfiguration);
         case kAvcEndOfSequence:
             return avc(Mpeg4Packet::kEndOfSequence);
+        case kHidePictures:
+            return command(0);
+        case kShowPictures:
+            return command(1);
         case kMp3Audio:
             return {.type = MediaMessage::kAudio, .payload = {kMp3Format}};
         case kAacConfig:
@@ -50,10 +58,6 @@ MediaMessage wrapperOf(const Mp4Sample& sample) {
         default:
             return {.type = MediaMessage::kData, .payload = {}};
     }
-}
-
-bool isPicture(const Mp4Sample& sample) {
-    return sample.kind == kVp6Video || sample.kind == kVp6AlphaVideo || sample.kind == kAvcVideo;
 }
 
 }  // namespace
@@ -74,7 +78,10 @@ Mp4Container::Mp4Container(Mp4DataSource& source, Options options, Mp4Movie movi
     : source_(source),
       encoding_(options.amf3Data ? DataEncoding::kAmf3 : DataEncoding::kAmf0),
       movie_(std::move(movie)),
-      samples_(listSamples(movie_, source.totalLength())) {}
+      samples_(listSamples(movie_, source.totalLength())),
+      picturesEnd_(
+          size_t(std::ranges::find_if(samples_.rbegin(), samples_.rend(), &Mp4Sample::isPicture).base() -
+                 samples_.begin())) {}
 
 Container::Reading Mp4Container::read(const Mp4Sample& sample, MediaMessage& message) {
     if (!source_.holds(sample.offset, sample.size))
@@ -108,17 +115,22 @@ Container::Reading Mp4Container::next(MediaMessage& message) {
     return result;
 }
 
-// The last sample that is not later; with video, the last picture up to it that needs no other.
-size_t Mp4Container::startFor(int32_t timeMs) const {
-    auto canStart = [&](const Mp4Sample& sample) {
-        return isPicture(sample) && (sample.isKey || movie_.tracks[sample.trackIndex].syncSamples.empty());
+// The last picture up to there that needs no other.
+size_t Mp4Container::keyFrameFor(size_t sample) const {
+    auto canStart = [&](const Mp4Sample& each) {
+        return each.isPicture() && (each.isKey || movie_.tracks[each.trackIndex].syncSamples.empty());
     };
+    while (sample && !canStart(samples_[sample])) --sample;
+    return sample && samples_[sample - 1].kind == kHidePictures ? sample - 1 : sample;
+}
+
+// The last sample that is not later; where pictures have not ended, the key frame for it.
+size_t Mp4Container::startFor(int32_t timeMs) const {
     const auto later = std::ranges::upper_bound(samples_, timeMs, {}, &Mp4Sample::timeMs);
     const size_t last = later == samples_.begin() ? 0 : size_t(later - samples_.begin()) - 1;
-    size_t start = last;
-    if (std::ranges::any_of(samples_, isPicture)) {
-        while (start && !canStart(samples_[start])) --start;
-    }
+    const bool isBehind =
+        !picturesEnd_ || (last >= picturesEnd_ && samples_[last].timeMs > samples_[picturesEnd_ - 1].timeMs);
+    size_t start = isBehind ? last : keyFrameFor(last);
     while (start && samples_[start - 1].timeMs == samples_[last].timeMs) --start;
     return start;
 }
@@ -139,6 +151,20 @@ void Mp4Container::repeatWhatStillHolds() {
     }
 }
 
+// A sound that outlasts the pictures goes on from any place, and the last of them shows.
+void Mp4Container::repeatLastPicture() {
+    const int32_t timeMs = samples_[next_].timeMs;
+    repeats_.push_back({.timeMs = timeMs, .kind = kHidePictures});
+    for (size_t i = keyFrameFor(picturesEnd_ - 1); i < picturesEnd_; ++i) {
+        if (i == picturesEnd_ - 1) repeats_.push_back({.timeMs = timeMs, .kind = kShowPictures});
+        if (!samples_[i].isPicture()) continue;
+        Mp4Sample& picture = repeats_.emplace_back(samples_[i]);
+        const int32_t shownAt = picture.timeMs + picture.compositionOffsetMs;
+        picture.timeMs = timeMs;
+        picture.compositionOffsetMs = std::min(shownAt - timeMs, 0);
+    }
+}
+
 Container::Seeking Mp4Container::seek(int32_t timeMs) {
     repeats_.clear();
     if (timeMs > samples_.back().timeMs) {
@@ -149,9 +175,11 @@ Container::Seeking Mp4Container::seek(int32_t timeMs) {
     owesMetaData_ = !next_;
     owesXmp_ |= !next_;
     repeatWhatStillHolds();
+    if (picturesEnd_ && next_ >= picturesEnd_) repeatLastPicture();
     return Seeking::kDone;
 }
 
+// That of the last key frame.
 int32_t Mp4Container::validSeekTime() const {
-    return samples_[startFor(samples_.back().timeMs)].timeMs;
+    return samples_[picturesEnd_ ? keyFrameFor(picturesEnd_ - 1) : startFor(samples_.back().timeMs)].timeMs;
 }

@@ -20,12 +20,15 @@ class Mp4Container final : public Container {
   private:
     Reading read(const Mp4Sample& sample, MediaMessage& message);
     size_t startFor(int32_t timeMs) const;
+    size_t keyFrameFor(size_t sample) const;
     void repeatWhatStillHolds();
+    void repeatLastPicture();
 
     Mp4DataSource& source_;
     const DataEncoding encoding_;
     const Mp4Movie movie_;
     const std::vector<Mp4Sample> samples_;
+    const size_t picturesEnd_;  // behind the last picture in that list; 0: there is none
     Mp4XmpScanner xmp_;
     size_t next_ = 0;
     std::deque<Mp4Sample> repeats_;  // before the next sample

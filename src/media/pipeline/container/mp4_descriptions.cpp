@@ -150,16 +150,15 @@ void Mp4Parser::readAudioEntry(Mp4SampleDescription& description, BigEndianReade
     if (description.kind == kMp3Audio) {
         track().isSelected |= !std::exchange(movie_.audioSelected, true);
     } else if (const std::optional<Mp4Box> box = findBox(entry.readRest(), "esds")) {
-        readAacConfig(description, box->body);
+        readStreamDescriptor(description, box->body);
     }
 }
 
-void Mp4Parser::readAacConfig(Mp4SampleDescription& description, BigEndianReader descriptors) {
+// Most of these streams are AAC, but some files keep MP3 so.
+void Mp4Parser::readStreamDescriptor(Mp4SampleDescription& description, BigEndianReader descriptors) {
     enum Tag : uint8_t { kStream = 3, kDecoder = 4, kDecoderSpecific = 5 };
-    enum ObjectType : uint8_t { kMain = 1, kLowComplexity = 2, kHighEfficiency = 5 };
-    constexpr uint32_t kLongestConfig = 0xFFFFF, kRateFollows = 15;
-    static constexpr uint32_t kRates[kRateFollows] = {96000, 88200, 64000, 48000, 44100, 32000,
-                                                      24000, 22050, 16000, 12000, 11025, 8000};
+    enum Codec : uint8_t { kMpeg2Audio = 0x69, kMpeg1Audio = 0x6B };
+    constexpr uint32_t kLongestConfig = 0xFFFFF;
     if (descriptors.readU32() >> 24) return;  // a newer version
     if (descriptors.readU8() == kStream) {
         readDescriptorLength(descriptors);
@@ -168,15 +167,28 @@ void Mp4Parser::readAacConfig(Mp4SampleDescription& description, BigEndianReader
     descriptors.skip(2);
     if (descriptors.readU8() != kDecoder) return;
     readDescriptorLength(descriptors);
-    descriptors.skip(13);  // kind of stream, buffer size, bit rates
+    const uint8_t codec = descriptors.readU8();
+    if (codec == kMpeg1Audio || codec == kMpeg2Audio) {
+        description.kind = kMp3Audio;
+        track().isSelected |= !std::exchange(movie_.audioSelected, true);
+        return;
+    }
+    descriptors.skip(12);  // kind of stream, buffer size, bit rates
     if (descriptors.readU8() != kDecoderSpecific) return;
     const uint32_t length = readDescriptorLength(descriptors);
     if (length > kLongestConfig) return;
     const std::span<const uint8_t> bytes = descriptors.readUpTo(length);
     description.configOffset = fileOffsetOf(bytes);
     description.configLength = uint32_t(bytes.size());
+    readAacConfig(description, bytes);
+}
 
-    // Five bits of type, four of rate, for the last of these 24 more, four of channels.
+// Five bits of type, four of rate, for the last of these 24 more, four of channels.
+void Mp4Parser::readAacConfig(Mp4SampleDescription& description, std::span<const uint8_t> bytes) {
+    enum ObjectType : uint8_t { kMain = 1, kLowComplexity = 2, kHighEfficiency = 5 };
+    constexpr uint32_t kRateFollows = 15;
+    static constexpr uint32_t kRates[kRateFollows] = {96000, 88200, 64000, 48000, 44100, 32000,
+                                                      24000, 22050, 16000, 12000, 11025, 8000};
     BigEndianReader config(bytes);
     uint64_t bits = config.readU16();
     const uint8_t type = movie_.aacObjectType = uint8_t(bits >> 11);

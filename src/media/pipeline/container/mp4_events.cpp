@@ -120,8 +120,7 @@ void writeCodecs(Event& event, const Mp4Movie& movie) {
 void writeSeekPoints(Event& event, std::span<const Mp4Sample> samples, size_t trackIndex) {
     std::vector<Mp4Sample> keys;
     std::ranges::copy_if(samples, std::back_inserter(keys), [&](const Mp4Sample& sample) {
-        return sample.isKey && sample.trackIndex == trackIndex && sample.kind != Mp4SampleKind::kAvcConfig &&
-               sample.kind != Mp4SampleKind::kAvcEndOfSequence;
+        return sample.isKey && sample.isPicture() && sample.trackIndex == trackIndex;
     });
     event.objects("seekpoints", keys, [&](const Mp4Sample& key) {
         event.number("time", key.timeMs / 1000.0);

@@ -18,6 +18,8 @@ enum class Mp4SampleKind : uint8_t {
     kAvcVideo,
     kAvcConfig,
     kAvcEndOfSequence,
+    kHidePictures,  // those that follow are only decoded,
+    kShowPictures,  // until here
     kMp3Audio,
     kAacConfig,
     kAacAudio,
@@ -72,6 +74,12 @@ struct Mp4Track {
         uint32_t sampleCount;
         int32_t ticks;
     };
+    // What the movie plays next of the track. Encoders name here by how much reordered pictures and the first
+    // sound are late.
+    struct Edit {
+        uint64_t length;               // in ticks of the movie; 0: all that follows
+        std::optional<int64_t> start;  // in the media, in the track's ticks; nothing: the track waits
+    };
 
     bool isComplete() const {
         return timescale && duration && !descriptions.empty() && !timeRuns.empty() && hasSizes &&
@@ -84,10 +92,8 @@ struct Mp4Track {
     int32_t a = 1 << 16, b = 0, c = 0, d = 1 << 16;  // of its matrix, 16.16
     uint32_t timescale = 0;                          // ticks in a second
     uint64_t duration = 0;
-    uint16_t language = 0;  // three letters of five bits
-    // From its first edit: where in the media the movie begins, in ticks, and how long the track waits before
-    // that, in the movie's. Encoders name here by how much reordered pictures are late.
-    uint64_t firstTick = 0, emptyTime = 0;
+    uint16_t language = 0;    // three letters of five bits
+    std::vector<Edit> edits;  // none: all of the media plays, from the movie's start
 
     std::vector<Mp4SampleDescription> descriptions;
     std::vector<ChunkRun> chunkRuns;

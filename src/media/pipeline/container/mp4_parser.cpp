@@ -7,7 +7,7 @@
 namespace {
 
 constexpr int kMostDepth = 16;
-constexpr size_t kMostTracks = 64;
+constexpr size_t kMostTracks = 64, kMostEdits = 4096;
 constexpr uint32_t kMostSamples = 4194304, kMostSampleSize = 0xFFFFFF, kMostEntries = 1398101;
 
 // A count, then that many entries, as far as the box holds them. False: the count is impossible, or the track
@@ -52,7 +52,7 @@ const Mp4Parser::BoxKind* Mp4Parser::kindOf(FourCc type) {
         {fourCc("stsz"), &Mp4Parser::readSizes, 0, kInTrack},
         {fourCc("stsc"), &Mp4Parser::readChunkRuns, 0, kInTrack},
         {fourCc("stts"), &Mp4Parser::readTimeRuns, 0, kInTrack},
-        {fourCc("ctts"), &Mp4Parser::readOffsetRuns, 0, kInTrack},
+        {fourCc("ctts"), &Mp4Parser::readOffsetRuns, 1, kInTrack},
         {fourCc("stss"), &Mp4Parser::readSyncSamples, 0, kInTrack},
         {fourCc("stco"), &Mp4Parser::readChunkOffsets, 0, kInTrack},
         {fourCc("co64"), &Mp4Parser::readChunkOffsets, 0, kInTrack},
@@ -163,26 +163,17 @@ bool Mp4Parser::readMediaHeader(Mp4Box& box) {
     return track().duration <= INT64_MAX;
 }
 
-// Only where the track begins: what later edits cut out or repeat is played as it lies in the file.
 bool Mp4Parser::readEdits(Mp4Box& box) {
     constexpr uint64_t kLongest = INT64_MAX / 4;
     BigEndianReader& in = box.body;
     const uint32_t size = version_ ? 8 : 4;
     const uint64_t kNoMedia = version_ ? UINT64_MAX : UINT32_MAX;
-    uint64_t emptyTime = 0;
-    for (uint32_t count = in.readU32(); count && in.remaining(); --count) {
+    std::vector<Mp4Track::Edit>& edits = track().edits;
+    for (uint32_t count = in.readU32(); count && edits.size() < kMostEdits; --count) {
         const uint64_t length = in.readNumber(size), start = in.readNumber(size);
         in.skip(4);  // speed
-        if (in.failed() || length > kLongest) break;
-        if (start == kNoMedia) {
-            emptyTime = length;
-            continue;
-        }
-        if (start <= kLongest) {
-            track().firstTick = start;
-            track().emptyTime = emptyTime;
-        }
-        break;
+        if (in.failed() || length > kLongest || (start > kLongest && start != kNoMedia)) break;
+        edits.push_back({length, start == kNoMedia ? std::nullopt : std::optional(int64_t(start))});
     }
     return true;
 }

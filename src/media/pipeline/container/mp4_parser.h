@@ -43,7 +43,8 @@ class Mp4Parser {
     bool readVideoEntry(Mp4SampleDescription& description, BigEndianReader& entry);
     void readAudioEntry(Mp4SampleDescription& description, BigEndianReader& entry);
     bool readAvcConfig(Mp4SampleDescription& description, std::span<const uint8_t> record);
-    void readAacConfig(Mp4SampleDescription& description, BigEndianReader descriptors);
+    void readStreamDescriptor(Mp4SampleDescription& description, BigEndianReader descriptors);
+    void readAacConfig(Mp4SampleDescription& description, std::span<const uint8_t> bytes);
 
     // --- mp4_tags.cpp
     bool readDownloadRates(Mp4Box& box);

@@ -3,6 +3,11 @@
 #include "media/pipeline/container/mp4_movie.h"
 
 struct Mp4Sample {
+    bool isPicture() const {
+        using enum Mp4SampleKind;
+        return kind == kVp6Video || kind == kVp6AlphaVideo || kind == kAvcVideo;
+    }
+
     uint64_t offset = 0;  // in the file
     uint32_t size = 0;
     int32_t timeMs = 0;               // when it is decoded
@@ -14,5 +19,6 @@ struct Mp4Sample {
 };
 
 // The samples of all tracks that play, by their times. A decoder's configuration stands before the samples
-// that need it, and the end of H.264 video behind everything. A track whose tables disagree ends the list.
+// that need it, and the end of H.264 video where its last picture has been shown. A track whose tables
+// disagree ends there.
 std::vector<Mp4Sample> listSamples(const Mp4Movie& movie, uint64_t fileLength);

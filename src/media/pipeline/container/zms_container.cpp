@@ -1,6 +1,7 @@
 #include "media/pipeline/container/zms_container.h"
 
 #include <algorithm>
+#include <functional>
 #include <ranges>
 
 #include "media/video/video_format.h"
@@ -8,6 +9,13 @@
 namespace {
 
 constexpr uint32_t kTrailerSize = 4;
+
+// Of the pictures. It may stand behind a longer sound, with the time of the last picture.
+bool isEndOfSequence(const MediaMessage& message) {
+    return message.type == MediaMessage::kVideo && message.payload.size() > 1 &&
+           VideoFormat{message.payload[0]}.codec() == VideoCodec::kAvc &&
+           Mpeg4Packet(message.payload[1]) == Mpeg4Packet::kEndOfSequence;
+}
 
 bool isKeyFrame(const MediaMessage& message) {
     return message.type == MediaMessage::kVideo && !message.payload.empty() &&
@@ -50,9 +58,11 @@ Container::Reading ZmsContainer::readTag(uint64_t& position, MediaMessage& messa
 
     const uint64_t next = position + sizeof bytes + size + kTrailerSize;
     if (position == indexEnd_) {
-        index_.push_back({position, message.timestamp, isKeyFrame(message)});
-        hasVideo_ |= message.type == MediaMessage::kVideo;
         indexEnd_ = next;
+        if (!isEndOfSequence(message)) {
+            index_.push_back({position, message.timestamp, isKeyFrame(message)});
+            if (message.type == MediaMessage::kVideo) picturesEnd_ = index_.size();
+        }
     }
     position = next;
     return Reading::kMessage;
@@ -60,34 +70,56 @@ Container::Reading ZmsContainer::readTag(uint64_t& position, MediaMessage& messa
 
 Container::Reading ZmsContainer::next(MediaMessage& message) {
     for (;;) {
+        if (soundFrom_ && position_ >= soundFrom_->offset) soundFrom_.reset();
         const Reading result = readTag(position_, message, UINT32_MAX);
         if (result != Reading::kMessage) return result;
+        if (soundFrom_ && message.type != MediaMessage::kVideo) continue;
+        if (soundFrom_) message.timestamp = soundFrom_->timeMs;
         if (isKeyFrame(message)) awaitsKeyFrame_ = false;
         if (!awaitsKeyFrame_ || message.type != MediaMessage::kVideo) return result;
     }
 }
 
-// The last tag that is not later, or with video the first key frame from there on.
-std::optional<uint64_t> ZmsContainer::findInIndex(int32_t timeMs) const {
-    if (index_.empty() || index_.back().timeMs < timeMs) return std::nullopt;
+// The last that is not later.
+std::vector<ZmsContainer::Tag>::const_iterator ZmsContainer::tagFor(int32_t timeMs) const {
+    if (index_.empty() || index_.back().timeMs < timeMs) return index_.end();
     auto tag = std::ranges::upper_bound(index_, timeMs, {}, &Tag::timeMs);
     if (tag != index_.begin()) --tag;
     while (!options_.waitsAtTheEnd && tag != index_.begin() && tag[-1].timeMs == tag->timeMs) --tag;
-    if (hasVideo_) tag = std::ranges::find_if(tag, index_.end(), &Tag::isKey);
+    return tag;
+}
+
+// With video, the first key frame from there on.
+std::optional<uint64_t> ZmsContainer::findInIndex(int32_t timeMs) const {
+    auto tag = tagFor(timeMs);
+    if (picturesEnd_) tag = std::find_if(tag, index_.end(), std::mem_fn(&Tag::isKey));
     return tag == index_.end() ? std::nullopt : std::optional(tag->offset);
+}
+
+// A sound that outlasts the pictures goes on from any place, and the last of them shows.
+bool ZmsContainer::seekBehindPictures(int32_t timeMs) {
+    const auto tag = tagFor(timeMs);
+    if (tag == index_.end() || tag - index_.begin() < ptrdiff_t(picturesEnd_)) return false;
+    size_t key = picturesEnd_;
+    while (key && !index_[--key].isKey) continue;
+    position_ = index_[key].offset;
+    soundFrom_ = *tag;
+    return true;
 }
 
 Container::Seeking ZmsContainer::seek(int32_t timeMs) {
     constexpr int kTagsAtOnce = 4096;
+    soundFrom_.reset();
     Reading reading = Reading::kMessage;
     std::optional<uint64_t> offset = findInIndex(timeMs);
     MediaMessage message;
     for (int i = 0; !offset && i < kTagsAtOnce && reading == Reading::kMessage; ++i) {
         position_ = indexEnd_;
-        reading = readTag(position_, message, 1);
+        reading = readTag(position_, message, 2);
         const bool mayDo = reading == Reading::kMessage && message.timestamp >= timeMs;
-        if (mayDo && (!hasVideo_ || isKeyFrame(message))) offset = findInIndex(timeMs);
+        if (mayDo && (!picturesEnd_ || isKeyFrame(message))) offset = findInIndex(timeMs);
     }
+    if (!offset && reading != Reading::kMessage && seekBehindPictures(timeMs)) offset = position_;
     awaitsKeyFrame_ = !offset;
     if (offset) position_ = *offset;
     if (!offset && reading == Reading::kMessage) return Seeking::kUnfinished;
@@ -96,7 +128,7 @@ Container::Seeking ZmsContainer::seek(int32_t timeMs) {
 }
 
 int32_t ZmsContainer::validSeekTime() const {
-    const auto last =
-        std::find_if(index_.rbegin(), index_.rend(), [&](const Tag& tag) { return tag.isKey || !hasVideo_; });
+    const auto last = std::find_if(index_.rbegin(), index_.rend(),
+                                   [&](const Tag& tag) { return tag.isKey || !picturesEnd_; });
     return last == index_.rend() ? 0 : last->timeMs;
 }

@@ -23,13 +23,16 @@ class ZmsContainer final : public Container {
     };
 
     Reading readTag(uint64_t& position, MediaMessage& message, uint32_t mostPayload);
+    std::vector<Tag>::const_iterator tagFor(int32_t timeMs) const;
     std::optional<uint64_t> findInIndex(int32_t timeMs) const;
+    bool seekBehindPictures(int32_t timeMs);
 
     Mp4DataSource& source_;
     const Options options_;
     std::vector<Tag> index_;  // of all tags before `indexEnd_`
     uint64_t indexEnd_;
     uint64_t position_;
-    bool hasVideo_ = false;
-    bool awaitsKeyFrame_ = false;  // a search has left it in the middle of the pictures
+    size_t picturesEnd_ = 0;        // of the tags in the index, up to the last picture; 0: there is none
+    bool awaitsKeyFrame_ = false;   // a search has left it in the middle of the pictures
+    std::optional<Tag> soundFrom_;  // before it only pictures count, and they are due with it
 };

@@ -105,15 +105,15 @@ TEST(DataSource, readsAcrossPagesAndOnlyWhatIsThere) {
 }
 
 TEST(Mp4, listsThePacketsThatFfprobeFinds) {
-    for (const std::string name : {"film.mp4", "tail.mov"}) {
+    for (const std::string name : {"film.mp4", "tail.mov", "cut.mp4"}) {
         Reader reader(mediaFile(name));
         Mp4Movie movie;
         ASSERT_EQ(Mp4Parser::parse(reader.source, movie), Mp4Parser::Result::kComplete);
         std::vector<Mp4Sample> samples = listSamples(movie, reader.source.size());
-        EXPECT_TRUE(std::ranges::is_sorted(samples.begin(), samples.end() - 1, {}, &Mp4Sample::timeMs));
+        EXPECT_TRUE(std::ranges::is_sorted(samples, {}, &Mp4Sample::timeMs));
         std::erase_if(samples, [](const Mp4Sample& sample) {
             using enum Mp4SampleKind;
-            return sample.kind == kAvcConfig || sample.kind == kAacConfig || sample.kind == kAvcEndOfSequence;
+            return !sample.isPicture() && sample.kind != kMp3Audio && sample.kind != kAacAudio;
         });
         std::ranges::sort(samples, {}, &Mp4Sample::offset);
 
@@ -122,7 +122,9 @@ TEST(Mp4, listsThePacketsThatFfprobeFinds) {
         char comma;
         for (double shown, decoded, size, offset;
              packets >> shown >> comma >> decoded >> comma >> size >> comma >> offset;) {
-            const Mp4Sample& sample = samples.at(count++);
+            const Mp4Sample& sample = samples.at(count);
+            if (sample.offset != offset && decoded < -0.03) continue;  // sound that has been cut off
+            ++count;
             EXPECT_EQ(sample.offset, offset);
             EXPECT_EQ(sample.size, size);
             EXPECT_NEAR(sample.timeMs, std::max(decoded, 0.0) * 1000, 0.51);
@@ -134,8 +136,12 @@ TEST(Mp4, listsThePacketsThatFfprobeFinds) {
 
 TEST(Mp4, wrapsSamplesAsAServerWould) {
     const std::string twoChunks = table("stco", 1, {kData, kData + 3});
-    const std::string edits =
-        box("edts", box("elst", words({0, 2, 60, 0xFFFFFFFF, 0x10000, 72, 20, 0x10000})));
+    auto edits = [](std::initializer_list<uint32_t> values) {
+        return box("edts", box("elst", words({0, uint32_t(values.size() / 3)}) + words(values)));
+    };
+    const uint32_t kSpeed = 0x10000, kNoMedia = 0xFFFFFFFF;
+    const std::string late = edits({60, kNoMedia, kSpeed, 72, 20, kSpeed});
+    const std::string pieces = edits({24, 80, kSpeed, 60, kNoMedia, kSpeed, 0, 40, kSpeed});
     const struct {
         const char* what;
         std::string tracks;
@@ -145,14 +151,21 @@ TEST(Mp4, wrapsSamplesAsAServerWould) {
          Track{.entries = {kAvc},
                .more = table("stss", 1, {1, 3}) + table("ctts", 2, {1, 66, 2, uint32_t(-40)})}
              .bytes(),
-         "v0:1700000000014D001F v0:170100004261 v40:2701FFFFD862 v80:1701FFFFD863 v120:1702000000 "},
+         "v0:1700000000014D001F v0:170100004261 v0:270100000062 v40:170100000063 v106:1702000000 "},
         {"the earlier track first; only the first AAC track",
          Track{{kVp6}}.bytes() + Track{.entries = {kAac}, .times = table("stts", 2, {1, 30})}.bytes() +
              Track{{kAac}}.bytes(),
          "v0:24C061 a0:AF001210 a0:AF0161 a30:AF0162 v40:24C062 a60:AF0163 v80:24C063 "},
-        {"a track that begins later, from within its media; sound is not cut",
-         Track{.entries = {kVp6}, .more = edits}.bytes() + Track{.entries = {kMp3}, .more = edits}.bytes(),
-         "v80:24C061 a100:2F61 v120:24C062 a140:2F62 v160:24C063 a180:2F63 "},
+        {"tracks that begin later, from within their media",
+         Track{.entries = {kVp6}, .more = late}.bytes() + Track{.entries = {kMp3}, .more = late}.bytes(),
+         "v100:24C061 a100:2F61 v120:24C062 a120:2F62 v160:24C063 a160:2F63 "},
+        {"pieces; pictures before one are only decoded",
+         Track{.entries = {kVp6}, .more = pieces + table("stss", 1, {1})}.bytes() +
+             Track{.entries = {kMp3}, .more = pieces}.bytes(),
+         "v0:5000 v0:14C061 v0:24C062 v0:5001 v0:24C063 a0:2F62 a0:2F63 "
+         "v140:5000 v140:14C061 v140:5001 v140:24C062 a140:2F61 a140:2F62 v180:24C063 a180:2F63 "},
+        {"edits that leave nothing do not count",
+         Track{.entries = {kMp3}, .more = edits({600, 1000, kSpeed})}.bytes(), "a0:2F61 a40:2F62 a80:2F63 "},
         {"a configuration at each change of description",
          Track{.entries = {kAac, audioEntry("mp4a", fromHex("1190"))},
                .runs = table("stsc", 3, {1, 2, 1, 2, 1, 2}),
@@ -339,6 +352,13 @@ TEST(Mp4, seeksToKeyFramesAndRepeatsWhatStillHolds) {
         EXPECT_EQ(reader.container->seek(c.time), Seeking::kDone);
         EXPECT_EQ(reader.read(2), c.then);
     }
+    // Sound that outlasts the pictures goes on from any place.
+    Reader song(
+        mp4File(Track{.entries = {kMp3}, .times = table("stts", 2, {3, 60000})}.bytes() + keyed.bytes()));
+    song.read();
+    EXPECT_EQ(song.container->seek(70000), Seeking::kDone);
+    EXPECT_EQ(song.read(), "v60000:5000 v60000:14C062 v60000:5001 v60000:24C063 a60000:2F62 a120000:2F63 ");
+
     Reader reader(mp4File(keyed.bytes()));
     reader.read(1);
     EXPECT_EQ(reader.container->seek(81), Seeking::kInvalidTime);
@@ -366,6 +386,16 @@ TEST(Zms, seeksForwardToAKeyFrame) {
     EXPECT_EQ(Reader(zmsFile(zmsTag(8, 0x12345678, "\x2F"))).read(), "a305419896:2F ");
 }
 
+TEST(Zms, soundThatOutlastsThePicturesGoesOnFromAnyPlace) {
+    std::string sounds;
+    for (int i = 0; i < 90; ++i) sounds += zmsTag(8, i * 100, "\x2F");
+    const std::string end = zmsTag(9, 0, std::string("\x17\2\0\0\0", 5));
+    Reader song(zmsFile(zmsTag(9, 0, "\x17") + zmsTag(9, 0, "\x27") + sounds + end));
+    song.read(1);
+    EXPECT_EQ(song.container->seek(5000), Seeking::kDone);
+    EXPECT_EQ(song.read(4), "v5000:17 v5000:27 a5000:2F a5100:2F ");
+}
+
 TEST(Zms, seeksBeyondWhatHasArrivedByTheMoviesVersion) {
     const std::string first = zmsPictures(5), rest = zmsPictures(10).substr(first.size());
     Reader newer(first, {}, false), older(first, {.waitsAtTheEnd = true}, false);
@@ -379,7 +409,8 @@ TEST(Zms, seeksBeyondWhatHasArrivedByTheMoviesVersion) {
 }
 
 TEST(Containers, giveTheSameHoweverAFileArrivesAndEndWhereItIsCut) {
-    for (const std::string& file : {mediaFile("film.mp4"), mediaFile("tail.mov"), zmsPictures(20)}) {
+    for (const std::string& file :
+         {mediaFile("film.mp4"), mediaFile("tail.mov"), mediaFile("cut.mp4"), zmsPictures(20)}) {
         const std::string whole = Reader(file).read();
         Reader trickled("", {}, false);
         std::string all;
