@@ -135,14 +135,15 @@ size_t Mp4Container::startFor(int32_t timeMs) const {
     return start;
 }
 
-// The text and the image that each track shows at the new place, and the configuration in force there when
-// the track has several.
+// The text and the image that each track shows at the new place, and the configuration in force there if it
+// may be another one than came at the start.
 void Mp4Container::repeatWhatStillHolds() {
     std::map<uint8_t, Mp4Sample> lastOfTrack;
     for (const Mp4Sample& sample : std::span(samples_).first(next_)) {
         const bool isConfig = sample.kind == kAvcConfig || sample.kind == kAacConfig;
-        const bool holds = sample.kind == kTimedText || sample.kind == kImage ||
-                           (isConfig && movie_.tracks[sample.trackIndex].descriptions.size() > 1);
+        const bool holds =
+            sample.kind == kTimedText || sample.kind == kImage ||
+            (isConfig && (sample.timeMs > 0 || movie_.tracks[sample.trackIndex].descriptions.size() > 1));
         if (holds) lastOfTrack[sample.trackIndex] = sample;
     }
     for (auto& [track, sample] : lastOfTrack) {

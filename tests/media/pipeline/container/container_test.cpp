@@ -92,6 +92,12 @@ const std::string kAvc = videoEntry("avc1", 64, 48, box("pasp") + box("avcC", fr
 const std::string kVp6 = videoEntry("VP6F", 100, 48), kMp3 = audioEntry(".mp3");
 const std::string kAac = audioEntry("mp4a", fromHex("1210"));
 
+constexpr uint32_t kSpeed = 0x10000, kNoMedia = 0xFFFFFFFF;
+
+std::string edits(std::initializer_list<uint32_t> values) {
+    return box("edts", box("elst", words({0, uint32_t(values.size() / 3)}) + words(values)));
+}
+
 TEST(DataSource, readsAcrossPagesAndOnlyWhatIsThere) {
     std::string bytes(300000, 0);
     for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = char(i % 251);
@@ -136,10 +142,6 @@ TEST(Mp4, listsThePacketsThatFfprobeFinds) {
 
 TEST(Mp4, wrapsSamplesAsAServerWould) {
     const std::string twoChunks = table("stco", 1, {kData, kData + 3});
-    auto edits = [](std::initializer_list<uint32_t> values) {
-        return box("edts", box("elst", words({0, uint32_t(values.size() / 3)}) + words(values)));
-    };
-    const uint32_t kSpeed = 0x10000, kNoMedia = 0xFFFFFFFF;
     const std::string late = edits({60, kNoMedia, kSpeed, 72, 20, kSpeed});
     const std::string pieces = edits({24, 80, kSpeed, 60, kNoMedia, kSpeed, 0, 40, kSpeed});
     const struct {
@@ -334,6 +336,7 @@ TEST(Mp4, seeksToKeyFramesAndRepeatsWhatStillHolds) {
     const Track joined{.entries = {kAac, audioEntry("mp4a", fromHex("1190"))},
                        .runs = table("stsc", 3, {1, 1, 1, 2, 2, 2}),
                        .chunks = table("stco", 1, {kData, kData + 1})};
+    const Track late{.entries = {kAac}, .more = edits({600, kNoMedia, kSpeed, 0, 0, kSpeed})};
     const struct {
         std::string tracks;
         int32_t time;
@@ -345,6 +348,7 @@ TEST(Mp4, seeksToKeyFramesAndRepeatsWhatStillHolds) {
         {Track{{kVp6}}.bytes(), 80, "v80:24C063 "},
         {keyed.bytes() + image.bytes(), 90, "d40:'onImageData'{trackid:1} v40:14C062 "},
         {joined.bytes(), 80, "a80:AF001190 a80:AF0163 "},
+        {late.bytes(), 1040, "a1040:AF001210 a1040:AF0162 "},
     };
     for (const auto& c : cases) {
         Reader reader(mp4File(c.tracks));
