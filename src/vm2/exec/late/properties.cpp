@@ -185,6 +185,8 @@ const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& sit
     if (!object.isObject()) [[unlikely]] {
         if (object.isString() && site->name.name == env->core->names.length && site->name.isBinding() &&
             site->name.containsNamespace(env->core->publicNamespace)) {
+            site->type = env->core->traits.string;
+            site->access = Site::Access::kTextLength;
             return Value::integer(object.string()->length());
         }
         return getByName(env, object, site->name);
@@ -253,6 +255,8 @@ Value getProperty(MethodEnv* env, Value object, Site* site) {
             return Value::of(pair->value.get());
         if (site->access == Site::Access::kArrayLength)
             return Value::integer(static_cast<ArrayObject*>(object.object())->length());
+    } else if (object.isString() && site->access == Site::Access::kTextLength) {
+        return Value::integer(object.string()->length());
     }
     return lookUpProperty(env, object, site);
 }

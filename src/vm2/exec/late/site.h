@@ -23,6 +23,7 @@ struct Shortcut {
         kTable,    // among the dynamic properties of a plain object, which lie at `offset`
         // What the library's own methods do, in place:
         kArrayLength,
+        kTextLength,
         kArrayPush,  // of one value
         kArrayPop,
         kFunctionCall,
