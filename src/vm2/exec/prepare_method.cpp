@@ -14,7 +14,7 @@ void BytecodeMethod::verify(Toplevel* toplevel) {
 
     if (declaringTraits) declaringTraits->resolveSignatures(toplevel);
     sites = nullptr;  // of a walk that came to nothing
-    if (jit::verifyAndCompile(*this, toplevel)) return;
+    if (pool->core->compileInitializers && jit::verifyAndCompile(*this, toplevel)) return;
 
     sites = nullptr;
     Unwound<QuickCodeWriter> writer(*this);

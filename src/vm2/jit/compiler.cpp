@@ -7,7 +7,9 @@
 #include "foundation/clock.h"
 #include "foundation/machine_code/code_memory.h"
 #include "memory/heap_walk.h"
+#include "vm2/exec/env.h"
 #include "vm2/exec/exception.h"
+#include "vm2/exec/interp/quick_code.h"
 #include "vm2/exec/line_observer.h"
 #include "vm2/exec/verifier/verifier.h"
 #include "vm2/jit/lowering/lowering.h"
@@ -29,9 +31,10 @@ bool isSelectedByEnvironment() {
 }
 
 // A debugger reads and changes the registers of interpreted methods only.
-bool isWanted(const MethodInfo& method, const OrkCore& core) {
+bool isWanted(const MethodInfo& method) {
+    const OrkCore& core = *method.pool->core;
     return core.compiler.enabled && !core.debugger && !argumentWatchers && !core.dynamicProfiler &&
-           (core.compileInitializers || !method.is(MethodInfo::kInterpretOnly)) && isSelectedByEnvironment();
+           (core.compileInitializers || !method.is(MethodInfo::kInterpretOnly));
 }
 
 void listBytes(PrintWriter& out, const void* entry, std::span<const uint8_t> code) {
@@ -58,12 +61,14 @@ void* place(MethodInfo& method, std::span<const uint8_t> code) {
 
 class Compilation {
   public:
-    Compilation(BytecodeMethod& method, Toplevel* toplevel)
+    Compilation(BytecodeMethod& method, Toplevel* toplevel, uint32_t loop)
         : method_(method),
           core_(*method.pool->core),
           listing_(Verifier::isVerbose(method) ? &core_.console : nullptr),
           builder_(core_.compiler.reusesRecords, listing_),
-          frontEnd_(method, toplevel, builder_) {}
+          frontEnd_(method, toplevel, builder_) {
+        frontEnd_.enterAlsoAt(loop);
+    }
 
     CodeSink& sink() { return frontEnd_; }
     bool generate();
@@ -91,8 +96,11 @@ bool Compilation::generate() {
     const std::span<const uint8_t> code = generator.generate();
     void* entry = place(method_, code);
     if (!entry) return false;
+    if (method_.is(MethodInfo::kCompiled))
+        method_.pool->codeMemory->redirect(reinterpret_cast<const void*>(method_.impl), entry);
     method_.impl = reinterpret_cast<Entry>(entry);
     method_.flags |= MethodInfo::kCompiled;
+    GC::writeBarrier(&method_.quickCode, static_cast<QuickCode*>(nullptr));
     if (started_) printStatistics(liveness, generator, code.size(), generating);
     return true;
 }
@@ -121,9 +129,22 @@ void Compilation::printStatistics(const Liveness& liveness, const Generator& gen
 
 }  // namespace
 
-bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel) {
-    if (!isWanted(method, *method.pool->core)) return false;
-    Unwound<Compilation> compilation(method, toplevel);
+uint32_t patienceWith(const MethodInfo& method) {
+    return isWanted(method) ? patience : 0;
+}
+
+bool compileWarm(MethodEnv& env, uint32_t loop) {
+    auto& method = static_cast<BytecodeMethod&>(*env.method);
+    bool compiled = false;
+    tryScript(*env.core, Catch::kSwallow,
+              [&] { compiled = verifyAndCompile(method, &env.toplevel(), loop); });
+    if (compiled) env.impl = method.impl;
+    return compiled;
+}
+
+bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel, uint32_t loop) {
+    if (!isWanted(method) || !isSelectedByEnvironment()) return false;
+    Unwound<Compilation> compilation(method, toplevel, loop);
     Unwound<Verifier> verifier(method, toplevel, compilation->sink());
     verifier->verify();
     return !compilation->sink().hasGivenUp() && compilation->generate();

@@ -1,7 +1,7 @@
-// The native code compiler. A method is compiled at its first call, in the walk that verifies it; there is no
-// second tier. lowering/ makes MIR of the walk, with small methods in place of their calls, mir/ finds what
-// is dead and where the loops are, x64/ writes the machine code. Compiled and interpreted code give the same
-// results and call each other freely.
+// The native code compiler. A method is interpreted until its calls and the turns of its loops have made it
+// warm; then the verifier walks it once more. lowering/ makes MIR of the walk, with small methods in place of
+// their calls, mir/ finds what is dead and where the loops are, x64/ writes the machine code. Compiled and
+// interpreted code give the same results and call each other freely.
 //
 // ZINDO_JIT=A-B compiles only the methods that come A-th to B-th, which finds the one that a fault hides in;
 // ZINDO_JIT_CODE=1 lists the bytes of each.
@@ -12,14 +12,26 @@
 namespace ork2 {
 
 class BytecodeMethod;
+class MethodEnv;
 class OrkCore;
 class Toplevel;
 
 namespace jit {
 
+// How much is interpreted first (QuickCode::patience); tests take less.
+inline uint32_t patience = 2000;
+uint32_t patienceWith(const MethodInfo& method);  // 0 when it is never to be compiled
+
+// For one that has been interpreted up to now; also once more. With the offset of a loop's `label` it can
+// also be entered there: with kGoesOn as the count of arguments, the registers as a row of Values in their
+// place, and an InterpretedFrame as the innermost node.
+constexpr int32_t kGoesOn = INT32_MIN;
+constexpr uint32_t kFromStart = UINT32_MAX;
+bool compileWarm(MethodEnv& env, uint32_t loop = kFromStart);
+
 // Throws what the verifier throws. False when the method is to be interpreted: the switches say so, it is too
 // large, or there is no memory for its code.
-bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel);
+bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel, uint32_t loop = kFromStart);
 
 // For a compiled or native method, and calls with as many arguments as it has parameters. Null without memory
 // for it.

@@ -71,8 +71,9 @@ TEST(Limits, WhatTheCompilerHasNoRoomForIsInterpreted) {
         "public function wide(x:*):* { return [" +
         repeated(9000, "x, ") +
         "x].length; } }"
-        "trace(small(1), wide(0))";
+        "trace(small([1][0]), wide(0))";
     TestMachine roomy({.enabled = true});
+    roomy.core().compileInitializers = true;
     EXPECT_EQ(roomy.run(source), "2 9001\n");
     EXPECT_TRUE(isCompiled(roomy, "small"));
     EXPECT_FALSE(isCompiled(roomy, "wide"));
@@ -81,12 +82,14 @@ TEST(Limits, WhatTheCompilerHasNoRoomForIsInterpreted) {
     for (std::string line; std::getline(maps, line);) EXPECT_EQ(line.find(" rwx"), std::string::npos) << line;
 
     TestMachine cramped({.enabled = true, .codeLimit = 0});
+    cramped.core().compileInitializers = true;
     EXPECT_EQ(cramped.run(source), "2 9001\n");
     EXPECT_FALSE(isCompiled(cramped, "small"));
 }
 
 TEST(Limits, SmallMethodsWithinSmallMethodsDoNotAddUpInTheirCaller) {
     TestMachine machine({.enabled = true, .codeLimit = 1 << 20});
+    machine.core().compileInitializers = true;
     EXPECT_EQ(
         machine.run("package { public final class Nest { public var n:int;"
                     "public function inner():void {" +
@@ -123,12 +126,13 @@ TEST(Limits, ObjectsAreReapedLessOftenWhenThatTakesLong) {
 
 TEST(Libraries, EveryMethodOfTheCoreLibraryPassesAndCompiles) {
     TestMachine machine({.enabled = true});
+    machine.core().compileInitializers = true;
     int compiled = 0;
     for (MethodInfo* method : machine.core().builtinPool->methods) {
         const bool hasCode = !method->is(MethodInfo::kNative) && !method->is(MethodInfo::kInterpretOnly) &&
                              method->declaringTraits;
         if (!hasCode) continue;
-        if (!method->is(MethodInfo::kEntered)) method->verify(&machine.toplevel());
+        if (!method->is(MethodInfo::kCompiled)) method->verify(&machine.toplevel());
         EXPECT_TRUE(method->is(MethodInfo::kCompiled)) << method->format()->toUTF8();
         ++compiled;
     }

@@ -47,9 +47,9 @@ TEST(Listings, AFailureListsTheMethodUpToIt) {
 
 TEST(Listings, TheCompilerShowsItsRecordsAndStatistics) {
     TestMachine machine({.enabled = true});
-    machine.core().verbose = true;
+    machine.core().compileInitializers = machine.core().verbose = true;
     machine.core().startStaticProfile();
-    EXPECT_EQ(machine.run("function f(a:int, b:int):int { return %add(a ^ b, a ^ b); } trace(f(6, 3))"),
+    EXPECT_EQ(machine.run("function f(a:int, b:int):int { return %add(a ^ b, a ^ b); } trace(f([6][0], 3))"),
               "10\n");
     expectParts(machine.console, {"\txor   @", "        \tcse   @", "\tfadd  @", "\tadd   @", "\tret   @",
                                   "generate ", "     \tdead   @", "size profile ", "% in compile during ",

@@ -14,7 +14,7 @@ import tempfile
 
 FUNCTIONS = 100
 METHODS = 12
-WAYS = ["--interpreted", "--compiled", "--compiled-plainly"]
+WAYS = ["--interpreted", "--compiled", "--warming", "--compiled-plainly"]
 
 PRELUDE = """
 interface Meter { function measure(x:int, scale:Number = 0.5):Number; function get reading():*; }

@@ -1,12 +1,12 @@
 // Runs OD3 texts without a player and compares what they trace with the lines that they expect: once
-// interpreted, and once with every method compiled.
+// interpreted, once with every method compiled, and once with methods that are compiled while they run.
 //
 //     od3_test [WAY...] FILE...      exit code 1 when a file fails; its first difference is printed
 //     od3_test -p [WAY...] FILE...   prints what they trace, and the machine's console; without WAY
 //     interpreted
 //
-// WAY is --interpreted, --compiled, or --compiled-plainly: none of the compiler's records is reused or
-// dropped.
+// WAY is --interpreted, --compiled, --warming: compiled in mid-run, or --compiled-plainly: none of the
+// compiler's records is reused or dropped.
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -15,23 +15,27 @@
 #include "memory/script_thread.h"
 #include "odc/source.h"
 #include "tests/vm2/support/test_machine.h"
+#include "vm2/jit/compiler.h"
 
 namespace {
 
 struct Way {
     const char* option;
     ork2::CompilerSwitches switches;
+    uint32_t patience = 0;  // of the interpreter; 0: everything is compiled at once
 };
 
 const Way kWays[] = {
     {"--interpreted", {.enabled = false}},
     {"--compiled", {.enabled = true}},
+    {"--warming", {.enabled = true}, 18},  // with the second turn of a loop, or the second call
     {"--compiled-plainly", {.enabled = true, .reusesRecords = false, .dropsDeadCode = false}},
 };
 
 void run(const odc::Bytecode& code, const Way& way, bool onlyPrints) {
     ork2::TestMachine machine(way.switches);
-    machine.core().compileInitializers = true;
+    machine.core().compileInitializers = !way.patience;
+    ork2::jit::patience = way.patience;
     std::string traced;
     for (const odc::Bytes& kob : code.files) traced += machine.load(kob);
     if (onlyPrints) {

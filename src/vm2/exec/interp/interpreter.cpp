@@ -4,13 +4,15 @@
 #include <alloca.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "vm2/classes/arrays/array.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/interp/quick_code.h"
-#include "vm2/exec/late/operators.h"
+#include "vm2/exec/late/calls.h"
 #include "vm2/exec/late/scratch.h"
 #include "vm2/exec/protected_run.h"
+#include "vm2/jit/compiler.h"
 
 namespace ork2 {
 
@@ -47,7 +49,7 @@ Value executeWithHandlers(InterpretedFrame& frame, const QuickCode& code) {
     MethodEnv& env = *frame.env;
     MethodInfo& method = *env.method;
     OrkCore& core = *env.core;
-    const QuickCode& code = *method.quickCode;
+    const QuickCode& code = *frame.code;
     if (method.pool->verbose) core.console.format("interp %m\n", &method);
 
     frame.defaultXmlNamespace = env.vtable->scope->defaultXmlNamespace;
@@ -68,13 +70,38 @@ Value executeWithHandlers(InterpretedFrame& frame, const QuickCode& code) {
 }  // namespace
 
 uint32_t InterpretedFrame::codeOffset() const {
-    return env->method->quickCode->offsetOf(running);
+    return code->offsetOf(running);
+}
+
+bool compileForLoop(InterpretedFrame& frame, const QuickInstruction* turn) {
+    constexpr uint64_t kOften = 8;
+    frame.running = turn;
+    // The next call begins with better code than this one could go on with, unless it is the loop that takes
+    // long.
+    if (frame.env->method->quickCode && frame.env->invocationCount > kOften) {
+        if (jit::compileWarm(*frame.env)) frame.code->patience = jit::patience;
+        return false;
+    }
+    return frame.goesOnCompiled = jit::compileWarm(*frame.env, frame.codeOffset());
+}
+
+// The compiled code's own node takes the place of the frame's.
+static Value goOnCompiled(InterpretedFrame& frame) {
+    MethodEnv* const env = frame.env;
+    --env->invocationCount;  // it counts itself again
+    const Result result = env->method->impl(env, jit::kGoesOn, reinterpret_cast<Slot*>(frame.registers), 0);
+    return late::fromResult(env->method->returnRep, result);
 }
 
 Value interpret(MethodEnv* env, int32_t argc, Value* args) {
     const MethodInfo& method = *env->method;
     const QuickCode& code = *method.quickCode;
     OrkCore& core = *env->core;
+    if (code.patience > QuickCode::kCostOfCall) {
+        code.patience -= QuickCode::kCostOfCall;
+    } else if (std::exchange(code.patience, 0) && jit::compileWarm(*env)) {
+        return late::callThroughSlots(env, argc, args);
+    }
     const size_t frameSize = code.registerCount * sizeof(Value);
     if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - frameSize < core.stackLimit) [[unlikely]]
         core.stackOverflow(env);
@@ -89,8 +116,10 @@ Value interpret(MethodEnv* env, int32_t argc, Value* args) {
     frame.next = core.callStack;
     frame.file = nullptr;
     frame.line = 0;
+    frame.code = &code;
     frame.registers = registers;
     frame.running = code.begin();
+    frame.goesOnCompiled = false;
     core.callStack = &frame;
     ++env->invocationCount;
 
@@ -101,6 +130,8 @@ Value interpret(MethodEnv* env, int32_t argc, Value* args) {
     } else {
         result = enterFully(frame, argc, args);
     }
+    if (frame.goesOnCompiled) [[unlikely]]
+        return goOnCompiled(frame);
     if (core.hooks) [[unlikely]]
         env->debugExit(frame);
     core.callStack = frame.next;
@@ -109,6 +140,10 @@ Value interpret(MethodEnv* env, int32_t argc, Value* args) {
 
 Result interpretArgumentArea(MethodEnv* env, int32_t argc, Slot* args, uint32_t) {
     const MethodInfo& method = *env->method;
+    if (!method.quickCode) {  // it has been compiled since
+        env->impl = method.impl;
+        return env->impl(env, argc, args, 0);
+    }
     Scratch<Value> values(*env->core, argc + 1);
     for (int32_t i = 0; i <= argc; ++i) {
         const Rep rep = i <= method.paramCount ? method.paramRep(i) : Rep::kAtom;

@@ -9,14 +9,17 @@
 
 namespace ork2 {
 
+struct QuickCode;
 struct QuickInstruction;
 
 // The node of a method that has QuickCode.
 struct InterpretedFrame : CallStackNode {
     uint32_t codeOffset() const;  // of the running instruction, in the file's code
 
+    const QuickCode* code;  // the method's, unless that has been compiled since
     Value* registers;
     const QuickInstruction* running;  // set before whatever can throw or call
+    bool goesOnCompiled;              // from the head of the loop that it has reached
 };
 
 // The count fits, and the arguments behind the receiver have the types of the parameters. The row is used up.
@@ -29,6 +32,9 @@ Result interpretArgumentArea(MethodEnv* env, int32_t argc, Slot* args, uint32_t 
 
 // Runs from the instruction on until the method returns (loop.cpp).
 Value execute(InterpretedFrame& frame, const QuickInstruction* start);
+
+// Compiles the method so that it can go on at this Turn; the frame is then marked (interpreter.cpp).
+bool compileForLoop(InterpretedFrame& frame, const QuickInstruction* turn);
 
 // Lists and counts the instruction that a Trace stands before (trace.cpp).
 void traceInstruction(const InterpretedFrame& frame);

@@ -198,6 +198,10 @@ Value execute(InterpretedFrame& frame, const QuickInstruction* ip) {
     doTest:     GIVE(Value::boolean(late::toBoolean(B) == ip->sense));
     doJumpTest: if (late::toBoolean(A) == ip->sense) TAKE_JUMP(); NEXT();
     doJump:     TAKE_JUMP();
+    doTurn:
+        if (--frame.code->patience == 0 && compileForLoop(frame, ip)) [[unlikely]]
+            return Value::undefined();
+        NEXT();
     doSwitch:   ip += 1 + std::min(A.word(), ip->x); TAKE_JUMP();
     doReturn:   return B;
     doThrow:    RISKING(core.throwAtom(B.toAtom(core)));
@@ -270,7 +274,7 @@ Value execute(InterpretedFrame& frame, const QuickInstruction* ip) {
         }
         NEXT();
     doLate: {
-        const Value* scopes = registers + env->method->quickCode->localCount;
+        const Value* scopes = registers + frame.code->localCount;
         GIVE(RISKING(kLateOperations[ip->c].routine(env, &B, scopes, ip->site)));
     }
     doHasNext2:    GIVE(Value::boolean(RISKING(late::hasNext2(env, &B, &C))));

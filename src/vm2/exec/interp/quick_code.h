@@ -69,6 +69,11 @@ struct alignas(8) QuickCode {
     uint32_t length;
     uint32_t localCount, stackBase, registerCount;
     bool isPlain;  // entry has nothing to do but copy the arguments and clear the other locals
+
+    // What the method may still do before it is compiled: a turn of a loop takes 1, a call kCostOfCall. 0: it
+    // stays interpreted.
+    static constexpr uint32_t kCostOfCall = 16;
+    mutable uint32_t patience;
 };
 
 }  // namespace ork2

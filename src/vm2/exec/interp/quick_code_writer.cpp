@@ -6,6 +6,7 @@
 #include "vm2/core/core.h"
 #include "vm2/core/pool.h"
 #include "vm2/exec/interp/interpreter.h"
+#include "vm2/jit/compiler.h"
 
 namespace ork2 {
 
@@ -28,15 +29,21 @@ constexpr bool isConditionalJump(QuickOp op) {
 }  // namespace
 
 QuickCodeWriter::QuickCodeWriter(BytecodeMethod& method)
-    : method_(method), traced_(method.pool->verbose || method.pool->core->dynamicProfiler) {}
+    : method_(method),
+      traced_(method.pool->verbose || method.pool->core->dynamicProfiler),
+      patience_(jit::patienceWith(method)) {}
 
 void QuickCodeWriter::prologue(const FrameState& state) {
     state_ = &state;
 }
 
-void QuickCodeWriter::beginInstruction(Op) {
+void QuickCodeWriter::beginInstruction(Op op) {
     std::erase_if(notes_, [&](const Note& note) { return !state_->isLive(note.slot); });
     if (notes_.size() > kMaxNotes) carryOut(notes_.front().slot);
+    if (op == Op::kLabel && patience_) {
+        carryOutBelow(state_->stackEnd());
+        append(QuickOp::kTurn);
+    }
     if (!traced_) return;
 
     for (uint32_t slot = state_->localCount; slot < state_->stackEnd(); ++slot) {
@@ -338,7 +345,8 @@ void QuickCodeWriter::install() {
                   .localCount = state_->localCount,
                   .stackBase = state_->stackBase,
                   .registerCount = static_cast<uint32_t>(state_->values.size()),
-                  .isPlain = !(method_.flags & kSpecialEntry) && !method_.exceptions && !traced_};
+                  .isPlain = !(method_.flags & kSpecialEntry) && !method_.exceptions && !traced_,
+                  .patience = patience_};
     auto* instructions = reinterpret_cast<QuickInstruction*>(code + 1);
     auto* offsets =
         reinterpret_cast<uint32_t*>(std::ranges::transform(code_, instructions, &Written::instruction).out);

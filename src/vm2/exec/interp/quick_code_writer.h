@@ -123,6 +123,7 @@ class QuickCodeWriter final : public CodeSink {
     BytecodeMethod& method_;
     const FrameState* state_ = nullptr;
     const bool traced_;
+    const uint32_t patience_;
 
     std::vector<Written> code_;
     std::vector<Note> notes_;

@@ -13,7 +13,7 @@ namespace {
 
 void printState(const InterpretedFrame& frame) {
     OrkCore& core = *frame.env->core;
-    const QuickCode& code = *frame.env->method->quickCode;
+    const QuickCode& code = *frame.code;
     const auto print = [&](const char* pattern, uint32_t first, uint32_t count) {
         for (Value value : std::span(frame.registers + first, count)) {
             core.console.format(pattern, core.formatAtom(value.toAtom(core)));

@@ -36,9 +36,7 @@ template <bool converts>
     }
     for (int32_t i = declared + 1; i <= argc; ++i) *next++ = args[i].toAtom(core).word();
 
-    const Result result = callee->impl(callee, argc, area, 0);
-    return method.returnRep == Rep::kNumber ? Value::loaded(result.d)
-                                            : fromWord(method.returnRep, static_cast<uint32_t>(result.i));
+    return fromResult(method.returnRep, callee->impl(callee, argc, area, 0));
 }
 
 constexpr uint32_t kCallsPerValueEntry = 61;

@@ -8,6 +8,10 @@
 
 namespace ork2::late {
 
+inline Value fromResult(Rep rep, Result result) {
+    return rep == Rep::kNumber ? Value::loaded(result.d) : fromWord(rep, static_cast<uint32_t>(result.i));
+}
+
 Value callThroughSlots(MethodEnv* callee, int32_t argc, Value* args);
 
 // The count fits, and the arguments have the types of the parameters.

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "vm2/exec/layout.h"
+#include "vm2/jit/compiler.h"
 #include "vm2/jit/frame_layout.h"
 #include "vm2/jit/lowering/lowering.h"
 
@@ -16,13 +17,15 @@ void CodegenMIR::prologue(const FrameState& state) {
     mir.variableCount = mir.envVariable + 1;
     mir.thrownVariable = state.stackBase;
 
-    receiveArguments();
+    const LabelId entered = b_.newLabel();
+    receiveArguments(entered);
     if (method_.is(MethodInfo::kSetsSlotDefaults)) applySlotDefaults();
     b_.remark("    debug_enter\n");
     const Ref attention = b_.pure(MirOp::kUintToLong, Kind::kLong, coreField(Kind::kWord, &core_.attention));
     callIfSet(b_.pure(MirOp::kOr, Kind::kLong, attention, coreField(Kind::kLong, &core_.hooks)),
               Routine::kEnter);
-    if (!method_.exceptions) return;
+    if (loopToEnter_ != kFromStart) startBlock(entered);
+    if (!method_.exceptions) return branchIfGoingOn(loopEntry_);
 
     for (const ExceptionHandler& handler : method_.exceptions->handlers()) {
         rangeEdges_.insert(rangeEdges_.end(), {handler.from, handler.to});
@@ -31,6 +34,38 @@ void CodegenMIR::prologue(const FrameState& state) {
     b_.remark("    exception setup\n");
     b_.control(MirOp::kProtect);
     startBlock(b_.newLabel());
+    branchIfGoingOn(loopEntry_);
+}
+
+// --- Taking over from the interpreter, in the middle of a loop
+
+void CodegenMIR::branchIfGoingOn(LabelId label) {
+    if (loopToEnter_ == kFromStart) return;
+    const Ref registers = b_.use(givenRegisters_, Kind::kWord);
+    b_.jumpIf(b_.compare(MirOp::kNe, MirOp::kCompareInt, registers, b_.word(0)), true, label);
+}
+
+// The node replaces the interpreter's, and the variables take over what its registers hold; those forget it.
+void CodegenMIR::goOn() {
+    b_.bind(loopEntry_);
+    const Ref left = b_.load(Kind::kLong, node(), kNodeNext);
+    for (const int32_t field : {kNodeFile, kNodeXmlNamespace, kNodeNext})
+        b_.store(node(), field, b_.load(Kind::kLong, left, field));
+    b_.store(node(), kNodeLine, b_.load(Kind::kWord, left, kNodeLine));
+
+    const Ref registers = b_.use(givenRegisters_, Kind::kWord);
+    for (uint32_t slot = 0; slot < loopState_.size(); ++slot) {
+        if (loopState_[slot].killed) continue;
+        const Rep rep = loopState_[slot].rep();
+        const int32_t place = static_cast<int32_t>(slot * sizeof(Value));
+        Ref value = b_.load(kindOf(rep), registers, place);
+        if (rep == Rep::kBoolean)
+            value = b_.pure(MirOp::kShiftZeros, Kind::kWord, value, b_.word(Atom::kTagBits));
+        if (isPointerRep(rep)) value = toPointer(value);
+        b_.def(variableOf(slot), value);
+        if (rep == Rep::kAtom || isPointerRep(rep)) b_.store(registers, place, b_.constant(Kind::kLong, 0));
+    }
+    b_.append({.op = MirOp::kJump, .effect = Effect::kWrite, .variant = 1, .number = loopHead_});
 }
 
 void CodegenMIR::pushNode() {
@@ -71,11 +106,19 @@ Ref CodegenMIR::incoming(Incoming which) {
     return b_.append({.op = MirOp::kArg, .kind = Kind::kWord, .number = static_cast<int64_t>(which)});
 }
 
-void CodegenMIR::receiveArguments() {
+// Who goes on from the interpreter has them, and jumps to `entered`.
+void CodegenMIR::receiveArguments(LabelId entered) {
     b_.remark("    define incoming args\n");
     env_ = incoming(Incoming::kEnv);
     const Ref argc = incoming(Incoming::kArgumentCount), args = incoming(Incoming::kArguments);
     pushNode();
+    if (loopToEnter_ != kFromStart) {
+        loopEntry_ = b_.newLabel();
+        givenRegisters_ = b_.mir().variableCount++;
+        const Ref isGiven = b_.compare(MirOp::kEq, MirOp::kCompareInt, argc, b_.word(kGoesOn));
+        b_.def(givenRegisters_, b_.pure(MirOp::kMul, Kind::kWord, isGiven, args));
+        branchIfGoingOn(entered);
+    }
 
     int32_t offset = 0;
     for (int32_t i = 0; i <= method_.paramCount; ++i) {

@@ -159,7 +159,17 @@ void CodegenMIR::emitBlockEnd() {
 }
 
 void CodegenMIR::emitLabel(TargetId target) {
-    startBlock(labelOf(target));
+    newestLabel_ = labelOf(target);
+    startBlock(newestLabel_);
+}
+
+void CodegenMIR::beginInstruction(Op op) {
+    if (op != Op::kLabel || state_->pc != loopToEnter_) return;
+    loopHead_ = newestLabel_;
+    loopState_ = state_->values;
+    for (uint32_t slot = 0; slot < loopState_.size(); ++slot) {
+        if (!state_->isLive(slot)) loopState_[slot].killed = true;
+    }
 }
 
 void CodegenMIR::attendBeforeLoopingTo(LabelId label) {
@@ -207,6 +217,7 @@ void CodegenMIR::emitThrow(uint32_t slot) {
 
 void CodegenMIR::epilogue(std::span<const TargetId> handlers) {
     for (TargetId handler : handlers) b_.mir().handlers.push_back(labelOf(handler));
+    if (loopToEnter_ != kFromStart) goOn();
 }
 
 // --- Debugging

@@ -14,6 +14,7 @@
 #include "vm2/core/core.h"
 #include "vm2/core/method.h"
 #include "vm2/exec/verifier/code_sink.h"
+#include "vm2/jit/compiler.h"
 #include "vm2/jit/mir/builder.h"
 #include "vm2/jit/routines.h"
 
@@ -26,11 +27,14 @@ class CodegenMIR final : public CodeSink {
 
     CodegenMIR(MethodInfo& method, Toplevel* toplevel, MirBuilder& builder, Inlining* inlining = nullptr);
 
+    // Before a walk: at the `label` with this offset the method can be entered too (compiler.h).
+    void enterAlsoAt(uint32_t loop) { loopToEnter_ = loop; }
+
     // In place of a walk: code that converts a row of Values and calls the method.
     void callWithValues();
 
     void prologue(const FrameState& state) override;
-    void beginInstruction(Op) override {}
+    void beginInstruction(Op op) override;
     void epilogue(std::span<const TargetId> handlers) override;
     void printSlot(uint32_t slot) const override;
     bool hasGivenUp() const override;
@@ -114,10 +118,12 @@ class CodegenMIR final : public CodeSink {
     // --- Entry (entry.cpp)
 
     Ref incoming(Incoming which);
-    void receiveArguments();
+    void receiveArguments(LabelId entered);
     void applySlotDefaults();
     Ref defaultOf(int32_t parameter);
     void pushNode();
+    void branchIfGoingOn(LabelId label);
+    void goOn();
 
     // --- Conversions (conversions.cpp)
 
@@ -222,6 +228,10 @@ class CodegenMIR final : public CodeSink {
     std::vector<Held> held_;
     std::optional<uint32_t> restCount_;  // the variable, when the rest array's register holds only an address
     Ref env_ = 0;
+    LabelId newestLabel_ = 0;
+    uint32_t loopToEnter_ = kFromStart, givenRegisters_ = 0;  // a variable: their address, or 0
+    std::vector<FrameValue> loopState_;                       // of the live slots there, and nothing else
+    LabelId loopEntry_ = 0, loopHead_ = 0;
     std::map<Ref, MethodInfo*>
         likelyFunctions_;          // what was loaded from a slot of ConstantPool::likelyFunctions
     std::vector<LabelId> labels_;  // by target

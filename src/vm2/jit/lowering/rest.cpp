@@ -117,6 +117,7 @@ class RestUses {
 bool CodegenMIR::leaveRestInPlace(uint32_t local, Ref argc, Ref args) {
     const auto& method = static_cast<const BytecodeMethod&>(method_);
     if (!method.is(MethodInfo::kNeedRest) || method.is(MethodInfo::kHasExceptions) ||
+        loopToEnter_ != kFromStart ||  // the interpreter has made one
         !RestUses(method).onlyRead()) {
         return false;
     }

@@ -11,7 +11,7 @@ namespace {
 std::map<Ref, Ref> findLoops(const Mir& mir) {
     std::map<Ref, Ref> loops;
     for (Ref ref = 1; ref < mir.end(); ++ref) {
-        if (isBranch(mir[ref].op) && mir.labels[mir[ref].number] < ref)
+        if (isBranch(mir[ref].op) && !mir[ref].variant && mir.labels[mir[ref].number] < ref)
             loops[mir.labels[mir[ref].number]] = ref;
     }
     return loops;
