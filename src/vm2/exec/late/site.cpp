@@ -12,4 +12,15 @@ Site* Site::make(MethodInfo& owner) {
     return site;
 }
 
+std::vector<const Shortcut*> Site::known() const {
+    std::vector<const Shortcut*> ways;
+    if (type) ways.push_back(this);
+    if (earlier) {
+        for (const Shortcut& way : *earlier.get()) {
+            if (way.type) ways.push_back(&way);
+        }
+    }
+    return ways;
+}
+
 }  // namespace ork2

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <vector>
 
 #include "vm2/core/method.h"
 
@@ -49,12 +50,16 @@ using ValueEntry = Value (*)(MethodEnv* env, int32_t argc, Value* args);
 struct Site : Shortcut {
     static Site* make(MethodInfo& owner);
 
+    // All that it has met, the newest first.
+    std::vector<const Shortcut*> known() const;
+
     Member<std::array<Shortcut, 4>> earlier;  // once it has met a second type
 
     Multiname name;
     uint32_t count = 0;  // of arguments or elements; for finddef the multiname's index
     uint32_t scopeDepth = 0, withBase = 0;
-    bool indexesVector = false;  // by the static types: a negative key is out of range, and no name
+    uint32_t codeOffset = UINT32_MAX;  // of an instruction that can take over what an older site has met
+    bool indexesVector = false;        // by the static types: a negative key is out of range, and no name
     Member<MethodInfo> method;
 
     // Of the newest site of a method that is called with Values often: it stands for all those callers.

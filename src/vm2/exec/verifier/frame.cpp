@@ -100,7 +100,28 @@ Site* Verifier::newSite(uint32_t count) {
 Site* Verifier::newSite(const Multiname& name, uint32_t count) {
     Site* site = newSite(count);
     site->name = name;
+    site->codeOffset = state_.pc;
+    while (!olderSites_.empty() && olderSites_.back()->codeOffset < state_.pc) olderSites_.pop_back();
+    if (!olderSites_.empty() && olderSites_.back()->codeOffset == state_.pc) {
+        const Site& older = *olderSites_.back();
+        olderSites_.pop_back();
+        if (older.access != Site::Access::kGeneral && older.name.name == name.name) {
+            static_cast<Shortcut&>(*site) = older;
+            site->earlier = older.earlier;
+        }
+    }
     return site;
+}
+
+// Of the newest walk, the last first.
+void Verifier::findOlderSites() {
+    uint32_t last = UINT32_MAX;
+    for (const Site* site = method_.sites; site; site = site->next) {
+        if (site->codeOffset == UINT32_MAX) continue;
+        if (site->codeOffset > last) return;
+        last = site->codeOffset;
+        olderSites_.push_back(site);
+    }
 }
 
 // The result is tested against its type: a routine may end in a script's or a native's own code.

@@ -29,6 +29,7 @@ void Verifier::verify() {
     const PseudoFrame frame(core_, "[verify]");
     if (verbose_) core_.console.format("verify %m\n", &method_);
     startFrame();
+    findOlderSites();
     parseExceptionHandlers();
     if (core_.dynamicProfiler) core_.dynamicProfiler->mark(Op::kVerifyPass);
 

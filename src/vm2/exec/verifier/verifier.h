@@ -85,6 +85,7 @@ class Verifier {
     void convertToString(uint32_t slot);
     Site* newSite(uint32_t count = 0);
     Site* newSite(const Multiname& name, uint32_t count = 0);
+    void findOlderSites();
     void callLate(LateOp op, Site* site, uint32_t operands, Traits* type = nullptr, bool notNull = false);
 
     uint32_t checkIndex(uint32_t index, size_t count);
@@ -217,6 +218,8 @@ class Verifier {
     std::vector<Protection> openRanges_;         // in the table's order
     std::multimap<uint32_t, uint32_t> catches_;  // from a handler's offset to its index
     std::vector<TargetId> handlerTargets_;
+
+    std::vector<const Site*> olderSites_;  // of code that the method had before, the next one last
 
     uint64_t workDone_, valuesStored_ = 0, valuesListed_ = 0;
 };

@@ -172,25 +172,81 @@ std::vector<Ref> CodegenMIR::convertArguments(const MethodInfo& function, Ref vt
     return arguments;
 }
 
+// The result goes to the variable of the slot `result`.
+void CodegenMIR::callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
+                         LabelId done) {
+    if (inlineFunction(method, arguments, callee, variableOf(result), done)) return;
+    uint32_t offset = 0;
+    for (Ref argument : arguments)
+        pass(b_[argument].kind == Kind::kValue ? toAtom({argument, Rep::kAtom}) : argument, offset);
+    const auto argc = static_cast<uint32_t>(arguments.size() - 1);
+    b_.def(variableOf(result), box({callMethod(callee, argc, method.returnRep), method.returnRep}));
+    b_.jump(done);
+}
+
+// Behind a label nothing is known of how a product was made.
+bool CodegenMIR::canBranchInCall(uint32_t count) const {
+    const auto below =
+        std::span(state_->values).subspan(state_->stackBase, state_->stackDepth - size_t{count});
+    return below.size() <= kMaxOperandsSaved && std::ranges::none_of(below, &FrameValue::isProduct);
+}
+
+// --- Methods that the site has met: each is called behind a test of the receiver's type
+
+std::vector<const Shortcut*> CodegenMIR::methodsMet(LateOp op, const Site* site) const {
+    if ((op != LateOp::kCallProperty && op != LateOp::kCallPropLex) || site->name.isRuntime()) return {};
+    auto ways = site->known();
+    std::erase_if(ways, [&](const Shortcut* way) {
+        if (way->access != Site::Access::kMethod || !outlivesCode(way->type)) return true;
+        const MethodInfo& method = *way->type->methods()[way->offset];
+        return !method.is(MethodInfo::kResolved) || !method.acceptsCount(static_cast<int32_t>(site->count));
+    });
+    return ways;
+}
+
+bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t count) {
+    const std::vector<const Shortcut*> ways = methodsMet(op, site);
+    if (ways.empty() || inlining_ || !canBranchInCall(count)) return false;
+    const LabelId other = b_.newLabel(), done = b_.newLabel();
+    emitBlockEnd();
+    callIfWatched(other);
+    for (const Shortcut* way : ways) {
+        const LabelId next = way == ways.back() ? other : b_.newLabel();
+        const Ref object = b_.pure(MirOp::kObjectIn, Kind::kWord, box(operand(first)));
+        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
+        const Ref vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
+        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, type, b_.word(::toWord(way->type.get()))),
+                  false, next);
+        MethodInfo& method = *way->type->methods()[way->offset];
+        std::vector<Ref> arguments = {isPointerRep(method.paramRep(0)) ? object : toAtom(operand(first))};
+        for (int32_t i = 1; i <= static_cast<int32_t>(site->count); ++i) {
+            arguments.push_back(
+                coerce(operand(first + i), i <= method.paramCount ? method.paramType(i) : nullptr));
+        }
+        callMet(method, arguments, b_.loadFixed(vtable, Layout::kVTableMethods + way->offset * kPointerSize),
+                first, done);
+        if (next != other) startBlock(next);
+    }
+    startBlock(other);
+    b_.def(variableOf(first), callLate(op, site, first, count));
+    b_.jump(done);
+    startBlock(done);
+    return true;
+}
+
 void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
+    if (callMethodsMet(op, site, first, count)) return;
     const std::optional<Typed> called = functionCalledBy(op, site, first);
     const auto likely = called ? likelyFunctions_.find(called->ref) : likelyFunctions_.end();
     MethodInfo* function = likely == likelyFunctions_.end() ? nullptr : likely->second;
-    // Behind a label nothing is known of how a product was made.
-    const auto operands = std::span(state_->values).subspan(state_->stackBase, state_->stackDepth);
     if (!function || !function->acceptsCount(static_cast<int32_t>(site->count)) ||
-        !function->declaringTraits->scope->size || operands.size() > kMaxOperandsSaved + count ||
-        std::ranges::any_of(operands.first(operands.size() - count), &FrameValue::isProduct)) {
+        !function->declaringTraits->scope->size || !canBranchInCall(count)) {
         return write(first, callLate(op, site, first, count));
     }
 
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     const auto expect = [&](MirOp outcome, Ref a, Ref b) {
         b_.jumpIf(b_.compare(outcome, MirOp::kCompareUint, a, b), false, other);
-    };
-    const auto finish = [&](Ref result) {
-        b_.def(variableOf(first), result);
-        b_.jump(done);
     };
     emitBlockEnd();
     const Ref atom = toAtom(*called),
@@ -204,16 +260,11 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
     const std::vector<Ref> arguments =
         convertArguments(*function, vtable, first + count - site->count - 1, site->count);
     const Ref callee = b_.loadFixed(vtable, Layout::kVTableFunction);
-    if (!inlineFunction(*function, arguments, callee, variableOf(first), done)) {
-        uint32_t offset = 0;
-        for (Ref argument : arguments)
-            pass(b_[argument].kind == Kind::kValue ? toAtom({argument, Rep::kAtom}) : argument, offset);
-        const Rep result = function->returnRep;
-        finish(box({callMethod(callee, site->count, result), result}));
-    }
+    callMet(*function, arguments, callee, first, done);
 
     startBlock(other);
-    finish(callLate(op, site, first, count));
+    b_.def(variableOf(first), callLate(op, site, first, count));
+    b_.jump(done);
     startBlock(done);
 }
 

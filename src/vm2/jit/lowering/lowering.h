@@ -167,6 +167,9 @@ class CodegenMIR final : public CodeSink {
     Ref vtableOf(Ref object);
     Ref slotBase(Ref object, const Traits* owner);
     Ref loadSlot(Ref object, const Traits* owner, uint32_t index);
+    bool outlivesCode(const Traits* type) const;
+    bool hasMetSlots(const Site* site) const;
+    Ref named(MirOp op, Routine routine, Inputs inputs, const Site* site);
     std::optional<Storage> storageOf(uint32_t object);
     Ref keyOf(Typed key);
     Ref element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site = nullptr);
@@ -212,6 +215,11 @@ class CodegenMIR final : public CodeSink {
     Ref callMethod(Ref callee, uint32_t argc, Rep result);
     Ref storeValues(FrameArea area, uint32_t first, uint32_t count);
     Ref callLate(LateOp op, Site* site, uint32_t first, uint32_t count);
+    void callMet(MethodInfo& method, const std::vector<Ref>& arguments, Ref callee, uint32_t result,
+                 LabelId done);
+    bool canBranchInCall(uint32_t count) const;
+    std::vector<const Shortcut*> methodsMet(LateOp op, const Site* site) const;
+    bool callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t count);
     std::optional<Typed> functionCalledBy(LateOp op, const Site* site, uint32_t first);
     std::vector<Ref> convertArguments(const MethodInfo& function, Ref vtable, uint32_t receiver,
                                       uint32_t argc);

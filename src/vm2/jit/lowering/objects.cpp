@@ -1,4 +1,6 @@
 // Scopes, slots, properties and elements.
+#include <algorithm>
+
 #include "vm2/core/pool.h"
 #include "vm2/exec/late/site.h"
 #include "vm2/exec/layout.h"
@@ -86,14 +88,37 @@ void CodegenMIR::emitSetSlot(uint32_t object, uint32_t value, const Traits* owne
 
 // --- Properties
 
+// Code may hold the address of a type that its own file or the library keeps.
+bool CodegenMIR::outlivesCode(const Traits* type) const {
+    return type->pool == method_.pool || type->pool == core_.builtinPool;
+}
+
+bool CodegenMIR::hasMetSlots(const Site* site) const {
+    const auto ways = site->known();
+    return !ways.empty() && std::ranges::all_of(ways, [&](const Shortcut* way) {
+        return way->access == Site::Access::kSlot && outlivesCode(way->type);
+    });
+}
+
+Ref CodegenMIR::named(MirOp op, Routine routine, Inputs inputs, const Site* site) {
+    const bool isSlot = hasMetSlots(site);
+    return append({.op = op,
+                   .kind = routineInfo(routine).result,
+                   .effect = Effect::kCall,
+                   .variant = isSlot,
+                   .routine = routine,
+                   .likelyDouble = isSlot && site->rep == Rep::kNumber,
+                   .in = inputs,
+                   .number = ::toWord(site)});
+}
+
 void CodegenMIR::emitGetProperty(Site* site, uint32_t object) {
-    write(object,
-          withRoutine(MirOp::kGetNamed, Routine::kGetProperty, {box(operand(object))}, ::toWord(site)));
+    write(object, named(MirOp::kGetNamed, Routine::kGetProperty, {box(operand(object))}, site));
 }
 
 void CodegenMIR::emitSetProperty(Site* site, uint32_t object) {
     const Inputs inputs = {box(operand(object)), box(operand(object + 1))};
-    withRoutine(MirOp::kSetNamed, Routine::kSetProperty, inputs, ::toWord(site));
+    named(MirOp::kSetNamed, Routine::kSetProperty, inputs, site);
 }
 
 // --- Elements

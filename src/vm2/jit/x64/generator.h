@@ -136,6 +136,9 @@ class Generator {
     void matchSite(const MirInstruction& record, Reg object, Label other);
     Operand findPair(const MirInstruction& record, Label noTable, Label other);
     void readSlot(int32_t site, Reg result, Label isAtom, const SlowPath& slow);
+    void objectIn(const MirInstruction& record);
+    void getMetSlot(const MirInstruction& record);
+    void setMetSlot(const MirInstruction& record);
     void getNamed(const MirInstruction& record);
     void setNamed(const MirInstruction& record);
 

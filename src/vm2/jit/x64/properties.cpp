@@ -41,7 +41,62 @@ Operand Generator::findPair(const MirInstruction& record, Label noTable, Label o
     return at(kRax, kRdx, 3, Layout::kPairValue);
 }
 
+void Generator::objectIn(const MirInstruction& record) {
+    const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
+    as_.alu(Alu::kSub, Width::k64, result, as_.constant(Value::null().bits()));
+    as_.test(Width::k64, result, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
+    as_.cmov(Cond::kNotEqual, Width::k64, result, as_.constant(0));
+}
+
+// --- Slots of the types that a site has met before the method was compiled
+
+void Generator::getMetSlot(const MirInstruction& record) {
+    const Reg object = general(record.in[0]), result = generalResult();
+    const SlowPath slow = slowPath(record);
+    objectIn(object, kRcx, slow.start);
+    const auto ways = ::fromWord<Site>(static_cast<uint32_t>(record.number))->known();
+    for (const Shortcut* way : ways) {
+        const Label next = way == ways.back() ? slow.start : as_.newLabel();
+        as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(::toWord(way->type.get())));
+        as_.jump(Cond::kNotEqual, next);
+        const Operand place = at(kRcx, static_cast<int32_t>(way->offset));
+        if (way->rep == Rep::kInt) {
+            as_.extend(kMovsx32, Width::k64, result, place);
+        } else {
+            as_.mov(way->rep == Rep::kNumber ? Width::k64 : Width::k32, result, place);
+        }
+        way->rep == Rep::kAtom ? atomToValueInPlace(result) : boxInPlace(result, way->rep);
+        if (way == ways.back()) break;
+        as_.jump(slow.done);
+        as_.bind(next);
+    }
+    as_.bind(slow.done);
+}
+
+// In line: a number for a slot of the type that came last, if that is int or Number.
+void Generator::setMetSlot(const MirInstruction& record) {
+    const Site& site = *::fromWord<Site>(static_cast<uint32_t>(record.number));
+    if (site.rep != Rep::kInt && site.rep != Rep::kNumber) return call(record);
+    const Reg object = general(record.in[0]), value = general(record.in[1]);
+    const SlowPath slow = slowPath(record);
+    if (site.rep == Rep::kNumber) {
+        unboxNumber(kXmm14, value, slow.start, false);
+    } else {
+        compareWith(value, Value::kLeastInteger);
+        as_.jump(Cond::kBelow, slow.start);
+    }
+    objectIn(object, kRcx, slow.start);
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(::toWord(site.type.get())));
+    as_.jump(Cond::kNotEqual, slow.start);
+    const Operand place = at(kRcx, static_cast<int32_t>(site.offset));
+    site.rep == Rep::kNumber ? as_.sse(kMovsdStore, kXmm14, place) : as_.store(Width::k32, place, value);
+    as_.bind(slow.done);
+}
+
+// --- What the site finds out while the code runs
+
 void Generator::getNamed(const MirInstruction& record) {
+    if (record.variant) return getMetSlot(record);
     if (!isWorthwhileInLine(record)) return call(record);
     const Reg object = general(record.in[0]), result = generalResult();
     const SlowPath slow = slowPath(record);
@@ -91,6 +146,7 @@ void Generator::readSlot(int32_t site, Reg result, Label isAtom, const SlowPath&
 
 // In line: a small whole number in place of a number.
 void Generator::setNamed(const MirInstruction& record) {
+    if (record.variant) return setMetSlot(record);
     if (!isWorthwhileInLine(record)) return call(record);
     const Reg object = general(record.in[0]), value = general(record.in[1]);
     const SlowPath slow = slowPath(record);
