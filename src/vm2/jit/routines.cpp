@@ -126,6 +126,11 @@ void setKeyed(MethodEnv* env, ScriptObject* object, Key key, Element element, Si
     late::setElement(env, Value::of(object), toValue(key), toValue(element), site);
 }
 
+// Where only an Array's own element will do.
+Value noElement(MethodEnv*, Value, Value, Site*) {
+    return Value::undefined();
+}
+
 // What is no index inside may be anything that an Array has.
 Value getRestElement(MethodEnv* env, const Atom* first, Value key, uint32_t count, Site* site) {
     return late::getElement(env, Value::of(ArrayObject::make(env->toplevel(), {first, count})), key, site);

@@ -83,6 +83,12 @@ Value callWithDefaults(ValueEntry entry, MethodEnv* callee, int32_t argc, const 
     return callChecked(callee, argc, args);
 }
 
+// The compiler will guess that the site always calls the function that it has met first.
+void noteFunction(Site& site, Value function) {
+    if (site.method || !function.isObject()) return;
+    if (const MethodEnv* callee = function.object()->vtable->constructorEntry) site.method = callee->method;
+}
+
 // The receiver moves up to the arguments, over the parts of the name.
 Atom* closeUp(MethodEnv* env, Value* operands, const Site& site) {
     Value* args = operands + namePartCount(site);
@@ -226,6 +232,7 @@ ScriptObject* functionInList(MethodEnv* env, const Value* operands, Site& site) 
     if (site.name.isRuntime()) {
         const ScriptObject* function = functionInList(env, operands, site);
         if (!function) return callByName(env, operands, site, passReceiver);
+        noteFunction(site, Value::of(function));
         operands[1] = operands[0];
         return callFunction(env, Value::of(function), static_cast<int32_t>(site.count), operands + 1);
     }
@@ -333,6 +340,7 @@ ScriptObject* createExtraArguments(MethodEnv* env, int32_t argc, const Slot* arg
 // --- The routines of operations.def
 
 Value call(MethodEnv* env, Value* operands, const Value*, Site* site) {
+    noteFunction(*site, operands[0]);
     return callFunction(env, operands[0], static_cast<int32_t>(site->count), operands + 1);
 }
 

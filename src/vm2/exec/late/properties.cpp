@@ -269,10 +269,8 @@ void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
                 return storeSlot(*env->core, Rep::kNumber, place, Value::number(value.asNumber()));
             if (site->rep == Rep::kInt && value.isInteger())
                 return storeSlot(*env->core, Rep::kInt, place, value);
-        } else if (value.isInteger() && Atom::fitsInt(value.asInteger())) {
-            Hashtable::Pair* pair = rememberedPair(*object.object(), *site);
-            if (pair && pair->value.get().isNumber())
-                return pair->value.start(Atom::fromSmallInt(value.asInt()));
+        } else if (Hashtable::Pair* pair = rememberedPair(*object.object(), *site)) {
+            if (pair->value.get().isNumber()) return pair->value.start(value.toAtom(*env->core));
         }
     }
     storeProperty(env, object, value, site);

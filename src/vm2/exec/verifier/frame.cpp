@@ -105,8 +105,10 @@ Site* Verifier::newSite(const Multiname& name, uint32_t count) {
     if (!olderSites_.empty() && olderSites_.back()->codeOffset == state_.pc) {
         const Site& older = *olderSites_.back();
         olderSites_.pop_back();
-        if (older.access != Site::Access::kGeneral && older.name.name == name.name) {
+        const bool knowsMore = older.access != Site::Access::kGeneral || older.method;
+        if (knowsMore && older.name.name == name.name) {
             static_cast<Shortcut&>(*site) = older;
+            site->method = older.method;
             site->earlier = older.earlier;
         }
     }

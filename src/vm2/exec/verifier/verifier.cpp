@@ -432,7 +432,7 @@ void Verifier::applyRule() {
 
         // --- Calls
         case Op::kCall:
-            return callLate(LateOp::kCall, newSite(operand), operand + 2);
+            return callLate(LateOp::kCall, newSite(Multiname(), operand), operand + 2);
         case Op::kCallProperty:
         case Op::kCallPropLex:
             return callProperty();

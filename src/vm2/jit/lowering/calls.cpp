@@ -143,31 +143,38 @@ void CodegenMIR::callBound(const EarlyCall& early, uint32_t receiver) {
 // --- Functions. One that is kept in a slot is mostly the same, so the call is made for it, behind a test.
 
 // Of a call whose receiver is known to be null, or known not to be.
-std::optional<CodegenMIR::Typed> CodegenMIR::functionCalledBy(LateOp op, const Site* site, uint32_t first) {
+std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, Site* site, uint32_t first) {
     const Traits* owner = (*state_)[first].traits;
     if (op == LateOp::kCall) {
         const FrameValue& receiver = (*state_)[first + 1];
         const bool isKnown =
             receiver.traits == core_.traits.null || (receiver.notNull && receiver.rep() == Rep::kObject);
-        return isKnown ? std::optional(Typed{read(first), repOf(owner)}) : std::nullopt;
+        if (!isKnown) return std::nullopt;
+        return Called{{read(first), repOf(owner)}, first + 1, first + 2};
     }
-    const Binding binding = op == LateOp::kCallProperty && owner && (*state_)[first].notNull
-                                ? owner->findBinding(site->name)
-                                : Binding();
+    if (op != LateOp::kCallProperty) return std::nullopt;
+    if (site->method && site->name.isRuntime()) {  // list[i]()
+        const Inputs inputs = {box(operand(first)), box(operand(first + 1))};
+        const Ref found = element(MirOp::kGetElement, Storage::kUnknown, Routine::kNoElement, inputs, site);
+        return Called{{found, Rep::kAtom}, first, first + 2};
+    }
+    const Binding binding = owner && (*state_)[first].notNull ? owner->findBinding(site->name) : Binding();
     if (!binding.isSlot()) return std::nullopt;
-    return Typed{loadSlot(read(first), owner, binding.index()), owner->slots()[binding.index()].rep};
+    const Typed function = {loadSlot(read(first), owner, binding.index()),
+                            owner->slots()[binding.index()].rep};
+    return Called{function, first, first + 1};
 }
 
 // In the forms of the parameters' types; the receiver is an atom.
-std::vector<Ref> CodegenMIR::convertArguments(const MethodInfo& function, Ref vtable, uint32_t receiver,
+std::vector<Ref> CodegenMIR::convertArguments(const MethodInfo& function, Ref vtable, const Called& called,
                                               uint32_t argc) {
-    const bool getsGlobal = (*state_)[receiver].traits == core_.traits.null;
+    const bool getsGlobal = (*state_)[called.receiver].traits == core_.traits.null;
     std::vector<Ref> arguments = {
         getsGlobal ? b_.loadFixed(b_.loadFixed(vtable, Layout::kVTableScope), Layout::kScopeValues)
-                   : toAtom(operand(receiver))};
-    for (int32_t i = 1; i <= static_cast<int32_t>(argc); ++i) {
-        arguments.push_back(
-            coerce(operand(receiver + i), i <= function.paramCount ? function.paramType(i) : nullptr));
+                   : toAtom(operand(called.receiver))};
+    for (int32_t i = 0; i < static_cast<int32_t>(argc); ++i) {
+        arguments.push_back(coerce(operand(called.arguments + i),
+                                   i < function.paramCount ? function.paramType(i + 1) : nullptr));
     }
     return arguments;
 }
@@ -236,29 +243,29 @@ bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t 
 
 void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
     if (callMethodsMet(op, site, first, count)) return;
-    const std::optional<Typed> called = functionCalledBy(op, site, first);
-    const auto likely = called ? likelyFunctions_.find(called->ref) : likelyFunctions_.end();
-    MethodInfo* function = likely == likelyFunctions_.end() ? nullptr : likely->second;
+    const std::optional<Called> called = inlining_ ? std::nullopt : functionCalledBy(op, site, first);
+    const auto likely = called ? likelyFunctions_.find(called->function.ref) : likelyFunctions_.end();
+    MethodInfo* const function = !called                            ? nullptr
+                                 : likely != likelyFunctions_.end() ? likely->second
+                                                                    : site->method.get();
     if (!function || !function->acceptsCount(static_cast<int32_t>(site->count)) ||
-        !function->declaringTraits->scope->size || !canBranchInCall(count)) {
+        !function->declaringTraits->scope || !function->declaringTraits->scope->size ||
+        !canBranchInCall(count)) {
         return write(first, callLate(op, site, first, count));
     }
 
     const LabelId other = b_.newLabel(), done = b_.newLabel();
-    const auto expect = [&](MirOp outcome, Ref a, Ref b) {
-        b_.jumpIf(b_.compare(outcome, MirOp::kCompareUint, a, b), false, other);
-    };
     emitBlockEnd();
-    const Ref atom = toAtom(*called),
-              object = b_.pure(MirOp::kXor, Kind::kWord, atom, b_.word(Atom::kObject));
-    expect(MirOp::kEq, b_.pure(MirOp::kAnd, Kind::kWord, object, b_.word(Atom::kTagMask)), b_.word(0));
-    expect(MirOp::kNe, object, b_.word(0));
-    const Ref vtable = vtableOf(object);
-    expect(MirOp::kEq, b_.loadFixed(vtable, Layout::kVTableTraits),
-           b_.word(::toWord(function->declaringTraits.get())));
+    const Ref object = isPointerRep(called->function.rep)
+                           ? called->function.ref
+                           : b_.pure(MirOp::kObjectIn, Kind::kWord, box(called->function));
+    b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
+    const Ref vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
+    b_.jumpIf(
+        b_.compare(MirOp::kEq, MirOp::kCompareUint, type, b_.word(::toWord(function->declaringTraits.get()))),
+        false, other);
     callIfWatched(other);
-    const std::vector<Ref> arguments =
-        convertArguments(*function, vtable, first + count - site->count - 1, site->count);
+    const std::vector<Ref> arguments = convertArguments(*function, vtable, *called, site->count);
     const Ref callee = b_.loadFixed(vtable, Layout::kVTableFunction);
     callMet(*function, arguments, callee, first, done);
 

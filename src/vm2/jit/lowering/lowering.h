@@ -220,8 +220,12 @@ class CodegenMIR final : public CodeSink {
     bool canBranchInCall(uint32_t count) const;
     std::vector<const Shortcut*> methodsMet(LateOp op, const Site* site) const;
     bool callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t count);
-    std::optional<Typed> functionCalledBy(LateOp op, const Site* site, uint32_t first);
-    std::vector<Ref> convertArguments(const MethodInfo& function, Ref vtable, uint32_t receiver,
+    struct Called {
+        Typed function;
+        uint32_t receiver, arguments;  // their slots
+    };
+    std::optional<Called> functionCalledBy(LateOp op, Site* site, uint32_t first);
+    std::vector<Ref> convertArguments(const MethodInfo& function, Ref vtable, const Called& called,
                                       uint32_t argc);
 
     MethodInfo& method_;

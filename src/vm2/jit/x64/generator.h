@@ -132,7 +132,7 @@ class Generator {
 
     // --- Dynamic properties (properties.cpp)
 
-    bool isWorthwhileInLine(const MirInstruction& record) const;
+    static bool hasFixedName(const MirInstruction& record);
     void matchSite(const MirInstruction& record, Reg object, Label other);
     Operand findPair(const MirInstruction& record, Label noTable, Label other);
     void readSlot(int32_t site, Reg result, Label isAtom, const SlowPath& slow);

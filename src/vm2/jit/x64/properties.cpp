@@ -8,10 +8,8 @@ namespace ork2::jit {
 
 using namespace x64;
 
-// The routine does the same, so code that runs once is better short.
-bool Generator::isWorthwhileInLine(const MirInstruction& record) const {
-    const Multiname& name = ::fromWord<Site>(static_cast<uint32_t>(record.number))->name;
-    return loop_ && name.name;
+bool Generator::hasFixedName(const MirInstruction& record) {
+    return ::fromWord<Site>(static_cast<uint32_t>(record.number))->name.name;
 }
 
 // The site holds for the object's type. Leaves the object in rcx and the site's access in rax.
@@ -97,7 +95,7 @@ void Generator::setMetSlot(const MirInstruction& record) {
 
 void Generator::getNamed(const MirInstruction& record) {
     if (record.variant) return getMetSlot(record);
-    if (!isWorthwhileInLine(record)) return call(record);
+    if (!hasFixedName(record)) return call(record);
     const Reg object = general(record.in[0]), result = generalResult();
     const SlowPath slow = slowPath(record);
     const Label noTable = as_.newLabel(), isAtom = as_.newLabel();
@@ -147,7 +145,7 @@ void Generator::readSlot(int32_t site, Reg result, Label isAtom, const SlowPath&
 // In line: a small whole number in place of a number.
 void Generator::setNamed(const MirInstruction& record) {
     if (record.variant) return setMetSlot(record);
-    if (!isWorthwhileInLine(record)) return call(record);
+    if (!hasFixedName(record)) return call(record);
     const Reg object = general(record.in[0]), value = general(record.in[1]);
     const SlowPath slow = slowPath(record);
     as_.mov(Width::k64, kRax, value);
