@@ -42,6 +42,13 @@ class Gauge implements Meter {
   public function get reading():* { return last; }
   public function measure(x:int, scale:Number = 2):Number { last = x * scale; return last; }
 }
+class Odd {  // has what a Box has, but in other places, types and ways
+  public var n:int = 2; public var g:* = 3; public var a:*; public var i:Number = 1.5;
+  public function measure(x:Number, scale:int = 3):* { return x * scale + i; }
+  public var mix:Function = function(...all):* { return all.length + all[0]; };
+  public function get danger():* { return i; }
+  public function set danger(value:*):void { i = value; }
+}
 class Counter {
   public var box:Box;
   public function Counter(box:Box) { this.box = box; }
@@ -78,6 +85,7 @@ OBJECTS = """
   var grid:Vector.<Vector.<int>> = new <Vector.<int>>[new <int>[5, 6, 7], new Vector.<int>(4), null];
   var numbers:* = [1, 2, 3, 4]; var rows:Array = [numbers, [0.5, -0, NaN], [], "text"]; var letters:* = "a\u20acz";
   var ints:Vector.<int> = new <int>[1, -2, 3, 4]; var uints:Vector.<uint> = new <uint>[4294967295, 2, 3, 0];
+  var calls:* = note; var handlers:Array = [note, scale, note, note];
   var reals:Vector.<Number> = new <Number>[0.5, -0, NaN, 4]; var things:* = %s; var kit:Kit = new %s(); var loose:* = kit;
 """
 FAILURES = ["box.next.i", "box.next.measure(%s)", "any.missing", "any.missing(%s)", "(box.reading = %s)", "a0(%s)",
@@ -216,6 +224,7 @@ class Function:
                 (0.5, lambda: self.pick(["meter.reading", "new Crate().i", f"new Box({e()}).i"])),
                 (0.5, lambda: f"({e()} {self.pick(['is', 'as'])} {self.pick(['int', 'uint', 'Number', 'String'])})"),
                 (1, lambda: f"note({e()})"),
+                (1, lambda: f"{self.pick(['calls', 'handlers[i0 & 3]', 'handlers[1]', 'any.measure'])}({e()})"),
                 (0.5, lambda: f"pick({', '.join(e() for _ in range(self.rng.randint(1, 5)))})"),
                 (1, lambda: self.pick([f"scale({e()})", f"scale({e()}, {e()}, {self.pick(['any', 'box', 'null'])})"])),
                 (1.5 if self.handlers else 0.05, lambda: f"risky({e()})"),
@@ -329,7 +338,10 @@ class Function:
             (0.2, lambda: f"%{self.pick(['sf32', 'sf64'])}(Number({harmless()}) || 0.1, {self.address(1)});"),
             (0.3, lambda: self.pick(["small = i2 & 3;"] if self.closures else
                                     ["%inclocal(; n0);", "%declocal(; n1);", "%declocal_i(; i1);", "small = i2 & 3;"])),
-            (0.3, lambda: f"box = {self.pick(['any', 'boxes[0]', 'box.next || box', '(box.next = new Crate(i0))'])};"),
+            (0.3, lambda: f"box = {self.pick(['any as Box || box', 'boxes[0]', 'box.next || box', '(box.next = new Crate(i0))'])};"),
+            (0.5, lambda: f"any = {self.pick(['box', 'kit', 'new Odd()', 'new Crate(i0)', 'new Odd()'])};"),
+            (0.3, lambda: self.pick(["calls = %s;", "handlers[i0 & 3] = %s;", "handlers[1] = %s;"]) %
+                          self.pick(["note", "scale", "risky" if self.handlers else "note", "box.measure"])),
             (0.2, lambda: self.pick(["list.length = %s;", "ints.push(%s);", "reals.length = %s;", "list.push(%s);", "numbers.push(%s);",
                                     "numbers.push(n0 * (%s));"]) %
                           f"({e()}) & 7"),

@@ -83,10 +83,21 @@ Value callWithDefaults(ValueEntry entry, MethodEnv* callee, int32_t argc, const 
     return callChecked(callee, argc, args);
 }
 
-// The compiler will guess that the site always calls the function that it has met first.
+// The compiler will guess that the site always calls what it has called most: each function takes a vote from
+// the one that leads.
 void noteFunction(Site& site, Value function) {
-    if (site.method || !function.isObject()) return;
-    if (const MethodEnv* callee = function.object()->vtable->constructorEntry) site.method = callee->method;
+    constexpr uint8_t kMaxVotes = 100;
+    const MethodEnv* callee =
+        function.isObject() ? function.object()->vtable->constructorEntry.get() : nullptr;
+    if (!callee) return;
+    if (site.method == callee->method) {
+        site.votes += site.votes < kMaxVotes;
+    } else if (site.votes) {
+        --site.votes;
+    } else {
+        site.method = callee->method;
+        site.votes = 1;
+    }
 }
 
 // The receiver moves up to the arguments, over the parts of the name.

@@ -146,6 +146,7 @@ Ref CodegenMIR::keyOf(Typed key) {
 
 Ref CodegenMIR::element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site) {
     const RoutineInfo& info = routineInfo(routine);
+    if (storage == Storage::kUnknown) inputs[3] = b_.pure(MirOp::kArrayIn, Kind::kWord, inputs[0]);
     return append({.op = op,
                    .kind = info.result,
                    .effect = info.effect,

@@ -77,8 +77,8 @@ enum class FrameArea : uint8_t {
 
 enum class Incoming : uint8_t { kEnv, kArgumentCount, kArguments };
 
-// How an object keeps its elements. An Array holds atoms or doubles; kUnknown is any Value, perhaps an Array;
-// kRest are atoms at an address, as many as the third input says.
+// How an object keeps its elements. An Array holds atoms or doubles; kUnknown is any Value, and the fourth
+// input its ArrayIn; kRest are atoms at an address, as many as the third input says.
 enum class Storage : uint8_t { kInts, kUints, kDoubles, kAtoms, kArray, kUnknown, kRest };
 
 struct Mir {

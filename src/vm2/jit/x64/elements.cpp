@@ -90,18 +90,29 @@ void Generator::setElement(const MirInstruction& record) {
 
 // --- Of Arrays, with atoms in the main section and doubles behind it
 
-// A Value that may be one goes into rdx, when it is. Uses rax too.
-Reg Generator::arrayIn(const MirInstruction& record, Label noArray) {
-    const Reg object = general(record.in[0]);
-    if (static_cast<Storage>(record.variant) == Storage::kArray) return object;
-    objectIn(object, kRdx, noArray);
+void Generator::arrayIn(const MirInstruction& record) {
+    const Reg value = general(record.in[0]), result = generalResult();
+    const Label done = as_.newLabel();
+    as_.movImm(result, 0);
+    objectIn(value, kRcx, done);
     as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(mir_.arrayType));
-    as_.jump(Cond::kNotEqual, noArray);
-    return kRdx;
+    as_.jump(Cond::kNotEqual, done);
+    as_.mov(Width::k32, result, kRcx);
+    as_.bind(done);
+}
+
+// Null when the object is a Value and no Array.
+Reg Generator::arrayOf(const MirInstruction& record) {
+    const bool isUnknown = static_cast<Storage>(record.variant) == Storage::kUnknown;
+    return general(record.in[isUnknown ? 3 : 0]);
 }
 
 // The address of its elements goes into rax.
 Reg Generator::indexInArray(const MirInstruction& record, Reg array, Label outside, Label holdsNumbers) {
+    if (static_cast<Storage>(record.variant) == Storage::kUnknown) {
+        as_.test(Width::k32, array, array);
+        as_.jump(Cond::kEqual, outside);
+    }
     const Reg index = indexOf(registers_.inRegister(record.in[1]), mir_[record.in[1]].kind, outside);
     checkIndex(index, array, Layout::kArrayElements, outside);
     as_.mov(Width::k64, kRax, at(array, Layout::kArrayElements + Layout::kElementsData));
@@ -111,11 +122,12 @@ Reg Generator::indexInArray(const MirInstruction& record, Reg array, Label outsi
 }
 
 void Generator::getArrayElement(const MirInstruction& record) {
-    general(record.in[0]), registers_.inRegister(record.in[1]);
+    const Reg array = arrayOf(record);
+    registers_.inRegister(record.in[1]);
     const Reg result = generalResult();
-    const SlowPath slow = slowPath(record);
+    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
     const Label holdsNumbers = as_.newLabel();
-    const Reg index = indexInArray(record, arrayIn(record, slow.start), slow.start, holdsNumbers);
+    const Reg index = indexInArray(record, array, slow.start, holdsNumbers);
     as_.mov(Width::k32, result, at(kRax, index, 2));
     atomToValueInPlace(result);
     as_.bind(slow.done);
@@ -141,11 +153,12 @@ void Generator::getRestElement(const MirInstruction& record) {
 
 // Among atoms only one that points nowhere is stored here, over one that is not counted.
 void Generator::setArrayElement(const MirInstruction& record) {
-    general(record.in[0]), registers_.inRegister(record.in[1]);
+    const Reg array = arrayOf(record);
+    registers_.inRegister(record.in[1]);
     const Reg value = general(record.in[2]);
-    const SlowPath slow = slowPath(record);
+    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
     const Label holdsNumbers = as_.newLabel(), noSmallInteger = as_.newLabel(), store = as_.newLabel();
-    const Reg index = indexInArray(record, arrayIn(record, slow.start), slow.start, holdsNumbers);
+    const Reg index = indexInArray(record, array, slow.start, holdsNumbers);
     as_.testImm(at(kRax, index, 2), kUncountedTagBit);
     as_.jump(Cond::kEqual, slow.start);
     as_.mov(Width::k64, kRdx, value);

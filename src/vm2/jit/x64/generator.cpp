@@ -183,6 +183,8 @@ void Generator::select(const MirInstruction& record) {
             return box(record);
         case MirOp::kAtomToValue:
             return atomToValue(record);
+        case MirOp::kArrayIn:
+            return arrayIn(record);
         case MirOp::kObjectIn:
             return objectIn(record);
 

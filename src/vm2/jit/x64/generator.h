@@ -118,7 +118,8 @@ class Generator {
     void checkIndex(Reg index, Reg object, int32_t elements, Label outside);
     Operand elementAt(const MirInstruction& record, Reg object, AnyReg key, Label outside);
     void getElement(const MirInstruction& record);
-    Reg arrayIn(const MirInstruction& record, Label noArray);
+    void arrayIn(const MirInstruction& record);
+    Reg arrayOf(const MirInstruction& record);
     Reg indexInArray(const MirInstruction& record, Reg array, Label outside, Label holdsNumbers);
     void getArrayElement(const MirInstruction& record);
     void getRestElement(const MirInstruction& record);

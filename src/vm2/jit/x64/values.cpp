@@ -1,5 +1,6 @@
 // The code that makes, tests and takes apart Values; exec/value.h says how they lie in 64 bits.
 #include <bit>
+#include <utility>
 
 #include "vm2/core/opcodes.h"
 #include "vm2/exec/late/operators.h"
@@ -431,10 +432,29 @@ void Generator::anyCompare(const MirInstruction& record) {
 
     const ColdSection cold(as_);
     as_.bind(noIntegers);
-    unboxNumber(kXmm14, a, slow.start, false);
+    const Label noNumber = outcome == MirOp::kEq && !known ? as_.newLabel() : slow.start;
+    unboxNumber(kXmm14, a, noNumber, false);
     unboxSecond(record, b, slow.start, false);
     as_.sse(kUcomisd, kXmm15, kXmm14);
     setFromFlags(result, outcome, MirOp::kCompareReal);
+    as_.jump(slow.done);
+    if (outcome != MirOp::kEq || known) return;
+
+    // Two strings, when they are interned, as literals and letters are.
+    as_.bind(noNumber);
+    for (const auto& [value, text] : {std::pair(a, kRcx), std::pair(b, kRdx)}) {
+        as_.mov(Width::k64, text, value);
+        as_.alu(Alu::kSub, Width::k64, text, as_.constant(Value::plain(Atom::nullString()).bits()));
+        as_.jump(Cond::kEqual, slow.start);
+        as_.test(Width::k64, text, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
+        as_.jump(Cond::kNotEqual, slow.start);
+    }
+    as_.mov(Width::k32, kRax, at(kRcx, Layout::kStringLength));
+    as_.alu(Alu::kAnd, Width::k32, kRax, at(kRdx, Layout::kStringLength));
+    as_.testImm(kRax, Layout::kStringIsInterned);
+    as_.jump(Cond::kEqual, slow.start);
+    as_.alu(Alu::kCmp, Width::k32, kRcx, kRdx);
+    setFromFlags(result, MirOp::kEq, MirOp::kCompareUint);
     as_.jump(slow.done);
 }
 
