@@ -103,28 +103,15 @@ bool CodegenMIR::readArrayLength(const EarlyCall& early, uint32_t receiver) {
     return true;
 }
 
-bool CodegenMIR::callsLibrary(const EarlyCall& early, const Traits* type, const char* name) {
-    if (early.kind != EarlyCall::kVirtual || early.method->declaringTraits != type) return false;
-    const Binding binding = Binding::fromWord(type->bindings.getName(core_.internStringUTF8(name)));
-    return binding.isMethod() && binding.index() == early.index;
-}
-
-// At a place that is a whole Number, as `i + 1` is. The verifier has seen to ints.
-bool CodegenMIR::readLetter(const EarlyCall& early, uint32_t receiver) {
-    constexpr double kNoPlace = 0x1p32 - String::kMaxLength;  // from here on the low half may look like one
-    const bool givesCode = callsLibrary(early, core_.traits.string, "charCodeAt");
-    if (early.argc != 1 || !(givesCode || callsLibrary(early, core_.traits.string, "charAt"))) return false;
-    const Ref place = toNumber(operand(receiver + 1));
-    const std::optional<Whole> whole = wholeOf(place);
-    if (!whole || !whole->isExact || whole->bound >= kNoPlace) return false;
-    write(receiver + 1, integerOf(place, Kind::kWord));
-    emitIntrinsic(givesCode ? Intrinsic::kCharCodeAt : Intrinsic::kCharAt, receiver);
-    return true;
-}
-
 // By one element at its end. The value needs no box.
 bool CodegenMIR::changeArray(const EarlyCall& early, uint32_t receiver) {
-    const auto calls = [&](const char* name) { return callsLibrary(early, core_.traits.array, name); };
+    const Traits* array = core_.traits.array;
+    if (early.kind != EarlyCall::kVirtual || early.method->declaringTraits != array || early.argc > 1)
+        return false;
+    const auto calls = [&](const char* name) {
+        const Binding binding = Binding::fromWord(array->bindings.getName(core_.internStringUTF8(name)));
+        return binding.isMethod() && binding.index() == early.index;
+    };
     if (early.argc == 1 && calls("push")) {
         write(receiver, call(Routine::kArrayPush, {read(receiver), box(operand(receiver + 1))}, early.index));
     } else if (early.argc == 0 && calls("pop")) {
@@ -137,8 +124,7 @@ bool CodegenMIR::changeArray(const EarlyCall& early, uint32_t receiver) {
 
 void CodegenMIR::emitCall(const EarlyCall& early, uint32_t receiver) {
     if (isRestInPlace(receiver)) return readRestLength(receiver);
-    if (readArrayLength(early, receiver) || changeArray(early, receiver) || readLetter(early, receiver))
-        return;
+    if (readArrayLength(early, receiver) || changeArray(early, receiver)) return;
     if (early.kind == EarlyCall::kConstructor)
         write(receiver, call(Routine::kNewInstance, {read(receiver)}));  // which its constructor is called on
     if (!inlineCall(early, receiver)) callBound(early, receiver);

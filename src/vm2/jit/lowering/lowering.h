@@ -208,8 +208,6 @@ class CodegenMIR final : public CodeSink {
 
     Ref vtableOfReceiver(uint32_t receiver);
     Ref findCallee(const EarlyCall& early, uint32_t receiver);
-    bool callsLibrary(const EarlyCall& early, const Traits* type, const char* name);
-    bool readLetter(const EarlyCall& early, uint32_t receiver);
     bool changeArray(const EarlyCall& early, uint32_t receiver);
     bool readArrayLength(const EarlyCall& early, uint32_t receiver);
     void callBound(const EarlyCall& early, uint32_t receiver);
