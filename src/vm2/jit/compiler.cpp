@@ -61,12 +61,13 @@ void* place(MethodInfo& method, std::span<const uint8_t> code) {
 
 class Compilation {
   public:
-    Compilation(BytecodeMethod& method, Toplevel* toplevel, uint32_t loop)
+    Compilation(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env, uint32_t loop)
         : method_(method),
           core_(*method.pool->core),
           listing_(Verifier::isVerbose(method) ? &core_.console : nullptr),
           builder_(core_.compiler.reusesRecords, listing_),
           frontEnd_(method, toplevel, builder_) {
+        if (env) frontEnd_.learnFrom(*env->vtable->poolEnv);
         frontEnd_.enterAlsoAt(loop);
     }
 
@@ -137,14 +138,14 @@ bool compileWarm(MethodEnv& env, uint32_t loop) {
     auto& method = static_cast<BytecodeMethod&>(*env.method);
     bool compiled = false;
     tryScript(*env.core, Catch::kSwallow,
-              [&] { compiled = verifyAndCompile(method, &env.toplevel(), loop); });
+              [&] { compiled = verifyAndCompile(method, &env.toplevel(), &env, loop); });
     if (compiled) env.impl = method.impl;
     return compiled;
 }
 
-bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel, uint32_t loop) {
+bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env, uint32_t loop) {
     if (!isWanted(method) || !isSelectedByEnvironment()) return false;
-    Unwound<Compilation> compilation(method, toplevel, loop);
+    Unwound<Compilation> compilation(method, toplevel, env, loop);
     Unwound<Verifier> verifier(method, toplevel, compilation->sink());
     verifier->verify();
     return !compilation->sink().hasGivenUp() && compilation->generate();

@@ -31,7 +31,8 @@ bool compileWarm(MethodEnv& env, uint32_t loop = kFromStart);
 
 // Throws what the verifier throws. False when the method is to be interpreted: the switches say so, it is too
 // large, or there is no memory for its code.
-bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel, uint32_t loop = kFromStart);
+bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env = nullptr,
+                      uint32_t loop = kFromStart);
 
 // For a compiled or native method, and calls with as many arguments as it has parameters. Null without memory
 // for it.

@@ -92,44 +92,92 @@ void CodegenMIR::callIfWatched(LabelId label) {
     b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareInt, hooks, b_.constant(Kind::kLong, 0)), false, label);
 }
 
+// The small ones of the methods that the call may reach, the busiest first.
+std::vector<BytecodeMethod*> CodegenMIR::methodsReached(const EarlyCall& early,
+                                                        const Traits& receiver) const {
+    constexpr size_t kMost = 3;
+    std::vector<MethodInfo*> all = {early.method};
+    const bool isKnown = early.method->is(MethodInfo::kFinal) || receiver.is(Traits::kFinal) || inlining_;
+    for (const MethodInfo* classInit : method_.pool->classInits) {
+        const Traits* type =
+            isKnown || !classInit->declaringTraits ? nullptr : classInit->declaringTraits->itraits.get();
+        if (!type || !type->is(Traits::kLinked) || !type->isSubtypeOf(&receiver)) continue;
+        MethodInfo* method = type->methods()[early.index];
+        if (!std::ranges::count(all, method)) all.push_back(method);
+    }
+
+    const auto callsOf = [&](const MethodInfo* method) {
+        const MethodEnv* env = method->id >= 0 && method->pool == method_.pool
+                                   ? poolEnv_->methodEnv(static_cast<uint32_t>(method->id)).get()
+                                   : nullptr;
+        return env ? env->invocationCount : 0;
+    };
+    if (poolEnv_ && all.size() > 1) {
+        std::ranges::stable_sort(all, std::greater(), callsOf);
+        while (all.size() > 1 && !callsOf(all.back())) all.pop_back();
+    }
+    std::vector<BytecodeMethod*> small;
+    for (size_t i = 0; i < std::min(all.size(), kMost); ++i) {
+        if (BytecodeMethod* method = smallMethod(all[i])) small.push_back(method);
+    }
+    return small;
+}
+
 bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
     const bool constructs = early.kind == EarlyCall::kConstructor,
                isVirtual = early.kind == EarlyCall::kVirtual && (*state_)[receiver].rep() == Rep::kObject,
                isKnown = early.kind == EarlyCall::kSuper || early.kind == EarlyCall::kSuperInit;
     // Behind a label nothing is known of how a product was made.
     const auto below = std::span(state_->values).subspan(state_->stackBase, receiver - state_->stackBase);
-    BytecodeMethod* method = constructs || isVirtual || isKnown ? smallMethod(early.method) : nullptr;
-    if (!method || std::ranges::any_of(below, &FrameValue::isProduct)) return false;
+    std::vector<BytecodeMethod*> methods;
+    if (isVirtual) {
+        methods = methodsReached(early, *(*state_)[receiver].traits);
+    } else if (BytecodeMethod* method = constructs || isKnown ? smallMethod(early.method) : nullptr) {
+        methods = {method};
+    }
+    if (methods.empty() || std::ranges::any_of(below, &FrameValue::isProduct)) return false;
 
     const Checkpoint start = checkpoint();
-    Inlining inlining{.outer = inlining_,
-                      .method = method,
-                      .codeInlined = codeInlined_,
-                      .done = b_.newLabel(),
-                      .call = inlining_ ? inlining_->call : b_.newLabel(),
-                      .canLeave = !inlining_ || inlining_->canLeave};
-    const bool hasResult = !constructs && method->returnType != core_.traits.voidType;
-    if (hasResult) inlining.result = variableOf(receiver);
+    const LabelId done = b_.newLabel(), call = inlining_ ? inlining_->call : b_.newLabel();
+    const bool hasResult = !constructs && early.method->returnType != core_.traits.voidType;
     Kept kept = keepOperands();
-    if (!inlining_) callIfWatched(inlining.call);
-    for (uint32_t i = 0; i <= early.argc; ++i) inlining.arguments.push_back(read(receiver + i));
-    inlining.env = findCallee(early, receiver);
-    if (isVirtual && !method->is(MethodInfo::kFinal) && !(*state_)[receiver].traits->is(Traits::kFinal)) {
-        if (!inlining.canLeave) return goBackTo(start), false;
+    if (!inlining_) callIfWatched(call);
+    const auto takeIn = [&](BytecodeMethod* method) {
+        Inlining inlining{.outer = inlining_,
+                          .method = method,
+                          .codeInlined = codeInlined_,
+                          .done = done,
+                          .call = call,
+                          .canLeave = !inlining_ || inlining_->canLeave};
+        if (hasResult) inlining.result = variableOf(receiver);
+        for (uint32_t i = 0; i <= early.argc; ++i) inlining.arguments.push_back(read(receiver + i));
+        inlining.env = findCallee(early, receiver);
+        if (!isVirtual || method->is(MethodInfo::kFinal) || (*state_)[receiver].traits->is(Traits::kFinal))
+            return inlineBody(inlining);
+
+        if (!inlining.canLeave) return false;
+        const LabelId next = inlining_ ? call : b_.newLabel();
         const Ref found = b_.loadFixed(inlining.env, Layout::kEnvMethod);
-        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, found, b_.word(::toWord(method))), false,
-                  inlining.call);
+        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, found, b_.word(::toWord(method))), false, next);
+        if (!inlineBody(inlining)) return false;
+        if (!inlining_) startBlock(next, kept);
+        return true;
+    };
+    bool tookAny = false;
+    for (BytecodeMethod* method : methods) {
+        const Checkpoint before = checkpoint();
+        takeIn(method) ? void(tookAny = true) : goBackTo(before);
     }
-    if (!inlineBody(inlining)) return goBackTo(start), false;
+    if (!tookAny) return goBackTo(start), false;
 
     if (!inlining_) {
-        startBlock(inlining.call, kept);
+        startBlock(call, kept);
         callBound(early, receiver);
-        if (hasResult) b_.def(*inlining.result, held_[receiver].ref);
-        b_.jump(inlining.done);
+        if (hasResult) b_.def(variableOf(receiver), held_[receiver].ref);
+        b_.jump(done);
     }
     std::erase_if(kept, [&](const auto& operand) { return operand.first >= receiver; });
-    startBlock(inlining.done, kept);
+    startBlock(done, kept);
     if (!constructs && !hasResult) write(receiver, constantOf(Value::undefined(), Rep::kAtom));
     return true;
 }

@@ -13,6 +13,7 @@
 
 #include "vm2/core/core.h"
 #include "vm2/core/method.h"
+#include "vm2/exec/env.h"
 #include "vm2/exec/verifier/code_sink.h"
 #include "vm2/jit/compiler.h"
 #include "vm2/jit/mir/builder.h"
@@ -27,7 +28,9 @@ class CodegenMIR final : public CodeSink {
 
     CodegenMIR(MethodInfo& method, Toplevel* toplevel, MirBuilder& builder, Inlining* inlining = nullptr);
 
-    // Before a walk: at the `label` with this offset the method can be entered too (compiler.h).
+    // Before a walk: what has run before in this environment tells what will run.
+    void learnFrom(PoolEnv& poolEnv) { poolEnv_ = &poolEnv; }
+    // Also before it: at the `label` with this offset the method can be entered too (compiler.h).
     void enterAlsoAt(uint32_t loop) { loopToEnter_ = loop; }
 
     // In place of a walk: code that converts a row of Values and calls the method.
@@ -192,6 +195,7 @@ class CodegenMIR final : public CodeSink {
     };
 
     BytecodeMethod* smallMethod(MethodInfo* callee) const;
+    std::vector<BytecodeMethod*> methodsReached(const EarlyCall& early, const Traits& receiver) const;
     Checkpoint checkpoint() const;
     void goBackTo(const Checkpoint& checkpoint);
     bool inlineBody(Inlining& inlining);
@@ -230,6 +234,7 @@ class CodegenMIR final : public CodeSink {
 
     MethodInfo& method_;
     Toplevel* const toplevel_;
+    PoolEnv* poolEnv_ = nullptr;
     OrkCore& core_;
     const FrameState* state_ = nullptr;
     MirBuilder& b_;
