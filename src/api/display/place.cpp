@@ -110,6 +110,7 @@ Cache3DState* changeInSpace(DisplayObject& object) {
     if (!object.has3DTransform()) {
         make3D(object);
         relativeMatrix3D(object);
+        if (object.has3DTransform()) Cache3DState::of(object).byScript = true;
     }
     changedByScript(object);
     return object.has3DTransform() ? &Cache3DState::of(object) : nullptr;

@@ -29,7 +29,7 @@ void placeInPlane(DisplayObject& object, const Matrix& matrix) {
     const bool wasInSpace = object.has3DTransform();
     if (wasInSpace) Matrix3DObject::unlink(object);
     object.setMatrix(matrix);
-    if (wasInSpace) relativeMatrix3D(object);
+    if (wasInSpace) leftSpace(object);
 }
 
 }  // namespace

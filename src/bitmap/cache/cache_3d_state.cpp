@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numbers>
+#include <optional>
 
 #include "bitmap/cache/perspective_settings.h"
 #include "display/display_object.h"
@@ -101,6 +102,30 @@ void relativeMatrix3D(DisplayObject& object) {
         for (DisplayObject* above = inner->parent; anchor && above != anchor; above = above->parent)
             make3D(*above);
     }
+}
+
+static std::optional<Matrix> flatPlace(const Cache3DState& place) {
+    const float* const m = place.matrix.m;
+    Matrix flat;
+    flat.set(m[0], m[1], m[4], m[5], m[12], m[13], true);
+    Matrix4 same;
+    same.fromMatrix2DUnitZ(flat);
+    return std::ranges::equal(place.matrix.m, same.m) ? std::optional(flat) : std::nullopt;
+}
+
+// The next picture finds out which of them something else in space still needs there.
+void leftSpace(DisplayObject& object) {
+    DisplayObject* top = &object;
+    while (top->parent && top->parent->has3DTransform()) top = top->parent;
+    for (DisplayObject* inner = top; inner; inner = inner->nextInTree(top)) {
+        if (!inner->has3DTransform() || Cache3DState::of(*inner).byScript || inner->ext->matrix3DObject)
+            continue;
+        if (const std::optional<Matrix> flat = flatPlace(Cache3DState::of(*inner))) {
+            inner->setMatrix(*flat);
+            inner->invalidate();
+        }
+    }
+    relativeMatrix3D(*top);
 }
 
 void Cache3DState::setPlace(DisplayObject& object, const Matrix& flat) {

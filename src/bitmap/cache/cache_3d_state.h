@@ -54,8 +54,9 @@ class Cache3DState final : public PlaceInSpace {
     View pictureView(DisplayObject& object, Point corner = {}) const;  // from the picture in the plane
     Matrix contentMatrix(DisplayObject& object, Point corner) const;   // in a plane the corner does not count
 
-    Matrix4 matrix;      // into the parent's space, in twips. Whoever changes it invalidates the object
-    ProjectedQuad quad;  // as of the last update
+    Matrix4 matrix;         // into the parent's space, in twips. Whoever changes it invalidates the object
+    ProjectedQuad quad;     // as of the last update
+    bool byScript = false;  // a script has put the object here, not just what is around it or in it
 
   private:
     Point mapStagePoint(DisplayObject& object, Point subpixels) const;
@@ -67,6 +68,7 @@ class Cache3DState final : public PlaceInSpace {
 
 void make3D(DisplayObject& object);            // where it is now
 void relativeMatrix3D(DisplayObject& object);  // after it has got another place or parent
+void leftSpace(DisplayObject& object);         // what has only followed it there does so too
 
 // From any object to the stage, in twips and without perspective.
 Matrix4 concatenatedMatrix3D(const DisplayObject& object);
