@@ -58,7 +58,6 @@ void DisplayObjectObject::createNativeObject(Character* character) {
     if (nativeObject) return;
     PlayerToplevel& top = PlayerToplevel::of(this);
     if (!character) character = top.currentMovie().emptySpriteCharacter();
-    if (!character) top.throwMemoryError();
 
     PlacementRecord record;
     record.flags = PlacementRecord::kCharacter | PlacementRecord::kByScript;

@@ -31,7 +31,6 @@ SimpleButtonObject::SimpleButtonObject(VTable* vtable, ScriptObject* prototype)
         PlayerToplevel& top = PlayerToplevel::of(this);
         Character* character = linkedCharacter(kButtonKind);
         if (!character) character = top.currentMovie().emptyButtonCharacter();
-        if (!character) top.throwMemoryError();
         createNativeObject(character);
     }
     const auto* definition = nativeObject->character->as<ButtonCharacter>();

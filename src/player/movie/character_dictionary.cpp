@@ -31,4 +31,5 @@ std::unique_ptr<Character>* CharacterDictionary::freeSlot(uint16_t id) {
 
 void CharacterDictionary::clear() {
     for (auto& page : pages_) page.reset();
+    own_.clear();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <utility>
 
@@ -9,6 +10,15 @@
 // The definitions of one movie by their ids. It owns them.
 class CharacterDictionary {
   public:
+    // What the player itself defines for a movie's scripts. Movies may use these ids too.
+    enum OwnId : uint16_t {
+        kTextLineId = 65521,
+        kEmptyButtonId = 65526,
+        kEmptyShapeId = 65528,
+        kEmptyFieldId = 65529,
+        kEmptyClipId = 65530
+    };
+
     CharacterDictionary() = default;
     CharacterDictionary(const CharacterDictionary&) = delete;
     CharacterDictionary& operator=(const CharacterDictionary&) = delete;
@@ -32,6 +42,15 @@ class CharacterDictionary {
         return static_cast<T*>(slot->get());
     }
 
+    // What the player itself has made for a movie's scripts, such as the one definition of all clips that
+    // they create. It is made when first needed. No tag can name it, define it or give it a class.
+    template <class T, class... Args>
+    T* own(MovieThread* movie, OwnId id, Args&&... args) {
+        std::unique_ptr<Character>& made = own_[id];
+        if (!made) made = std::make_unique<T>(movie, id, std::forward<Args>(args)...);
+        return static_cast<T*>(made.get());
+    }
+
     void clear();
 
   private:
@@ -45,4 +64,5 @@ class CharacterDictionary {
     std::unique_ptr<Character>* freeSlot(uint16_t id);
 
     std::unique_ptr<Page> pages_[1 << (16 - kPageBits)];
+    std::map<OwnId, std::unique_ptr<Character>> own_;
 };

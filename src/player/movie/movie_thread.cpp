@@ -124,23 +124,17 @@ Character* MovieThread::findExport(const char* name) const {
 }
 
 Character* MovieThread::emptySpriteCharacter() {
-    constexpr uint16_t kEmptyClipId = uint16_t(-6);
-    if (Character* known = dictionary.find(kEmptyClipId)) return known;
-    auto* made = dictionary.create<SpriteCharacter>(this, kEmptyClipId);
-    if (made) made->frameCount = 1;
-    return made;
+    auto* const sprite = dictionary.own<SpriteCharacter>(this, CharacterDictionary::kEmptyClipId);
+    sprite->frameCount = 1;
+    return sprite;
 }
 
 Character* MovieThread::emptyShapeCharacter() {
-    constexpr uint16_t kEmptyShapeId = uint16_t(-8);
-    Character* known = dictionary.find(kEmptyShapeId);
-    return known ? known : dictionary.create<ShapeCharacter>(this, kEmptyShapeId, kTagShape1);
+    return dictionary.own<ShapeCharacter>(this, CharacterDictionary::kEmptyShapeId, kTagShape1);
 }
 
 Character* MovieThread::emptyButtonCharacter() {
-    constexpr uint16_t kEmptyButtonId = uint16_t(-10);
-    Character* known = dictionary.find(kEmptyButtonId);
-    return known ? known : dictionary.create<ButtonCharacter>(this, kEmptyButtonId, kTagButton2);
+    return dictionary.own<ButtonCharacter>(this, CharacterDictionary::kEmptyButtonId, kTagButton2);
 }
 
 FontCharacter* MovieThread::findFont(const char* name, uint8_t style, bool ofTag91) const {

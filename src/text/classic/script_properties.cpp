@@ -20,9 +20,7 @@ Character* emptyFieldCharacter(MovieThread& own) {
     const bool sameDomain = own.securityContext && root.securityContext &&
                             own.securityContext->domainRecord() == root.securityContext->domainRecord();
     MovieThread& movie = getMovieVersion(&own) < 7 && sameDomain && !root.usesOrk2() ? root : own;
-    constexpr uint16_t kEmptyFieldId = uint16_t(-7);
-    if (Character* known = movie.dictionary.find(kEmptyFieldId)) return known->as<EditTextCharacter>();
-    return movie.dictionary.create<EditTextCharacter>(&movie, kEmptyFieldId);
+    return movie.dictionary.own<EditTextCharacter>(&movie, CharacterDictionary::kEmptyFieldId);
 }
 
 void setFieldSize(TextField& field, int32_t width, int32_t height) {

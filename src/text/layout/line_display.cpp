@@ -48,13 +48,6 @@ Rect inkBoundsOf(const std::vector<LineRun>& runs) {
             outward(1 - box.bottom, ceil)};
 }
 
-// All lines of a movie share one.
-Character* characterOf(MovieThread& movie) {
-    constexpr uint16_t kTextLineId = 0xFFF1;
-    if (Character* const known = movie.dictionary.find(kTextLineId)) return known;
-    return movie.dictionary.create<Character>(&movie, kTextLineId, kTextLineKind);
-}
-
 }  // namespace
 
 LineDisplay::LineDisplay(std::vector<LineRun> lineRuns, const Rect& bounds)
@@ -72,7 +65,8 @@ LineDisplay* LineDisplay::create(MovieThread& movie, std::vector<LineRun> runs, 
     DisplayList& list = player.displayList;
     auto* const line = gcNew<LineDisplay>(player.gc, 0, std::move(runs), bounds);
     if (!line) return nullptr;
-    line->character = characterOf(movie);
+    line->character =
+        movie.dictionary.own<Character>(&movie, CharacterDictionary::kTextLineId, kTextLineKind);
     line->timeline = &movie;  // keeps the character
     line->depth = kScriptListDepth;
     line->xScale = line->yScale = 100;

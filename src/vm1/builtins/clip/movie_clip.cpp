@@ -85,9 +85,8 @@ void createEmptyMovieClip(Ork1NativeCall& call) {
     const int32_t depth = storedDepth(call, 1);
     DisplayObject* const parent = call.thisClip();
     if (!parent || !isName(name)) return;
-    Character* character = parent->timeline->movie->emptySpriteCharacter();
-    if (character)
-        call.result = newClip(call, placeClip(call.player, *parent, character, name, depth, nullptr));
+    Character* const character = parent->timeline->movie->emptySpriteCharacter();
+    call.result = newClip(call, placeClip(call.player, *parent, character, name, depth, nullptr));
 }
 
 ShownBitmap::Snapping pixelSnapping(Ork1NativeCall& call, uint32_t argument) {

@@ -35,9 +35,8 @@ TextField* thisField(Ork1NativeCall& call) {
 
 TextField* placeEmptyField(DisplayObject& parent, Ork1Atom name, int32_t depth, int32_t width,
                            int32_t height) {
-    Character* character = emptyFieldCharacter(*parent.timeline->movie);
-    DisplayObject* object =
-        character ? placeClip(parent.player(), parent, character, name, depth, nullptr) : nullptr;
+    Character* const character = emptyFieldCharacter(*parent.timeline->movie);
+    DisplayObject* const object = placeClip(parent.player(), parent, character, name, depth, nullptr);
     TextField* field = object ? TextField::of(*object) : nullptr;
     if (field) setFieldSize(*field, width, height);
     return field;
