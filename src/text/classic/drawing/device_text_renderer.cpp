@@ -17,24 +17,22 @@ std::string fontNames(const TextField& field, const TextFormatRecord& format) {
     return bytesToUtf8(format.name(version), version, format.styleFlags & TextFormatRecord::kShiftJis);
 }
 
-// At a size for which `toPixels` gives the pixels of the em.
-template <class ToPixels>
-DeviceFont fontOf(const TextField& field, TextFormatRecord& format, ToPixels toPixels) {
+int32_t toPixelsAt(const TextField& field, int32_t twips, TextScale scale) {
+    return scale == TextScale::kUnscaled ? unscaledPixels(field, twips) : scaleToDevice(field, twips, true);
+}
+
+DeviceFont fontOf(const TextField& field, TextFormatRecord& format, TextScale scale = TextScale::kPresent) {
     const int version = field.movieVersion();
     if (format.platformFont == TextFormatRecord::kNoPlatformFont) {
         format.platformFont =
             static_cast<int32_t>(chooseDeviceFont({fontNames(field, format), version, fontLanguageCode(field),
                                                    bool(format.styleFlags & TextFormatRecord::kShiftJis)}));
     }
-    const int32_t size = toPixels(format.size < 0 ? -format.size : format.size / 10);
+    const int32_t size = toPixelsAt(field, format.size < 0 ? -format.size : format.size / 10, scale);
     const bool bold = format.styleFlags & TextFormatRecord::kBold;
     const bool italic = format.styleFlags & TextFormatRecord::kItalic;
     return {static_cast<host::FontId>(format.platformFont), size == 0 && version > 7 ? 1 : size,
             (bold ? host::kBold : 0) | (italic ? host::kItalic : 0)};
-}
-
-DeviceFont fontOf(const TextField& field, TextFormatRecord& format) {
-    return fontOf(field, format, [&](int32_t twips) { return scaleToDevice(field, twips, true); });
 }
 
 std::u16string unicodeOf(const TextField& field, const TextFormatRecord& format, TextCells cells) {
@@ -46,24 +44,24 @@ std::u16string unicodeOf(const TextField& field, const TextFormatRecord& format,
     return bytesToCodes(bytesToUtf8(codesToBytes(codes, version), version, shiftJis), kFirstWithUnicode);
 }
 
-int32_t letterSpacingOf(const TextField& field, const TextFormatRecord& format) {
-    return field.movieVersion() > 7 ? scaleToDevice(field, format.letterSpacing, true) : 0;
+int32_t letterSpacingOf(const TextField& field, const TextFormatRecord& format,
+                        TextScale scale = TextScale::kPresent) {
+    return field.movieVersion() > 7 ? toPixelsAt(field, format.letterSpacing, scale) : 0;
 }
 
 }  // namespace
 
 FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format) {
     const int version = field.movieVersion();
-    const DeviceFont font =
-        fontOf(field, format, [&](int32_t twips) { return unscaledPixels(field, twips); });
-    const DeviceFont::Metrics metrics = font.metrics(fontNames(field, format), -format.size, version);
+    const DeviceFont::Metrics metrics =
+        fontOf(field, format, TextScale::kUnscaled).metrics(fontNames(field, format), -format.size, version);
     const double pixel = unscaledPixel(field);
     return {pixel * metrics.ascent, pixel * metrics.descent, pixel * metrics.halfHeight};
 }
 
-int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells) {
-    return saturateToInt32(fontOf(field, format).measure(unicodeOf(field, format, cells)) +
-                           letterSpacingOf(field, format) * static_cast<int64_t>(cells.size()));
+int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells, TextScale scale) {
+    return saturateToInt32(fontOf(field, format, scale).measure(unicodeOf(field, format, cells)) +
+                           letterSpacingOf(field, format, scale) * static_cast<int64_t>(cells.size()));
 }
 
 // The cells of older movies are bytes, and a letter may have two.

@@ -11,10 +11,13 @@
 class DevicePicture;
 class TextField;
 
-// Text of a field in the fonts of the device. All in pixels, at the field's present scale.
+// Text of a field in the fonts of the device. All in pixels, at the field's present scale unless another is
+// asked for.
+enum class TextScale { kPresent, kUnscaled };
 
 FontMetrics getDeviceFontMetrics(TextField& field, TextFormatRecord& format);
-int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells);
+int32_t measureDeviceText(TextField& field, TextFormatRecord& format, TextCells cells,
+                          TextScale scale = TextScale::kPresent);
 // From the text's start; none: they stand in the order of the text.
 std::vector<host::PlacedLetter> reorderedDeviceLetters(TextField& field, TextFormatRecord& format,
                                                        TextCells cells);

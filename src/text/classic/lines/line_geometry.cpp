@@ -5,6 +5,7 @@
 
 #include "player/core/player.h"
 #include "player/movie/character.h"
+#include "text/classic/drawing/device_text_renderer.h"
 #include "text/classic/lines/scrolling.h"
 #include "text/classic/lines/seen_letters.h"
 #include "text/classic/text_field.h"
@@ -76,14 +77,35 @@ TrailingBlanks overhangOf(TextField& field, const LineLayout& layout, const Text
     return overhang;
 }
 
-// How much closer the letters of a line stand than their font has them: 1, as a rule.
+// A field in the device's fonts that is larger or smaller than its movie has it, but not distorted.
+bool isRescaled(const TextField& field) {
+    constexpr double kTolerance = 0.001;
+    if (field.hasFlag(TextField::kUseOutlines)) return false;
+    const double pixel = unscaledPixel(field), across = field.deviceMatrix.getA() * kTwipsPerPixel;
+    return pixel > 0 && pixel != 1 && std::abs(across - pixel) < kTolerance * pixel + kTolerance;
+}
+
+// How wide the first cells of a line are where nothing is enlarged.
+double unscaledWidth(TextField& field, const TextLine& line, int32_t count) {
+    double width = 0;
+    for (int32_t from = 0, to; from < count; from = to) {
+        to = endOfRun(field, line, from, count);
+        const ShownRun run(field, line, from, to);
+        width += measureDeviceText(field, run.format, run.cells, TextScale::kUnscaled);
+    }
+    return width;
+}
+
+// How much closer the letters of a line stand than their font has them: 1, unless it has room for them only
+// where nothing is enlarged.
 double narrowingOf(TextField& field, const LineLayout& layout, TextLine& line) {
-    constexpr double kMost = 0.9;  // what is wider never fitted
     const std::vector<TextRun>& runs = runsOf(field, layout, line);
     const double room = field.textRect.xmax - layout.rightMarginWidth - layout.startX;
-    if (runs.empty() || runs.back().endX <= room || !breaksUnscaled(field)) return 1;
-    const double width = runs.back().endX - trailingBlanks(field, line).width;
-    return width > room && room >= kMost * width ? room / width : 1;
+    if (runs.empty() || runs.back().endX <= room || !isRescaled(field)) return 1;
+    const TrailingBlanks blanks = trailingBlanks(field, line);
+    const double width = runs.back().endX - blanks.width;
+    const double unscaled = unscaledWidth(field, line, line.shownCount() - blanks.count);
+    return width > room && unscaled * unscaledPixel(field) <= room + 1 ? room / width : 1;
 }
 
 // To whole layout units, with so many for each twip.
@@ -153,11 +175,7 @@ double unscaledPixel(const TextField& field) {
 // --- Down
 
 bool breaksUnscaled(const TextField& field) {
-    constexpr double kTolerance = 0.001;
-    if (!field.hasFlag(TextField::kWordWrap) || field.hasFlag(TextField::kUseOutlines) || field.images)
-        return false;
-    const double pixel = unscaledPixel(field), across = field.deviceMatrix.getA() * kTwipsPerPixel;
-    return pixel > 0 && pixel != 1 && std::abs(across - pixel) < kTolerance * pixel + kTolerance;
+    return field.hasFlag(TextField::kWordWrap) && !field.images && isRescaled(field);
 }
 
 const LineMetrics& computeLineMetrics(TextField& field, int32_t index) {
