@@ -124,7 +124,7 @@ class Kit:
             members.append(f"  {signature} {{ {rng.choice(['', 'i++; ', 'n = -n; '])}return{result}; }}")
             if rng.random() < 0.5:
                 call = f"{'return ' * (returned != 'void')}super.{name}({', '.join(names)})"
-                overriding.append(f"  override {signature} {{ u++; {call}; }}")
+                overriding.append(f"  {rng.choice(['', 'final '])}override {signature} {{ u++; {call}; }}")
         self.text = "\n".join(["class Kit extends Box {", *members, "}",
                                "class FullKit extends Kit {", *overriding, "}\n"])
 

@@ -96,14 +96,20 @@ void CodegenMIR::callIfWatched(LabelId label) {
 std::vector<BytecodeMethod*> CodegenMIR::methodsReached(const EarlyCall& early,
                                                         const Traits& receiver) const {
     constexpr size_t kMost = 3;
-    std::vector<MethodInfo*> all = {early.method};
     const bool isKnown = early.method->is(MethodInfo::kFinal) || receiver.is(Traits::kFinal) || inlining_;
+    const auto methodOf = [&](const Traits& type) -> MethodInfo* {
+        if (early.kind == EarlyCall::kVirtual) return type.methods()[early.index];
+        const Traits::InterfaceEntry& found = type.interfaceTable[early.site->offset];
+        return found.method == ::toWord(early.method) ? type.methods()[found.dispId] : nullptr;
+    };
+    std::vector<MethodInfo*> all = {early.method};
     for (const MethodInfo* classInit : method_.pool->classInits) {
         const Traits* type =
             isKnown || !classInit->declaringTraits ? nullptr : classInit->declaringTraits->itraits.get();
-        if (!type || !type->is(Traits::kLinked) || !type->isSubtypeOf(&receiver)) continue;
-        MethodInfo* method = type->methods()[early.index];
-        if (!std::ranges::count(all, method)) all.push_back(method);
+        if (!type || !type->is(Traits::kLinked) || !type->isSubtypeOf(&receiver) || type->isInterface())
+            continue;
+        MethodInfo* method = methodOf(*type);
+        if (method && !std::ranges::count(all, method)) all.push_back(method);
     }
 
     const auto callsOf = [&](const MethodInfo* method) {
@@ -125,7 +131,9 @@ std::vector<BytecodeMethod*> CodegenMIR::methodsReached(const EarlyCall& early,
 
 bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
     const bool constructs = early.kind == EarlyCall::kConstructor,
-               isVirtual = early.kind == EarlyCall::kVirtual && (*state_)[receiver].rep() == Rep::kObject,
+               isVirtual = (early.kind == EarlyCall::kVirtual ||
+                            (early.kind == EarlyCall::kInterface && !inlining_)) &&
+                           (*state_)[receiver].rep() == Rep::kObject,
                isKnown = early.kind == EarlyCall::kSuper || early.kind == EarlyCall::kSuperInit;
     // Behind a label nothing is known of how a product was made.
     const auto below = std::span(state_->values).subspan(state_->stackBase, receiver - state_->stackBase);
@@ -152,8 +160,9 @@ bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
         if (hasResult) inlining.result = variableOf(receiver);
         for (uint32_t i = 0; i <= early.argc; ++i) inlining.arguments.push_back(read(receiver + i));
         inlining.env = findCallee(early, receiver);
-        if (!isVirtual || method->is(MethodInfo::kFinal) || (*state_)[receiver].traits->is(Traits::kFinal))
-            return inlineBody(inlining);
+        const bool isOnlyOne = !isVirtual || early.method->is(MethodInfo::kFinal) ||
+                               (*state_)[receiver].traits->is(Traits::kFinal);
+        if (isOnlyOne) return inlineBody(inlining);
 
         if (!inlining.canLeave) return false;
         const LabelId next = inlining_ ? call : b_.newLabel();
