@@ -138,7 +138,8 @@ bool printFile(PrintJob* any, const char* path) {
     const std::string sized = std::string(path) + ".sized";
     const bool done = writeFile(sized, document) &&
                       (output.empty() ? sendToPrinter(job, sized) : convertToPdf(sized, output));
-    std::filesystem::remove(sized);
+    std::error_code ignored;
+    std::filesystem::remove(sized, ignored);
     return done;
 }
 

@@ -14,7 +14,8 @@ std::vector<std::string> addresses;
 
 struct Pages {
     ~Pages() {
-        for (const std::string& folder : folders) std::filesystem::remove_all(folder);
+        std::error_code ignored;
+        for (const std::string& folder : folders) std::filesystem::remove_all(folder, ignored);
     }
     std::vector<std::string> folders;
 } pages;

@@ -11,8 +11,9 @@
 #include "vm1/object/ork1_object.h"
 
 std::string problemOfFile(const std::string& path) {
-    const std::string found = host::existingPath(std::filesystem::absolute(path));
-    std::error_code error;
+    std::error_code error;  // no path, or a start folder that has been deleted
+    const std::filesystem::path absolute = std::filesystem::absolute(path, error);
+    const std::string found = error ? "" : host::existingPath(absolute);
     if (found.empty()) return "There is no such file.";
     if (std::filesystem::is_directory(found, error)) return "It is a folder.";
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(found.c_str(), "rb"), std::fclose);

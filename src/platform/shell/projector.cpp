@@ -54,10 +54,11 @@ std::string projectorPath(const std::string& path) {
 
 // The program is copied and completed under another name: a projector that is there works.
 std::string writeProjector(const std::string& path, std::span<const uint8_t> movie) {
-    const fs::path folder = fs::absolute(path).parent_path();
+    std::error_code error;
+    const fs::path folder = fs::absolute(path, error).parent_path();
     fs::path unfinished;
-    std::error_code error =
-        copyFileSystemObject(programPath(), folder, OnClash::kNumber, ".projector", &unfinished);
+    if (!error)
+        error = copyFileSystemObject(programPath(), folder, OnClash::kNumber, ".projector", &unfinished);
     if (error) return error.message();
 
     const std::optional<ProjectorMovie> own = findOwnMovie();

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "memory/region.h"
+#include "platform/shell/projector.h"
 #include "platform/shell/window_surface.h"
 #include "player/movie/movie_thread.h"
 #include "security/storage/storage_state.h"
@@ -191,6 +192,7 @@ TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
     std::ofstream(folder + "/cut") << "CMZ\x08xxxx";
     std::ofstream(folder + "/empty");
     const std::pair<std::string, const char*> cases[] = {
+        {"", "There is no such file."},
         {"/no/such/movie.zmv", "There is no such file."},
         {folder, "It is a folder."},
         {folder + "/text", "It is no movie."},
@@ -202,6 +204,17 @@ TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
         EXPECT_FALSE(application.open(path.c_str(), &problem));
         EXPECT_EQ(problem, reason) << path;
     }
+
+    // The folder in which the program was started may be deleted.
+    const std::filesystem::path start = std::filesystem::current_path(), gone = folder + "/gone";
+    std::filesystem::create_directory(gone);
+    std::filesystem::current_path(gone);
+    std::filesystem::remove(gone);
+    std::string problem;
+    EXPECT_FALSE(application.open("x.zmv", &problem));
+    EXPECT_EQ(problem, "There is no such file.");
+    EXPECT_NE(writeProjector("x.app", {}), "");
+    std::filesystem::current_path(start);
     EXPECT_FALSE(host::window(0));
 }
 

@@ -44,6 +44,15 @@ std::string folderOfMovie(const StandalonePlayer& player) {
                                                             : "";
 }
 
+// What was typed, without blanks around it and with the user's folder in place of "~".
+std::string addressTyped(const std::string& text) {
+    const size_t start = text.find_first_not_of(" \t"), end = text.find_last_not_of(" \t");
+    if (start == text.npos) return "";
+    const std::string address = text.substr(start, end + 1 - start);
+    return address == "~" || address.starts_with("~/") ? host::folder(host::Folder::Home) + address.substr(1)
+                                                       : address;
+}
+
 // True when a movie was opened.
 bool browseForMovies(StandalonePlayer& asker) {
     static std::string lastFolder;  // where the next search begins
@@ -91,7 +100,7 @@ void askForMovie(StandalonePlayer& player) {
         const int answer =
             host::runForm(player.window(), "Open Movie", fields, {"Browse...", "Cancel", "Open"});
         if (answer == kBrowse ? browseForMovies(player)
-                              : answer != kOpen || openOrTell(player, fields[0].value)) {
+                              : answer != kOpen || openOrTell(player, addressTyped(fields[0].value))) {
             return;
         }
     }
@@ -108,7 +117,8 @@ void askForProjector(StandalonePlayer& player) {
     if (chosen.empty() || !movie) return;
     const std::string path = projectorPath(chosen[0]);
     // The file dialog has asked only about the name that it was given.
-    if (path != chosen[0] && fs::exists(path) && !mayReplace(player, path)) return;
+    std::error_code error;
+    if (path != chosen[0] && fs::exists(path, error) && !mayReplace(player, path)) return;
     const std::string problem = writeProjector(path, {movie->data(), movie->size()});
     if (!problem.empty()) tell(player, "The projector cannot be written:\n" + path + "\n\n" + problem);
 }
