@@ -94,7 +94,7 @@ GC::~GC() {
 
 void* GC::alloc(uint32_t size, uint32_t flags) {
     if (size > kLargest) return takeLarge(size, flags);
-    uint32_t list = listOf(classOf(size), flags);
+    const uint32_t sizeClass = classOf(size), list = listOf(sizeClass, flags);
     uint32_t& head = freeLists[list];
     void* block = fromWord(head);
     if (block) {
@@ -104,7 +104,7 @@ void* GC::alloc(uint32_t size, uint32_t flags) {
         block = takeBlock(list);
         if (!block) return nullptr;
     }
-    if (flags & zeroed) clear(block, blockSize(block));
+    if (flags & zeroed) clear(block, kSizes[sizeClass]);
     return block;
 }
 
