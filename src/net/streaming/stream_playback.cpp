@@ -40,12 +40,13 @@ void StreamPlayback::setLive(bool isLive) {
     video.dropsUntilKeyFrame = isLive;
 }
 
-// Those who join a live stream first get its configurations, and these, silence and the end may have any
-// time.
-static bool tellsTime(const MediaMessage& message) {
+// The end of the pictures may stand behind a longer sound, with their time. Those who join a live stream
+// first get its configurations, and these and silence may have any time.
+static bool tellsTime(const MediaMessage& message, bool isLive) {
+    if (message.type == MediaMessage::kVideo && VideoPlayback::isEndOfSequence(message)) return false;
+    if (!isLive) return true;
     if (message.type == MediaMessage::kVideo)
-        return !message.payload.empty() && !VideoPlayback::isConfiguration(message) &&
-               !VideoPlayback::isEndOfSequence(message);
+        return !message.payload.empty() && !VideoPlayback::isConfiguration(message);
     return message.type != MediaMessage::kAudio ||
            (message.payload.size() > 1 && !SoundPlayback::isConfiguration(message));
 }
@@ -60,7 +61,7 @@ void StreamPlayback::followPublisher(int32_t timestamp, Listener& listener) {
 
 void StreamPlayback::add(MediaMessage message, Listener* listener) {
     const bool isMedia = message.type == MediaMessage::kAudio || message.type == MediaMessage::kVideo;
-    const bool isTimed = !isLive_ || tellsTime(message);
+    const bool isTimed = tellsTime(message, isLive_);
     if (isLive_ && isMedia && isTimed) followPublisher(message.timestamp, *listener);
     if (message.type == MediaMessage::kAudio) needsBuffer_ |= SoundPlayback::isAac(message);
     if (isUnbuffered() && message.type == MediaMessage::kAudio) {

@@ -100,6 +100,16 @@ TEST(Playing, slidesShowWhenTheyAreDueAndTheSoundPlaysToItsEnd) {
               "Seek.Notify Buffer.Full Buffer.Flush Buffer.Empty Play.Stop 6 ");
 }
 
+TEST(Playing, aSeekFindsTheSoundBehindTheLastPicture) {
+    std::string tags = zmsTag(9, 0, flatScreenFrame(5));
+    for (int i = 0; i < 30; ++i) tags += levelSound(i * 100, int16_t(100 * (i + 1)));
+    tags += zmsTag(9, 0, std::string("\x17\2\0\0\0", 5));  // the end of the pictures
+    Cinema cinema("ns.play('a.zms'); at(500, function() { ns.seek(2); });", {file("a.zms", zmsFile(tags))});
+    cinema.play(700);
+    EXPECT_NEAR(side(cinema.play(100)).back(), 2300, 200);
+    EXPECT_EQ(cinema.pixel(), 5u);
+}
+
 TEST(Playing, standsWhilePausedAndShowsWhereItStands) {
     Cinema cinema(R"(ns.play("film.mp4"); ns.pause();
         at(300, function() { trace(ns.time); ns.seek(1.7); });

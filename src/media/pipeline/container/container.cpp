@@ -2,6 +2,7 @@
 
 #include "media/pipeline/container/mp4_container.h"
 #include "media/pipeline/container/zms_container.h"
+#include "media/video/video_format.h"
 
 std::unique_ptr<Container> Container::open(Mp4DataSource& source, Options options, Opening& opening) {
     uint8_t start[8];
@@ -13,4 +14,10 @@ std::unique_ptr<Container> Container::open(Mp4DataSource& source, Options option
     const std::string_view firstBox = asText(start).substr(4);
     const bool isMp4 = firstBox == "ftyp" || firstBox == "moov" || firstBox == "wide";
     return isMp4 ? Mp4Container::open(source, options, opening) : nullptr;
+}
+
+MediaMessage Container::pictureCommand(PictureCommand command, int32_t timeMs) {
+    return {.type = MediaMessage::kVideo,
+            .timestamp = timeMs,
+            .payload = {VideoFormat::of(VideoFormat::kCommandFrame, {}).word, uint8_t(command)}};
 }

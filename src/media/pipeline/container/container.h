@@ -27,4 +27,9 @@ class Container {
     // To a place from which pictures can be decoded. kUnfinished: it has done a share of a long search.
     virtual Seeking seek(int32_t timeMs) = 0;
     virtual int32_t validSeekTime() const = 0;  // after kInvalidTime: the latest that would do
+
+  protected:
+    // Pictures behind the first of these messages are only decoded, until the second one.
+    enum class PictureCommand : uint8_t { kHide = 0, kShow = 1 };
+    static MediaMessage pictureCommand(PictureCommand command, int32_t timeMs);
 };

@@ -20,10 +20,6 @@ MediaMessage wrapperOf(const Mp4Sample& sample) {
     auto vp6 = [&](VideoCodec codec) {
         return MediaMessage{.type = MediaMessage::kVideo, .payload = {format(codec), sample.vp6Crop}};
     };
-    auto command = [](uint8_t ends) {
-        return MediaMessage{.type = MediaMessage::kVideo,
-                            .payload = {VideoFormat::of(VideoFormat::kCommandFrame, {}).word, ends}};
-    };
     auto avc = [&](Mpeg4Packet packet) {
         BigEndianWriter start;
         start.writeU8(format(VideoCodec::kAvc));
@@ -42,10 +38,6 @@ MediaMessage wrapperOf(const Mp4Sample& sample) {
             return avc(Mpeg4Packet::kConfiguration);
         case kAvcEndOfSequence:
             return avc(Mpeg4Packet::kEndOfSequence);
-        case kHidePictures:
-            return command(0);
-        case kShowPictures:
-            return command(1);
         case kMp3Audio:
             return {.type = MediaMessage::kAudio, .payload = {kMp3Format}};
         case kAacConfig:
@@ -86,6 +78,11 @@ Mp4Container::Mp4Container(Mp4DataSource& source, Options options, Mp4Movie movi
 Container::Reading Mp4Container::read(const Mp4Sample& sample, MediaMessage& message) {
     if (!source_.holds(sample.offset, sample.size))
         return source_.willHold(sample.offset, sample.size) ? Reading::kNeedsData : Reading::kEnded;
+    if (sample.kind == kHidePictures || sample.kind == kShowPictures) {
+        const bool hides = sample.kind == kHidePictures;
+        message = pictureCommand(hides ? PictureCommand::kHide : PictureCommand::kShow, sample.timeMs);
+        return Reading::kMessage;
+    }
     message = wrapperOf(sample);
     if (!source_.readOnto(sample.offset, sample.size, message.payload)) return Reading::kEnded;
     if (sample.kind == kTimedText)

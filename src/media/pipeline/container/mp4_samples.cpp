@@ -161,11 +161,12 @@ std::vector<Mp4Sample> TrackLister::list(size_t most) {
 }
 
 void TrackLister::addEdits() {
+    constexpr double kEndless = 0x1p62;
     double startMs = 0;
     for (const Mp4Track::Edit& edit : track_.edits) {
         const double seconds = double(edit.length) / movie_.timescale;
-        const double ticks = edit.length ? std::rint(seconds * track_.timescale) : INT64_MAX;
-        const int64_t from = edit.start.value_or(0), to = from + int64_t(std::min(ticks, 0x1p62));
+        const double ticks = edit.length ? std::rint(seconds * track_.timescale) : kEndless;
+        const int64_t from = edit.start.value_or(0), to = from + int64_t(std::min(ticks, kEndless));
         if (edit.start && !addPiece({startMs, from, to})) return;
         startMs += seconds * 1000;
     }

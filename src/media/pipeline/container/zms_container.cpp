@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <ranges>
+#include <utility>
 
 #include "media/video/video_format.h"
 
@@ -20,6 +21,18 @@ bool isEndOfSequence(const MediaMessage& message) {
 bool isKeyFrame(const MediaMessage& message) {
     return message.type == MediaMessage::kVideo && !message.payload.empty() &&
            VideoFormat{message.payload[0]}.frameType() == VideoFormat::kKeyFrame;
+}
+
+// An H.264 picture keeps the time at which it is shown: by that the decoder's pictures are ordered.
+void sendLater(MediaMessage& picture, int32_t timeMs) {
+    constexpr size_t kDelay = 2, kDelayEnd = 5;
+    const int32_t lateness = timeMs - std::exchange(picture.timestamp, timeMs);
+    if (picture.payload.size() < kDelayEnd || VideoFormat{picture.payload[0]}.codec() != VideoCodec::kAvc)
+        return;
+    const std::span bytes = std::span(picture.payload).subspan(kDelay, kDelayEnd - kDelay);
+    BigEndianWriter delay;
+    delay.writeU24(BigEndianReader(bytes).readU24() - uint32_t(lateness));
+    std::ranges::copy(delay.bytes, bytes.begin());
 }
 
 }  // namespace
@@ -71,10 +84,16 @@ Container::Reading ZmsContainer::readTag(uint64_t& position, MediaMessage& messa
 Container::Reading ZmsContainer::next(MediaMessage& message) {
     for (;;) {
         if (soundFrom_ && position_ >= soundFrom_->offset) soundFrom_.reset();
+        const bool hides = soundFrom_ && position_ < index_[picturesEnd_ - 1].offset;
+        if (std::exchange(hidesPictures_, hides) != hides) {
+            message =
+                pictureCommand(hides ? PictureCommand::kHide : PictureCommand::kShow, soundFrom_->timeMs);
+            return Reading::kMessage;
+        }
         const Reading result = readTag(position_, message, UINT32_MAX);
         if (result != Reading::kMessage) return result;
         if (soundFrom_ && message.type != MediaMessage::kVideo) continue;
-        if (soundFrom_) message.timestamp = soundFrom_->timeMs;
+        if (soundFrom_) sendLater(message, soundFrom_->timeMs);
         if (isKeyFrame(message)) awaitsKeyFrame_ = false;
         if (!awaitsKeyFrame_ || message.type != MediaMessage::kVideo) return result;
     }
@@ -110,6 +129,7 @@ bool ZmsContainer::seekBehindPictures(int32_t timeMs) {
 Container::Seeking ZmsContainer::seek(int32_t timeMs) {
     constexpr int kTagsAtOnce = 4096;
     soundFrom_.reset();
+    hidesPictures_ = false;
     Reading reading = Reading::kMessage;
     std::optional<uint64_t> offset = findInIndex(timeMs);
     MediaMessage message;

@@ -34,5 +34,6 @@ class ZmsContainer final : public Container {
     uint64_t position_;
     size_t picturesEnd_ = 0;        // of the tags in the index, up to the last picture; 0: there is none
     bool awaitsKeyFrame_ = false;   // a search has left it in the middle of the pictures
-    std::optional<Tag> soundFrom_;  // before it only pictures count, and they are due with it
+    std::optional<Tag> soundFrom_;  // before it only pictures count, of which the last shows with it
+    bool hidesPictures_ = false;
 };

@@ -394,10 +394,12 @@ TEST(Zms, soundThatOutlastsThePicturesGoesOnFromAnyPlace) {
     std::string sounds;
     for (int i = 0; i < 90; ++i) sounds += zmsTag(8, i * 100, "\x2F");
     const std::string end = zmsTag(9, 0, std::string("\x17\2\0\0\0", 5));
-    Reader song(zmsFile(zmsTag(9, 0, "\x17") + zmsTag(9, 0, "\x27") + sounds + end));
+    const std::string first = zmsTag(9, 0, fromHex("17 01 000028 61")),
+                      second = zmsTag(9, 40, fromHex("27 01 000000 62"));
+    Reader song(zmsFile(first + second + sounds + end));
     song.read(1);
     EXPECT_EQ(song.container->seek(5000), Seeking::kDone);
-    EXPECT_EQ(song.read(4), "v5000:17 v5000:27 a5000:2F a5100:2F ");
+    EXPECT_EQ(song.read(5), "v5000:5000 v5000:1701FFECA061 v5000:5001 v5000:2701FFECA062 a5000:2F ");
 }
 
 TEST(Zms, seeksBeyondWhatHasArrivedByTheMoviesVersion) {
