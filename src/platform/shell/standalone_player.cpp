@@ -103,6 +103,7 @@ void StandalonePlayer::setFullScreen(bool on) {
 }
 
 void StandalonePlayer::setFullScreenForMovie(bool on) {
+    if (on && globals->config.fullScreenDisable) return;
     if (!on || !windowWanted_) setFullScreen(on);
 }
 

@@ -414,6 +414,11 @@ TEST_F(WindowTest, CommandsOfMovies) {
     host::sendMouse(host::window(0), {.kind = host::MouseInput::Down, .button = 1});
     player->handleFSCommand("FSCommand:fullscreen", "true");
     EXPECT_TRUE(player->isFullScreen());
+    player->handleFSCommand("FSCommand:fullscreen", "false");
+    application.globals.config.fullScreenDisable = true;
+    host::sendMouse(host::window(0), {.kind = host::MouseInput::Down, .button = 1});
+    player->handleFSCommand("FSCommand:fullscreen", "true");
+    EXPECT_FALSE(player->isFullScreen());
     EXPECT_FALSE(player->handleFSCommand("FSCommand:nonsense", ""));
     EXPECT_FALSE(player->handleFSCommand("quit", ""));
 }
