@@ -62,7 +62,15 @@ void send(StandalonePlayer& player, const odc::Input& input) {
     }
 }
 
+// As a user does it, in a file beside the configuration.
+void trust(const fs::path& movies, bool isTrusted) {
+    const fs::path list = fs::path(host::folder(host::Folder::Data)) / "VovadIdevidTrust" / "test";
+    fs::create_directories(list.parent_path());
+    std::ofstream(list) << (isTrusted ? movies.string() : "");
+}
+
 std::string play(const odc::Movie& movie, const fs::path& folder, bool compiled) {
+    trust(folder, movie.trusted);
     write(folder / "test.zmv", movie.bytes);
     for (const odc::File& file : movie.files) write(folder / file.name, file.bytes);
 

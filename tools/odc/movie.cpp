@@ -144,6 +144,7 @@ class Builder {
             {"script", &Builder::startScript},
             {"shader", &Builder::shader},
             {"source", &Builder::sourceFile},
+            {"trusted", &Builder::trusted},
             {"debug", &Builder::debug}};
         const int number = source_.number();
         Words words(version_ < 6 ? toWindowsLetters(line.substr(1), number) : line.substr(1), number);
@@ -626,6 +627,9 @@ class Builder {
 
     // #log
     void log(Words*) { results_.log = true; }
+
+    // #trusted
+    void trusted(Words*) { results_.trusted = true; }
 
     // #at STEP mouse X Y [down|up], #at STEP key CODE
     void at(Words* line) {

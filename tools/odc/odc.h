@@ -53,7 +53,8 @@ struct Movie {
     std::vector<Input> input;           // ascending by step; equal steps in the order of the source
     std::vector<File> files;            // further movies that this one loads
     int steps = 0;
-    bool log = false;  // player messages count as trace lines, written "[kind number] text"
+    bool log = false;      // player messages count as trace lines, written "[kind number] text"
+    bool trusted = false;  // the user trusts the movie's folder
 };
 
 // OD3 code that needs no player: the entry script of each KOB file is run in turn, all in one domain.

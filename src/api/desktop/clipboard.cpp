@@ -114,7 +114,8 @@ ArrayObject* Natives::get_types(NativeCall& call, AbstractClass*) {
     return result;
 }
 
-ByteArrayObject* Natives::read(NativeCall& call, AbstractClass*, String* type) {
+ByteArrayObject* Natives::read(NativeCall& call, AbstractClass* self, String* type) {
+    if (!get_isReadable(call, self)) call.toplevel().throwSecurityError(ErrorId::kClipboardReadOutsidePaste);
     Unwound<std::string> data{std::string()};
     const std::string name = type->toUTF8();
     if (!host::readClipboard(name, &*data)) return nullptr;

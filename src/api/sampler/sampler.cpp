@@ -14,6 +14,12 @@ namespace {
 using Natives = SamplerNatives;
 using Kind = SampleRecord::Kind;
 
+// Samples and members tell of all the player's movies, so they are for movies that the user trusts.
+bool maySample(const NativeCall& call) {
+    const SecurityContext& caller = PlayerToplevel::of(call).currentSecurityContext();
+    return caller.sandboxType() == DomainRecord::kLocalTrusted;
+}
+
 // The slots are constants, so a script cannot fill them.
 template <class T>
 void fill(ScriptObject* sample, std::string_view name, const T& value) {
@@ -112,19 +118,19 @@ ScriptObject* globalOf(const PlayerToplevel& top, const Multiname& name) {
 // --- Samples
 
 void Natives::startSampling(NativeCall& call, ScriptObject*) {
-    call.core.sampler->startSampling();
+    if (maySample(call)) call.core.sampler->startSampling();
 }
 
 void Natives::stopSampling(NativeCall& call, ScriptObject*) {
-    call.core.sampler->stopSampling();
+    if (maySample(call)) call.core.sampler->stopSampling();
 }
 
 void Natives::pauseSampling(NativeCall& call, ScriptObject*) {
-    call.core.sampler->pauseSampling();
+    if (maySample(call)) call.core.sampler->pauseSampling();
 }
 
 void Natives::clearSamples(NativeCall& call, ScriptObject*) {
-    call.core.sampler->clearSamples();
+    if (maySample(call)) call.core.sampler->clearSamples();
 }
 
 double Natives::getSampleCount(NativeCall& call, ScriptObject*) {
@@ -161,8 +167,12 @@ double Natives::getSize(NativeCall&, ScriptObject*, Atom value) {
     return value.isDouble() ? sizeof(double) : sizeof(Atom);
 }
 
-bool Natives::isObject(NativeCall&, ScriptObject*, Atom value) {
-    return value.isObject();
+bool Natives::hasSamples(NativeCall& call, ScriptObject*) {
+    return maySample(call) && !call.core.sampler->getSamples().empty();
+}
+
+bool Natives::hasNames(NativeCall& call, ScriptObject*, Atom value) {
+    return maySample(call) && value.isObject();
 }
 
 void MemberNameListNatives::constructor(NativeCall&, MemberNameListObject* self, Atom object,
@@ -197,6 +207,7 @@ bool Natives::isGetterSetter(NativeCall& call, ScriptObject*, Atom object, QName
 double Natives::_getInvocationCount(NativeCall& call, ScriptObject*, Atom value, QNameObject* name,
                                     uint32_t kind) {
     enum : uint32_t { kGetter = 1, kSetter = 2 };
+    if (!maySample(call)) return -1;
     const PlayerToplevel& top = PlayerToplevel::of(call);
     ScriptObject* object = value.isObject() ? value.object() : nullptr;
     if (object && !name)

@@ -17,8 +17,12 @@ bool hasArguments(int32_t level) {
 }  // namespace
 
 CallTrace::~CallTrace() {
+    stop();
+}
+
+void CallTrace::stop() {
     fileLevel_ = listenerLevel_ = 0;
-    update();
+    setListener(nullptr);
 }
 
 void CallTrace::setFileLevel(int32_t level) {
@@ -119,29 +123,35 @@ namespace {
 
 constexpr int32_t kFile = 1;  // any number up to it
 
-CallTrace& traceOf(const NativeCall& call) {
-    return PlayerVmCore::of(call.core).service<CallTrace>();
+CallTrace* traceOf(const NativeCall& call) {  // null without a debugger
+    return call.core.debugger ? &PlayerVmCore::of(call.core).service<CallTrace>() : nullptr;
 }
 
 }  // namespace
 
 int32_t Natives::getLevel(NativeCall& call, ClassClosure*, int32_t target) {
-    return target <= kFile ? traceOf(call).fileLevel() : traceOf(call).listenerLevel();
+    const CallTrace* trace = traceOf(call);
+    if (!trace) return 0;
+    return target <= kFile ? trace->fileLevel() : trace->listenerLevel();
 }
 
 void Natives::setLevel(NativeCall& call, ClassClosure*, int32_t level, int32_t target) {
-    target <= kFile ? traceOf(call).setFileLevel(level) : traceOf(call).setListenerLevel(level);
+    if (CallTrace* trace = traceOf(call))
+        target <= kFile ? trace->setFileLevel(level) : trace->setListenerLevel(level);
 }
 
 Atom Natives::getListener(NativeCall& call, ClassClosure*) {
-    return Atom::fromObject(traceOf(call).listener());
+    const CallTrace* trace = traceOf(call);
+    return trace ? Atom::fromObject(trace->listener()) : Atom::null();
 }
 
 void Natives::setListener(NativeCall& call, ClassClosure*, Atom listener) {
+    CallTrace* trace = traceOf(call);
+    if (!trace) return;
     const bool isNone = listener.isNullOrUndefined();
     if (!isNone && !call.core.istype(listener, call.core.traits.function))
         call.toplevel().throwArgumentError(ErrorId::kInvalidArgument, "Function");
-    traceOf(call).setListener(isNone ? nullptr : listener.object());
+    trace->setListener(isNone ? nullptr : listener.object());
 }
 
 }  // namespace ork2

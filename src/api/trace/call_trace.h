@@ -5,7 +5,8 @@
 
 namespace ork2 {
 
-// Writes or tells each call, and each line, while a script wants that.
+// Writes or tells each call, and each line, while a script or the debugger wants that. Scripts hear all of
+// the player's movies, so they can ask for it only under a debugger, and until that goes.
 class CallTrace final : public ApiService, LineObserver {
   public:
     // As scripts number them. Any other number counts as what it is compared with.
@@ -20,6 +21,7 @@ class CallTrace final : public ApiService, LineObserver {
     void setFileLevel(int32_t level);
     void setListenerLevel(int32_t level);
     void setListener(ScriptObject* function);  // null: none
+    void stop();
 
   private:
     void entered(CallStackNode& node) override;

@@ -4,6 +4,7 @@
 
 #include "api/errors/errors.natives.h"
 #include "api/integration/enter.h"
+#include "api/trace/call_trace.h"
 #include "debug/session/debugger_session.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -88,6 +89,7 @@ void PlayerDebugger::update() {
     } else if (!isAttached && core_.debugger) {
         core_.debugger = nullptr;
         core_.passAllExceptionsToDebugger = false;
+        core_.service<CallTrace>().stop();
         alarm_.stop();
         step_ = {};
         watches_.clear();

@@ -331,6 +331,51 @@ for each (var node:XML in <a><b>1</b><b>2</b></a>.b) trace(node * 1.5);
     EXPECT_GT(count, 30);
 }
 
+TEST_F(CodeDebuggerTest, ScriptsHearOfCallsOnlyWhileADebuggerIsThere) {
+    const std::string script = R"od3(import zindo.trace.*;
+class Work {
+    public function add(a:int, b:String):String {
+        return a + b;
+    }
+}
+var heard:Array = [];
+function hear(file:String, line:int, method:String, args:String):void {
+    if (method.indexOf("Work") >= 0) heard.push(line + " " + method + "(" + args + ")");
+    if (line == 7) throw "nobody hears this";
+}
+try {
+    Trace.setListener({});
+} catch (e : ArgumentError) {
+    trace(e.errorID);
+}
+Trace.setListener(hear);
+Trace.setLevel(Trace.METHODS_AND_LINES_WITH_ARGS, 5);
+trace(new Work().add(3, "x"), Trace.getListener() == hear, Trace.getLevel(Trace.LISTENER));
+Trace.setLevel(Trace.OFF, Trace.LISTENER);
+new Work().add(4, "y");
+trace(heard.join("; "));
+Trace.setLevel(Trace.METHODS, Trace.LISTENER);
+heard = [];
+#frame
+new Work().add(5, "z");
+trace(heard.length, Trace.getLevel(Trace.LISTENER));
+stop();
+)od3";
+    const uint16_t port = std::exchange(debugger::port, 1);  // nobody is there
+    player->show(script, "");
+    play(2);
+    EXPECT_EQ(trace, "3x false 0\n\n0 0\n");
+    debugger::port = port;
+
+    anew();
+    stops(script, 0, [](int) {});
+    EXPECT_EQ(trace,
+              "1508\n3x true 4\n0 Work(); 5 Work(); 0 Work/add(3,\"x\"); 6 Work/add(); 7 Work/add()\n");
+    peer.vanish();
+    play();
+    EXPECT_TRUE(trace.ends_with("\n0 0\n")) << trace;
+}
+
 TEST_F(CodeDebuggerTest, StopsMethodsThatWereCompiledBeforeItCame) {
     const uint16_t port = std::exchange(debugger::port, 1);  // nobody is there
     player->show(
