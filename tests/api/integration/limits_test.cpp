@@ -335,7 +335,7 @@ TEST_F(Limits, TheStaticProfileIsPrintedWhenThePlayerCloses) {
         own.globals.traceSinkContext = application.globals.traceSinkContext;
         own.open(writeFile("main.zmv", od3("")).c_str());
     }
-    for (const char* piece : {"\nverified instructions ", "\ncpool string size ", " %\t returnvoid\n"})
+    for (const char* piece : {"verified instructions ", "\ncpool string size ", " %\t returnvoid\n"})
         EXPECT_TRUE(has(trace, piece)) << piece;
     EXPECT_FALSE(has(trace, "bodies size 0"));
 }
