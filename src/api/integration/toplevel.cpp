@@ -4,10 +4,12 @@
 #include "foundation/clock.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "security/scoped_context.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/pool.h"
 #include "vm2/core/xml_escaping.h"
+#include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/scripts.h"
 
 namespace ork2 {
@@ -36,6 +38,18 @@ int32_t portOf(const char* text) {
     return url.port;
 }
 
+// An object of a library class is any movie's of its domain: there the first one decides.
+bool isOpenToCaller(const ScriptObject& object) {
+    const PlayerToplevel& top = PlayerToplevel::of(&object);
+    const auto* caller = static_cast<PlayerCodeContext*>(currentCodeContext(object.core()));
+    const auto* owner = static_cast<PlayerCodeContext*>(object.vtable->poolEnv->codeContext.get());
+    if (!caller) return true;
+    const ScopedSecurityWarnings quiet(top.player(), false);
+    const ScopedSecurityTrace unasked(top.player(), false);
+    return caller->securityContext->canAccess(owner ? owner->securityContext
+                                                    : top.firstMovie->securityContext);
+}
+
 struct ClassAliases : GCFinalizable {
     Member<WeakValueHashtable> classes = gcNew<WeakValueHashtable>(GC::of(this), 0);
     Member<HeapHashtable> aliases = gcNew<HeapHashtable>(GC::of(this), 0);  // by keyOf a type
@@ -47,6 +61,7 @@ struct ClassAliases : GCFinalizable {
 }  // namespace
 
 PlayerToplevel* PlayerToplevel::start(PlayerVmCore& core, MovieThread* firstMovie) {
+    mayScript = isOpenToCaller;
     ConstantPool& library = core.playerPool();
     auto* libraryEnv = gcNew<DomainEnv>(core.gc, 0, library.domain.get(), nullptr);
     PlayerToplevel& toplevel = of(*startToplevel(core, *libraryEnv));
@@ -140,7 +155,7 @@ String* PlayerToplevel::blendModeName(uint8_t index) const {
 // --- Errors
 
 void PlayerToplevel::throwError(ApiClass type, ErrorId id, ErrorArg a, ErrorArg b, ErrorArg c) {
-    core().throwErrorV(playerClass(type), id, a, b, c);
+    core().throwErrorV(callersToplevel(*this).playerClass(type), id, a, b, c);
 }
 
 void PlayerToplevel::throwIOError(ErrorId id, ErrorArg a) {

@@ -7,6 +7,7 @@
 #include "net/amf/ork2_writer.h"
 #include "vm2/classes/scratch.h"
 #include "vm2/exec/exception.h"
+#include "vm2/exec/foreign_objects.h"
 
 namespace ork2 {
 
@@ -116,8 +117,10 @@ void DataIO::writeBytes(PlayerToplevel& top, DataOutput& out, ByteArrayObject* b
     if (!rest.empty()) out.write(length ? rest.first(length) : rest);
 }
 
+// With the classes that the caller has registered: the bytes may be his host's, who has registered others.
 Atom DataIO::readObject(PlayerToplevel& top, DataInput& in) {
-    return Unwound<AmfReader>(top, in)->readValue(in.dataFormat().objectEncoding);
+    return Unwound<AmfReader>(PlayerToplevel::of(callersToplevel(top)), in)
+        ->readValue(in.dataFormat().objectEncoding);
 }
 
 Atom DataIO::readObject(PlayerToplevel&, AmfReader& reader) {

@@ -1,13 +1,14 @@
 #include "vm2/core/object.h"
 
 #include "vm2/core/core.h"
+#include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
 namespace {
 
 const Hashtable::Pair* findAlongChain(const ScriptObject* start, Atom key) {
-    for (const ScriptObject* object = start; object; object = object->delegate) {
+    for (const ScriptObject* object = start; object; object = visibleDelegate(*object)) {
         if (!object->isDynamic()) continue;  // any object can be made a prototype
         if (const Hashtable::Pair* pair = object->getTable().find(key)) return pair;
     }
@@ -91,7 +92,7 @@ Atom ScriptObject::keyOf(Atom name) const {
 }
 
 Atom ScriptObject::getAtomProperty(Atom name) {
-    if (!isDynamic()) return getAtomPropertyFromProtoChain(name, delegate, traits());
+    if (!isDynamic()) return getAtomPropertyFromProtoChain(name, visibleDelegate(*this), traits());
     const Hashtable::Pair* pair = findAlongChain(this, keyOf(name));
     return pair ? pair->value.get() : Atom::undefined();
 }
@@ -142,7 +143,7 @@ Atom ScriptObject::getMultinameProperty(const Multiname& name) {
     if (isPlainName(name)) return getAtomProperty(name.name->atom());
     if (name.hasNamespaceSet())
         toplevel().throwReferenceError(ErrorId::kPropertyNotFoundInSet, name, traits());
-    return getLibraryMethod(name, delegate, traits());
+    return getLibraryMethod(name, visibleDelegate(*this), traits());
 }
 
 // Strict compilers qualify the methods of the core classes with a namespace of their own. The library's
@@ -151,7 +152,7 @@ Atom ScriptObject::getLibraryMethod(const Multiname& name, const ScriptObject* s
     if (name.isBinding() && !name.hasNamespaceSet() &&
         name.getNamespace()->kind() == Namespace::Kind::kPublic) {
         const Atom key = name.name->atom();
-        for (const ScriptObject* object = start; object; object = object->delegate) {
+        for (const ScriptObject* object = start; object; object = visibleDelegate(*object)) {
             if (!object->isDynamic()) continue;
             const Hashtable& table = object->getTable();
             if (table.contains(key) && !table.getAtomPropertyIsEnumerable(key)) return table.get(key);

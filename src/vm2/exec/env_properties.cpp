@@ -1,6 +1,7 @@
 // The instructions on properties and types that need more than Toplevel has.
 
 #include "vm2/exec/env.h"
+#include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -69,7 +70,8 @@ bool MethodEnv::in(Atom name, Atom object) const {
         if (type->findBinding(text, core->publicNamespace)) return true;
         name = text->atom();
     }
-    for (ScriptObject* holder = firstHolder(toplevel(), object); holder; holder = holder->delegate) {
+    for (ScriptObject* holder = firstHolder(toplevel(), object); holder;
+         holder = delegateFor(*holder, toplevel())) {
         if (holder->hasAtomProperty(name)) return true;
     }
     return false;
@@ -92,9 +94,9 @@ bool MethodEnv::hasnext2(Atom& object, int32_t& index) const {
     if (object.isNamespace()) {
         next = toplevel().toPrototype(object);
     } else if (!object.isNullOrUndefined()) {
-        next = firstHolder(toplevel(), object)->delegate;
+        next = delegateFor(*firstHolder(toplevel(), object), toplevel());
     }
-    while (next && !(index = next->nextNameIndex(0))) next = next->delegate;
+    while (next && !(index = next->nextNameIndex(0))) next = delegateFor(*next, toplevel());
     object = Atom::fromObject(next);
     return index;
 }

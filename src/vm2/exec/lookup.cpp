@@ -2,6 +2,7 @@
 
 #include "vm2/core/domain.h"
 #include "vm2/exec/env.h"
+#include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -9,7 +10,7 @@ namespace ork2 {
 bool MethodEnv::hasScopeProperty(Atom scope, const Multiname& name) const {
     if (toplevel().getBinding(toplevel().toTraits(scope), name)) return true;
     ScriptObject* object = scope.isObject() ? scope.object() : toplevel().toPrototype(scope);
-    for (; object; object = object->delegate) {
+    for (; object; object = delegateFor(*object, toplevel())) {
         if (object->hasMultinameProperty(name)) return true;
     }
     return false;

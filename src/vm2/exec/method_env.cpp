@@ -141,6 +141,7 @@ ScriptObject* ScriptEnv::initGlobal() {
 }
 
 ScriptObject* ScriptEnv::run() {
+    const PseudoFrame itself(*core, nullptr);  // not for whoever has needed it
     coerceEnter(initGlobal()->atom());
     return closure;
 }

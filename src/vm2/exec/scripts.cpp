@@ -59,6 +59,7 @@ Toplevel* startToplevel(OrkCore& core, DomainEnv& domainEnv) {
     core.traits.function->resolveSignatures(toplevel);
 
     exportDefs(script);
+    const PseudoFrame itself(core, nullptr);
     script->coerceEnter(toplevel->atom());
     return toplevel;
 }

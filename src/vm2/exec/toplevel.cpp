@@ -2,6 +2,7 @@
 
 #include "vm2/classes/objects/function.h"
 #include "vm2/core/e4x_object.h"
+#include "vm2/exec/foreign_objects.h"
 
 namespace ork2 {
 
@@ -26,7 +27,7 @@ ScriptObject* Toplevel::newMethodClosure(MethodEnv* method, Atom receiver) const
 // --- Errors
 
 void Toplevel::throwError(CoreClass type, ErrorId id, ErrorArg a, ErrorArg b, ErrorArg c) const {
-    core().throwErrorV(builtinClass(type), id, a, b, c);
+    core().throwErrorV(callersToplevel(*vtable->toplevel).builtinClass(type), id, a, b, c);
 }
 
 void Toplevel::throwNullError(Atom value) const {
@@ -58,7 +59,7 @@ bool Toplevel:: instanceof (Atom value, Atom constructor) const {
     if (!isClassOrFunction(constructor)) throwTypeError(ErrorId::kInstanceofNeedsClass);
     if (value.isNull()) return false;
     const ScriptObject* prototype = static_cast<ClassClosure*>(constructor.object())->prototype;
-    for (const ScriptObject* object = toPrototype(value); object; object = object->delegate) {
+    for (const ScriptObject* object = toPrototype(value); object; object = delegateFor(*object, *this)) {
         if (object == prototype) return true;
     }
     return false;
@@ -131,7 +132,7 @@ Traits* Toplevel::toTraits(Atom value) const {
 }
 
 ScriptObject* Toplevel::toPrototype(Atom value) const {
-    return value.isObject() ? value.object()->delegate : classOfPrimitive(value)->prototype;
+    return value.isObject() ? delegateFor(*value.object(), *this) : classOfPrimitive(value)->prototype.get();
 }
 
 Namespace* Toplevel::getDefaultNamespace() const {

@@ -13,6 +13,7 @@
 #include "foundation/strings/url_text.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
+#include "vm2/exec/foreign_objects.h"
 
 namespace ork2 {
 
@@ -206,11 +207,12 @@ ByteArrayObject* Natives::get_bytes(NativeCall& call, LoaderInfoObject* self) {
     const MovieThread& movie = *self->movie;
     if (!movie.headerRead()) return ByteArrayObject::make(top, {});  // whose they are is not known yet
     if (!top.checkAccess(movie.securityContext, "LoaderInfo.bytes")) return nullptr;
-    return ByteArrayObject::make(top, {movie.bytes->data(), movie.bytes->size()});
+    return ByteArrayObject::make(PlayerToplevel::of(callersToplevel(top)),
+                                 {movie.bytes->data(), movie.bytes->size()});
 }
 
 Atom Natives::get_parameters(NativeCall& call, LoaderInfoObject* self) {
-    ScriptObject* parameters = call.toplevel().newObject();
+    ScriptObject* parameters = callersToplevel(call.toplevel()).newObject();
     const char* position = self->movie ? std::strchr(self->movie->url.text.text(), '?') : nullptr;
     while (position && *position && *position != '#') {
         String* name = decoded(call.core, ++position, "=&#");

@@ -2,6 +2,7 @@
 
 #include "vm2/classes/arrays/array.h"
 #include "vm2/core/number_text.h"
+#include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -109,7 +110,7 @@ template <class T>
 Atom TypedVectorObject<T>::getAtomProperty(Atom name) {
     const IndexName parsed = parseIndexName(name);
     if (parsed.index) return getUintProperty(*parsed.index);
-    return getAtomPropertyFromProtoChain(name, parsed.isNumeric ? nullptr : delegate.get(), traits());
+    return getAtomPropertyFromProtoChain(name, parsed.isNumeric ? nullptr : visibleDelegate(*this), traits());
 }
 
 template <class T>

@@ -1,6 +1,7 @@
 #include "vm2/classes/objects/object.h"
 
 #include "vm2/classes/objects/object.natives.h"
+#include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/native.h"
 
 namespace ork2 {
@@ -66,8 +67,9 @@ String* ObjectNatives::_toString(NativeCall& call, ObjectClass*, Atom o) {
     return call.core.concatStrings({"[object ", type->name, "]"});
 }
 
-Atom ClassNatives::get_prototype(NativeCall&, ClassClosure* self) {
-    return self->prototype ? self->prototype->atom() : Atom::undefined();
+Atom ClassNatives::get_prototype(NativeCall& call, ClassClosure* self) {
+    if (!self->prototype) return Atom::undefined();
+    return prototypeFor(*self, callersToplevel(call.toplevel()))->atom();
 }
 
 }  // namespace ork2

@@ -4,6 +4,7 @@
 #include "vm2/classes/xml/xml_editor.h"
 #include "vm2/classes/xml/xml_list.h"
 #include "vm2/classes/xml/xml_text.h"
+#include "vm2/exec/foreign_objects.h"
 
 namespace ork2 {
 namespace {
@@ -118,7 +119,7 @@ Atom XMLValue::getDescendants(const Multiname& given) {
 // What is neither a method nor a child is asked of the one item of a list, and then of the text of simple
 // content.
 Atom XMLValue::callProperty(const Multiname& name, int32_t argc, Atom* argv) {
-    Atom function = delegate->getMultinameProperty(name);
+    Atom function = visibleDelegate(*this)->getMultinameProperty(name);
     if (function.isUndefined()) {
         function = getMultinameProperty(name);
         const XMLListObject* const children = XMLListObject::from(core(), function);

@@ -6,6 +6,7 @@
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/core/e4x_object.h"
+#include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/late/operations.h"
 
@@ -174,9 +175,11 @@ void bindSite(MethodEnv* env, const ScriptObject& object, Site& site, Use use) {
 }
 
 const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& site) {
-    for (const ScriptObject* holder = &object; holder; holder = holder->delegate) {
-        if (!holder->isDynamic()) continue;
-        if (const Hashtable::Pair* pair = findOwnProperty(*holder, site)) return pair;
+    if (const Hashtable::Pair* pair = findOwnProperty(object, site)) return pair;
+    const Toplevel& reader = object.core().callStack->env->toplevel();
+    for (const ScriptObject* at = delegateFor(object, reader); at; at = delegateFor(*at, reader)) {
+        if (!at->isDynamic()) continue;
+        if (const Hashtable::Pair* pair = findOwnProperty(*at, site)) return pair;
     }
     return nullptr;
 }

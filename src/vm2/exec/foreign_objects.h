@@ -1,0 +1,29 @@
+// What lies between the domains of a guest and its host.
+//
+// They share objects, such as the stage, but must not reach each other's classes through them: who can change
+// a prototype gives methods to all that inherits from it. So whatever follows names to values along the
+// prototypes goes on with one of these functions instead of ScriptObject::delegate.
+#pragma once
+
+#include "vm2/core/object.h"
+#include "vm2/exec/toplevel.h"
+
+namespace ork2 {
+
+// May the running code change what belongs to the object's movie? Then it sees all that the object inherits,
+// else only what its own class library has for such a type. Null where there are no movies: it may.
+inline bool (*mayScript)(const ScriptObject& foreign) = nullptr;
+
+ScriptObject* foreignDelegate(const ScriptObject& object, const Toplevel& reader);
+
+inline ScriptObject* delegateFor(const ScriptObject& object, const Toplevel& reader) {
+    return object.vtable->toplevel == &reader ? object.delegate.get() : foreignDelegate(object, reader);
+}
+ScriptObject* visibleDelegate(const ScriptObject& object);  // to the running code; natives see all
+ScriptObject* prototypeFor(const ClassClosure& type, const Toplevel& reader);
+
+// That of the movie for whose code the class libraries work, else `own`: results and errors are of its
+// classes.
+Toplevel& callersToplevel(Toplevel& own);
+
+}  // namespace ork2
