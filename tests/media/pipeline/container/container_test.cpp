@@ -166,6 +166,8 @@ TEST(Mp4, wrapsSamplesAsAServerWould) {
              Track{.entries = {kMp3}, .more = pieces}.bytes(),
          "v0:5000 v0:14C061 v0:24C062 v0:5001 v0:24C063 a0:2F62 a0:2F63 "
          "v140:5000 v140:14C061 v140:5001 v140:24C062 a140:2F61 a140:2F62 v180:24C063 a180:2F63 "},
+        {"MP3 that is described as AAC is", Track{{audioEntry("mp4a", "", 0x6B)}}.bytes(),
+         "a0:2F61 a40:2F62 a80:2F63 "},
         {"edits that leave nothing do not count",
          Track{.entries = {kMp3}, .more = edits({600, 1000, kSpeed})}.bytes(), "a0:2F61 a40:2F62 a80:2F63 "},
         {"a configuration at each change of description",

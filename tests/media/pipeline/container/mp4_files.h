@@ -33,9 +33,9 @@ inline std::string videoEntry(const std::string& type, int width, int height, co
                            zeros(34) + "\xFF\xFF" + boxes);
 }
 
-inline std::string audioEntry(const std::string& type, const std::string& config = "") {
-    const std::string descriptors =
-        fromHex("00000000 038019 000100 0411") + zeros(13) + "\5" + number(config.size(), 1);
+inline std::string audioEntry(const std::string& type, const std::string& config = "", uint8_t codec = 0x40) {
+    const std::string descriptors = fromHex("00000000 038019 000100 0411") + number(codec, 1) + zeros(12) +
+                                    "\5" + number(config.size(), 1);
     return entry(type, zeros(8) + fromHex("0002 0010 00000000 56220000") + box("esds", descriptors + config));
 }
 
