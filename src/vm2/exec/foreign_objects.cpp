@@ -6,16 +6,24 @@
 namespace ork2 {
 namespace {
 
-// Of the nearest type that a script of the library defines.
+// The toplevel's own class for a type of the libraries. Null where the class has no name or is not there yet.
+ClassClosure* libraryClass(const Toplevel& toplevel, const Traits* instances) {
+    for (uint32_t id = 0; id < kCoreClassCount; ++id) {
+        ClassClosure* type = toplevel.builtinClass(CoreClass(id));
+        if (type && type->traits()->itraits == instances) return type;
+    }
+    const Multiname name(instances->ns, instances->name, true);
+    ScriptEnv* script = toplevel.vtable->poolEnv->domainEnv->getNamedScriptEnv(name).value;
+    const ScriptObject* global = script ? script->global() : nullptr;
+    const Atom found =
+        global ? global->getSlotAtom(global->traits()->findBinding(name).index()) : Atom::null();
+    return found.isObject() ? static_cast<ClassClosure*>(found.object()) : nullptr;
+}
+
 ScriptObject* libraryPrototype(const Toplevel& toplevel, const Traits* instances) {
     for (const Traits* type = instances; type; type = type->base) {
         if (!type->pool || !type->pool->isBuiltin) continue;
-        const Multiname name(type->ns, type->name, true);
-        ScriptEnv* script = toplevel.vtable->poolEnv->domainEnv->getNamedScriptEnv(name).value;
-        if (!script) continue;
-        const ScriptObject* global = script->global();
-        const Atom found = global->getSlotAtom(global->traits()->findBinding(name).index());
-        if (found.isObject()) return static_cast<ClassClosure*>(found.object())->prototype;
+        if (const ClassClosure* own = libraryClass(toplevel, type)) return own->prototype;
     }
     return toplevel.objectPrototype();
 }

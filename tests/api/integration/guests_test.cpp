@@ -70,7 +70,8 @@ TEST_F(Guests, FindTheirOwnClassesBehindWhatTheyShare) {
         Pair.prototype.sum = function():int { return this.a + this.b; };
         var pair:Object = new Pair(2, 3);
         loaderInfo.sharedEvents.addEventListener("note", function(e:Event):void {
-            trace(e.constructor == Event, e is Event, e.toString().indexOf("[Event"));
+            var list:* = Object(e).list;
+            trace(e.constructor == Event, e is Event, list.constructor == Vector.<int>, list.public::push(3));
         });
         loaderInfo.addEventListener("init", function(e:Event):void {
             var error:* = caught(function() { stage.addChild(new Sprite()); });
@@ -81,15 +82,18 @@ TEST_F(Guests, FindTheirOwnClassesBehindWhatTheyShare) {
     serve("b/closed.zmv", od3(guest, "#class . Part\n"));
     serve("b/open.zmv", od3(guest + "Security.allowDomain('a.localhost');", "#class . Part\n"));
     EXPECT_EQ(playOd3(R"(
-        package { public class Note extends Event { public function Note() { super("note"); } } }
+        package { public class Note extends Event {
+            public var list:* = new <int>[1, 2];
+            public function Note() { super("note"); }
+        } }
         function look(loader:Loader):void {
             loader.contentLoaderInfo.sharedEvents.dispatchEvent(new Note());
             ids(function() { return loader.content.constructor; }, function() { return Object(loader.content).pair.sum(); },
                 function() { return new (Object(loader.content).constructor)() is MovieClip; });
         }
         load("$b/closed.zmv", look); load("$b/open.zmv", look);)"),
-              "true true true true true true true undefined true\ntrue true 0\n2121 2121 2121\n"
-              "true true true true true true true undefined true\ntrue true 0\n[class Part] 5 true\n");
+              "true true true true true true true undefined true\ntrue true true 3\n2121 2121 2121\n"
+              "true true true true true true true undefined true\ntrue true true 3\n[class Part] 5 true\n");
 }
 
 TEST_F(Guests, HearAndMeasureNothingOfTheirHost) {
