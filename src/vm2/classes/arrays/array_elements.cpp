@@ -38,7 +38,7 @@ bool ArrayElements::takesAsNumber(Value value) {
     return !isMixed_;
 }
 
-void ArrayElements::setValue(uint32_t index, Value value) {
+void ArrayElements::setSlowly(uint32_t index, Value value) {
     takesAsNumber(value) ? numbers_.set(index, value.asNumber())
                          : atoms_.set(index, value.toAtom(coreOf(this)));
 }
@@ -60,7 +60,7 @@ Atom ArrayElements::shift() {
 }
 
 void ArrayElements::splice(uint32_t at, uint32_t deleteCount, std::span<const Atom> values) {
-    if (!std::ranges::all_of(values, &Atom::isNumber) && holdsNumbers_) becomeAtoms();
+    if (holdsNumbers_ && !std::ranges::all_of(values, &Atom::isNumber)) becomeAtoms();
     if (!holdsNumbers_) return atoms_.splice(at, deleteCount, values);
     constexpr size_t kRun = 64;
     double run[kRun];

@@ -37,7 +37,10 @@ class ArrayElements {
         if (!takesAtom(value)) return setValue(index, Value::of(value));
         atoms_.set(index, value);
     }
-    void setValue(uint32_t index, Value value);
+    void setValue(uint32_t index, Value value) {
+        if (holdsNumbers_ || needsBox(value)) return setSlowly(index, value);
+        atoms_.set(index, atomOf(value));
+    }
 
     void push(Atom value) {
         if (!takesAtom(value)) return pushValue(Value::of(value));
@@ -45,7 +48,7 @@ class ArrayElements {
     }
     void pushValue(Value value) {
         if (holdsNumbers_ || needsBox(value)) return pushSlowly(value);
-        atoms_.push(value.isPlain() ? value.atom() : Atom::fromSmallInt(value.asInt()));
+        atoms_.push(atomOf(value));
     }
     Value pop();  // these two of one that is not empty
     Atom shift();
@@ -68,7 +71,11 @@ class ArrayElements {
     static bool needsBox(Value value) {
         return value.isNumber() && !(value.isInteger() && Atom::fitsInt(value.asInteger()));
     }
+    static Atom atomOf(Value value) {  // of one that needs no box
+        return value.isPlain() ? value.atom() : Atom::fromSmallInt(value.asInt());
+    }
     bool takesAsNumber(Value value);
+    void setSlowly(uint32_t index, Value value);
     void pushSlowly(Value value);
     Atom boxAt(uint32_t index) const;
     void becomeNumbers();

@@ -186,6 +186,8 @@ const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& sit
 
 [[gnu::noinline]] static Value lookUpProperty(MethodEnv* env, Value object, Site* site) {
     if (!object.isObject()) [[unlikely]] {
+        if (object.isString() && site->access == Site::Access::kTextLength)
+            return Value::integer(object.string()->length());
         if (object.isString() && site->name.name == env->core->names.length && site->name.isBinding() &&
             site->name.containsNamespace(env->core->publicNamespace)) {
             site->type = env->core->traits.string;
@@ -258,8 +260,6 @@ Value getProperty(MethodEnv* env, Value object, Site* site) {
             return Value::of(pair->value.get());
         if (site->access == Site::Access::kArrayLength)
             return Value::integer(static_cast<ArrayObject*>(object.object())->length());
-    } else if (object.isString() && site->access == Site::Access::kTextLength) {
-        return Value::integer(object.string()->length());
     }
     return lookUpProperty(env, object, site);
 }
