@@ -29,6 +29,15 @@ TEST_F(Browser, GetsWhatTheSandboxAllows) {
     host::shown();
 }
 
+TEST_F(Browser, FindsFilesThatOldMoviesNameInTheirOwnLetters) {
+    host::browsed();
+    const odc::Bytes old =
+        odc::buildMovie("#movie 5 10x10 12\ngetURL('gr\xC3\xBCn.html', '_blank');\n").bytes;
+    player = application.open(writeFile("old.zmv", {old.begin(), old.end()}).c_str());
+    host::step(300);
+    EXPECT_EQ(host::browsed(), Lines{"file://" + host::folder(host::Folder::Temporary) + "/gr%C3%BCn.html"});
+}
+
 TEST_F(Browser, PostsAFormFromAPageThatTheMovieCannotScript) {
     host::browsed();
     play(R"(

@@ -146,15 +146,18 @@ bool UrlStream::deliver(const uint8_t* data, uint32_t count) {
 
 // --- Files
 
+OwnedText addressInUtf8(const char* address, const SecurityContext* requester) {
+    const bool isOldFile = requester && requester->version < 6 && matchPrefixNoCase(address, "file:");
+    return OwnedText(convertToUtf8(address, isOldFile ? kEncodingSystemScript : kEncodingUtf8));
+}
+
 std::unique_ptr<PlatformFileStream> openLocalFile(Player& player, const Url& url,
                                                   SecurityContext* requester) {
-    const char* text = url.text.text();
-    const bool isOld = requester && requester->version < 6;
-    const OwnedText converted(isOld ? convertToUtf8(text, kEncodingSystemScript) : nullptr);
+    const OwnedText text = addressInUtf8(url.text.text(), requester);
     PlayerGlobals& globals = *player.globals;
     PlatformPath path;
-    if (globals.config.localFileReadDisable || pathEscapesRoot(text, true) ||
-        !Url::fileUrlToPath(converted ? converted.get() : text, path))
+    if (globals.config.localFileReadDisable || pathEscapesRoot(text.get(), true) ||
+        !Url::fileUrlToPath(text.get(), path))
         return nullptr;
     return std::unique_ptr<PlatformFileStream>(globals.files().openForRead(path));
 }

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "foundation/stream_registry.h"
+#include "foundation/strings/byte_text.h"
 #include "player/core/url_request.h"
 
 class PlatformFileStream;
@@ -63,6 +64,9 @@ class UrlStream final : public RegisteredStream {
     int32_t farewellStart_ = 0;  // milliseconds
     bool opening_ = false, waiting_ = false, responded_ = false;
 };
+
+// The address in UTF-8, as paths are: scripts before version 6 write that of a file in the system's script.
+OwnedText addressInUtf8(const char* address, const SecurityContext* requester);
 
 // For code that reads a file in its own time, and has made the checks. Null: it is missing, or files may not
 // be read.

@@ -9,6 +9,7 @@
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/url_text.h"
 #include "foundation/strings/utf.h"
+#include "net/io/url_stream.h"
 #include "platform/host/dialog.h"
 #include "platform/host/system.h"
 #include "platform/shell/application.h"
@@ -479,7 +480,8 @@ CharBuffer StandalonePlayer::browseForPath(bool folder, const char* start) {
 }
 
 void StandalonePlayer::openUrlInBrowser(const UrlRequest& request) {
-    const OwnedText address(escapeNonAsciiCopy(request.url.text()));
+    const OwnedText address(
+        escapeNonAsciiCopy(addressInUtf8(request.url.text(), request.securityContext).get()));
     const std::string form(request.postData.get(), request.postData.get() + request.postLength);
     if (address) host::openUrl(address.get(), form.c_str());
 }
