@@ -92,6 +92,22 @@ void CodegenMIR::callIfWatched(LabelId label) {
     b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareInt, hooks, b_.constant(Kind::kLong, 0)), false, label);
 }
 
+// Does the receiver's class decide?
+bool CodegenMIR::choosesMethod(const EarlyCall& early) {
+    return early.kind == EarlyCall::kVirtual || early.kind == EarlyCall::kInterface;
+}
+
+std::vector<BytecodeMethod*> CodegenMIR::methodsToTakeIn(const EarlyCall& early, uint32_t receiver) const {
+    if (choosesMethod(early)) {
+        const FrameValue& object = (*state_)[receiver];
+        const bool mayThrowHere = early.kind == EarlyCall::kInterface && inlining_;
+        if (object.rep() != Rep::kObject || mayThrowHere) return {};
+        return methodsReached(early, *object.traits);
+    }
+    BytecodeMethod* method = early.kind == EarlyCall::kStatic ? nullptr : smallMethod(early.method);
+    return method ? std::vector{method} : std::vector<BytecodeMethod*>();
+}
+
 // The small ones of the methods that the call may reach, the busiest first.
 std::vector<BytecodeMethod*> CodegenMIR::methodsReached(const EarlyCall& early,
                                                         const Traits& receiver) const {
@@ -129,28 +145,39 @@ std::vector<BytecodeMethod*> CodegenMIR::methodsReached(const EarlyCall& early,
     return small;
 }
 
+// The method's body, behind a test unless the call can reach no other. The next one then follows.
+bool CodegenMIR::takeIn(Inlining inlining, const EarlyCall& early, uint32_t receiver, const Kept& kept) {
+    for (uint32_t i = 0; i <= early.argc; ++i) inlining.arguments.push_back(read(receiver + i));
+    inlining.env = findCallee(early, receiver);
+    const bool isOnlyOne = !choosesMethod(early) || early.method->is(MethodInfo::kFinal) ||
+                           (*state_)[receiver].traits->is(Traits::kFinal);
+    if (isOnlyOne) return inlineBody(inlining);
+
+    if (!inlining.canLeave) return false;
+    const LabelId next = inlining_ ? inlining.call : b_.newLabel();
+    const Ref found = b_.loadFixed(inlining.env, Layout::kEnvMethod),
+              isIt = b_.compare(MirOp::kEq, MirOp::kCompareUint, found, b_.word(::toWord(inlining.method)));
+    b_.jumpIf(isIt, false, next);
+    if (!inlineBody(inlining)) return false;
+    if (!inlining_) startBlock(next, kept);
+    return true;
+}
+
 bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
-    const bool constructs = early.kind == EarlyCall::kConstructor,
-               isVirtual = (early.kind == EarlyCall::kVirtual ||
-                            (early.kind == EarlyCall::kInterface && !inlining_)) &&
-                           (*state_)[receiver].rep() == Rep::kObject,
-               isKnown = early.kind == EarlyCall::kSuper || early.kind == EarlyCall::kSuperInit;
+    const std::vector<BytecodeMethod*> methods = methodsToTakeIn(early, receiver);
     // Behind a label nothing is known of how a product was made.
     const auto below = std::span(state_->values).subspan(state_->stackBase, receiver - state_->stackBase);
-    std::vector<BytecodeMethod*> methods;
-    if (isVirtual) {
-        methods = methodsReached(early, *(*state_)[receiver].traits);
-    } else if (BytecodeMethod* method = constructs || isKnown ? smallMethod(early.method) : nullptr) {
-        methods = {method};
-    }
     if (methods.empty() || std::ranges::any_of(below, &FrameValue::isProduct)) return false;
 
     const Checkpoint start = checkpoint();
     const LabelId done = b_.newLabel(), call = inlining_ ? inlining_->call : b_.newLabel();
-    const bool hasResult = !constructs && early.method->returnType != core_.traits.voidType;
+    const bool constructs = early.kind == EarlyCall::kConstructor,
+               hasResult = !constructs && early.method->returnType != core_.traits.voidType;
     Kept kept = keepOperands();
     if (!inlining_) callIfWatched(call);
-    const auto takeIn = [&](BytecodeMethod* method) {
+    bool tookAny = false;
+    for (BytecodeMethod* method : methods) {
+        const Checkpoint before = checkpoint();
         Inlining inlining{.outer = inlining_,
                           .method = method,
                           .codeInlined = codeInlined_,
@@ -158,24 +185,7 @@ bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
                           .call = call,
                           .canLeave = !inlining_ || inlining_->canLeave};
         if (hasResult) inlining.result = variableOf(receiver);
-        for (uint32_t i = 0; i <= early.argc; ++i) inlining.arguments.push_back(read(receiver + i));
-        inlining.env = findCallee(early, receiver);
-        const bool isOnlyOne = !isVirtual || early.method->is(MethodInfo::kFinal) ||
-                               (*state_)[receiver].traits->is(Traits::kFinal);
-        if (isOnlyOne) return inlineBody(inlining);
-
-        if (!inlining.canLeave) return false;
-        const LabelId next = inlining_ ? call : b_.newLabel();
-        const Ref found = b_.loadFixed(inlining.env, Layout::kEnvMethod);
-        b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, found, b_.word(::toWord(method))), false, next);
-        if (!inlineBody(inlining)) return false;
-        if (!inlining_) startBlock(next, kept);
-        return true;
-    };
-    bool tookAny = false;
-    for (BytecodeMethod* method : methods) {
-        const Checkpoint before = checkpoint();
-        takeIn(method) ? void(tookAny = true) : goBackTo(before);
+        takeIn(std::move(inlining), early, receiver, kept) ? void(tookAny = true) : goBackTo(before);
     }
     if (!tookAny) return goBackTo(start), false;
 

@@ -200,6 +200,9 @@ class CodegenMIR final : public CodeSink {
     void goBackTo(const Checkpoint& checkpoint);
     bool inlineBody(Inlining& inlining);
     void callIfWatched(LabelId label);
+    static bool choosesMethod(const EarlyCall& early);
+    std::vector<BytecodeMethod*> methodsToTakeIn(const EarlyCall& early, uint32_t receiver) const;
+    bool takeIn(Inlining inlining, const EarlyCall& early, uint32_t receiver, const Kept& kept);
     bool inlineCall(const EarlyCall& early, uint32_t receiver);
     bool inlineFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, uint32_t result,
                         LabelId done);
