@@ -5,6 +5,8 @@
 #include <thread>
 #include <utility>
 
+#include "memory/plain_account.h"
+
 void RecursiveMutex::lock() {
     if (!valid) {
         return;
@@ -62,13 +64,13 @@ bool PlatformThread::start(void (*entry)(void*), void* argument) {
     }
     auto shared = std::make_shared<State>();
     try {
-        std::thread([shared, entry, argument] {
+        std::thread(PlainAccount::sharing([shared, entry, argument] {
             State::current = shared.get();
             entry(argument);
             std::lock_guard guard(shared->mutex);
             shared->running = false;
             shared->ended.notify_all();
-        }).detach();
+        })).detach();
     } catch (const std::system_error&) {
         return false;
     }

@@ -1,8 +1,9 @@
 #include "memory/edge_record_allocator.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <new>
+
+#include "memory/plain_heap.h"
 
 struct EdgeRecordAllocator::Slab {
     static constexpr size_t kSize = 64 * 1024;
@@ -20,7 +21,7 @@ EdgeRecordAllocator::~EdgeRecordAllocator() {
 }
 
 bool EdgeRecordAllocator::addSlab() {
-    auto* memory = slabCount < Slab::kMost ? static_cast<char*>(std::malloc(Slab::kSize)) : nullptr;
+    auto* memory = slabCount < Slab::kMost ? allocBytes(Slab::kSize) : nullptr;
     if (!memory) return false;
     slabs = new (memory) Slab{slabs};
     ++slabCount;
@@ -37,7 +38,7 @@ bool EdgeRecordAllocator::addSlab() {
 void EdgeRecordAllocator::releaseSlabs() {
     while (Slab* slab = slabs) {
         slabs = slab->next;
-        std::free(slab);
+        ::operator delete[](slab);
     }
     freeRecords = nullptr;
     slabCount = 0;

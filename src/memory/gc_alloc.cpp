@@ -9,6 +9,7 @@
 #include "memory/gc_object.h"
 #include "memory/gc_scan.h"
 #include "memory/gc_stress.h"
+#include "memory/plain_account.h"
 #include "memory/pointer_map.h"
 #include "memory/root_region.h"
 #include "memory/script_thread.h"
@@ -25,7 +26,6 @@ namespace {
 
 constexpr uint32_t kSmallRequest = 4096;
 constexpr uint32_t kLargestRequest = 0x3FFFFFFF;
-constexpr uint32_t kStepEvery = 64 << 10;  // bytes handed out
 
 static_assert(kHeader % 8 == 0, "the sweep reads eight states at a time");
 static_assert(blocksPerPage(kLargest) == 2);
@@ -62,6 +62,7 @@ GC::GC(Player* player) : player(player), zeroCounts(this), weakRefs(new PointerM
         fail("collected memory is used outside the script thread (runOnScriptThread)");
     if (!markStack.grow()) fail("out of memory");  // with no room at all marking could not go on
     collectors.push_back(this);
+    PlainAccount::open(this);
     zeroCounts.openSize = 1;  // the first reap sets the pace of the others
     const char* modes = std::getenv("ZINDO_GC");
     if (modes && *modes) {
@@ -90,6 +91,7 @@ GC::~GC() {
 
     while (roots) roots->clear();
     for (GCObserver* o = observers; o; o = o->next) o->gc = nullptr;
+    PlainAccount::of(this).close();
 }
 
 void* GC::alloc(uint32_t size, uint32_t flags) {
@@ -288,14 +290,6 @@ void GC::forget(void* block, GCPage* page, uint8_t& state) {
         auto* object = static_cast<GCRefCounted*>(block);
         if (object->refs & GCRefCounted::kInTable) zeroCounts.remove(object);
     }
-}
-
-void GC::payForMarking() {
-    while (unpaidBytes >= kStepEvery && !busy() && due()) {
-        unpaidBytes -= kStepEvery;
-        step();
-    }
-    unpaidBytes %= kStepEvery;
 }
 
 uint32_t GC::getPageKind(const void* p) {

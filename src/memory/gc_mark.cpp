@@ -46,7 +46,6 @@ GC_SPILLS_REGISTERS void visitStack(Range visit, void* context) {
 
 namespace {
 
-constexpr uint32_t kStep = 256 << 10;  // bytes scanned in a step
 constexpr uint32_t kEverything = UINT32_MAX;
 
 }  // namespace
@@ -62,17 +61,6 @@ bool MarkStack::grow() {
     entries = static_cast<Entry*>(larger);
     capacity = wanted;
     return true;
-}
-
-// A small heap may grow by more than half, or scripts that work on one long text would collect all the time.
-bool GC::due() const {
-    return inMarking || pageCount > pagesAfterSweep + std::max(pagesAfterSweep / 2, startThreshold);
-}
-
-void GC::step() {
-    if (busy() || !due()) return;
-    if (!inMarking) startMarking();
-    markStep(kStep);
 }
 
 void GC::collect() {
@@ -92,6 +80,7 @@ void GC::startMarking() {
 }
 
 void GC::markStep(uint32_t bytes) {
+    if (!inMarking) startMarking();
     if (workHook) workHook->enter("[mark]");
     drain(bytes);
     if (workHook) workHook->leave();

@@ -7,6 +7,7 @@
 #include "memory/gc_object.h"
 #include "memory/gc_scan.h"
 #include "memory/gc_stress.h"
+#include "memory/plain_account.h"
 #include "memory/pointer_map.h"
 
 namespace {
@@ -25,7 +26,9 @@ void GC::sweep() {
     finalizeDead();
     freeDead();
     setSweeping(false);
-    reserveUsed = reserveUsed && region::collectedPagesLeft() < kReservePages;
+    PlainAccount::of(this).swept();
+    reserveUsed =
+        reserveUsed && (region::collectedPagesLeft() < kReservePages || PlainAccount::beyondBudget());
     region::trim();
     if (workHook) workHook->leave();
 }

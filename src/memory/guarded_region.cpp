@@ -3,13 +3,32 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <new>
 
 #include "memory/page_heap.h"
+#include "memory/plain_account.h"
 
 namespace {
 
 size_t roundDown(size_t n) {
     return n & ~size_t{PageHeap::instance().pageSize - 1};
+}
+
+// In a page of its own before the region.
+PlainAccount::Share& shareOf(char* base) {
+    return *reinterpret_cast<PlainAccount::Share*>(base - PageHeap::instance().pageSize);
+}
+
+char* reserveWithShare(size_t length) {
+    PageHeap& heap = PageHeap::instance();
+    char* const start = heap.reserveRegion(nullptr, heap.pageSize + length);
+    if (!start) return nullptr;
+    if (!heap.commitRegion(start, heap.pageSize)) {
+        heap.unmapRegion(start, heap.pageSize + length);
+        return nullptr;
+    }
+    new (start) PlainAccount::Share;
+    return start + heap.pageSize;
 }
 
 }  // namespace
@@ -24,7 +43,7 @@ char* GuardedRegion::allocate(size_t size) {
         base = region.run;
         writeShift = region.write - region.run;
     } else {
-        base = heap.reserveRegion(nullptr, length);
+        base = reserveWithShare(length);
     }
     if (base) end = base + length;
     committedEnd = usedEnd = base;
@@ -37,7 +56,9 @@ char* GuardedRegion::commitNext() {
 
 char* GuardedRegion::commit(size_t n) {
     n = std::min<size_t>(n, end - committedEnd);
-    if (n && (code || PageHeap::instance().commitRegion(committedEnd, n))) committedEnd += n;
+    if (!n || (!code && !PageHeap::instance().commitRegion(committedEnd, n))) return committedEnd;
+    committedEnd += n;
+    if (!code) shareOf(base).resize(shareOf(base).bytes() + int64_t(n));
     return committedEnd;
 }
 
@@ -53,7 +74,8 @@ char* GuardedRegion::trim() {
 
 void GuardedRegion::discard(size_t from, size_t to) {
     const size_t firstPage = roundDown(from + PageHeap::instance().pageSize - 1), behind = roundDown(to);
-    if (firstPage < behind) madvise(base + firstPage, behind - firstPage, MADV_DONTNEED);
+    if (firstPage >= behind || madvise(base + firstPage, behind - firstPage, MADV_DONTNEED)) return;
+    if (!code) shareOf(base).resize(shareOf(base).bytes() - int64_t(behind - firstPage));
 }
 
 void GuardedRegion::useLargePages() {
@@ -64,7 +86,10 @@ void GuardedRegion::decommit(char* from) {
     // committedEnd may lie inside a page that is committed whole.
     PageHeap& heap = PageHeap::instance();
     size_t committed = roundDown(committedEnd - base + heap.pageSize - 1);
-    if (!code) heap.decommitRegion(from, committed - (from - base));
+    if (!code) {
+        heap.decommitRegion(from, committed - (from - base));
+        shareOf(base).resize(shareOf(base).bytes() - (committedEnd - from));
+    }
     committedEnd = from;
 }
 
@@ -73,7 +98,10 @@ void GuardedRegion::release() {
     if (code) {
         PageHeap::instance().releaseCodeRegion(base, end - base);
     } else {
-        PageHeap::instance().unmapRegion(base, end - base);
+        PlainAccount::Share& share = shareOf(base);
+        share.~Share();
+        PageHeap::instance().unmapRegion(reinterpret_cast<char*>(&share),
+                                         end - reinterpret_cast<char*>(&share));
     }
     base = end = committedEnd = usedEnd = nullptr;
     writeShift = 0;

@@ -3,15 +3,30 @@
 #include <sys/mman.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 
+#include "memory/plain_heap.h"
 #include "raster/bitmap_surface.h"
 #include "raster/scan/destination.h"
 
 namespace {
+
 constexpr size_t kPageSize = 4096, kMaxBytes = 0x3FFFFFFF;
+constexpr size_t kFresh = 32 * kPageSize;  // smaller blocks have mostly been in use before
+
+// The start of the memory is kept below the block.
+uint8_t* allocAligned(size_t size) {
+    constexpr size_t kCacheLine = 64;
+    const size_t alignment = size < kFresh ? kCacheLine : kPageSize;
+    char* const start = allocBytes(size + alignment + sizeof start);
+    if (!start) return nullptr;
+    const uintptr_t address = reinterpret_cast<uintptr_t>(start) + sizeof start + alignment - 1;
+    auto** const block = reinterpret_cast<char**>(address / alignment * alignment);
+    block[-1] = start;
+    return reinterpret_cast<uint8_t*>(block);
 }
+
+}  // namespace
 
 void RasterTarget::describePixels(BitmapSurface* header) {
     header->format = kSurface32;
@@ -34,12 +49,10 @@ bool SoftwareSurface::allocate() {
     const int64_t rowSize = ((int64_t(width_) + 15) & ~15) * (pixelFormat_ == kPixels15 ? 2 : 4);
     const uint64_t size = (uint64_t(rowSize) * height_ + kPageSize - 1) / kPageSize * kPageSize;
     if (size > kMaxBytes) return false;
-    block_.reset(static_cast<uint8_t*>(std::aligned_alloc(kPageSize, size)));
+    block_.reset(allocAligned(size));
     if (!block_) return false;
 #ifdef MADV_POPULATE_WRITE
-    // All pages in one go: one by one they cost several times what filling them does. Small blocks have been
-    // in use before.
-    constexpr size_t kFresh = 32 * kPageSize;
+    // All pages in one go: one by one they cost several times what filling them does.
     if (size >= kFresh) madvise(block_.get(), size, MADV_POPULATE_WRITE);
 #endif
     std::memset(block_.get(), 0, size);
@@ -49,5 +62,5 @@ bool SoftwareSurface::allocate() {
 }
 
 void SoftwareSurface::Free::operator()(uint8_t* block) const {
-    std::free(block);
+    ::operator delete[](reinterpret_cast<char**>(block)[-1]);
 }

@@ -11,9 +11,7 @@
 
 namespace {
 
-// The collector does not see pixel memory, so it is asked to look for dead bitmaps after so many new bytes.
-constexpr int64_t kBytesBetweenCollections = 256 << 20;
-int64_t bytesSinceCollection = 0, bytesInUse = 0;
+int64_t bytesInUse = 0;
 
 int64_t bytesOf(const RasterTarget* target) {
     return target ? int64_t{target->rowBytes()} * target->height() : 0;
@@ -25,12 +23,8 @@ std::unique_ptr<RasterTarget> makeTarget(Player& player, int32_t width, int32_t 
         if (bytesInUse + bytes > BitmapData::mostBytes) return nullptr;
         return makeSurface(width, height, transparent ? kPixels32Alpha : kPixels32);
     };
-    bytesSinceCollection += bytes;
-    if (bytesSinceCollection < kBytesBetweenCollections) {
-        if (auto target = attempt()) return target;
-    }
-    bytesSinceCollection = 0;
-    player.gc->reapZeroCountTable();
+    if (auto target = attempt()) return target;
+    player.gc->reapZeroCountTable();  // among the dead there may be others
     player.gc->collect();
     return attempt();
 }

@@ -6,6 +6,7 @@
 #include "foundation/file_system.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/number_text.h"
+#include "memory/plain_account.h"
 
 namespace {
 
@@ -30,7 +31,7 @@ void Mp4Player::setSource(std::unique_ptr<Mp4DataSource> source) {
     const Lock lock(lock_);
     source_ = std::move(source);
     try {
-        thread_ = std::thread(&Mp4Player::threadMain, this);
+        thread_ = std::thread(PlainAccount::sharing([this] { threadMain(); }));
     } catch (const std::system_error&) {
         fail(kFailed);
     }

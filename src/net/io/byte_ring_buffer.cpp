@@ -1,8 +1,9 @@
 #include "net/io/byte_ring_buffer.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
+
+#include "memory/plain_blocks.h"
 
 // Answers where the next bytes go. The library's copies of spans go byte by byte.
 static uint8_t* copyTo(uint8_t* out, std::span<const uint8_t> bytes) {
@@ -20,7 +21,7 @@ bool ByteRingBuffer::reserve(size_t count) {
     constexpr size_t kSmallest = 8192;
     const size_t capacity = std::max({capacity_ + count, 2 * capacity_, kSmallest});
     const size_t wrapped = readableSpans().second.size();
-    auto* const data = static_cast<uint8_t*>(std::realloc(data_.get(), capacity));
+    auto* const data = static_cast<uint8_t*>(resizeBlock(data_.get(), capacity));
     if (!data) return false;
     (void)data_.release();
     data_.reset(data);

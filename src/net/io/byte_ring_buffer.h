@@ -2,7 +2,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <cstdlib>
 #include <memory>
 #include <span>
 
@@ -23,9 +22,6 @@ class ByteRingBuffer {
   private:
     bool reserve(size_t count);
 
-    struct Free {
-        void operator()(uint8_t* data) const { std::free(data); }
-    };
-    std::unique_ptr<uint8_t[], Free> data_;
+    std::unique_ptr<uint8_t[]> data_;
     size_t capacity_ = 0, start_ = 0, size_ = 0;
 };

@@ -6,6 +6,7 @@
 #include "foundation/clock.h"
 #include "foundation/file_system.h"
 #include "foundation/platform_path.h"
+#include "memory/plain_account.h"
 #include "net/io/save_file.h"
 
 namespace {
@@ -17,7 +18,8 @@ constexpr int64_t kLargest = 0xFFFFFFFF;  // scripts count with 32 bits
 
 std::unique_ptr<FileJob> FileJob::load(FileSystem& files, const std::string& path) {
     std::unique_ptr<FileJob> job(new FileJob(true));
-    job->thread_ = std::thread([self = job.get(), &files, path] { self->read(files, path); });
+    job->thread_ =
+        std::thread(PlainAccount::sharing([self = job.get(), &files, path] { self->read(files, path); }));
     return job;
 }
 

@@ -6,6 +6,7 @@
 
 #include "foundation/clock.h"
 #include "foundation/noise.h"
+#include "memory/plain_account.h"
 #include "net/amf/stream.h"
 
 using namespace std::chrono_literals;
@@ -46,10 +47,10 @@ RtmpChannel::RtmpChannel(Request request) : request_(std::move(request)), startT
 // It owns a share of the channel, so nobody need wait for it.
 void RtmpChannel::startThread(void (RtmpChannel::*work)()) {
     ++threads_;
-    std::thread([self = shared_from_this(), work] {
+    std::thread(PlainAccount::sharing([self = shared_from_this(), work] {
         (self.get()->*work)();
         --self->threads_;
-    }).detach();
+    })).detach();
 }
 
 void RtmpChannel::close() {

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "memory/plain_account.h"
 #include "platform/host/loop.h"
 #include "platform/host/window.h"
 #include "platform/shell/presentation.h"
@@ -80,7 +81,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     class Handler {
       public:
         explicit Handler(StandalonePlayer& player, bool userAction = false)
-            : player_(player), before_(player.inUserAction) {
+            : player_(player), before_(player.inUserAction), work_(player.gc) {
             ++player_.handlers_;
             player_.inUserAction = userAction;
         }
@@ -92,6 +93,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
       private:
         StandalonePlayer& player_;
         bool before_;
+        const PlainAccount::Scope work_;
     };
 
     void key(const host::KeyInput& input) override;

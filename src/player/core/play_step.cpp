@@ -4,6 +4,7 @@
 #include "display/display_object.h"
 #include "foundation/clock.h"
 #include "foundation/player_globals.h"
+#include "memory/plain_account.h"
 #include "memory/script_thread.h"
 #include "memory/work_scope.h"
 #include "player/calls/api.h"
@@ -234,6 +235,7 @@ static constexpr bool (*kPlayStepLines[])(Player& player) = {
 
 void Player::playFrame() {
     if (inPlayStep) return;
+    const PlainAccount::Scope work(gc);
     inPlayStep = true;
     for (const auto line : kPlayStepLines) {
         if (!line(*this)) break;

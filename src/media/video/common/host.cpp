@@ -3,8 +3,9 @@
 #include <sys/mman.h>
 
 #include <chrono>
-#include <cstdlib>
 #include <thread>
+
+#include "memory/plain_blocks.h"
 
 unsigned codecCpuCount() {
     unsigned count = std::thread::hardware_concurrency();
@@ -24,8 +25,8 @@ void* codecAllocate(size_t count, size_t size) {
     // The rows of a block of a large picture lie on a page each, unless the pages are huge.
     size_t alignment = bytes >= kHugePage ? kHugePage : kCacheLine;
     if (__builtin_add_overflow(bytes, alignment + sizeof(void*), &total)) return nullptr;
-    // Large blocks come as fresh pages, which calloc need not touch. Their start is kept below the block.
-    void* start = calloc(total, 1);
+    // Their start is kept below the block.
+    void* start = allocZeroed(total);
     if (!start) return nullptr;
     uintptr_t address =
         (reinterpret_cast<uintptr_t>(start) + sizeof start + alignment - 1) & ~(alignment - 1);
@@ -36,5 +37,5 @@ void* codecAllocate(size_t count, size_t size) {
 }
 
 void codecFree(void* block) {
-    if (block) free(static_cast<void**>(block)[-1]);
+    if (block) ::operator delete[](static_cast<void**>(block)[-1]);
 }

@@ -1,0 +1,104 @@
+#include "memory/plain_account.h"
+
+#include <malloc.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <new>
+
+namespace {
+
+int64_t halfOfMemory() {
+    const int64_t memory = int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
+    rlimit limit = {};
+    getrlimit(RLIMIT_AS, &limit);
+    return static_cast<int64_t>(std::min<uint64_t>(memory, limit.rlim_cur) / 2);
+}
+
+// Given up when the system refuses memory, so that the program can go on while the largest movie ends.
+class Reserve {
+  public:
+    static bool fill() {
+        constexpr size_t kSize = 32 << 20;  // costs nothing until it is used
+        if (!block_) block_ = std::malloc(kSize);
+        return block_;
+    }
+    static void giveUp() {
+        void* const block = block_.exchange(nullptr);
+        if (!block) throw std::bad_alloc();
+        std::free(block);
+    }
+
+  private:
+    static inline std::atomic<void*> block_ = nullptr;
+};
+
+}  // namespace
+
+int64_t PlainAccount::budget = halfOfMemory();
+
+void PlainAccount::open(GC* gc) {
+    std::set_new_handler(Reserve::giveUp);
+    // One whose last blocks have gone, but for what threads have not settled.
+    PlainAccount* account = all_;
+    while (account && (account->gc_ || std::abs(account->bytes()) > kStep)) account = account->next_;
+    if (!account) {
+        account = new PlainAccount;
+        account->next_ = std::exchange(all_, account);
+    }
+    account->gc_ = gc;
+    account->swept();
+}
+
+PlainAccount& PlainAccount::of(const GC* gc) {
+    PlainAccount* account = all_;
+    while (account->gc_ != gc) account = account->next_;
+    return *account;
+}
+
+PlainAccount* PlainAccount::enter(PlainAccount* account) {
+    settle();
+    return std::exchange(here_.account, account);
+}
+
+void PlainAccount::add(int64_t bytes) {
+    bytes_.fetch_add(bytes, std::memory_order_relaxed);
+}
+
+void PlainAccount::settle() {
+    PlainAccount* const account = here_.account;
+    const int64_t bytes = std::exchange(here_.unsettled, 0);
+    if (bytes) account->add(bytes);
+}
+
+int64_t PlainAccount::allowance() const {
+    constexpr int64_t kLeast = 32 << 20;
+    return std::max(afterSweep_ / 2, kLeast);
+}
+
+void PlainAccount::swept() {
+    constexpr int64_t kMuch = 64 << 20;
+    const int64_t now = bytes();
+    if (seen_ - now > kMuch) malloc_trim(0);  // back to the system
+    afterSweep_ = seen_ = now;
+}
+
+int64_t PlainAccount::takeGrowth() {
+    const int64_t now = bytes();
+    afterSweep_ = std::min(afterSweep_, now);  // what goes without a sweep makes no room for garbage
+    return now - std::exchange(seen_, now);
+}
+
+GC* PlainAccount::beyondBudget() {
+    int64_t together = 0;
+    PlainAccount* largest = nullptr;
+    for (PlainAccount* account = all_; account; account = account->next_) {
+        if (!account->gc_) continue;
+        together += account->bytes();
+        if (!largest || account->bytes() > largest->bytes()) largest = account;
+    }
+    const bool hasRoom = Reserve::fill() && together <= budget / 2 * 3 && largest->bytes() <= budget;
+    return hasRoom ? nullptr : largest->gc_;
+}

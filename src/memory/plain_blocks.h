@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstddef>
+
+// Blocks of plain memory that are not made by `new`; operator delete[] frees them. Null when there is no
+// memory.
+
+// Zeroes, of which the system supplies large ones as they are touched.
+void* allocZeroed(size_t size);
+
+// The same block with another size, perhaps elsewhere; large ones move without being copied. Null leaves it
+// as it was.
+void* resizeBlock(void* block, size_t size);

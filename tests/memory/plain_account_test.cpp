@@ -1,0 +1,116 @@
+#include "memory/plain_account.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <memory>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "memory/plain_blocks.h"
+#include "tests/memory/collected_fixture.h"
+
+namespace {
+
+constexpr int64_t kMegabyte = 1 << 20;
+
+// Nothing but a collection frees it.
+struct Picture : GCFinalizable {
+    explicit Picture(size_t size) : pixels(new char[size]) {}
+    std::unique_ptr<char[]> pixels;
+};
+
+TEST(PlainAccount, GetsBackWhatItGaveWhoeverFreesIt) {
+    GC ours, other;
+    const auto megabytes = [](const GC& gc) {
+        return (PlainAccount::of(&gc).bytes() + kMegabyte / 2) / kMegabyte;
+    };
+    std::unique_ptr<char[]> bytes, fromThread;
+    std::vector<double> numbers;
+    struct alignas(64) Line {
+        char bytes[64];
+    };
+    std::unique_ptr<Line[]> lines;
+    void* zeroes;
+    {
+        const PlainAccount::Scope work(&ours);
+        bytes = std::make_unique<char[]>(3 * kMegabyte);
+        numbers.resize(kMegabyte / 2);
+        lines = std::make_unique<Line[]>(5 * kMegabyte / sizeof(Line));
+        zeroes = allocZeroed(2 * kMegabyte);
+        std::thread(PlainAccount::sharing([&] { fromThread.reset(new char[7 * kMegabyte]); })).join();
+        {
+            const PlainAccount::Scope inner(&other);
+            zeroes = resizeBlock(zeroes, 6 * kMegabyte);
+            fromThread[0] = 1;
+        }
+    }
+    const std::string outside(9 * kMegabyte, ' ');
+    EXPECT_EQ(megabytes(ours), 3 + 4 + 5 + 7);
+    EXPECT_EQ(megabytes(other), 6);
+
+    const PlainAccount::Scope work(&other);
+    std::thread([&] { bytes.reset(); }).join();
+    numbers = std::vector<double>();
+    lines.reset();
+    fromThread.reset();
+    EXPECT_EQ(megabytes(ours), 0);
+    EXPECT_EQ(megabytes(other), 6);
+    ::operator delete[](zeroes);
+}
+
+TEST(PlainAccount, GarbageGoesBeforeItsPlainMemoryFillsTheMachine) {
+    GC gc;
+    const PlainAccount::Scope work(&gc);
+    Roots roots(&gc);
+    const auto most = [&](int frames, int64_t size) {
+        int64_t result = 0;
+        for (int i = 0; i < frames; ++i) {
+            away([&] {
+                for (int k = 0; k < 10; ++k) roots.held[0] = gcNew<Picture>(&gc, 0, size);
+            });
+            gc.step();
+            result = std::max(result, PlainAccount::of(&gc).bytes());
+        }
+        return result / kMegabyte;
+    };
+    EXPECT_LT(most(200, 8 * kMegabyte), 150);
+    EXPECT_LT(most(3000, 64 << 10), 100);
+    // Much that lives takes longer to mark.
+    std::vector<char> large(300 * kMegabyte);
+    auto** lists = static_cast<void**>(gc.calloc(100000, sizeof(void*), GC::record));
+    roots.held[1] = lists;
+    for (int i = 0; i < 100000; ++i) lists[i] = gc.alloc(1000, GC::record);
+    EXPECT_LT(most(100, 8 * kMegabyte), 700);
+}
+
+TEST(PlainAccount, WhoHoldsTooMuchIsToldAloneAndMayGoOnAfterwards) {
+    static std::vector<Player*> stopped;
+    const auto stop = [](Player* player) { stopped.push_back(player); };
+    const auto asPlayer = [](int* p) { return reinterpret_cast<Player*>(p); };
+    int one, two;
+    GC large(asPlayer(&one)), small(asPlayer(&two));
+    large.onReserveUsed = small.onReserveUsed = stop;
+    const int64_t usual = std::exchange(PlainAccount::budget, 100 * kMegabyte);
+    const auto take = [](GC& gc, int64_t size) {
+        const PlainAccount::Scope work(&gc);
+        std::vector<char> bytes(size);
+        gc.step();
+        return bytes;
+    };
+
+    auto first = take(large, 90 * kMegabyte), second = take(small, 50 * kMegabyte);
+    EXPECT_TRUE(stopped.empty());
+    take(small, 20 * kMegabyte);  // together they hold more than there is room for
+    EXPECT_EQ(stopped, std::vector{large.player});
+    stopped.clear();
+    first = std::vector<char>();
+    large.collect();
+    const auto third = take(small, 60 * kMegabyte);
+    EXPECT_EQ(stopped, std::vector{small.player});
+    PlainAccount::budget = usual;
+}
+
+}  // namespace
