@@ -7,6 +7,7 @@
 #include "display/action_queue.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
+#include "vm1/builtins/native_call.h"
 #include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
@@ -156,6 +157,12 @@ void GuestListeners::forgetUnlisted() {
 }
 
 // --- Connections
+
+MovieThread* movieOfCall(const Ork1NativeCall& call) {
+    MovieThread* const own = call.clip ? call.clip->movie.get() : call.player.currentMovie.get();
+    MovieThread* const guest = call.machine().guestListeners->runningGuest();
+    return guest && guest != guestMovieAround(own) ? guest : own;
+}
 
 MadeInGuest::MadeInGuest(Player& player) {
     if (MovieThread* const guest = player.ork1->guestListeners->runningGuest())

@@ -10,6 +10,7 @@
 class MovieThread;
 class Ork1Object;
 class Player;
+struct Ork1NativeCall;
 
 // Who has added which listener to "Key", "Mouse", "Selection" and "Stage". Guests of one domain share these
 // objects, which outlive them, so what a guest has added must go with it.
@@ -50,6 +51,10 @@ class GuestListeners final : public GCRootRegion {
     uint32_t tidyAt_;  // so many entries
     bool reviewIsDue_ = false;
 };
+
+// With which ends what scripts make in this call and what then goes on by itself. A class that guests share
+// may be another one's than the one that uses it.
+MovieThread* movieOfCall(const Ork1NativeCall& call);
 
 // A base of connections and the like, which script objects hold. What they hear of is told in the guest that
 // has made them: the code may be another one's, which has gone.

@@ -17,7 +17,7 @@ using Natives = LocalConnectionNatives;
 class Ork2LocalConnection final : public LocalConnection {
   public:
     explicit Ork2LocalConnection(LocalConnectionObject& object)
-        : LocalConnection(PlayerToplevel::of(&object).player(), kNewest) {
+        : LocalConnection(PlayerToplevel::of(&object).player(), object.codeContext->movie, kNewest) {
         object_ = &object;
     }
 

@@ -18,7 +18,7 @@ constexpr uint32_t kMostArguments = 64;  // of a call from outside
 class Ork2NetConnection final : public NetConnection {
   public:
     explicit Ork2NetConnection(NetConnectionObject& object)
-        : NetConnection(PlayerToplevel::of(&object).player()) {
+        : NetConnection(PlayerToplevel::of(&object).player(), object.codeContext->movie) {
         object_ = &object;
     }
     uint32_t objectEncoding() const override { return object_->objectEncoding; }
@@ -32,7 +32,6 @@ class Ork2NetConnection final : public NetConnection {
     CallResult callClient(const ClientCall& call) override { return object_->callClient(call); }
     Taken takeRemoting(const RemotingCall& call) override { return object_->takeRemoting(call); }
     uint32_t mostPeers() override { return object_->mostPeers(); }
-    bool isOf(const MovieThread& movie) const override { return object_->isOf(movie); }
 
     Member<NetConnectionObject> object_;
 };

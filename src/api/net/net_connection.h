@@ -14,7 +14,6 @@ class NetEndpointObject : public EventDispatcherObject {
   public:
     NetEndpointObject(VTable* vtable, ScriptObject* prototype);
 
-    bool isOf(const MovieThread& movie) const { return codeContext == PlayerCodeContext::ifMade(movie); }
     void setClient(Atom value);  // ArgumentError 2004 for null
     void dispatchNetStatus(const NetStatus& status, ScriptObject* stream = nullptr);
     void dispatchServerStatus(std::span<const uint8_t> values);  // the second of them

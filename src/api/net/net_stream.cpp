@@ -15,16 +15,17 @@ namespace {
 class Ork2NetStream final : public NetStream {
   public:
     Ork2NetStream(NetStreamObject& object, NetConnection& connection, std::string peer)
-        : NetStream(connection, object.codeContext->securityContext, {.amf3Data = true}, std::move(peer)) {
+        : NetStream(connection, object.codeContext->movie, object.codeContext->securityContext,
+                    {.amf3Data = true}, std::move(peer)) {
         object_ = &object;
     }
     NetStreamObject& object() const { return *object_; }
 
   private:
+    const void* scriptObject() const override { return object_; }
     void onStatus(const NetStatus& status) override { object_->dispatchNetStatus(status); }
     void onServerStatus(std::span<const uint8_t> values) override { object_->dispatchServerStatus(values); }
     CallResult callClient(const ClientCall& call) override { return object_->callClient(call); }
-    bool isOf(const MovieThread& movie) const override { return object_->isOf(movie); }
 
     Member<NetStreamObject> object_;
 };

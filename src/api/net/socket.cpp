@@ -24,11 +24,6 @@ struct OpenSockets final : ApiService {
         const auto found = std::ranges::find_if(all, [&](const SocketObject* one) { return one == socket; });
         if (found != all.end()) all.removeAt(uint32_t(found - all.begin()));
     }
-    void movieStopped(MovieThread& movie) override {
-        for (uint32_t i = all.size(); i--;) {
-            if (all[i]->movie == &movie) all[i]->disconnect();
-        }
-    }
 
     CollectedList<Member<SocketObject>> all;
 };
@@ -40,7 +35,8 @@ OpenSockets& openSockets(const SocketObject& socket) {
 }  // namespace
 
 SocketObject::SocketObject(VTable* vtable, ScriptObject* prototype)
-    : EventDispatcherObject(vtable, prototype), ScriptSocket(PlayerToplevel::of(this).player()) {
+    : EventDispatcherObject(vtable, prototype),
+      ScriptSocket(PlayerToplevel::of(this).player(), &PlayerToplevel::of(this).currentMovie()) {
     captureCreationStack();
 }
 
@@ -72,7 +68,6 @@ void SocketObject::connectTo(SecurityContext& context, const std::string& host, 
     unread_ = {};
     requester_ = &context;
     target_ = host + ':' + std::to_string(port);
-    movie = &PlayerToplevel::of(this).currentMovie();
     openSockets(*this).all.add(this);
     connect(context, host, port, usableTimeout(uint32_t(timeout)));
 }

@@ -27,8 +27,7 @@ class SocketObject final : public EventDispatcherObject,
     void requireConnection() const;  // IOError 2002 without one
 
     DataFormat format;
-    uint32_t timeout = 20000;      // milliseconds
-    MovieThread* movie = nullptr;  // whose script has connected it
+    uint32_t timeout = 20000;  // milliseconds
 
   private:
     void onConnected() override;

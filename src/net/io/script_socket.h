@@ -6,6 +6,7 @@
 #include <string>
 
 #include "memory/member.h"
+#include "player/movie/ends_with_movie.h"
 #include "security/context.h"
 
 class Player;
@@ -19,10 +20,9 @@ class SocketBase;
 // network there are; so a refusal is told only when the time for the connection is over.
 //
 // A part of a collected object.
-class ScriptSocket {
+class ScriptSocket : public EndsWithMovie {
   public:
-    explicit ScriptSocket(Player& player) : player_(player) {}
-    ScriptSocket(const ScriptSocket&) = delete;
+    ScriptSocket(Player& player, MovieThread* maker) : EndsWithMovie(maker), player_(player) {}
 
     // Milliseconds for a connection: what a script asks for, if that makes sense.
     static int32_t usableTimeout(uint32_t asked);
@@ -56,6 +56,8 @@ class ScriptSocket {
     class Permission;
     class Connection;
     using Handle = std::shared_ptr<ScriptSocket*>;  // holds null once the attempt is over
+
+    void movieStopped() override { close(); }
 
     enum State { kAsking, kConnecting, kConnected, kFailed };
 

@@ -255,7 +255,10 @@ bool LocalConnection::send(std::string_view name, std::string_view method,
     if (target.empty() || target.size() > LocalExchange::kLongestName || method.empty() ||
         isReservedMethod(method) || domain(false).empty())
         return false;
+    // One message goes out in a frame. A script that sends more than that for long has to hear of it.
+    constexpr size_t kMostWaiting = 10000;
     LocalConnections& all = LocalConnections::of(player);
+    if (all.pending_.size() >= kMostWaiting) return false;
     int listener = kNobody;
     if (LocalConnections::Locked exchange(all, kPatience); exchange)
         listener = exchange->protocolOf(target, context().sandboxType());

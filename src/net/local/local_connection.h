@@ -12,18 +12,20 @@
 #include "memory/root_region.h"
 #include "net/local/exchange.h"
 #include "platform/host/shared_memory.h"
+#include "player/movie/ends_with_movie.h"
 #include "security/context.h"
 
 class LocalConnections;
 
 // A script's end of the connection between all players of this machine: it listens under a name, sends to
 // names, or both. Each script machine derives from it for the calls of scripts.
-class LocalConnection : public GCFinalizable {
+class LocalConnection : public GCFinalizable, public EndsWithMovie {
   public:
     // What the listener's player understands decides how a message begins.
     enum Protocol { kNobody = 0, kWithoutRights = 1, kWithDomain = 2, kWithSandbox = 3, kNewest = 4 };
 
-    LocalConnection(Player& player, Protocol protocol) : player(player), protocol_(protocol) {}
+    LocalConnection(Player& player, MovieThread* maker, Protocol protocol)  // `maker`: whose scripts make it
+        : EndsWithMovie(maker), player(player), protocol_(protocol) {}
     ~LocalConnection() override { close(); }
 
     // `name` as a script gives it. False: it is taken, or it cannot be a listener's.
@@ -44,6 +46,7 @@ class LocalConnection : public GCFinalizable {
     friend class LocalConnections;
     struct Header;
 
+    void movieStopped() override { close(); }
     virtual SecurityContext& context() const = 0;
     virtual void onStatus(bool isSent) = 0;
     // Nothing: the script has no such method.

@@ -11,10 +11,6 @@ void streaming_calls::sendCalls(Player& player) {
     if (player.streaming) player.streaming->sendCalls();
 }
 
-void streaming_calls::movieStopped(const MovieThread& movie) {
-    if (movie.player->streaming) movie.player->streaming->stopMovie(movie);
-}
-
 void streaming_calls::reset(Player& player) {
     delete player.streaming;  // connections that end on the way still look for it
     player.streaming = nullptr;

@@ -18,7 +18,8 @@
 static constexpr const char* kFailed = "NetConnection.Connect.Failed";
 static constexpr const char* kClosed = "NetConnection.Connect.Closed";
 
-NetConnection::NetConnection(Player& player) : NetEndpoint(player), calls_(player.gc), streams_(player.gc) {}
+NetConnection::NetConnection(Player& player, MovieThread* maker)
+    : NetEndpoint(player, maker), calls_(player.gc), streams_(player.gc) {}
 
 NetConnection::~NetConnection() = default;
 

@@ -18,7 +18,7 @@ class CallResponder : public GCFinalizable {
 // a web address, streams play files.
 class NetConnection : public NetEndpoint {
   public:
-    explicit NetConnection(Player& player);
+    NetConnection(Player& player, MovieThread* maker);  // whose scripts make it
     ~NetConnection() override;
 
     // What a script gives along: AMF0 values, which may refer to the one object that stands before them, or

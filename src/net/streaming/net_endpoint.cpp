@@ -34,6 +34,11 @@ void NetEndpoint::keepServed() {
     if (!isServed_) isServed_ = StreamingState::of(player).served.add(this);
 }
 
+void NetEndpoint::movieStopped() {
+    stop();
+    dropEvents();
+}
+
 // What handlers cause waits for the next frame.
 void NetEndpoint::deliverEvents() {
     for (size_t left = events_.size(); left && !events_.empty() && !player.badContent; --left) {
@@ -112,15 +117,6 @@ void StreamingState::service() {
 
 void StreamingState::sendCalls() {
     for (uint32_t i = 0; i < served.size(); ++i) served[i]->sendCalls();
-}
-
-void StreamingState::stopMovie(const MovieThread& movie) {
-    for (uint32_t i = 0; i < served.size(); ++i) {
-        NetEndpoint& endpoint = *served[i];
-        if (!endpoint.isOf(movie)) continue;
-        endpoint.stop();
-        endpoint.dropEvents();
-    }
 }
 
 bool mayCallFromOutside(std::string_view name, std::span<const std::string_view> ownMethods) {

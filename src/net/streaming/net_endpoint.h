@@ -12,8 +12,8 @@
 #include "memory/root_region.h"
 #include "net/local/local_connection.h"
 #include "net/rtmp/media_message.h"
+#include "player/movie/ends_with_movie.h"
 
-class MovieThread;
 class Player;
 class RtmpChannel;
 
@@ -40,9 +40,9 @@ struct ClientCall {
 //
 // Nothing is told at once. Events wait in one list until the end of the endpoint's service, so no handler
 // runs in the middle of anybody's work. Collected; the player holds those that are busy.
-class NetEndpoint : public GCFinalizable {
+class NetEndpoint : public GCFinalizable, public EndsWithMovie {
   public:
-    explicit NetEndpoint(Player& player) : player(player) {}
+    NetEndpoint(Player& player, MovieThread* maker) : EndsWithMovie(maker), player(player) {}
 
     // AMF0, or nothing when the client has no such method.
     using CallResult = std::optional<std::vector<uint8_t>>;
@@ -69,8 +69,8 @@ class NetEndpoint : public GCFinalizable {
     virtual bool isBusy() const { return false; }
     virtual void service() {}
     virtual void sendCalls() {}
-    virtual void stop() {}                                                   // its movie or the player's goes
-    virtual bool isOf(const MovieThread& /*movie*/) const { return false; }  // that can be stopped alone
+    virtual void stop() {}  // its movie or the player's goes
+    void movieStopped() override;
 
     void deliverEvents();
     void deliverData(const MediaMessage& message);
@@ -88,10 +88,8 @@ struct StreamingState : GCRootRegion {
     ~StreamingState() override;
     void service();
     void sendCalls();
-    void stopMovie(const MovieThread& movie);
 
     CollectedList<Member<NetEndpoint>> served;
-    uint32_t streamsMade = 0;
     std::unique_ptr<LocalConnections> localConnections;
     std::vector<std::shared_ptr<RtmpChannel>> closing;  // until their threads have stopped
 

@@ -7,6 +7,7 @@
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
 #include "media/sound/mixer/timeline_sound.h"
+#include "memory/marked_last.h"
 #include "net/io/url_stream.h"
 #include "net/rtmp/rtmp_channel.h"
 #include "peer/glue/peer_connection.h"
@@ -53,17 +54,26 @@ class NetStream::Download final : public LoadTarget {
     bool hasBegun_ = false;
 };
 
-NetStream::NetStream(NetConnection& connectedBy, SecurityContext* context, Container::Options options,
-                     std::string peer)
-    : NetEndpoint(connectedBy.player), playback(player), options_(options), peer_(std::move(peer)) {
+// Finds out with each collection whether a script still reaches a stream that plays. Until then the player
+// keeps it.
+class NetStream::Reach final : public GCMarkedLast {
+  public:
+    explicit Reach(const NetStream& stream) : GCMarkedLast({&stream}), stream_(stream) {}
+    bool isLost() const { return isLost_; }
+
+  private:
+    void othersMarked() override { isLost_ = !GC::isMarked(stream_.scriptObject()); }
+
+    const NetStream& stream_;
+    bool isLost_ = false;
+};
+
+NetStream::NetStream(NetConnection& connectedBy, MovieThread* maker, SecurityContext* context,
+                     Container::Options options, std::string peer)
+    : NetEndpoint(connectedBy.player, maker), playback(player), options_(options), peer_(std::move(peer)) {
     connection = &connectedBy;
     context_ = context;
     joinServer();
-    // The collector goes by its own memory, of which a stream takes little. Left to itself it would let
-    // hundreds of dead ones lie, each with a picture, decoders and perhaps a whole file.
-    constexpr uint32_t kStreamsPerCollection = 16;
-    if (++StreamingState::of(player).streamsMade % kStreamsPerCollection == 0)
-        player.collectionRequested = true;
 }
 
 // By now the connection may have gone.
@@ -76,6 +86,12 @@ NetStream::~NetStream() {
 
 AccessStatus NetStream::play(const char* name, Range range) {
     close();
+    // This one may be meant to take the place of another, which scripts no longer know.
+    player.collectionRequested |=
+        std::ranges::any_of(StreamingState::of(player).served, [](NetEndpoint* each) {
+            const auto* const stream = dynamic_cast<NetStream*>(each);
+            return stream && stream->reach_;
+        });
     if (joinServer()) {
         playFromServer(name, range);
         return AccessStatus::kAllowed;
@@ -146,6 +162,8 @@ void NetStream::clear() {
     playback.setPaused(false);
     playback.rewind();
     liveSound_.reset();
+    reach_.reset();
+    lastHeard_.reset();
     hasBeenFull_ = false;
     earlySeek_.reset();
 }
@@ -195,26 +213,40 @@ void NetStream::fillBuffer() {
     if (file_) file_->pollStatus(*this);
 }
 
+// One that no script can stop any more goes on only while somebody sees it or listens.
+void NetStream::followReach() {
+    const bool plays = isBusy() && role_ != Role::kPublisher;
+    if (reach_ && reach_->isLost() && monitors_.empty() && !playback.video.source.isWatched()) {
+        close();
+    } else if (plays != (reach_ != nullptr)) {
+        reach_ = plays ? std::make_unique<Reach>(*this) : nullptr;
+    }
+}
+
 void NetStream::service() {
     if (file_ && session_ != connection->session()) close();
+    followReach();
     if (!file_ && role_ != Role::kPlayer) return;
-    const SoundTransformRecord around =
-        monitors_.empty() ? heardTransform(player, nullptr) : monitors_.back().audio->transform();
+    if (!monitors_.empty()) lastHeard_ = monitors_.back().audio->transform();
+    const SoundTransformRecord around = lastHeard_ ? *lastHeard_ : heardTransform(player, nullptr);
     playback.sound.setTransform(composeSoundTransforms(transform, around));
 
     playback.service(*this, fileContext_);
     hasBeenFull_ |= playback.hasStarted();
     if (hasBeenFull_ && earlySeek_) seek(*std::exchange(earlySeek_, std::nullopt));
-    if (!isBusy()) playback.video.freeBuffers();  // scripts seldom close what has come to its end
+    if (isBusy()) return;
+    playback.video.freeBuffers();  // scripts seldom close what has come to its end
+    reach_.reset();
 }
 
 // The clip that listens plays it, else the stream itself does.
 void NetStream::onLiveSound(const MediaMessage& message) {
     const SoundTransformRecord ofPlayer = heardTransform(player, nullptr);
+    const SoundTransformRecord around = lastHeard_ ? *lastHeard_ : ofPlayer;
     const bool hasOwn = transform != SoundTransformRecord();
     if (monitors_.empty() && !liveSound_) liveSound_ = std::make_unique<StreamAudio>(*player.globals);
     if (!monitors_.empty()) liveSound_.reset();
-    if (liveSound_) liveSound_->setTransforms(ofPlayer, ofPlayer);
+    if (liveSound_) liveSound_->setTransforms(around, ofPlayer);
     (liveSound_ ? *liveSound_ : *monitors_.back().audio)
         .playMessage(message, this, hasOwn ? &transform : nullptr);
 }

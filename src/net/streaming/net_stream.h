@@ -14,11 +14,11 @@
 // Times are seconds.
 class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream, StreamPlayback::Listener {
   public:
-    // `context`: of the code that makes it, with whose rights it loads.
+    // `maker`, `context`: of the code that makes it, with whose rights it loads.
     // `peer`: kToPeers to publish to them, or the id of the one to play from; empty for the server's streams.
     // Where there are no peers it means nothing.
-    NetStream(NetConnection& connection, SecurityContext* context, Container::Options options,
-              std::string peer = "");
+    NetStream(NetConnection& connection, MovieThread* maker, SecurityContext* context,
+              Container::Options options, std::string peer = "");
     ~NetStream() override;
 
     static constexpr const char* kToPeers = "directConnections";
@@ -69,6 +69,7 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
 
   private:
     class Download;
+    class Reach;
     struct Monitor {
         StreamAudio* audio;
         LiveAudioSource** slot;
@@ -79,6 +80,8 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     void clear();
 
     bool isBusy() const override { return role_ != Role::kNone || (file_ && !file_->hasFinished()); }
+    virtual const void* scriptObject() const = 0;  // by which scripts know it
+    void followReach();
     void service() override;
     void stop() override { close(); }
 
@@ -101,8 +104,10 @@ class NetStream : public NetEndpoint, public LiveAudioSource, Mp4Player::Stream,
     // A seek waits for the first full buffer: by then the decoders' configurations have come.
     bool hasBeenFull_ = false;
     std::optional<double> earlySeek_;
-    std::vector<Monitor> monitors_;           // the last one counts
-    std::unique_ptr<StreamAudio> liveSound_;  // while there is none
+    std::unique_ptr<Reach> reach_;                   // while it plays
+    std::vector<Monitor> monitors_;                  // the last one counts
+    std::optional<SoundTransformRecord> lastHeard_;  // by a clip, which may have gone since
+    std::unique_ptr<StreamAudio> liveSound_;         // while there is none
 
     // --- At a server (server_stream.cpp)
     bool joinServer();  // false: the connection has none

@@ -1,14 +1,12 @@
 #pragma once
 
-class MovieThread;
 class Player;
 
 // What the stage asks of connections and their streams; net/streaming/calls.cpp answers.
 namespace streaming_calls {
 
-void service(Player& player);                 // pictures, sound and events that are due; scripts run
-void sendCalls(Player& player);               // those of this frame to servers that are asked by HTTP
-void movieStopped(const MovieThread& movie);  // what its scripts have made ends
-void reset(Player& player);                   // all of them end without a word
+void service(Player& player);    // pictures, sound and events that are due; scripts run
+void sendCalls(Player& player);  // those of this frame to servers that are asked by HTTP
+void reset(Player& player);      // all of them end without a word
 
 }  // namespace streaming_calls

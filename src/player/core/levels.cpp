@@ -10,14 +10,15 @@
 #include "foundation/player_globals.h"
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/number_text.h"
+#include "memory/plain_account.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
 #include "player/calls/ork1.h"
-#include "player/calls/streaming.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "player/movie/character.h"
+#include "player/movie/ends_with_movie.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 
@@ -149,10 +150,11 @@ void Player::stopMovieActivity(MovieThread* movie) {
     ork1_calls::movieStopped(*movie);
     api_calls::movieStopped(*movie);
     debug_calls::movieStopped(*movie);
-    streaming_calls::movieStopped(*movie);
+    EndsWithMovie::endAllOf(*movie);
 }
 
 bool Player::openUrl(const char* text, bool isFile) {
+    const PlainAccount::Scope work(gc);
     PlatformPath path;
     if (isFile) {
         path.setNative(text);

@@ -10,7 +10,6 @@
 #include "security/scoped_context.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/guest_listeners.h"
-#include "vm1/guest_movies.h"
 #include "vm1/ork1_machine.h"
 
 // setInterval, setTimeout, and the function that ends both.
@@ -90,13 +89,6 @@ class ScriptTimer final : public GCRootRegion, public TimerCallback {
     uint32_t argumentCount_ = 0;
 };
 
-// With which it ends. A class that guests share may be another one's than the one that uses it.
-MovieThread* movieOfTimer(const Ork1NativeCall& call) {
-    MovieThread* const own = call.clip ? call.clip->movie.get() : call.player.currentMovie.get();
-    MovieThread* const guest = call.machine().guestListeners->runningGuest();
-    return guest && guest != guestMovieAround(own) ? guest : own;
-}
-
 // (function, interval, arguments...) or (object, "method", interval, arguments...)
 template <bool repeats>
 void setTimer(Ork1NativeCall& call) {
@@ -110,7 +102,7 @@ void setTimer(Ork1NativeCall& call) {
     if (call.player.timers.isFull()) return;
     const double interval = machine.toNumber(call.arguments[intervalAt]);
     const Ork1Atom name = namesMethod ? machine.toName(second) : Ork1Atom::undefined();
-    MovieThread* const movie = movieOfTimer(call);
+    MovieThread* const movie = movieOfCall(call);
     auto timer = std::make_unique<ScriptTimer>(call, movie, target, name, intervalAt + 1);
     call.result = machine.integer(call.player.timers.add(std::move(timer), interval, repeats, movie));
 }

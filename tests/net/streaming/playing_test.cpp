@@ -206,7 +206,7 @@ TEST(Playing, callsTheHandlersThatDataNameButNotTheStreamsOwn) {
     EXPECT_EQ(cinema.trace(), "Play.Start Buffer.Full 5,x@0.4 Buffer.Flush @0.6 Buffer.Empty Play.Stop ");
 }
 
-TEST(Playing, takesItsVolumeFromTheClipThatListens) {
+TEST(Playing, takesItsVolumeFromTheClipThatListensAndKeepsItWhenThatGoes) {
     std::string tags;
     for (int i = 0; i < 12; ++i) tags += levelSound(i * 100, 1000);
     Cinema cinema(R"(ns.play("a"); new Sound().setVolume(50);
@@ -214,7 +214,7 @@ TEST(Playing, takesItsVolumeFromTheClipThatListens) {
         at(600, function() { ear.removeMovieClip(); });
         at(900, function() { ns.close(); trace(ns.time); });)",
                   {file("a", zmsFile(tags))});
-    for (const int level : {500, 100, 500, 0}) EXPECT_NEAR(cinema.play(280).back(), level, 5);
+    for (const int level : {500, 100, 100, 0}) EXPECT_NEAR(cinema.play(280).back(), level, 5);
 }
 
 #if !defined(ZINDO_ADDRESS_SANITIZER) && !defined(ZINDO_THREAD_SANITIZER)

@@ -10,8 +10,11 @@
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 
-LoadedSound::LoadedSound(MovieThread& movie, const SoundListener& listener, bool isStream)
-    : isStream(isStream), movieVersion_(movie.player->movieVersion()), builder_(movieVersion_) {
+LoadedSound::LoadedSound(MovieThread& movie, MovieThread* maker, const SoundListener& listener, bool isStream)
+    : EndsWithMovie(maker),
+      isStream(isStream),
+      movieVersion_(movie.player->movieVersion()),
+      builder_(movieVersion_) {
     level = &movie;
     soundObject = listener.object;
     movie.contentKind = MovieThread::kMp3;
@@ -56,7 +59,7 @@ void LoadedSound::abandon() {
 
 void LoadedSound::playStreamFrom(double seconds) {
     const double period = builder_.framePeriod();
-    if (!period) return;
+    if (!period || isAbandoned()) return;
     const int32_t last = std::max(level->frameCount - 2, 0);  // it must have a frame after it
     const int32_t frame =
         seconds > 0 ? truncToInt(std::clamp<double>(seconds * 1000 / period - 1, 0, last)) : 0;

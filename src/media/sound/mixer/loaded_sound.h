@@ -5,13 +5,15 @@
 #include "media/sound/id3_reader.h"
 #include "media/sound/mixer/event_sound.h"
 #include "media/sound/mixer/mp3_movie.h"
+#include "player/movie/ends_with_movie.h"
 #include "player/movie/movie_thread.h"
 
 // An MP3 file that a Sound object loads. It becomes a movie of its own, which no script can name and no stage
 // shows: a stream that begins to play while it arrives, or, once all is there, an event sound. Collected.
-class LoadedSound final : public GCFinalizable {
+class LoadedSound final : public GCFinalizable, public EndsWithMovie {
   public:
-    LoadedSound(MovieThread& level, const SoundListener& listener, bool isStream);
+    // `maker`: whose scripts load it.
+    LoadedSound(MovieThread& level, MovieThread* maker, const SoundListener& listener, bool isStream);
 
     void take(std::span<const uint8_t> piece);
     bool finish(bool complete);  // false: it is not all there, or it was no MP3 file
@@ -29,6 +31,7 @@ class LoadedSound final : public GCFinalizable {
     int64_t bytesLoaded = 0, bytesTotal = 0;
 
   private:
+    void movieStopped() override { abandon(); }
     void feed(const std::vector<uint8_t>& movie);
     void playWhenLoaded();
 

@@ -7,6 +7,7 @@
 #include "player/movie/movie_thread.h"
 #include "security/security_manager.h"
 #include "vm1/builtins/media/sound.h"
+#include "vm1/guest_listeners.h"
 #include "vm1/load_targets.h"
 #include "vm1/ork1_machine.h"
 
@@ -71,7 +72,8 @@ void loadSound(const SoundCall& sound) {
     MovieThread* const level = url ? MovieThread::create(&player) : nullptr;
     const SoundListener listener{&sound.object, sound.state.position};
     LoadedSound* const loaded =
-        level ? gcNew<LoadedSound>(player.gc, 0, *level, listener, isStream) : nullptr;
+        level ? gcNew<LoadedSound>(player.gc, 0, *level, movieOfCall(sound.call), listener, isStream)
+              : nullptr;
     if (!loaded) return;
     if (sound.state.loaded) sound.state.loaded->abandon();
     sound.state.loaded = loaded;

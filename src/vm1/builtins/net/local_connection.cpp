@@ -12,8 +12,8 @@ namespace {
 
 class Ork1LocalConnection final : public LocalConnection, public MadeInGuest {
   public:
-    explicit Ork1LocalConnection(Ork1Object& object)
-        : LocalConnection(object.player(), kWithSandbox), MadeInGuest(object.player()) {
+    Ork1LocalConnection(Ork1Object& object, MovieThread* maker)
+        : LocalConnection(object.player(), maker, kWithSandbox), MadeInGuest(object.player()) {
         object_ = &object;
     }
 
@@ -67,7 +67,8 @@ LocalConnection* connectionOf(Ork1NativeCall& call) {
     Ork1Object* const object = call.thisObject();
     if (!object || !object->effectiveContext()) return nullptr;
     if (!object->ext->nativeObject && object->kind == kPlainObject)
-        object->ensureExtension().nativeObject = gcNew<Ork1LocalConnection>(call.player.gc, 0, *object);
+        object->ensureExtension().nativeObject =
+            gcNew<Ork1LocalConnection>(call.player.gc, 0, *object, movieOfCall(call));
     return dynamic_cast<LocalConnection*>(object->ext->nativeObject.get());
 }
 

@@ -14,8 +14,8 @@ void showState(Ork1Object& object, const NetConnection& connection) {
 
 class Ork1NetConnection final : public NetConnection, public MadeInGuest {
   public:
-    explicit Ork1NetConnection(Ork1Object& object)
-        : NetConnection(object.player()), MadeInGuest(object.player()) {
+    Ork1NetConnection(Ork1Object& object, MovieThread* maker)
+        : NetConnection(object.player(), maker), MadeInGuest(object.player()) {
         object_ = &object;
     }
 
@@ -44,7 +44,8 @@ class Ork1NetConnection final : public NetConnection, public MadeInGuest {
 void bind(Ork1NativeCall& call) {
     Ork1Object* const object = call.argument(0).isObject() ? call.arguments[0].object() : nullptr;
     if (!object || object->kind != kPlainObject || object->ext->nativeObject) return;
-    object->ensureExtension().nativeObject = gcNew<Ork1NetConnection>(call.player.gc, 0, *object);
+    object->ensureExtension().nativeObject =
+        gcNew<Ork1NetConnection>(call.player.gc, 0, *object, movieOfCall(call));
     object->kind = kNetConnectionObject;
     if (const NetConnection* connection = netConnectionOf(call.arguments[0])) showState(*object, *connection);
 }

@@ -12,8 +12,8 @@ namespace {
 
 class Ork1NetStream final : public NetStream, public MadeInGuest {
   public:
-    Ork1NetStream(Ork1Object& object, NetConnection& connection, std::string peer)
-        : NetStream(connection, object.player().currentGlobalContext(),
+    Ork1NetStream(Ork1Object& object, MovieThread* maker, NetConnection& connection, std::string peer)
+        : NetStream(connection, maker, object.player().currentGlobalContext(),
                     {.waitsAtTheEnd = object.player().ork1->version() <= 7}, std::move(peer)),
           MadeInGuest(object.player()) {
         object_ = &object;
@@ -21,6 +21,7 @@ class Ork1NetStream final : public NetStream, public MadeInGuest {
     Ork1Object* object() const { return object_; }
 
   private:
+    const void* scriptObject() const override { return object_; }
     void onStatus(const NetStatus& status) override { sendStatusEvent(*object_, status); }
 
     void onServerStatus(std::span<const uint8_t> values) override { sendServerStatus(*object_, values); }
@@ -39,8 +40,9 @@ void bind(Ork1NativeCall& call) {
     NetConnection* const connection = netConnectionOf(call.argument(1));
     if (!object || !connection || object->kind != kPlainObject || object->ext->nativeObject) return;
     const Ork1Atom peer = call.argument(2);
-    object->ensureExtension().nativeObject = gcNew<Ork1NetStream>(
-        call.player.gc, 0, *object, *connection, std::string(peer.isText() ? peer.text()->utf8() : ""));
+    object->ensureExtension().nativeObject =
+        gcNew<Ork1NetStream>(call.player.gc, 0, *object, movieOfCall(call), *connection,
+                             std::string(peer.isText() ? peer.text()->utf8() : ""));
     object->kind = kNetStreamObject;
 }
 

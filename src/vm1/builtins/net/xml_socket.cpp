@@ -19,7 +19,8 @@ constexpr int32_t kLastPort = 65535;
 // Goes with its script object: nothing else keeps that.
 class XmlSocket final : public GCFinalizable, public ScriptSocket, public MadeInGuest {
   public:
-    explicit XmlSocket(Ork1Object& object) : ScriptSocket(object.player()), MadeInGuest(object.player()) {
+    XmlSocket(Ork1Object& object, MovieThread* maker)
+        : ScriptSocket(object.player(), maker), MadeInGuest(object.player()) {
         object_ = object.weakClipHandle();
     }
 
@@ -83,9 +84,9 @@ XmlSocket* socketOf(Ork1Object* object) {
     return isOne ? static_cast<XmlSocket*>(object->ext->nativeObject.get()) : nullptr;
 }
 
-XmlSocket* makeSocket(Ork1Object& object) {
+XmlSocket* makeSocket(Ork1Object& object, MovieThread* maker) {
     if (object.kind != kPlainObject || object.ext->nativeObject) return nullptr;
-    auto* const socket = gcNew<XmlSocket>(object.player().gc, 0, object);
+    auto* const socket = gcNew<XmlSocket>(object.player().gc, 0, object, maker);
     object.ensureExtension().nativeObject = socket;
     object.kind = kXmlSocketObject;
     return socket;
@@ -118,7 +119,7 @@ void connect(Ork1NativeCall& call) {
     }
     const uint32_t timeout = timeoutOf(machine, *object);
     XmlSocket* const known = socketOf(object);
-    XmlSocket* const socket = known ? known : makeSocket(*object);
+    XmlSocket* const socket = known ? known : makeSocket(*object, movieOfCall(call));
     if (!socket) return;
     socket->connect(*context, host, port, timeout);
     call.result = Ork1Atom::boolean(true);

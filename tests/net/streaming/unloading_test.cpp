@@ -1,0 +1,105 @@
+#include "tests/net/streaming/cinema.h"
+
+// What pages leave behind when they go.
+
+namespace {
+
+std::string longTone(int16_t level) {
+    std::string tags;
+    for (int i = 0; i < 40; ++i) tags += levelSound(i * 100, level);
+    return zmsFile(tags);
+}
+
+const std::string kFirstMachinePage = R"(
+#file page.zmv
+#movie 8 160x100 50
+stop();
+var nc = new NetConnection();
+nc.connect(null);
+_global.stream = new NetStream(nc);
+if (_level0.what == "stream") _global.stream.play("tone");
+_global.sound = new Sound();
+if (_level0.what == "song") _global.sound.loadSound("song.mp3", true);
+_global.channel = new LocalConnection();
+_global.channel.connect("page");
+#end
+#file other.zmv
+#movie 8 160x100 50
+#end
+)";
+
+// The free name tells that the page's connection has gone, too.
+TEST(Unloading, endsWhatAFirstMachinePageHasMadeThoughOthersHoldIt) {
+    const odc::File song{"song.mp3", encodeMp3(music(44100 * 4), 44100)};
+    for (const char* what : {"stream", "song"}) {
+        for (const char* way : {"page.unloadMovie();", "page.loadMovie('other.zmv');",
+                                "page.removeMovieClip();", "level('');", "level('other.zmv');"}) {
+            const bool isLevel = std::strstr(way, "level");
+            Cinema cinema(
+                Cinema::Whole{"#movie 8 160x100 50\nstop(); var what = '" + std::string(what) +
+                              "';"
+                              "function level(url) { %GetURL2(url, '_level5'; 0); }" +
+                              (isLevel ? "level('page.zmv');"
+                                       : "createEmptyMovieClip('page', 1).loadMovie('page.zmv');") +
+                              "setTimeout(function() { " + way +
+                              R"( setTimeout(function() { trace(new LocalConnection().connect("page")); },
+                                                       100); }, 600);)" +
+                              kFirstMachinePage},
+                {file("tone", longTone(1000)), song});
+            EXPECT_FALSE(side(cinema.play(500)).empty()) << what << way;
+            cinema.play(400);
+            EXPECT_TRUE(side(cinema.play(300)).empty()) << what << way;
+            EXPECT_EQ(StreamingState::of(*cinema.player).served.size(), 0u) << what << way;
+            EXPECT_EQ(cinema.trace(), "true ") << what << way;
+        }
+    }
+}
+
+TEST(Unloading, endsWhatAGuestOfTheFirstMachineHasMade) {
+    Cinema cinema(Cinema::Whole{R"(#movie 10 160x100 50 od3
+        var loader:Loader = addChild(new Loader()) as Loader;
+        loader.load(new URLRequest("guest.zmv"));
+        setTimeout(function():void { loader.unloadAndStop(false); }, 600);
+#file guest.zmv
+#movie 8 160x100 50 od2
+        stop();
+        var nc = new NetConnection();
+        nc.connect(null);
+        _global.stream = new NetStream(nc);
+        _global.stream.play("tone");
+        Stage.addListener(this);
+#end
+)"},
+                  {file("tone", longTone(1000))});
+    EXPECT_FALSE(side(cinema.play(500)).empty());
+    cinema.play(400);
+    EXPECT_TRUE(side(cinema.play(300)).empty());
+    EXPECT_EQ(StreamingState::of(*cinema.player).served.size(), 0u);
+}
+
+// The variable names the next one, and nobody closes the first.
+TEST(Unloading, aStreamThatNoScriptReachesFallsSilent) {
+    for (const bool isSecondMachine : {false, true}) {
+        const std::string next = R"(ns = new NetStream(nc); ns.play("second"); }, 600);)";
+        const std::vector files = {file("first", longTone(1000)), file("second", longTone(300))};
+        Cinema cinema(
+            Cinema::Whole{isSecondMachine
+                              ? R"(#movie 10 160x100 50 od3
+                                            var nc:NetConnection = new NetConnection(), ns:NetStream;
+                                            nc.connect(null);
+                                            ns = new NetStream(nc);
+                                            ns.play("first");
+                                            setTimeout(function():void { )" +
+                                    next
+                              : "#movie 8 160x100 50\nvar nc = new NetConnection(), ns; nc.connect(null); "
+                                "ns = new NetStream(nc); ns.play('first'); setTimeout(function() { " +
+                                    next},
+            files);
+        cinema.play(300);
+        EXPECT_NEAR(cinema.play(200).back(), 1000, 10) << isSecondMachine;
+        cinema.play(500);
+        EXPECT_NEAR(cinema.play(300).back(), 300, 10) << isSecondMachine;
+    }
+}
+
+}  // namespace
