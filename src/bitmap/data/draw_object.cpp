@@ -92,13 +92,40 @@ class LentTree {
     std::vector<Saved> saved_;
 };
 
+// While this lives, the object has no siblings, and walks through the tree around it pass it by.
+class TakenFromList {
+  public:
+    explicit TakenFromList(DisplayObject& object)
+        : object_(object), next_(object.nextSibling), link_(linkTo(object)) {
+        if (link_) *link_ = next_;
+        object.nextSibling = nullptr;
+    }
+    ~TakenFromList() {
+        object_.nextSibling = next_;
+        if (link_) *link_ = &object_;
+    }
+
+  private:
+    static Member<DisplayObject>* linkTo(DisplayObject& object) {
+        if (!object.parent) return nullptr;
+        Member<DisplayObject>* const link = object.player().displayList.findChild(object.parent, &object);
+        return *link ? link : nullptr;  // a timeline may just be removing it
+    }
+
+    DisplayObject& object_;
+    DisplayObject* const next_;
+    Member<DisplayObject>* const link_;
+};
+
 // While this lives, the object stands plainly on a stage that is another surface, seen through `view`. Masks
-// and pictures find their places by way of the stage.
+// and pictures find their places by way of the stage. What it masks, or is masked by, may still lie in the
+// tree that it comes from, and is walked there without it.
 class AloneOnStage {
   public:
     AloneOnStage(DisplayObject& object, RenderContext& surface, const Matrix& view)
         : object_(object),
           list_(object.player().displayList),
+          taken_(object),
           parent_(object.parent),
           matrix_(std::exchange(object.matrix, Matrix())),
           stageMatrix_(std::exchange(list_.stageMatrix, view)),
@@ -123,6 +150,7 @@ class AloneOnStage {
   private:
     DisplayObject& object_;
     DisplayList& list_;
+    const TakenFromList taken_;
     DisplayObject* const parent_;
     const Matrix matrix_, stageMatrix_;
     RenderContext* const stageContext_;
