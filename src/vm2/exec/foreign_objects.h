@@ -2,7 +2,8 @@
 //
 // They share objects, such as the stage, but must not reach each other's classes through them: who can change
 // a prototype gives methods to all that inherits from it. So whatever follows names to values along the
-// prototypes goes on with one of these functions instead of ScriptObject::delegate.
+// prototypes goes on with one of these functions instead of ScriptObject::delegate. Natives need not care:
+// they may return objects of any domain.
 #pragma once
 
 #include "vm2/core/object.h"
@@ -22,8 +23,8 @@ inline ScriptObject* delegateFor(const ScriptObject& object, const Toplevel& rea
 ScriptObject* visibleDelegate(const ScriptObject& object);  // to the running code; natives see all
 ScriptObject* prototypeFor(const ClassClosure& type, const Toplevel& reader);
 
-// That of the movie for whose code the class libraries work, else `own`: results and errors are of its
-// classes.
+// That of the movie for whose code the class libraries work, else `own`. For errors, and where it matters
+// whose classes bytes can become.
 Toplevel& callersToplevel(Toplevel& own);
 
 }  // namespace ork2
