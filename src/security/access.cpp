@@ -2,6 +2,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/context.h"
+#include "security/kept_apart.h"
 #include "security/load_request.h"
 #include "security/security_manager.h"
 
@@ -27,28 +28,25 @@ bool SecurityContext::canAccessOther(SecurityContext* target) {
         return false;
     };
 
-    if (&own == &other) return true;
-    // The classes made for an image have its loader's version, but the rights of its site.
-    const bool isOldMovie = target->version <= 5 && !(target->isClone && target->origin->dataOnly);
-    if ((version >= 1 && version <= 5 && isOldMovie) || isTrusted()) return true;
+    if (&own == &other || isTrusted()) return true;
     if (target->isTrusted()) return refuse(Message::kInternalContent, *target);
     if (target->dataOnly || own.sandboxType == kLocalTrusted) return true;
 
-    // What has read the user's files must not meet what can talk to the network.
     const auto from = own.sandboxType, to = other.sandboxType;
     if (from == kLocalWithFile && to == kRemote) return refuseLocal(*this, *target);
-    if ((from == kLocalWithNetwork && to == kLocalWithFile) ||
-        (from == kLocalWithFile && to == kLocalWithNetwork)) {
-        return refuse(Message::kMovieNotAllowed, *target);
-    }
-    const bool allowed = target->version > 7 ? own.isAllowedBy(other, {&target->allowList})
-                                             : own.isAllowedBy(other, {&target->allowList, &other.allowList});
-    return allowed && from == kRemote && to == kLocalWithFile ? refuseLocal(*target, *this) : allowed;
+    if (areKeptApart(from, to) && from != kRemote) return refuse(Message::kMovieNotAllowed, *target);
+    // The classes made for an image have its loader's version, but the rights of its site.
+    const bool isOldMovie = target->version <= 5 && !(target->isClone && target->origin->dataOnly);
+    const bool allowed =
+        (version >= 1 && version <= 5 && isOldMovie) ||
+        (target->version > 7 ? own.isAllowedBy(other, {&target->allowList})
+                             : own.isAllowedBy(other, {&target->allowList, &other.allowList}));
+    return allowed && areKeptApart(from, to) ? refuseLocal(*target, *this) : allowed;
 }
 
 bool SecurityContext::canAccessRelaxed(SecurityContext* target) {
     const bool bothOld = target && !usesOrk2 && !target->usesOrk2 && version < 9 && target->version < 9;
-    return bothOld || canAccess(target);
+    return (bothOld && !areKeptApart(*this, *target)) || canAccess(target);
 }
 
 bool SecurityContext::canAccessStageOwner() {
@@ -60,10 +58,9 @@ bool SecurityContext::canAccessStageOwnerStrict() {
     return !(owner && owner->usesOrk2 && !usesOrk2) && canAccessStageOwner();
 }
 
-// Its address alone could hand what was read from the user's files to a movie that can talk to the network.
+// Where two movies play, one sees what the other does, by its size alone. An address can hand over a text.
 bool SecurityContext::mayStart(const SecurityContext& loaded) const {
-    return sandboxType() != kLocalWithFile || loaded.sandboxType() != kLocalWithNetwork ||
-           refuse(Message::kMovieNotAllowed, loaded);
+    return !areKeptApart(*this, loaded) || refuse(Message::kMovieNotAllowed, loaded);
 }
 
 AccessStatus SecurityContext::checkAccess(SecurityContext* target) {
@@ -71,9 +68,6 @@ AccessStatus SecurityContext::checkAccess(SecurityContext* target) {
     if (target->forcedAccess != AccessStatus::kNone) return target->forcedAccess;
     if (!target->dataOnly)
         return canAccess(target) ? AccessStatus::kAllowed : AccessStatus::kDomainNotAllowed;
-    if (sandboxType() == kLocalWithNetwork && target->sandboxType() != kRemote) {
-        return AccessStatus::kLocalTargetRefused;
-    }
     if (!manager) return AccessStatus::kPolicyRefuses;
     return checkMediaAccess(manager->player, *this, target->url_.text.text());
 }

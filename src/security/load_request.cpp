@@ -97,6 +97,9 @@ void checkLoadRequest(Request request) {
 }
 
 AccessStatus checkMediaAccess(Player& player, SecurityContext& context, const char* url) {
+    // Such a movie may show and play what lies on the disk, but not read it.
+    const bool isLocal = player.resolveMovieUrl(url).scheme == Url::kLocal;
+    if (isLocal && context.sandboxType() == kLocalWithNetwork) return AccessStatus::kLocalTargetRefused;
     AccessStatus result = AccessStatus::kPolicyNotLoaded;
     checkLoadRequest(std::make_unique<MediaRequest>(player, context, url, result));
     return result;

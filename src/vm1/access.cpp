@@ -1,6 +1,7 @@
 #include "display/display_list.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
+#include "security/kept_apart.h"
 #include "security/scoped_context.h"
 #include "vm1/ork1_machine.h"
 
@@ -10,7 +11,8 @@ static bool mayAccessObject(Ork1Object& object, Access kind) {
     Player& player = object.player();
     SecurityContext *const own = player.securityContext, *const its = object.securityContext;
     if (!own) return true;
-    if (const TimelineThread* clip = object.getDisplayObject()) {
+    const TimelineThread* clip = object.getDisplayObject();
+    if (clip && !(its && areKeptApart(*own, *its))) {
         // A movie may be named and placed, though its variables are closed.
         if (kind == Access::kName && clip == clip->movie) return true;
         const Ork1ActionContext* code = player.displayList.currentContext;

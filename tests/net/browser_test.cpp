@@ -17,15 +17,17 @@ TEST_F(Browser, GetsWhatTheSandboxAllows) {
     host::browsed();
     const std::string script =
         visits({"page\xC3\xA4.html", "$b/", "mailto:me@b.test", "file:///etc/hostname", "javascript:x()",
-                "view-source:$b/", "no scheme:x", "http://b.test:25/"});
+                "view-source:$b/", "no scheme:x", "http://b.test:25/", "help.html?read#text"});
     serve("a/main.zmv", movie(script));
     playUrl("$a/main.zmv");
     EXPECT_EQ(host::browsed(), (Lines{withSites("$a/page%C3%A4.html"), withSites("$b/"), "mailto:me@b.test",
-                                      withSites("view-source:$b/")}));
+                                      withSites("view-source:$b/"), withSites("$a/help.html?read#text")}));
 
+    // A page could send what the movie has read.
     playUrl(writeFile("visits.zmv", movie(script)));
-    EXPECT_EQ(host::browsed(), (Lines{"file://" + host::folder(host::Folder::Temporary) + "/page%C3%A4.html",
-                                      "mailto:me@b.test", "file:///etc/hostname"}));
+    const std::string folder = "file://" + host::folder(host::Folder::Temporary);
+    EXPECT_EQ(host::browsed(), (Lines{folder + "/page%C3%A4.html", "mailto:me@b.test", "file:///etc/hostname",
+                                      folder + "/help.html"}));
     host::shown();
 }
 

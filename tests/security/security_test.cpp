@@ -69,6 +69,8 @@ TEST_F(Security, WhoMayAccessWhom) {
         {kFile, kNetworked, "*", false, false},
         {kFile, kRemote, "*", false, false},
         {kRemote, kFile, "*", false, false},
+        {{"file:///a.zmv", 5}, {"file:///n.zmv", 5, true}, "!*", false, false},
+        {{"file:///a.zmv", 5}, {"http://a.test/", 5}, "!*", false, false},
         {kRemote, kNetworked, "www.a.test", true, false},
         {kNetworked, kRemote, "*", true, false},
         {kNetworked, kRemote, "localhost", false, false},
@@ -96,6 +98,9 @@ TEST_F(Security, AUrlKeepsItsContext) {
     SecurityContext* image = manager.contextForData(urlOf("http://b.test/x"));
     EXPECT_FALSE(open({"http://b.test/x", 5})->dataOnly);
     EXPECT_EQ(movie->checkAccess(image), AccessStatus::kPolicyNotLoaded);
+    image = manager.contextForData(urlOf("file:///picture.gif"));
+    EXPECT_EQ(open(kNetworked)->checkAccess(image), AccessStatus::kLocalTargetRefused);
+    EXPECT_EQ(local->checkAccess(image), AccessStatus::kAllowed);
 
     SecurityContext* imported =
         manager.contextForImportedMovie(*movie, urlOf("http://b.test/lib.zmv"), false);

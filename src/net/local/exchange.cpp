@@ -6,6 +6,7 @@
 
 #include "foundation/strings/byte_text.h"
 #include "net/amf/stream.h"
+#include "security/kept_apart.h"
 
 namespace {
 
@@ -15,14 +16,8 @@ constexpr size_t kFieldSize = kField.size() + 2;
 constexpr uint32_t kStaleTicks = 5000;
 constexpr int kOldProtocol = 1;  // of a name without fields, which everybody sees
 
-enum Sandbox { kRemote, kLocalWithFile, kLocalWithNetwork, kLocalTrusted };
-
 bool isSameName(std::string_view a, std::string_view b) {
     return std::ranges::equal(a, b, {}, lowerAscii, lowerAscii);
-}
-
-bool canSpeak(int a, int b) {
-    return a == kLocalTrusted || b == kLocalTrusted || (a == kLocalWithFile) == (b == kLocalWithFile);
 }
 
 }  // namespace
@@ -40,7 +35,7 @@ struct LocalExchange::Entry {
     std::optional<int> sandbox = {};
 
     bool matches(std::string_view wanted, int from) const {
-        return isSameName(name, wanted) && (!sandbox || canSpeak(*sandbox, from));
+        return isSameName(name, wanted) && (!sandbox || !areKeptApart(*sandbox, from));
     }
 };
 
@@ -131,7 +126,7 @@ void LocalExchange::dropNames(const std::function<bool(std::string_view name, in
     for (size_t i = known.size(); i--;) {  // from the end, so that the others stay where they are
         if (known[i].sandbox && isDead(known[i].name, *known[i].sandbox)) remove(known[i]);
     }
-    if (!message().empty() && !protocolOf(targetName(), kLocalTrusted)) layout_.length = 0;
+    if (!message().empty() && !protocolOf(targetName(), DomainRecord::kLocalTrusted)) layout_.length = 0;
 }
 
 // --- The message
@@ -176,7 +171,7 @@ std::vector<uint8_t> LocalExchange::takeMessage() {
 
 void LocalExchange::dropStaleMessage(uint32_t now) {
     if (message().empty() || now - layout_.stamp <= kStaleTicks) return;
-    while (removeName(targetName(), kLocalTrusted)) {
+    while (removeName(targetName(), DomainRecord::kLocalTrusted)) {
     }
     layout_.length = 0;
 }

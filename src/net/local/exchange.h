@@ -32,6 +32,7 @@ class LocalExchange {
     // --- The message. Ticks are sixtieths of a second.
     enum class Posted { kBusy, kSent, kNobodyListens, kOtherProtocol };
     Posted post(std::span<const uint8_t> message, int sandbox, int protocol, uint32_t now);
+    std::span<const uint8_t> message();  // until it is taken
     bool isMessageFor(std::string_view name);
     std::vector<uint8_t> takeMessage();
     // One that nobody takes for long goes, and so do the names that it was for.
@@ -42,7 +43,6 @@ class LocalExchange {
     struct Entry;
 
     std::vector<Entry> entries();
-    std::span<const uint8_t> message();
     std::string targetName();
     void remove(const Entry& entry);
 

@@ -11,6 +11,7 @@
 #include "net/streaming/net_endpoint.h"
 #include "player/calls/local_connections.h"
 #include "player/core/player.h"
+#include "security/kept_apart.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
 
@@ -206,10 +207,37 @@ void LocalConnection::deliver(std::span<const uint8_t> message) {
     const SecurityContextScope rights(player, &context());
     AmfDataReader in(message);
     std::optional<Header> header = Header::read(in);
-    if (header && mayDeliver(*header)) call(header->method, in.readRest());
+    if (header && sandboxesAllow(*header) && mayDeliver(*header)) call(header->method, in.readRest());
 }
 
-// The script decides, if it has a method for that, but never against the sandboxes.
+bool LocalConnection::isKeptFrom(const Header& header) const {
+    return header.version >= 8 && areKeptApart(header.sandbox, context().sandboxType());
+}
+
+// Two movies that are kept apart may have the same name: each hears its own kind.
+bool LocalConnection::isMessageForMe(LocalExchange& exchange) const {
+    if (!exchange.isMessageFor(name_)) return false;
+    AmfDataReader in(exchange.message());
+    const std::optional<Header> header = Header::read(in);
+    return !header || !isKeptFrom(*header) || !exchange.protocolOf(name_, header->sandbox);
+}
+
+// The sandboxes decide first: even the question would tell a script something.
+bool LocalConnection::sandboxesAllow(const Header& header) const {
+    const SecurityContext& own = context();
+    if (!isKeptFrom(header)) return true;
+    SecurityManager& manager = *player.securityManager;
+    if (own.sandboxType() == DomainRecord::kRemote) {
+        manager.askLocalTrust(header.path.c_str(), own.url().host.text(), false, header.movieVersion,
+                              own.version);
+    } else if (header.sandbox == DomainRecord::kRemote) {
+        manager.askLocalTrust(own.url().text.text(), header.domain.c_str(), false, own.version,
+                              header.movieVersion);
+    }
+    return false;
+}
+
+// Then the script, if it has a method for that.
 bool LocalConnection::mayDeliver(Header& header) {
     using enum DomainRecord::SandboxType;
     const SecurityContext& own = context();
@@ -221,29 +249,11 @@ bool LocalConnection::mayDeliver(Header& header) {
 
     const char* const hook = isInsecure && own.usesExactDomain() ? "allowInsecureDomain" : "allowDomain";
     const std::optional<bool> answer = askScript(hook, header.domain);
-    const int from = header.sandbox, to = own.sandboxType();
-    if (answer) {
-        if (!*answer || header.version < 8) return *answer;
-        if ((from == kLocalWithFile && to == kLocalWithNetwork) ||
-            (from == kLocalWithNetwork && to == kLocalWithFile))
-            return false;
-        SecurityManager& manager = *player.securityManager;
-        if (from == kLocalWithFile && to == kRemote) {
-            manager.askLocalTrust(header.path.c_str(), own.url().host.text(), false, header.movieVersion,
-                                  own.version);
-            return false;
-        }
-        if (from == kRemote && to == kLocalWithFile) {
-            manager.askLocalTrust(own.url().text.text(), header.domain.c_str(), false, own.version,
-                                  header.movieVersion);
-            return false;
-        }
-        return true;
-    }
+    if (answer) return *answer;
     if (header.version < 8 && isFromLocal) return true;
     if (isInsecure || (!areBothOld && header.version == 6)) return false;
-    const int sender = header.version < 8 ? int(kRemote) : from;
-    if (sender != to) return sender == kLocalTrusted;
+    const int sender = header.version < 8 ? int(kRemote) : header.sandbox;
+    if (sender != own.sandboxType()) return sender == kLocalTrusted;
     return sender != kRemote || equalsNoCase(domain(!areBothOld).c_str(), header.domain.c_str());
 }
 
@@ -262,6 +272,8 @@ bool LocalConnection::send(std::string_view name, std::string_view method,
     int listener = kNobody;
     if (LocalConnections::Locked exchange(all, kPatience); exchange)
         listener = exchange->protocolOf(target, context().sandboxType());
+    // One that begins to listen meanwhile must learn whose message it is.
+    if (listener == kNobody) listener = kWithSandbox;
     std::vector<uint8_t> message = encode(target, method, listener, arguments);
     if (message.size() > LocalExchange::kLongestMessage || !all.senders_.add(this)) return false;
     all.pending_.push_back({std::move(message), listener});
@@ -328,7 +340,7 @@ void LocalConnections::service() {
         if (!exchange) return;
         exchange->dropStaleMessage(ticks());
         for (LocalConnection* const each : listeners_) {
-            if (exchange->isMessageFor(each->name_)) receiver = each;
+            if (each->isMessageForMe(*exchange)) receiver = each;
         }
         if (receiver) message = exchange->takeMessage();
         const bool leavesTurn = receiver && ++taken_ % kTakenForATurn == 0;

@@ -58,6 +58,9 @@ class LocalConnection : public GCFinalizable, public EndsWithMovie {
     std::vector<uint8_t> encode(std::string_view target, std::string_view method, int listener,
                                 std::span<const uint8_t> arguments) const;
     void deliver(std::span<const uint8_t> message);
+    bool isKeptFrom(const Header& header) const;
+    bool isMessageForMe(LocalExchange& exchange) const;
+    bool sandboxesAllow(const Header& header) const;
     bool mayDeliver(Header& header);
 
     const Protocol protocol_;

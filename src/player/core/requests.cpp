@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstring>
 
 #include "display/display_object.h"
 #include "foundation/player_globals.h"
@@ -62,6 +63,12 @@ void Player::processLoadRequests() {
     }
 }
 
+// A page on the disk can use the network. Its address must not tell it what a movie has read from files.
+static void dropMessage(const SecurityContext* sender, const Url& page, CharBuffer& address) {
+    const bool readsFiles = sender && sender->sandboxType() == DomainRecord::kLocalWithFile;
+    if (readsFiles && page.scheme == Url::kLocal) address.truncate(std::strcspn(address.text(), "?#"));
+}
+
 void Player::startRequest(std::unique_ptr<UrlRequest> request) {
     const char* url = request->url.text();
     const bool prints = matchPrefixNoCase(url, "Print:") || matchPrefixNoCase(url, "PrintAsBitmap:");
@@ -88,7 +95,9 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
         if (target) target->onRefused(LoadTarget::kBySandbox);
     } else if (!target) {
         if (request->flags & UrlRequest::kIntoPlayer) return;
-        request->url = resolveMovieUrl(url).text;
+        const Url page = resolveMovieUrl(url);
+        request->url = page.text;
+        dropMessage(context, page, request->url);
         openUrlInBrowser(*request);
     } else {
         load_calls::start(*this, std::move(request));

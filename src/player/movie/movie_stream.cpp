@@ -230,6 +230,12 @@ SecurityContext* MovieThread::ownRights() const {
                    : security.contextForMovie(url, version, usesOrk2(), sandbox);
 }
 
+// Until now it has its loader's rights. That may be a trusted movie which another one makes use of.
+static bool mayStart(const MovieThread& movie, const SecurityContext& own) {
+    const auto agrees = [&](const SecurityContext* other) { return !other || other->mayStart(own); };
+    return agrees(movie.securityContext) && agrees(movie.player->securityContextOfRoot());
+}
+
 // The header, and the file attributes if they are there: everything that must be known before a tag runs.
 // False: they have not arrived.
 bool MovieThread::openMovie() {
@@ -242,8 +248,7 @@ bool MovieThread::openMovie() {
     if (header.truncated) return false;
     if (!readFileAttributes(TagReader(header.data, header.position, definitions_.end))) return false;
     SecurityContext* const own = ownRights();
-    // Until now it had its loader's rights.
-    const bool isRefused = own && securityContext && !securityContext->mayStart(*own);
+    const bool isRefused = own && !mayStart(*this, *own);
     if (!own || isRefused) {
         failed_ = true;
         if (isRefused) api_calls::movieRefused(*this);

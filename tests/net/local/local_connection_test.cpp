@@ -207,6 +207,30 @@ TEST_F(Players, OneThatTalksAllTheTimeLeavesOthersATurn) {
     EXPECT_NE(traceUntil("error\n").find("two \u00e9 1,b null\n"), std::string::npos) << trace_;
 }
 
+// Both listen under one name, and the first message is written before its sender does.
+TEST_F(Players, WhatHasTheNetworkHearsNothingFromWhatReadsFiles) {
+    const std::string listen = R"(
+        var all = new LocalConnection();
+        all.allowDomain = function() { trace(who + " is asked"); return true; };
+        all.hear = function(text) { trace(who + " hears " + text); };
+    )";
+    open("network.zmv", "#movie 8 100x100 50\n#tag 69 01 00 00 00\nvar who = 'network';" + listen + R"(
+        trace(all.connect("_all"));
+        stop();
+    )",
+         odc::Language::kOd2);
+    open("files.zmv", "#movie 8 100x100 50\nvar who = 'files', sent = 0;" + listen + R"(
+        setInterval(function() { if (sent < 20) all.send("_all", "hear", "secret " + ++sent); }, 20);
+        all.send("_all", "hear", "first");
+        trace(all.connect("_all"));
+        stop();
+    )",
+         odc::Language::kOd2);
+    host::step(1500);
+    EXPECT_TRUE(trace_.starts_with("true\ntrue\n") && trace_.find("files hears") != trace_.npos) << trace_;
+    EXPECT_EQ(trace_.find("network"), trace_.npos) << trace_;
+}
+
 TEST_F(Players, OneThatIsKilledKeepsNobodyWaiting) {
     open("one.zmv", kFirst, odc::Language::kOd2);
     dieIn([](host::SharedMemory&, LocalExchange&) {});  // inside the lock
