@@ -7,6 +7,7 @@
 #include "net/io/http_header_block.h"
 #include "player/core/messages.h"
 #include "security/load_request.h"
+#include "security/policy_file_manager.h"
 
 using enum MetaPolicy::Value;
 
@@ -94,8 +95,11 @@ PolicyFile::Scheme PolicyFile::schemeKind() const {
     return finalUrl.starts_with("https:") ? kHttps : finalUrl.starts_with("ftp:") ? kFtp : kOther;
 }
 
+// Anybody on a machine may run a server at another port: each speaks for itself.
 MetaPolicy& PolicyFile::metaPolicy() const {
-    return port ? record.socketMetaPolicy : record.httpMetaPolicy;
+    UrlParts site;
+    if (port || !splitUrl(finalUrl.c_str(), site)) return record.socketMetaPolicy;
+    return player.policyFileManager->httpMetaPolicies[masterPolicyUrl(site)];
 }
 
 void PolicyFile::log(Player::MessageKind kind, Message message, const std::string& b,
@@ -178,7 +182,7 @@ void PolicyFile::applySiteControl(const std::string& name) {
                    name == kNotThisResponse ? Message::kPolicyRuleForHeaders : Message::kPolicyUnknownRule,
                    name);
     MetaPolicy& policy = metaPolicy();
-    if (policy.value == kUnset) {
+    if (policy.source == MetaPolicy::kByDefault) {
         policy = {value, MetaPolicy::kFromMasterFile};
     } else if (policy.source == MetaPolicy::kFromHeader && policy.value != value) {
         log(Player::kError, Message::kPolicyRuleAgainstHeader, name, metaPolicyName(policy.value));

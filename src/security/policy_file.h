@@ -42,7 +42,7 @@ class PolicyFile : public GCRootRegion {
     // --- policy_file.cpp
     Scheme schemeKind() const;
     bool isPending() const { return state == kNew || state == kLoading || state == kArrived; }
-    MetaPolicy& metaPolicy() const;  // of its host, for files of its kind
+    MetaPolicy& metaPolicy() const;  // of its server; for sockets, of its host
     bool addGrant(List list, const std::string* domain, const std::string* secure, const std::string* headers,
                   const std::string* ports);  // null: the attribute is missing. False: it is rejected
     void applySiteControl(const std::string& value);

@@ -117,6 +117,7 @@ void PolicyFileManager::serviceAll() {
 
 void PolicyFileManager::clear() {
     policies_.clear();
+    httpMetaPolicies.clear();
     socketPolicyUrls_.clear();
 }
 
@@ -185,7 +186,7 @@ void PolicyFileManager::decide(Request request, DomainRecord& record, const UrlP
         return;
     }
     const bool mayLoad = socket ? record.socketMetaPolicy.value == MetaPolicy::kAll
-                                : record.httpMetaPolicy.value != MetaPolicy::kNoFile;
+                                : httpMetaPolicies[masterPolicyUrl(target)].value != MetaPolicy::kNoFile;
     if (!pending && !lookedFor && mayLoad) {
         pending = socket ? addSocketFile(record, target.host, target.port, request->targetAddress, false)
                          : add(record, masterPolicyUrl(target), false);

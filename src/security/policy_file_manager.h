@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -27,6 +28,7 @@ class PolicyFileManager {
     void clear();       // waiting requests go without an answer
 
     int32_t masterSocketPort = 843;
+    std::map<std::string, MetaPolicy> httpMetaPolicies;  // by the address of a server's master file
 
   private:
     using File = std::shared_ptr<PolicyFile>;
@@ -44,6 +46,7 @@ class PolicyFileManager {
     void startHttpLoad(const File& file);
     void onHttpPolicyLoaded(const File& file, const LoadTarget& load,
                             const std::string* body);  // null: failed
+    void acceptWithoutHeaders(PolicyFile& file);
     PolicyFile::State judgeResponse(PolicyFile& file, const LoadTarget& load, const std::string& body);
     void finishPolicyFile(const File& file);
 
@@ -59,6 +62,7 @@ class PolicyFileManager {
     Player& player_;
     std::vector<File> policies_;              // newest first
     std::vector<UrlParts> socketPolicyUrls_;  // that movies have named, one for a host
+    bool hasWarnedOfHeaders_ = false;         // that a reply lacked
 };
 
 // The form in which policy files and their requests are compared: no user, default port or fragment, the host

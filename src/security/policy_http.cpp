@@ -43,6 +43,13 @@ void PolicyFileManager::startHttpLoad(const File& file) {
     if (!player_.submitRequest(request)) HttpLoad(*this, file).onEnd(false);
 }
 
+// An old server cannot say what its files are.
+void PolicyFileManager::acceptWithoutHeaders(PolicyFile& file) {
+    if (!std::exchange(hasWarnedOfHeaders_, true)) file.log(Player::kWarning, Message::kPolicyNoHeaders);
+    MetaPolicy& policy = file.metaPolicy();
+    if (policy.value == MetaPolicy::kUnset) policy.value = MetaPolicy::kAll;
+}
+
 PolicyFile::State PolicyFileManager::judgeResponse(PolicyFile& file, const LoadTarget& load,
                                                    const std::string& body) {
     auto refuse = [&](Message message, const std::string& detail = "") {
@@ -61,7 +68,8 @@ PolicyFile::State PolicyFileManager::judgeResponse(PolicyFile& file, const LoadT
     }
     file.finalUrl = finalUrl;
     file.isMaster = finalUrl == masterPolicyUrl(final);
-    const bool hasHeaders = file.schemeKind() != PolicyFile::kFtp;
+    const bool hasHeaders = load.headers.lines().size() > 1;  // besides the status; by FTP there are none
+    if (!hasHeaders && file.schemeKind() != PolicyFile::kFtp) acceptWithoutHeaders(file);
     const bool declines = hasHeaders && !file.applyResponseHeaders(load.headers);
 
     for (const File& other : policies_) {

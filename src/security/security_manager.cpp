@@ -227,7 +227,7 @@ void SecurityManager::forgetMovies() {
         record->allowList.clear();
         record->legacyExactSettings = record->exact;
         record->legacyExactSettingsLocked = false;
-        record->httpMetaPolicy = record->socketMetaPolicy = {};
+        record->socketMetaPolicy = {};
         record->peerAddress = {};
         record->pendingRequests.clear();
     }

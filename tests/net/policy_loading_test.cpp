@@ -74,6 +74,36 @@ TEST_F(Policies, OtherFilesCountAsTheSiteSays) {
     }
 }
 
+// Anybody on a host may have a server at some port.
+TEST_F(Policies, AServerSetsNoRulesForAnotherPortOfItsHost) {
+    TestServer neighbour;
+    const std::string other = "http://b.localhost:" + std::to_string(neighbour.port);
+    const std::string allowAll = "200 OK\r\nContent-Type: text/xml\r\nX-Permitted-Cross-Domain-Policies: all";
+    for (const char* place : {"b.localhost/data", "b.localhost/crossdomain.xml"})
+        neighbour.set(place, TestServer::response(policy(siteControl("all") + kEverybody), allowAll));
+    serve("b/crossdomain.xml", policy(""));
+    serve("b/pub/policy.xml", policy(kEverybody));
+    serve("b/pub/data", "data");
+    EXPECT_EQ(play("ask('" + other + R"(/data');
+                  then(function() { System.security.loadPolicyFile("$b/pub/policy.xml"); next(); });
+                  ask("$b/pub/data");)"),
+              "data: " + policy(siteControl("all") + kEverybody) + " 200\ndata: failed\n");
+}
+
+TEST_F(Policies, AReplyWithoutHeadersCountsAndIsReported) {
+    application.globals.config.policyFileLog = true;
+    for (const char* place : {"b.localhost/crossdomain.xml", "b.localhost/pub/policy.xml"})
+        server.set(place, "HTTP/1.0 200 OK\r\n\r\n" + policy(kEverybody));
+    server.set("c.localhost/crossdomain.xml", policy(kEverybody));  // by no protocol at all
+    for (const char* place : {"b/data", "c/data"}) serve(place, "data");
+    EXPECT_EQ(play("ask('$b/data'); ask('$c/data');"), "data: data 200\ndata: failed\n");
+    std::ifstream log(host::folder(host::Folder::Data) + "/Logs/policyfiles.txt");
+    const std::string lines{std::istreambuf_iterator<char>(log), {}};
+    EXPECT_NE(lines.find("Warning: The reply with the policy file " + withSites("$b/crossdomain.xml")),
+              lines.npos)
+        << lines;
+}
+
 TEST_F(Policies, HeadersAndUploadsNeedAGrantBeforeTheyAreSent) {
     serve("b/crossdomain.xml",
           policy(kEverybody + "<allow-http-request-headers-from domain='*' headers='X-A*,Key'/>"));
