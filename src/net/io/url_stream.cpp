@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "foundation/big_endian.h"
 #include "foundation/clock.h"
 #include "foundation/file_system.h"
 #include "foundation/host_name.h"
@@ -11,10 +12,13 @@
 #include "foundation/strings/byte_text.h"
 #include "foundation/strings/url_text.h"
 #include "foundation/strings/utf.h"
+#include "media/media_format.h"
+#include "media/sound/mp3/frame_header.h"
 #include "net/io/request_headers.h"
 #include "platform/host/http.h"
 #include "player/calls/debug.h"
 #include "player/core/player.h"
+#include "player/movie/content_kind.h"
 #include "security/load_request.h"
 #include "security/policy_file_manager.h"
 
@@ -151,6 +155,21 @@ OwnedText addressInUtf8(const char* address, const SecurityContext* requester) {
     return OwnedText(convertToUtf8(address, isOldFile ? kEncodingSystemScript : kEncodingUtf8));
 }
 
+// A movie that has the network must not find out what else lies on the user's disk, or how long it is.
+static bool holdsContent(PlatformFileStream& file) {
+    constexpr uint32_t kLongestStart = 1 << 16;  // pictures and junk may lie before a sound
+    std::vector<uint8_t> start(kLongestStart);
+    uint32_t count = 0;
+    int64_t position;
+    if (!file.read(start.data(), kLongestStart, count) || !file.seek(0, PlatformFile::kFromStart, position))
+        return false;
+    start.resize(count);
+    std::span<const uint8_t> sound = start;
+    return contentKindOf(start.data(), std::min(count, 8u)) != MovieThread::kNothing ||
+           mediaFormatOf(start) != MediaFormat::kUnknown || asText(start).starts_with("ID3") ||
+           !Mp3FrameFinder().next(sound).empty();
+}
+
 std::unique_ptr<PlatformFileStream> openLocalFile(Player& player, const Url& url,
                                                   SecurityContext* requester) {
     const OwnedText text = addressInUtf8(url.text.text(), requester);
@@ -159,7 +178,9 @@ std::unique_ptr<PlatformFileStream> openLocalFile(Player& player, const Url& url
     if (globals.config.localFileReadDisable || pathEscapesRoot(text.get(), true) ||
         !Url::fileUrlToPath(text.get(), path))
         return nullptr;
-    return std::unique_ptr<PlatformFileStream>(globals.files().openForRead(path));
+    std::unique_ptr<PlatformFileStream> file(globals.files().openForRead(path));
+    const bool isCurious = requester && requester->sandboxType() == DomainRecord::kLocalWithNetwork;
+    return file && isCurious && !holdsContent(*file) ? nullptr : std::move(file);
 }
 
 void UrlStream::readFile() {

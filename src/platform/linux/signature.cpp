@@ -20,6 +20,15 @@ struct Free {
 };
 using Bio = std::unique_ptr<BIO, Free<BIO_free>>;
 
+// Asked for each certificate from the root to the signer's. One that names its uses must name code.
+int checkUse(int isGood, X509_STORE_CTX* chain) {
+    X509* const certificate = X509_STORE_CTX_get_current_cert(chain);
+    const uint32_t uses = certificate ? X509_get_extended_key_usage(certificate) : UINT32_MAX;
+    if (!isGood || uses & (XKU_CODE_SIGN | XKU_ANYEKU)) return isGood;
+    X509_STORE_CTX_set_error(chain, X509_V_ERR_INVALID_PURPOSE);
+    return 0;
+}
+
 }  // namespace
 
 std::optional<std::vector<uint8_t>> verifySignedMessage(std::span<const uint8_t> message,
@@ -45,6 +54,7 @@ std::optional<std::vector<uint8_t>> verifySignedMessage(std::span<const uint8_t>
     if (!X509_STORE_add_cert(store.get(), root.get())) return failed("X509_STORE_add_cert");
     // Else a certificate would have to be one for e-mail.
     X509_STORE_set_purpose(store.get(), X509_PURPOSE_ANY);
+    X509_STORE_set_verify_cb(store.get(), checkUse);
 
     const std::unique_ptr<PKCS7, Free<PKCS7_free>> signedData(d2i_PKCS7_bio(input.get(), nullptr));
     if (!signedData) return failed("d2i_PKCS7_bio");

@@ -1,5 +1,6 @@
 #include "security/storage/settings_store.h"
 
+#include "foundation/strings/byte_text.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
 #include "security/storage/storage_state.h"
@@ -117,8 +118,11 @@ void SettingsStore::put(const char* key, const char* text) {
 
 // --- Single sites
 
+// All movies on this computer are the site "local". A host of that name has its other spelling.
 std::string SettingsStore::nameOf(SecurityContext& context) {
-    return context.settingsDomain().text();
+    const std::string name = context.settingsDomain().text();
+    const bool isHost = context.rootUrl().scheme != Url::kLocal;
+    return isHost && equalsNoCase(name.c_str(), "local") ? name + "." : name;
 }
 
 Ork1SharedObject& SettingsStore::ofSite(SecurityContext& context) {

@@ -91,4 +91,44 @@ TEST_F(LocalKinds, GuestsOfATrustedMovieDoNotSeeEachOther) {
     }
 }
 
+// One that sends what it sees must not find out what is on the disk, besides movies, pictures, sounds and
+// films.
+TEST_F(LocalKinds, ToTheNetworkAFileThatIsNoContentIsMissing) {
+    writeFile("private", "-----BEGIN PRIVATE KEY-----\n" + std::string(3000, 'x'));
+    writeFile("picture", {"GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35});
+    const std::string kProbe3 = R"(
+        function hear(heard:EventDispatcher):void {
+            for each (var type:String in ["open", "progress", "complete", "ioError", "netStatus"])
+                heard.addEventListener(type, function(e:Event):void { trace(e is ErrorEvent ? ErrorEvent(e).text.substr(0, 11) : e is NetStatusEvent ? Object(e).info.code : e.type); });
+        }
+        var loader:Loader = new Loader(), sound:Sound = new Sound(), local:NetConnection = new NetConnection();
+        local.connect(null);
+        var film:NetStream = new NetStream(local);
+        hear(loader.contentLoaderInfo); hear(sound); hear(film);
+        loader.load(new URLRequest("WHAT")); sound.load(new URLRequest("WHAT")); film.play("WHAT");
+        setTimeout(function():void { trace(loader.contentLoaderInfo.bytesTotal, sound.bytesTotal, film.bytesTotal); }, 200);
+        )";
+    const std::string kProbe2 = R"(
+        loader = new MovieClipLoader();
+        loader.onLoadStart = loader.onLoadProgress = function(clip, loaded, total) { trace("goes on " + total); };
+        loader.onLoadError = function(clip, error) { trace(error); };
+        loader.loadClip("WHAT", 4);
+        sound = new Sound();
+        sound.onLoad = function(success) { trace(success + " " + this.getBytesTotal()); };
+        sound.loadSound("WHAT", true);
+        setTimeout(function() { trace([_level4.getBytesTotal(), sound.getBytesTotal()]); }, 200);
+        )";
+    const auto probe = [&](Kind kind, std::string what, bool isNew) {
+        std::string script = isNew ? kProbe3 : kProbe2;
+        for (size_t at; (at = script.find("WHAT")) != script.npos;) script.replace(at, 4, what);
+        return playFor(isNew ? write3("probe.zmv", kind, script) : write("probe.zmv", kind, script));
+    };
+    for (const bool isNew : {false, true}) {
+        const std::string missing = probe(kNetwork, "missing", isNew);
+        EXPECT_EQ(probe(kNetwork, "private", isNew), missing);
+        EXPECT_NE(probe(kNetwork, "picture", isNew), missing);
+        EXPECT_NE(probe(kFiles, "private", isNew), missing);
+    }
+}
+
 }  // namespace

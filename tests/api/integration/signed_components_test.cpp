@@ -43,6 +43,7 @@ class Signed : public Od3Movies {
         makeSigner("root");
         makeSigner("other");
         makeSigner("code", "-addext extendedKeyUsage=codeSigning");
+        makeSigner("server", "-addext extendedKeyUsage=serverAuth");
         trust("root");
     }
 
@@ -109,10 +110,13 @@ TEST_F(Signed, OfAComponentOnlyVerifiedContentCanBeRead) {
     }
     EXPECT_EQ(playOd3(again + again.substr(again.find("get('gone"))), "gone 2046\ngone 2032\n");
 
-    trust("code");
-    serve("a/code", sign("code", "code"));
-    EXPECT_EQ(playOd3(std::string(kGet) + "get('code', '" + hexadecimal(digestOf("code")) + "');"),
-              "code code\n");
+    // A certificate that names its uses must be one for code.
+    for (const std::string signer : {"code", "server"}) {
+        trust(signer);
+        serve("a/" + signer, sign(signer, signer));
+        EXPECT_EQ(playOd3(kGet + ("get('" + signer) + "', '" + hexadecimal(digestOf(signer)) + "');"),
+                  signer == "code" ? "code code\n" : "server 2046\n");
+    }
 }
 
 TEST_F(Signed, TheCacheKeepsToItsLimitAndForgetsTheLongestUnusedFirst) {

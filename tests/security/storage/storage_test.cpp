@@ -7,6 +7,7 @@
 #include "display/display_object.h"
 #include "platform/host/file.h"
 #include "player/movie/movie_thread.h"
+#include "security/security_manager.h"
 #include "security/storage/storage_state.h"
 #include "tests/media/sound/stage.h"
 #include "vm1/ork1_machine.h"
@@ -303,6 +304,23 @@ TEST_F(Storage, TheUserAnswersForMoreRoom) {
         }
         EXPECT_EQ(Stage(kBig).trace(), nextTime);
     }
+}
+
+TEST_F(Storage, NoHostHasWhatIsAllowedToMoviesOnTheComputer) {
+    Stage stage("#movie 8");
+    SecurityManager& security = *stage.player->securityManager;
+    SettingsStore& settings = StorageState::of(*stage.player).settings.store;
+    const auto siteOf = [&](const char* text) -> SecurityContext& {
+        Url url;
+        url.set(text);
+        return *security.contextForMovie(url, 8, false, SecurityManager::kFileSandbox);
+    };
+    EXPECT_FALSE(settings.site(siteOf("file:///any/movie.zmv")).allowsDevices);
+    settings.allowDevices(siteOf("file:///any/movie.zmv"), true);
+    EXPECT_TRUE(settings.site(siteOf("file:///other/movie.zmv")).allowsDevices);
+    for (const char* url :
+         {"http://local/movie.zmv", "http://LOCAL:81/movie.zmv", "http://localhost/movie.zmv"})
+        EXPECT_FALSE(settings.site(siteOf(url)).allowsDevices) << url;
 }
 
 TEST_F(Storage, ThePanelWorksWhileTheMovieRests) {

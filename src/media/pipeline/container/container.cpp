@@ -1,5 +1,6 @@
 #include "media/pipeline/container/container.h"
 
+#include "media/media_format.h"
 #include "media/pipeline/container/mp4_container.h"
 #include "media/pipeline/container/zms_container.h"
 #include "media/video/video_format.h"
@@ -10,10 +11,15 @@ std::unique_ptr<Container> Container::open(Mp4DataSource& source, Options option
     opening = isToCome ? Opening::kNeedsData : Opening::kUnknownFormat;
     if (isToCome || !source.read(0, start)) return nullptr;
 
-    if (asText(start).starts_with("ZMS")) return ZmsContainer::open(source, options, opening);
-    const std::string_view firstBox = asText(start).substr(4);
-    const bool isMp4 = firstBox == "ftyp" || firstBox == "moov" || firstBox == "wide";
-    return isMp4 ? Mp4Container::open(source, options, opening) : nullptr;
+    switch (mediaFormatOf(start)) {
+        case MediaFormat::kZms:
+            return ZmsContainer::open(source, options, opening);
+        case MediaFormat::kMp4:
+            return Mp4Container::open(source, options, opening);
+        case MediaFormat::kUnknown:
+            return nullptr;
+    }
+    return nullptr;
 }
 
 MediaMessage Container::pictureCommand(PictureCommand command, int32_t timeMs) {
