@@ -80,8 +80,8 @@ void* allocZeroed(size_t n) {
 void* resizeBlock(void* block, size_t n) {
     if (!block) return take(n);
     if (n > kMost) return nullptr;
-    const size_t before = PlainBlock::of(block)->size;
     PlainBlock* const old = PlainBlock::unlabel(block);
+    const size_t before = old->size;
     void* const start = std::realloc(old, n + kLabel);
     return start ? PlainBlock::label(start, n) : (PlainBlock::label(old, before), nullptr);
 }
