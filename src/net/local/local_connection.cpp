@@ -327,39 +327,50 @@ LocalConnections::Locked::~Locked() {
     if (memory_) memory_->unlock();
 }
 
+// Answers who has sent it, and whether it goes to a listener. Null: the place is taken.
+LocalConnection* LocalConnections::sendNext(LocalExchange& exchange, bool* isSent) {
+    const LocalExchange::Posted result = postNext(exchange);
+    if (result == LocalExchange::Posted::kBusy) return nullptr;
+    LocalConnection* const sender = senders_[0];
+    *isSent = result == LocalExchange::Posted::kSent ||
+              (result == LocalExchange::Posted::kOtherProtocol && sender->context().version < 9);
+    senders_.removeAt(0);
+    pending_.pop_front();
+    return sender;
+}
+
 // Scripts run after the lock has been given back: other players do not wait for them.
-void LocalConnections::service() {
+bool LocalConnections::service() {
     // Players that talk to each other all the time would never leave the place free for others.
     constexpr int kTakenForATurn = 8;
-    if (listeners_.empty() && pending_.empty()) return;
+    if (listeners_.empty() && pending_.empty()) return false;
     Member<LocalConnection> receiver, sender;
     std::vector<uint8_t> message;
-    bool isSent = false;
+    bool isSent = false, isBehind = false;
     {
         Locked exchange(*this, 0);
-        if (!exchange) return;
+        if (!exchange) return false;
         exchange->dropStaleMessage(ticks());
         for (LocalConnection* const each : listeners_) {
             if (each->isMessageForMe(*exchange)) receiver = each;
         }
         if (receiver) message = exchange->takeMessage();
         const bool leavesTurn = receiver && ++taken_ % kTakenForATurn == 0;
-        if (!pending_.empty() && !leavesTurn) {
-            const LocalExchange::Posted result = postNext(*exchange);
-            if (result != LocalExchange::Posted::kBusy) {
-                isSent =
-                    result == LocalExchange::Posted::kSent ||
-                    (result == LocalExchange::Posted::kOtherProtocol && senders_[0]->context().version < 9);
-                sender = senders_[0];
-                senders_.removeAt(0);
-                pending_.pop_front();
-            }
+        if (!pending_.empty() && leavesTurn) {
+            ++turnsLeft_;
+        } else if (!pending_.empty() && (sender = sendNext(*exchange, &isSent))) {
+            isBehind = turnsLeft_ && !pending_.empty();
+            turnsLeft_ = isBehind ? turnsLeft_ - 1 : 0;
         }
     }
     if (receiver) receiver->deliver(message);
     if (sender) sender->onStatus(isSent);
+    return isBehind;
 }
 
 void local_connection_calls::service(Player& player) {
-    if (player.streaming && player.streaming->localConnections) player.streaming->localConnections->service();
+    // Scripts that it runs may end them all.
+    while (player.streaming && player.streaming->localConnections &&
+           player.streaming->localConnections->service()) {
+    }
 }

@@ -80,7 +80,9 @@ class LocalConnections : public GCRootRegion {
 
     static inline uint32_t memoryKey = LocalExchange::kKey;  // tests speak among themselves
 
-    void service();  // once a frame: takes a message for a listener, sends one
+    // Once a frame: takes a message for a listener, sends one. True: others have had a turn of its own
+    // before, which it makes up for when it is called again at once.
+    bool service();
 
   private:
     friend class LocalConnection;
@@ -104,6 +106,7 @@ class LocalConnections : public GCRootRegion {
     };
 
     LocalExchange::Posted postNext(LocalExchange& exchange);
+    LocalConnection* sendNext(LocalExchange& exchange, bool* isSent);
     void sendRest();
 
     std::unique_ptr<host::SharedMemory> memory_;
@@ -111,4 +114,5 @@ class LocalConnections : public GCRootRegion {
     std::deque<Pending> pending_;
     CollectedList<Member<LocalConnection>> senders_;  // of pending_
     uint32_t taken_ = 0;                              // messages
+    uint32_t turnsLeft_ = 0;                          // to others, while messages waited
 };

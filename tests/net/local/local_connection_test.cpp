@@ -231,6 +231,20 @@ TEST_F(Players, WhatHasTheNetworkHearsNothingFromWhatReadsFiles) {
     EXPECT_EQ(trace_.find("network"), trace_.npos) << trace_;
 }
 
+TEST_F(Players, AMessageInEachFrameArrivesInTheNext) {
+    open("steady.zmv", R"(#movie 8 100x100 50
+        var steady = new LocalConnection(), frame = 0, latest = 0;
+        steady.tell = function(sent) { latest = Math.max(latest, frame - sent); };
+        steady.connect("_steady");
+        onEnterFrame = function() {
+            steady.send("_steady", "tell", ++frame);
+            if (frame == 200) trace("late by " + latest);
+        };
+    )",
+         odc::Language::kOd2);
+    EXPECT_EQ(traceUntil("late"), "late by 1\n");
+}
+
 TEST_F(Players, OneThatIsKilledKeepsNobodyWaiting) {
     open("one.zmv", kFirst, odc::Language::kOd2);
     dieIn([](host::SharedMemory&, LocalExchange&) {});  // inside the lock
