@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -167,6 +168,8 @@ HttpTransfer* startHttp(const HttpRequest& request) {
     curl_easy_setopt(easy, CURLOPT_HTTPHEADER, transfer->fields);
     curl_easy_setopt(easy, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
+    // Without a limit, a reply of a length that is no number would be complete wherever it ends.
+    curl_easy_setopt(easy, CURLOPT_MAXFILESIZE_LARGE, std::numeric_limits<curl_off_t>::max());
     curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);  // closing does not wait for a slow name server
     curl_easy_setopt(easy, CURLOPT_PRIVATE, transfer.get());
     curl_easy_setopt(easy, CURLOPT_HEADERFUNCTION, onHeader);
