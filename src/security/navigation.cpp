@@ -88,6 +88,10 @@ AccessStatus checkUrlNavigation(const char* url, SecurityContext& context, Playe
     return kind == NavigationKind::kOther ? kNone : refuse(kLocalTargetRefused);
 }
 
+bool needsUserAction(const SecurityContext* context) {
+    return context && !context->isTrusted() && context->sandboxType() == kRemote;
+}
+
 bool checkScriptAccess(Player& player, SecurityContext* context) {
     if (!context) return false;
     if (context->isTrusted()) return true;

@@ -1,6 +1,7 @@
 #include <sstream>
 
 #include "tests/net/network_test.h"
+#include "text/classic/editing/clipboard_text.h"
 
 namespace {
 
@@ -8,9 +9,9 @@ using Browser = NetworkTest;
 using Lines = std::vector<std::string>;
 
 std::string visits(std::initializer_list<std::string> urls) {
-    std::string script;
+    std::string script = "onMouseDown = function() {";
     for (const std::string& url : urls) script += "this.getURL('" + url + "', '_blank');";
-    return script + "setTimeout(next, 100);";
+    return script + "};\nnext();";
 }
 
 TEST_F(Browser, GetsWhatTheSandboxAllows) {
@@ -20,15 +21,45 @@ TEST_F(Browser, GetsWhatTheSandboxAllows) {
                 "view-source:$b/", "no scheme:x", "http://b.test:25/", "help.html?read#text"});
     serve("a/main.zmv", movie(script));
     playUrl("$a/main.zmv");
+    click();
     EXPECT_EQ(host::browsed(), (Lines{withSites("$a/page%C3%A4.html"), withSites("$b/"), "mailto:me@b.test",
                                       withSites("view-source:$b/"), withSites("$a/help.html?read#text")}));
 
     // A page could send what the movie has read.
     playUrl(writeFile("visits.zmv", movie(script)));
+    click();
     const std::string folder = "file://" + host::folder(host::Folder::Temporary);
     EXPECT_EQ(host::browsed(), (Lines{folder + "/page%C3%A4.html", "mailto:me@b.test", "file:///etc/hostname",
                                       folder + "/help.html"}));
     host::shown();
+}
+
+TEST_F(Browser, AndTheClipboardAreLeftAloneByMoviesFromTheWebUntilTheUserActs) {
+    const std::string script = R"(
+        function act(who) {
+            getURL(who, "_blank");
+            new LoadVars().send(who, "_self");
+            System.setClipboard(who);
+        }
+        onMouseDown = function() { act("user"); };
+        onMouseMove = function() { act("moved"); };
+        act("movie");
+        setTimeout(next, 100);)";
+    setClipboardText("copied");
+    host::browsed();
+    serve("a/main.zmv", movie(script));
+    playUrl("$a/main.zmv");
+    host::sendMouse(player->window(), {.kind = host::MouseInput::Move, .x = 5, .y = 5});
+    host::step(100);
+    EXPECT_EQ(host::browsed(), Lines{});
+    EXPECT_EQ(getClipboardText(), "copied");
+    click();
+    EXPECT_EQ(host::browsed().size(), 2u);
+    EXPECT_EQ(getClipboardText(), "user");
+
+    playUrl(writeFile("own.zmv", movie(script)));
+    EXPECT_EQ(host::browsed().size(), 2u);
+    EXPECT_EQ(getClipboardText(), "movie");
 }
 
 TEST_F(Browser, FindsFilesThatOldMoviesNameInTheirOwnLetters) {
@@ -43,11 +74,13 @@ TEST_F(Browser, FindsFilesThatOldMoviesNameInTheirOwnLetters) {
 TEST_F(Browser, PostsAFormFromAPageThatTheMovieCannotScript) {
     host::browsed();
     play(R"(
-        var v = new LoadVars();
-        v['a"b'] = "x y&<script>";
-        v.send("get", "_self", "GET");
-        v.send('post?"><i>', "_blank");
-        then(function() { setTimeout(next, 100); });)");
+        onMouseDown = function() {
+            var v = new LoadVars();
+            v['a"b'] = "x y&<script>";
+            v.send("get", "_self", "GET");
+            v.send('post?"><i>', "_blank");
+        };)");
+    click();
     const Lines addresses = host::browsed();
     ASSERT_EQ(addresses.size(), 2u);
     EXPECT_EQ(addresses[0], withSites("$a/get?a%22b=x%20y%26%3Cscript%3E"));

@@ -82,6 +82,10 @@ class NetworkTest : public testing::Test {
         serve("a/main.zmv", movie(script + "\nnext();", version));
         return playUrl("$a/main.zmv");
     }
+    void click() {
+        host::sendMouse(player->window(), {.kind = host::MouseInput::Down, .button = 1});
+        host::step(100);
+    }
     std::string writeFile(const std::string& name, const std::string& content) const {
         const std::string path = host::folder(host::Folder::Temporary) + "/" + name;
         std::filesystem::create_directories(std::filesystem::path(path).parent_path());

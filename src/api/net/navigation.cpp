@@ -8,6 +8,7 @@
 #include "net/io/request_headers.h"
 #include "player/core/player.h"
 #include "security/load_request.h"
+#include "security/navigation.h"
 #include "vm2/exec/exception.h"
 
 namespace ork2 {
@@ -73,6 +74,9 @@ void NavigationNatives::navigateToURL(NativeCall& call, ScriptObject*, URLReques
     Unwound<std::unique_ptr<UrlRequest>> made(request->makeRequest(NavigationKind::kWindow, "navigateToURL"));
     (*made)->target.assign(window ? window->toUTF8().c_str() : "_blank");
     checkPageAccess(top, **made);
+    const SecurityContext& caller = *(*made)->securityContext;
+    if (!(*made)->byUser && !isCommandTarget((*made)->url.text()) && needsUserAction(&caller))
+        top.throwSecurityError(AccessStatus::kNeedsUserAction, "navigateToURL", urlOf(caller), "");
     // A window is never a level: that would load the page's address in the place of a movie.
     if (player.levelNumber((*made)->target.text(), true) >= 0) (*made)->target.assign("_blank");
     if (needsServersPermission(**made))

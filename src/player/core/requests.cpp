@@ -7,10 +7,12 @@
 #include "memory/work_scope.h"
 #include "player/calls/load.h"
 #include "player/calls/ork1.h"
+#include "player/core/messages.h"
 #include "player/core/movie_targets.h"
 #include "player/core/player.h"
 #include "player/core/url_request.h"
 #include "player/movie/movie_thread.h"
+#include "security/navigation.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
 
@@ -23,7 +25,7 @@ bool isCommandTarget(const char* url) {
     return false;
 }
 
-UrlRequest::UrlRequest(Player* player) : GCRootRegion(player->gc) {}
+UrlRequest::UrlRequest(Player* player) : GCRootRegion(player->gc), byUser(player->inUserAction) {}
 
 Url Player::resolveMovieUrl(const char* text) const {
     Url base = url;
@@ -95,6 +97,8 @@ void Player::startRequest(std::unique_ptr<UrlRequest> request) {
         if (target) target->onRefused(LoadTarget::kBySandbox);
     } else if (!target) {
         if (request->flags & UrlRequest::kIntoPlayer) return;
+        if (!request->byUser && needsUserAction(context))
+            return reportSandboxViolation(url, context->urlRecord().text.text(), Message::kNone);
         const Url page = resolveMovieUrl(url);
         request->url = page.text;
         dropMessage(context, page, request->url);

@@ -36,6 +36,7 @@ class UrlRequest : public GCRootRegion {
     std::unique_ptr<LoadTarget> loadTarget;  // gets the reply; null: a level or a browser does
     uint16_t flags = 0;
     bool fromScript = false;
+    const bool byUser;  // made while a click or key was handled
     std::unique_ptr<uint8_t[]> postData;
     uint32_t postLength = 0;
     // Or a body that is read as it goes out. Such a request follows no redirect: what was sent would be lost

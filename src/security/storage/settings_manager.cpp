@@ -6,6 +6,7 @@
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/media_state.h"
 #include "player/movie/movie_thread.h"
+#include "security/navigation.h"
 #include "security/scoped_context.h"
 #include "security/security_manager.h"
 #include "security/storage/product_request.h"
@@ -78,6 +79,7 @@ class SettingsRequest final : public PanelRequest {
 bool SettingsManager::showSettings(int32_t page) {
     SecurityContext* const root = player_.securityContextOfRoot();
     if (page == kSettingsSite) {
+        if (!player_.inUserAction && needsUserAction(player_.securityContext)) return false;
         const std::string address =
             player_.globals->settingsSiteUrl + "/go/player_settings_" + player_.globals->language;
         const ScopedSecurityContext playersOwn(player_);

@@ -145,7 +145,9 @@ TEST_F(Sites, AddressesStartAtTheMovieThatAsksButInTheFirstMachineAtTheMainMovie
         quiet(new Sound()).loadSound(new URLRequest("Sound"));
         new NetStream(connection).play("NetStream");
         sendToURL(new URLRequest("sendToURL"));
-        navigateToURL(new URLRequest("navigateToURL"));
+        function visit(e:Event):void { navigateToURL(new URLRequest("navigateToURL")); }
+        ids(function() { visit(null); });
+        stage.addEventListener("mouseDown", visit);
         )";
     const std::string first = R"(
         var connection = new NetConnection(); connection.connect(null);
@@ -155,13 +157,15 @@ TEST_F(Sites, AddressesStartAtTheMovieThatAsksButInTheFirstMachineAtTheMainMovie
         createEmptyMovieClip("image", 1).loadMovie("loadMovie");
         new Sound().loadSound("Sound", false);
         new NetStream(connection).play("NetStream");
-        getURL("getURL");
+        onMouseDown = function() { getURL("getURL"); };
         )";
     serve("a/inner/second.zmv", od3(second));
     serve("a/other/first.zmv", movie(first));
-    playOd3(R"(
+    const std::string heard = playOd3(R"(
         load("inner/second.zmv", function(loader) {}, new LoaderContext(false, new ApplicationDomain()));
         steps.push(function():void { setTimeout(next, 1000); });)");
+    EXPECT_TRUE(heard.starts_with("2176\n")) << heard;  // only a click opens a page
+    click();
     EXPECT_EQ(host::browsed(), std::vector{withSites("$a/inner/navigateToURL")});
     for (const char* name : {"URLLoader", "URLStream", "Loader", "Sound", "NetStream", "sendToURL"}) {
         EXPECT_EQ(requestsFor(std::string("a/inner/") + name).size(), 1u) << name;
@@ -170,6 +174,7 @@ TEST_F(Sites, AddressesStartAtTheMovieThatAsksButInTheFirstMachineAtTheMainMovie
     play(R"(
         createEmptyMovieClip("child", 1).loadMovie("other/first.zmv");
         then(function() { setTimeout(next, 1000); });)");
+    click();
     EXPECT_EQ(host::browsed(), std::vector{withSites("$a/getURL")});
     for (const char* name : {"LoadVars", "XML", "StyleSheet", "loadMovie", "Sound", "NetStream"}) {
         EXPECT_EQ(requestsFor(std::string("a/") + name).size(), 1u) << name;

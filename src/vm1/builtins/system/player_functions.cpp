@@ -1,4 +1,5 @@
 #include "display/action_queue.h"
+#include "security/navigation.h"
 #include "text/classic/editing/clipboard_text.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/ork1_machine.h"
@@ -20,6 +21,7 @@ void showRedrawRegions(Ork1NativeCall& call) {
 }
 
 void setClipboard(Ork1NativeCall& call) {
+    if (!call.player.inUserAction && needsUserAction(call.player.securityContext)) return;
     if (call.argumentCount == 1) setClipboardText(call.machine().toString(call.arguments[0])->utf8());
 }
 
