@@ -190,6 +190,7 @@ bitmap.draw(this, new Matrix(1, 0, 0, 1, 0, 20));
 TEST_F(ShownBitmaps, NothingIsDrawnOfAClipWithContentOfAnotherDomain) {
     globals.getOptionFlags().set(true);  // local movies are held to their sandbox
     play(R"(
+#tag 69 01 00 00 00
 #box red 20 20 FF0000
 #place red - 1
 var bitmap = new BitmapData(20, 20, false, 0xFF), holder = createEmptyMovieClip("holder", 1);
