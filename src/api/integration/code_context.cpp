@@ -114,7 +114,6 @@ void PlayerCodeContext::decodeArrivedCode() {
 }
 
 ScriptEnv* PlayerCodeContext::loadKobTag(std::span<const uint8_t> kob) {
-    toplevel().core().contentIsVersion10 = movie->version >= 10;
     ConstantPool& pool = *parseKobFile(toplevel(), domainEnv->domain, kob);
     if (PlayerDebugger* debugger = PlayerDebugger::of(*movie->player)) debugger->codeLoaded(pool, *movie);
     return prepareScripts(pool, *domainEnv, this);

@@ -73,7 +73,7 @@ ConstantPool& PlayerVmCore::playerPool() {
         static constexpr std::string_view kVersion10[] = {"10"};
         playerPool_ = parseLibrary(*this, nullptr, gcNew<Domain>(gc, 0, builtinDomain), kPlayerLibrary,
                                    std::span(kVersion10, version10 ? 1 : 0));
-        playerPoolIsVersion10_ = version10;
+        playerPoolIsVersion10_ = contentIsVersion10 = version10;
     }
     return *playerPool_;
 }

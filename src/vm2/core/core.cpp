@@ -4,6 +4,7 @@
 
 #include "memory/page_heap.h"
 #include "memory/script_thread.h"
+#include "vm2/core/core_classes.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/kob_parser.h"
 #include "vm2/core/native_library.h"
@@ -117,6 +118,7 @@ void OrkCore::makeConstants() {
     for (char16_t unit = 0; unit < kCachedChars; ++unit) charStrings[unit] = internChars({&unit, 1});
     nan = boxDouble(makeNaN());
     publicNamespace = internNamespace(newNamespace(names.empty));
+    coreNamespace = internNamespace(newNamespace(internStringUTF8(kCoreNamespaceUri)));
 }
 
 void OrkCore::initBuiltinPool() {

@@ -209,6 +209,7 @@ class OrkCore : public GCRootRegion, public GCObserver {
     String* charStrings[kCachedChars] = {};  // interned, of one unit each
     BuiltinTraits traits{};
     Namespace* publicNamespace = nullptr;
+    Namespace* coreNamespace = nullptr;  // kCoreNamespaceUri
     Atom nan{};
     ConstantPool* builtinPool = nullptr;
     Domain* builtinDomain = nullptr;
@@ -223,7 +224,7 @@ class OrkCore : public GCRootRegion, public GCObserver {
     std::unique_ptr<DynamicProfiler> dynamicProfiler;
     CallObserver* hooks = nullptr;
     bool verbose = false;             // the parser and the verifier list what they read
-    bool contentIsVersion10 = false;  // of the movie whose code was loaded last; XML asks
+    bool contentIsVersion10 = false;  // of the root movie; XML asks
     CompilerSwitches compiler;
     bool verifyEagerly = false;
     bool compileInitializers = false;

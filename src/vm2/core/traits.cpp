@@ -134,6 +134,20 @@ Binding Traits::findBinding(const Multiname& name) const {
     return {};
 }
 
+Binding Traits::findLibraryMember(const Multiname& name) const {
+    auto mayBeLibrary = [](const Namespace* ns) {
+        return ns->kind() == Namespace::Kind::kPublic && !ns->uri()->empty();
+    };
+    if (!name.isBinding() || std::ranges::none_of(name.namespaces(), mayBeLibrary)) return {};
+    for (const Traits* type = this; type; type = type->base) {
+        if (!type->pool || !type->pool->isBuiltin || type->isInterface()) continue;
+        for (const Namespace* ns : {core->coreNamespace, core->publicNamespace}) {
+            if (const uint32_t word = type->bindings.get(name.name, ns)) return Binding::fromWord(word);
+        }
+    }
+    return {};
+}
+
 std::span<const TraitEntry> Traits::entries() const {
     return entryCount ? std::span(pool->traitEntries).subspan(firstEntry, entryCount)
                       : std::span<TraitEntry>();

@@ -157,6 +157,9 @@ class alignas(8) Traits {
 
     Binding findBinding(const String* name, const Namespace* ns) const;
     Binding findBinding(const Multiname& name) const;  // none unless name.isBinding(); may be ambiguous
+    // Compilers may know the namespace of our libraries' members by another URI than we do. For names that
+    // findBinding does not know: the member that is meant if one of their namespaces is such a one.
+    Binding findLibraryMember(const Multiname& name) const;
 
     // --- Supertypes: all bases and interfaces, but not the type itself
 

@@ -16,23 +16,29 @@ ScriptObject* firstHolder(const Toplevel& toplevel, Atom value) {
 
 // --- The base class. Unlike other names, these are never looked for among dynamic properties.
 
+// So a library's member is meant even where the name may also be a public one.
+static Binding bindingOfBase(const Toplevel& toplevel, const Traits& base, const Multiname& name) {
+    const Binding binding = toplevel.getScopeBinding(&base, name);
+    return binding ? binding : base.findLibraryMember(name);
+}
+
 Atom MethodEnv::getsuper(Atom object, const Multiname& name) const {
     VTable* base = vtable->base;
-    const Binding binding = toplevel().getBinding(base->traits, name);
+    const Binding binding = bindingOfBase(toplevel(), *base->traits, name);
     if (!binding) toplevel().throwReferenceError(ErrorId::kPropertyNotFound, name, base->traits);
     return toplevel().getproperty(object, name, base, binding);
 }
 
 void MethodEnv::setsuper(Atom object, const Multiname& name, Atom value) const {
     VTable* base = vtable->base;
-    const Binding binding = toplevel().getBinding(base->traits, name);
+    const Binding binding = bindingOfBase(toplevel(), *base->traits, name);
     if (!binding) toplevel().throwReferenceError(ErrorId::kCannotCreateProperty, name, base->traits);
     toplevel().setproperty(object, name, value, base, binding);
 }
 
 Atom MethodEnv::callsuper(const Multiname& name, int32_t argc, Atom* argv) const {
     VTable* base = vtable->base;
-    const Binding binding = toplevel().getBinding(base->traits, name);
+    const Binding binding = bindingOfBase(toplevel(), *base->traits, name);
     if (!binding) toplevel().throwReferenceError(ErrorId::kMethodNotFound, name, base->traits);
     return toplevel().callproperty(argv[0], name, argc, argv, base, binding);
 }

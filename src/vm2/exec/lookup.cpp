@@ -8,12 +8,25 @@
 namespace ork2 {
 
 bool MethodEnv::hasScopeProperty(Atom scope, const Multiname& name) const {
-    if (toplevel().getBinding(toplevel().toTraits(scope), name)) return true;
+    if (toplevel().getScopeBinding(toplevel().toTraits(scope), name)) return true;
     ScriptObject* object = scope.isObject() ? scope.object() : toplevel().toPrototype(scope);
     for (; object; object = delegateFor(*object, toplevel())) {
         if (object->hasMultinameProperty(name)) return true;
     }
     return false;
+}
+
+// The innermost scope with a member of our libraries that the name may mean; null when there is none.
+static Atom findLibraryScope(const Toplevel& toplevel, std::span<const Atom> scopes, const ScopeChain& outer,
+                             const Multiname& name) {
+    auto isOwner = [&](Atom scope) { return bool(toplevel.toTraits(scope)->findLibraryMember(name)); };
+    for (size_t i = scopes.size(); i-- > 0;) {
+        if (isOwner(scopes[i])) return scopes[i];
+    }
+    for (uint32_t i = outer.size(); i-- > 1;) {
+        if (isOwner(outer.at(i))) return outer.at(i);
+    }
+    return Atom::null();
 }
 
 ScriptEnv* MethodEnv::findScript(const Multiname& name) const {
@@ -44,12 +57,12 @@ Atom MethodEnv::findproperty(LocalScopes scopes, const Multiname& name, bool str
             // A method sees of its receiver only what its own class declares.
             Traits* type =
                 i == 0 && types.fullSize > types.size ? types[types.size].type.get() : top.toTraits(scope);
-            if (top.getBinding(type, name)) return scope;
+            if (top.getScopeBinding(type, name)) return scope;
         }
     }
     for (uint32_t i = outer.size(); i-- > 1;) {
         const Atom scope = outer.at(i);
-        if (types[i].isWith ? hasScopeProperty(scope, name) : bool(top.getBinding(types[i].type, name)))
+        if (types[i].isWith ? hasScopeProperty(scope, name) : bool(top.getScopeBinding(types[i].type, name)))
             return scope;
     }
 
@@ -63,7 +76,11 @@ Atom MethodEnv::findproperty(LocalScopes scopes, const Multiname& name, bool str
             if (object->hasMultinameProperty(name)) return global;
         }
     }
-    if (strict) top.throwReferenceError(ErrorId::kVariableUndefined, name);
+    if (strict) {
+        const Atom scope = findLibraryScope(top, scopes.values, outer, name);
+        if (scope.isNull()) top.throwReferenceError(ErrorId::kVariableUndefined, name);
+        return scope;
+    }
     return name.isAttribute() ? Atom::undefined() : global;
 }
 

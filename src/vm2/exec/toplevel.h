@@ -57,7 +57,9 @@ class Toplevel : public ScriptObject {
 
     // --- Properties (toplevel_properties.cpp). `table` is toVTable of the receiver.
 
-    Binding getBinding(Traits* traits, const Multiname& name) const;
+    // Of a scope: there a qualified name may mean a definition further out.
+    Binding getScopeBinding(const Traits* traits, const Multiname& name) const;
+    Binding getBinding(const Traits* traits, const Multiname& name) const;
     Atom getproperty(Atom receiver, const Multiname& name, VTable* table) const;
     void setproperty(Atom receiver, const Multiname& name, Atom value, VTable* table) const;
     Atom callproperty(Atom receiver, const Multiname& name, int32_t argc, Atom* argv, VTable* table) const;

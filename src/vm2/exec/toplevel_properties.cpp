@@ -4,16 +4,22 @@
 
 namespace ork2 {
 
-Binding Toplevel::getBinding(Traits* traits, const Multiname& name) const {
+Binding Toplevel::getScopeBinding(const Traits* traits, const Multiname& name) const {
     if (!traits) return {};
     const Binding binding = traits->findBinding(name);
     if (binding.isAmbiguous()) throwTypeError(ErrorId::kAmbiguousName, name);
     return binding;
 }
 
+Binding Toplevel::getBinding(const Traits* traits, const Multiname& name) const {
+    const Binding binding = getScopeBinding(traits, name);
+    if (binding || !traits || name.containsNamespace(core().publicNamespace)) return binding;
+    return traits->findLibraryMember(name);
+}
+
 bool Toplevel::childrenHideMethods(Atom receiver, const Multiname& name) const {
     return (core().isXML(receiver) || core().isXMLList(receiver)) &&
-           name.containsNamespace(core().publicNamespace);
+           (name.containsNamespace(core().publicNamespace) || !name.containsNamespace(core().coreNamespace));
 }
 
 Atom Toplevel::getproperty(Atom receiver, const Multiname& name, VTable* table) const {

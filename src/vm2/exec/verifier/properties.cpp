@@ -20,11 +20,15 @@ uint32_t Verifier::checkNameOperands(const Multiname& name, uint64_t operands, u
     return static_cast<uint32_t>(operands) + name.hasRuntimeName() + name.hasRuntimeNamespace();
 }
 
+void Verifier::prepareSearch(Traits& type, const Multiname& name) {
+    constexpr uint64_t kWorkOfSearch = 8;
+    spend(depthOf(&type) * (kWorkOfSearch + name.namespaces().size()));
+    type.resolveSignatures(toplevel_);
+}
+
 Binding Verifier::bindingOf(Traits* type, const Multiname& name) {
     if (!type) return {};
-    constexpr uint64_t kWorkOfSearch = 8;
-    spend(depthOf(type) * (kWorkOfSearch + name.namespaces().size()));
-    type->resolveSignatures(toplevel_);
+    prepareSearch(*type, name);
     return toplevel_->getBinding(type, name);
 }
 

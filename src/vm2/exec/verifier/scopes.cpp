@@ -76,18 +76,24 @@ void Verifier::findProperty(const Multiname& name, LateOp op) {
     callLate(op, site, operands, types_.object, !name.isAttribute() && !name.hasRuntimeName());
 }
 
+bool Verifier::hasName(Traits* scope, const Multiname& name) {
+    if (!scope) return false;
+    prepareSearch(*scope, name);
+    return bool(toplevel_->getScopeBinding(scope, name));
+}
+
 // Pushes the object that has the name, if the types of the scopes tell. The global object counts last.
 bool Verifier::findEarly(const Multiname& name) {
     const uint32_t outerCount = outerScopeCount();
     spend(state_.scopeDepth + outerCount);
     for (uint32_t i = state_.scopeDepth; i-- > (outerCount ? 0 : 1);) {
         const FrameValue& scope = state_[state_.localCount + i];
-        if (bindingOf(scope.traits, name)) return getScopeObject(i), true;
+        if (hasName(scope.traits, name)) return getScopeObject(i), true;
         if (scope.isWith) return false;
     }
     for (uint32_t i = outerCount; i-- > 1;) {
         const ScopeTypeChain::Entry& scope = (*method_.declaringTraits->scope)[i];
-        if (bindingOf(scope.type, name)) return getOuterScope(i), true;
+        if (hasName(scope.type, name)) return getOuterScope(i), true;
         if (scope.isWith) return false;
     }
     return findScript(name);

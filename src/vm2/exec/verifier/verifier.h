@@ -148,6 +148,7 @@ class Verifier {
     const Multiname& checkNameToFind();
     void findProperty(const Multiname& name, LateOp op);
     bool findEarly(const Multiname& name);
+    bool hasName(Traits* scope, const Multiname& name);
     bool findScript(const Multiname& name);
     void findDef();
     void getLex();
@@ -160,6 +161,7 @@ class Verifier {
     void newCatch();
 
     uint32_t checkNameOperands(const Multiname& name, uint64_t operands, uint32_t results);  // properties.cpp
+    void prepareSearch(Traits& type, const Multiname& name);
     Binding bindingOf(Traits* type, const Multiname& name);
     bool isElementName(const Multiname& name) const;
     Traits* typedElementOf(const Multiname& name, uint32_t object) const;
