@@ -76,11 +76,12 @@ Atom MethodEnv::findproperty(LocalScopes scopes, const Multiname& name, bool str
             if (object->hasMultinameProperty(name)) return global;
         }
     }
-    if (strict) {
+    // A store to an unknown public name makes a property of the global object; no other name can do that.
+    if (strict || !name.containsNamespace(core->publicNamespace)) {
         const Atom scope = findLibraryScope(top, scopes.values, outer, name);
-        if (scope.isNull()) top.throwReferenceError(ErrorId::kVariableUndefined, name);
-        return scope;
+        if (!scope.isNull()) return scope;
     }
+    if (strict) top.throwReferenceError(ErrorId::kVariableUndefined, name);
     return name.isAttribute() ? Atom::undefined() : global;
 }
 

@@ -39,6 +39,13 @@ void collectDescendants(const Toplevel& toplevel, const E4XElement& element, con
     }
 }
 
+Atom callOnText(const Toplevel& toplevel, const E4XNode& node, const Multiname& name, int32_t argc,
+                Atom* argv) {
+    const Atom text = stringValueOf(toplevel, node)->atom();
+    argv[0] = text;
+    return toplevel.callproperty(text, name, argc, argv, toplevel.toVTable(text));
+}
+
 }  // namespace
 
 E4XNode* onlyNodeOf(const OrkCore& core, Atom value) {
@@ -119,6 +126,10 @@ Atom XMLValue::getDescendants(const Multiname& given) {
 // What is neither a method nor a child is asked of the one item of a list, and then of the text of simple
 // content.
 Atom XMLValue::callProperty(const Multiname& name, int32_t argc, Atom* argv) {
+    const bool isStringMethod = !isPlainName(name) && core().traits.string->findLibraryMember(name);
+    if (isStringMethod && length() == 1 && item(0)->hasSimpleContent())
+        return callOnText(toplevel(), *item(0), name, argc, argv);
+
     Atom function = visibleDelegate(*this)->getMultinameProperty(name);
     if (function.isUndefined()) {
         function = getMultinameProperty(name);
@@ -126,11 +137,8 @@ Atom XMLValue::callProperty(const Multiname& name, int32_t argc, Atom* argv) {
         const bool passesOn = children && children->length() == 0 && length() == 1;
         if (passesOn && core().isXMLList(atom()))
             return XMLObject::make(toplevel(), item(0))->callProperty(name, argc, argv);
-        if (passesOn && item(0)->hasSimpleContent()) {
-            const Atom text = stringValueOf(toplevel(), *item(0))->atom();
-            argv[0] = text;
-            return toplevel().callproperty(text, name, argc, argv, toplevel().toVTable(text));
-        }
+        if (passesOn && item(0)->hasSimpleContent())
+            return callOnText(toplevel(), *item(0), name, argc, argv);
     }
     argv[0] = atom();
     return toplevel().op_call(function, argc, argv);
