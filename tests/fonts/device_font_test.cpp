@@ -28,14 +28,15 @@ TEST(FontNames, TheFirstInstalledNameCountsElseTheDefault) {
     ASSERT_NE(sans, host::kNoFont);
     ASSERT_NE(sans, serif);
     const std::string tooLong(300, 'x');
-    const std::pair<std::string_view, host::FontId> cases[] = {{"_sans", sans},
-                                                               {"Nowhere,,Helvetica,Courier", sans},
-                                                               {"Nowhere , Helvetica ", sans},
-                                                               {"Nowhere, _SANS", sans},
-                                                               {"Nowhere,_typewriter", findDeviceFont("Courier")},
-                                                               {"Nowhere", serif},
-                                                               {"", serif},
-                                                               {tooLong, serif}};
+    const std::pair<std::string_view, host::FontId> cases[] = {
+        {"_sans", sans},
+        {"Nowhere,,Helvetica,Courier", sans},
+        {"Nowhere , Helvetica ", sans},
+        {"Nowhere, _SANS", sans},
+        {"Nowhere,_typewriter", findDeviceFont("Courier")},
+        {"Nowhere", serif},
+        {"", serif},
+        {tooLong, serif}};
     for (const auto& [names, font] : cases) EXPECT_EQ(chooseDeviceFont({names}), font) << names;
 }
 
@@ -65,11 +66,11 @@ TEST(DeviceFont, GenericFontsHaveHeightsOfTheirOwn) {
     const struct {
         const char* names;
         int points, ascent, descent, halfHeight, version = 10;
-    } cases[] = {{"Helvetica", 12, 11, 3, 7},       {"_sans", 12, 12, 3, 6},
-                 {"_serif", 12, 12, 3, 6},          {"_typewriter", 12, 12, 3, 6},
-                 {"Nowhere, _sans", 12, 12, 3, 6},  {"Helvetica,_sans", 12, 11, 3, 7},
-                 {"_sans", 8, 9, 2, 4},             {"_sans", 24, 21, 6, 12},
-                 {"_sans", 72, 65, 17, 36},         {"_sans", 12, 9, 3, 6, 5}};
+    } cases[] = {
+        {"Helvetica", 12, 11, 3, 7},   {"_sans", 12, 12, 3, 6},          {"_serif", 12, 12, 3, 6},
+        {"_typewriter", 12, 12, 3, 6}, {"Nowhere, _sans", 12, 12, 3, 6}, {"Helvetica,_sans", 12, 11, 3, 7},
+        {"_sans", 8, 9, 2, 4},         {"_sans", 24, 21, 6, 12},         {"_sans", 72, 65, 17, 36},
+        {"_sans", 12, 9, 3, 6, 5}};
     for (const auto& c : cases) {
         const DeviceFont font{chooseDeviceFont({c.names}), c.points};
         const DeviceFont::Metrics metrics = font.metrics(c.names, c.points * 20, c.version);

@@ -142,14 +142,22 @@ TEST(TextEncodings, OldTextsBecomeUtf8AndBack) {
 TEST(TextEncodings, TheSystemsScriptIsThatOfTheUsersLanguage) {
     const struct {
         const char *language, *bytes, *utf8;
-    } cases[] = {{"de_DE.UTF-8", "gr\xFCn", "gr\u00FCn"},   {"C", "\x80", "\u20AC"},
-                 {"pl_PL", "\xB9\xEA", "\u0105\u0119"},     {"ru_RU.UTF-8", "\xC4\xE0", "\u0414\u0430"},
-                 {"el", "\xCD\xE1", "\u039D\u03B1"},        {"tr_TR", "\xFD\xFE", "\u0131\u015F"},
-                 {"lt_LT", "\xF0", "\u0161"},                {"he_IL", "\xF9", "\u05E9"},
-                 {"ar", "\xC7", "\u0627"},                   {"vi_VN", "\xF0", "\u0111"},
-                 {"th_TH", "\xA1", "\u0E01"},                {"ja_JP.UTF-8", "\x93\xFA", "\u65E5"},
-                 {"ko_KR", "\xC7\xD1", "\uD55C"},            {"zh_CN.UTF-8", "\xD6\xD0", "\u4E2D"},
-                 {"zh_TW.UTF-8", "\xA4\xA4", "\u4E2D"},      {"en_GB", "\xE9", "\u00E9"}};
+    } cases[] = {{"de_DE.UTF-8", "gr\xFCn", "gr\u00FCn"},
+                 {"C", "\x80", "\u20AC"},
+                 {"pl_PL", "\xB9\xEA", "\u0105\u0119"},
+                 {"ru_RU.UTF-8", "\xC4\xE0", "\u0414\u0430"},
+                 {"el", "\xCD\xE1", "\u039D\u03B1"},
+                 {"tr_TR", "\xFD\xFE", "\u0131\u015F"},
+                 {"lt_LT", "\xF0", "\u0161"},
+                 {"he_IL", "\xF9", "\u05E9"},
+                 {"ar", "\xC7", "\u0627"},
+                 {"vi_VN", "\xF0", "\u0111"},
+                 {"th_TH", "\xA1", "\u0E01"},
+                 {"ja_JP.UTF-8", "\x93\xFA", "\u65E5"},
+                 {"ko_KR", "\xC7\xD1", "\uD55C"},
+                 {"zh_CN.UTF-8", "\xD6\xD0", "\u4E2D"},
+                 {"zh_TW.UTF-8", "\xA4\xA4", "\u4E2D"},
+                 {"en_GB", "\xE9", "\u00E9"}};
     for (const auto& c : cases) {
         setenv("LANGUAGE", c.language, 1);
         installTextEncodings();
