@@ -92,6 +92,7 @@ void Player::reset() {
     stopMovieActivity(rootMovie);
     rootMovie->reset();
     rootMovie->displayObject = nullptr;
+    streaming_calls::reset(*this);  // again: connections that ended with their movies have brought it back
     sound_calls::reset(*this);
     shader_calls::reset(*this);
     debug_calls::endProfileFile(*this);
