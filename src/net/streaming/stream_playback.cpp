@@ -32,7 +32,7 @@ bool StreamPlayback::isFull() const {
 }
 
 bool StreamPlayback::hasWaited() const {
-    return isLive_ && fillingSince_ && readMicroseconds() - *fillingSince_ >= uint64_t(bufferTarget()) * 1000;
+    return isLive_ && fillingSince_ && readMicroseconds() - fillingSince_ >= uint64_t(bufferTarget()) * 1000;
 }
 
 void StreamPlayback::setLive(bool isLive) {
@@ -92,7 +92,7 @@ void StreamPlayback::restart() {
     data_ = {};
     newest_.reset();
     isFilling_ = true;
-    fillingSince_.reset();
+    fillingSince_ = 0;
     hasStarted_ = hasMedia_ = isFlushing_ = isFlushTold_ = needsBuffer_ = false;
     video.dropsUntilKeyFrame = isLive_;
 }
@@ -145,7 +145,7 @@ void StreamPlayback::service(Listener& listener, SecurityContext* owner) {
     listener.fillBuffer();
     if (!hasMessages()) {
         isFilling_ = true;
-        fillingSince_.reset();
+        fillingSince_ = 0;
         if (isLive_) {
             hasMedia_ = false;
             newest_.reset();

@@ -69,6 +69,6 @@ class StreamPlayback {
     std::optional<int32_t> newest_;               // timestamp since the restart
     bool hasStarted_ = false, hasMedia_ = false;  // since the restart
     bool isLive_ = false, needsBuffer_ = false;   // the second: AAC
-    std::optional<uint64_t> fillingSince_;        // microseconds; when the first message came
+    uint64_t fillingSince_ = 0;                   // microseconds; when the first message came, 0: not yet
     bool isFilling_ = true, isPaused_ = false, isFlushing_ = false, isFlushTold_ = false;
 };
