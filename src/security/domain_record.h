@@ -76,7 +76,7 @@ class DomainRecord : public GCFinalizable {
     bool legacyExactSettingsLocked = false;
 
     // Of the host that movies want data from.
-    MetaPolicy httpMetaPolicy, socketMetaPolicy;
+    MetaPolicy socketMetaPolicy;
     IpAddress peerAddress;  // where its last socket policy came from
 
     Answer legacyMatchingAnswer = kNotAsked;

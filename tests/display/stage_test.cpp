@@ -99,6 +99,24 @@ class Repainting : public PictureTest {
         paint();
         EXPECT_TRUE(std::ranges::equal(partial, pixels(), looksSame)) << where;
     }
+    // Turned and scaled by chance, the object moves, and `last` of all so far.
+    template <class Pick>
+    void expectCompleteOnTheMove(DisplayObject& object, Pick pick, Point last, int round) {
+        Matrix& m = object.matrix;
+        if (pick(0, 1)) {
+            auto factor = [&] { return pick(-150, 150) / 100.0; };
+            m.set(factor(), factor(), factor(), factor(), m.tx, m.ty, m.isFloat);
+        }
+        object.invalidate();
+        paint();
+        for (const Point by : {Point{300, 0}, {0, 300}, last}) {
+            m.tx += by.x;
+            m.ty += by.y;
+            object.invalidate();
+            paint();
+            expectComplete(std::to_string(round));
+        }
+    }
 };
 
 constexpr char kMoving[] = R"(#movie 8 400x300 12
@@ -296,20 +314,7 @@ TEST_F(Repainting, keepsAllOfDrawnLines) {
                   control.y + (at.y - control.y) * back / 100 + pick(-noise, noise)};
             drawing.curveTo(control, at);
         }
-        if (pick(0, 1)) {
-            auto factor = [&] { return pick(-150, 150) / 100.0; };
-            Matrix& m = leaf.matrix;
-            m.set(factor(), factor(), factor(), factor(), m.tx, m.ty, m.isFloat);
-        }
-        leaf.invalidate();
-        paint();
-        for (const Point by : {Point{300, 0}, {0, 300}, {-600, -600}}) {
-            leaf.matrix.tx += by.x;
-            leaf.matrix.ty += by.y;
-            leaf.invalidate();
-            paint();
-            expectComplete(std::to_string(round));
-        }
+        expectCompleteOnTheMove(leaf, pick, {-600, -600}, round);
     }
 }
 
@@ -338,20 +343,7 @@ TEST_F(Repainting, keepsAllOfDrawnAreas) {
             drawing.curveTo(control, point());
         }
         drawing.endFill();
-        if (pick(0, 1)) {
-            auto factor = [&] { return pick(-150, 150) / 100.0; };
-            Matrix& m = leaf.matrix;
-            m.set(factor(), factor(), factor(), factor(), m.tx, m.ty, m.isFloat);
-        }
-        leaf.invalidate();
-        paint();
-        for (const Point by : {Point{300, 0}, {0, 300}, {-630, -610}}) {
-            leaf.matrix.tx += by.x;
-            leaf.matrix.ty += by.y;
-            leaf.invalidate();
-            paint();
-            expectComplete(std::to_string(round));
-        }
+        expectCompleteOnTheMove(leaf, pick, {-630, -610}, round);
     }
 }
 
