@@ -21,28 +21,30 @@ if (_level0.what == "stream") _global.stream.play("tone");
 _global.sound = new Sound();
 if (_level0.what == "song") _global.sound.loadSound("song.mp3", true);
 _global.channel = new LocalConnection();
-_global.channel.connect("page");
+_global.channel.connect(_level0.channel);
 #end
 #file other.zmv
 #movie 8 160x100 50
 #end
 )";
 
-// The free name tells that the page's connection has gone, too.
+// The free name tells that the page's connection has gone, too. All programs of a user share these names.
 TEST(Unloading, endsWhatAFirstMachinePageHasMadeThoughOthersHoldIt) {
     const odc::File song{"song.mp3", encodeMp3(music(44100 * 4), 44100)};
+    const std::string channel = "page" + std::to_string(getpid());
     for (const char* what : {"stream", "song"}) {
         for (const char* way : {"page.unloadMovie();", "page.loadMovie('other.zmv');",
                                 "page.removeMovieClip();", "level('');", "level('other.zmv');"}) {
             const bool isLevel = std::strstr(way, "level");
             Cinema cinema(
                 Cinema::Whole{"#movie 8 160x100 50\nstop(); var what = '" + std::string(what) +
+                              "', channel = '" + channel +
                               "';"
                               "function level(url) { %GetURL2(url, '_level5'; 0); }" +
                               (isLevel ? "level('page.zmv');"
                                        : "createEmptyMovieClip('page', 1).loadMovie('page.zmv');") +
                               "setTimeout(function() { " + way +
-                              R"( setTimeout(function() { trace(new LocalConnection().connect("page")); },
+                              R"( setTimeout(function() { trace(new LocalConnection().connect(channel)); },
                                                        100); }, 600);)" +
                               kFirstMachinePage},
                 {file("tone", longTone(1000)), song});
