@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "foundation/strings/abbreviate.h"
 #include "platform/desktop/gtk_window.h"
 #include "platform/desktop/loop_control.h"
 
@@ -41,11 +42,35 @@ struct Form {
     }
 };
 
+constexpr int kTextWidth = 480;
+
 GtkWidget* makeText(const std::string& text) {
     GtkWidget* label = gtk_label_new(validText(text).c_str());
     gtk_label_set_line_wrap(GTK_LABEL(label), TRUE);
+    gtk_label_set_line_wrap_mode(GTK_LABEL(label), PANGO_WRAP_WORD_CHAR);
     gtk_label_set_max_width_chars(GTK_LABEL(label), 60);
     gtk_label_set_xalign(GTK_LABEL(label), 0);
+    return label;
+}
+
+// The whole text shows when the mouse rests on it.
+GtkWidget* makeAddress(const std::string& address) {
+    const std::string text = validText(address);
+    GtkWidget* label = gtk_label_new(nullptr);
+    PangoLayout* layout = gtk_widget_create_pango_layout(label, nullptr);
+    const TextMeasurer measure = [layout](const std::string& part) {
+        int width = 0;
+        pango_layout_set_text(layout, part.data(), int(part.size()));
+        pango_layout_get_pixel_size(layout, &width, nullptr);
+        return width;
+    };
+    const bool isHost = text.find('/') == text.npos;
+    const std::string shown = isHost ? abbreviateText(measure, text, '.', kTextWidth, Abbreviation::kStart)
+                                     : abbreviateText(measure, text, '/', kTextWidth, Abbreviation::kMiddle);
+    g_object_unref(layout);
+    gtk_label_set_text(GTK_LABEL(label), shown.c_str());
+    gtk_label_set_xalign(GTK_LABEL(label), 0);
+    if (shown != text) gtk_widget_set_tooltip_text(label, text.c_str());
     return label;
 }
 
@@ -57,7 +82,7 @@ GtkWidget* makeLongText(const std::string& text) {
     gtk_text_view_set_editable(GTK_TEXT_VIEW(view), FALSE);
     gtk_text_view_set_wrap_mode(GTK_TEXT_VIEW(view), GTK_WRAP_WORD_CHAR);
     gtk_container_add(GTK_CONTAINER(scrolled), view);
-    gtk_widget_set_size_request(scrolled, 480, 200);
+    gtk_widget_set_size_request(scrolled, kTextWidth, 200);
     gtk_widget_set_vexpand(scrolled, TRUE);
     return scrolled;
 }
@@ -77,6 +102,8 @@ GtkWidget* makeWidget(const Field& field, GtkWidget* neighbour) {
             return makeText(field.value);
         case Field::LongText:
             return makeLongText(field.value);
+        case Field::Address:
+            return makeAddress(field.value);
         case Field::Input:
         case Field::Required:
             return makeInput(field.value);

@@ -25,7 +25,7 @@ struct Window {
     bool pointerCame = false;      // the player has yet to hear that the mouse left
     Timer* leaveTimer = nullptr;   // to tell so from the event loop
     Timer* sizeTimer = nullptr;    // runs while the desktop changes the size
-    Box windowed = {};             // the view's size before full screen, none outside it
+    Box windowed = {};             // the view's size and the window's place before full screen
     int looksForFullScreen = 0;    // left until the desktop must have entered or left it
     GtkWidget* popUp = nullptr;    // the menu opened last
     bool resizing = false;         // the player has heard of a size that may not be the last

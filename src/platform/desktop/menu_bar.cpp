@@ -131,6 +131,14 @@ void popUpMenu(Window* window, int x, int y, const Menu& menu) {
     menuOpened(window);
 }
 
+void openMenuBar(Window* window) {
+    GList* items = gtk_widget_get_visible(window->bar)
+                       ? gtk_container_get_children(GTK_CONTAINER(window->bar))
+                       : nullptr;
+    if (items) gtk_widget_mnemonic_activate(GTK_WIDGET(items->data), FALSE);
+    g_list_free(items);
+}
+
 void setMenuBar(const std::vector<Menu>& menus) {
     menuBar() = menus;
     for (Window* window : openWindows()) fillMenuBar(window);

@@ -1,5 +1,7 @@
 #include "platform/host/window.h"
 
+#include <gdk/gdkx.h>
+
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -232,6 +234,14 @@ void requestSize(Window* window, int w, int h) {
                       std::clamp(h, 1, ViewPicture::kMaxSide) + barHeight(window));
 }
 
+// A bare display, as kiosks have it, leaves places and sizes to the programs.
+bool canFillScreen(GtkWidget* frame) {
+    GdkScreen* screen = gtk_widget_get_screen(frame);
+    return !GDK_IS_X11_SCREEN(screen) ||
+           gdk_x11_screen_supports_net_wm_hint(screen,
+                                               gdk_atom_intern_static_string("_NET_WM_STATE_FULLSCREEN"));
+}
+
 // The view, with the label for notices near its upper edge. The mouse goes through the label.
 GtkWidget* makeOverlay(Window* window) {
     constexpr char kStyle[] =
@@ -366,15 +376,23 @@ void setFullScreen(Window* window, bool on) {
     const Pixels& view = window->picture.pixels();
     window->looksForFullScreen = kLooksForFullScreen;
     gtk_widget_set_visible(window->bar, !on);
+    GtkWindow* const frame = GTK_WINDOW(window->frame);
+    const bool isBare = !canFillScreen(window->frame);
     if (on) {
         const Box screen = screenBox(window);
         window->windowed = {0, 0, view.width, view.height};
+        gtk_window_get_position(frame, &window->windowed.x, &window->windowed.y);
         expectSize(window, screen.w, screen.h);
-        gtk_window_fullscreen(GTK_WINDOW(window->frame));
+        gtk_window_fullscreen(frame);
+        if (isBare) {
+            gtk_window_move(frame, screen.x, screen.y);
+            requestSize(window, screen.w, screen.h);
+        }
     } else {
         const Box size = std::exchange(window->windowed, {});
         hideNotice(window);
-        gtk_window_unfullscreen(GTK_WINDOW(window->frame));
+        gtk_window_unfullscreen(frame);
+        if (isBare) gtk_window_move(frame, size.x, size.y);
         setViewSize(window, size.w, size.h);
     }
 }

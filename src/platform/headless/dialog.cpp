@@ -25,7 +25,7 @@ bool fillIn(std::vector<Field>& fields, const std::vector<std::string>& values) 
     bool complete = true;
     size_t used = 0;
     for (Field& field : fields) {
-        if (field.kind == Field::Text || field.kind == Field::LongText) continue;
+        if (field.kind <= Field::Address) continue;  // it only tells something
         if (used < values.size()) {
             const std::string& value = values[used++];
             if (field.kind == Field::Check || field.kind == Field::Radio)

@@ -144,6 +144,10 @@ void setMenuBar(const std::vector<Menu>& menus) {
     menuBar() = menus;
 }
 
+void openMenuBar(Window*) {
+    noteShown("menu bar");
+}
+
 void popUpMenu(Window* window, int, int, const Menu& menu) {
     window->popUp = menu;
     std::string text = menu.title;

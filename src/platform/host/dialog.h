@@ -14,12 +14,13 @@ struct Field {
     enum Kind {
         Text,
         LongText,  // read-only, scrolls and grows with the dialog
+        Address,   // a path, an address or a host's name: one line, shortened where it is too long
         Input,
         Required,  // an input; while it is empty the default button is off
         Check,
         Radio  // neighbouring ones exclude each other
     } kind = Text;
-    std::string label, value;  // texts show `value`; inputs have both; Check and Radio show `label`
+    std::string label = {}, value = {};  // texts show `value`; inputs have both; Check and Radio show `label`
     bool on = false;
 };
 

@@ -25,6 +25,7 @@ struct Menu {
 };
 
 void setMenuBar(const std::vector<Menu>& menus);  // for present and future windows
+void openMenuBar(Window* window);                 // for the keyboard; nothing in full screen, which has none
 void setMenuItem(int menu, int item, bool enabled, bool checked);
 
 // Opens a menu of its own at that place of the view and returns at once. A choice arrives as menuChosen.

@@ -117,7 +117,8 @@ StandalonePlayer* Application::open(const char* text, std::string* problem) {
 void Application::reportProblem(const std::string& movie, const std::string& problem) {
     std::fprintf(stderr, "zindo-player: cannot play %s: %s\n", movie.c_str(), problem.c_str());
     if (isatty(STDERR_FILENO)) return;
-    problems_ += (problems_.empty() ? "" : "\n\n") + movie + "\n" + problem;
+    problems_.push_back({.kind = host::Field::Address, .value = movie});
+    problems_.push_back({.value = problem});
     if (problemTimer_) return;
     problemTimer_ = host::startTimer(
         0, 1000, [](void* application) { static_cast<Application*>(application)->showProblems(); }, this);
@@ -125,10 +126,10 @@ void Application::reportProblem(const std::string& movie, const std::string& pro
 
 void Application::showProblems() {
     host::stopTimer(std::exchange(problemTimer_, nullptr));
-    std::vector<host::Field> fields(2);
-    fields[0].value = "The player cannot play this:";
-    fields[1].value = std::exchange(problems_, {});
-    if (!fields[1].value.empty() && !quitting_) host::runForm(nullptr, "Zindo Player", fields, {"OK"});
+    std::vector<host::Field> fields = std::exchange(problems_, {});
+    if (fields.empty() || quitting_) return;
+    fields.insert(fields.begin(), {.value = "The player cannot play this:"});
+    host::runForm(nullptr, "Zindo Player", fields, {"OK"});
 }
 
 bool Application::playOwnMovie() {

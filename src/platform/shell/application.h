@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "foundation/player_globals.h"
+#include "platform/host/dialog.h"
 #include "platform/host/loop.h"
 #include "platform/shell/file_system.h"
 
@@ -47,7 +48,7 @@ class Application {
 
     std::vector<std::unique_ptr<StandalonePlayer>> players_, closed_;
     host::Timer *timer_ = nullptr, *signalTimer_ = nullptr, *problemTimer_ = nullptr;
-    std::string problems_;   // that the user has yet to read
+    std::vector<host::Field> problems_;  // that the user has yet to read about
     bool ownMovie_ = false;  // the program's file has a movie behind it: closing it ends the program
     bool running_ = false;   // the command line is done: the last window's end is the program's
     bool quitting_ = false;

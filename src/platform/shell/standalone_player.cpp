@@ -265,7 +265,7 @@ void StandalonePlayer::mouse(const host::MouseInput& input) {
             if (input.button == 1) mouseDown(at.x, at.y);
             if (input.button == 2) {
                 contextClick(at.x, at.y);
-                openContextMenu(*this, input.x, input.y, input.modifiers & host::kAlt);
+                openContextMenuByMouse(*this, input.x, input.y, input.modifiers & host::kAlt);
             }
             break;
         case host::MouseInput::Up:
@@ -312,7 +312,8 @@ void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) 
     if (input.repeat && event.controlOrCommand) return;
     keyDown(event);
     deliverKeyToFocus(asEditKey(event));
-    if (event.isSpecialKey && event.key == KeyEvent::kEscape && fullScreen_) {
+    const bool isMoviesOwn = trapsAllKeys && application_.playsOwnMovie();
+    if (event.isSpecialKey && event.key == KeyEvent::kEscape && fullScreen_ && !isMoviesOwn) {
         windowWanted_ = true;
         setFullScreen(false);
     }
@@ -321,7 +322,7 @@ void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) 
 void StandalonePlayer::key(const host::KeyInput& input) {
     Handler handler(*this, true);
     if (input.down && !input.repeat) windowWanted_ = false;
-    if (input.down && (input.modifiers & host::kCtrl) && !trapsAllKeys && runShortcut(input, *this)) {
+    if (input.down && !trapsAllKeys && (runShortcut(input, *this) || openMenuByKey(input, *this))) {
         shortcutKey_ = input.key;
         return;
     }
@@ -460,13 +461,13 @@ void StandalonePlayer::showScriptError(const char* text) {
 }
 
 bool StandalonePlayer::showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) {
-    std::vector<host::Field> fields(5);
-    fields[0].value = "The player has stopped an operation that may be unsafe. This movie on your computer:";
-    fields[1].value = path;
-    fields[2].value =
-        otherIsLocal ? "tries to talk to this local movie:" : "tries to talk to this place on the network:";
-    fields[3].value = other;
-    fields[4].value = "To allow that, make its folder a trusted one and open the movie again.";
+    std::vector<host::Field> fields = {
+        {.value = "The player has stopped an operation that may be unsafe. This movie on your computer:"},
+        {.kind = host::Field::Address, .value = path},
+        {.value = otherIsLocal ? "tries to talk to this local movie:"
+                               : "tries to talk to this place on the network:"},
+        {.kind = host::Field::Address, .value = other},
+        {.value = "To allow that, make its folder a trusted one and open the movie again."}};
     setCursor(kArrow);
     return host::runForm(window_, "Zindo Player Security", fields, {"Settings...", "OK"}) == 0;
 }

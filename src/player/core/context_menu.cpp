@@ -22,17 +22,18 @@ std::optional<menu_calls::ScriptMenu> findScriptMenu(DisplayObject& target, Capt
 
 }  // namespace
 
-ContextMenu buildContextMenu(Player& player, CaptionCheck isAllowed) {
+ContextMenu buildContextMenu(Player& player, DisplayObject* target, CaptionCheck isAllowed) {
+    const bool isUnderMouse = !target;
     ContextMenu menu;
     const MovieThread& movie = *player.rootMovie;
     if (!movie.headerRead() || player.badContent || player.isHeld()) return menu;
     menu.movie = movie.bytes;
-    DisplayObject* target = player.displayList.mouseTargetAt(player.mousePixels, true);
+    if (isUnderMouse) target = player.displayList.mouseTargetAt(player.mousePixels, true);
     if (!target) target = movie.displayObject;
     if (!target) return menu;
 
     if (target->character && target->character->kind == kEditTextKind) {
-        menu.link = text_calls::linkAt(*target, player.mousePixels);
+        if (isUnderMouse) menu.link = text_calls::linkAt(*target, player.mousePixels);
         if (text_calls::isSelectable(*target)) menu.kind = ContextMenu::Kind::kText;
     }
     if (auto found = findScriptMenu(*target, isAllowed)) {

@@ -53,5 +53,5 @@ struct ContextMenu {
 // Refuses captions that no item of a movie may have.
 using CaptionCheck = bool (*)(std::string_view caption);
 
-// For the place of the mouse. Scripts that prepare the menu run first.
-ContextMenu buildContextMenu(Player& player, CaptionCheck isAllowed);
+// For that object; null: for what lies under the mouse. Scripts that prepare the menu run first.
+ContextMenu buildContextMenu(Player& player, DisplayObject* target, CaptionCheck isAllowed);

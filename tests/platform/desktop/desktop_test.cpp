@@ -173,20 +173,24 @@ TEST_F(Desktop, SizesOfTheProgramCountAtOnceThoseOfTheDesktopAreTold) {
     EXPECT_EQ(sketch.heard, (Lines{"resized 350x250", "resized 350x250"})) << "while it lasts and at the end";
 }
 
-TEST_F(Desktop, FullScreenAndBackUnderAWindowManager) {
+TEST_F(Desktop, FullScreenAndBackWithAWindowManagerAndWithoutOne) {
+    const host::Box screen = host::screenBox(sketch.window), corner = {screen.w - 1, screen.h - 1, 1, 1};
+    const auto fillAndReturn = [&] {
+        host::setFullScreen(sketch.window, true);
+        host::fill(sketch.window, corner, 0x0000FF);
+        EXPECT_TRUE(runUntil([&] { return screenPixel(corner.x, corner.y) == 0x0000FF; }));
+        host::setFullScreen(sketch.window, false);
+        host::fill(sketch.window, {0, 0, 300, 200}, 0x0000FF);
+        EXPECT_TRUE(runUntil(
+            [&] { return screenPixel(corner.x, corner.y) == 0 && screenPixel(150, 150) == 0x0000FF; }));
+    };
+    fillAndReturn();
     const std::string id = host::folder(host::Folder::Temporary) + "/manager.id";
     act("openbox --sm-disable >/dev/null 2>&1 & echo $! >" + id);
     EXPECT_TRUE(runUntil([&] { return !host::isActive(sketch.window); })) << "the manager takes over";
     sketch.heard.clear();
 
-    const host::Box screen = host::screenBox(sketch.window), corner = {screen.w - 1, screen.h - 1, 1, 1};
-    host::setFullScreen(sketch.window, true);
-    host::fill(sketch.window, corner, 0x0000FF);
-    EXPECT_TRUE(runUntil([&] { return screenPixel(corner.x, corner.y) == 0x0000FF; }));
-    host::setFullScreen(sketch.window, false);
-    host::fill(sketch.window, {0, 0, 300, 200}, 0x0000FF);
-    EXPECT_TRUE(
-        runUntil([&] { return screenPixel(corner.x, corner.y) == 0 && screenPixel(150, 150) == 0x0000FF; }));
+    fillAndReturn();
     act("sleep 0.6");
     for (const std::string& line : sketch.heard) EXPECT_EQ(line.find("resized"), std::string::npos) << line;
     act("kill $(cat " + id + ")");

@@ -24,17 +24,20 @@ class OpenDialog {
     ~OpenDialog() { dialogOpen = false; }
 };
 
-void tell(StandalonePlayer& player, const std::string& text) {
-    std::vector<host::Field> fields(1);
-    fields[0].value = text;
+void tell(StandalonePlayer& player, std::vector<host::Field> fields) {
     host::runForm(player.window(), "Zindo Player", fields, {"OK"});
+}
+
+std::vector<host::Field> problemWith(const char* what, const std::string& address,
+                                     const std::string& problem) {
+    return {{.value = what}, {.kind = host::Field::Address, .value = address}, {.value = problem}};
 }
 
 bool openOrTell(StandalonePlayer& asker, const std::string& movie) {
     std::string problem;
     if (asker.application().open(movie.c_str(), &problem)) return true;
     if (!asker.application().isQuitting())
-        tell(asker, "This movie cannot be played:\n" + movie + "\n\n" + problem);
+        tell(asker, problemWith("This movie cannot be played:", movie, problem));
     return false;
 }
 
@@ -79,8 +82,8 @@ std::string nameOfMovie(const StandalonePlayer& player) {
 }
 
 bool mayReplace(StandalonePlayer& player, const std::string& path) {
-    std::vector<host::Field> fields(1);
-    fields[0].value = "There is a file of this name already:\n" + path;
+    std::vector<host::Field> fields = {{.value = "There is a file of this name already:"},
+                                       {.kind = host::Field::Address, .value = path}};
     return host::runForm(player.window(), "Create Projector", fields, {"Replace", "Cancel"}) == 0;
 }
 
@@ -120,10 +123,10 @@ void askForProjector(StandalonePlayer& player) {
     std::error_code error;
     if (path != chosen[0] && fs::exists(path, error) && !mayReplace(player, path)) return;
     const std::string problem = writeProjector(path, {movie->data(), movie->size()});
-    if (!problem.empty()) tell(player, "The projector cannot be written:\n" + path + "\n\n" + problem);
+    if (!problem.empty()) tell(player, problemWith("The projector cannot be written:", path, problem));
 }
 
 void showAbout(StandalonePlayer& player) {
     const OpenDialog open;
-    tell(player, std::string("Zindo Player ") + kPlayerVersion);
+    tell(player, {{.value = std::string("Zindo Player ") + kPlayerVersion}});
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "display/display_object.h"
 #include "platform/host/menu.h"
 #include "platform/shell/menus/commands.h"
 #include "platform/shell/menus/menus.h"
@@ -109,8 +110,11 @@ void copyLink(const ContextMenu& model, Player& player) {
 
 }  // namespace
 
-void openContextMenu(StandalonePlayer& player, int x, int y, bool withVersion) {
-    auto model = std::make_unique<ContextMenu>(buildContextMenu(player, isAllowedCaption));
+namespace {
+
+// For that object; null: for what lies under the mouse.
+void openContextMenu(StandalonePlayer& player, DisplayObject* target, int x, int y, bool withVersion) {
+    auto model = std::make_unique<ContextMenu>(buildContextMenu(player, target, isAllowedCaption));
     if (!player.window()) return;  // a script has closed it
     MenuBuilder builder(player, *model);
     const bool isLink = model->kind == ContextMenu::Kind::kLink,
@@ -139,9 +143,43 @@ void openContextMenu(StandalonePlayer& player, int x, int y, bool withVersion) {
     host::popUpMenu(player.window(), x, y, builder.menu);
 }
 
+// In the middle of the object that has the keyboard; without one, of the view.
+void openContextMenuByKey(StandalonePlayer& player) {
+    const host::Box view = player.view();
+    Rect place{0, view.w, 0, view.h};
+    DisplayObject* const focused = player.focus.object;
+    if (focused) {
+        Matrix toPixels;
+        player.displayList.pixelMatrix(&toPixels);
+        focused->focusBounds(&place);
+        toPixels.transformRect(place, &place);
+    }
+    openContextMenu(player, focused, std::clamp((place.xmin + place.xmax) / 2, 0, view.w),
+                    std::clamp((place.ymin + place.ymax) / 2, 0, view.h), false);
+}
+
+}  // namespace
+
+void openContextMenuByMouse(StandalonePlayer& player, int x, int y, bool withVersion) {
+    openContextMenu(player, nullptr, x, y, withVersion);
+}
+
+bool openMenuByKey(const host::KeyInput& input, StandalonePlayer& player) {
+    constexpr uint8_t kF10Key = 0x6D, kMenuKey = 0x6E;
+    if (input.modifiers & (host::kCtrl | host::kAlt)) return false;
+    const bool hasShift = input.modifiers & host::kShift;
+    if (input.key == kMenuKey || (input.key == kF10Key && hasShift)) {
+        openContextMenuByKey(player);
+        return true;
+    }
+    if (input.key != kF10Key || player.isFullScreen()) return false;
+    host::openMenuBar(player.window());
+    return true;
+}
+
 void chooseContextItem(int choice, StandalonePlayer& player) {
     const std::unique_ptr<ContextMenu> model = std::move(player.contextMenu);
-    if (player.trapsAllKeys) return;
+    if (player.trapsAllKeys && choice < kFirstCustomItem) return;
     if (choice < kOpenLink) return run(Command(choice), player, player.clickedX, player.clickedY);
     if (!model || model->movie != player.rootMovie->bytes) return;  // another movie plays by now
     if (choice == kOpenLink) {

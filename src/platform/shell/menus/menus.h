@@ -26,5 +26,8 @@ void chooseMenuItem(int menu, int item, StandalonePlayer& player);  // of the ba
 bool runShortcut(const host::KeyInput& input, StandalonePlayer& player);
 
 // Where the user has clicked, in the view. With Alt it also tells the version.
-void openContextMenu(StandalonePlayer& player, int x, int y, bool withVersion);
+void openContextMenuByMouse(StandalonePlayer& player, int x, int y, bool withVersion);
+// Keys open the menu bar, and the context menu of the object that has the keyboard. False: this is none of
+// them.
+bool openMenuByKey(const host::KeyInput& input, StandalonePlayer& player);
 void chooseContextItem(int choice, StandalonePlayer& player);

@@ -84,6 +84,36 @@ TEST_F(MenuTest, EveryCommandActsFromItsMenuAndByItsShortcut) {
     EXPECT_FALSE(host::window(0));
 }
 
+TEST_F(MenuTest, KeysOpenTheMenusUnlessTheMovieWantsThem) {
+    host::Window* window = open("keys.zmv", R"(#movie 8 100x100 20
+createTextField("field", 1, 50, 0, 50, 20);
+field.type = "input";
+field.text = "abc";
+onMouseDown = function() { Selection.setFocus("field"); };
+Key.addListener({onKeyDown: function() { trace(Key.getCode()); }});
+stop();)");
+    const host::KeyInput f10{.key = 0x6D}, shiftF10{.key = 0x6D, .modifiers = host::kShift},
+        menu{.key = 0x6E};
+    host::sendKey(window, f10);
+    host::sendKey(window, menu);
+    Lines shown = host::shown();
+    ASSERT_EQ(shown.size(), 2u);
+    EXPECT_EQ(shown[0], "menu bar");
+    EXPECT_NE(shown[1].find("\nZoom In"), std::string::npos);
+
+    host::sendMouse(window, {.kind = host::MouseInput::Down, .x = 70, .y = 70, .button = 1});
+    host::sendKey(window, shiftF10);
+    shown = host::shown();
+    ASSERT_EQ(shown.size(), 1u);
+    EXPECT_NE(shown[0].find("\nPaste"), std::string::npos);  // of the field, though the mouse is elsewhere
+    EXPECT_EQ(traces.take(), "");
+
+    player->trapsAllKeys = true;
+    host::sendKey(window, f10);
+    EXPECT_EQ(host::shown(), Lines{});
+    EXPECT_EQ(traces.take(), "121 ");
+}
+
 TEST_F(MenuTest, TheOpenDialogPlaysAMovieOrTellsWhyNot) {
     const std::string second = makeMovie("second.zmv", "#movie 8 70x60\n");
     host::Window* window = open("first.zmv", "#movie 8 50x50\n");
