@@ -22,34 +22,28 @@ int main(int count, char** words) {
     std::ifstream file(words[1], std::ios::binary);
     std::vector<uint8_t> stream{std::istreambuf_iterator<char>(file), {}};
 
-    H264DecoderInterface* decoder = createH264Decoder();
-    auto control = [&](uint32_t code, int32_t argument) {
-        return decoder->control(decoder, argument, code, nullptr, 0);
-    };
-    control(H264Open, 0);
-    control(H264SetThreadCount, threads);
-    control(H264Configure, 0);
+    H264Decoder decoder;
+    decoder.open();
+    decoder.setThreadCount(unsigned(threads));
+    decoder.configure();
     unsigned pictures = 0;
     auto collect = [&] {
-        if (!(control(H264TakeStatus, 0) & H264StatusDecoded)) return;
+        if (!(decoder.takeStatus() & H264Decoder::kDecoded)) return;
         H264PlaneSet planes;  // taken in place, as the player does
-        decoder->control(decoder, 0, H264DirectPlanes, &planes, sizeof planes);
+        decoder.planesToShow(&planes);
         pictures++;
     };
     rusage before, after;
     getrusage(RUSAGE_SELF, &before);
     int64_t start = codecMicroseconds();
     for (int round = 0; round < rounds; round++) {
-        for (size_t position = 0; position < stream.size(); collect()) {
-            position +=
-                size_t(decoder->decode(decoder, stream.data() + position, int32_t(stream.size() - position)));
-        }
+        for (std::span<const uint8_t> rest = stream; !rest.empty(); collect())
+            rest = rest.subspan(decoder.decode(rest));
     }
-    while (decoder->decode(decoder, nullptr, 0)) collect();
+    while (decoder.drain()) collect();
     double seconds = double(codecMicroseconds() - start) / 1e6;
     getrusage(RUSAGE_SELF, &after);
     printf("%u pictures, %.1f a second, utime=%.3fs stime=%.3fs rtime=%.3fs\n", pictures, pictures / seconds,
            secondsBetween(before.ru_utime, after.ru_utime), secondsBetween(before.ru_stime, after.ru_stime),
            seconds);
-    releaseH264Decoder(decoder);
 }

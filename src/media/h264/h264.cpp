@@ -1,8 +1,6 @@
 #include "media/h264/h264.h"
 
 #include <algorithm>
-#include <cstddef>
-#include <cstring>
 #include <new>
 #include <utility>
 
@@ -10,180 +8,276 @@
 #include "media/h264/output.h"
 #include "media/video/common/host.h"
 
-struct H264DecoderContext {
-    enum Option : uint32_t { QuietParameterSets = 0x10, CountsFields = 0x40, ImmediateOutput = 0x80 };
-    static constexpr uint32_t kMaxThreads = 8;
-    static constexpr uint32_t kMaxTag = 256;
+using Core = H264DecoderCore;
 
-    H264DecoderCore core;
-    H264FrameStore* currentPicture = nullptr;  // held
-    H264FormatInfo formatInfo{};
-    H264PictureInfo pictureInfo{};
-    H264PayloadList payloads{};
-    H264SeqParamSet spsCopy{};
-    int32_t threadingMode = -1;  // chosen by the number of threads
-    uint32_t threadCount = std::min(codecCpuCount(), kMaxThreads);
-    int32_t deblockingMode = 1;
-    uint32_t status = 0;
-    uint32_t options = 0;
+namespace {
 
+constexpr unsigned kMaxThreads = 8;
+constexpr size_t kMaxTag = 256;
+
+}  // namespace
+
+struct H264Decoder::State {
     void releasePicture() {
-        if (currentPicture) core.release(std::exchange(currentPicture, nullptr));
-    }
-    void open(bool decodeSlices) {
-        releasePicture();
-        core.close();
-        core.settings.decodeSlices = decodeSlices;
-        status = 0;
+        if (current) core.release(std::exchange(current, nullptr));
     }
     void applySettings();
     bool collect();
-    bool decodeUnit() {
-        core.decodeNalUnit();
-        return collect();
-    }
-    int32_t feed(const uint8_t* data, int32_t size);
+    size_t feed(std::span<const uint8_t> data);
     void endUnit();
-    int32_t drain();
-    int32_t nextPicture();
-    void flush();
+    bool isFitToShow() const;
+    void transfer(H264StateStream& stream, bool& isSound) {
+        stream.plain(threading, threadCount, deblocking, status, options);
+        isSound = core.transfer(stream, current);
+    }
 
-    const H264SeqParamSet* formatSource() const;
-    int32_t format(void* pointer, bool full);
-    int32_t picture(void* pointer, bool full);
-    int32_t planes(void* pointer, bool always);
-    bool usableInPlace() const;
-    int32_t copySequenceSet(void* pointer);
-    void transfer(H264StateStream&, bool& sound);
-    int32_t save(H264StateBuffer*);
-    int32_t restore(const H264StateBuffer*);
-    int32_t control(int32_t argument, uint32_t code, void* pointer, uint32_t size);
+    Core core;
+    H264FrameStore* current = nullptr;  // held
+    H264FormatInfo format{};
+    H264PictureInfo info{};
+    Threading threading = Threading::kAutomatic;
+    unsigned threadCount = std::min(codecCpuCount(), kMaxThreads);
+    Deblocking deblocking = Deblocking::kAll;
+    uint32_t status = 0;
+    Options options;
 };
 
-void H264DecoderContext::applySettings() {
-    using Core = H264DecoderCore;
+// --- The stream
+
+void H264Decoder::State::applySettings() {
+    const auto wanted = threading != Threading::kAutomatic ? threading
+                        : threadCount >= 2                 ? Threading::kPictures
+                                                           : Threading::kNone;
     Core::Settings& settings = core.settings;
     settings.decodeSlices = true;
-    settings.threads = threadingMode == 0   ? Core::Threads::None
-                       : threadingMode == 1 ? Core::Threads::Slices
-                       : threadingMode == 2 ? Core::Threads::Pictures
-                       : threadCount >= 2   ? Core::Threads::Pictures
-                                            : Core::Threads::None;
+    settings.threads = wanted == Threading::kPictures ? Core::Threads::Pictures
+                       : wanted == Threading::kSlices ? Core::Threads::Slices
+                                                      : Core::Threads::None;
     settings.threadCount = threadCount;
-    settings.deblock = deblockingMode == 0   ? Core::Deblock::None
-                       : deblockingMode == 2 ? Core::Deblock::References
-                                             : Core::Deblock::All;
+    settings.deblock = deblocking == Deblocking::kNone         ? Core::Deblock::None
+                       : deblocking == Deblocking::kReferences ? Core::Deblock::References
+                                                               : Core::Deblock::All;
     settings.eightBitOutput = true;
-    settings.immediateOutput = options & ImmediateOutput;
+    settings.immediateOutput = options.givesAtOnce;
     settings.directOutput = true;
 }
 
 // Takes over what happened in the core; true when the caller should look before more data is fed.
-bool H264DecoderContext::collect() {
-    using Core = H264DecoderCore;
-    uint32_t events = core.statusAndClear();
-    bool decodes = core.settings.decodeSlices;
-    bool quiet = decodes && options & QuietParameterSets;
-    if (events & Core::UnitDone) status |= H264StatusUnit;
-    if (events & Core::SliceTaken) status |= H264StatusSliceData;
-    if (!quiet && events & Core::SequenceSetParsed) status |= H264StatusSequenceSet;
-    if (!quiet && events & Core::PictureSetParsed) status |= H264StatusPictureSet;
+bool H264Decoder::State::collect() {
+    const uint32_t events = core.statusAndClear();
+    const bool decodes = core.settings.decodeSlices;
+    const bool isQuiet = decodes && options.keepsSetsQuiet;
+    if (events & Core::UnitDone) status |= kUnit;
+    if (events & Core::SliceTaken) status |= kSliceData;
+    if (!isQuiet && events & Core::SequenceSetParsed) status |= kSequenceSet;
+    if (!isQuiet && events & Core::PictureSetParsed) status |= kPictureSet;
 
-    bool newSequence = !quiet && events & Core::SequenceSetParsed;
-    bool ready = events & Core::PictureReady && (decodes || newSequence);
-    if (ready && !currentPicture && (currentPicture = core.popOutput())) {
-        status |= H264StatusPictureTaken | H264StatusSequenceSet | H264StatusPictureSet;
-        if (currentPicture->damaged) status |= H264StatusDamaged;
-        if (!currentPicture->skipped) status |= H264StatusDecoded;
-        if (events & Core::PayloadsReady) status |= H264StatusPayloads;
+    const bool isNewSequence = !isQuiet && events & Core::SequenceSetParsed;
+    const bool isReady = events & Core::PictureReady && (decodes || isNewSequence);
+    if (isReady && !current && (current = core.popOutput())) {
+        status |= kPictureTaken | kSequenceSet | kPictureSet;
+        if (current->damaged) status |= kDamaged;
+        if (!current->skipped) status |= kDecoded;
+        if (events & Core::PayloadsReady) status |= kPayloads;
     }
-    return newSequence || ready;
+    return isNewSequence || isReady;
 }
 
-int32_t H264DecoderContext::feed(const uint8_t* data, int32_t size) {
-    int32_t position = 0;
-    while (position < size) {
+size_t H264Decoder::State::feed(std::span<const uint8_t> data) {
+    size_t position = 0;
+    while (position < data.size()) {
         size_t consumed;
-        bool complete = core.assembleNalUnit(data + position, size_t(size - position), consumed);
-        position += int32_t(consumed);
-        if (complete && decodeUnit()) break;
+        const bool isComplete = core.assembleNalUnit(&data[position], data.size() - position, consumed);
+        position += consumed;
+        if (!isComplete) continue;
+        core.decodeNalUnit();
+        if (collect()) break;
     }
     return position;
 }
 
-void H264DecoderContext::endUnit() {
+void H264Decoder::State::endUnit() {
     static constexpr uint8_t kStartCode[3] = {0, 0, 1};
     size_t consumed;
     if (core.assembleNalUnit(kStartCode, sizeof kStartCode, consumed)) core.decodeNalUnit();
 }
 
-int32_t H264DecoderContext::drain() {
-    endUnit();
-    core.drain();
-    collect();
-    return status != 0;
+H264Decoder::H264Decoder() : state_(std::make_unique<State>()) {}
+
+H264Decoder::~H264Decoder() {
+    reset();
 }
 
-int32_t H264DecoderContext::nextPicture() {
-    releasePicture();
-    endUnit();
-    core.bringForward();
-    collect();
-    return currentPicture ? 0 : -1;
+void H264Decoder::startOver(bool decodesSlices) {
+    reset();
+    state_->core.settings.decodeSlices = decodesSlices;
+    state_->status = 0;
 }
 
-void H264DecoderContext::flush() {
-    releasePicture();
-    core.drain();
-    while (H264FrameStore* store = core.popOutput()) core.release(store);
-    status = 0;
-}
-
-const H264SeqParamSet* H264DecoderContext::formatSource() const {
-    if (core.settings.decodeSlices) return currentPicture ? currentPicture->sps.get() : nullptr;
-    return core.activeSps();
-}
-
-int32_t H264DecoderContext::format(void* pointer, bool full) {
-    const H264SeqParamSet* sps = formatSource();
-    if (!sps || !pointer) return -1;
-    H264FormatInfo all;
-    h264FillFormat(*sps, options & CountsFields, all);
-    if (full) {
-        formatInfo = all;
-    } else {
-        memcpy(&formatInfo, &all, offsetof(H264FormatInfo, aspectWidth));
+template <class Act>
+auto H264Decoder::startOverWithoutMemory(Act act, decltype(act()) answer) {
+    try {
+        return act();
+    } catch (const std::bad_alloc&) {
+        startOver(state_->core.settings.decodeSlices);
+        return answer;
     }
-    *static_cast<H264FormatInfo**>(pointer) = &formatInfo;
-    return 0;
 }
 
-int32_t H264DecoderContext::picture(void* pointer, bool full) {
-    if (!currentPicture || !core.activeSps() || !pointer) return -1;
-    H264PictureInfo& info = pictureInfo;
-    uint32_t count = uint32_t(currentPicture->orderCount());
-    info.orderCount = options & CountsFields ? count : count >> 1;
-    static constexpr uint8_t kCodingTypes[5] = {2, 3, 1, 2, 1};  // by H264SliceType
-    info.codingType[0] = info.codingType[1] = kCodingTypes[currentPicture->firstSliceType];
-    if (full) {
-        struct Display {
-            uint8_t structure, progressive;
-        };
-        static constexpr Display kDisplay[9] = {{0, 1}, {1, 0}, {2, 0}, {0, 0}, {0, 0},
-                                                {0, 0}, {0, 0}, {0, 1}, {0, 1}};
-        if (currentPicture->picStruct < 9) {
-            const Display& display = kDisplay[currentPicture->picStruct];
-            info.structure = display.structure;
-            info.progressive = display.progressive;
-        }
+void H264Decoder::open() {
+    state_->releasePicture();
+    state_->core.restart();
+    state_->status = 0;
+}
+
+void H264Decoder::openForSetsOnly() {
+    startOver(false);
+}
+
+void H264Decoder::configure(unsigned skipping) {
+    state_->core.settings.skipLevel = skipping;
+    state_->applySettings();
+    state_->status = 0;
+}
+
+size_t H264Decoder::decode(std::span<const uint8_t> data) {
+    State& state = *state_;
+    state.releasePicture();
+    return startOverWithoutMemory([&] { return state.collect() ? 0 : state.feed(data); }, data.size());
+}
+
+bool H264Decoder::drain() {
+    State& state = *state_;
+    state.releasePicture();
+    return startOverWithoutMemory(
+        [&] {
+            if (!state.collect()) {
+                state.endUnit();
+                state.core.drain();
+                state.collect();
+            }
+            return state.status != 0;
+        },
+        false);
+}
+
+bool H264Decoder::nextPicture() {
+    State& state = *state_;
+    state.releasePicture();
+    return startOverWithoutMemory(
+        [&] {
+            state.endUnit();
+            state.core.bringForward();
+            state.collect();
+            return state.current != nullptr;
+        },
+        false);
+}
+
+void H264Decoder::flush() {
+    State& state = *state_;
+    state.releasePicture();
+    startOverWithoutMemory(
+        [&] {
+            state.core.drain();
+            return true;
+        },
+        false);
+    while (H264FrameStore* store = state.core.popOutput()) state.core.release(store);
+    state.status = 0;
+}
+
+void H264Decoder::reset() {
+    state_->releasePicture();
+    state_->core.close();
+}
+
+void H264Decoder::setTag(std::span<const uint8_t> tag) {
+    startOverWithoutMemory(
+        [&] {
+            state_->core.attachTag(tag.data(), std::min(tag.size(), kMaxTag));
+            return true;
+        },
+        false);
+}
+
+uint32_t H264Decoder::status() const {
+    return state_->status;
+}
+
+uint32_t H264Decoder::takeStatus() {
+    return std::exchange(state_->status, 0);
+}
+
+void H264Decoder::setOptions(Options options) {
+    state_->options = options;
+    state_->core.settings.immediateOutput = options.givesAtOnce;
+}
+
+void H264Decoder::setThreading(Threading threading) {
+    state_->threading = threading;
+    state_->applySettings();
+}
+
+void H264Decoder::setThreadCount(unsigned count) {
+    state_->threadCount = std::min(count, kMaxThreads);
+    state_->applySettings();
+}
+
+void H264Decoder::setDeblocking(Deblocking deblocking) {
+    state_->deblocking = deblocking;
+    state_->applySettings();
+}
+
+// --- The current picture
+
+const H264FormatInfo* H264Decoder::format() {
+    State& state = *state_;
+    const H264SeqParamSet* sps = !state.core.settings.decodeSlices ? state.core.activeSps()
+                                 : state.current                   ? state.current->sps.get()
+                                                                   : nullptr;
+    if (!sps) return nullptr;
+    h264FillFormat(*sps, state.options.countsFields, state.format);
+    return &state.format;
+}
+
+const H264PictureInfo* H264Decoder::pictureInfo() {
+    static constexpr uint8_t kCodingTypes[] = {2, 3, 1, 2, 1};  // by H264SliceType
+    struct Display {
+        uint8_t structure, progressive;
+    };
+    static constexpr Display kDisplay[] = {{0, 1}, {1, 0}, {2, 0}, {0, 0}, {0, 0},
+                                           {0, 0}, {0, 0}, {0, 1}, {0, 1}};  // by pic_struct
+    State& state = *state_;
+    const H264FrameStore* const picture = state.current;
+    if (!picture || !state.core.activeSps()) return nullptr;
+    const auto count = uint32_t(picture->orderCount());
+    state.info.orderCount = state.options.countsFields ? count : count >> 1;
+    state.info.codingType[0] = state.info.codingType[1] = kCodingTypes[picture->firstSliceType];
+    if (picture->picStruct < std::size(kDisplay)) {
+        state.info.structure = kDisplay[picture->picStruct].structure;
+        state.info.progressive = kDisplay[picture->picStruct].progressive;
     }
-    *static_cast<H264PictureInfo**>(pointer) = &info;
-    return 0;
+    return &state.info;
 }
 
-// Whether the planes can be shown as they are: 8-bit 4:2:0 frames with square samples that start at the
-// origin.
-bool H264DecoderContext::usableInPlace() const {
+const H264SeqParamSet* H264Decoder::sequenceSet() const {
+    const H264SeqParamSet* sps = state_->current ? state_->current->sps.get() : state_->core.activeSps();
+    return sps && sps->vuiPresent ? sps : nullptr;
+}
+
+std::span<const uint8_t> H264Decoder::tag() const {
+    if (!state_->current) return {};
+    return state_->current->tag;
+}
+
+std::span<const H264SeiPayload> H264Decoder::payloads() const {
+    if (!state_->current) return {};
+    return state_->current->payloads;
+}
+
+// 8-bit 4:2:0 frames with square samples that start at the origin.
+bool H264Decoder::State::isFitToShow() const {
     const H264SeqParamSet* sps = core.activeSps();
     return core.settings.directOutput && sps && sps->bitDepthLuma == 8 && sps->bitDepthChroma == 8 &&
            sps->frameMbsOnly && !(sps->vuiPresent && sps->vui.aspectRatioIdc >= 2) &&
@@ -191,200 +285,59 @@ bool H264DecoderContext::usableInPlace() const {
            sps->chromaFormatIdc == 1;
 }
 
-int32_t H264DecoderContext::planes(void* pointer, bool always) {
-    if (!currentPicture || !pointer) return -1;
-    bool usable = usableInPlace();
-    if (!usable && !always) return -1;
-    auto& set = *static_cast<H264PlaneSet*>(pointer);
-    const H264PictureRecord& frame = currentPicture->pictures[H264Frame];
+bool H264Decoder::planesToShow(H264PlaneSet* out) {
+    if (!state_->current || !state_->isFitToShow()) return false;
+    planesAsCoded(out);
+    return true;
+}
+
+void H264Decoder::planesAsCoded(H264PlaneSet* out) {
+    H264FrameStore* const picture = state_->current;
+    if (!picture) return;
+    const H264PictureRecord& frame = picture->pictures[H264Frame];
     for (int plane = 0; plane < 3; plane++) {
-        set.planes[plane] = frame.planes[plane];
-        set.strides[plane] = int32_t(frame.strides[plane]);
+        out->planes[plane] = frame.planes[plane];
+        out->strides[plane] = int32_t(frame.strides[plane]);
     }
-    currentPicture->planesHandedOut = true;
-    const H264SeqParamSet& sps = *currentPicture->sps;
+    picture->planesHandedOut = true;
+    const H264SeqParamSet& sps = *picture->sps;
     const H264DisplaySize size = h264DisplaySize(sps);
-    set.visible = {size.cropLeft, size.cropTop, size.width, size.height, sps.chromaFormatIdc == 2};
-    return usable ? 0 : -1;
+    out->visible = {size.cropLeft, size.cropTop, size.width, size.height, sps.chromaFormatIdc == 2};
 }
 
-int32_t H264DecoderContext::copySequenceSet(void* pointer) {
-    const H264SeqParamSet* sps = currentPicture ? currentPicture->sps.get() : core.activeSps();
-    if (!sps || !pointer) return -1;
-    spsCopy = *sps;
-    if (!sps->vuiPresent) return -1;
-    *static_cast<const H264SeqParamSet**>(pointer) = &spsCopy;
-    return 0;
+bool H264Decoder::copyPicture(const H264PlaneSet& to) {
+    if (!state_->current) return false;
+    h264CopyPicture(*state_->current, to);
+    return true;
 }
 
-void H264DecoderContext::transfer(H264StateStream& state, bool& sound) {
-    state.plain(threadingMode, threadCount, deblockingMode, status, options);
-    sound = core.transfer(state, currentPicture);
+int H264Decoder::pictureCount() const {
+    return state_->core.storeCount();
 }
 
-int32_t H264DecoderContext::save(H264StateBuffer* buffer) {
-    if (!buffer) return -1;
-    bool sound;
+// --- Everything that the decoder knows
+
+std::vector<uint8_t> H264Decoder::saveState() {
+    bool isSound;
     H264StateStream measure = H264StateStream::writer(nullptr);
-    transfer(measure, sound);
-    if (buffer->bytes && buffer->size < measure.position()) return -1;
-    buffer->size = measure.position();
-    if (!buffer->bytes) return 0;
-    H264StateStream state = H264StateStream::writer(buffer->bytes);
-    transfer(state, sound);
-    return 0;
+    state_->transfer(measure, isSound);
+    std::vector<uint8_t> bytes(measure.position());
+    H264StateStream stream = H264StateStream::writer(bytes.data());
+    state_->transfer(stream, isSound);
+    return bytes;
 }
 
-int32_t H264DecoderContext::restore(const H264StateBuffer* buffer) {
-    if (!buffer || !buffer->bytes) return -1;
-    open(false);
-    H264StateStream state = H264StateStream::reader(buffer->bytes, buffer->size);
-    bool sound;
-    transfer(state, sound);
-    if (sound) return 0;
-    currentPicture = nullptr;
-    open(false);
-    return -1;
-}
-
-int32_t H264DecoderContext::control(int32_t argument, uint32_t code, void* pointer, uint32_t size) {
-    switch (code) {
-        case H264Open:
-            releasePicture();
-            core.restart();
-            status = 0;
-            return 0;
-        case H264OpenForSetsOnly:
-            open(false);
-            return 0;
-        case H264NextPicture:
-            return nextPicture();
-        case H264ReleasePicture:
-            releasePicture();
-            status = 0;
-            return 0;
-        case H264Configure:
-            core.settings.skipLevel = argument >= 1 && argument <= 3 ? unsigned(argument) : 0;
-            applySettings();
-            status = 0;
-            return 0;
-        case H264SetOptions:
-            options = uint32_t(argument);
-            return 0;
-        case H264PeekStatus:
-            return int32_t(status);
-        case H264TakeStatus:
-            return int32_t(std::exchange(status, 0));
-        case H264BasicFormat:
-            return format(pointer, false);
-        case H264FullFormat:
-            return format(pointer, true);
-        case H264BasicPictureInfo:
-            return picture(pointer, false);
-        case H264FullPictureInfo:
-            return picture(pointer, true);
-        case H264CopyPicture:
-            if (!currentPicture || !pointer) return -1;
-            h264CopyPicture(*currentPicture, *static_cast<const H264PlaneSet*>(pointer));
-            return 0;
-        case H264SetTag:
-            if (pointer) core.attachTag(static_cast<const uint8_t*>(pointer), std::min(size, kMaxTag));
-            return -1;
-        case H264GetTag:
-            if (!currentPicture || currentPicture->tag.empty() || !pointer) return -1;
-            *static_cast<const uint8_t**>(pointer) = currentPicture->tag.data();
-            return 0;
-        case H264GetPayloads:
-            if (!currentPicture || !pointer) return -1;
-            payloads = {currentPicture->payloads.data(), currentPicture->payloads.size()};
-            *static_cast<const H264PayloadList**>(pointer) = &payloads;
-            return 0;
-        case H264Flush:
-            flush();
-            return -1;
-        case H264PictureCount:
-            if (size < sizeof(int32_t) || !pointer) return -1;
-            *static_cast<int32_t*>(pointer) = core.storeCount();
-            return 0;
-        case H264DirectPlanes:
-            return planes(pointer, false);
-        case H264AnyPlanes:
-            return planes(pointer, true);
-        case H264SetThreadingMode:
-            threadingMode = argument;
-            applySettings();
-            return -1;
-        case H264SetThreadCount:
-            threadCount = std::min(uint32_t(argument), kMaxThreads);
-            applySettings();
-            return -1;
-        case H264SetDeblocking:
-            deblockingMode = argument;
-            applySettings();
-            return -1;
-        case H264SaveState:
-            return save(static_cast<H264StateBuffer*>(pointer));
-        case H264RestoreState:
-            return restore(static_cast<const H264StateBuffer*>(pointer));
-        case H264CopySequenceSet:
-            return copySequenceSet(pointer);
-    }
-    return -1;
-}
-
-namespace {
-
-// Without memory for its records the decoder starts over, as after H264Open; the data counts as consumed.
-int32_t decode(H264DecoderInterface* decoder, const uint8_t* data, int32_t size) {
-    H264DecoderContext* context = decoder->context;
-    if (!context) return 0;
-    context->releasePicture();
-    try {
-        if (context->collect()) return data ? 0 : context->status != 0;
-        return data ? context->feed(data, size) : context->drain();
-    } catch (const std::bad_alloc&) {
-        context->open(context->core.settings.decodeSlices);
-        return data ? size : 0;
-    }
-}
-
-int32_t control(H264DecoderInterface* decoder, int32_t argument, uint32_t code, void* pointer,
-                uint32_t size) {
-    H264DecoderContext* context = decoder->context;
-    if (!context) return 0;
-    try {
-        return context->control(argument, code, pointer, size);
-    } catch (const std::bad_alloc&) {
-        context->open(context->core.settings.decodeSlices);
-        return -1;
-    }
-}
-
-void reset(H264DecoderInterface* decoder, int32_t) {
-    if (!decoder->context) return;
-    decoder->context->releasePicture();
-    decoder->context->core.close();
-}
-
-void destroy(H264DecoderInterface* decoder) {
-    reset(decoder, 1);
-    delete decoder->context;
-    decoder->context = nullptr;
-}
-
-}  // namespace
-
-H264DecoderInterface* createH264Decoder() {
-    auto* decoder = new (std::nothrow) H264DecoderInterface{decode, control, reset, destroy, nullptr};
-    if (!decoder) return nullptr;
-    decoder->context = new (std::nothrow) H264DecoderContext;
-    if (decoder->context) return decoder;
-    delete decoder;
-    return nullptr;
-}
-
-void releaseH264Decoder(H264DecoderInterface* decoder) {
-    decoder->reset(decoder, 1);
-    decoder->destroy(decoder);
-    delete decoder;
+bool H264Decoder::restoreState(std::span<const uint8_t> bytes) {
+    startOver(false);
+    return startOverWithoutMemory(
+        [&] {
+            H264StateStream stream = H264StateStream::reader(bytes.data(), bytes.size());
+            bool isSound;
+            state_->transfer(stream, isSound);
+            if (isSound) return true;
+            state_->current = nullptr;
+            startOver(false);
+            return false;
+        },
+        false);
 }

@@ -44,16 +44,12 @@ void AvcVideoDecoder::Picture::adopt(std::vector<uint8_t> buffer) {
     view.planes = {ownPlanes.data(), &ownPlanes[lumaSize], &ownPlanes[lumaSize + chromaSize]};
 }
 
-int32_t AvcVideoDecoder::control(uint32_t code, void* pointer, uint32_t size) {
-    return decoder_->control(decoder_.get(), 0, code, pointer, size);
-}
-
 bool AvcVideoDecoder::decodeMessage(const MediaMessage& message) {
     BigEndianReader in(message.payload);
     in.skip(sizeof(VideoFormat));
     const auto packet = Mpeg4Packet(in.readU8());
     const int32_t compositionOffset = int32_t(in.readU24() << 8) >> 8;
-    if (in.failed() || !decoder_) return false;
+    if (in.failed()) return false;
     if (packet == Mpeg4Packet::kConfiguration) {
         configure(in.readRest());
     } else if (packet == Mpeg4Packet::kEndOfSequence || (packet == Mpeg4Packet::kFrame && !in.remaining())) {
@@ -88,12 +84,12 @@ bool AvcVideoDecoder::prime() {
     framesSincePicture_ = 0;
 
     copyPicturesBefore(INT64_MAX);
-    control(H264Open);
-    control(H264Configure);
+    decoder_.open();
+    decoder_.configure();
     const bool isWhole = feedParameterSets(record, record.readU8() & 31, level) &&
                          feedParameterSets(record, record.readU8(), 0);
     feed(kStartCode);  // only the next one ends a unit
-    isPrimed_ = isWhole && seenStatus_ & H264StatusSequenceSet;
+    isPrimed_ = isWhole && seenStatus_ & H264Decoder::kSequenceSet;
     return isPrimed_;
 }
 
@@ -118,7 +114,7 @@ void AvcVideoDecoder::decodeUnits(std::span<const uint8_t> bytes, int32_t timest
         if (lengthBytesRead_ < lengthSize_) {
             unitLeft_ = unitLeft_ << 8 | in.readU8();
             if (++lengthBytesRead_ < lengthSize_) continue;
-            control(H264SetTag, &timestamp, sizeof timestamp);
+            decoder_.setTag({reinterpret_cast<const uint8_t*>(&timestamp), sizeof timestamp});
             feed(kStartCode);
         }
         const std::span<const uint8_t> piece = in.readUpTo(unitLeft_);
@@ -130,14 +126,14 @@ void AvcVideoDecoder::decodeUnits(std::span<const uint8_t> bytes, int32_t timest
 
 void AvcVideoDecoder::feed(std::span<const uint8_t> bytes) {
     while (!bytes.empty()) {
-        bytes = bytes.subspan(size_t(decoder_->decode(decoder_.get(), bytes.data(), int32_t(bytes.size()))));
+        bytes = bytes.subspan(decoder_.decode(bytes));
         collect();
     }
 }
 
 void AvcVideoDecoder::drain() {
     if (!std::exchange(isPrimed_, false)) return;
-    while (decoder_->decode(decoder_.get(), nullptr, 0)) collect();
+    while (decoder_.drain()) collect();
     keptBack_.clear();
 }
 
@@ -150,33 +146,31 @@ void AvcVideoDecoder::flushPictures() {
 
 void AvcVideoDecoder::freeBuffers() {
     copyPicturesBefore(INT64_MAX);
-    if (decoder_) decoder_->reset(decoder_.get(), 0);
+    decoder_.reset();
     spareBuffer_ = {};
 }
 
 // --- Pictures
 
 void AvcVideoDecoder::collect() {
-    const auto status = uint32_t(control(H264TakeStatus));
+    const uint32_t status = decoder_.takeStatus();
     seenStatus_ |= status;
-    const H264FormatInfo* format = nullptr;
-    const uint8_t* tag = nullptr;
-    if (!(status & H264StatusPictureReady) || !(status & H264StatusDecoded) ||
-        control(H264FullFormat, &format) || !format->width || !format->height || control(H264GetTag, &tag)) {
-        return;
-    }
+    if (!(status & H264Decoder::kPictureReady) || !(status & H264Decoder::kDecoded)) return;
+    const H264FormatInfo* format = decoder_.format();
+    const std::span<const uint8_t> tag = decoder_.tag();
+    if (!format || !format->width || !format->height || tag.empty()) return;
     startupDelay_ = std::max(startupDelay_.value_or(1), std::exchange(framesSincePicture_, 0));
 
     Picture picture;
     picture.number = ++picturesDecoded_;
-    std::memcpy(&picture.timestamp, tag, sizeof picture.timestamp);
+    std::memcpy(&picture.timestamp, tag.data(), sizeof picture.timestamp);
     std::erase_if(keptBack_, [&](int32_t time) { return time - picture.timestamp <= 0; });
     CodecHandle& view = picture.view;
     view.factors = yuvFactors(matrixOf(format->matrixCoefficients), format->fullRange);
     view.width = int32_t(std::min(format->width, kWidestPicture));
     view.height = int32_t(format->height);
     H264PlaneSet set{};
-    if (control(H264DirectPlanes, &set, sizeof set) == 0) {
+    if (decoder_.planesToShow(&set)) {
         view.planes = {set.planes[0], set.planes[1], set.planes[2]};
         view.lumaStride = set.strides[0];
         view.chromaStride = set.strides[1];
@@ -188,15 +182,13 @@ void AvcVideoDecoder::collect() {
                .planes = {writable(view.planes.y), writable(view.planes.u), writable(view.planes.v)},
                .strides = {view.lumaStride, view.chromaStride, view.chromaStride},
                .visible = {}};
-        control(H264CopyPicture, &set, sizeof set);
+        decoder_.copyPicture(set);
     }
     auto isLater = [&](const Picture& other) { return other.timestamp - picture.timestamp > 0; };
     const auto place = std::ranges::find_if(waiting_, isLater);
     waiting_.insert(place, std::move(picture));
 
-    int32_t lasting = 1;  // for how many more pictures the decoder leaves a buffer alone
-    control(H264PictureCount, &lasting, sizeof lasting);
-    copyPicturesBefore(picturesDecoded_ + 2 - lasting);
+    copyPicturesBefore(picturesDecoded_ + 2 - decoder_.pictureCount());
 }
 
 void AvcVideoDecoder::copyPicturesBefore(int64_t number) {
@@ -229,7 +221,7 @@ std::optional<int32_t> AvcVideoDecoder::keptBackTime() const {
 // What comes out so tells nothing of how many frames the decoder likes to have.
 void AvcVideoDecoder::bringForward() {
     const std::optional<size_t> usualDelay = startupDelay_;
-    while (waiting_.empty() && !lengthBytesRead_ && control(H264NextPicture) == 0) collect();
+    while (waiting_.empty() && !lengthBytesRead_ && decoder_.nextPicture()) collect();
     startupDelay_ = usualDelay;
     if (waiting_.empty()) keptBack_.clear();
 }

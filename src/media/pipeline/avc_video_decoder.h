@@ -37,11 +37,7 @@ class AvcVideoDecoder final : public YuvVideoDecoder {
         std::vector<uint8_t> ownPlanes;  // empty while they are the decoder's
         int64_t number = 0;
     };
-    struct Release {
-        void operator()(H264DecoderInterface* decoder) const { releaseH264Decoder(decoder); }
-    };
 
-    int32_t control(uint32_t code, void* pointer = nullptr, uint32_t size = 0);
     void configure(std::span<const uint8_t> record);
     bool prime();
     bool feedParameterSets(BigEndianReader& record, int count, uint8_t leastLevel);
@@ -50,7 +46,7 @@ class AvcVideoDecoder final : public YuvVideoDecoder {
     void collect();
     void copyPicturesBefore(int64_t number);
 
-    std::unique_ptr<H264DecoderInterface, Release> decoder_{createH264Decoder()};
+    H264Decoder decoder_;
     std::vector<uint8_t> record_;  // the configuration; empty while none has been accepted
     bool isPrimed_ = false;        // the decoder has it, and has not been emptied since
     uint32_t seenStatus_ = 0;

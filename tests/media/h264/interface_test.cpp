@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <set>
 #include <utility>
 
@@ -70,29 +71,22 @@ struct PcmStream {
 class H264InterfaceTest : public testing::Test {
   protected:
     void SetUp() override {
-        decoder = createH264Decoder();
-        control(H264Open);
-        control(H264SetThreadingMode, 0);
-    }
-    void TearDown() override { releaseH264Decoder(decoder); }
-
-    int32_t control(uint32_t code, int32_t argument = 0, void* pointer = nullptr, uint32_t size = 0) {
-        return decoder->control(decoder, argument, code, pointer, size);
+        decoder.open();
+        decoder.setThreading(H264Decoder::Threading::kNone);
     }
     // Feeds until a picture comes or everything is consumed and drained.
     bool next(const Bytes& stream) {
         while (position < stream.size()) {
-            position +=
-                size_t(decoder->decode(decoder, stream.data() + position, int32_t(stream.size() - position)));
-            status = uint32_t(control(H264TakeStatus));
-            if (status & H264StatusPictureReady) return true;
+            position += decoder.decode(std::span(stream).subspan(position));
+            status = decoder.takeStatus();
+            if (status & H264Decoder::kPictureReady) return true;
         }
-        if (!decoder->decode(decoder, nullptr, 0)) return false;
-        status = uint32_t(control(H264TakeStatus));
-        return status & H264StatusPictureReady;
+        if (!decoder.drain()) return false;
+        status = decoder.takeStatus();
+        return status & H264Decoder::kPictureReady;
     }
 
-    H264DecoderInterface* decoder;
+    H264Decoder decoder;
     size_t position = 0;
     uint32_t status = 0;
 };
@@ -102,33 +96,31 @@ TEST_F(H264InterfaceTest, TellsTheFormatBeforeAndWithPictures) {
     stream.cropBottom = 4;
     stream.aspectIdc = 14;
     stream.sequenceSet();
-    H264FormatInfo* format = nullptr;
-    control(H264OpenForSetsOnly);
-    EXPECT_EQ(control(H264FullFormat, 0, &format), -1);
+    decoder.openForSetsOnly();
+    EXPECT_EQ(decoder.format(), nullptr);
     Bytes sets = stream.bytes;
     sets.insert(sets.end(), {0, 0, 1});
-    EXPECT_EQ(decoder->decode(decoder, sets.data(), int32_t(sets.size())), int32_t(sets.size()));
-    EXPECT_TRUE(control(H264TakeStatus) & H264StatusSequenceSet);
-    ASSERT_EQ(control(H264FullFormat, 0, &format), 0);
+    EXPECT_EQ(decoder.decode(sets), sets.size());
+    EXPECT_TRUE(decoder.takeStatus() & H264Decoder::kSequenceSet);
+    const H264FormatInfo* const format = decoder.format();
+    ASSERT_TRUE(format);
     EXPECT_EQ(format->width, 64u);
     EXPECT_EQ(format->height, 40u);
     EXPECT_EQ(format->rateNumerator, 60u);
     EXPECT_EQ(format->rateDenominator, 2u);
     EXPECT_EQ(format->matrixCoefficients, 2u);
 
-    control(H264Configure);
-    EXPECT_EQ(control(H264FullFormat, 0, &format), -1);  // now a picture is asked
+    decoder.configure();
+    EXPECT_EQ(decoder.format(), nullptr);  // now a picture is asked
     stream.pictureSet();
     stream.picture(1);
-    char tag[] = "tag";
-    control(H264SetTag, 0, tag, sizeof tag);
+    const Bytes tag = {1, 2, 3};
+    decoder.setTag(tag);
     ASSERT_TRUE(next(stream.bytes));
-    EXPECT_EQ(control(H264FullFormat, 0, &format), 0);
-    const char* attached = nullptr;
-    ASSERT_EQ(control(H264GetTag, 0, &attached), 0);
-    EXPECT_STREQ(attached, "tag");
-    H264PictureInfo* info = nullptr;
-    ASSERT_EQ(control(H264FullPictureInfo, 0, &info), 0);
+    EXPECT_TRUE(decoder.format());
+    EXPECT_TRUE(std::ranges::equal(decoder.tag(), tag));
+    const H264PictureInfo* const info = decoder.pictureInfo();
+    ASSERT_TRUE(info);
     EXPECT_EQ(info->codingType[0], 1u);
     EXPECT_EQ(info->progressive, 1u);
     EXPECT_FALSE(next(stream.bytes));
@@ -143,7 +135,7 @@ TEST_F(H264InterfaceTest, CopiesPicturesWithSquareSamples) {
     ASSERT_TRUE(next(stream.bytes));
     Bytes luma(80 * 50, 1), chroma[2] = {Bytes(40 * 30, 1), Bytes(40 * 30, 1)};
     H264PlaneSet planes{};
-    EXPECT_EQ(control(H264DirectPlanes, 0, &planes, sizeof planes), -1);
+    EXPECT_FALSE(decoder.planesToShow(&planes));
     EXPECT_EQ(planes.planes[0], nullptr);
     planes.widthLimit = 66;
     planes.heightLimit = 48;
@@ -152,7 +144,7 @@ TEST_F(H264InterfaceTest, CopiesPicturesWithSquareSamples) {
     planes.planes[2] = chroma[1].data();
     planes.strides[0] = 80;
     planes.strides[1] = planes.strides[2] = 40;
-    ASSERT_EQ(control(H264CopyPicture, 0, &planes), 0);
+    ASSERT_TRUE(decoder.copyPicture(planes));
     // The weights of two neighbours sum to 255 of 256.
     EXPECT_EQ(luma[0], PcmStream::sample(1, 0, 0) - 1);
     EXPECT_EQ(luma[47 * 80 + 65], PcmStream::sample(1, 11, 0) - 1);
@@ -162,7 +154,7 @@ TEST_F(H264InterfaceTest, CopiesPicturesWithSquareSamples) {
     EXPECT_EQ(chroma[1][23 * 40 + 33], 1);
 
     planes.widthLimit = 80;
-    ASSERT_EQ(control(H264CopyPicture, 0, &planes), 0);
+    ASSERT_TRUE(decoder.copyPicture(planes));
     EXPECT_EQ(luma[67], PcmStream::sample(1, 3, 0) - 1);
     EXPECT_EQ(luma[68], PcmStream::sample(1, 3, 0));  // the end of a row is not interpolated
     EXPECT_EQ(luma[69], 1);
@@ -192,34 +184,32 @@ TEST(H264VisibleArea, IsWhatTheCroppingLeavesWhateverTheShapeOfSamples) {
 // As the player feeds: a tag, a start code and a unit at a time, so each unit ends with the next one's tag
 // set.
 TEST_F(H264InterfaceTest, TagsAndUserDataStayWithTheirPictures) {
-    std::vector<std::pair<uint32_t, Bytes>> units;
-    for (uint32_t number = 1; number <= 4; number++) {
+    std::vector<std::pair<uint8_t, Bytes>> units;
+    for (uint8_t number = 1; number <= 4; number++) {
         PcmStream stream;
         auto endUnit = [&] { units.emplace_back(number, std::exchange(stream.bytes, {})); };
         stream.sequenceSet(), endUnit();
         stream.pictureSet(), endUnit();
-        addUnit(stream.bytes, 6, {5, 2, 9, uint8_t(number), 0x80}), endUnit();
+        addUnit(stream.bytes, 6, {5, 2, 9, number, 0x80}), endUnit();
         stream.picture(number, 0, 5), endUnit();
         stream.picture(number, 5), endUnit();
     }
     uint32_t pictures = 0;
     auto collect = [&] {
-        uint32_t status = uint32_t(control(H264TakeStatus));
-        if (!(status & H264StatusDecoded)) return;
-        const uint32_t* tag = nullptr;
-        const H264PayloadList* list = nullptr;
-        ASSERT_EQ(control(H264GetTag, 0, &tag) | control(H264GetPayloads, 0, &list), 0);
-        EXPECT_EQ(*tag, ++pictures);
-        EXPECT_TRUE(status & H264StatusPayloads);
-        ASSERT_EQ(list->count, 1u);
-        EXPECT_EQ(list->payloads[0].bytes[1], pictures);
+        const uint32_t status = decoder.takeStatus();
+        if (!(status & H264Decoder::kDecoded)) return;
+        ASSERT_EQ(decoder.tag().size(), 1u);
+        EXPECT_EQ(decoder.tag()[0], ++pictures);
+        EXPECT_TRUE(status & H264Decoder::kPayloads);
+        ASSERT_EQ(decoder.payloads().size(), 1u);
+        EXPECT_EQ(decoder.payloads()[0].bytes[1], pictures);
     };
     for (auto& [number, unit] : units) {
-        control(H264SetTag, 0, &number, sizeof number);
-        for (size_t at = 0; at < unit.size(); collect())
-            at += size_t(decoder->decode(decoder, &unit[at], int32_t(unit.size() - at)));
+        decoder.setTag({&number, 1});
+        for (std::span<const uint8_t> rest = unit; !rest.empty(); collect())
+            rest = rest.subspan(decoder.decode(rest));
     }
-    while (decoder->decode(decoder, nullptr, 0)) collect();
+    while (decoder.drain()) collect();
     EXPECT_EQ(pictures, 4u);
 }
 
@@ -229,11 +219,11 @@ TEST_F(H264InterfaceTest, PlanesThatWereHandedOutOutliveTheirPicture) {
     stream.pictureSet();
     for (uint32_t number = 0; number < 80; number++) stream.picture(number);
     std::vector<const uint8_t*> planes;
-    int32_t count = 0;
+    int count = 0;
     while (next(stream.bytes)) {
         H264PlaneSet set{};
-        ASSERT_EQ(control(H264DirectPlanes, 0, &set, sizeof set) | control(H264PictureCount, 0, &count, 4),
-                  0);
+        ASSERT_TRUE(decoder.planesToShow(&set));
+        count = decoder.pictureCount();
         planes.push_back(set.planes[0]);
         for (uint32_t age = 0; age <= uint32_t(count) && age < planes.size(); age++) {
             uint32_t number = uint32_t(planes.size()) - 1 - age;
@@ -255,35 +245,30 @@ TEST_F(H264InterfaceTest, TheNextStreamHasTheMemoryOfTheLastButNotItsPictures) {
     std::set<const uint8_t*> planes;
     H264PlaneSet set{};
     while (next(first.bytes)) {
-        ASSERT_EQ(control(H264DirectPlanes, 0, &set, sizeof set), 0);
+        ASSERT_TRUE(decoder.planesToShow(&set));
         planes.insert(set.planes[0]);
     }
-    control(H264Open);
+    decoder.open();
     position = 0;
     ASSERT_TRUE(next(second.bytes));
-    ASSERT_EQ(control(H264DirectPlanes, 0, &set, sizeof set), 0);
+    ASSERT_TRUE(decoder.planesToShow(&set));
     EXPECT_TRUE(planes.contains(set.planes[0]));
     EXPECT_EQ(set.planes[0][0], PcmStream::sample(0, 0, 0));
     EXPECT_EQ(set.planes[0][set.strides[0] * 40], 0);
 }
 
-TEST_F(H264InterfaceTest, AnswersWithoutAPictureAndToUnknownCodes) {
-    int32_t count = -1;
-    void* pointer = nullptr;
-    for (uint32_t code :
-         {H264BasicFormat, H264FullFormat, H264BasicPictureInfo, H264FullPictureInfo, H264CopyPicture,
-          H264GetTag, H264GetPayloads, H264DirectPlanes, H264AnyPlanes, H264CopySequenceSet}) {
-        EXPECT_EQ(control(code, 0, &pointer, 256), -1) << code;
-        EXPECT_EQ(pointer, nullptr);
-    }
-    EXPECT_EQ(control(H264PictureCount, 0, &count, 2), -1);
-    EXPECT_EQ(control(H264PictureCount, 0, &count, 4), 0);
-    EXPECT_EQ(count, 0);
-    EXPECT_EQ(control(0x12345), -1);
-    EXPECT_EQ(decoder->decode(decoder, nullptr, 0), 0);
-    decoder->destroy(decoder);
-    EXPECT_EQ(control(H264PeekStatus), 0);
-    EXPECT_EQ(decoder->decode(decoder, nullptr, 0), 0);
+TEST_F(H264InterfaceTest, AnswersWithoutAPicture) {
+    H264PlaneSet planes{};
+    EXPECT_FALSE(decoder.format() || decoder.pictureInfo() || decoder.sequenceSet());
+    EXPECT_TRUE(decoder.tag().empty() && decoder.payloads().empty());
+    EXPECT_FALSE(decoder.planesToShow(&planes) || decoder.copyPicture(planes));
+    decoder.planesAsCoded(&planes);
+    EXPECT_EQ(planes.planes[0], nullptr);
+    EXPECT_EQ(decoder.pictureCount(), 0);
+    EXPECT_FALSE(decoder.drain() || decoder.nextPicture());
+    decoder.reset();
+    EXPECT_EQ(decoder.status(), 0u);
+    EXPECT_FALSE(decoder.drain());
 }
 
 TEST_F(H264InterfaceTest, SkipsPicturesByLevelAndFlushes) {
@@ -291,15 +276,15 @@ TEST_F(H264InterfaceTest, SkipsPicturesByLevelAndFlushes) {
     stream.sequenceSet();
     stream.pictureSet();
     for (uint32_t i = 1; i <= 3; i++) stream.picture(i);
-    control(H264Configure, 3);
+    decoder.configure(3);
     ASSERT_TRUE(next(stream.bytes));
-    EXPECT_FALSE(status & (H264StatusDecoded | H264StatusDamaged));
-    control(H264Flush);
+    EXPECT_FALSE(status & (H264Decoder::kDecoded | H264Decoder::kDamaged));
+    decoder.flush();
     EXPECT_FALSE(next(stream.bytes));
-    control(H264Configure, 0);
+    decoder.configure();
     position = 0;
     ASSERT_TRUE(next(stream.bytes));
-    EXPECT_TRUE(status & H264StatusDecoded);
+    EXPECT_TRUE(status & H264Decoder::kDecoded);
 }
 
 TEST_F(H264InterfaceTest, RefusesAStateThatIsCut) {
@@ -308,20 +293,15 @@ TEST_F(H264InterfaceTest, RefusesAStateThatIsCut) {
     stream.pictureSet();
     stream.picture(1);
     ASSERT_TRUE(next(stream.bytes));
-    H264StateBuffer state{};
-    ASSERT_EQ(control(H264SaveState, 0, &state), 0);
-    Bytes bytes(state.size);
-    state.bytes = bytes.data();
-    ASSERT_EQ(control(H264SaveState, 0, &state), 0);
+    const Bytes bytes = decoder.saveState();
     for (size_t size = 0; size < bytes.size(); size += 1 + size / 16) {
         Bytes cut(bytes.begin(), bytes.begin() + ptrdiff_t(size));
         cut.reserve(1);
-        H264StateBuffer part{cut.data(), size};
-        EXPECT_EQ(control(H264RestoreState, 0, &part), -1) << size;
+        EXPECT_FALSE(decoder.restoreState(cut)) << size;
     }
-    EXPECT_EQ(control(H264RestoreState, 0, &state), 0);
+    EXPECT_TRUE(decoder.restoreState(bytes));
     H264PlaneSet planes{};
-    EXPECT_EQ(control(H264DirectPlanes, 0, &planes, sizeof planes), 0);
+    EXPECT_TRUE(decoder.planesToShow(&planes));
     EXPECT_EQ(planes.planes[0][0], PcmStream::sample(1, 0, 0));
 }
 

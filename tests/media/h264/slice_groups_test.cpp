@@ -109,9 +109,9 @@ TEST(H264SliceGroups, EveryMapPutsMacroblocksWhereTheyBelong) {
             // The last group first: the slices of a picture may come in any order.
             for (uint32_t group = test.groups; group--;) addSlice(stream, test, char('0' + group), picture);
         }
-        for (int mode : {0, 2}) {
-            StreamResult result = decodeStream(stream, {mode, 2, 0});
-            EXPECT_EQ(result.frameSums, expected) << "threading mode " << mode;
+        for (const auto threading : {H264Decoder::Threading::kNone, H264Decoder::Threading::kPictures}) {
+            StreamResult result = decodeStream(stream, {threading, 2});
+            EXPECT_EQ(result.frameSums, expected) << "threading " << int(threading);
             EXPECT_EQ(result.damaged, 0u);
         }
     }

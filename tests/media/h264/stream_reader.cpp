@@ -5,7 +5,6 @@
 #include <iterator>
 #include <random>
 
-#include "media/h264/h264.h"
 #include "tests/media/h264/md5.h"
 
 std::vector<uint8_t> readFile(const std::string& path) {
@@ -19,52 +18,41 @@ class StreamReader {
   public:
     explicit StreamReader(const StreamOptions& options)
         : pieces(options.pieceSeed), inPieces(options.pieceSeed), restoreEvery(options.restoreEvery) {
-        decoder = createH264Decoder();
-        control(H264Open);
-        control(H264SetThreadCount, options.threadCount);
-        control(H264SetThreadingMode, options.threadingMode);
-        control(H264Configure);
+        decoder->open();
+        decoder->setThreadCount(unsigned(options.threadCount));
+        decoder->setThreading(options.threading);
+        decoder->configure();
     }
-    ~StreamReader() { releaseH264Decoder(decoder); }
 
     StreamResult run(const std::vector<uint8_t>& stream) {
         for (size_t position = 0; position < stream.size();) {
             size_t size = stream.size() - position;
             if (inPieces) size = std::min<size_t>(size, 1 + pieces() % 50);
-            position += size_t(decoder->decode(decoder, stream.data() + position, int32_t(size)));
+            position += decoder->decode({stream.data() + position, size});
             collect();
             if (restoreEvery && ++calls % restoreEvery == 0) moveToNewDecoder();
         }
-        while (decoder->decode(decoder, nullptr, 0)) collect();
+        while (decoder->drain()) collect();
         result.md5 = sum.hex();
         return result;
     }
 
   private:
-    int32_t control(uint32_t code, int32_t argument = 0, void* pointer = nullptr, uint32_t size = 0) {
-        return decoder->control(decoder, argument, code, pointer, size);
-    }
-
     void moveToNewDecoder() {
-        H264StateBuffer state{};
-        control(H264SaveState, 0, &state, sizeof state);
-        std::vector<uint8_t> bytes(state.size);
-        state.bytes = bytes.data();
-        control(H264SaveState, 0, &state, sizeof state);
-        releaseH264Decoder(decoder);
-        decoder = createH264Decoder();
-        result.lostStates += control(H264RestoreState, 0, &state, sizeof state) != 0;
+        const std::vector<uint8_t> state = decoder->saveState();
+        decoder = std::make_unique<H264Decoder>();
+        result.lostStates += !decoder->restoreState(state);
     }
 
     void collect() {
-        uint32_t status = uint32_t(control(H264TakeStatus));
-        if (!(status & H264StatusPictureReady)) return;
+        const uint32_t status = decoder->takeStatus();
+        if (!(status & H264Decoder::kPictureReady)) return;
         H264PlaneSet planes{};
-        control(H264AnyPlanes, 0, &planes, sizeof planes);
+        decoder->planesAsCoded(&planes);
         if (!planes.planes[0]) return;
         const auto [left, top, width, height, tallChroma] = planes.visible;
         result.frames++;
-        result.damaged += (status & H264StatusDamaged) != 0;
+        result.damaged += (status & H264Decoder::kDamaged) != 0;
         Md5 frame;
         for (int plane = 0; plane < 3; plane++) {
             uint32_t shiftX = plane > 0, shiftY = plane && !tallChroma;
@@ -79,7 +67,7 @@ class StreamReader {
         result.frameSums.push_back(frame.hex());
     }
 
-    H264DecoderInterface* decoder;
+    std::unique_ptr<H264Decoder> decoder = std::make_unique<H264Decoder>();
     std::minstd_rand pieces;
     bool inPieces;
     unsigned restoreEvery, calls = 0;

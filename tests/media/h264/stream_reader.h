@@ -5,10 +5,13 @@
 #include <string>
 #include <vector>
 
+#include "media/h264/h264.h"
+
 // Feeds a stream through the decoder's interface and sums its frames.
 
 struct StreamOptions {
-    int threadingMode = 0, threadCount = 1;
+    H264Decoder::Threading threading = H264Decoder::Threading::kNone;
+    int threadCount = 1;
     unsigned restoreEvery = 0;  // moves to a new decoder, with the old one's state, after so many calls
     unsigned pieceSeed = 0;     // 0 feeds everything at once, others in pieces of 1 to 50 bytes
 };

@@ -15,6 +15,8 @@
 
 namespace {
 
+using enum H264Decoder::Threading;
+
 struct KnownStream {
     std::string name, frames;
     std::vector<uint8_t> bytes;
@@ -40,11 +42,17 @@ std::vector<KnownStream> knownStreams() {
 TEST(H264Streams, EveryFrameIsExactHoweverTheWorkIsShared) {
     std::vector<KnownStream> streams = knownStreams();
     ASSERT_GE(streams.size(), 5u);
-    const StreamOptions cases[] = {{}, {.pieceSeed = 7}, {1, 2}, {2, 1}, {2, 2, 0, 9}, {2, 3}, {2, 8}};
+    const StreamOptions cases[] = {{},
+                                   {.pieceSeed = 7},
+                                   {kSlices, 2},
+                                   {kPictures, 1},
+                                   {kPictures, 2, 0, 9},
+                                   {kPictures, 3},
+                                   {kPictures, 8}};
     for (const KnownStream& stream : streams) {
         for (const StreamOptions& options : cases) {
             StreamResult result = decodeStream(stream.bytes, options);
-            EXPECT_EQ(result.md5, stream.frames) << stream.name << ", mode " << options.threadingMode << ", "
+            EXPECT_EQ(result.md5, stream.frames) << stream.name << ", mode " << int(options.threading) << ", "
                                                  << options.threadCount << " threads";
             EXPECT_EQ(result.damaged, 0u) << stream.name;
         }
@@ -63,10 +71,10 @@ TEST(H264Streams, EverySetOfKernelsGivesTheSameFrames) {
 
 TEST(H264Streams, ASavedStateGoesOnInAnotherDecoder) {
     for (const KnownStream& stream : knownStreams()) {
-        for (int mode : {0, 2}) {
+        for (const auto threading : {kNone, kPictures}) {
             StreamResult result = decodeStream(
-                stream.bytes, {.threadingMode = mode, .threadCount = 3, .restoreEvery = 97, .pieceSeed = 4});
-            EXPECT_EQ(result.md5, stream.frames) << stream.name << ", mode " << mode;
+                stream.bytes, {.threading = threading, .threadCount = 3, .restoreEvery = 97, .pieceSeed = 4});
+            EXPECT_EQ(result.md5, stream.frames) << stream.name << ", mode " << int(threading);
             EXPECT_EQ(result.lostStates, 0u);
         }
     }
@@ -122,7 +130,7 @@ TEST(H264Streams, DamagedStreamsEndAndTheNextSequenceIsRightAgain) {
             std::minstd_rand random(seed * 77);
             std::vector<uint8_t> bytes = damage(stream.bytes, random);
             bytes.insert(bytes.end(), stream.bytes.begin(), stream.bytes.end());
-            StreamResult result = decodeStream(bytes, {seed % 2 ? 0 : 2, 3});
+            StreamResult result = decodeStream(bytes, {seed % 2 ? kNone : kPictures, 3});
             ASSERT_GE(result.frameSums.size(), sound.size());
             std::vector<std::string> last(result.frameSums.end() - ptrdiff_t(sound.size()),
                                           result.frameSums.end());

@@ -29,16 +29,13 @@ bool hasLargePictures(const uint8_t* data, size_t size) {
     return false;
 }
 
-void decodeStream(const uint8_t* data, size_t size, int threadingMode, size_t piece) {
-    H264DecoderInterface* decoder = createH264Decoder();
-    auto control = [&](uint32_t code, int32_t argument, void* pointer = nullptr, uint32_t bytes = 0) {
-        return decoder->control(decoder, argument, code, pointer, bytes);
-    };
-    control(H264Open, 0);
-    control(H264SetThreadCount, 3);
-    control(H264SetThreadingMode, threadingMode);
+void decodeStream(const uint8_t* data, size_t size, H264Decoder::Threading threading, size_t piece) {
+    H264Decoder decoder;
+    decoder.open();
+    decoder.setThreadCount(3);
+    decoder.setThreading(threading);
     auto show = [&] {
-        if ((uint32_t(control(H264TakeStatus, 0)) & H264StatusPictureTaken) != H264StatusPictureTaken) return;
+        if ((decoder.takeStatus() & H264Decoder::kPictureTaken) != H264Decoder::kPictureTaken) return;
         constexpr uint32_t kLimit = 256;
         std::vector<uint8_t> samples[3];
         H264PlaneSet planes{};
@@ -48,20 +45,17 @@ void decodeStream(const uint8_t* data, size_t size, int threadingMode, size_t pi
             samples[i].resize(size_t(planes.strides[i]) * size_t(planes.strides[i]));
             planes.planes[i] = samples[i].data();
         }
-        control(H264CopyPicture, 0, &planes);
-        void* pointer;
-        for (uint32_t code : {H264FullFormat, H264FullPictureInfo, H264GetPayloads})
-            control(code, 0, &pointer);
+        decoder.copyPicture(planes);
+        decoder.format();
+        decoder.pictureInfo();
+        decoder.payloads();
     };
     for (size_t at = 0; at < size; at += piece) {
         const std::vector<uint8_t> copy(data + at, data + std::min(size, at + piece));  // ends with the piece
-        for (size_t position = 0; position < copy.size(); show()) {
-            position +=
-                size_t(decoder->decode(decoder, copy.data() + position, int32_t(copy.size() - position)));
-        }
+        for (std::span<const uint8_t> rest = copy; !rest.empty(); show())
+            rest = rest.subspan(decoder.decode(rest));
     }
-    while (decoder->decode(decoder, nullptr, 0)) show();
-    releaseH264Decoder(decoder);
+    while (decoder.drain()) show();
 }
 
 }  // namespace
@@ -69,6 +63,7 @@ void decodeStream(const uint8_t* data, size_t size, int threadingMode, size_t pi
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (!size || hasLargePictures(data, size)) return 0;
     const size_t piece = 1 + data[size - 1] * size_t(16);
-    for (int threadingMode : {0, 2}) decodeStream(data, size, threadingMode, piece);
+    for (const auto threading : {H264Decoder::Threading::kNone, H264Decoder::Threading::kPictures})
+        decodeStream(data, size, threading, piece);
     return 0;
 }

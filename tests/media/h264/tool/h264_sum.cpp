@@ -7,7 +7,7 @@
 int main(int count, char** words) {
     if (count < 2) return 1;
     StreamOptions options;
-    if (count > 2) options.threadingMode = atoi(words[2]);
+    if (count > 2) options.threading = H264Decoder::Threading(atoi(words[2]));
     if (count > 3) options.threadCount = atoi(words[3]);
     StreamResult result = decodeStream(readFile(words[1]), options);
     if (count > 4) {
