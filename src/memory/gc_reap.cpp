@@ -5,7 +5,7 @@
 #include <new>
 #include <vector>
 
-#include "memory/gc_object.h"
+#include "memory/gc_layout.h"
 #include "memory/gc_scan.h"
 #include "memory/gc_stress.h"
 #include "memory/root_region.h"
@@ -94,9 +94,10 @@ void GC::reapZeroCountTable() {
                 zeroCounts.put(object, kept++);
                 continue;
             }
+            const bool holdsNothing = object->refs & GCLayout::kHoldsNothing;
             object->refs = 1;
             if (state & GCPage::weak) dropWeakRef(object);
-            object->finalize();
+            if (!holdsNothing) object->finalize();
             if (stress && stress->reap) {
                 dead.push_back(toWord(object));
             } else if (GCPage* page = GCPage::of(object);

@@ -62,12 +62,12 @@ ScriptObject::ScriptObject(VTable* vtable, ScriptObject* delegate, uint32_t capa
     }
     VTable* table = ivtable();
     ClassClosure* maker = table->factory ? table->factory.get() : this;
-    const bool isPlain = maker == table->toplevel->builtinClass<ClassClosure>(CoreClass::kObject);
-    return isPlain ? newScriptObject(table, prototype) : maker->createInstance(table, prototype);
-}
-
-ScriptObject::~ScriptObject() {
-    traits()->destroyInstance(this);
+    if (maker != table->toplevel->builtinClass<ClassClosure>(CoreClass::kObject))
+        return maker->createInstance(table, prototype);
+    // Compiled code makes the next ones of a class, if it need not count that they name the prototype.
+    while (!vtable->constructorEntry && !(prototype->countWord() & GCRefCounted::kPermanent))
+        prototype->incrementRef();
+    return newScriptObject(table, prototype);
 }
 
 // --- Slots

@@ -13,7 +13,8 @@ namespace {
 
 // Zeroed memory from the collector that owns the table.
 void* allocateFor(const void* table, uint32_t count, uint32_t size) {
-    GC* gc = GC::of(GC::findContainer(table));
+    const uint32_t page = gcPageMap[toWord(table) / region::kPageSize] & ~(region::kPageSize - 1);
+    GC* gc = fromWord<GCPage>(page)->gc;
     void* block = gc->calloc(count, size, GC::record);
     if (!block) throwOutOfMemory(gc);
     return block;
@@ -53,9 +54,13 @@ void Hashtable::initialize(uint32_t capacity, Keys keys) {
 
 void Hashtable::destroy() {
     if (!pairs_) return;
-    for (Pair& pair : allPairs()) pair.~Pair();
+    for (Pair* pair = pairs(); count_; ++pair) {
+        if (!pair->key.get().w) continue;
+        pair->~Pair();
+        --count_;
+    }
     GC::free(pairs());
-    pairs_ = count_ = 0;
+    pairs_ = 0;
     hasRemoved_ = false;
     mask_ = std::min(mask_, kDefaultCapacity - 1);
 }

@@ -177,6 +177,11 @@ void Traits::destroyInstance(ScriptObject* instance) const {
     if (hashtableOffset != kNoHashtable) reinterpret_cast<Hashtable*>(start + hashtableOffset)->destroy();
 }
 
+// Stands here so that releasing becomes a part of it.
+ScriptObject::~ScriptObject() {
+    traits()->destroyInstance(this);
+}
+
 String* Traits::getQualifiedName() {
     if (!qualifiedName_) {
         String* text = Multiname(ns, name, true).format(*core);

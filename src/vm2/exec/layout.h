@@ -16,15 +16,20 @@ namespace ork2 {
 
 // A pointer field has eight bytes, and but for kElementsData and kMemoryBase its upper half is zero.
 struct Layout {
-    static constexpr int32_t kObjectVTable = offsetof(ScriptObject, vtable);
+    static constexpr int32_t kObjectVTable = offsetof(ScriptObject, vtable),
+                             kObjectDelegate = offsetof(ScriptObject, delegate),
+                             kClassPrototype = offsetof(ClassClosure, prototype);
 
     static constexpr int32_t kVTableTraits = offsetof(VTable, traits), kVTableBase = offsetof(VTable, base),
                              kVTableScope = offsetof(VTable, scope),
                              kVTablePoolEnv = offsetof(VTable, poolEnv), kVTableInit = offsetof(VTable, init),
-                             kVTableInstances = offsetof(VTable, ivtable), kVTableMethods = sizeof(VTable);
+                             kVTableInstances = offsetof(VTable, ivtable),
+                             kVTableFactory = offsetof(VTable, factory), kVTableMethods = sizeof(VTable);
     static constexpr int32_t kVTableToplevel = offsetof(VTable, toplevel),
                              kVTableFunction = offsetof(VTable, constructorEntry);
-    static constexpr int32_t kToplevelClasses = offsetof(Toplevel, builtinClasses_);
+    static constexpr int32_t kToplevelClasses = offsetof(Toplevel, builtinClasses_),
+                             kToplevelObjectClass =
+                                 kToplevelClasses + static_cast<int32_t>(CoreClass::kObject) * 8;
     static constexpr int32_t kScopeValues = sizeof(ScopeChain);
     static constexpr int32_t kTraitsInstanceSize = offsetof(Traits, sizeofInstance),
                              kTraitsInterfaceTable = offsetof(Traits, interfaceTable),
@@ -33,6 +38,7 @@ struct Layout {
     // Where the search for a supertype begins, before the mask.
     static uint32_t supertypeHash(const Traits* type) { return Traits::hashOf(type); }
 
+    static bool hasCountedSlots(const Traits& type) { return type.hasCountedSlots_; }
     static std::span<const Traits::SlotDefault> slotDefaults(const Traits& type) {
         return {type.defaults_, type.defaultCount_};
     }

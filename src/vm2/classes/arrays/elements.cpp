@@ -82,7 +82,7 @@ void Elements<T>::reverse() {
 template <class T>
 void Elements<T>::clear() {
     if constexpr (std::is_same_v<T, Atom>) forEachCounted(view(), [this](size_t i) { set(uint32_t(i), {}); });
-    GC::free(first_ - lead_);
+    if (first_) GC::free(first_ - lead_);
     first_ = nullptr;
     count_ = room_ = lead_ = 0;
 }
@@ -132,7 +132,7 @@ void Elements<T>::useBlock(T* block, uint64_t lead) {
     GC::writeBarrier(&first_, block + lead);
     lead_ = uint32_t(lead);
     room_ = GC::blockSize(block) / sizeof(T) - lead_;
-    GC::free(old);
+    if (old) GC::free(old);
 }
 
 // The gap holds zeros. Whichever side is shorter moves.

@@ -122,11 +122,23 @@ bool CodegenMIR::changeArray(const EarlyCall& early, uint32_t receiver) {
     return true;
 }
 
+// Of the class in the slot. Only a native class may refuse.
+void CodegenMIR::makeInstance(uint32_t slot) {
+    const Traits* type = (*state_)[slot].traits->itraits;
+    const Traits* base = type;
+    while (base && base->pool == method_.pool) base = base->base;
+    write(slot, append({.op = MirOp::kNewObject,
+                        .kind = Kind::kWord,
+                        .effect = base == core_.traits.object ? Effect::kWrite : Effect::kThrow,
+                        .routine = Routine::kNewInstance,
+                        .in = {read(slot)},
+                        .number = ::toWord(type)}));
+}
+
 void CodegenMIR::emitCall(const EarlyCall& early, uint32_t receiver) {
     if (isRestInPlace(receiver)) return readRestLength(receiver);
     if (readArrayLength(early, receiver) || changeArray(early, receiver)) return;
-    if (early.kind == EarlyCall::kConstructor)
-        write(receiver, call(Routine::kNewInstance, {read(receiver)}));  // which its constructor is called on
+    if (early.kind == EarlyCall::kConstructor) makeInstance(receiver);
     if (!inlineCall(early, receiver)) callBound(early, receiver);
 }
 

@@ -216,6 +216,7 @@ class CodegenMIR final : public CodeSink {
     Ref vtableOfReceiver(uint32_t receiver);
     Ref findCallee(const EarlyCall& early, uint32_t receiver);
     bool changeArray(const EarlyCall& early, uint32_t receiver);
+    void makeInstance(uint32_t slot);
     bool readArrayLength(const EarlyCall& early, uint32_t receiver);
     void callBound(const EarlyCall& early, uint32_t receiver);
     void pass(Ref argument, uint32_t& offset);

@@ -83,7 +83,8 @@ void CodegenMIR::emitSetSlot(uint32_t object, uint32_t value, const Traits* owne
     const Ref stored = toWord(value), base = slotBase(read(object), owner);
     if (slot.rep != Rep::kAtom && !isPointerRep(slot.rep)) return b_.store(base, slot.offset, stored);
     const Ref place = b_.pure(MirOp::kAdd, Kind::kWord, base, b_.word(slot.offset));
-    call(slot.rep == Rep::kAtom ? Routine::kStoreAtom : Routine::kStorePointer, {place, stored});
+    slot.rep == Rep::kAtom ? withRoutine(MirOp::kStoreAtom, Routine::kStoreAtom, {place, stored})
+                           : call(Routine::kStorePointer, {place, stored});
 }
 
 // --- Properties

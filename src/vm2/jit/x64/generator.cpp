@@ -218,6 +218,10 @@ void Generator::select(const MirInstruction& record) {
             return getNamed(record);
         case MirOp::kSetNamed:
             return setNamed(record);
+        case MirOp::kStoreAtom:
+            return storeAtom(record);
+        case MirOp::kNewObject:
+            return newObject(record);
         case MirOp::kCodeToReal:
             return codeToReal(record);
         case MirOp::kCharCode:

@@ -131,6 +131,12 @@ class Generator {
     void textEqual(const MirInstruction& record);
     void codeToReal(const MirInstruction& record);
 
+    // --- Objects: new ones, and slots of any type (objects.cpp)
+
+    void storeAtom(const MirInstruction& record);
+    void takeBlock(const GC& gc, Reg block, uint32_t size, bool holdsNothing, Label other);
+    void newObject(const MirInstruction& record);
+
     // --- Dynamic properties (properties.cpp)
 
     static bool hasFixedName(const MirInstruction& record);

@@ -1,0 +1,21 @@
+// What generated code has to know of a collector to make small counted objects by itself: it takes the first
+// free block and enters it among the objects without references. Where there is no block, or no room in that
+// table, it calls the collector.
+#pragma once
+
+#include "memory/gc_object.h"
+
+struct GCLayout {
+    // In the count word of an object that has been made just now: it has no counted reference to give back
+    // and no plain memory, so if nothing refers to it until the next reap it is not finalized.
+    static constexpr uint32_t kHoldsNothing = 0x20000000;
+    static constexpr int32_t kCountWord = sizeof(GCFinalizable);
+    static constexpr uint8_t kIndexShift = 8;       // of the index in the table, in that word
+    static constexpr uint32_t kLargestBlock = 128;  // up to here there are blocks of each multiple of 8
+
+    GCLayout(const GC& gc, uint32_t blockSize);
+
+    // In bytes from the start of the GC
+    int32_t firstFree;                      // of the blocks; each holds the address of the next
+    int32_t entries, entryCount, openSize;  // of the zero-count table
+};
