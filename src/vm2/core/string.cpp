@@ -183,7 +183,11 @@ String* String::append(String* left, Text tail) {
         block = StringChars::create(gc, head.size() >= tail.size() ? withRoomToSpare(length) : length);
         block->used = uint32_t(head.copy(block->units(), head.size()));
     }
-    block->used += uint32_t(tail.copy(block->units() + block->used, tail.size()));
+    if (tail.size() == 1) {  // mostly
+        block->units()[block->used++] = tail[0];
+    } else {
+        block->used += uint32_t(tail.copy(block->units() + block->used, tail.size()));
+    }
     return sharing(block->units() + block->used - length, uint32_t(length), gc);
 }
 

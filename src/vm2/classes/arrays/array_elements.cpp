@@ -23,10 +23,10 @@ OrkCore& coreOf(const ArrayElements* elements) {
 
 }  // namespace
 
-// Decides how a value is to be kept, and turns the elements into the right form for it.
+// Decides how a value is to be kept that is no number among numbers, and turns the elements into the right
+// form for it.
 bool ArrayElements::takesAsNumber(Value value) {
     if (holdsNumbers_) {
-        if (value.isNumber()) return true;
         becomeAtoms();
         return false;
     }
@@ -39,11 +39,13 @@ bool ArrayElements::takesAsNumber(Value value) {
 }
 
 void ArrayElements::setSlowly(uint32_t index, Value value) {
+    if (holdsNumbers_ && value.isNumber()) return numbers_.set(index, value.asNumber());
     takesAsNumber(value) ? numbers_.set(index, value.asNumber())
                          : atoms_.set(index, value.toAtom(coreOf(this)));
 }
 
 void ArrayElements::pushSlowly(Value value) {
+    if (holdsNumbers_ && value.isNumber()) return numbers_.push(value.asNumber());
     takesAsNumber(value) ? numbers_.push(value.asNumber()) : atoms_.push(value.toAtom(coreOf(this)));
 }
 

@@ -162,8 +162,9 @@ bool readsLetter(MethodEnv* env, const Value* args, const Site& site) {
 
 Value readLetter(MethodEnv* env, const Value* args, const Site& site) {
     String* text = args[0].string();
-    return site.access == Site::Access::kCharAt ? Value::of(charAt(env, text, args[1]))
-                                                : Value::number(charCodeAt(text, args[1]));
+    if (site.access == Site::Access::kCharAt) return Value::of(charAt(env, text, args[1]));
+    const double code = charCodeAt(text, args[1]);
+    return code >= 0 ? Value::integer(static_cast<int64_t>(code)) : Value::number(code);
 }
 
 // --- By the receiver
