@@ -1,5 +1,7 @@
 #include "vm2/classes/arrays/array.h"
 
+#include <cassert>
+
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -10,9 +12,18 @@ std::optional<uint32_t> indexOfName(Atom name) {
     return {};
 }
 
-ArrayObject* ArrayObject::make(const Toplevel& toplevel, std::span<const Atom> values) {
+// Scripts make so many that allocating them shall take a few instructions only.
+static ArrayObject* makeEmpty(const Toplevel& toplevel) {
+    constexpr uint32_t kSize = sizeof(ArrayObject) + sizeof(Hashtable);
     const ClassClosure* type = toplevel.builtinClass(CoreClass::kArray);
-    auto* array = newScriptObject<ArrayObject>(type->ivtable(), type->prototype.get());
+    VTable* table = type->ivtable();
+    assert(table->traits->totalSize <= kSize);
+    void* block = toplevel.core().gc->allocFixed<kSize, GC::countedObject>();
+    return ::new (block) ArrayObject(table, type->prototype);
+}
+
+ArrayObject* ArrayObject::make(const Toplevel& toplevel, std::span<const Atom> values) {
+    ArrayObject* array = makeEmpty(toplevel);
     if (!values.empty()) {
         array->reserve(values.size());
         array->spliceDense(0, 0, values);
@@ -21,7 +32,7 @@ ArrayObject* ArrayObject::make(const Toplevel& toplevel, std::span<const Atom> v
 }
 
 ArrayObject* ArrayObject::makeOf(const Toplevel& toplevel, std::span<const Value> values) {
-    ArrayObject* array = make(toplevel);
+    ArrayObject* array = makeEmpty(toplevel);
     if (!values.empty()) array->reserve(values.size());
     for (const Value value : values) array->append(value);
     return array;

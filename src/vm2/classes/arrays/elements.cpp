@@ -71,7 +71,11 @@ bool Elements<T>::tryResize(uint64_t count) {
 
 template <class T>
 void Elements<T>::reserve(uint64_t count) {
-    if (count > room_) moveToNewBlock(0, count);
+    if (count <= room_) return;
+    if (first_) return moveToNewBlock(0, count);
+    T* block = newBlock(GC::of(this), count);
+    GC::writeBarrier(&first_, block);
+    room_ = GC::blockSize(block) / sizeof(T);
 }
 
 template <class T>
