@@ -1,5 +1,6 @@
 // Reading, writing, calling and constructing a property of any value.
 
+#include "vm2/exec/late/calls.h"
 #include "vm2/exec/toplevel.h"
 
 namespace ork2 {
@@ -32,7 +33,7 @@ void Toplevel::setproperty(Atom receiver, const Multiname& name, Atom value, VTa
 
 Atom Toplevel::callproperty(Atom receiver, const Multiname& name, int32_t argc, Atom* argv,
                             VTable* table) const {
-    return callproperty(receiver, name, argc, argv, table, getBinding(table->traits, name));
+    return callproperty(receiver, name, argc, argv, table, late::findCallee(*this, table->traits, name));
 }
 
 Atom Toplevel::constructprop(const Multiname& name, int32_t argc, Atom* argv, VTable* table) const {

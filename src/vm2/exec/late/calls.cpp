@@ -201,7 +201,7 @@ Value callOnObject(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
 Value callOnString(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
     const VTable& table = *vtableOf(env, args[0], Rep::kString);
     if (table.traits != site.type) {
-        site.binding = env->toplevel().getBinding(table.traits, site.name);
+        site.binding = findCallee(env->toplevel(), table.traits, site.name);
         site.type = table.traits;
         site.access = site.binding.isMethod()
                           ? libraryAccess(*table.traits, site.name, Use::kCall, site.count)
@@ -263,6 +263,16 @@ bool haveSameSignature(const MethodInfo& a, const MethodInfo& b) {
 }
 
 }  // namespace
+
+Binding findCallee(const Toplevel& toplevel, const Traits* type, const Multiname& name) {
+    // Packages have names like "a.b" instead.
+    const auto hasUri = [](const Namespace* ns) {
+        return ns->kind() == Namespace::Kind::kPublic && ns->uri()->view().find(u':') != Text::npos;
+    };
+    const Binding binding = toplevel.getBinding(type, name);
+    if (binding || !type || std::ranges::none_of(name.namespaces(), hasUri)) return binding;
+    return type->findLibraryMember(name);
+}
 
 Value callThroughSlots(MethodEnv* callee, int32_t argc, Value* args) {
     callee->method->resolveSignature(&callee->toplevel());

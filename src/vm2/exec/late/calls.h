@@ -38,6 +38,10 @@ Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args);
 // function->call for natives, without boxes.
 Value callBack(ScriptObject& function, int32_t argc, Value* args);
 
+// What a call by this name means. A compiler's own namespace beside the public one tells that it is the
+// library's method, whatever function a script has put on the prototype.
+Binding findCallee(const Toplevel& toplevel, const Traits* type, const Multiname& name);
+
 // --- Finding the callee of an EarlyCall
 
 // For a receiver that is not null. `rep` is that of its static type.

@@ -39,7 +39,8 @@ Shortcut findShortcut(MethodEnv* env, const ScriptObject& object, const Site& si
     const Multiname& name = site.name;
     Shortcut way;
     way.type = type;
-    way.binding = env->toplevel().getBinding(type, name);
+    way.binding =
+        use == Use::kCall ? findCallee(env->toplevel(), type, name) : env->toplevel().getBinding(type, name);
     way.access = accessOf(env, object, name, way.binding, use);
     if (way.access == Site::Access::kSlot) {
         const Traits::SlotInfo& slot = type->slots()[way.binding.index()];

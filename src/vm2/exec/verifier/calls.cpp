@@ -1,5 +1,5 @@
 // The rules for calls and construction.
-#include "vm2/exec/late/site.h"
+#include "vm2/exec/late/calls.h"
 #include "vm2/exec/toplevel.h"
 #include "vm2/exec/verifier/verifier.h"
 
@@ -106,7 +106,8 @@ void Verifier::callProperty() {
     const Multiname& name = checkMultiname(instruction_.first);
     const uint32_t argc = instruction_.second, operands = checkCallOperands(name);
     Traits* owner = state_[below(operands)].traits;
-    Binding binding = bindingOf(owner, name);
+    if (owner) prepareSearch(*owner, name);
+    Binding binding = late::findCallee(*toplevel_, owner, name);
     if (binding.isMethod()) {
         if (const Binding twin = findFastVariant(owner, name, argc)) binding = twin;
         const MethodInfo* callee = owner->methods()[binding.index()];
