@@ -65,6 +65,27 @@ TEST(Limits, LargeFramesCountForTheStack) {
     }
 }
 
+// Their frames have more registers than most instructions can name.
+TEST(Limits, TablesMayBeWrittenAsOneLiteral) {
+    std::string names;
+    for (int i = 0; i < 33000; ++i) names += "k" + std::to_string(i) + ": " + std::to_string(i) + ", ";
+    const std::string source =
+        "function list(n:int, more:* = 0.5):Array { var sum:int = 0; for (var i:int = 0; i < n; i++) sum += "
+        "i;"
+        "try { more.x.y; } catch (e:Error) { sum += e.errorID; } return [" +
+        repeated(65600, "1, ") +
+        "sum, sum > 5 ? 'more' : 'less', [more, -sum].length, Math.max(sum, 2.5), function():* { return sum; "
+        "}]; }"
+        "var table:Array = list(3000), last:Array = table.slice(-5); trace(table.length, last[4](), "
+        "last.slice(0, 4));"
+        "var object:Object = {" +
+        names + "last: {x: [7]}}; trace(object.k32999, object.last.x)";
+    for (const bool compiled : {false, true}) {
+        TestMachine machine({.enabled = compiled});
+        EXPECT_EQ(machine.run(source), "65605 4499569 4499569,more,2,4499569\n32999 7\n");
+    }
+}
+
 TEST(Limits, WhatTheCompilerHasNoRoomForIsInterpreted) {
     const std::string source =
         "package { public function small(x:*):* { return x + 1; }"

@@ -33,11 +33,17 @@ void fillOptionalParameters(MethodEnv* env, int32_t argc, Value* registers) {
         core.attend(frame.env);
 }
 
+Value executeFrom(InterpretedFrame& frame, uint32_t start) {
+    const QuickCode& code = *frame.code;
+    return code.isWide ? execute(frame, code.at<WideInstruction>(start))
+                       : execute(frame, code.at<QuickInstruction>(start));
+}
+
 Value executeWithHandlers(InterpretedFrame& frame, const QuickCode& code) {
-    const QuickInstruction* start = code.begin();
+    uint32_t start = 0;
     Value result;
     runProtected(
-        *frame.env, [&] { result = execute(frame, start); }, [&] { return frame.codeOffset(); },
+        *frame.env, [&] { result = executeFrom(frame, start); }, [&] { return frame.codeOffset(); },
         [&](size_t handler, Atom thrown) {
             frame.registers[code.stackBase] = Value::of(thrown);
             start = code.handler(handler);
@@ -62,7 +68,7 @@ Value executeWithHandlers(InterpretedFrame& frame, const QuickCode& code) {
         method.declaringTraits->applySlotDefaults(frame.registers[0].object());
     announceEntry(frame);
 
-    const Value result = method.exceptions ? executeWithHandlers(frame, code) : execute(frame, code.begin());
+    const Value result = method.exceptions ? executeWithHandlers(frame, code) : executeFrom(frame, 0);
     if (method.pool->verbose) core.console.format("exit %m\n", &method);
     return result;
 }
@@ -73,7 +79,7 @@ uint32_t InterpretedFrame::codeOffset() const {
     return code->offsetOf(running);
 }
 
-bool compileForLoop(InterpretedFrame& frame, const QuickInstruction* turn) {
+bool compileForLoop(InterpretedFrame& frame, const void* turn) {
     constexpr uint64_t kOften = 8;
     frame.running = turn;
     // The next call begins with better code than this one could go on with, unless it is the loop that takes
@@ -118,7 +124,7 @@ Value interpret(MethodEnv* env, int32_t argc, Value* args) {
     frame.line = 0;
     frame.code = &code;
     frame.registers = registers;
-    frame.running = code.begin();
+    frame.running = &code + 1;
     frame.goesOnCompiled = false;
     core.callStack = &frame;
     ++env->invocationCount;
@@ -126,7 +132,7 @@ Value interpret(MethodEnv* env, int32_t argc, Value* args) {
     Value result;
     if (code.isPlain) [[likely]] {
         announceEntry(frame);
-        result = execute(frame, code.begin());
+        result = execute(frame, code.at<QuickInstruction>(0));
     } else {
         result = enterFully(frame, argc, args);
     }

@@ -10,7 +10,6 @@
 namespace ork2 {
 
 struct QuickCode;
-struct QuickInstruction;
 
 // The node of a method that has QuickCode.
 struct InterpretedFrame : CallStackNode {
@@ -18,8 +17,8 @@ struct InterpretedFrame : CallStackNode {
 
     const QuickCode* code;  // the method's, unless that has been compiled since
     Value* registers;
-    const QuickInstruction* running;  // set before whatever can throw or call
-    bool goesOnCompiled;              // from the head of the loop that it has reached
+    const void* running;  // the instruction; set before whatever can throw or call
+    bool goesOnCompiled;  // from the head of the loop that it has reached
 };
 
 // The count fits, and the arguments behind the receiver have the types of the parameters. The row is used up.
@@ -31,12 +30,13 @@ Result interpretArgumentArea(MethodEnv* env, int32_t argc, Slot* args, uint32_t 
 // --- Between the interpreter's own files
 
 // Runs from the instruction on until the method returns (loop.cpp).
-Value execute(InterpretedFrame& frame, const QuickInstruction* start);
+template <class Instruction>
+Value execute(InterpretedFrame& frame, const Instruction* start);
 
 // Compiles the method so that it can go on at this Turn; the frame is then marked (interpreter.cpp).
-bool compileForLoop(InterpretedFrame& frame, const QuickInstruction* turn);
+bool compileForLoop(InterpretedFrame& frame, const void* turn);
 
 // Lists and counts the instruction that a Trace stands before (trace.cpp).
-void traceInstruction(const InterpretedFrame& frame);
+void traceInstruction(const InterpretedFrame& frame, uint32_t scopeDepth, uint32_t stackDepth);
 
 }  // namespace ork2

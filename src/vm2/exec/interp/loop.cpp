@@ -131,7 +131,8 @@ void storeMemory(MethodEnv* env, Op op, uint32_t address, Value value) {
 
 #define CALL(callee) GIVE(RISKING(late::enter(callee, ip->c, &B)))
 
-Value execute(InterpretedFrame& frame, const QuickInstruction* ip) {
+template <class Instruction>
+Value execute(InterpretedFrame& frame, const Instruction* ip) {
     static const void* const kHandlers[] = {
 #define QUICK(Name) &&do##Name,
 #include "vm2/exec/interp/quick_ops.def"
@@ -291,8 +292,11 @@ Value execute(InterpretedFrame& frame, const QuickInstruction* ip) {
         frame.line = static_cast<int32_t>(ip->x);
         if (core.debugger || core.hooks) RISKING(announceLine(frame));
         NEXT();
-    doTrace: RISKING(traceInstruction(frame)); NEXT();
+    doTrace: RISKING(traceInstruction(frame, ip->x, ip->y)); NEXT();
 }
 // clang-format on
+
+template Value execute(InterpretedFrame& frame, const QuickInstruction* start);
+template Value execute(InterpretedFrame& frame, const WideInstruction* start);
 
 }  // namespace ork2

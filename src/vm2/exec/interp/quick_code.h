@@ -29,17 +29,39 @@ constexpr QuickOp asBranch(QuickOp comparison) {
     return static_cast<QuickOp>(static_cast<uint8_t>(comparison) + 2);
 }
 
-using Register = uint16_t;
+constexpr bool isComparison(QuickOp op) {
+    return op >= QuickOp::kEq && op <= QuickOp::kJumpGeK;
+}
+constexpr int formOfComparison(QuickOp op) {  // 0 and 1 give a Boolean, 2 and 3 branch; the odd ones take k
+    return (static_cast<int>(op) - static_cast<int>(QuickOp::kEq)) % 4;
+}
+constexpr bool isConditionalJump(QuickOp op) {
+    return op == QuickOp::kJumpTest || (isComparison(op) && formOfComparison(op) >= 2);
+}
 
-struct QuickInstruction {
-    explicit QuickInstruction(QuickOp op, bool sense = true) : op(op), sense(sense) {}
+// `Number` is the type of a register's number.
+template <class Number>
+struct InstructionOn {
+    explicit InstructionOn(QuickOp op, bool sense = true) : op(op), sense(sense) {}
+
+    // Of one whose registers this one can name.
+    template <class Other>
+    explicit InstructionOn(const InstructionOn<Other>& other)
+        : op(other.op), sense(other.sense), a(static_cast<Number>(other.a)), none(other.none) {
+        if (op == QuickOp::kJump || isConditionalJump(op)) {
+            jump = other.jump;
+        } else {
+            b = static_cast<Number>(other.b);
+            c = static_cast<Number>(other.c);
+        }
+    }
 
     QuickOp op;
     bool sense;
-    Register a = 0;
+    Number a = 0;
     union {
         struct {
-            Register b, c;
+            Number b, c;
         };
         int32_t jump = 0;  // in instructions, from this one
     };
@@ -55,20 +77,35 @@ struct QuickInstruction {
         uint64_t none = 0;
     };
 };
+
+// Nearly every method has a frame that the short form can name. The other is for those that hold a long
+// literal.
+using QuickInstruction = InstructionOn<uint16_t>;
+using WideInstruction = InstructionOn<uint32_t>;
 static_assert(sizeof(QuickInstruction) == 16);
 
 // A collected block without pointers: the method's pool and sites keep alive what the instructions name.
 // Behind the record lie the instructions, then the offset in the file's code of each, then the instruction of
 // each handler.
 struct alignas(8) QuickCode {
-    const QuickInstruction* begin() const { return reinterpret_cast<const QuickInstruction*>(this + 1); }
-    uint32_t offsetOf(const QuickInstruction* instruction) const { return offsets()[instruction - begin()]; }
-    const QuickInstruction* handler(size_t index) const { return begin() + offsets()[length + index]; }
-    const uint32_t* offsets() const { return reinterpret_cast<const uint32_t*>(begin() + length); }
+    template <class Instruction>  // the form that isWide tells
+    const Instruction* at(uint32_t index) const {
+        return reinterpret_cast<const Instruction*>(this + 1) + index;
+    }
+    uint32_t offsetOf(const void* instruction) const {
+        const auto bytes = static_cast<const char*>(instruction) - reinterpret_cast<const char*>(this + 1);
+        return offsets()[bytes / (isWide ? sizeof(WideInstruction) : sizeof(QuickInstruction))];
+    }
+    uint32_t handler(size_t index) const { return offsets()[length + index]; }
+    const uint32_t* offsets() const {
+        return isWide ? reinterpret_cast<const uint32_t*>(at<WideInstruction>(length))
+                      : reinterpret_cast<const uint32_t*>(at<QuickInstruction>(length));
+    }
 
     uint32_t length;
     uint32_t localCount, stackBase, registerCount;
-    bool isPlain;  // entry has nothing to do but copy the arguments and clear the other locals
+    bool isWide;   // its instructions are WideInstructions
+    bool isPlain;  // not wide, and entry only copies the arguments and clears the other locals
 
     // What the method may still do before it is compiled: a turn of a loop takes 1, a call kCostOfCall. 0: it
     // stays interpreted.

@@ -12,19 +12,8 @@ namespace ork2 {
 
 namespace {
 
-constexpr size_t kMaxNotes = 64;  // they are searched one by one
-
-constexpr bool isComparison(QuickOp op) {
-    return op >= QuickOp::kEq && op <= QuickOp::kJumpGeK;
-}
-
-constexpr int formOfComparison(QuickOp op) {  // 0 and 1 give a Boolean, 2 and 3 branch; the odd ones take k
-    return (static_cast<int>(op) - static_cast<int>(QuickOp::kEq)) % 4;
-}
-
-constexpr bool isConditionalJump(QuickOp op) {
-    return op == QuickOp::kJumpTest || (isComparison(op) && formOfComparison(op) >= 2);
-}
+constexpr size_t kMaxNotes = 64;              // they are searched one by one
+constexpr uint32_t kMaxShortFrame = 1 << 16;  // registers that a QuickInstruction can name
 
 }  // namespace
 
@@ -49,7 +38,7 @@ void QuickCodeWriter::beginInstruction(Op op) {
     for (uint32_t slot = state_->localCount; slot < state_->stackEnd(); ++slot) {
         if (noteOf(slot).tree == kNone) carryOut(slot);
     }
-    QuickInstruction& trace = append(QuickOp::kTrace);
+    WideInstruction& trace = append(QuickOp::kTrace);
     trace.x = state_->scopeDepth;
     trace.y = state_->stackDepth;
 }
@@ -106,7 +95,7 @@ void QuickCodeWriter::assign(uint32_t to, const Note& note) {
         produce(QuickOp::kConst, to).k = toDouble ? Value::number(note.constant.asNumber()) : note.constant;
     } else if (note.pending != QuickOp::kMove ||
                (note.source != to && !redirectLastResult(note.source, to))) {
-        produce(note.pending, to, static_cast<Register>(note.source));
+        produce(note.pending, to, note.source);
     }
     nullCheck_ = nullCheck;
 }
@@ -126,7 +115,7 @@ bool QuickCodeWriter::redirectLastResult(uint32_t from, uint32_t to) {
         code_[lastResult_].instruction.a != from || std::ranges::count(notes_, to, &Note::source)) {
         return false;
     }
-    code_[lastResult_].instruction.a = static_cast<Register>(to);
+    code_[lastResult_].instruction.a = to;
     if (!std::ranges::count(notes_, from, &Note::slot)) notes_.push_back(noteOf(from));
     for (Note& note : notes_) {
         if (note.source == from) note.source = to, note.tree = kNone;
@@ -149,9 +138,9 @@ QuickCodeWriter::Note QuickCodeWriter::prepare(uint32_t slot, Need need) {
 // Operands are asked for from the lowest up: carrying out a note leaves alone what lower ones name.
 Register QuickCodeWriter::registerOf(uint32_t slot, Need need) {
     const Note note = prepare(slot, need);
-    if (!note.isConstant()) return static_cast<Register>(note.source);
+    if (!note.isConstant()) return note.source;
     assign(slot, note);
-    return static_cast<Register>(slot);
+    return slot;
 }
 
 Register QuickCodeWriter::rowOf(uint32_t first, uint32_t count, Need need) {
@@ -160,29 +149,29 @@ Register QuickCodeWriter::rowOf(uint32_t first, uint32_t count, Need need) {
         dropNote(slot);
         assign(slot, note);
     }
-    return static_cast<Register>(first);
+    return first;
 }
 
 // --- Instructions
 
-QuickInstruction& QuickCodeWriter::append(QuickOp op, Register b, Register c) {
-    QuickInstruction instruction(op);
+WideInstruction& QuickCodeWriter::append(QuickOp op, Register b, Register c) {
+    WideInstruction instruction(op);
     instruction.b = b;
     instruction.c = c;
     lastResult_ = nullCheck_ = kNone;
     return code_.emplace_back(Written{instruction, state_->pc}).instruction;
 }
 
-QuickInstruction& QuickCodeWriter::produce(QuickOp op, uint32_t slot, Register b, Register c) {
+WideInstruction& QuickCodeWriter::produce(QuickOp op, uint32_t slot, Register b, Register c) {
     dropNote(slot);
     beforeWriting(slot);
-    QuickInstruction& instruction = append(op, b, c);
-    instruction.a = static_cast<Register>(slot);
+    WideInstruction& instruction = append(op, b, c);
+    instruction.a = slot;
     lastResult_ = static_cast<uint32_t>(code_.size() - 1);
     return instruction;
 }
 
-QuickInstruction* QuickCodeWriter::lastResultIn(uint32_t slot) {
+WideInstruction* QuickCodeWriter::lastResultIn(uint32_t slot) {
     const Note note = noteOf(slot);
     const bool isLast = lastResult_ != kNone && code_[lastResult_].instruction.a == slot &&
                         note.source == slot && note.pending == QuickOp::kMove;
@@ -225,7 +214,7 @@ void QuickCodeWriter::emitSwap(uint32_t slot) {
         return;
     }
     rowOf(slot, 2, Need::kExact);
-    append(QuickOp::kSwap, static_cast<Register>(slot + 1)).a = static_cast<Register>(slot);
+    append(QuickOp::kSwap, slot + 1).a = slot;
 }
 
 // --- Control
@@ -235,7 +224,7 @@ uint32_t& QuickCodeWriter::labelOf(TargetId target) {
     return labels_[2 * target];
 }
 
-void QuickCodeWriter::appendJump(QuickInstruction branch, uint32_t label) {
+void QuickCodeWriter::appendJump(WideInstruction branch, uint32_t label) {
     branch.jump = static_cast<int32_t>(label);
     append(branch.op) = branch;
 }
@@ -256,20 +245,20 @@ void QuickCodeWriter::emitJump(TargetId target) {
     emitBlockEnd();
     const uint32_t head = labelOf(target);
     if (head >= code_.size() || !isConditionalJump(code_[head].instruction.op)) {
-        return appendJump(QuickInstruction(QuickOp::kJump), 2 * target);
+        return appendJump(WideInstruction(QuickOp::kJump), 2 * target);
     }
     Written test = code_[head];
     const auto exit = static_cast<uint32_t>(test.instruction.jump);
     test.instruction.sense = !test.instruction.sense;
     appendJump(test.instruction, 2 * target + 1);
     code_.back().offset = test.offset;
-    appendJump(QuickInstruction(QuickOp::kJump), exit);
+    appendJump(WideInstruction(QuickOp::kJump), exit);
 }
 
 void QuickCodeWriter::emitIf(uint32_t boolean, bool sense, TargetId target) {
     carryOutBelow(boolean);
-    QuickInstruction branch(QuickOp::kJumpTest, sense);
-    const QuickInstruction* last = lastResultIn(boolean);
+    WideInstruction branch(QuickOp::kJumpTest, sense);
+    const WideInstruction* last = lastResultIn(boolean);
     uint32_t offset = state_->pc;
     if (last && (last->op == QuickOp::kTest || isComparison(last->op))) {
         branch.sense = last->sense == sense;
@@ -291,11 +280,11 @@ void QuickCodeWriter::emitIf(uint32_t boolean, bool sense, TargetId target) {
 void QuickCodeWriter::emitSwitch(uint32_t index, std::span<const TargetId> cases, TargetId otherwise) {
     carryOutBelow(index);
     const Register reg = registerOf(index, Need::kLowHalf);
-    QuickInstruction& dispatch = append(QuickOp::kSwitch);
+    WideInstruction& dispatch = append(QuickOp::kSwitch);
     dispatch.a = reg;
     dispatch.x = static_cast<uint32_t>(cases.size());
-    for (TargetId target : cases) appendJump(QuickInstruction(QuickOp::kJump), 2 * target);
-    appendJump(QuickInstruction(QuickOp::kJump), 2 * otherwise);
+    for (TargetId target : cases) appendJump(WideInstruction(QuickOp::kJump), 2 * target);
+    appendJump(WideInstruction(QuickOp::kJump), 2 * otherwise);
 }
 
 void QuickCodeWriter::emitReturn(uint32_t slot) {
@@ -322,7 +311,7 @@ void QuickCodeWriter::epilogue(std::span<const TargetId> handlers) {
     for (size_t i = 0; i < code_.size(); ++i)
         finalIndex[i + 1] = finalIndex[i] + (code_[i].instruction.op != QuickOp::kNop);
     for (size_t i = 0; i < code_.size(); ++i) {
-        QuickInstruction& instruction = code_[i].instruction;
+        WideInstruction& instruction = code_[i].instruction;
         if (instruction.op == QuickOp::kJump || isConditionalJump(instruction.op)) {
             instruction.jump = static_cast<int32_t>(finalIndex[labels_[instruction.jump]] - finalIndex[i]);
         }
@@ -331,11 +320,20 @@ void QuickCodeWriter::epilogue(std::span<const TargetId> handlers) {
     std::erase_if(code_, [](const Written& written) { return written.instruction.op == QuickOp::kNop; });
 }
 
+template <class Instruction>
+void* QuickCodeWriter::copyInstructions(void* place) const {
+    const auto inForm = [](const Written& written) { return Instruction(written.instruction); };
+    return std::ranges::transform(code_, static_cast<Instruction*>(place), inForm).out;
+}
+
 void QuickCodeWriter::install() {
     constexpr uint32_t kSpecialEntry = MethodInfo::kNeedArguments | MethodInfo::kNeedRest |
                                        MethodInfo::kSetDxns | MethodInfo::kSetsSlotDefaults;
+    const auto registerCount = static_cast<uint32_t>(state_->values.size());
+    const bool isWide = registerCount > kMaxShortFrame;
     OrkCore& core = *method_.pool->core;
-    const size_t size = sizeof(QuickCode) + code_.size() * (sizeof(QuickInstruction) + sizeof(uint32_t)) +
+    const size_t instructionSize = isWide ? sizeof(WideInstruction) : sizeof(QuickInstruction);
+    const size_t size = sizeof(QuickCode) + code_.size() * (instructionSize + sizeof(uint32_t)) +
                         handlers_.size() * sizeof(uint32_t);
     void* block = size < INT32_MAX ? core.gc->alloc(static_cast<uint32_t>(size), 0) : nullptr;
     if (!block) core.throwOutOfMemory();
@@ -344,12 +342,13 @@ void QuickCodeWriter::install() {
         QuickCode{.length = static_cast<uint32_t>(code_.size()),
                   .localCount = state_->localCount,
                   .stackBase = state_->stackBase,
-                  .registerCount = static_cast<uint32_t>(state_->values.size()),
-                  .isPlain = !(method_.flags & kSpecialEntry) && !method_.exceptions && !traced_,
+                  .registerCount = registerCount,
+                  .isWide = isWide,
+                  .isPlain = !(method_.flags & kSpecialEntry) && !method_.exceptions && !traced_ && !isWide,
                   .patience = patience_};
-    auto* instructions = reinterpret_cast<QuickInstruction*>(code + 1);
-    auto* offsets =
-        reinterpret_cast<uint32_t*>(std::ranges::transform(code_, instructions, &Written::instruction).out);
+    void* end =
+        isWide ? copyInstructions<WideInstruction>(code + 1) : copyInstructions<QuickInstruction>(code + 1);
+    auto* offsets = static_cast<uint32_t*>(end);
     std::ranges::copy(handlers_, std::ranges::transform(code_, offsets, &Written::offset).out);
 
     GC::writeBarrier(&method_.quickCode, code);

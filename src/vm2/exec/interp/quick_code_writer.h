@@ -15,6 +15,8 @@
 
 namespace ork2 {
 
+using Register = uint32_t;
+
 class QuickCodeWriter final : public CodeSink {
   public:
     explicit QuickCodeWriter(BytecodeMethod& method);
@@ -79,7 +81,7 @@ class QuickCodeWriter final : public CodeSink {
     enum class Need : uint8_t { kExact, kAnyNumber, kLowHalf };
 
     struct Written {
-        QuickInstruction instruction;
+        WideInstruction instruction;
         uint32_t offset;
         uint32_t left = kNone, right = kNone;  // the trees among its operands
     };
@@ -98,12 +100,14 @@ class QuickCodeWriter final : public CodeSink {
     Register registerOf(uint32_t slot, Need need = Need::kExact);
     Register rowOf(uint32_t first, uint32_t count, Need need);
 
-    QuickInstruction& append(QuickOp op, Register b = 0, Register c = 0);
-    QuickInstruction& produce(QuickOp op, uint32_t slot, Register b = 0, Register c = 0);
-    QuickInstruction* lastResultIn(uint32_t slot);
+    WideInstruction& append(QuickOp op, Register b = 0, Register c = 0);
+    WideInstruction& produce(QuickOp op, uint32_t slot, Register b = 0, Register c = 0);
+    WideInstruction* lastResultIn(uint32_t slot);
     void absorbNullCheck(uint32_t object);
     uint32_t& labelOf(TargetId target);
-    void appendJump(QuickInstruction branch, uint32_t label);
+    void appendJump(WideInstruction branch, uint32_t label);
+    template <class Instruction>
+    void* copyInstructions(void* place) const;  // answers their end
 
     // --- Operators (quick_operators.cpp)
 
@@ -117,8 +121,8 @@ class QuickCodeWriter final : public CodeSink {
 
     // --- Objects (quick_objects.cpp)
 
-    QuickInstruction& produceFromTwo(QuickOp op, uint32_t slot, Need need);
-    QuickInstruction& storeElement(QuickOp op, uint32_t object, Need valueNeed);
+    WideInstruction& produceFromTwo(QuickOp op, uint32_t slot, Need need);
+    WideInstruction& storeElement(QuickOp op, uint32_t object, Need valueNeed);
 
     BytecodeMethod& method_;
     const FrameState* state_ = nullptr;

@@ -5,7 +5,7 @@
 
 namespace ork2 {
 
-QuickInstruction& QuickCodeWriter::produceFromTwo(QuickOp op, uint32_t slot, Need need) {
+WideInstruction& QuickCodeWriter::produceFromTwo(QuickOp op, uint32_t slot, Need need) {
     const Register b = registerOf(slot, need), c = registerOf(slot + 1, need);
     dropNote(slot + 1);
     absorbNullCheck(slot);
@@ -13,11 +13,11 @@ QuickInstruction& QuickCodeWriter::produceFromTwo(QuickOp op, uint32_t slot, Nee
 }
 
 // object[key] = value
-QuickInstruction& QuickCodeWriter::storeElement(QuickOp op, uint32_t object, Need valueNeed) {
+WideInstruction& QuickCodeWriter::storeElement(QuickOp op, uint32_t object, Need valueNeed) {
     const Register b = registerOf(object, Need::kAnyNumber), c = registerOf(object + 1, Need::kAnyNumber);
     const Register value = registerOf(object + 2, valueNeed);
     absorbNullCheck(object);
-    QuickInstruction& store = append(op, b, c);
+    WideInstruction& store = append(op, b, c);
     store.a = value;
     return store;
 }
@@ -26,9 +26,9 @@ QuickInstruction& QuickCodeWriter::storeElement(QuickOp op, uint32_t object, Nee
 
 void QuickCodeWriter::emitGetOuterScope(uint32_t index, uint32_t slot, Rep rep) {
     produce(QuickOp::kOuterScope, slot).x = index;
-    if (rep == Rep::kNumber) produce(QuickOp::kToNumber, slot, static_cast<Register>(slot));
-    if (rep == Rep::kInt) produce(QuickOp::kToInt, slot, static_cast<Register>(slot));
-    if (rep == Rep::kUint) produce(QuickOp::kToUint, slot, static_cast<Register>(slot));
+    if (rep == Rep::kNumber) produce(QuickOp::kToNumber, slot, slot);
+    if (rep == Rep::kInt) produce(QuickOp::kToInt, slot, slot);
+    if (rep == Rep::kUint) produce(QuickOp::kToUint, slot, slot);
 }
 
 void QuickCodeWriter::emitFindDef(Site* site, uint32_t slot) {
@@ -47,7 +47,7 @@ void QuickCodeWriter::emitGetSlot(uint32_t object, const Traits* owner, uint32_t
                        : slot.rep == Rep::kNumber ? QuickOp::kGetSlotNumber
                        : isPointerRep(slot.rep)   ? QuickOp::kGetSlotPointer
                                                   : QuickOp::kGetSlot;
-    QuickInstruction& load = produce(op, object, b);
+    WideInstruction& load = produce(op, object, b);
     load.x = slot.offset;
     load.y = isPointerRep(slot.rep) ? uint32_t{late::tagOf(slot.rep)} : static_cast<uint32_t>(slot.rep);
 }
@@ -62,7 +62,7 @@ void QuickCodeWriter::emitSetSlot(uint32_t object, uint32_t value, const Traits*
     const QuickOp op = isWord                     ? QuickOp::kSetSlotWord
                        : slot.rep == Rep::kNumber ? QuickOp::kSetSlotNumber
                                                   : QuickOp::kSetSlot;
-    QuickInstruction& store = append(op, b, c);
+    WideInstruction& store = append(op, b, c);
     store.x = slot.offset;
     store.y = static_cast<uint32_t>(slot.rep);
 }
@@ -103,8 +103,7 @@ void QuickCodeWriter::emitSetTypedElement(uint32_t vector, Rep element) {
 void QuickCodeWriter::emitHasNext2(uint32_t objectRegister, uint32_t indexRegister, uint32_t result) {
     beforeWriting(objectRegister);
     beforeWriting(indexRegister);
-    produce(QuickOp::kHasNext2, result, static_cast<Register>(objectRegister),
-            static_cast<Register>(indexRegister));
+    produce(QuickOp::kHasNext2, result, objectRegister, indexRegister);
 }
 
 // --- Calls
@@ -117,7 +116,7 @@ void QuickCodeWriter::emitCall(const EarlyCall& call, uint32_t receiver) {
         call.kind == EarlyCall::kVirtual && rep != Rep::kObject ? QuickOp::kCallPrimitive : kOps[call.kind];
     const Register row = rowOf(receiver, call.argc + 1, Need::kExact);
     absorbNullCheck(receiver);
-    QuickInstruction& instruction = produce(op, receiver, row, static_cast<Register>(call.argc));
+    WideInstruction& instruction = produce(op, receiver, row, call.argc);
     if (call.site) {
         instruction.site = call.site;
     } else {

@@ -110,11 +110,11 @@ void QuickCodeWriter::binary(QuickOp op, uint32_t slot, Note left, Note right) {
         left.source = static_cast<uint32_t>(state_->values.size() - 1);
         produce(QuickOp::kConst, left.source).k = left.constant;
     }
-    const auto b = static_cast<Register>(left.source);
+    const auto b = left.source;
     if (right.isConstant()) {
         produce(withConstant(op), slot, b).k = right.constant;
     } else {
-        produce(op, slot, b, static_cast<Register>(right.source));
+        produce(op, slot, b, right.source);
     }
 }
 
@@ -143,7 +143,7 @@ void QuickCodeWriter::arithmetic(QuickOp anyOp, uint32_t slot, Note left, Note r
 }
 
 void QuickCodeWriter::negateBoolean(uint32_t slot) {
-    QuickInstruction* last = lastResultIn(slot);
+    WideInstruction* last = lastResultIn(slot);
     if (last && last->op >= QuickOp::kEq && last->op <= QuickOp::kTest) {
         last->sense = !last->sense;
     } else {

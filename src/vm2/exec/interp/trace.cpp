@@ -11,7 +11,7 @@ namespace ork2 {
 
 namespace {
 
-void printState(const InterpretedFrame& frame) {
+void printState(const InterpretedFrame& frame, uint32_t scopeDepth, uint32_t stackDepth) {
     OrkCore& core = *frame.env->core;
     const QuickCode& code = *frame.code;
     const auto print = [&](const char* pattern, uint32_t first, uint32_t count) {
@@ -20,9 +20,9 @@ void printState(const InterpretedFrame& frame) {
         }
     };
     core.console.write("                        stack:");
-    print(" %S", code.stackBase, frame.running->y);
+    print(" %S", code.stackBase, stackDepth);
     core.console.write("\n                        scope: ");
-    print("%S ", code.localCount, frame.running->x);
+    print("%S ", code.localCount, scopeDepth);
     core.console.write("\n                         locals: ");
     print("%S ", 0, code.localCount);
     core.console.write("\n  ");
@@ -31,13 +31,13 @@ void printState(const InterpretedFrame& frame) {
 
 }  // namespace
 
-void traceInstruction(const InterpretedFrame& frame) {
+void traceInstruction(const InterpretedFrame& frame, uint32_t scopeDepth, uint32_t stackDepth) {
     OrkCore& core = *frame.env->core;
     const auto& method = static_cast<const BytecodeMethod&>(*frame.env->method);
     const auto code = std::span(method.pool->bytes).subspan(method.body.codePos, method.body.codeLength);
     const uint32_t offset = frame.codeOffset();
     if (method.pool->verbose) {
-        printState(frame);
+        printState(frame, scopeDepth, stackDepth);
         KobDisassembler::printOp(core.console.format("%d:", offset), code, offset, *method.pool);
         core.console.writeChar('\n');
     }
