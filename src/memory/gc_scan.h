@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "memory/gc.h"
 
 // How the collector reads memory that may hold addresses of blocks. Only its own sources and tests include
@@ -18,6 +20,17 @@ namespace gc_scan {
 // Addresses that collected pages have ever had.
 extern uint32_t lowest, highest;
 
+constexpr uint32_t kLongText = 1 << 20;
+
+// Does the word at `p` mean the large block that it is an address in? Nearly every number is one inside some
+// long text. So a block without pointers of its own is meant only by its start and by whole pointers, of 64
+// bits.
+[[gnu::noinline, gnu::cold]] GC_READS_ALL inline bool means(const GCPage* block, const uint32_t* p,
+                                                            const uint32_t* end) {
+    const bool isWholePointer = reinterpret_cast<uintptr_t>(p) % sizeof(void*) == 0 && p + 1 < end && !p[1];
+    return isWholePointer || (block->flags & GC::pointers) || *p == block->start();
+}
+
 // Calls found(page, index) for each word that is an address inside a live block of `gc`.
 template <class Found>
 GC_READS_ALL inline void eachTarget(const GC* gc, const void* start, const void* end, Found found) {
@@ -31,6 +44,8 @@ GC_READS_ALL inline void eachTarget(const GC* gc, const void* start, const void*
         auto* page = fromWord<GCPage>(entry & ~(region::kPageSize - 1));
         uint32_t offset = word - static_cast<uint32_t>(reinterpret_cast<uintptr_t>(page)) - page->first;
         if (offset >= page->extent || page->gc != gc) continue;
+        if (page->extent >= kLongText && !means(page, p, last)) [[unlikely]]
+            continue;
         uint32_t index = static_cast<uint64_t>(offset) * page->reciprocal >> 32;
         if (page->states[index] & GCPage::live) found(page, index);
     }
@@ -46,10 +61,12 @@ void eachTargetChecked(const GC* gc, const void* start, const void* end, Found f
         return eachTarget(gc, start, end, found);
     alignas(8) char buffer[1024];
     auto* last = static_cast<const char*>(end);
-    for (auto* p = static_cast<const char*>(start); p < last; p += sizeof buffer) {
-        size_t n = last - p < static_cast<ptrdiff_t>(sizeof buffer) ? last - p : sizeof buffer;
-        const char* copy = static_cast<const char*>(definedCopy(buffer, p, n));
-        eachTarget(gc, copy, copy + n, found);
+    size_t size;
+    for (auto* p = static_cast<const char*>(start); p < last; p += size) {
+        const size_t lead = reinterpret_cast<uintptr_t>(p) % sizeof(void*);  // whole pointers stay aligned
+        size = std::min<size_t>(last - p, sizeof buffer - lead);
+        const char* copy = static_cast<const char*>(definedCopy(buffer + lead, p, size));
+        eachTarget(gc, copy, copy + size, found);
     }
 }
 

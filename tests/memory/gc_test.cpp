@@ -127,6 +127,20 @@ TEST(Collector, WhatNothingNamesDies) {
     EXPECT_GE(deaths, 295);
 }
 
+// Most numbers look like an address inside some long text.
+TEST(Collector, PointersKeepALongTextAndNumbersDoNot) {
+    constexpr uint64_t kInside = 5'000'002, kHighHalfOfANumber = uint64_t{0x3FF1} << 32;
+    for (const auto& [added, isKept] :
+         {std::pair(uint64_t{0}, true), {kInside, true}, {kInside + kHighHalfOfANumber, false}}) {
+        GC gc;
+        Roots roots(&gc);
+        away([&] { roots.held[0] = static_cast<char*>(gc.alloc(8 << 20, 0)) + added; });
+        gc.collect();
+        gc.collect();  // a poisoned block rests until then
+        EXPECT_EQ(gc.pagesInUse() > 2000, isKept) << added;
+    }
+}
+
 // Every address of a block leads back to its start, whatever its size.
 TEST(Collector, FindsTheBlockAroundAnyAddress) {
     GC gc;

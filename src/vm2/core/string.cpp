@@ -101,6 +101,7 @@ String* String::makeShort(GC* gc, uint32_t length) {
     return string;
 }
 
+// The collector knows long texts by whole pointers. `units_` is one: indexPlusOne_ behind it is 0 there.
 String* String::sharing(const char16_t* units, uint32_t length, GC* gc) {
     auto* string = ::new (allocString<0>(gc)) String(length);
     string->units_ = toWord(units);

@@ -66,6 +66,17 @@ TEST(Ork2Text, JoiningLeavesAllOtherTextsAsTheyAre) {
     }
 }
 
+// The collector takes most words for numbers where a long text is concerned, but not the place of its last
+// part.
+TEST(Ork2Text, APartKeepsTheLongTextThatItIsIn) {
+    TestMachine machine;
+    machine.run(
+        "package { public var part:String; } var s:String = '0123456789abcdef';"
+        "while (s.length < 1000000) s += s; part = (s + 39).substr(-20); s = null");
+    machine.core().gc->collect();
+    EXPECT_EQ(machine.run("trace(part)"), "ef0123456789abcdef39\n");
+}
+
 TEST(Ork2Text, TheWriterFormatsAndKeepsItsColumn) {
     TestMachine machine;
     OrkCore& core = machine.core();
