@@ -13,10 +13,12 @@ namespace {
 
 ConstantPool* decodeKob(OrkCore& core, Toplevel* toplevel, Domain* domain, std::span<const uint8_t> kob,
                         const NativeLibrary* natives, AllowedVersions versions) {
+    const Op interrupted = core.dynamicProfiler ? core.dynamicProfiler->current() : Op{};
     if (core.dynamicProfiler) core.dynamicProfiler->mark(Op::kDecode);
     auto* pool = gcNew<ConstantPool>(core.gc, 0, core, domain, kob);
     pool->isBuiltin = natives;
     KobParser(*pool, toplevel, natives, versions).parse();
+    if (core.dynamicProfiler) core.dynamicProfiler->resume(interrupted);
     ++core.poolsLoaded;
     return pool;
 }

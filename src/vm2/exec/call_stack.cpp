@@ -2,6 +2,7 @@
 
 #include "vm2/core/core.h"
 #include "vm2/core/sampler.h"
+#include "vm2/exec/dynamic_profiler.h"
 #include "vm2/exec/env.h"
 
 namespace ork2 {
@@ -47,6 +48,7 @@ void PseudoFrame::push() {
 PseudoFrame::~PseudoFrame() {
     if (core_.attention & OrkCore::kSampleDue) core_.sampler->sample();
     core_.callStack = next;
+    if (!next && core_.dynamicProfiler) core_.dynamicProfiler->mark(Op{});  // back in the player
 }
 
 void CallObserver::attach(OrkCore& core) {

@@ -36,8 +36,16 @@ void DynamicProfiler::mark(Op op) {
 void DynamicProfiler::mark(Op op, uint64_t microseconds) {
     ++totalCount_;
     ++tallies_[static_cast<uint8_t>(op)].count;
+    charge(op, microseconds);
+}
+
+void DynamicProfiler::resume(Op op) {
+    charge(op, readMicroseconds());
+}
+
+void DynamicProfiler::charge(Op next, uint64_t microseconds) {
     tallies_[static_cast<uint8_t>(last_)].time += microseconds - lastTime_;
-    last_ = op;
+    last_ = next;
     lastTime_ = microseconds;
 }
 

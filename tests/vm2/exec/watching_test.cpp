@@ -93,6 +93,18 @@ TEST(Profiles, CountWhatIsLoadedVerifiedAndRun) {
                                   " %\t modulo\n", "total count=500"});
 }
 
+TEST(Profiles, LeaveOutWhatThePlayerDoesBetweenScripts) {
+    for (const char* script : {"var a:int = 1;", "throw 1;"}) {
+        TestMachine machine;
+        machine.core().startDynamicProfile();
+        {
+            const PseudoFrame handler(machine.core(), "[enterFrame]");
+            machine.run(script);
+        }
+        EXPECT_EQ(machine.core().dynamicProfiler->current(), Op{}) << script;
+    }
+}
+
 struct Watcher final : Debugger, CallObserver {
     bool filterException(Exception*, bool willBeCaught) override {
         seen += willBeCaught ? "caught " : "uncaught ";
