@@ -12,11 +12,17 @@ static constexpr int kBandPixels = 1024;
 
 ShaderJobWork::ShaderJobWork(std::shared_ptr<const ShaderProgram> program, const ShaderImage& target)
     : program_(std::move(program)),
-      memory_(size_t(target.rowBytes) / sizeof(float) * target.height),
+      numberCount_(size_t(target.rowBytes) / sizeof(float) * target.height),
+      memory_(std::make_unique_for_overwrite<float[]>(numberCount_)),
       image_(target),
       bandRows_(std::max(kBandPixels / target.width, 1)),
       bandCount_((target.height + bandRows_ - 1) / bandRows_) {
-    image_.pixels = memory_.data();
+    image_.pixels = memory_.get();
+}
+
+void ShaderJobWork::release() {
+    program_.reset();
+    memory_.reset();
 }
 
 void ShaderJobWork::runBand(int band) {

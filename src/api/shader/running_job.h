@@ -21,7 +21,9 @@ class ShaderJobWork {
     ShaderJobWork(std::shared_ptr<const ShaderProgram> program, const ShaderImage& target);
 
     const ShaderImage& image() const { return image_; }
-    std::span<float> numbers() { return memory_; }  // the picture, when it is made of floats
+    std::span<float> numbers() {
+        return {memory_.get(), numberCount_};
+    }  // the picture, when it is made of floats
 
     // Any threads make what nobody has begun, until all is done or `mustPause` says so.
     template <class MustPause>
@@ -35,13 +37,15 @@ class ShaderJobWork {
     void cancel() { isCancelled_ = true; }
     bool isCancelled() const { return isCancelled_; }
     bool hasEnded() const { return bandsDone_ == bandCount_; }
+    void release();  // the picture and the program, once it has ended
     double progress() const { return double(rowsBegun_) / image_.height; }
 
   private:
     void runBand(int band);
 
-    const std::shared_ptr<const ShaderProgram> program_;
-    std::vector<float> memory_;  // 32 bits each, whatever the format
+    std::shared_ptr<const ShaderProgram> program_;
+    const size_t numberCount_;
+    std::unique_ptr<float[]> memory_;  // 32 bits each, whatever the format
     ShaderImage image_;
     const int bandRows_, bandCount_;
     std::atomic<bool> isCancelled_ = false;

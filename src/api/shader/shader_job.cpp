@@ -94,6 +94,7 @@ void Natives::start(NativeCall& call, ShaderJobObject* self, bool wait) {
         core.checkInterrupt();
     }
     fillTarget(top, *self);
+    work.release();
 }
 
 void Natives::cancel(NativeCall&, ShaderJobObject* self) {
@@ -131,9 +132,11 @@ void Natives::set_height(NativeCall&, ShaderJobObject* self, int32_t value) {
 
 static void finish(RunningShaderJob& running) {
     ShaderJobObject& job = running.job;
-    if (job.work->isCancelled()) return;
     PlayerToplevel& top = PlayerToplevel::of(&job);
-    if (!enterScripts(top.vm(), "[shaderJob]", &running.context, [&] { fillTarget(top, job); })) return;
+    const bool isFilled = !job.work->isCancelled() && enterScripts(top.vm(), "[shaderJob]", &running.context,
+                                                                   [&] { fillTarget(top, job); });
+    job.work->release();
+    if (!isFilled) return;
     const ShaderNumbers numbers(top, job.filled);
     dispatchShaderEvent(job, numbers.isValid() ? nullptr : job.filled.get().object(), numbers.bytes(),
                         numbers.vector());

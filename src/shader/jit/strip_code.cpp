@@ -12,7 +12,7 @@ namespace {
 
 using enum ShaderOpCode;
 
-constexpr size_t kCodeBytes = 128 << 10;  // more than this is not worth it
+constexpr size_t kRegionBytes = 128 << 10;  // for many programs; one that needs more is not worth it
 constexpr size_t kMostRecords = 1 << 14;
 constexpr int kLongestLoop = 256;  // records
 
@@ -92,7 +92,7 @@ class Generator {
         code_.mov(Width::k32, frame_.usedBytes, at(frame_.strip, offsetof(Strip, usedBytes)));
         code_.movImm(frame_.constants, reinterpret_cast<uint64_t>(StripLoop::constants()));
 
-        for (uint32_t i = 0; i < records_.size() && code_.size() < kCodeBytes;) {
+        for (uint32_t i = 0; i < records_.size() && code_.size() < kRegionBytes;) {
             const ShaderOpCode code = records_[i].code;
             if (StripLoop::takes(code, frame_.isWide)) {
                 i = writeLoop(i);
@@ -111,7 +111,7 @@ class Generator {
         for (int i = std::size(kSaved); i-- > 0;) code_.pop(kSaved[i]);
         code_.pop(kRbp);
         code_.ret();
-        return code_.size() < kCodeBytes ? code_.finish() : std::span<const uint8_t>();
+        return code_.size() < kRegionBytes ? code_.finish() : std::span<const uint8_t>();
     }
 
   private:
@@ -151,6 +151,25 @@ class Generator {
     int depth_ = 0, spills_ = 0;
 };
 
+struct PlacedCode {
+    std::shared_ptr<CodeMemory> memory;
+    void* entry;  // null: there is no room
+};
+
+// Any thread may ask. A region goes with the last program in it.
+PlacedCode placeCode(std::span<const uint8_t> code) {
+    static std::mutex mutex;
+    static std::weak_ptr<CodeMemory> newest;
+    const std::lock_guard guard(mutex);
+    if (auto memory = newest.lock()) {
+        if (void* entry = memory->place(code)) return {std::move(memory), entry};
+    }
+    auto memory = std::make_shared<CodeMemory>(kRegionBytes, kRegionBytes);
+    newest = memory;
+    void* entry = memory->place(code);
+    return {std::move(memory), entry};
+}
+
 }  // namespace
 
 StripCode::StripCode() = default;
@@ -167,7 +186,8 @@ void StripCode::generate(const ShaderOpList& code, const StripKernels& kernels, 
     if (code.records.size() > kMostRecords) return;
     Generator generator(code, kernels, cellBytes);
     const std::span<const uint8_t> bytes = generator.run();
-    if (bytes.empty()) return;
-    memory_ = std::make_unique<CodeMemory>(kCodeBytes, kCodeBytes);
-    entry_ = reinterpret_cast<Entry>(memory_->place(bytes));
+    if (bytes.empty() || bytes.size() > kRegionBytes) return;
+    PlacedCode placed = placeCode(bytes);
+    memory_ = std::move(placed.memory);
+    entry_ = reinterpret_cast<Entry>(placed.entry);
 }

@@ -28,5 +28,5 @@ class StripCode {
 
     std::once_flag made_;
     Entry entry_ = nullptr;
-    std::unique_ptr<CodeMemory> memory_;
+    std::shared_ptr<CodeMemory> memory_;  // where other programs have theirs too
 };

@@ -6,6 +6,7 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <fstream>
 #include <random>
 #include <thread>
 
@@ -219,6 +220,48 @@ TEST(ShaderProgram, SeveralThreadsRunOneProgram) {
     }
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(alone.bytes, shared.bytes);
+}
+
+// Made by several threads; four of five are gone before the others run again.
+TEST(ShaderProgram, ManyShareTheMemoryOfTheirCode) {
+    constexpr int kThreads = 4, kEach = 100;
+    const auto countRegions = [] {
+        std::ifstream maps("/proc/self/maps");
+        int count = 0;
+        for (std::string line; std::getline(maps, line);)
+            count += line.find("zindo code") != std::string::npos;
+        return count;
+    };
+    const auto run = [](const ShaderProgram& program) {
+        float pixel[4] = {};
+        const ShaderImage inputs[kMostShaderTextures] = {};
+        program.renderSpan({.pixels = pixel,
+                            .width = 1,
+                            .height = 1,
+                            .rowBytes = sizeof pixel,
+                            .format = ShaderImage::kFloats,
+                            .channels = 4},
+                           inputs, 0, 0, 1, 0, 1, 1);
+        return pixel[0];
+    };
+    const int before = countRegions();
+    std::unique_ptr<ShaderProgram> programs[kThreads * kEach];
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < kThreads; ++thread) {
+        threads.emplace_back([&, thread] {
+            for (int i = thread * kEach; i < (thread + 1) * kEach; ++i) {
+                const ShaderOpList code =
+                    parsed(odc::assembleShader("in float2 f0 _OutCoord\nout float4 f1 dst\nconst f1.x " +
+                                               std::to_string(i) + "\nadd f1.x f0.x"));
+                programs[i] = std::make_unique<ShaderProgram>(std::make_shared<ShaderCode>(code), false);
+                EXPECT_EQ(run(*programs[i]), float(i));
+                if (i % 5) programs[i].reset();
+            }
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_LE(countRegions() - before, 2 * 4);  // each is mapped twice
+    for (int i = 0; i < kThreads * kEach; i += 5) EXPECT_EQ(run(*programs[i]), float(i));
 }
 
 }  // namespace
