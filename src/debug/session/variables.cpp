@@ -1,6 +1,7 @@
 // Values on their way to the debugger and back.
 #include <cmath>
 
+#include "debug/session/class_names.h"
 #include "debug/session/evaluation.h"
 #include "debug/vm2/player_debugger.h"
 #include "display/display_object.h"
@@ -30,20 +31,6 @@ ValueType typeOf(Ork1Atom value) {
 
 const char* textOfName(Ork1Atom name) {
     return name.isText() ? name.text()->utf8() : "";
-}
-
-// That of the class it was made by.
-Ork1Atom classNameOf(Ork1Object& object) {
-    if (object.isFunction()) {
-        if (!object.ext->native || object.functionName.get().isNonEmptyName()) return object.functionName;
-    }
-    const Ork1Atom name = object.player().ork1->names.constructor;
-    uint32_t steps = 0;
-    for (Ork1Object* at = &object; at && ++steps < Ork1Object::kMaxChain; at = at->protoObject) {
-        const Ork1Property* record = at->findRecordCaseSensitive(name);
-        if (record && record->value.get().isObject()) return record->value.get().object()->functionName;
-    }
-    return {};
 }
 
 }  // namespace
@@ -108,7 +95,7 @@ void DebuggerSession::writeMember(ByteWriter& out, int32_t parent, const char* n
     out.writeU32(object->kind);
     out.writeU16(value.isObject() && object->isFunction());
     out.writeU16(0);
-    out.writeCString(textOfName(classNameOf(*object)));
+    out.writeCString(classNameOf(*object).c_str());
 }
 
 // With a holder the getter is asked; without one it is shown itself.

@@ -21,14 +21,6 @@ class CodeDebuggerTest : public DebuggerTest {
         player->form = "#movie 9 100x100 20\n#debug\n";
     }
 
-    // What the player answers while the scripts are stopped.
-    PeerMessage ask(Command command, const ByteWriter& body) {
-        peer.take();
-        peer.send(command, body);
-        player->debuggerSession->drain();
-        const std::vector<PeerMessage> answers = peer.take();
-        return answers.empty() ? PeerMessage() : answers.back();
-    }
     void set(uint32_t object, const char* name, const char* type, const char* value) {
         ask(Command::kSetVariable, bodyOf({object}, {name, type, value}));
     }

@@ -81,6 +81,15 @@ class DebuggerTest : public testing::Test {
         }
     }
 
+    // What the player answers while the scripts are stopped.
+    PeerMessage ask(Command command, const ByteWriter& body) {
+        peer.take();
+        peer.send(command, body);
+        player->debuggerSession->drain();
+        const std::vector<PeerMessage> answers = peer.take();
+        return answers.empty() ? PeerMessage() : answers.back();
+    }
+
     // Plays the script with a breakpoint in that line (0: none). At each stop `act` answers with commands.
     // The result is the lines in which the script has stopped.
     std::string stops(const std::string& script, uint32_t breakpoint, std::function<void(int stop)> act) {
@@ -127,8 +136,8 @@ class DebuggerTest : public testing::Test {
     std::unique_ptr<DebuggedPlayer> player;
 };
 
-// "NAME=VALUE" for each member with a number or a text.
-inline std::string valuesIn(const PeerMessage& dump, size_t at) {
+// "NAME=VALUE" for each member with a number or a text; with classes also "NAME:CLASS" for each object.
+inline std::string valuesIn(const PeerMessage& dump, size_t at, bool withClasses = false) {
     std::string found;
     while (at + 4 < dump.body.size()) {
         const std::string name = dump.text(at + 4);
@@ -142,7 +151,9 @@ inline std::string valuesIn(const PeerMessage& dump, size_t at) {
         } else if (type == 1) {
             ++at;
         } else if (type == 3 || type == 4) {
-            at += int32_t(dump.word(at)) == -1 ? 4 : 12 + dump.text(at + 12).size() + 1;
+            const bool isObject = int32_t(dump.word(at)) != -1;
+            if (isObject && withClasses) found += name + ":" + dump.text(at + 12) + " ";
+            at += isObject ? 12 + dump.text(at + 12).size() + 1 : 4;
         }
     }
     return found;

@@ -90,6 +90,28 @@ f(3);
     EXPECT_EQ(seen.size(), 2u);
 }
 
+TEST_F(DebuggerTest, NamesTheClassOfEachObject) {
+    std::string classes;
+    stops(R"(function Ball() {}
+function Red() {}
+%Extends(Red, Ball);
+_global.geom = {Circle: function() {}};
+var o = {ball: new Ball(), red: new Red(), circle: new _global.geom.Circle(), plain: {}, list: [1], f: Ball,
+         clip: _root, bitmap: new zindo.display.BitmapData(1, 1), blur: new zindo.filters.BlurFilter(),
+         color: new zindo.geom.ColorTransform(), corner: new zindo.geom.Point()};
+trace(1);
+)",
+          10, [&](int) {
+              classes = valuesIn(ask(Command::kDump, bodyOf({0}, {"o"})), 0, true);
+              peer.send(Command::kContinue);
+          });
+    EXPECT_EQ(
+        classes,
+        "o:Object constructor:Function __proto__:Object ball:Ball red:Red circle:geom.Circle plain:Object "
+        "list:Array f:Function clip:MovieClip "
+        "bitmap:BitmapData blur:BlurFilter color:ColorTransform corner:zindo.geom.Point ");
+}
+
 TEST_F(DebuggerTest, StopsAtFaultsAndWatchedValuesWhenAsked) {
     const std::string lines =
         stops(R"(var o = {x: 1};
