@@ -9,6 +9,7 @@
 #include "player/core/player.h"
 #include "security/asset_cache.h"
 #include "security/signed_message.h"
+#include "vm2/exec/exception.h"
 
 namespace ork2 {
 namespace {
@@ -136,18 +137,26 @@ void URLStreamObject::close() {
 
 // --- Natives
 
+// False: it cannot be asked for.
+static bool start(URLStreamObject& stream, PlayerCodeContext& caller, std::unique_ptr<UrlRequest> request,
+                  const String* signedDigest) {
+    Player& player = caller.toplevel().player();
+    std::optional<AssetCache::Digest> digest;
+    if (signedDigest) digest = digestFrom(*signedDigest);
+    request->loadTarget = std::make_unique<StreamTarget>(stream, caller, request->url.text(), digest);
+    if (digest) readFromCache(player, *request, *digest);
+    return player.submitRequest(request.release());
+}
+
 void Natives::load(NativeCall& call, URLStreamObject* self, URLRequestObject* request) {
     PlayerToplevel& top = PlayerToplevel::of(call);
     top.checkNullArgument(request, "request");
+    PlayerCodeContext& caller = top.codeContext();
     self->close();
-    std::unique_ptr<UrlRequest> sent = request->makeRequest(NavigationKind::kData, "URLStream.load");
+    Unwound<std::unique_ptr<UrlRequest>> sent(request->makeRequest(NavigationKind::kData, "URLStream.load"));
     self->close();  // the request's data may have run a script
     self->isOpen = true;
-    std::optional<AssetCache::Digest> digest;
-    if (request->digest) digest = digestFrom(*request->digest);
-    sent->loadTarget = std::make_unique<StreamTarget>(*self, top.codeContext(), sent->url.text(), digest);
-    if (digest) readFromCache(top.player(), *sent, *digest);
-    if (top.player().submitRequest(sent.release())) return;
+    if (start(*self, caller, std::move(*sent), request->digest)) return;
     self->close();
     top.throwIOError(ErrorId::kStreamFailed);
 }

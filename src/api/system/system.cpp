@@ -100,9 +100,10 @@ void SystemNatives::resume(NativeCall& call, AbstractClass*) {
 
 void SystemNatives::exit(NativeCall& call, AbstractClass*) {
     if (!isTrustedFile(call)) call.toplevel().throwSecurityError(ErrorId::kExitUntrusted);
+    SecurityContext& own = caller(call);
     auto request = std::make_unique<UrlRequest>(&playerOf(call));
     request->url.assign("FSCommand:quit");
-    request->securityContext = &caller(call);
+    request->securityContext = &own;
     playerOf(call).submitRequest(request.release());
 }
 

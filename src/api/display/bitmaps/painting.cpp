@@ -16,6 +16,7 @@
 #include "display/drawing/draw_context.h"
 #include "player/core/player.h"
 #include "vm2/classes/arrays/array.h"
+#include "vm2/exec/exception.h"
 
 namespace ork2 {
 
@@ -72,15 +73,16 @@ void Natives::perlinNoise(NativeCall& call, BitmapDataObject* self, double baseX
                           bool grayScale, ArrayObject* offsets) {
     constexpr uint32_t kMostOctaves = 255;
     RasterTarget& target = self->target();
-    PerlinSettings settings{{seed, int32_t(channels), grayScale}, baseX, baseY, {}, stitch, fractalNoise};
-    settings.octaves.resize(std::min(octaves, kMostOctaves));
-    for (uint32_t i = 0; offsets && i < std::min<size_t>(offsets->length(), settings.octaves.size()); ++i) {
+    Unwound<PerlinSettings> settings(
+        PerlinSettings{{seed, int32_t(channels), grayScale}, baseX, baseY, {}, stitch, fractalNoise});
+    settings->octaves.resize(std::min(octaves, kMostOctaves));
+    for (uint32_t i = 0; offsets && i < std::min<size_t>(offsets->length(), settings->octaves.size()); ++i) {
         if (const auto* point = PlayerToplevel::of(call).as<ScriptObject>(offsets->getUintProperty(i),
                                                                           PointNatives::kClass)) {
-            settings.octaves[i] = {readPoint(point).x, readPoint(point).y};
+            settings->octaves[i] = {readPoint(point).x, readPoint(point).y};
         }
     }
-    ::perlinNoise(target, settings, self->workers());
+    ::perlinNoise(target, *settings, self->workers());
     self->bitmap->invalidateRect(self->bitmap->bounds());
 }
 
