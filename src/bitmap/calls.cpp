@@ -4,7 +4,6 @@
 #include "bitmap/codecs/codecs.h"
 #include "bitmap/data/shown_bitmaps.h"
 #include "player/calls/bitmap.h"
-#include "player/core/player.h"
 #include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tag_reader.h"
@@ -17,12 +16,8 @@ void bitmap_calls::imageSize(std::span<const uint8_t> file, int32_t* width, int3
 }
 
 void bitmap_calls::decodeImage(const BitmapCharacter& bitmap, BitmapSurface* out) {
-    MovieThread& movie = *bitmap.movie;
+    const MovieThread& movie = *bitmap.movie;
     const auto [file, alpha, deblocking] = bitmap.imageData();
-    if (imageKind(file) == ImageKind::kPng) {
-        const ImageSize size = ::imageSize(file);
-        if (!movie.player->isBitmapSizeAllowed(size.width, size.height, getMovieVersion(&movie))) return;
-    }
     JpegExtras extras{.alpha = alpha, .deblocking = deblocking};
     if (bitmap.tagCode == kTagJpegBitmap) extras.tables = {movie.jpegTables, movie.jpegTablesLength};
     ::decodeImage(file, out, extras);
