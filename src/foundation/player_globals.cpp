@@ -114,6 +114,7 @@ void PlayerGlobals::init(FileSystem& files) {
     if (config.policyFileLog && !config.policyFileLogAppend) {
         writeLogFile("policyfiles.txt", "", FileSystem::kReplace);
     }
+    writeTrace("%s", "");  // the log of the last start goes
 }
 
 void PlayerGlobals::release() {

@@ -185,6 +185,7 @@ TEST_F(Globals, TraceLog) {
     disk.files["/home/bv.cfg"] = "TraceOutputFileEnable = 1";
     disk.files["/data/Logs/zindolog.txt"] = "old";
     globals.init(disk);
+    EXPECT_EQ(disk.files["/data/Logs/zindolog.txt"], "");
     globals.writeTrace("%s\n", "%s%n%d");
     globals.writeTrace("%s\n", "two");
     EXPECT_EQ(disk.files["/data/Logs/zindolog.txt"], "%s%n%d\ntwo\n");

@@ -8,6 +8,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
+#include "vm1/author_text.h"
 #include "vm1/clip_properties.h"
 #include "vm1/interp/action_frame.h"
 #include "vm1/interp/plain_members.h"
@@ -16,8 +17,7 @@
 namespace {
 
 void warn(ActionFrame& frame, Message message, Ork1Atom a = {}, Ork1Atom b = {}) {
-    OwnedText first(a.isText() ? a.text()->toUtf8Copy() : nullptr);
-    OwnedText second(b.isText() ? b.text()->toUtf8Copy() : nullptr);
+    const OwnedText first = authorText(frame.machine, a), second = authorText(frame.machine, b);
     frame.player.logMessage(Player::kWarning, message, first.get(), second.get());
 }
 
@@ -302,10 +302,7 @@ void InitObject(ActionFrame& frame) {
 // --- Trace
 
 void Trace(ActionFrame& frame) {
-    const Ork1Atom value = frame.stack.pop();
-    if (value.isUndefined()) return frame.player.trace("undefined");
-    OwnedText text = frame.machine.toCString(value);
-    if (text) frame.player.trace(text.get());
+    trace(frame.machine, frame.stack.pop());
 }
 
 }  // namespace actions

@@ -3,6 +3,7 @@
 #include "display/display_list.h"
 #include "player/core/messages.h"
 #include "player/core/player.h"
+#include "vm1/author_text.h"
 #include "vm1/interp/action_frame.h"
 
 namespace {
@@ -112,6 +113,6 @@ void Ork1Machine::throwValue(Ork1Atom value) {
 void Ork1Machine::reportUncaughtException() {
     unwindState = kNothing;
     const Ork1Atom value = thrownValues.pop();
-    OwnedText text = toCString(value);
+    const OwnedText text = authorText(*this, value);
     if (text) player.logMessage(Player::kError, Message::kUncaughtException, text.get());
 }

@@ -11,6 +11,7 @@
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
+#include "vm1/author_text.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/guest_listeners.h"
 #include "vm1/interp/plain_members.h"
@@ -31,7 +32,7 @@ namespace {
     Player& player = machine.player;
     if (player.installingClassLibrary || player.settingUpGlobals || player.eventHandlerIndex(name) >= 0)
         return;
-    OwnedText text = machine.toCString(name);
+    const OwnedText text = authorText(machine, name);
     player.logMessage(Player::kError, Message::kFunctionNotFound, text.get());
 }
 

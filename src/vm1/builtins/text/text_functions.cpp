@@ -7,6 +7,7 @@
 #include "foundation/strings/url_text.h"
 #include "foundation/strings/utf.h"
 #include "player/core/player.h"
+#include "vm1/author_text.h"
 #include "vm1/builtins/native_call.h"
 #include "vm1/builtins/xml_node.h"
 #include "vm1/ork1_machine.h"
@@ -107,7 +108,10 @@ void escapeXml(Ork1NativeCall& call) {
         Ork1Atom::string(Ork1String::fromUtf16(call.player, escaped.c_str(), call.machine().version()));
 }
 
-void trace(Ork1NativeCall&) {}  // for a debugger only; movies trace by an action of their own
+// The function as a value, as in "vars.onData = trace"; what is called by its name is an action.
+void trace(Ork1NativeCall& call) {
+    ::trace(call.machine(), call.argument(0));
+}
 
 // --- Case of byte texts: characters of more than one byte stay
 
