@@ -25,6 +25,7 @@
 #include "player/movie/movie_thread.h"
 #include "security/asset_cache.h"
 #include "security/storage/storage_state.h"
+#include "text/classic/editing/edit_commands.h"
 #include "vm1/object/ork1_object.h"
 
 namespace {
@@ -306,12 +307,32 @@ bool StandalonePlayer::sendModifier(const host::KeyInput& input) {
     return true;
 }
 
+// 0: there is none, or it is a word of an input method.
+static uint32_t onlyCharacter(const std::string& text) {
+    char16_t first = 0, second = 0;
+    const int length = utf8CharToUtf16(text.data(), text.size(), &first, &second);
+    if (size_t(length) < text.size()) return 0;
+    return second ? 0x10000 + ((first & 0x3FF) << 10) + (second & 0x3FF) : first;
+}
+
+static void insertWord(Player& player, const std::string& utf8) {
+    DisplayObject* field = player.focusedTextField();
+    if (!field || player.inputBlocked || player.modalCount > 0 || player.isHeld()) return;
+    insertInputText(*field, utf8);
+    player.runQueuedScripts();
+    if (player.updateRequested) player.updateWindow();
+}
+
 void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) {
     const KeyEvent event = buildKeyEvent(character, input.key, input.modifiers, movieVersion());
     if (!input.down) return keyUp(event);
     if (input.repeat && event.controlOrCommand) return;
     keyDown(event);
-    deliverKeyToFocus(asEditKey(event));
+    if (character || input.text.empty()) {
+        deliverKeyToFocus(asEditKey(event));
+    } else {
+        insertWord(*this, input.text);
+    }
     const bool isMoviesOwn = trapsAllKeys && application_.playsOwnMovie();
     if (event.isSpecialKey && event.key == KeyEvent::kEscape && fullScreen_ && !isMoviesOwn) {
         windowWanted_ = true;
@@ -330,14 +351,7 @@ void StandalonePlayer::key(const host::KeyInput& input) {
         if (!input.repeat) shortcutKey_ = host::kNoKey;  // a dialog may have got its coming up
         if (!input.down || input.repeat) return;
     }
-    if (sendModifier(input)) return;
-    if (input.text.empty()) return sendKey(0, input);
-    const char *text = input.text.data(), *end = text + input.text.size();
-    while (text < end && window_) {
-        char16_t first, second;
-        text += utf8CharToUtf16(text, end - text, &first, &second);
-        sendKey(second ? 0x10000 + ((first & 0x3FF) << 10) + (second & 0x3FF) : first, input);
-    }
+    if (!sendModifier(input)) sendKey(onlyCharacter(input.text), input);
 }
 
 // --- Menus

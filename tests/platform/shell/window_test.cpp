@@ -287,13 +287,42 @@ TEST_F(WindowTest, KeysAndMouseReachTheMovie) {
     host::sendKey(window, {.key = 0x38});  // Shift
     host::sendKey(window, {.key = 0x3A});  // Alt alone says nothing
     host::sendKey(window, {.key = 0x08, .modifiers = host::kCtrl, .text = "c", .repeat = true});
-    host::sendKey(window, {.text = "\xD0\xB4\xD0\xB0"});  // two characters of an input method
-    EXPECT_EQ(take(), "+65! -65! +37! +16! +1076! +1072! ");
+    EXPECT_EQ(take(), "+65! -65! +37! +16! ");
 
     host::sendActive(window, false);
     player->setStageMode({StageMode::kNoScale});
     host::sendSize(window, 120, 100);
     EXPECT_EQ(take(), "deactivate resize ");
+}
+
+// Once by itself, and once as the answer to a key, which types nothing then.
+TEST_F(WindowTest, AWordOfAnInputMethodArrivesInOnePiece) {
+    const std::string words[] = {R"(#movie 8 100x100
+        createTextField("t", 1, 0, 0, 90, 20);
+        t.type = "input";
+        t.maxChars = 5;
+        t.onChanged = function() { trace(this.text); };
+        Selection.setFocus(t);
+        )",
+                                 R"(#movie 10 100x100
+        var t:TextField = addChild(new TextField()) as TextField;
+        t.type = "input";
+        t.maxChars = 5;
+        t.addEventListener("textInput", function(e:*):void { trace("+" + e.text); });
+        t.addEventListener("change", function(e:*):void { trace(t.text); });
+        stage.focus = t;
+        )"};
+    const char* const heard[] = {"да да好你い ", "+да да +好你い да好你い "};
+    for (int i = 0; i < 2; ++i) {
+        Application application;
+        Traces traces(application);
+        ASSERT_TRUE(application.open(makeMovie("word.zmv", words[i], odc::Language(i)).c_str()));
+        host::Window* window = host::window(0);
+        host::sendKey(window, {.text = "да"});
+        host::sendKey(window, {.key = 0x31, .text = "好你い"});
+        host::sendKey(window, {.key = 0x31, .text = "好你い", .down = false});
+        EXPECT_EQ(traces.take(), heard[i]);
+    }
 }
 
 TEST_F(WindowTest, ADraggedClipStaysUnderTheMouseWhenTheWindowGrows) {

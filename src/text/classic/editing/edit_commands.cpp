@@ -29,6 +29,11 @@ void endEdit(TextField& field, bool textChanged) {
     field.announceChange();
 }
 
+std::string asLinesOf(const TextField& field, std::string text) {
+    if (!field.hasFlag(TextField::kMultiline)) std::erase(text, '\n');
+    return text;
+}
+
 // A listener of the second script machine may refuse the text, or change the field.
 bool allowsInput(TextField& field, const std::string& utf8) {
     DisplayObject* object = field.ork2Field();
@@ -94,8 +99,7 @@ bool pasteRichText(TextField& field) {
 }
 
 void paste(TextField& field) {
-    std::string text = getClipboardText();
-    if (!field.hasFlag(TextField::kMultiline)) std::erase(text, '\n');
+    const std::string text = asLinesOf(field, getClipboardText());
     if (!text.empty())
         endEdit(field, allowsInput(field, text) && (pasteRichText(field) || insertTyped(field, text)));
 }
@@ -263,6 +267,11 @@ bool onKey(TextField& field, const KeyEvent& event) {
     if (!field.isEditable() || isShortcut || event.key < ' ' || event.key == kDeleteCharacter) return false;
     typeChar(field, event.key);
     return true;
+}
+
+void insertInputText(TextField& field, const std::string& utf8) {
+    field.player.restartCaretBlink();
+    if (field.isEditable()) typeText(field, asLinesOf(field, utf8));
 }
 
 uint32_t getEditCommandState(const TextField& field) {

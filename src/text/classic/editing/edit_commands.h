@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 struct KeyEvent;
+class DisplayObject;
 class TextField;
 
 // What keys and the Edit menu do in the field that has the focus. A change of the text by them goes into the
@@ -43,6 +45,11 @@ enum EditCommand : uint8_t {
 // False: the field has no use for it.
 bool doEditCommand(TextField& field, int command);
 bool onKey(TextField& field, const KeyEvent& event);
+
+// A word that an input method has composed, in one piece. The second is for the program, which then has the
+// scripts run that this has queued.
+void insertInputText(TextField& field, const std::string& utf8);
+void insertInputText(DisplayObject& field, const std::string& utf8);
 
 enum EditCommandState : uint32_t {
     kMayCut = 0x02,
