@@ -57,14 +57,26 @@ TEST(Shaping, AgreesWithHarfBuzz) {
 }
 
 TEST(Shaping, TextsThatLookAlike) {
+    constexpr char16_t kHalfPairs[] = {0xDE00, 'a', 0xD83D, 0};
     const std::tuple<const char*, const char16_t*, const char16_t*> cases[] = {
-        {kSans, u"a\tb\r\n", u"a b "},
-        {kSans, u"a\u00AD\u0001b\uFE00", u"ab"},
-        {kSans, u"\u202E(\u202C", u")"},
-        {kSans, u"ب\u200D", u"\uFE91"},
-        {kThai, u"ก่ำ", u"กํ่า"}};
+        {kSans, u"a\tb\r\n", u"a b "},   {kSans, u"a\u00AD\u0001b\uFE00", u"ab"},
+        {kSans, u"\u202E(\u202C", u")"}, {kSans, kHalfPairs, u"\uFFFDa\uFFFD"},
+        {kSans, u"ب\u200D", u"\uFE91"},  {kThai, u"ก่ำ", u"กํ่า"}};
     for (const auto& [path, text, same] : cases)
         EXPECT_EQ(picture(text, path), picture(same, path)) << picture(same, path);
+}
+
+// Fonts of the first Indic convention have other tags for the same scripts.
+TEST(Shaping, OldScriptTagsGiveTheSameWords) {
+    std::vector<uint8_t> file = fileBytes(kHindi);
+    constexpr std::string_view kNewTag = "dev2";
+    for (auto at = file.begin();
+         (at = std::search(at, file.end(), kNewTag.begin(), kNewTag.end())) != file.end();)
+        *at = 'D';
+    FontError error = FontError::kNone;
+    const std::unique_ptr<SfntFont> old = SfntFont::open(error, file);
+    for (const char16_t* text : {u"क्र्य", u"चन्द्र्", u"राष्ट्र", u"कर्म", u"वर्क्"})
+        EXPECT_EQ(picture(shaped(characters(text, *old))), picture(text, kHindi));
 }
 
 TEST(Shaping, FormatsSwitchFeatures) {
@@ -107,7 +119,6 @@ TEST(TextAnalysis, AtomsAndWords) {
         EXPECT_EQ(run.previousBoundary(expected[1], wordsOnly), expected[0]);
         EXPECT_FALSE(run.previousBoundary(0, wordsOnly));
     }
-    EXPECT_EQ(characters(std::u16string{'a', 0xD800}, font(kSans)).error, FontError::kInvalidArgument);
 }
 
 // This would take minutes if each edit moved the rest of the run.

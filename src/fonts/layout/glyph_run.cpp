@@ -55,17 +55,17 @@ void GlyphRun::eraseSlots(int start, int end) {
 }
 
 void GlyphRun::appendText(std::u16string_view text, uint32_t textIndex) {
-    int number = 0;
-    for (size_t at = 0; at < text.size(); ++number)
-        if (!Unicode::nextCodePoint(text, at)) fail(error, FontError::kInvalidArgument);
+    constexpr char32_t kReplacement = 0xFFFD;  // for half a pair
     if (failed(error)) return;
+    int number = 0;
+    for (size_t at = 0; at < text.size(); ++number) Unicode::nextCodePoint(text, at);
     int i = count();
     insertSlots(i, number);
     characters_ += number;
     for (size_t at = 0; at < text.size(); ++i) {
         slot(i) = {};
         boundary(i).index = textIndex + uint32_t(at);
-        (*this)[i].code = *Unicode::nextCodePoint(text, at);
+        (*this)[i].code = Unicode::nextCodePoint(text, at).value_or(kReplacement);
     }
     boundary(i) = {{textIndex + uint32_t(text.size())}};
 }

@@ -191,7 +191,7 @@ int substitute(GlyphRun& run, int start, int end, Tag script, bool earlier) {
                              {tag("rphf"), everyGlyph<isReph>},
                              {tag("rkrf"), isPlain},
                              {tag("pref"), everyGlyph<isPreBase>},
-                             {tag("blwf"), earlier ? isPlain : everyGlyph<isBelowBase>},
+                             {tag("blwf"), everyGlyph<isBelowBase>},
                              {tag("abvf"), everyGlyph<isAboveBase>},
                              {tag("pstf"), everyGlyph<isPostBase>},
                              {tag("half"), isNotParted},
