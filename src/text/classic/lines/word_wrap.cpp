@@ -1,6 +1,7 @@
 #include "text/classic/lines/word_wrap.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "text/classic/lines/line_geometry.h"
 #include "text/classic/text_field.h"
@@ -17,6 +18,12 @@ void WordWrap::begin(int32_t line) {
     last_ = field_.line(line).cellCount() - 1;
     left_ = std::min(area.xmin + layout.leftMarginWidth, area.xmax);
     right_ = std::max(area.xmax - layout.rightMarginWidth, area.xmin);
+    constexpr char16_t kLatinEnd = 0x250;
+    constexpr int32_t kMostInSight = 1000;  // cells, of a long paragraph
+    const TextCells seen = field_.line(line).range(0, std::min(last_ + 1, kMostInSight));
+    hasForeignLetters_ =
+        !field_.hasFlag(TextField::kUseOutlines) &&
+        std::ranges::any_of(seen, [](const TextCell& cell) { return cell.code >= kLatinEnd; });
 }
 
 int32_t WordWrap::guessEnd() const {
@@ -53,7 +60,17 @@ double WordWrap::width(int32_t first, int32_t last) const {
 }
 
 double WordWrap::behind(int32_t first, int32_t last, double x) const {
-    return measureLine(field_, index_, first, last + 1, x);
+    return inPlace(last, measureLine(field_, index_, first, last + 1, x));
+}
+
+double WordWrap::before(int32_t first, int32_t last, double x) const {
+    return inPlace(first - 1, x - width(first, last));
+}
+
+// The device takes blanks from the font of the letters beside them, so parts of a text are not as wide alone.
+// Measuring all of it is dear, and counts only near the margin.
+double WordWrap::inPlace(int32_t last, double x) const {
+    return hasForeignLetters_ && std::abs(x - right_) < (right_ - left_) / 4 ? reach(last) : x;
 }
 
 char16_t WordWrap::codeAt(int32_t offset) const {
@@ -78,8 +95,8 @@ int32_t WordWrap::fitV8(int32_t line) {
 
 int32_t WordWrap::shrinkV8(int32_t end, double x, bool atBreak) const {
     for (int32_t earlier; atBreak && x > right_ && (earlier = breakAtOrBefore(end - 1)) >= 0; end = earlier)
-        x -= width(earlier + 1, end);
-    for (; x > right_ && end > 0; --end) x -= width(end, end);
+        x = before(earlier + 1, end, x);
+    for (; x > right_ && end > 0; --end) x = before(end, end, x);
     return end;
 }
 
@@ -123,7 +140,7 @@ int32_t WordWrap::shrinkV7(int32_t end, double x, bool atBreak) const {
         const int32_t found = atBreak ? breakAtOrBefore(end - 1) : -1;
         atBreak = found >= 0;
         end = atBreak ? found : end - 1;
-        x -= width(end, measured);
+        x = before(end, measured, x);
         if (x <= right_) break;
     }
     return std::max(end - 1, 0);

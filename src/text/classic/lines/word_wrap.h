@@ -27,6 +27,8 @@ class WordWrap {
     double reach(int32_t last) const;                            // the x behind that cell
     double width(int32_t first, int32_t last) const;             // both included
     double behind(int32_t first, int32_t last, double x) const;  // those cells, when they begin at x
+    double before(int32_t first, int32_t last, double x) const;  // when they end there
+    double inPlace(int32_t last, double x) const;
     char16_t codeAt(int32_t offset) const;                       // 0 behind the line
 
     int32_t shrinkV8(int32_t end, double x, bool atBreak) const;
@@ -39,4 +41,5 @@ class WordWrap {
     const int32_t averageWidth_;
     int32_t index_ = 0, last_ = 0;  // of the line, of its last cell
     int32_t left_ = 0, right_ = 0;
+    bool hasForeignLetters_ = false;
 };
