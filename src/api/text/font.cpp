@@ -1,10 +1,15 @@
 #include "api/text/font.h"
 
+#include <algorithm>
+
 #include "api/text/font.natives.h"
+#include "display/drawing/engine_font.h"
+#include "fonts/unicode/unicode.h"
 #include "foundation/strings/byte_text.h"
 #include "platform/host/font.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
+#include "text/classic/drawing/embedded_font.h"
 #include "vm2/classes/arrays/array.h"
 #include "vm2/exec/exception.h"
 
@@ -41,6 +46,33 @@ FontObject* addFont(PlayerToplevel& top, ArrayObject* list) {
     return font;
 }
 
+// What others would supply in its place does not count.
+bool hasDeviceGlyphs(const char* family, std::u16string_view text) {
+    constexpr int kAnySize = 12;
+    const host::FontId font = host::findFont(family);
+    const auto glyphs = host::layoutText(font, kAnySize, 0, text.data(), int(text.size())).glyphs;
+    return font != host::kNoFont && std::ranges::all_of(glyphs, [font](const host::PlacedGlyph& glyph) {
+               return glyph.font == font && glyph.glyph;
+           });
+}
+
+bool hasCffGlyphs(const fonts::SfntFont& font, std::u16string_view text) {
+    fonts::FontError error = fonts::FontError::kNone;
+    for (size_t i = 0; i < text.size();) {
+        const auto code = fonts::Unicode::nextCodePoint(text, i);
+        if (!code || font.glyphFor(error, *code) == 0 || fonts::failed(error)) return false;
+    }
+    return font.tables().hmtx.has_value();
+}
+
+bool hasEmbeddedGlyphs(FontCharacter& character, std::u16string_view text) {
+    if (const EngineFont* const font = EngineFont::of(character)) return hasCffGlyphs(font->sfnt(), text);
+    const std::optional<EmbeddedFont> font = EmbeddedFont::of(character);
+    return font && std::ranges::all_of(text, [&](char16_t code) {
+               return font->glyphIndexOfChar(code) != EmbeddedFont::kNoGlyph;
+           });
+}
+
 }  // namespace
 
 FontObject::FontObject(VTable* vtable, ScriptObject* prototype) : ScriptObject(vtable, prototype) {
@@ -73,6 +105,12 @@ String* Natives::get_fontType(NativeCall& call, FontObject* self) {
     if (!self->character) return self->deviceFamily ? call.core.internStringUTF8("device") : nullptr;
     return call.core.internStringUTF8(techniqueOf(*self->character) == FontTechnique::kCff ? "embeddedCFF"
                                                                                            : "embedded");
+}
+
+bool Natives::hasGlyphs(NativeCall& call, FontObject* self, String* text) {
+    PlayerToplevel::of(call).checkNullArgument(text, "text");
+    if (self->character) return hasEmbeddedGlyphs(*self->character, text->view());
+    return self->deviceFamily && hasDeviceGlyphs(self->deviceFamily->toUTF8().c_str(), text->view());
 }
 
 void Natives::registerFont(NativeCall& call, ClassClosure*, ClassClosure* font) {
