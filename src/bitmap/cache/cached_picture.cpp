@@ -82,7 +82,7 @@ CachedPicture::Look CachedPicture::lookOf(const DisplayObject& object, const Dra
     look.a = m.getA(), look.b = m.getB(), look.c = m.getC(), look.d = m.getD();
     look.units = PictureLayout::Units::of(object);
     look.quality = displayList->raster->qualityFlags;
-    look.printing = displayList->printing;
+    look.printing = displayList->vectorOutput;  // pictures for a printer show filters
     look.scale9Grid = object.ext->scale9Grid;
     if (place) look.mode = space().mode();
     look.state = state;

@@ -126,11 +126,21 @@ void OutlineDrawing::setFills(FillColorRecord* left, FillColorRecord* right, Fil
 
 // --- Lines
 
+// Lines that do not scale, and the thinnest, look on paper as they do in a window that enlarges nothing.
+static int32_t printedLineWidth(const OutlineDrawing::Line& line, const Matrix& toDevice,
+                                const Matrix& stageMatrix) {
+    const int32_t pixel = std::max(stageMatrix.transformDistance(kTwipsPerPixel), 1);
+    return std::max(lineWidth(line, toDevice, pixel), pixel);
+}
+
 void OutlineDrawing::setLine(const Line& line, FillColorRecord* fill) {
     endLine();
     hasLine_ = fill;
     if (!fill) return;
-    const int32_t width = onlyBounds_ ? line.width : lineWidth(line, toDevice_, raster_.scale());
+    const DisplayList& list = object_.player().displayList;
+    const int32_t width = onlyBounds_     ? line.width
+                          : list.printing ? printedLineWidth(line, toDevice_, list.stageMatrix)
+                                          : lineWidth(line, toDevice_, raster_.scale());
     for (LineStroker* pen : {&plain_.line, &stretched_.line}) {
         pen->styleFlags = line.flags & ~kLineHasFill;
         pen->miterLimit = line.miterLimit;

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <memory>
+#include <span>
 #include <sstream>
 
 #include "platform/desktop/gtk_window.h"
@@ -27,18 +28,22 @@ struct GtkJob final : PrintJob {
     GtkPageSetup* setup = nullptr;
 };
 
-// The movie has one range of pages: from the first that is wanted to the last.
 void takePages(GtkJob& job, int firstPage, int lastPage) {
     job.firstPage = firstPage;
     job.lastPage = lastPage;
     if (gtk_print_settings_get_print_pages(job.settings) != GTK_PRINT_PAGES_RANGES) return;
     int count = 0;
     GtkPageRange* const ranges = gtk_print_settings_get_page_ranges(job.settings, &count);
-    if (count > 0) {  // counted from 0
-        job.firstPage = std::clamp(ranges[0].start + 1, firstPage, lastPage);
-        job.lastPage = std::clamp(ranges[count - 1].end + 1, job.firstPage, lastPage);
+    for (const GtkPageRange& range : std::span(ranges, size_t(count))) {  // counted from 0
+        const int last = range.end < 0 ? lastPage : range.end + 1;        // "3-"
+        job.ranges.push_back({range.start + 1, last});
     }
     g_free(ranges);
+    if (job.ranges.empty()) return;
+    const auto first = std::ranges::min(job.ranges, {}, &PrintJob::Range::first);
+    const auto last = std::ranges::max(job.ranges, {}, &PrintJob::Range::last);
+    job.firstPage = std::clamp(first.first, firstPage, lastPage);
+    job.lastPage = std::clamp(last.last, job.firstPage, lastPage);
 }
 
 // Edges of a drawing have room for so many dots.
@@ -90,6 +95,18 @@ std::string outputFile(const GtkJob& job) {
     return path ? path : "";
 }
 
+bool wantsPdf(const GtkJob& job, const std::string& output) {
+    if (output.empty()) return !gtk_printer_accepts_ps(job.printer);
+    const char* const format = gtk_print_settings_get(job.settings, GTK_PRINT_SETTINGS_OUTPUT_FILE_FORMAT);
+    return format ? !std::strcmp(format, "pdf") : output.ends_with(".pdf");
+}
+
+bool moveFile(const std::string& from, const std::string& to) {
+    std::error_code error;
+    std::filesystem::rename(from, to, error);
+    return !error;
+}
+
 bool sendToPrinter(const GtkJob& job, const std::string& document) {
     GtkPrintJob* const print = gtk_print_job_new("Zindo Player", job.printer, job.settings, job.setup);
     const bool readable = gtk_print_job_set_source_file(print, document.c_str(), nullptr);
@@ -107,7 +124,7 @@ PrintJob* choosePrinter(Window* window, int firstPage, int lastPage) {
     GtkPrintUnixDialog* const dialog = GTK_PRINT_UNIX_DIALOG(widget);
     gtk_print_unix_dialog_set_embed_page_setup(dialog, TRUE);
     gtk_print_unix_dialog_set_manual_capabilities(
-        dialog, GtkPrintCapabilities(GTK_PRINT_CAPABILITY_PAGE_SET | GTK_PRINT_CAPABILITY_GENERATE_PS));
+        dialog, GtkPrintCapabilities(GTK_PRINT_CAPABILITY_GENERATE_PDF | GTK_PRINT_CAPABILITY_GENERATE_PS));
     std::unique_ptr<GtkJob> job;
     {
         const OpenDialog open(widget, owner);
@@ -131,15 +148,14 @@ bool printFile(PrintJob* any, const char* path) {
     const GtkJob& job = *static_cast<GtkJob*>(any);
     const std::string document = sizedDocument(job, path), output = outputFile(job);
     if (document.empty()) return false;
-    const char* const format = gtk_print_settings_get(job.settings, GTK_PRINT_SETTINGS_OUTPUT_FILE_FORMAT);
-    const bool isPdf = format ? !std::strcmp(format, "pdf") : output.ends_with(".pdf");
-    if (!output.empty() && !isPdf) return writeFile(output, document);
-
-    const std::string sized = std::string(path) + ".sized";
-    const bool done = writeFile(sized, document) &&
-                      (output.empty() ? sendToPrinter(job, sized) : convertToPdf(sized, output));
+    // What fails leaves nothing behind, and an older file as it was.
+    const std::string sized = std::string(path) + ".sized",
+                      made = output.empty() ? sized + ".out" : output + ".part";
+    const bool isMade = wantsPdf(job, output) ? writeFile(sized, document) && convertToPdf(sized, made)
+                                              : writeFile(made, document);
+    const bool done = isMade && (output.empty() ? sendToPrinter(job, made) : moveFile(made, output));
     std::error_code ignored;
-    std::filesystem::remove(sized, ignored);
+    for (const std::string& file : {sized, made}) std::filesystem::remove(file, ignored);
     return done;
 }
 

@@ -26,6 +26,8 @@ PrintJob* choosePrinter(Window*, int firstPage, int lastPage) {
     auto* const job = new PrintJob;
     job->firstPage = std::clamp(page(0, firstPage), firstPage, lastPage);
     job->lastPage = std::clamp(page(1, lastPage), firstPage, lastPage);
+    for (size_t i = 2; i + 1 < answer.values.size(); i += 2)
+        job->ranges.push_back({page(i, 0), page(i + 1, 0)});
     return job;
 }
 

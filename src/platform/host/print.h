@@ -1,12 +1,18 @@
 #pragma once
 
+#include <vector>
+
 #include "platform/host/window.h"
 
 // Printers. Main thread only.
 namespace host {
 
 struct PrintJob {
+    struct Range {
+        int first, last;
+    };
     int firstPage = 1, lastPage = 1;             // that the user wants
+    std::vector<Range> ranges;                   // between them; empty: all
     double paperWidth = 595, paperHeight = 842;  // points, as the page is read
     bool landscape = false;
     int dpi = 300;

@@ -102,19 +102,26 @@ Rect printedArea(TimelineThread& clip, uint32_t options, const std::vector<int32
 }
 
 void printPages(PrintSession& session, TimelineThread& clip, uint32_t options,
-                const std::vector<int32_t>& pages, PageRange range) {
+                const std::vector<int32_t>& pages, const std::vector<int32_t>& frames) {
     Rect area = printedArea(clip, options, pages);
     const PrintSession::Paper& paper = session.paper();
     ShownFrame shown(clip);
-    for (int32_t page = std::max(range.first, 1); page <= range.last && page <= int32_t(pages.size());
-         ++page) {
-        shown.show(pages[size_t(page) - 1]);
+    for (const int32_t frame : frames) {
+        shown.show(frame);
         if (options & kFitEachFrame) area = boundsOf(clip);
         if (!printShown(session, *clip.displayObject, area, {paper.width, paper.height},
                         options & kPrintAsBitmap))
-            return;
+            break;  // sending it tells the user
     }
     session.send();
+}
+
+std::vector<int32_t> wantedFrames(const PrintSession& session, const std::vector<int32_t>& pages,
+                                  PageRange range) {
+    std::vector<int32_t> frames;
+    for (int32_t page = std::max(range.first, 1); page <= std::min(range.last, int32_t(pages.size())); ++page)
+        if (session.wantsPage(page)) frames.push_back(pages[size_t(page) - 1]);
+    return frames;
 }
 
 }  // namespace
@@ -133,7 +140,8 @@ void printMovie(Player& player, TimelineThread* clip, uint32_t options) {
         const Printing printing(player);
         const std::unique_ptr<PrintSession> session = player.choosePrinter(&range);
         if (session && clip->displayObject)
-            printPages(*session, *clip, options, pages, onlyShown ? shownPage : range);
+            printPages(*session, *clip, options, pages,
+                       onlyShown ? std::vector{clip->currentFrame} : wantedFrames(*session, pages, range));
     }
     player.mouseIsDown = false;  // the dialog has swallowed the release
     player.paint(false);
@@ -170,6 +178,8 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
                          int32_t frame) {
     PrintState& job = *player.print;
     if (!job.session) return end(player), false;
+    job.lastActivity = getMilliseconds();
+    if (!job.session->wantsPage(++job.pageCount)) return true;
     const Printing printing(player);
     TimelineThread* const clip = object.timeline;
     if (!job.clip && clip) {

@@ -33,6 +33,7 @@ struct PrintState : public GCRootRegion {
     std::unique_ptr<PrintSession> session;  // once it has started
     Member<TimelineThread> clip;            // of the first page, or null
     int32_t shownFrame = 0;                 // in it, before
+    int32_t pageCount = 0;                  // with those that the user does not want
     int32_t lastActivity = 0;               // milliseconds
 };
 

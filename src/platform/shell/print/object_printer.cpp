@@ -3,11 +3,15 @@
 #include <algorithm>
 #include <array>
 
+#include "bitmap/filters/filter.h"
+#include "bitmap/filters/filter_list.h"
 #include "display/bitmap_cache.h"
+#include "display/character_kind.h"
 #include "display/display_object.h"
 #include "display/drawing/render_pass.h"
 #include "display/drawing/scale9_grid.h"
 #include "foundation/numbers.h"
+#include "platform/shell/print/blended_parts.h"
 #include "platform/shell/print/outline_paths.h"
 #include "platform/shell/print/postscript.h"
 #include "player/core/player.h"
@@ -52,6 +56,63 @@ bool hasHoles(const RasterTarget& pixels) {
     return false;
 }
 
+// --- What shows that which lies below
+
+bool hasUse(const DisplayObject& object, uint32_t uses) {
+    return object.isRenderedThroughCache() && (object.ext->bitmapCache->drawnState.uses & uses);
+}
+
+bool isPlainPicture(const DisplayObject& object) {
+    return hasUse(object, BitmapCache::kCacheAsBitmap | BitmapCache::kFilters) &&
+           !hasUse(object, BitmapCache::kOpaqueBackground);
+}
+
+bool isBlended(const DisplayObject& object, const ColorTransform& colors) {
+    const DisplayObject* const mask = object.ext->maskLink;
+    const bool isMaskedByAlpha = mask && isPlainPicture(*mask) && isPlainPicture(object);
+    return object.ext->blendMode > kBlendLayer || hasUse(object, BitmapCache::kFilters) || isMaskedByAlpha ||
+           colors.alphaMultiplier != 256 || colors.alphaOffset;
+}
+
+bool isHalfClear(uint32_t argb) {
+    return argb >= 0x01000000 && argb < 0xFF000000;
+}
+
+bool isHalfClear(BitmapSurface& bitmap) {
+    if (!bitmap.hasAlpha) return false;
+    if (bitmap.format != kSurface32) return true;
+    bitmap.lock();
+    bool found = false;
+    for (int32_t y = 0; y < bitmap.height && bitmap.lockedPixels && !found; ++y) {
+        const auto* const row =
+            reinterpret_cast<const uint32_t*>(bitmap.lockedPixels + ptrdiff_t{y} * bitmap.rowBytes);
+        found = std::any_of(row, row + bitmap.width, [](uint32_t argb) { return isHalfClear(argb); });
+    }
+    bitmap.unlock();
+    return found;
+}
+
+bool isHalfClear(const FillColorRecord& fill) {
+    if (fill.kind == kSolidFill) return fill.color.alpha > 0 && fill.color.alpha < 255;
+    if (fill.kind == kGradientFill) {
+        const GradientRecord& stops = fill.data<GradientFillData>().record;
+        return std::any_of(stops.colors.begin(), stops.colors.begin() + stops.count,
+                           [](uint32_t argb) { return argb < 0xFF000000; });
+    }
+    if (fill.kind == kBitmapFill) {
+        const auto& data = fill.data<BitmapFillData>();
+        return data.surface && !data.ownedSurface && isHalfClear(*data.surface);  // letters own theirs
+    }
+    return fill.kind == kShaderFill;
+}
+
+// Videos, too, are nothing for paths.
+bool showsWhatIsBelow(const DisplayObject& object) {
+    const FillColorRecord* fill = object.fillRecords;
+    while (fill && !isHalfClear(*fill)) fill = fill->nextFill;
+    return fill || !contentOf(object).draw;
+}
+
 void writeQuad(PostScript& out, PostScript::Use use, const Rect& rect, const Matrix& toDots) {
     out.newPath(use);
     for (int corner = 0; corner < 4; ++corner) {
@@ -71,6 +132,10 @@ void ObjectPrinter::print(DisplayObject& object, const DrawContext& parentContex
     if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask) ||
         object.player().badContent || object.player().stackExhausted())
         return;
+    DrawContext context = parentContext;
+    context.enter(object);
+    if (!context.colorTransform.alphaMultiplier && !context.colorTransform.alphaOffset) return;
+    if (isBlended(object, context.colorTransform)) return blended_.add(reachOf(object));
     const bool isMasked = object.ext->maskLink;
     if (isMasked) {
         out_.save();
@@ -78,8 +143,6 @@ void ObjectPrinter::print(DisplayObject& object, const DrawContext& parentContex
         object.maskTransform(*object.ext->maskLink, &toMask);
         clipTo(*object.ext->maskLink, toMask);
     }
-    DrawContext context = parentContext;
-    context.enter(object);
     const bool hasFrame = object.isRenderedThroughCache();
     if (hasFrame) printFrame(object, &context);
 
@@ -97,6 +160,17 @@ void ObjectPrinter::print(DisplayObject& object, const DrawContext& parentContex
     }
     if (hasFrame) out_.restore();
     if (isMasked) out_.restore();
+}
+
+Rect ObjectPrinter::reachOf(const DisplayObject& object) const {
+    Rect reach;
+    if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask)) return reach;
+    if (object.isSelfOrDescendantOf(&target_)) reach = object.drawnBounds;
+    for (const DisplayObject* child = object.firstChild; child; child = child->nextSibling)
+        reach.unionWith(reachOf(*child), &reach);
+    if (reach.isEmpty() || !hasUse(object, BitmapCache::kFilters)) return reach;
+    const int32_t pixel = object.player().displayList.stageMatrix.transformDistance(kTwipsPerPixel) + 1;
+    return object.ext->bitmapCache->filters()->generateFilterRect(reach, pixel, {});
 }
 
 // What the mask covers; answers the next sibling.
@@ -117,7 +191,7 @@ DisplayObject* ObjectPrinter::printMasked(DisplayObject& mask, const DrawContext
 }
 
 void ObjectPrinter::clipTo(DisplayObject& mask, const DrawContext& parentContext) {
-    MaskOutline outline;
+    MaskOutline outline(mask.firstChild);
     auto collect = [&outline](auto& self, DisplayObject& object, const DrawContext& around) -> void {
         if (object.player().stackExhausted()) return;
         DrawContext context = around;
@@ -135,6 +209,7 @@ void ObjectPrinter::clipTo(DisplayObject& mask, const DrawContext& parentContext
 // The part of it that shows, when it scrolls, and its background.
 void ObjectPrinter::printFrame(DisplayObject& object, DrawContext* context) {
     const BitmapCache& cache = *object.ext->bitmapCache;
+    if (cache.drawnState.uses & BitmapCache::kOpaqueBackground) blended_.printBelow(object, reachOf(object));
     out_.save();
     Rect frame;  // it stays in its place while the content scrolls
     object.computeBounds(Matrix(), &frame, true, false);
@@ -153,12 +228,10 @@ void ObjectPrinter::printFrame(DisplayObject& object, DrawContext* context) {
 // --- What an object shows itself
 
 void ObjectPrinter::printContent(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid) {
-    if (!object.character || !context.colorTransform.alphaMultiplier) return;
-    DrawContext opaque = context;
-    opaque.colorTransform.alphaMultiplier = 256;
-    opaque.colorTransform.alphaOffset = 0;
-    opaque.colorTransform.updateFlags();
-    object.draw(opaque, grid, false, false);
+    if (!object.character) return;
+    object.draw(context, grid, false, false);
+    if (showsWhatIsBelow(object)) return blended_.add(object.drawnBounds);
+    if (blended_.printBelow(object, object.drawnBounds)) object.draw(context, grid, false, false);
     printOutlines(object.renderEdges, out_,
                   [&](const FillColorRecord& fill, const Rect& area, int lineWidth) {
                       paint(object.player(), fill, area, lineWidth);
@@ -168,13 +241,16 @@ void ObjectPrinter::printContent(DisplayObject& object, const DrawContext& conte
 void ObjectPrinter::paint(Player& player, const FillColorRecord& fill, const Rect& area, int lineWidth) {
     const bool isClear = fill.kind == kSolidFill && !fill.color.alpha && fill.blendMode != kBlendOpaque;
     if (isClear || fill.kind == kNoFill || fill.kind == kLcdGlyphFill || fill.kind == kGlyphFill) return;
-    const uint32_t color = opaqueColor(fill.color);
-    if (lineWidth) return out_.stroke(lineWidth, color);
-    const bool isPicture = fill.kind == kBitmapFill || fill.kind == kGradientFill || fill.kind == kShaderFill;
-    if (!isPicture) return out_.fill(color);
+    const bool isPicture = fill.kind == kBitmapFill || fill.kind == kGradientFill;
+    if (!isPicture) {
+        const uint32_t color = opaqueColor(fill.color);
+        return lineWidth ? out_.stroke(lineWidth, color) : out_.fill(color);
+    }
+    Rect painted = area;
+    painted.outset(lineWidth);
     out_.save();
-    out_.clip();
-    printPicture(player, fill, area);
+    lineWidth ? out_.clipToStroke(lineWidth) : out_.clip();
+    printPicture(player, fill, painted);
     out_.restore();
 }
 

@@ -3,6 +3,7 @@
 #include "display/drawing/draw_context.h"
 #include "foundation/geometry/rect.h"
 
+class BlendedParts;
 class DisplayObject;
 class Player;
 class PostScript;
@@ -10,17 +11,18 @@ struct FillColorRecord;
 struct Scale9Grid;
 
 // Writes display objects as paths. They draw their outlines as for the screen, with curves left whole; what
-// is not of one colour is painted into a small picture and shows through its outline. Everything prints
-// opaque.
+// is not of one colour is painted into a small picture and shows through its outline. Where objects show what
+// lies below them, the page gets a picture of everything (BlendedParts).
 class ObjectPrinter {
   public:
     // Only what lies in `target` shows: objects around it just place it. `page` in dots.
-    ObjectPrinter(PostScript& out, const DisplayObject& target, const Rect& page)
-        : out_(out), target_(target), page_(page) {}
+    ObjectPrinter(PostScript& out, BlendedParts& blended, const DisplayObject& target, const Rect& page)
+        : out_(out), blended_(blended), target_(target), page_(page) {}
 
     void print(DisplayObject& object, const DrawContext& parentContext, const Scale9Grid* grid = nullptr);
 
   private:
+    Rect reachOf(const DisplayObject& object) const;  // with all that is in it; dots
     DisplayObject* printMasked(DisplayObject& mask, const DrawContext& context);
     void printContent(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid);
     void printFrame(DisplayObject& object, DrawContext* context);
@@ -29,6 +31,7 @@ class ObjectPrinter {
     void printPicture(Player& player, const FillColorRecord& fill, const Rect& area);
 
     PostScript& out_;
+    BlendedParts& blended_;
     const DisplayObject& target_;
     const Rect page_;
 };

@@ -124,15 +124,16 @@ void MaskOutline::add(const RasterEdge* edges) {
     for (const RasterEdge* edge = edges; edge; edge = edge->next) {
         if (edge->fill1) continue;  // inside
         curves_.push_back(curveOf(*edge));
+        isWinding_ |= edge->rule == kWinding;
         area += (double(edge->x0) + edge->x1) * (double(edge->y1) - edge->y0);
     }
-    if (area < 0)
+    if (isJoined_ && area < 0)
         std::for_each(curves_.begin() + ptrdiff_t(first), curves_.end(), [](QuadCurve& c) { c.reverse(); });
 }
 
 void MaskOutline::clip(PostScript& out) const {
     out.newPath(PostScript::Use::kClip);
-    out.nonZeroWinding = true;
-    writeOutlines(curves_, false, out);
+    out.nonZeroWinding = isWinding_;
+    writeOutlines(curves_, !isWinding_, out);
     out.clip();
 }

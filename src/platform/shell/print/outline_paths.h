@@ -18,12 +18,15 @@ using PaintPath = std::function<void(const FillColorRecord& fill, const Rect& ar
 // A path for each fill of the list, from back to front; `paint` then says what it looks like.
 void printOutlines(const RasterEdge* edges, PostScript& out, const PaintPath& paint);
 
-// What one or more objects cover together.
+// What one or more objects cover together. One alone may have holes.
 class MaskOutline {
   public:
+    explicit MaskOutline(bool isJoined) : isJoined_(isJoined) {}
     void add(const RasterEdge* edges);  // all that one object has drawn
     void clip(PostScript& out) const;   // everything that follows stays inside
 
   private:
+    const bool isJoined_;
+    bool isWinding_ = isJoined_;
     std::vector<QuadCurve> curves_;
 };

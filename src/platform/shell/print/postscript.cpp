@@ -151,9 +151,17 @@ void PostScript::fill(uint32_t rgb) {
     write(nonZeroWinding ? "fill\n" : "eofill\n");
 }
 
+static std::string roundPen(int width) {
+    return std::to_string(width) + " setlinewidth 1 setlinecap 1 setlinejoin ";
+}
+
 void PostScript::stroke(int width, uint32_t rgb) {
     writeColor(rgb);
-    write(std::to_string(width) + " setlinewidth 1 setlinecap 1 setlinejoin stroke\n");
+    write(roundPen(width) + "stroke\n");
+}
+
+void PostScript::clipToStroke(int width) {
+    write(roundPen(width) + "strokepath clip\n");
 }
 
 void PostScript::fillPage(const Rect& page, uint32_t rgb) {

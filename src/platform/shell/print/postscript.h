@@ -46,6 +46,8 @@ class PostScript {
 
     bool nonZeroWinding = false;  // else holes are what an even number of outlines surrounds
     void clip() { write(nonZeroWinding ? "clip\n" : "eoclip\n"); }
+    void clipToStroke(int width);           // to the line that stroke() would draw
+    void unclip() { write("initclip\n"); }  // until restore(): the whole paper
     void fill(uint32_t rgb);
     void stroke(int width, uint32_t rgb);
 

@@ -1,17 +1,22 @@
 #include "platform/shell/print/print_document.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <memory>
 #include <utility>
 #include <vector>
 
 #include "bitmap/cache/cache_3d_state.h"
+#include "bitmap/filters/filter.h"
+#include "bitmap/filters/filter_list.h"
 #include "display/bitmap_cache.h"
 #include "display/display_object.h"
 #include "foundation/numbers.h"
 #include "foundation/platform_path.h"
 #include "platform/host/dialog.h"
 #include "platform/shell/file_system.h"
+#include "platform/shell/print/blended_parts.h"
 #include "platform/shell/print/object_printer.h"
 #include "player/core/player.h"
 #include "raster/raster_target.h"
@@ -81,6 +86,44 @@ class PrintingStage {
     const LaidFlat flat_;
 };
 
+// Filters that reckon in pixels look as in the window only with as many as there.
+bool isFilteredByPixels(const DisplayObject& root, const Rect& dots) {
+    for (const DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
+        if (!object->isRenderedThroughCache()) continue;
+        const BitmapCache& cache = *object->ext->bitmapCache;
+        const DisplayObjectFilterList* const filters = cache.filters();
+        for (size_t i = 0; filters && i < filters->size(); ++i) {
+            const BitmapFilter::Type type = (*filters)[i].filterType();
+            if ((type == BitmapFilter::kConvolution || type == BitmapFilter::kShader) &&
+                cache.shownArea.intersects(dots))
+                return true;
+        }
+    }
+    return false;
+}
+
+// While it lives, an object does not show, nor does what is drawn after it.
+class HiddenFrom {
+  public:
+    explicit HiddenFrom(DisplayObject* first) {
+        for (DisplayObject* object = first; object; object = object->nextSibling) hide(*object);
+        for (DisplayObject* above = first ? first->parent.get() : nullptr; above; above = above->parent)
+            for (DisplayObject* next = above->nextSibling; next; next = next->nextSibling) hide(*next);
+    }
+    ~HiddenFrom() {
+        for (DisplayObject* object : hidden_) object->flags |= DisplayObject::kVisible;
+    }
+
+  private:
+    void hide(DisplayObject& object) {
+        if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask)) return;
+        object.flags &= ~DisplayObject::kVisible;
+        hidden_.push_back(&object);
+    }
+
+    std::vector<DisplayObject*> hidden_;
+};
+
 // Scripts also print what is on no stage. While this lives, it is on the player's.
 class PlacedOnStage {
   public:
@@ -112,9 +155,10 @@ PrintDocument::PrintDocument(Player& player, host::PrintJob* job)
 std::unique_ptr<PrintDocument> PrintDocument::begin(Player& player, host::PrintJob* job) {
     std::unique_ptr<PrintDocument> document(new PrintDocument(player, job));
     PlatformPath path;
-    if (!PlatformFileSystem().makeTempFilePath(path, ".ps")) return nullptr;
-    document->path_ = path.native();
-    return document->out_.open(document->path_) ? std::move(document) : nullptr;
+    if (PlatformFileSystem().makeTempFilePath(path, ".ps")) document->path_ = path.native();
+    if (!document->path_.empty() && document->out_.open(document->path_)) return document;
+    document->tellFailure();
+    return nullptr;
 }
 
 PrintDocument::~PrintDocument() {
@@ -122,7 +166,11 @@ PrintDocument::~PrintDocument() {
 }
 
 bool PrintDocument::send() {
-    if (out_.finish() && host::printFile(job_.get(), path_.c_str())) return true;
+    if (out_.pageCount() == 0) return true;  // the user wanted none of them
+    return (out_.finish() && host::printFile(job_.get(), path_.c_str())) || tellFailure();
+}
+
+bool PrintDocument::tellFailure() const {
     std::vector<host::Field> fields(1);
     fields[0].value = "The document could not be printed.";
     player_.beginModal();
@@ -131,53 +179,99 @@ bool PrintDocument::send() {
     return false;
 }
 
+bool PrintDocument::wantsPage(int32_t page) const {
+    const std::vector<host::PrintJob::Range>& ranges = job_->ranges;
+    return ranges.empty() || std::ranges::any_of(ranges, [page](const host::PrintJob::Range& range) {
+               return range.first <= page && page <= range.last;
+           });
+}
+
 bool PrintDocument::addPage(DisplayObject& object, const Rect& area, Point size, bool asBitmap) {
     onlyPictures_ |= asBitmap;
     const PlacedOnStage placed(object);
+    const View view{object, area, {0, size.x, 0, size.y}};
     out_.beginPage();
-    const Rect page{0, size.x, 0, size.y};
-    (this->*(onlyPictures_ ? &PrintDocument::drawPicture : &PrintDocument::drawPaths))(object, area, page);
+    if (onlyPictures_) {
+        const PrintingStage stage(player_.displayList, false);
+        drawPicture(view, view.page);
+    } else {
+        drawPaths(view);
+    }
     out_.endPage();
     return !out_.hasFailed();
 }
 
-void PrintDocument::drawPaths(DisplayObject& object, const Rect& area, const Rect& page) {
+void PrintDocument::drawPaths(const View& view) {
     DisplayList& list = player_.displayList;
     const PrintingStage stage(list, true);
-    list.layoutForPrint(&object, area, page, 0);
-    list.flushTreeChanges();
-    out_.fillPage(page, list.backgroundColor & 0xFFFFFF);
+    auto layOut = [&] {
+        list.layoutForPrint(&view.object, view.area, view.page, 0);
+        list.flushTreeChanges();
+    };
+    BlendedParts blended(view.page, [&](const Rect& part, DisplayObject* end) {
+        list.vectorOutput = false;
+        list.freeAllRenderCaches();
+        {
+            const HiddenFrom hidden(end);
+            drawPicture(view, part);
+        }
+        list.vectorOutput = true;
+        list.freeAllRenderCaches();
+        layOut();
+    });
+    layOut();
+    out_.fillPage(view.page, list.backgroundColor & 0xFFFFFF);
     out_.save();
-    ObjectPrinter(out_, object, page)
+    ObjectPrinter(out_, blended, view.object, view.page)
         .print(*list.stageRoot, {list.stageMatrix, list.stageColorTransform, {}});
+    blended.printRest();
     out_.restore();
 }
 
-void PrintDocument::drawPicture(DisplayObject& object, const Rect& area, const Rect& page) {
+// Of a picture of that part of the page.
+double PrintDocument::dotsPerPixel(const Rect& part) const {
     constexpr int64_t kMostBytes = 0x7FFFFF, kBytesOfDot = 3;
+    constexpr int kNewest = 10;
+    const DisplayList& list = player_.displayList;
+    if (!onlyPictures_ && isFilteredByPixels(*list.stageRoot, part))
+        return std::max(list.stageMatrix.getA() * kTwipsPerPixel, 1.0);
+    int shift = 0;
+    auto fits = [&] {
+        const int32_t width = part.width() >> shift, height = part.height() >> shift;
+        if (!onlyPictures_) return player_.isBitmapSizeAllowed(width, height, kNewest);
+        return int64_t{width} * height * kBytesOfDot <= kMostBytes &&
+               player_.isBitmapSizeAllowed(width, height, player_.movieVersion());
+    };
+    while (!fits()) ++shift;
+    return 1 << shift;
+}
+
+void PrintDocument::drawPicture(const View& view, const Rect& part) {
     constexpr int kAntialiasShift = 2;
-    int32_t width = page.width(), height = page.height();
-    while (int64_t{width} * height * kBytesOfDot > kMostBytes ||
-           !player_.isBitmapSizeAllowed(width, height, player_.movieVersion())) {
-        width /= 2;
-        height /= 2;
-    }
-    if (width < 1 || height < 1) return;
-    SoftwareSurface pixels(width, height, kPixels32);
+    const double dots = dotsPerPixel(part);
+    const Rect inPixels{int32_t(part.xmin / dots), int32_t(std::ceil(part.xmax / dots)),
+                        int32_t(part.ymin / dots), int32_t(std::ceil(part.ymax / dots))};
+    if (inPixels.width() < 1 || inPixels.height() < 1) return;
+    SoftwareSurface pixels(inPixels.width(), inPixels.height(), kPixels32);
     if (!pixels.allocate()) return;
 
     DisplayList& list = player_.displayList;
-    const PrintingStage stage(list, false);
     player_.releaseSurface();
     list.setSurface(&pixels);
-    list.layoutForPrint(&object, area, {0, width, 0, height}, kAntialiasShift);
-    list.printTarget = &object;
+    const Rect page{0, roundToInt(view.page.width() / dots), 0, roundToInt(view.page.height() / dots)};
+    list.layoutForPrint(&view.object, view.area, page, kAntialiasShift);
+    list.stageMatrix.tx -= inPixels.xmin << kAntialiasShift;
+    list.stageMatrix.ty -= inPixels.ymin << kAntialiasShift;
+    list.printTarget = &view.object;
     list.invalidateAll();
     list.updateScreen();
     list.printTarget = nullptr;
     list.freeDirtyRects();
     list.setSurface(nullptr);
     out_.save();
-    out_.image(page, pixels, false);
+    out_.unclip();
+    out_.image({roundToInt(inPixels.xmin * dots), roundToInt(inPixels.xmax * dots),
+                roundToInt(inPixels.ymin * dots), roundToInt(inPixels.ymax * dots)},
+               pixels, false);
     out_.restore();
 }

@@ -10,7 +10,7 @@
 class Player;
 
 // A PostScript file that grows page by page and then goes to the printer. Pages are drawn as paths until one
-// is asked for as a picture: those that follow are pictures, too.
+// is asked for as a picture: those that follow are pictures, too. Parts of the others may be pictures.
 class PrintDocument final : public PrintSession {
   public:
     // Takes over the job. Null when the file cannot be made.
@@ -18,6 +18,7 @@ class PrintDocument final : public PrintSession {
     ~PrintDocument() override;
 
     const Paper& paper() const override { return paper_; }
+    bool wantsPage(int32_t page) const override;
     bool addPage(DisplayObject& object, const Rect& area, Point size, bool asBitmap) override;
     bool send() override;
 
@@ -25,9 +26,15 @@ class PrintDocument final : public PrintSession {
     struct Free {
         void operator()(host::PrintJob* job) const { host::freePrintJob(job); }
     };
+    struct View {
+        DisplayObject& object;
+        Rect area, page;  // twips that fill these dots
+    };
     PrintDocument(Player& player, host::PrintJob* job);
-    void drawPaths(DisplayObject& object, const Rect& area, const Rect& page);
-    void drawPicture(DisplayObject& object, const Rect& area, const Rect& page);
+    bool tellFailure() const;  // false
+    double dotsPerPixel(const Rect& part) const;
+    void drawPaths(const View& view);
+    void drawPicture(const View& view, const Rect& part);  // of the page
 
     Player& player_;
     const std::unique_ptr<host::PrintJob, Free> job_;

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "display/display_object.h"
+#include "display/drawing/curve_clipping.h"
 #include "display/drawing/outline_drawing.h"
 #include "platform/host/canvas.h"
 #include "platform/host/font.h"
@@ -62,7 +63,7 @@ class OutlineCollector final : public host::GlyphPath {
 }  // namespace
 
 void DeviceOutlines::fillRect(const Rect& rect, uint32_t color) {
-    addRect(areas_.emplace_back(Area{color, {}, {}}), rect);
+    addRect(areas_.emplace_back(Area{color, {}, {}, {}, clip_}), rect);
 }
 
 void DeviceOutlines::addRect(Area& area, const Rect& rect) {
@@ -72,7 +73,7 @@ void DeviceOutlines::addRect(Area& area, const Rect& rect) {
 
 void DeviceOutlines::drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t color,
                                 const double toSurface[6]) {
-    Area outlines{color, {}, {}};
+    Area outlines{color, {}, {}, {}, clip_};
     for (const host::PlacedGlyph& glyph : glyphs) {
         const double* const m = toSurface;
         const double placed[6] = {m[0],
@@ -102,8 +103,11 @@ void DeviceOutlines::drawPicture(const host::PlacedGlyph& glyph, float size, uin
             bottom = std::max(bottom, dotY);
         }
     }
-    Area area{
-        color, {}, std::make_shared<BitmapSurface>(), {int32_t(std::floor(left)), int32_t(std::floor(top))}};
+    Area area{color,
+              {},
+              std::make_shared<BitmapSurface>(),
+              {int32_t(std::floor(left)), int32_t(std::floor(top))},
+              clip_};
     BitmapSurface& picture = *area.picture;
     const int width = int(right) - area.corner.x + 1, height = int(bottom) - area.corner.y + 1;
     if (!picture.create(kSurface32, width, height, nullptr, false, true)) return;
@@ -139,7 +143,13 @@ void DeviceOutlines::finish(DisplayObject& object, const DrawContext& context) c
                                 area.color & 255, 255);
         }
         drawing.setFills(fill, nullptr, kWinding);
-        for (const QuadCurve& curve : area.outline) drawing.addCurve(curve);
+        for (const QuadCurve& curve : area.outline) {
+            if (area.clip.isEmpty()) {
+                drawing.addCurve(curve);
+            } else {
+                addClippedCurve(curve, area.clip, &drawing);
+            }
+        }
     }
     drawing.finish();
 }

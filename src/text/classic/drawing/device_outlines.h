@@ -20,6 +20,7 @@ struct PlacedGlyph;
 // own, stay pictures. Lengths are dots; colours are 0xRRGGBB.
 class DeviceOutlines {
   public:
+    void clip(const Rect& rect) { clip_ = rect; }  // for all that follows
     void fillRect(const Rect& rect, uint32_t color);
     // `toSurface` leads from the glyphs' places to dots.
     void drawGlyphs(std::span<const host::PlacedGlyph> glyphs, float size, uint32_t color,
@@ -32,9 +33,11 @@ class DeviceOutlines {
         std::vector<QuadCurve> outline;
         std::shared_ptr<BitmapSurface> picture;  // in place of the colour, with its corner there
         Point corner{};
+        Rect clip{};  // empty: none
     };
     void addRect(Area& area, const Rect& rect);
     void drawPicture(const host::PlacedGlyph& glyph, float size, uint32_t color, const double toSurface[6]);
 
     std::vector<Area> areas_;
+    Rect clip_;  // empty: none
 };

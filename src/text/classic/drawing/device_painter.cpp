@@ -61,7 +61,7 @@ class DevicePainter final : public FieldPainter {
     Rect area() const {
         if (!(field_.flags & (TextField::kBorder | TextField::kBackground))) return shifted(field_.textRect);
         Rect all = box();
-        all.outset(1);  // the border runs through the pixels at the box's corners
+        all.outset(DevicePicture::lineWidth(*field_.displayObject));  // the border begins at the corners
         return all;
     }
 

@@ -41,6 +41,12 @@ Rect paintedPart(const BitmapSurface& picture) {
 
 }  // namespace
 
+int32_t DevicePicture::lineWidth(DisplayObject& object) {
+    const DisplayList& list = object.player().displayList;
+    if (!list.printing) return 1;
+    return std::max(list.stageMatrix.transformDistance(kTwipsPerPixel) / object.targetRaster()->scale(), 1);
+}
+
 DevicePicture::DevicePicture(DisplayObject& object, const Rect& area) : object_(object) {
     if (object.player().vectorOutput()) {
         outlines_ = std::make_unique<DeviceOutlines>();
@@ -70,6 +76,7 @@ DevicePicture::~DevicePicture() {
 
 void DevicePicture::clip(const Rect& rect) {
     if (canvas_) host::clip(canvas_, boxOf(rect));
+    if (outlines_) outlines_->clip(rect);
 }
 
 void DevicePicture::fillRect(const Rect& rect, uint32_t color) {
@@ -78,12 +85,11 @@ void DevicePicture::fillRect(const Rect& rect, uint32_t color) {
 }
 
 void DevicePicture::drawLine(Point from, Point to, uint32_t color) {
-    if (canvas_) host::drawLine(canvas_, from.x, from.y, to.x, to.y, color | kOpaque);
-    if (outlines_) {
-        const auto [left, right] = std::minmax(from.x, to.x);
-        const auto [top, bottom] = std::minmax(from.y, to.y);
-        outlines_->fillRect({left, right + 1, top, bottom + 1}, color);
-    }
+    const int32_t width = lineWidth(object_);
+    if (width == 1 && canvas_) return host::drawLine(canvas_, from.x, from.y, to.x, to.y, color | kOpaque);
+    const auto [left, right] = std::minmax(from.x, to.x);
+    const auto [top, bottom] = std::minmax(from.y, to.y);
+    fillRect({left, right + width, top, bottom + width}, color);
 }
 
 void DevicePicture::drawFrame(const Rect& rect, uint32_t color) {

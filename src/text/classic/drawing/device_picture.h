@@ -37,7 +37,8 @@ class DevicePicture {
 
     void clip(const Rect& rect);  // for all that follows
     void fillRect(const Rect& rect, uint32_t color);
-    void drawLine(Point from, Point to, uint32_t color);  // one pixel wide, with both ends
+    static int32_t lineWidth(DisplayObject& object);      // a pixel; on paper as many dots as one would take
+    void drawLine(Point from, Point to, uint32_t color);  // with both ends
     void drawFrame(const Rect& rect, uint32_t color);     // lines through its corners
     // `part`: all of it that is drawn; null: the whole.
     void drawText(const DeviceFont& font, std::u16string_view text, Point baseline, uint32_t color,

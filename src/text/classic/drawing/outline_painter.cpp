@@ -53,7 +53,7 @@ class OutlinePainter final : public FieldPainter {
 
     bool shows(int32_t top, int32_t bottom) const override {
         const RasterTarget* target = raster_.target();
-        if (!target) return true;
+        if (!target || field_.player.vectorOutput()) return true;
         // Glyphs may reach beyond their line.
         Rect band{clip_.xmin, clip_.xmax, top - (bottom - top), bottom + (bottom - top)};
         toDevice_.transformRect(band, &band);

@@ -182,6 +182,8 @@ void validateLayoutAt(TextField& field, const Matrix& toDevice) {
     if (!rescaled && toDevice.tx == old.tx && toDevice.ty == old.ty) return;
     field.boundsChanged = false;
     if (rescaled) field.invalidateMetrics();
+    if (!field.hasFlag(TextField::kUseOutlines) && old.getA() != 0)
+        field.hscroll = toLayoutUnits(std::round(field.hscroll * std::abs(toDevice.getA() / old.getA())));
     field.deviceMatrix = toDevice;
     field.pixelFitScale = fitScale;
     Matrix inverse;
