@@ -126,21 +126,21 @@ void OutlineDrawing::setFills(FillColorRecord* left, FillColorRecord* right, Fil
 
 // --- Lines
 
-// Lines that do not scale, and the thinnest, look on paper as they do in a window that enlarges nothing.
-static int32_t printedLineWidth(const OutlineDrawing::Line& line, const Matrix& toDevice,
-                                const Matrix& stageMatrix) {
-    const int32_t pixel = std::max(stageMatrix.transformDistance(kTwipsPerPixel), 1);
-    return std::max(lineWidth(line, toDevice, pixel), pixel);
+int32_t printedPixel(const DisplayObject& object) {
+    const DisplayList& list = object.player().displayList;
+    for (const DisplayObject* above = &object; above; above = above->parent)
+        if (above->has3DTransform()) return list.raster->scale();  // drawn as for the window
+    return std::max(list.stageMatrix.transformDistance(kTwipsPerPixel), 1);
 }
 
 void OutlineDrawing::setLine(const Line& line, FillColorRecord* fill) {
     endLine();
     hasLine_ = fill;
     if (!fill) return;
-    const DisplayList& list = object_.player().displayList;
-    const int32_t width = onlyBounds_     ? line.width
-                          : list.printing ? printedLineWidth(line, toDevice_, list.stageMatrix)
-                                          : lineWidth(line, toDevice_, raster_.scale());
+    const bool printing = object_.player().displayList.printing;
+    const int32_t pixel = printing ? printedPixel(object_) : raster_.scale();
+    int32_t width = onlyBounds_ ? line.width : lineWidth(line, toDevice_, pixel);
+    if (printing && !onlyBounds_) width = std::max(width, pixel);
     for (LineStroker* pen : {&plain_.line, &stretched_.line}) {
         pen->styleFlags = line.flags & ~kLineHasFill;
         pen->miterLimit = line.miterLimit;

@@ -71,3 +71,7 @@ class OutlineDrawing {
     bool fillsLeft_ = true;
     bool hasFill_ = false, hasLine_ = false;
 };
+
+// In sub-pixels: a pixel as it is in a window that enlarges nothing. What must not be thinner on the screen,
+// as hairlines and frames, is so wide on paper.
+int32_t printedPixel(const DisplayObject& object);

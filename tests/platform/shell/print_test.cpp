@@ -164,8 +164,8 @@ for (var i = 0; i < 4; i++) {
   var outer = box(0xC00000, 80, this), inner = box(0x0000C0, 40, outer);
   outer.x = 10 + i % 2 * 100; outer.y = 10 + int(i / 2) * 100;
   inner.x = inner.y = 20;
-  if (i != 1) outer.rotationY = 0.1;
-  if (i > 0) inner.rotationX = 0.1;
+  if (i != 1) outer.rotationY = 40;
+  if (i > 0) inner.rotationX = 40;
   if (i == 3) outer.scrollRect = new Rectangle(10, 10, 60, 60);
 }
 )",

@@ -70,8 +70,9 @@ bool isPlainPicture(const DisplayObject& object) {
 bool isBlended(const DisplayObject& object, const ColorTransform& colors) {
     const DisplayObject* const mask = object.ext->maskLink;
     const bool isMaskedByAlpha = mask && isPlainPicture(*mask) && isPlainPicture(object);
-    return object.ext->blendMode > kBlendLayer || hasUse(object, BitmapCache::kFilters) || isMaskedByAlpha ||
-           colors.alphaMultiplier != 256 || colors.alphaOffset;
+    return object.has3DTransform() || object.ext->blendMode > kBlendLayer ||
+           hasUse(object, BitmapCache::kFilters) || isMaskedByAlpha || colors.alphaMultiplier != 256 ||
+           colors.alphaOffset;
 }
 
 bool isHalfClear(uint32_t argb) {
@@ -162,12 +163,25 @@ void ObjectPrinter::print(DisplayObject& object, const DrawContext& parentContex
     if (isMasked) out_.restore();
 }
 
-Rect ObjectPrinter::reachOf(const DisplayObject& object) const {
+// With all that lies in its plane.
+static Rect reachInSpace(DisplayObject& object) {
+    Rect reach;
+    object.computeBounds(Matrix(), &reach, true, false);
+    object.ext->bitmapCache->place->projectToStage(object, &reach);
+    return reach;
+}
+
+Rect ObjectPrinter::reachOf(DisplayObject& object) const {
     Rect reach;
     if (!object.hasFlag(DisplayObject::kVisible) || object.hasFlag(DisplayObject::kIsMask)) return reach;
-    if (object.isSelfOrDescendantOf(&target_)) reach = object.drawnBounds;
-    for (const DisplayObject* child = object.firstChild; child; child = child->nextSibling)
-        reach.unionWith(reachOf(*child), &reach);
+    const bool inSpace = object.has3DTransform();
+    if (inSpace) {
+        reach = reachInSpace(object);
+    } else if (object.isSelfOrDescendantOf(&target_)) {
+        reach = object.drawnBounds;
+    }
+    for (DisplayObject* child = object.firstChild; child; child = child->nextSibling)
+        if (!inSpace || child->has3DTransform()) reach.unionWith(reachOf(*child), &reach);
     if (reach.isEmpty() || !hasUse(object, BitmapCache::kFilters)) return reach;
     const int32_t pixel = object.player().displayList.stageMatrix.transformDistance(kTwipsPerPixel) + 1;
     return object.ext->bitmapCache->filters()->generateFilterRect(reach, pixel, {});

@@ -22,7 +22,7 @@ class ObjectPrinter {
     void print(DisplayObject& object, const DrawContext& parentContext, const Scale9Grid* grid = nullptr);
 
   private:
-    Rect reachOf(const DisplayObject& object) const;  // with all that is in it; dots
+    Rect reachOf(DisplayObject& object) const;  // with all that is in it; dots
     DisplayObject* printMasked(DisplayObject& mask, const DrawContext& context);
     void printContent(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid);
     void printFrame(DisplayObject& object, DrawContext* context);

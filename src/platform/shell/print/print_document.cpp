@@ -30,12 +30,12 @@ PrintSession::Paper paperOf(const host::PrintJob& job) {
     return {dots(job.paperWidth), dots(job.paperHeight), !job.landscape, double(job.dpi)};
 }
 
-// Paper shows no depth, and nothing is drawn by way of a picture for it. While this lives, what is in space
-// lies where it is seen from afar.
+// The paper is the plane of what is printed: when a clip, or what it stands in, is in space, it lies
+// meanwhile where it is seen from afar.
 class LaidFlat {
   public:
-    explicit LaidFlat(DisplayObject& root) {
-        for (DisplayObject* object = &root; object; object = object->nextInTree(&root)) {
+    explicit LaidFlat(DisplayObject& printed) {
+        for (DisplayObject* object = &printed; object; object = object->parent) {
             if (!object->has3DTransform()) continue;
             BitmapCache& cache = *object->ext->bitmapCache;
             const float* m = Cache3DState::of(*object).matrix.m;
@@ -69,7 +69,7 @@ class LaidFlat {
 // While it lives, the display list draws for the printer. The window's picture is made anew afterwards.
 class PrintingStage {
   public:
-    PrintingStage(DisplayList& list, bool asPaths) : list_(list), flat_(*list.stageRoot) {
+    PrintingStage(DisplayList& list, DisplayObject& printed, bool asPaths) : list_(list), flat_(printed) {
         list_.freeAllRenderCaches();
         list_.vectorOutput = asPaths;
         list_.printing = true;
@@ -192,7 +192,7 @@ bool PrintDocument::addPage(DisplayObject& object, const Rect& area, Point size,
     const View view{object, area, {0, size.x, 0, size.y}};
     out_.beginPage();
     if (onlyPictures_) {
-        const PrintingStage stage(player_.displayList, false);
+        const PrintingStage stage(player_.displayList, object, false);
         drawPicture(view, view.page);
     } else {
         drawPaths(view);
@@ -203,7 +203,7 @@ bool PrintDocument::addPage(DisplayObject& object, const Rect& area, Point size,
 
 void PrintDocument::drawPaths(const View& view) {
     DisplayList& list = player_.displayList;
-    const PrintingStage stage(list, true);
+    const PrintingStage stage(list, view.object, true);
     auto layOut = [&] {
         list.layoutForPrint(&view.object, view.area, view.page, 0);
         list.flushTreeChanges();

@@ -42,9 +42,8 @@ Rect paintedPart(const BitmapSurface& picture) {
 }  // namespace
 
 int32_t DevicePicture::lineWidth(DisplayObject& object) {
-    const DisplayList& list = object.player().displayList;
-    if (!list.printing) return 1;
-    return std::max(list.stageMatrix.transformDistance(kTwipsPerPixel) / object.targetRaster()->scale(), 1);
+    if (!object.player().displayList.printing) return 1;
+    return std::max(printedPixel(object) / object.targetRaster()->scale(), 1);
 }
 
 DevicePicture::DevicePicture(DisplayObject& object, const Rect& area) : object_(object) {
