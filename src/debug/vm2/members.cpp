@@ -3,6 +3,7 @@
 #include "debug/session/protocol.h"
 #include "debug/vm2/evaluation.h"
 #include "foundation/strings/byte_text.h"
+#include "vm2/core/own_box.h"
 #include "vm2/exec/exception.h"
 #include "vm2/exec/toplevel.h"
 
@@ -196,7 +197,7 @@ void PlayerDebugger::listPrototypes(MemberVisitor& visitor, Atom object, uint32_
         if (!at->isDynamic() || at->traits()->is(Traits::kDictionary)) continue;
         const Hashtable& table = at->getTable();
         for (int32_t i = 1; i <= int32_t(table.capacity()); ++i) {  // also what scripts do not enumerate
-            const Atom key = table.keyAt(i), value = table.valueAt(i);
+            const Atom key = table.keyAt(i), value = takeAtom(table.valueAt(i));
             if (key.isNull() || key == core_.names.constructor->atom()) continue;
             if ((flags & kWithoutMethods) && isFunction(value)) continue;
             visitor.value(at->atom(), core_.string(key)->toUTF8(), MemberVisitor::kReadOnly, value);

@@ -1,6 +1,7 @@
 #include "vm2/core/object.h"
 
 #include "vm2/core/core.h"
+#include "vm2/core/own_box.h"
 #include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/toplevel.h"
 
@@ -74,7 +75,8 @@ ScriptObject::ScriptObject(VTable* vtable, ScriptObject* delegate, uint32_t capa
 
 Atom ScriptObject::getSlotAtom(uint32_t index) const {
     const Traits::SlotInfo& slot = traits()->slots()[index];
-    return core().nativeToAtom(slot.rep, slotAt<void>(this, slot.offset));
+    const Atom value = core().nativeToAtom(slot.rep, slotAt<void>(this, slot.offset));
+    return slot.rep == Rep::kAtom ? takeAtom(value) : value;
 }
 
 void ScriptObject::setSlotAtom(uint32_t index, Atom value) {
@@ -94,11 +96,11 @@ Atom ScriptObject::keyOf(Atom name) const {
 Atom ScriptObject::getAtomProperty(Atom name) {
     if (!isDynamic()) return getAtomPropertyFromProtoChain(name, visibleDelegate(*this), traits());
     const Hashtable::Pair* pair = findAlongChain(this, keyOf(name));
-    return pair ? pair->value.get() : Atom::undefined();
+    return pair ? takeAtom(pair->value) : Atom::undefined();
 }
 
 Atom ScriptObject::getAtomPropertyFromProtoChain(Atom name, const ScriptObject* start, Traits* traits) const {
-    if (const Hashtable::Pair* pair = findAlongChain(start, keyOf(name))) return pair->value;
+    if (const Hashtable::Pair* pair = findAlongChain(start, keyOf(name))) return takeAtom(pair->value);
     toplevel().throwReferenceError(ErrorId::kPropertyNotFound, core().string(name), traits);
 }
 
@@ -226,7 +228,7 @@ Atom ScriptObject::nextName(int32_t index) {
 }
 
 Atom ScriptObject::nextValue(int32_t index) {
-    return isDynamic() ? getTable().valueAt(index) : Atom::undefined();
+    return isDynamic() ? takeAtom(getTable().valueAt(index)) : Atom::undefined();
 }
 
 // --- As a value

@@ -61,17 +61,23 @@ void* place(MethodInfo& method, std::span<const uint8_t> code) {
 
 class Compilation {
   public:
-    Compilation(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env, uint32_t loop)
+    Compilation(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env, uint32_t loop,
+                std::vector<Form> forms = {})
         : method_(method),
+          toplevel_(toplevel),
           core_(*method.pool->core),
           listing_(Verifier::isVerbose(method) ? &core_.console : nullptr),
           builder_(core_.compiler.reusesRecords, listing_),
           frontEnd_(method, toplevel, builder_) {
         if (env) frontEnd_.learnFrom(*env->vtable->poolEnv);
         frontEnd_.enterAlsoAt(loop);
+        frontEnd_.layOut(std::move(forms));
     }
 
-    CodeSink& sink() { return frontEnd_; }
+    bool walk();
+    std::vector<Form> findForms(std::span<const Value> registers) {
+        return jit::findForms(builder_.mir(), static_cast<uint32_t>(method_.body.localCount), registers);
+    }
     bool generate();
 
   private:
@@ -79,6 +85,7 @@ class Compilation {
                          uint64_t generating);
 
     BytecodeMethod& method_;
+    Toplevel* const toplevel_;
     OrkCore& core_;
     PrintWriter* const listing_;
     const uint64_t started_ = core_.staticProfiler ? readMicroseconds() : 0;
@@ -86,6 +93,12 @@ class Compilation {
     CodegenMIR frontEnd_;
     x64::Assembler assembler_;
 };
+
+// False when there is to be no code.
+bool Compilation::walk() {
+    Unwound<Verifier>(method_, toplevel_, frontEnd_)->verify();
+    return !frontEnd_.hasGivenUp();
+}
 
 bool Compilation::generate() {
     const PseudoFrame frame(core_, "[generate]");
@@ -134,21 +147,30 @@ uint32_t patienceWith(const MethodInfo& method) {
     return isWanted(method) ? patience : 0;
 }
 
-bool compileWarm(MethodEnv& env, uint32_t loop) {
+bool compileWarm(MethodEnv& env, std::span<const Value> registers, uint32_t loop) {
     auto& method = static_cast<BytecodeMethod&>(*env.method);
     bool compiled = false;
     tryScript(*env.core, Catch::kSwallow,
-              [&] { compiled = verifyAndCompile(method, &env.toplevel(), &env, loop); });
+              [&] { compiled = verifyAndCompile(method, &env.toplevel(), &env, registers, loop); });
     if (compiled) env.impl = method.impl;
     return compiled;
 }
 
-bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env, uint32_t loop) {
+bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env,
+                      std::span<const Value> registers, uint32_t loop) {
     if (!isWanted(method) || !isSelectedByEnvironment()) return false;
-    Unwound<Compilation> compilation(method, toplevel, env, loop);
-    Unwound<Verifier> verifier(method, toplevel, compilation->sink());
-    verifier->verify();
-    return !compilation->sink().hasGivenUp() && compilation->generate();
+    Site* const olderSites = method.sites;
+    Unwound<std::vector<Form>> forms;
+    {
+        Unwound<Compilation> compilation(method, toplevel, env, loop);
+        if (!compilation->walk()) return false;
+        *forms = compilation->findForms(registers);
+        if (forms->empty()) return compilation->generate();
+    }
+    // What the first walk has shown of the untyped locals makes better code of a second.
+    GC::writeBarrier(&method.sites, olderSites);
+    Unwound<Compilation> compilation(method, toplevel, env, loop, std::move(*forms));
+    return compilation->walk() && compilation->generate();
 }
 
 ValueEntry makeValueEntry(MethodInfo& method, Toplevel* toplevel) {

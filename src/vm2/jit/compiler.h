@@ -7,7 +7,10 @@
 // ZINDO_JIT_CODE=1 lists the bytes of each.
 #pragma once
 
+#include <span>
+
 #include "vm2/exec/late/site.h"
+#include "vm2/exec/value.h"
 
 namespace ork2 {
 
@@ -22,17 +25,18 @@ namespace jit {
 inline uint32_t patience = 2000;
 uint32_t patienceWith(const MethodInfo& method);  // 0 when it is never to be compiled
 
-// For one that has been interpreted up to now; also once more. With the offset of a loop's `label` it can
-// also be entered there: with kGoesOn as the count of arguments, the registers as a row of Values in their
-// place, and an InterpretedFrame as the innermost node.
+// For one that has been interpreted up to now; also once more. The first `registers` tell what kinds of
+// numbers to expect. With the offset of a loop's `label` it can also be entered there: with kGoesOn as the
+// count of arguments, the registers as a row of Values in their place, and an InterpretedFrame as the
+// innermost node.
 constexpr int32_t kGoesOn = INT32_MIN;
 constexpr uint32_t kFromStart = UINT32_MAX;
-bool compileWarm(MethodEnv& env, uint32_t loop = kFromStart);
+bool compileWarm(MethodEnv& env, std::span<const Value> registers, uint32_t loop = kFromStart);
 
 // Throws what the verifier throws. False when the method is to be interpreted: the switches say so, it is too
 // large, or there is no memory for its code.
 bool verifyAndCompile(BytecodeMethod& method, Toplevel* toplevel, MethodEnv* env = nullptr,
-                      uint32_t loop = kFromStart);
+                      std::span<const Value> registers = {}, uint32_t loop = kFromStart);
 
 // For a compiled or native method, and calls with as many arguments as it has parameters. Null without memory
 // for it.

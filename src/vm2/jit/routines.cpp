@@ -5,6 +5,7 @@
 
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
+#include "vm2/core/own_box.h"
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/late/properties.h"
 #include "vm2/exec/line_observer.h"
@@ -69,6 +70,15 @@ Value coerce(MethodEnv* env, Value value, Traits* type) {
     return late::coerce(env, value, type);
 }
 
+// For a local that other blocks read only while it holds a number.
+double numberIn(Value value) {
+    return value.isNumber() ? value.asNumber() : 0;
+}
+
+int64_t realToLong(double whole) {
+    return static_cast<int64_t>(whole);
+}
+
 Atom toAtom(MethodEnv* env, Value value) {
     return value.toAtom(*env->core);
 }
@@ -86,6 +96,11 @@ ScriptObject* castAtom(MethodEnv* env, Atom value, Traits* type) {
 template <class Field>
 void storeField(Field* field, Atom value) {
     *field = value;
+}
+
+void storeValue(MethodEnv* env, AtomField* slot, Value value) {
+    if (value.isNumber()) return storeNumber(*env->core, *slot, value.asNumber());
+    *slot = value.toAtom(*env->core);
 }
 
 template <class T>
@@ -119,6 +134,16 @@ Element getKeyed(MethodEnv* env, ScriptObject* object, Key key, Site* site) {
     } else {
         return element;
     }
+}
+
+template <class Key, class Element>
+Element getOfAny(MethodEnv* env, Value object, Key key, Site* site) {
+    return late::getElement(env, object, toValue(key), site);
+}
+
+template <class Key, class Element>
+void setOfAny(MethodEnv* env, Value object, Key key, Element element, Site* site) {
+    late::setElement(env, object, toValue(key), element, site);
 }
 
 template <class Key, class Element>

@@ -270,12 +270,29 @@ class Function:
             f"for (var {counter}:{self.pick(['int', 'uint', 'Number', '*'])} = 0; {counter} < {turns}; {counter}++) {body}",
             f"var {counter}:int = {turns}; do {body} while (--{counter});",
             self.sum(counter),
+            self.drift(counter),
             f"for {self.pick(['', 'each'])} (var {counter}:* in {self.pick(['[4, 5]', 'uints.concat()', 'mixed.concat()'])}) "
             f"{{ a2 = {counter}; {body} }}",
             # As other compilers write a loop: the test stands at its end.
             f"var {counter}:int = 0; %jump(; {test}); %label(; {top}); do {body} while (false); "
             f"%inclocal_i(; {counter}); %target(; {test}); %iflt({counter}, {turns}; {top});",
-        ][:4 if self.closures else 5])
+        ][:5 if self.closures else 6])
+
+    def drift(self, counter):
+        """A loop over untyped variables that hold only numbers, at least for a while."""
+        w, step = self.fresh("w"), self.pick(["1", "1", "2", "0.5", "64", "300"])
+        term = self.pick([w, counter, f"{counter} * {w}", f"{counter} % 3", f"{w} / 3", "n0", "i0", "table.x", "table.x * 0.25",
+                          "numbers[1]", f"numbers[{counter} & 3] * 0.5", f"rows[1][{counter} & 1] * {w}", f"{self.pick(NUMBERS)}"])
+        steps = [f"{w} {self.pick(['+=', '-=', '*=', '='])} {term};", f"{w} = {w} {self.pick('+-*/%')} {term};",
+                 f"table.x {self.pick(['+=', '-=', '='])} {w} * 0.5;", f"any.a = {term}; any.a += 0.25; box.a -= {w};",
+                 f"a1 = table.x; table.x += 0.5; note(a1);", "list[3] = table.x; table.x -= 0.25; numbers[1] = list[3];",
+                 f"numbers[{counter} & 3] = {w};", f"{self.pick(LOCALS)} = {w};", f"if ({w} > 99) {w} = {counter};",
+                 "for each (a2 in table) table.x *= 0.5; note(a2);", f"table = {{x: +{w}, y: table.x}}; note(table.y);"]
+        change = f"if ({counter} == {self.pick('1234')}) {w} = {self.pick(OTHERS + NUMBERS + ['table'])};"
+        body = " ".join(self.rng.choices(steps, k=self.rng.randint(1, 4)) + [change] * (self.rng.random() < 0.2))
+        return (f"var {w}:* = {self.pick(['0', '0.5', 'n1', 'i1', '-0'])}; "
+                f"for (var {counter}:* = {self.pick(['0', '0', '1', '-3'])}; {counter} < {self.pick(['3', '6', '(numbers.length & 7)'])}; "
+                f"{counter} += {step}) {{ {body} }} note({w});")
 
     def sum(self, counter):
         """A loop without calls, as most of a movie's time goes into."""

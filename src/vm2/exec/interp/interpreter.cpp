@@ -81,14 +81,15 @@ uint32_t InterpretedFrame::codeOffset() const {
 
 bool compileForLoop(InterpretedFrame& frame, const void* turn) {
     constexpr uint64_t kOften = 8;
+    const std::span<const Value> registers(frame.registers, frame.code->localCount);
     frame.running = turn;
     // The next call begins with better code than this one could go on with, unless it is the loop that takes
     // long.
     if (frame.env->method->quickCode && frame.env->invocationCount > kOften) {
-        if (jit::compileWarm(*frame.env)) frame.code->patience = jit::patience;
+        if (jit::compileWarm(*frame.env, registers)) frame.code->patience = jit::patience;
         return false;
     }
-    return frame.goesOnCompiled = jit::compileWarm(*frame.env, frame.codeOffset());
+    return frame.goesOnCompiled = jit::compileWarm(*frame.env, registers, frame.codeOffset());
 }
 
 // The compiled code's own node takes the place of the frame's.
@@ -105,7 +106,8 @@ Value interpret(MethodEnv* env, int32_t argc, Value* args) {
     OrkCore& core = *env->core;
     if (code.patience > QuickCode::kCostOfCall) {
         code.patience -= QuickCode::kCostOfCall;
-    } else if (std::exchange(code.patience, 0) && jit::compileWarm(*env)) {
+    } else if (std::exchange(code.patience, 0) &&
+               jit::compileWarm(*env, {args, size_t(std::min(argc, method.paramCount)) + 1})) {
         return late::callThroughSlots(env, argc, args);
     }
     const size_t frameSize = code.registerCount * sizeof(Value);

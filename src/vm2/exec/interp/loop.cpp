@@ -265,7 +265,11 @@ Value execute(InterpretedFrame& frame, const Instruction* ip) {
     doGetProperty: GIVE(RISKING(late::getProperty(env, B, ip->site)));
     doSetProperty: RISKING(late::setProperty(env, B, C, ip->site)); NEXT();
     doGetElement:
-        if (const ArrayObject* array = arrayHolding(core, B, C)) GIVE(array->dense().valueAt(C.word()));
+        if (const ArrayObject* array = arrayHolding(core, B, C)) {
+            const Value element = array->dense().valueAt(C.word());
+            ip->site->rep = element.isDouble() ? Rep::kNumber : Rep::kAtom;
+            GIVE(element);
+        }
         GIVE(RISKING(late::getElement(env, B, C, ip->site)));
     doSetElement:
         if (ArrayObject* array = arrayHolding(core, B, C)) {

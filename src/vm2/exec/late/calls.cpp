@@ -89,7 +89,7 @@ void noteFunction(Site& site, Value function) {
     constexpr uint8_t kMaxVotes = 100;
     const MethodEnv* callee =
         function.isObject() ? function.object()->vtable->constructorEntry.get() : nullptr;
-    if (!callee) return;
+    if (!callee || site.votes == kHasGuessed) return;
     if (site.method == callee->method) {
         site.votes += site.votes < kMaxVotes;
     } else if (site.votes) {
@@ -188,8 +188,10 @@ Value callOnObject(MethodEnv* env, Value* args, Site& site, bool passReceiver) {
     }
     if (site.access == Site::Access::kTable) {
         const Hashtable::Pair* pair = findDynamicProperty(object, site);
-        if (pair && pair->value.get().isObject())
+        if (pair && pair->value.get().isObject()) {
+            noteFunction(site, Value::plain(pair->value));
             return callFunction(env, Value::plain(pair->value), argc, args);
+        }
     }
     Atom* argv = toAtoms(*env->core, args, site.count + 1);
     if (!passReceiver) argv[0] = Atom::null();
@@ -316,6 +318,17 @@ Value callBack(ScriptObject& function, int32_t argc, Value* args) {
 
 // --- Finding the callee
 
+Value findFunction(MethodEnv*, Value object, Site* site) {
+    if (!object.isObject() || object.object()->traits() != site->type ||
+        site->access != Site::Access::kTable) {
+        return Value::null();
+    }
+    const ScriptObject& target = *object.object();
+    const Hashtable::Pair* pair = rememberedPair(target, *site);
+    if (!pair) pair = findDynamicProperty(target, *site);
+    return pair && pair->value.get().isObject() ? Value::plain(pair->value) : Value::null();
+}
+
 VTable* vtableOf(MethodEnv* env, Value receiver, Rep rep) {
     const Toplevel& toplevel = env->toplevel();
     if (rep == Rep::kInt) return toplevel.builtinClass(CoreClass::kInt)->ivtable();
@@ -375,8 +388,10 @@ Value callProperty(MethodEnv* env, Value* operands, const Value*, Site* site) {
         if (site->access == Site::Access::kSlot)
             return callFunction(env, load(site->rep, placeIn(&object, site->offset)), argc, operands);
         const Hashtable::Pair* pair = rememberedPair(object, *site);
-        if (pair && pair->value.get().isObject())
+        if (pair && pair->value.get().isObject()) {
+            noteFunction(*site, Value::plain(pair->value));
             return callFunction(env, Value::plain(pair->value), argc, operands);
+        }
         if (isArrayMethod(site->access)) return callOnArray(env, operands, *site);
         if (isFunctionMethod(site->access)) return callThroughFunction(env, operands, *site);
     } else if (readsLetter(env, operands, *site)) {

@@ -38,9 +38,17 @@ Value checkAndCall(MethodEnv* callee, int32_t argc, Value* args);
 // function->call for natives, without boxes.
 Value callBack(ScriptObject& function, int32_t argc, Value* args);
 
+// --- Finding the callee
+
 // What a call by this name means. A compiler's own namespace beside the public one tells that it is the
 // library's method, whatever function a script has put on the prototype.
 Binding findCallee(const Toplevel& toplevel, const Traits* type, const Multiname& name);
+
+// In place of the votes: the compiler has made its guess, and from now on hears only of the other functions.
+constexpr uint8_t kHasGuessed = UINT8_MAX;
+
+// Of `object.name()`, where the site has found it among dynamic properties before; else null.
+Value findFunction(MethodEnv* env, Value object, Site* site);
 
 // --- Finding the callee of an EarlyCall
 

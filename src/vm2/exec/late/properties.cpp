@@ -6,6 +6,7 @@
 #include "vm2/classes/arrays/array.h"
 #include "vm2/classes/arrays/vector.h"
 #include "vm2/core/e4x_object.h"
+#include "vm2/core/own_box.h"
 #include "vm2/exec/foreign_objects.h"
 #include "vm2/exec/late/calls.h"
 #include "vm2/exec/late/operations.h"
@@ -237,8 +238,9 @@ const Hashtable::Pair* findDynamicProperty(const ScriptObject& object, Site& sit
             return storeSlot(core, rep, place, coerce(env, value, site->slotType));
         }
         case Site::Access::kTable: {
-            const Atom atom = value.toAtom(core);
             Hashtable::Pair* pair = findOwnProperty(target, *site);
+            if (pair && value.isNumber()) return storeNumber(core, pair->value, value.asNumber());
+            const Atom atom = value.toAtom(core);
             return pair ? void(pair->value = atom)
                         : target.getTable().add(Atom::fromString(site->name.name), atom);
         }
@@ -257,8 +259,11 @@ Value getProperty(MethodEnv* env, Value object, Site* site) {
     if (object.isObject() && object.object()->traits() == site->type) {
         if (site->access == Site::Access::kSlot)
             return load(site->rep, placeIn(object.object(), site->offset));
-        if (const Hashtable::Pair* pair = rememberedPair(*object.object(), *site))
-            return Value::of(pair->value.get());
+        if (const Hashtable::Pair* pair = rememberedPair(*object.object(), *site)) {
+            const Value value = Value::of(pair->value.get());
+            site->rep = value.isDouble() ? Rep::kNumber : Rep::kAtom;
+            return value;
+        }
         if (site->access == Site::Access::kArrayLength)
             return Value::integer(static_cast<ArrayObject*>(object.object())->length());
     }
@@ -274,7 +279,7 @@ void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
             if (site->rep == Rep::kInt && value.isInteger())
                 return storeSlot(*env->core, Rep::kInt, place, value);
         } else if (Hashtable::Pair* pair = rememberedPair(*object.object(), *site)) {
-            if (pair->value.get().isNumber()) return pair->value.start(value.toAtom(*env->core));
+            return storeNumber(*env->core, pair->value, value.asNumber());
         }
     }
     storeProperty(env, object, value, site);

@@ -105,7 +105,8 @@ Site* Verifier::newSite(const Multiname& name, uint32_t count) {
     if (!olderSites_.empty() && olderSites_.back()->codeOffset == state_.pc) {
         const Site& older = *olderSites_.back();
         olderSites_.pop_back();
-        const bool knowsMore = older.access != Site::Access::kGeneral || older.method;
+        const bool knowsMore =
+            older.access != Site::Access::kGeneral || older.method || older.rep != Rep::kAtom;
         if (knowsMore && older.name.name == name.name) {
             static_cast<Shortcut&>(*site) = older;
             site->method = older.method;

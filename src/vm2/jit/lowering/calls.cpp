@@ -1,7 +1,7 @@
 // Calls: of methods that the verifier has bound, of functions that can be guessed, and of the late routines.
 #include <algorithm>
 
-#include "vm2/exec/late/site.h"
+#include "vm2/exec/late/calls.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/lowering/lowering.h"
 
@@ -170,6 +170,10 @@ std::optional<CodegenMIR::Called> CodegenMIR::functionCalledBy(LateOp op, Site* 
         const Ref found = element(MirOp::kGetElement, Storage::kUnknown, Routine::kNoElement, inputs, site);
         return Called{{found, Rep::kAtom}, first, first + 2};
     }
+    if (site->method && site->access == Site::Access::kTable) {  // object.name()
+        const Ref found = call(Routine::kFindFunction, {box(operand(first))}, ::toWord(site));
+        return Called{{found, Rep::kAtom}, first, first + 1};
+    }
     const Binding binding = owner && (*state_)[first].notNull ? owner->findBinding(site->name) : Binding();
     if (!binding.isSlot()) return std::nullopt;
     const Typed function = {loadSlot(read(first), owner, binding.index()),
@@ -225,13 +229,13 @@ std::vector<const Shortcut*> CodegenMIR::methodsMet(LateOp op, const Site* site)
 
 bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t count) {
     const std::vector<const Shortcut*> ways = methodsMet(op, site);
-    if (ways.empty() || inlining_ || !canBranchInCall(count)) return false;
+    if (ways.empty() || isBare() || !canBranchInCall(count)) return false;
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     emitBlockEnd();
     callIfWatched(other);
     for (const Shortcut* way : ways) {
         const LabelId next = way == ways.back() ? other : b_.newLabel();
-        const Ref object = b_.pure(MirOp::kObjectIn, Kind::kWord, box(operand(first)));
+        const Ref object = objectIn(box(operand(first)));
         b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
         const Ref vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
         b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, type, b_.word(::toWord(way->type.get()))),
@@ -255,7 +259,7 @@ bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t 
 
 void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
     if (callMethodsMet(op, site, first, count)) return;
-    const std::optional<Called> called = inlining_ ? std::nullopt : functionCalledBy(op, site, first);
+    const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);
     const auto likely = called ? likelyFunctions_.find(called->function.ref) : likelyFunctions_.end();
     MethodInfo* const function = !called                            ? nullptr
                                  : likely != likelyFunctions_.end() ? likely->second
@@ -266,11 +270,11 @@ void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count)
         return write(first, callLate(op, site, first, count));
     }
 
+    site->votes = late::kHasGuessed;
     const LabelId other = b_.newLabel(), done = b_.newLabel();
     emitBlockEnd();
-    const Ref object = isPointerRep(called->function.rep)
-                           ? called->function.ref
-                           : b_.pure(MirOp::kObjectIn, Kind::kWord, box(called->function));
+    const Ref object =
+        isPointerRep(called->function.rep) ? called->function.ref : objectIn(box(called->function));
     b_.jumpIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, object, b_.word(0)), true, other);
     const Ref vtable = vtableOf(object), type = b_.loadFixed(vtable, Layout::kVTableTraits);
     b_.jumpIf(

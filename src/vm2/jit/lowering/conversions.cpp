@@ -41,12 +41,45 @@ CodegenMIR::Typed CodegenMIR::unwrap(Typed value) {
     return value;
 }
 
+// --- Locals that are no Values
+
+Ref CodegenMIR::boxed(Form form, Ref number) {
+    if (form == Form::kCounter) return box({number, Rep::kInt});
+    return b_.append({.op = MirOp::kBox,
+                      .kind = Kind::kValue,
+                      .variant = static_cast<uint8_t>(Rep::kNumber),
+                      .likelyDouble = true,
+                      .in = {number}});
+}
+
+// None when it is no number: then no other block reads it.
+std::optional<Ref> CodegenMIR::numberFor(Form form, Ref value) {
+    const Typed typed = unwrap({value, Rep::kAtom});
+    const bool isOther = typed.rep == Rep::kAtom ? b_[typed.ref].op == MirOp::kImm : !typed.isNumeric();
+    if (isOther) return std::nullopt;
+    if (typed.isNumeric()) {
+        const Ref real = toNumber(typed);
+        if (form == Form::kDouble) return real;
+        if (isExactWhole(real)) return integerOf(real, Kind::kLong);
+    }
+    const Ref real = b_.append({.op = MirOp::kValueToReal,
+                                .kind = Kind::kDouble,
+                                .routine = Routine::kNumberIn,
+                                .in = {box(typed)}});
+    return form == Form::kDouble ? real : call(Routine::kRealToLong, {real});
+}
+
 // --- Into Values and atoms
 
 Ref CodegenMIR::box(Typed value) {
     value = unwrap(value);
     if (value.rep == Rep::kAtom) return value.ref;
-    if (value.rep == Rep::kNumber) {
+    if (isLongAsReal(value.ref)) {
+        value = {b_[value.ref].in[0], Rep::kInt};
+    } else if (value.rep == Rep::kNumber) {
+        const MirInstruction record = b_[value.ref];
+        if (record.op == MirOp::kRem && isExactWhole(record.in[0]) && isExactWhole(record.in[1]))
+            return anyArithmetic(MirOp::kRem, {record.in[0], value.rep}, {record.in[1], value.rep}, true);
         const std::optional<Whole> whole = wholeOf(value.ref);
         if (whole && whole->bound < Value::kIntegerLimit && whole->isExact && !whole->mayBeNegativeZero) {
             value = {integerOf(value.ref, Kind::kLong), Rep::kInt};
@@ -70,7 +103,7 @@ Ref CodegenMIR::toAtom(Typed value) {
     value = unwrap(value);
     if (isPointerRep(value.rep))
         return b_.pure(MirOp::kOr, Kind::kWord, value.ref, b_.word(late::tagOf(value.rep)));
-    if (b_[value.ref].op == MirOp::kAtomToValue) return b_[value.ref].in[0];
+    if (b_[value.ref].op == MirOp::kAtomToValue && !b_[value.ref].variant) return b_[value.ref].in[0];
     const Ref boxed = box(value);
     if (const std::optional<int64_t> bits = b_.constantOf(boxed)) {
         const Value constant = Value::fromBits(static_cast<uint64_t>(*bits));
@@ -82,7 +115,9 @@ Ref CodegenMIR::toAtom(Typed value) {
 
 // Between a frame and a slot, an argument area or a result.
 Ref CodegenMIR::fromWord(Ref word, Rep rep) {
-    return rep == Rep::kAtom ? b_.pure(MirOp::kAtomToValue, Kind::kValue, word) : word;
+    if (rep != Rep::kAtom) return word;
+    const MirInstruction& record = b_[word];
+    return record.op == MirOp::kValueToAtom ? record.in[0] : b_.pure(MirOp::kAtomToValue, Kind::kValue, word);
 }
 
 Ref CodegenMIR::toWord(uint32_t slot) {
@@ -152,7 +187,7 @@ Ref CodegenMIR::coerce(Typed value, Traits* type) {
         case Rep::kBoolean:
             return toBoolean(value);
         case Rep::kObject:
-            if (b_[value.ref].op == MirOp::kAtomToValue)
+            if (b_[value.ref].op == MirOp::kAtomToValue && !b_[value.ref].variant)
                 return withRoutine(MirOp::kCast, Routine::kCastAtom, {b_[value.ref].in[0]}, ::toWord(type));
             return withRoutine(MirOp::kCast, Routine::kCast, {box(value)}, ::toWord(type));
         case Rep::kString:
@@ -176,7 +211,7 @@ void CodegenMIR::emitCoerce(uint32_t slot, Traits* type) {
 
 void CodegenMIR::emitNullCheck(uint32_t slot) {
     const Typed value = operand(slot);
-    if (inlining_ && isPointerRep(value.rep))
+    if (isBare() && isPointerRep(value.rep))
         return leaveIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, value.ref, b_.word(0)));
     if (isPointerRep(value.rep)) withRoutine(MirOp::kNullCheck, Routine::kNullPointer, {value.ref});
     if (value.rep == Rep::kAtom) withRoutine(MirOp::kNullCheck, Routine::kNullValue, {value.ref});

@@ -62,10 +62,17 @@ void CodegenMIR::goOn() {
         if (rep == Rep::kBoolean)
             value = b_.pure(MirOp::kShiftZeros, Kind::kWord, value, b_.word(Atom::kTagBits));
         if (isPointerRep(rep)) value = toPointer(value);
-        b_.def(variableOf(slot), value);
+        const bool isNumber = formOf(slot) == Form::kDouble || formOf(slot) == Form::kCounter;
+        b_.def(variableOf(slot), isNumber ? *numberFor(formOf(slot), value) : value);
         if (rep == Rep::kAtom || isPointerRep(rep)) b_.store(registers, place, b_.constant(Kind::kLong, 0));
     }
     b_.append({.op = MirOp::kJump, .effect = Effect::kWrite, .variant = 1, .number = loopHead_});
+}
+
+void CodegenMIR::countCall() {
+    const Ref calls = b_.load(Kind::kLong, env(), Layout::kEnvInvocations);
+    b_.store(env(), Layout::kEnvInvocations,
+             b_.pure(MirOp::kAdd, Kind::kLong, calls, b_.constant(Kind::kLong, 1)));
 }
 
 void CodegenMIR::pushNode() {
@@ -74,13 +81,15 @@ void CodegenMIR::pushNode() {
     b_.store(node(), kNodeFile, b_.constant(Kind::kLong, 0));
     b_.store(node(), kNodeLine, b_.word(0));
     b_.store(0, ::toWord(&core_.callStack), b_.pure(MirOp::kUintToLong, Kind::kLong, node()));
-    const Ref invocations = b_.load(Kind::kLong, env(), Layout::kEnvInvocations);
-    b_.store(env(), Layout::kEnvInvocations,
-             b_.pure(MirOp::kAdd, Kind::kLong, invocations, b_.constant(Kind::kLong, 1)));
+    countCall();
     if (!method_.is(MethodInfo::kSetDxns)) return;
     b_.remark("    init dxns\n");
     const Ref scope = b_.loadFixed(ownVTable(), Layout::kVTableScope);
     b_.store(node(), kNodeXmlNamespace, b_.load(Kind::kLong, scope, Layout::kScopeXmlNamespace));
+}
+
+void CodegenMIR::popNode() {
+    b_.store(0, ::toWord(&core_.callStack), b_.load(Kind::kLong, node(), kNodeNext));
 }
 
 // As it would lie in the argument area. The method keeps a box alive.

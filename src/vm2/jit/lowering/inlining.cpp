@@ -1,8 +1,9 @@
 // Puts small methods into the code of their callers.
 //
-// Such a body has no call-stack node, so it is taken only when nothing in it can throw or call. What could
-// fail before it has stored anything may still leave: then the method is called after all, and begins anew.
-// So it is when the receiver overrides the method, or while somebody hears of calls.
+// The best such body is bare: it has no call-stack node, so nothing in it can throw or call. What could fail
+// before it has stored anything may still leave: then the method is called after all, and begins anew. So it
+// is when the receiver overrides the method, or while somebody hears of calls. Any other body brings its node
+// along; it saves the way of its arguments and its result through memory, where fractions need boxes.
 #include <algorithm>
 
 #include "vm2/core/pool.h"
@@ -15,8 +16,8 @@ namespace ork2::jit {
 
 namespace {
 
-constexpr uint32_t kMaxCodeOfMethod = 160, kMaxCodeInOne = 4000;  // bytes
-constexpr uint32_t kMaxFrame = 256;                               // slots of a caller or a callee
+constexpr uint32_t kMaxCodeOfMethod = 160, kMaxCodeInOne = 4000, kMaxCodeWithNodes = 1000;  // bytes
+constexpr uint32_t kMaxFrame = 256;  // slots of a caller or a callee
 constexpr int kMaxDepth = 3;
 
 // Verifying these once more would bind types a second time.
@@ -36,13 +37,16 @@ bool definesCode(const BytecodeMethod& method) {
 
 }  // namespace
 
+bool CodegenMIR::isBare() const {
+    return inlining_ && !inlining_->node;
+}
+
 // Null when it is not worth a try.
 BytecodeMethod* CodegenMIR::smallMethod(MethodInfo* callee) const {
     constexpr uint32_t kUnfit = MethodInfo::kNeedArguments | MethodInfo::kNeedActivation |
-                                MethodInfo::kNeedRest | MethodInfo::kIgnoreRest | MethodInfo::kNative |
-                                MethodInfo::kSetDxns | MethodInfo::kNeedsDxns | MethodInfo::kHasExceptions |
-                                MethodInfo::kAbstract | MethodInfo::kBoxedReceiver |
-                                MethodInfo::kInterpretOnly;
+                                MethodInfo::kNeedRest | MethodInfo::kNative | MethodInfo::kSetDxns |
+                                MethodInfo::kNeedsDxns | MethodInfo::kHasExceptions | MethodInfo::kAbstract |
+                                MethodInfo::kBoxedReceiver | MethodInfo::kInterpretOnly;
     if (callee->flags & kUnfit || callee == &method_ || callee->pool != method_.pool ||
         !callee->declaringTraits->scope || held_.size() > kMaxFrame) {
         return nullptr;
@@ -73,18 +77,49 @@ void CodegenMIR::goBackTo(const Checkpoint& checkpoint) {
 }
 
 // False when it does not fit; the caller then takes back what there is of it.
-bool CodegenMIR::inlineBody(Inlining& inlining) {
+bool CodegenMIR::inlineBody(const Inlining& inlining) {
+    const Checkpoint start = checkpoint();
+    if (walkBody(inlining)) return true;
+    if (isBare() || codeInlined_ > kMaxCodeWithNodes) return false;
+    goBackTo(start);
+    Inlining withNode = inlining;
+    withNode.node = static_cast<FrameArea>(inlining_ ? static_cast<int>(nodeArea()) + 1
+                                                     : static_cast<int>(FrameArea::kNodesInside));
+    return walkBody(withNode);
+}
+
+bool CodegenMIR::walkBody(Inlining inlining) {
     BytecodeMethod& method = *inlining.method;
     codeInlined_ += method.body.codeLength;
+    if (inlining.node) {
+        notePosition();
+        b_.control(MirOp::kWithin, 0, static_cast<int64_t>(*inlining.node));
+    }
     Site* const sites = method.sites;
     const Exception* failed = tryScript(core_, Catch::kSwallow, [&] {
         method.declaringTraits->resolveSignatures(toplevel_);
         Unwound<CodegenMIR> body(method, toplevel_, b_, &inlining);
         Unwound<Verifier>(method, toplevel_, *body, Verifier::Pass::kInlining)->verify();
     });
-    GC::writeBarrier(&method.sites, sites);  // what is left to run time has no place here
-    noteStore();                             // the method has counted its call
+    if (inlining.node) {
+        b_.control(MirOp::kWithin, 0, static_cast<int64_t>(nodeArea()));
+        takeOverSites(method, sites);
+    }
+    GC::writeBarrier(&method.sites, sites);
+    noteStore();  // the method has counted its call
     return !failed && !inlining.isUnfit;
+}
+
+// Those of a method's newest walk, which belongs to this one's code.
+void CodegenMIR::takeOverSites(BytecodeMethod& method, Site* older) {
+    Site* last = nullptr;
+    for (Site* site = method.sites; site != older; site = site->next) {
+        site->codeOffset = UINT32_MAX;
+        last = site;
+    }
+    if (!last) return;
+    last->next = method_.sites;
+    GC::writeBarrier(&method_.sites, method.sites);
 }
 
 void CodegenMIR::callIfWatched(LabelId label) {
@@ -100,7 +135,7 @@ bool CodegenMIR::choosesMethod(const EarlyCall& early) {
 std::vector<BytecodeMethod*> CodegenMIR::methodsToTakeIn(const EarlyCall& early, uint32_t receiver) const {
     if (choosesMethod(early)) {
         const FrameValue& object = (*state_)[receiver];
-        const bool mayThrowHere = early.kind == EarlyCall::kInterface && inlining_;
+        const bool mayThrowHere = early.kind == EarlyCall::kInterface && isBare();
         if (object.rep() != Rep::kObject || mayThrowHere) return {};
         return methodsReached(early, *object.traits);
     }
@@ -112,7 +147,7 @@ std::vector<BytecodeMethod*> CodegenMIR::methodsToTakeIn(const EarlyCall& early,
 std::vector<BytecodeMethod*> CodegenMIR::methodsReached(const EarlyCall& early,
                                                         const Traits& receiver) const {
     constexpr size_t kMost = 3;
-    const bool isKnown = early.method->is(MethodInfo::kFinal) || receiver.is(Traits::kFinal) || inlining_;
+    const bool isKnown = early.method->is(MethodInfo::kFinal) || receiver.is(Traits::kFinal) || isBare();
     const auto methodOf = [&](const Traits& type) -> MethodInfo* {
         if (early.kind == EarlyCall::kVirtual) return type.methods()[early.index];
         const Traits::InterfaceEntry& found = type.interfaceTable[early.site->offset];
@@ -154,12 +189,12 @@ bool CodegenMIR::takeIn(Inlining inlining, const EarlyCall& early, uint32_t rece
     if (isOnlyOne) return inlineBody(inlining);
 
     if (!inlining.canLeave) return false;
-    const LabelId next = inlining_ ? inlining.call : b_.newLabel();
+    const LabelId next = isBare() ? inlining.call : b_.newLabel();
     const Ref found = b_.loadFixed(inlining.env, Layout::kEnvMethod),
               isIt = b_.compare(MirOp::kEq, MirOp::kCompareUint, found, b_.word(::toWord(inlining.method)));
     b_.jumpIf(isIt, false, next);
     if (!inlineBody(inlining)) return false;
-    if (!inlining_) startBlock(next, kept);
+    if (!isBare()) startBlock(next, kept);
     return true;
 }
 
@@ -170,11 +205,11 @@ bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
     if (methods.empty() || std::ranges::any_of(below, &FrameValue::isProduct)) return false;
 
     const Checkpoint start = checkpoint();
-    const LabelId done = b_.newLabel(), call = inlining_ ? inlining_->call : b_.newLabel();
+    const LabelId done = b_.newLabel(), call = isBare() ? inlining_->call : b_.newLabel();
     const bool constructs = early.kind == EarlyCall::kConstructor,
                hasResult = !constructs && early.method->returnType != core_.traits.voidType;
     Kept kept = keepOperands();
-    if (!inlining_) callIfWatched(call);
+    if (!isBare()) callIfWatched(call);
     bool tookAny = false;
     for (BytecodeMethod* method : methods) {
         const Checkpoint before = checkpoint();
@@ -183,13 +218,13 @@ bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
                           .codeInlined = codeInlined_,
                           .done = done,
                           .call = call,
-                          .canLeave = !inlining_ || inlining_->canLeave};
+                          .canLeave = !isBare() || inlining_->canLeave};
         if (hasResult) inlining.result = variableOf(receiver);
         takeIn(std::move(inlining), early, receiver, kept) ? void(tookAny = true) : goBackTo(before);
     }
     if (!tookAny) return goBackTo(start), false;
 
-    if (!inlining_) {
+    if (!isBare()) {
         startBlock(call, kept);
         callBound(early, receiver);
         if (hasResult) b_.def(variableOf(receiver), held_[receiver].ref);
@@ -204,12 +239,12 @@ bool CodegenMIR::inlineCall(const EarlyCall& early, uint32_t receiver) {
 // The arguments are converted by now, which may have run scripts: there is no way back to the call.
 bool CodegenMIR::inlineFunction(MethodInfo& function, std::vector<Ref> arguments, Ref env, uint32_t result,
                                 LabelId done) {
-    BytecodeMethod* method = inlining_ ? nullptr : smallMethod(&function);
+    BytecodeMethod* method = isBare() ? nullptr : smallMethod(&function);
     if (!method) return false;
     const Checkpoint start = checkpoint();
     const Rep receiver = method->paramRep(0);
     arguments[0] = isPointerRep(receiver) ? toPointer(arguments[0]) : fromWord(arguments[0], receiver);
-    Inlining inlining{.outer = nullptr,
+    Inlining inlining{.outer = inlining_,
                       .method = method,
                       .codeInlined = codeInlined_,
                       .arguments = std::move(arguments),
@@ -230,6 +265,10 @@ void CodegenMIR::beginInlined() {
 
     env_ = inlining_->env;
     b_.def(envVariable_, env_);
+    if (inlining_->node) {
+        b_.store(node(), 0, b_.pure(MirOp::kUintToLong, Kind::kLong, env_));
+        pushNode();
+    }
     const auto given = static_cast<int32_t>(inlining_->arguments.size());
     for (int32_t i = 0; i <= method_.paramCount; ++i) {
         write(i, i < given ? inlining_->arguments[i]
@@ -242,11 +281,9 @@ void CodegenMIR::beginInlined() {
 }
 
 void CodegenMIR::returnInlined(uint32_t slot) {
-    const Ref calls = b_.load(Kind::kLong, env(), Layout::kEnvInvocations);
-    b_.store(env(), Layout::kEnvInvocations,
-             b_.pure(MirOp::kAdd, Kind::kLong, calls, b_.constant(Kind::kLong, 1)));
     if (inlining_->result)
         b_.def(*inlining_->result, inlining_->boxesResult ? box(operand(slot)) : read(slot));
+    inlining_->node ? popNode() : countCall();
     b_.jump(inlining_->done);
 }
 

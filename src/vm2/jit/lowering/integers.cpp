@@ -3,6 +3,7 @@
 // The language computes with doubles, also where all operands are ints. While no result passes 2^53 those
 // doubles are exact, so integer instructions give the same; they are used wherever such a double ends as an
 // int, an index, a Value or one side of a comparison. The records for the doubles are then dead.
+#include <algorithm>
 #include <cmath>
 
 #include "vm2/exec/late/operators.h"
@@ -17,6 +18,31 @@ constexpr int kMaxNodes = 32;  // a value may be used twice, so a short text can
 
 }  // namespace
 
+// Such a Long fits a Value.
+bool CodegenMIR::isLongAsReal(Ref ref) const {
+    return b_[ref].op == MirOp::kIntToReal && b_[b_[ref].in[0]].kind == Kind::kLong;
+}
+
+double CodegenMIR::boundOfLong(Ref ref, int depth) const {
+    const MirInstruction& record = b_[ref];
+    const double limit{Value::kIntegerLimit};
+    switch (depth > 0 ? record.op : MirOp::kBlock) {
+        case MirOp::kUse:
+            return kCounterLimit;
+        case MirOp::kImm:
+            return std::fabs(static_cast<double>(record.number));
+        case MirOp::kIntToLong:
+        case MirOp::kUintToLong:
+            return 0x1p32;
+        case MirOp::kAdd:
+        case MirOp::kSub:
+            return std::min(limit,
+                            boundOfLong(record.in[0], depth - 1) + boundOfLong(record.in[1], depth - 1));
+        default:
+            return limit;
+    }
+}
+
 std::optional<CodegenMIR::Whole> CodegenMIR::wholeOf(Ref real) const {
     int budget = kMaxNodes;
     const std::optional<Whole> whole = describeTree(real, budget);
@@ -28,7 +54,7 @@ std::optional<CodegenMIR::Whole> CodegenMIR::describeTree(Ref real, int& budget)
     if (--budget < 0) return std::nullopt;
     switch (record.op) {
         case MirOp::kIntToReal:
-            return Whole{b_[record.in[0]].kind == Kind::kWord ? 0x1p31 : double{Value::kIntegerLimit}};
+            return Whole{b_[record.in[0]].kind == Kind::kWord ? 0x1p31 : boundOfLong(record.in[0])};
         case MirOp::kUintToReal:
             return Whole{0x1p32};
         case MirOp::kCodeToReal:

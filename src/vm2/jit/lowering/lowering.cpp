@@ -21,9 +21,7 @@ CodegenMIR::CodegenMIR(MethodInfo& method, Toplevel* toplevel, MirBuilder& build
       core_(*method.pool->core),
       b_(builder),
       inlining_(inlining),
-      codeInlined_(inlining ? inlining->codeInlined : ownCodeInlined_) {
-    b_.mir().arrayType = ::toWord(core_.traits.array);
-}
+      codeInlined_(inlining ? inlining->codeInlined : ownCodeInlined_) {}
 
 bool CodegenMIR::hasGivenUp() const {
     return b_.size() > kMaxRecords || (inlining_ && inlining_->isUnfit);
@@ -37,8 +35,18 @@ void CodegenMIR::printSlot(uint32_t slot) const {
 
 Ref CodegenMIR::read(uint32_t slot) {
     Ref& ref = held_[slot].ref;
-    if (!ref) ref = b_.use(variableOf(slot), kindOf((*state_)[slot].rep()));
+    if (!ref) ref = useOf(slot);
     return ref;
+}
+
+Ref CodegenMIR::useOf(uint32_t slot) {
+    const Form form = formOf(slot);
+    if (form == Form::kDouble || form == Form::kCounter)
+        return boxed(form, b_.use(variableOf(slot), form == Form::kDouble ? Kind::kDouble : Kind::kLong));
+    return b_.append({.op = MirOp::kUse,
+                      .kind = kindOf((*state_)[slot].rep()),
+                      .likelyDouble = form == Form::kMostlyDouble,
+                      .number = variableOf(slot)});
 }
 
 CodegenMIR::Typed CodegenMIR::operand(uint32_t slot) {
@@ -47,6 +55,14 @@ CodegenMIR::Typed CodegenMIR::operand(uint32_t slot) {
 
 void CodegenMIR::write(uint32_t slot, Ref value) {
     const bool isLocal = slot < state_->localCount;
+    const Form form = formOf(slot);
+    if (form == Form::kDouble || form == Form::kCounter) {
+        const bool isNumber = unwrap({value, Rep::kAtom}).isNumeric();
+        const std::optional<Ref> number = numberFor(form, value);
+        if (number) b_.def(variableOf(slot), *number);
+        held_[slot] = {isNumber ? boxed(form, *number) : value, true};  // this block may still read another
+        return;
+    }
     if (isLocal) b_.def(variableOf(slot), value);
     held_[slot] = {value, isLocal};
 }
@@ -83,8 +99,15 @@ Ref CodegenMIR::env() {
     return env_;
 }
 
+FrameArea CodegenMIR::nodeArea() const {
+    for (const Inlining* around = inlining_; around; around = around->outer) {
+        if (around->node) return *around->node;
+    }
+    return FrameArea::kCallStackNode;
+}
+
 Ref CodegenMIR::node() {
-    return b_.area(FrameArea::kCallStackNode, sizeof(CompiledFrame));
+    return b_.area(nodeArea(), sizeof(CompiledFrame));
 }
 
 Ref CodegenMIR::coreField(Kind kind, const void* field) {
@@ -92,13 +115,18 @@ Ref CodegenMIR::coreField(Kind kind, const void* field) {
 }
 
 // Before what may throw, the node learns which handlers protect it.
+void CodegenMIR::notePosition() {
+    if (rangeEdges_.empty()) return;
+    const auto stretch =
+        static_cast<size_t>(std::ranges::upper_bound(rangeEdges_, state_->pc) - rangeEdges_.begin());
+    if (std::exchange(storedStretch_, stretch) != stretch)
+        b_.store(node(), kNodePosition, b_.word(state_->pc));
+}
+
 Ref CodegenMIR::append(const MirInstruction& record) {
-    if (inlining_ && mayThrow(record.effect)) inlining_->isUnfit = true;
-    if (mayThrow(record.effect) && !rangeEdges_.empty()) {
-        const auto stretch =
-            static_cast<size_t>(std::ranges::upper_bound(rangeEdges_, state_->pc) - rangeEdges_.begin());
-        if (std::exchange(storedStretch_, stretch) != stretch)
-            b_.store(node(), kNodePosition, b_.word(state_->pc));
+    if (mayThrow(record.effect)) {
+        if (isBare()) inlining_->isUnfit = true;
+        notePosition();
     }
     return b_.append(record);
 }
@@ -207,7 +235,7 @@ void CodegenMIR::emitReturn(uint32_t slot) {
     if (inlining_) return returnInlined(slot);
     const Ref result = toWord(slot);
     callIfSet(coreField(Kind::kLong, &core_.hooks), Routine::kExit);
-    b_.store(0, ::toWord(&core_.callStack), b_.load(Kind::kLong, node(), kNodeNext));
+    popNode();
     b_.control(MirOp::kReturn, result);
 }
 
@@ -223,12 +251,12 @@ void CodegenMIR::epilogue(std::span<const TargetId> handlers) {
 // --- Debugging
 
 void CodegenMIR::emitDebugFile(String* name) {
-    if (inlining_) return;
+    if (isBare()) return;
     b_.store(node(), kNodeFile, b_.constant(Kind::kLong, ::toWord(name)));
 }
 
 void CodegenMIR::emitDebugLine(uint32_t line) {
-    if (inlining_) return;
+    if (isBare()) return;
     b_.store(node(), kNodeLine, b_.word(line));
     callIfSet(b_.pure(MirOp::kOr, Kind::kLong, coreField(Kind::kLong, &core_.debugger),
                       coreField(Kind::kLong, &core_.hooks)),

@@ -17,6 +17,7 @@
 #include "vm2/exec/verifier/code_sink.h"
 #include "vm2/jit/compiler.h"
 #include "vm2/jit/mir/builder.h"
+#include "vm2/jit/mir/numbers.h"
 #include "vm2/jit/routines.h"
 
 namespace ork2::jit {
@@ -32,6 +33,8 @@ class CodegenMIR final : public CodeSink {
     void learnFrom(PoolEnv& poolEnv) { poolEnv_ = &poolEnv; }
     // Also before it: at the `label` with this offset the method can be entered too (compiler.h).
     void enterAlsoAt(uint32_t loop) { loopToEnter_ = loop; }
+    // And what an earlier walk has found out about the locals.
+    void layOut(std::vector<Form> forms) { forms_ = std::move(forms); }
 
     // In place of a walk: code that converts a row of Values and calls the method.
     void callWithValues();
@@ -100,6 +103,8 @@ class CodegenMIR final : public CodeSink {
     // --- Slots, records and control (lowering.cpp)
 
     uint32_t variableOf(uint32_t slot) const { return firstVariable_ + slot; }
+    Form formOf(uint32_t slot) const { return slot < forms_.size() ? forms_[slot] : Form::kValue; }
+    Ref useOf(uint32_t slot);
     Ref read(uint32_t slot);
     Typed operand(uint32_t slot);
     void write(uint32_t slot, Ref value);
@@ -109,7 +114,9 @@ class CodegenMIR final : public CodeSink {
     LabelId labelOf(TargetId target);
     void attendBeforeLoopingTo(LabelId label);
     Ref env();
+    FrameArea nodeArea() const;
     Ref node();
+    void notePosition();
     Ref coreField(Kind kind, const void* field);
     Ref append(const MirInstruction& record);
     Ref withRoutine(MirOp op, Routine routine, Inputs inputs, int64_t number = 0);
@@ -124,7 +131,9 @@ class CodegenMIR final : public CodeSink {
     void receiveArguments(LabelId entered);
     void applySlotDefaults();
     Ref defaultOf(int32_t parameter);
+    void countCall();
     void pushNode();
+    void popNode();
     void branchIfGoingOn(LabelId label);
     void goOn();
 
@@ -132,6 +141,8 @@ class CodegenMIR final : public CodeSink {
 
     Ref constantOf(Value value, Rep rep);
     Typed unwrap(Typed value);
+    std::optional<Ref> numberFor(Form form, Ref value);
+    Ref boxed(Form form, Ref number);
     bool isKnownNumber(Ref value) const;
     Ref box(Typed value);
     Ref fromWord(Ref word, Rep rep);
@@ -146,6 +157,8 @@ class CodegenMIR final : public CodeSink {
 
     // --- Whole numbers (integers.cpp)
 
+    bool isLongAsReal(Ref ref) const;
+    double boundOfLong(Ref ref, int depth = 4) const;
     std::optional<Whole> wholeOf(Ref real) const;
     std::optional<Whole> describeTree(Ref real, int& budget) const;
     bool isExactWhole(Ref real) const;
@@ -156,6 +169,7 @@ class CodegenMIR final : public CodeSink {
     // --- Operators (operators.cpp)
 
     bool isLikelyDouble(Typed value) const;
+    bool staysWhole(MirOp op, Typed left, Typed right) const;
     Ref arithmetic(MirOp op, Typed left, Typed right);
     Ref anyArithmetic(MirOp op, Typed left, Typed right, bool givesNumber);
     Ref add(Typed left, Typed right);
@@ -171,7 +185,9 @@ class CodegenMIR final : public CodeSink {
     Ref slotBase(Ref object, const Traits* owner);
     Ref loadSlot(Ref object, const Traits* owner, uint32_t index);
     bool outlivesCode(const Traits* type) const;
-    bool hasMetSlots(const Site* site) const;
+    Ref objectIn(Ref value);
+    Ref objectOf(Ref value, const Traits* type);
+    NamedWay wayOf(const Site* site) const;
     Ref named(MirOp op, Routine routine, Inputs inputs, const Site* site);
     std::optional<Storage> storageOf(uint32_t object);
     Ref keyOf(Typed key);
@@ -194,11 +210,14 @@ class CodegenMIR final : public CodeSink {
         bool canLeave;
     };
 
+    bool isBare() const;
     BytecodeMethod* smallMethod(MethodInfo* callee) const;
     std::vector<BytecodeMethod*> methodsReached(const EarlyCall& early, const Traits& receiver) const;
     Checkpoint checkpoint() const;
     void goBackTo(const Checkpoint& checkpoint);
-    bool inlineBody(Inlining& inlining);
+    bool inlineBody(const Inlining& inlining);
+    bool walkBody(Inlining inlining);
+    void takeOverSites(BytecodeMethod& method, Site* older);
     void callIfWatched(LabelId label);
     static bool choosesMethod(const EarlyCall& early);
     std::vector<BytecodeMethod*> methodsToTakeIn(const EarlyCall& early, uint32_t receiver) const;
@@ -247,6 +266,7 @@ class CodegenMIR final : public CodeSink {
     uint32_t& codeInlined_;  // bytes of all that was read to be taken in, in the outermost method
     uint32_t firstVariable_ = 0, envVariable_ = 0;
     std::vector<Held> held_;
+    std::vector<Form> forms_;            // of the locals; empty when all are plain
     std::optional<uint32_t> restCount_;  // the variable, when the rest array's register holds only an address
     Ref env_ = 0;
     LabelId newestLabel_ = 0;
@@ -269,6 +289,7 @@ struct CodegenMIR::Inlining {
     LabelId done;
     LabelId call;                         // where the outermost method is called after all
     std::optional<uint32_t> result = {};  // the variable for it
+    std::optional<FrameArea> node = {};   // without one it is bare: nothing in it can throw or call
     bool boxesResult = false;
     bool canLeave = true;  // to `call`: nothing has been stored yet
     bool isUnfit = false;

@@ -45,7 +45,7 @@ void CodegenMIR::emitFindDef(Site* site, uint32_t slot) {
     const Ref definitions =
         b_.loadFixed(b_.loadFixed(ownVTable(), Layout::kVTablePoolEnv), Layout::kPoolEnvDefinitions);
     const Ref known = b_.load(Kind::kWord, definitions, site->count * sizeof(uint32_t));
-    if (inlining_) {
+    if (isBare()) {
         leaveIf(b_.compare(MirOp::kEq, MirOp::kCompareUint, known, b_.word(0)));
         return write(slot, known);
     }
@@ -66,8 +66,12 @@ Ref CodegenMIR::slotBase(Ref object, const Traits* owner) {
 
 Ref CodegenMIR::loadSlot(Ref object, const Traits* owner, uint32_t index) {
     const Traits::SlotInfo& slot = owner->slots()[index];
+    const Ref stored = b_.load(storedKindOf(slot.rep), slotBase(object, owner), slot.offset);
+    // A box may belong to the slot, and so change: the atom itself serves nobody else.
     const Ref value =
-        fromWord(b_.load(storedKindOf(slot.rep), slotBase(object, owner), slot.offset), slot.rep);
+        slot.rep == Rep::kAtom
+            ? b_.append({.op = MirOp::kAtomToValue, .kind = Kind::kValue, .variant = true, .in = {stored}})
+            : stored;
     const auto likely = method_.pool->likelyFunctions.find({owner, index});
     if (likely != method_.pool->likelyFunctions.end()) likelyFunctions_[value] = likely->second;
     return value;
@@ -80,11 +84,13 @@ void CodegenMIR::emitGetSlot(uint32_t object, const Traits* owner, uint32_t inde
 void CodegenMIR::emitSetSlot(uint32_t object, uint32_t value, const Traits* owner, uint32_t index) {
     noteStore();
     const Traits::SlotInfo& slot = owner->slots()[index];
-    const Ref stored = toWord(value), base = slotBase(read(object), owner);
+    const Typed given = operand(value);
+    const bool storesAny = slot.rep == Rep::kAtom && !isPointerRep(given.rep);
+    const Ref stored = storesAny ? box(given) : toWord(value), base = slotBase(read(object), owner);
     if (slot.rep != Rep::kAtom && !isPointerRep(slot.rep)) return b_.store(base, slot.offset, stored);
     const Ref place = b_.pure(MirOp::kAdd, Kind::kWord, base, b_.word(slot.offset));
-    slot.rep == Rep::kAtom ? withRoutine(MirOp::kStoreAtom, Routine::kStoreAtom, {place, stored})
-                           : call(Routine::kStorePointer, {place, stored});
+    if (storesAny) return void(withRoutine(MirOp::kSetAtom, Routine::kStoreValue, {place, stored}));
+    call(slot.rep == Rep::kAtom ? Routine::kStoreAtom : Routine::kStorePointer, {place, stored});
 }
 
 // --- Properties
@@ -94,21 +100,42 @@ bool CodegenMIR::outlivesCode(const Traits* type) const {
     return type->pool == method_.pool || type->pool == core_.builtinPool;
 }
 
-bool CodegenMIR::hasMetSlots(const Site* site) const {
+Ref CodegenMIR::objectIn(Ref value) {
+    const MirInstruction record = b_[value];
+    return b_.pure(MirOp::kObjectIn, Kind::kWord, record.op == MirOp::kAtomToValue ? record.in[0] : value);
+}
+
+Ref CodegenMIR::objectOf(Ref value, const Traits* type) {
+    return b_.append({.op = MirOp::kObjectOf, .kind = Kind::kWord, .in = {value}, .number = ::toWord(type)});
+}
+
+NamedWay CodegenMIR::wayOf(const Site* site) const {
     const auto ways = site->known();
-    return !ways.empty() && std::ranges::all_of(ways, [&](const Shortcut* way) {
-        return way->access == Site::Access::kSlot && outlivesCode(way->type);
-    });
+    const auto areAll = [&](Site::Access access) {
+        return !ways.empty() && std::ranges::all_of(ways, [&](const Shortcut* way) {
+            return way->access == access && outlivesCode(way->type);
+        });
+    };
+    if (areAll(Site::Access::kSlot)) return ways.size() == 1 ? NamedWay::kSlot : NamedWay::kSlots;
+    const bool isPair = ways.size() == 1 && site->name.name && areAll(Site::Access::kTable);
+    return isPair ? NamedWay::kPair : NamedWay::kAsSiteTells;
 }
 
 Ref CodegenMIR::named(MirOp op, Routine routine, Inputs inputs, const Site* site) {
-    const bool isSlot = hasMetSlots(site);
+    NamedWay way = wayOf(site);
+    if (op == MirOp::kSetNamed && (way == NamedWay::kSlot || way == NamedWay::kSlots)) {
+        way = NamedWay::kSlot;  // of the type that came last
+        const bool takesNumbers =
+            site->rep == Rep::kAtom || site->rep == Rep::kInt || site->rep == Rep::kNumber;
+        if (!takesNumbers) return call(routine, inputs, ::toWord(site));
+    }
+    if (way >= NamedWay::kSlot) inputs[3] = objectOf(inputs[0], site->type);
     return append({.op = op,
                    .kind = routineInfo(routine).result,
                    .effect = Effect::kCall,
-                   .variant = isSlot,
+                   .variant = static_cast<uint8_t>(way),
                    .routine = routine,
-                   .likelyDouble = isSlot && site->rep == Rep::kNumber,
+                   .likelyDouble = site->rep == Rep::kNumber,
                    .in = inputs,
                    .number = ::toWord(site)});
 }
@@ -147,15 +174,18 @@ Ref CodegenMIR::keyOf(Typed key) {
 
 Ref CodegenMIR::element(MirOp op, Storage storage, Routine routine, Inputs inputs, Site* site) {
     const RoutineInfo& info = routineInfo(routine);
-    if (storage == Storage::kUnknown) inputs[3] = b_.pure(MirOp::kArrayIn, Kind::kWord, inputs[0]);
-    return append({.op = op,
-                   .kind = info.result,
-                   .effect = info.effect,
-                   .variant = static_cast<uint8_t>(storage),
-                   .routine = routine,
-                   .likelyDouble = storage == Storage::kDoubles,
-                   .in = inputs,
-                   .number = ::toWord(site)});
+    if (storage == Storage::kUnknown) inputs[3] = objectOf(inputs[0], core_.traits.array);
+    const bool holdsNumbers = site && site->rep == Rep::kNumber;
+    const bool stores = op == MirOp::kSetElement;
+    return append(
+        {.op = op,
+         .kind = info.result,
+         .effect = info.effect,
+         .variant = static_cast<uint8_t>(storage),
+         .routine = routine,
+         .likelyDouble = storage == Storage::kDoubles || (stores ? b_[inputs[2]].likelyDouble : holdsNumbers),
+         .in = inputs,
+         .number = ::toWord(site)});
 }
 
 void CodegenMIR::emitGetTypedElement(uint32_t vector, Rep type) {
@@ -174,10 +204,13 @@ void CodegenMIR::emitGetElement(Site* site, uint32_t object) {
     if (isRestInPlace(object)) return readRestElement(site, object);
     const std::optional<Storage> storage = storageOf(object);
     if (!storage || storage == Storage::kUnknown) {
-        const Inputs inputs = {box(operand(object)), box(operand(object + 1))};
-        return write(object, storage
-                                 ? element(MirOp::kGetElement, *storage, Routine::kGetElement, inputs, site)
-                                 : call(Routine::kGetElement, inputs, ::toWord(site)));
+        const Ref target = box(operand(object));
+        if (!storage)
+            return write(object,
+                         call(Routine::kGetElement, {target, box(operand(object + 1))}, ::toWord(site)));
+        const Ref key = keyOf(operand(object + 1));
+        const Routine routine = Routine::kGetAnyByLong + rowForKey(b_[key].kind);
+        return write(object, element(MirOp::kGetElement, *storage, routine, {target, key}, site));
     }
     const Ref key = keyOf(operand(object + 1));
     const bool holdsAtoms = storage == Storage::kAtoms;
@@ -196,10 +229,13 @@ void CodegenMIR::emitSetElement(Site* site, uint32_t object) {
     const bool inPlace = storage >= Storage::kArray ? !isPointerRep(value.rep)
                                                     : storage && storage != Storage::kAtoms && isNumber;
     if (!inPlace || storage == Storage::kUnknown) {
-        const Inputs inputs = {box(operand(object)), box(operand(object + 1)), box(value)};
-        inPlace ? element(MirOp::kSetElement, *storage, Routine::kSetElement, inputs, site)
-                : call(Routine::kSetElement, inputs, ::toWord(site));
-        return;
+        const Ref target = box(operand(object));
+        if (!inPlace)
+            return void(
+                call(Routine::kSetElement, {target, box(operand(object + 1)), box(value)}, ::toWord(site)));
+        const Ref key = keyOf(operand(object + 1));
+        const Routine routine = Routine::kPutAnyByLong + rowForKey(b_[key].kind);
+        return void(element(MirOp::kSetElement, *storage, routine, {target, key, box(value)}, site));
     }
     const Ref key = keyOf(operand(object + 1));
     const auto [first, stored] = storage == Storage::kArray ? std::pair(Routine::kPutValueByLong, box(value))

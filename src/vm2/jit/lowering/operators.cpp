@@ -13,22 +13,37 @@ bool CodegenMIR::isLikelyDouble(Typed value) const {
 
 Ref CodegenMIR::anyArithmetic(MirOp op, Typed left, Typed right, bool givesNumber) {
     const bool likelyDouble = isLikelyDouble(left) || isLikelyDouble(right);
+    const auto isNumber = [&](Typed value) { return value.isNumeric() || isKnownNumber(value.ref); };
+    const Effect effect = isNumber(left) && isNumber(right) ? Effect::kPure : Effect::kCall;
     const Ref a = box(left), b = box(right);
-    if (op == MirOp::kRem) return withRoutine(MirOp::kAnyRem, Routine::kModulo, {a, b});
     const int distance = static_cast<int>(op) - static_cast<int>(MirOp::kAdd);
-    return append({.op = static_cast<MirOp>(static_cast<int>(MirOp::kAnyAdd) + distance),
-                   .kind = Kind::kValue,
-                   .effect = Effect::kCall,
-                   .variant = givesNumber,
-                   .routine = Routine::kAdd + distance,
-                   .likelyDouble = likelyDouble,
-                   .in = {a, b}});
+    const bool isRemainder = op == MirOp::kRem;
+    return append(
+        {.op = isRemainder ? MirOp::kAnyRem : static_cast<MirOp>(static_cast<int>(MirOp::kAnyAdd) + distance),
+         .kind = Kind::kValue,
+         .effect = effect,
+         .variant = givesNumber,
+         .routine = isRemainder ? Routine::kModulo : Routine::kAdd + distance,
+         .likelyDouble = likelyDouble,
+         .in = {a, b}});
+}
+
+// Would doubles round where integers, which a counter takes part in, hardly ever grow too large?
+bool CodegenMIR::staysWhole(MirOp op, Typed left, Typed right) const {
+    if (!isLongAsReal(left.ref) && !isLongAsReal(right.ref)) return false;
+    const auto wholeIn = [&](Typed value) {
+        return value.rep == Rep::kNumber ? wholeOf(value.ref) : std::optional(Whole{0x1p32});
+    };
+    const std::optional<Whole> a = wholeIn(left), b = wholeIn(right);
+    if (!a || !b || !a->isExact || !b->isExact) return false;
+    return op == MirOp::kMul ? a->bound * b->bound >= 0x1p53 : op == MirOp::kRem && !b_.constantOf(right.ref);
 }
 
 // The result is a double. Untyped operands are mostly whole numbers, and stay such as long as the others are.
 Ref CodegenMIR::arithmetic(MirOp op, Typed left, Typed right) {
     const bool isUntyped = left.rep == Rep::kAtom || right.rep == Rep::kAtom;
-    if (isUntyped && op != MirOp::kDiv && !isLikelyDouble(left) && !isLikelyDouble(right)) {
+    if ((isUntyped && op != MirOp::kDiv && !isLikelyDouble(left) && !isLikelyDouble(right)) ||
+        staysWhole(op, left, right)) {
         return toNumber({anyArithmetic(op, left, right, true), Rep::kAtom});
     }
     const Ref a = toNumber(left), b = toNumber(right);

@@ -70,6 +70,8 @@ struct MirInstruction {
 // The parts of the machine frame that records address.
 enum class FrameArea : uint8_t {
     kCallStackNode,
+    kNodesInside,  // one for each method around which another is put
+    kLastNodeInside = kNodesInside + 2,
     kArguments,  // of the call about to be made
     kScopes,     // the scope stack as Values, for the routines that search or capture it
     kCount
@@ -78,15 +80,19 @@ enum class FrameArea : uint8_t {
 enum class Incoming : uint8_t { kEnv, kArgumentCount, kArguments };
 
 // How an object keeps its elements. An Array holds atoms or doubles; kUnknown is any Value, and the fourth
-// input its ArrayIn; kRest are atoms at an address, as many as the third input says.
+// input the Array that it is; kRest are atoms at an address, as many as the third input says.
 enum class Storage : uint8_t { kInts, kUints, kDoubles, kAtoms, kArray, kUnknown, kRest };
+
+// Where code looks for a named property: as the site tells while it runs, or where the site has always found
+// it before. Those types outlive the code. If there was only one, the fourth input is the object of that
+// type.
+enum class NamedWay : uint8_t { kAsSiteTells, kSlots, kSlot, kPair };
 
 struct Mir {
     std::vector<MirInstruction> records;       // the first is a placeholder
     std::vector<Ref> labels;                   // the "bb" of each
     std::vector<std::vector<LabelId>> tables;  // of "jmpt"
     std::vector<LabelId> handlers;             // in the order of the method's table
-    uint32_t arrayType = 0;                    // the word of Array's Traits
     uint32_t variableCount = 0;
     uint32_t envVariable = 0;     // its home is the call-stack node's field
     uint32_t thrownVariable = 0;  // where a handler finds its exception

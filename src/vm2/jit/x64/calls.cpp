@@ -55,9 +55,14 @@ void Generator::passArguments(const MirInstruction& record, std::span<const Ref>
     for (const Argument& argument : arguments) {
         if (argument.from == kNoRegister) registers_.copy(argument.to, argument.value);
     }
-    if (takesEnv) as_.mov(Width::k32, kRdi, frame_.home(mir_.envVariable));
+    if (takesEnv) as_.mov(Width::k32, kRdi, environment());
     if (words < routineInfo(record.routine).wordCount)
         as_.movImm(kArgumentRegisters[words], static_cast<uint64_t>(record.number));
+}
+
+// In the call-stack node of the method that the code belongs to.
+Operand Generator::environment() {
+    return at(kRbp, frame_.offsetOf(node_));
 }
 
 void Generator::callRoutine(Routine routine) {
@@ -108,13 +113,12 @@ Generator::SlowPath Generator::slowPath(const MirInstruction& record, std::span<
 }
 
 Label Generator::throwing(Routine routine) {
-    for (const auto& [known, label] : throwers_) {
-        if (known == routine) return label;
-    }
+    const auto [known, isNew] = throwers_.try_emplace({routine, node_});
+    if (!isNew) return known->second;
     const ColdSection cold(as_);
-    const Label label = throwers_.emplace_back(routine, as_.newLabel()).second;
+    const Label label = known->second = as_.newLabel();
     as_.bind(label);
-    as_.mov(Width::k32, kRdi, frame_.home(mir_.envVariable));
+    as_.mov(Width::k32, kRdi, environment());
     callRoutine(routine);
     as_.trap();
     return label;

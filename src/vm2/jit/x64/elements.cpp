@@ -88,18 +88,7 @@ void Generator::setElement(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
-// --- Of Arrays, with atoms in the main section and doubles behind it
-
-void Generator::arrayIn(const MirInstruction& record) {
-    const Reg value = general(record.in[0]), result = generalResult();
-    const Label done = as_.newLabel();
-    as_.movImm(result, 0);
-    objectIn(value, kRcx, done);
-    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(mir_.arrayType));
-    as_.jump(Cond::kNotEqual, done);
-    as_.mov(Width::k32, result, kRcx);
-    as_.bind(done);
-}
+// --- Of Arrays, which hold atoms or doubles: what is likelier stands in the main section
 
 // Null when the object is a Value and no Array.
 Reg Generator::arrayOf(const MirInstruction& record) {
@@ -107,8 +96,8 @@ Reg Generator::arrayOf(const MirInstruction& record) {
     return general(record.in[isUnknown ? 3 : 0]);
 }
 
-// The address of its elements goes into rax.
-Reg Generator::indexInArray(const MirInstruction& record, Reg array, Label outside, Label holdsNumbers) {
+// The address of its elements goes into rax. `other` is for an array that holds what is less likely.
+Reg Generator::indexInArray(const MirInstruction& record, Reg array, Label outside, Label other) {
     if (static_cast<Storage>(record.variant) == Storage::kUnknown) {
         as_.test(Width::k32, array, array);
         as_.jump(Cond::kEqual, outside);
@@ -117,7 +106,7 @@ Reg Generator::indexInArray(const MirInstruction& record, Reg array, Label outsi
     checkIndex(index, array, Layout::kArrayElements, outside);
     as_.mov(Width::k64, kRax, at(array, Layout::kArrayElements + Layout::kElementsData));
     as_.testImm(at(array, Layout::kArrayHoldsNumbers), true);
-    as_.jump(Cond::kNotEqual, holdsNumbers);
+    as_.jump(record.likelyDouble ? Cond::kEqual : Cond::kNotEqual, other);
     return index;
 }
 
@@ -126,15 +115,24 @@ void Generator::getArrayElement(const MirInstruction& record) {
     registers_.inRegister(record.in[1]);
     const Reg result = generalResult();
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
-    const Label holdsNumbers = as_.newLabel();
-    const Reg index = indexInArray(record, array, slow.start, holdsNumbers);
-    as_.mov(Width::k32, result, at(kRax, index, 2));
-    atomToValueInPlace(result);
+    const Label other = as_.newLabel();
+    const Reg index = indexInArray(record, array, slow.start, other);
+    if (record.likelyDouble) {
+        as_.mov(Width::k64, result, at(kRax, index, 3));
+    } else {
+        as_.mov(Width::k32, result, at(kRax, index, 2));
+        atomToValueInPlace(result);
+    }
     as_.bind(slow.done);
 
     const ColdSection cold(as_);
-    as_.bind(holdsNumbers);
-    as_.mov(Width::k64, result, at(kRax, index, 3));
+    as_.bind(other);
+    if (record.likelyDouble) {
+        as_.mov(Width::k32, result, at(kRax, index, 2));
+        plainToValue(result, slow.start);
+    } else {
+        as_.mov(Width::k64, result, at(kRax, index, 3));
+    }
     as_.jump(slow.done);
 }
 
@@ -157,32 +155,37 @@ void Generator::setArrayElement(const MirInstruction& record) {
     registers_.inRegister(record.in[1]);
     const Reg value = general(record.in[2]);
     const SlowPath slow = slowPath(record, std::span(record.in).first(3));
-    const Label holdsNumbers = as_.newLabel(), noSmallInteger = as_.newLabel(), store = as_.newLabel();
-    const Reg index = indexInArray(record, array, slow.start, holdsNumbers);
-    as_.testImm(at(kRax, index, 2), kUncountedTagBit);
-    as_.jump(Cond::kEqual, slow.start);
-    as_.mov(Width::k64, kRdx, value);
-    as_.alu(Alu::kSub, Width::k64, kRdx, as_.constant(Value::kZero - Value::kSmallLimit));
-    as_.aluImm(Alu::kCmp, Width::k64, kRdx, 2 * Value::kSmallLimit);
-    as_.lea(Width::k32, kRdx, at(kNoReg, value, Atom::kTagBits, Atom::kInt));
-    as_.jump(Cond::kAboveEqual, noSmallInteger);
-    as_.bind(store);
-    as_.store(Width::k32, at(kRax, index, 2), kRdx);
+    const Label other = as_.newLabel();
+    const Reg index = indexInArray(record, array, slow.start, other);
+    const auto storeDouble = [&] {
+        as_.mov(Width::k64, kRdx, kRax);
+        unboxNumber(kXmm15, value, slow.start, record.likelyDouble);
+        as_.sse(kMovsdStore, kXmm15, at(kRdx, index, 3));
+    };
+    const auto storeAtom = [&] {
+        const Label store = as_.newLabel();
+        as_.testImm(at(kRax, index, 2), kUncountedTagBit);
+        as_.jump(Cond::kEqual, slow.start);
+        as_.mov(Width::k64, kRdx, value);
+        as_.alu(Alu::kSub, Width::k64, kRdx, as_.constant(Value::kZero - Value::kSmallLimit));
+        as_.aluImm(Alu::kCmp, Width::k64, kRdx, 2 * Value::kSmallLimit);
+        as_.lea(Width::k32, kRdx, at(kNoReg, value, Atom::kTagBits, Atom::kInt));
+        as_.jump(Cond::kBelow, store);
+        as_.mov(Width::k64, kRdx, value);  // undefined and booleans
+        as_.alu(Alu::kSub, Width::k64, kRdx, as_.constant(Value::kAtomBase));
+        compareWith(kRdx, UINT32_MAX);
+        as_.jump(Cond::kAbove, slow.start);
+        as_.testImm(kRdx, kUncountedTagBit);
+        as_.jump(Cond::kEqual, slow.start);
+        as_.bind(store);
+        as_.store(Width::k32, at(kRax, index, 2), kRdx);
+    };
+    record.likelyDouble ? storeDouble() : storeAtom();
     as_.bind(slow.done);
 
     const ColdSection cold(as_);
-    as_.bind(noSmallInteger);  // undefined and booleans
-    as_.mov(Width::k64, kRdx, value);
-    as_.alu(Alu::kSub, Width::k64, kRdx, as_.constant(Value::kAtomBase));
-    compareWith(kRdx, UINT32_MAX);
-    as_.jump(Cond::kAbove, slow.start);
-    as_.testImm(kRdx, kUncountedTagBit);
-    as_.jump(Cond::kNotEqual, store);
-    as_.jump(slow.start);
-    as_.bind(holdsNumbers);
-    as_.mov(Width::k64, kRdx, kRax);
-    unboxNumber(kXmm15, value, slow.start, true);
-    as_.sse(kMovsdStore, kXmm15, at(kRdx, index, 3));
+    as_.bind(other);
+    record.likelyDouble ? storeAtom() : storeDouble();
     as_.jump(slow.done);
 }
 

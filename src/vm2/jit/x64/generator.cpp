@@ -113,6 +113,9 @@ void Generator::select(const MirInstruction& record) {
             return protect();
         case MirOp::kReturn:
             return leave(record);
+        case MirOp::kWithin:
+            node_ = static_cast<FrameArea>(record.number);
+            return;
 
         case MirOp::kCompareInt:
         case MirOp::kCompareUint:
@@ -183,8 +186,8 @@ void Generator::select(const MirInstruction& record) {
             return box(record);
         case MirOp::kAtomToValue:
             return atomToValue(record);
-        case MirOp::kArrayIn:
-            return arrayIn(record);
+        case MirOp::kObjectOf:
+            return objectOf(record);
         case MirOp::kObjectIn:
             return objectIn(record);
 
@@ -218,10 +221,10 @@ void Generator::select(const MirInstruction& record) {
             return getNamed(record);
         case MirOp::kSetNamed:
             return setNamed(record);
-        case MirOp::kStoreAtom:
-            return storeAtom(record);
         case MirOp::kNewObject:
             return newObject(record);
+        case MirOp::kSetAtom:
+            return setAtom(record);
         case MirOp::kCodeToReal:
             return codeToReal(record);
         case MirOp::kCharCode:

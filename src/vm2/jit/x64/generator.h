@@ -5,6 +5,7 @@
 // case in line, throws, and the way into a loop from outside.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <span>
 #include <vector>
@@ -69,6 +70,7 @@ class Generator {
     // --- Calls (calls.cpp)
 
     void passArguments(const MirInstruction& record, std::span<const Ref> inputs);
+    Operand environment();
     void callRoutine(Routine routine);
     void takeResult(AnyReg to, const MirInstruction& record);
     void call(const MirInstruction& record);
@@ -93,7 +95,8 @@ class Generator {
     void truncateToWord(Reg to, Xmm from, Label tooLarge);
     void box(const MirInstruction& record);
     void atomToValue(const MirInstruction& record);
-    void atomToValueInPlace(Reg reg);
+    void atomToValueInPlace(Reg reg, bool likelyDouble = false);
+    void plainToValue(Reg reg, std::optional<Label> isBox);
     void realToInt(const MirInstruction& record);
     void realRemainder(const MirInstruction& record);
     void valueToAtom(const MirInstruction& record);
@@ -118,9 +121,8 @@ class Generator {
     void checkIndex(Reg index, Reg object, int32_t elements, Label outside);
     Operand elementAt(const MirInstruction& record, Reg object, AnyReg key, Label outside);
     void getElement(const MirInstruction& record);
-    void arrayIn(const MirInstruction& record);
     Reg arrayOf(const MirInstruction& record);
-    Reg indexInArray(const MirInstruction& record, Reg array, Label outside, Label holdsNumbers);
+    Reg indexInArray(const MirInstruction& record, Reg array, Label outside, Label other);
     void getArrayElement(const MirInstruction& record);
     void getRestElement(const MirInstruction& record);
     void setElement(const MirInstruction& record);
@@ -131,21 +133,27 @@ class Generator {
     void textEqual(const MirInstruction& record);
     void codeToReal(const MirInstruction& record);
 
-    // --- Objects: new ones, and slots of any type (objects.cpp)
+    // --- New objects (objects.cpp)
 
-    void storeAtom(const MirInstruction& record);
     void takeBlock(const GC& gc, Reg block, uint32_t size, bool holdsNothing, Label other);
     void newObject(const MirInstruction& record);
 
     // --- Dynamic properties (properties.cpp)
 
     static bool hasFixedName(const MirInstruction& record);
+    void objectOf(const MirInstruction& record);
     void matchSite(const MirInstruction& record, Reg object, Label other);
+    void findMetPair(const MirInstruction& record, Label other);
+    void readMet(Reg to, Operand place, Rep rep, bool likelyDouble);
+    void putInPlace(Reg value, bool likelyDouble, Label other);
+    void putUncounted(Reg value, Label other);
+    void setAtom(const MirInstruction& record);
     Operand findPair(const MirInstruction& record, Label noTable, Label other);
     void readSlot(int32_t site, Reg result, Label isAtom, const SlowPath& slow);
     void objectIn(const MirInstruction& record);
-    void getMetSlot(const MirInstruction& record);
-    void setMetSlot(const MirInstruction& record);
+    void getFromSlots(const MirInstruction& record);
+    void getWhereMet(const MirInstruction& record);
+    void setWhereMet(const MirInstruction& record);
     void getNamed(const MirInstruction& record);
     void setNamed(const MirInstruction& record);
 
@@ -165,7 +173,8 @@ class Generator {
     Ref current_ = 0;
     const Loop* loop_ = nullptr;
     std::vector<Label> labels_;
-    std::vector<std::pair<Routine, Label>> throwers_;
+    FrameArea node_ = FrameArea::kCallStackNode;
+    std::map<std::pair<Routine, FrameArea>, Label> throwers_;
     size_t savedRegisterCount_ = 0;  // of kLoopRegisters
     int32_t savedRegisters_ = 0;
     uint32_t frameSizeSite_ = 0;

@@ -1,4 +1,4 @@
-// The code that makes instances of classes, and that stores atoms in objects.
+// The code that makes instances of classes.
 #include "memory/gc_layout.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/x64/generator.h"
@@ -6,23 +6,6 @@
 namespace ork2::jit {
 
 using namespace x64;
-
-// In line: one that is no address, in the place of one that is not counted.
-void Generator::storeAtom(const MirInstruction& record) {
-    constexpr int32_t kUncounted = Atom::kUndefined;  // a bit of this and all later tags
-    static_assert(kCountedTags < 1 << kUncounted && Atom::kDouble == Atom::kTagMask);
-    const Reg place = general(record.in[0]), atom = general(record.in[1]);
-    const SlowPath slow = slowPath(record);
-    as_.mov(Width::k32, kRax, at(place));
-    as_.alu(Alu::kAnd, Width::k32, kRax, atom);
-    as_.testImm(kRax, kUncounted);
-    as_.jump(Cond::kEqual, slow.start);
-    as_.lea(Width::k32, kRcx, at(atom, 1));
-    as_.testImm(kRcx, Atom::kTagMask);  // 0 behind that of a box
-    as_.jump(Cond::kEqual, slow.start);
-    as_.store(Width::k32, at(place), atom);
-    as_.bind(slow.done);
-}
 
 // The first free one of that size becomes a living counted object. Leaves nothing in rax, rcx and rdx.
 void Generator::takeBlock(const GC& gc, Reg block, uint32_t size, bool holdsNothing, Label other) {

@@ -1,5 +1,8 @@
 // The code that reads slots, and reads and writes the dynamic properties of plain objects, where the site
 // found them last.
+#include <bit>
+
+#include "vm2/core/own_box.h"
 #include "vm2/exec/layout.h"
 #include "vm2/exec/value.h"
 #include "vm2/jit/x64/generator.h"
@@ -40,15 +43,42 @@ Operand Generator::findPair(const MirInstruction& record, Label noTable, Label o
 }
 
 void Generator::objectIn(const MirInstruction& record) {
+    const bool isAtom = mir_[record.in[0]].kind == Kind::kWord;
     const Reg result = asGeneral(registers_.forResultFrom(record.in[0]));
+    if (isAtom) {
+        as_.aluImm(Alu::kSub, Width::k32, result, Atom::kObject);
+        as_.testImm(result, Atom::kTagMask);
+        return as_.cmov(Cond::kNotEqual, Width::k64, result, as_.constant(0));
+    }
     as_.alu(Alu::kSub, Width::k64, result, as_.constant(Value::null().bits()));
     as_.test(Width::k64, result, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
     as_.cmov(Cond::kNotEqual, Width::k64, result, as_.constant(0));
 }
 
-// --- Slots of the types that a site has met before the method was compiled
+void Generator::objectOf(const MirInstruction& record) {
+    const Reg value = general(record.in[0]), result = generalResult();
+    const Label done = as_.newLabel();
+    as_.movImm(result, 0);
+    objectIn(value, kRcx, done);
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(record.number));
+    as_.jump(Cond::kNotEqual, done);
+    as_.mov(Width::k32, result, kRcx);
+    as_.bind(done);
+}
 
-void Generator::getMetSlot(const MirInstruction& record) {
+// --- Where the site has found the property before the method was compiled
+
+// Of the rep's form. It uses rax and rcx.
+void Generator::readMet(Reg to, Operand place, Rep rep, bool likelyDouble) {
+    if (rep == Rep::kInt) {
+        as_.extend(kMovsx32, Width::k64, to, place);
+    } else {
+        as_.mov(rep == Rep::kNumber ? Width::k64 : Width::k32, to, place);
+    }
+    rep == Rep::kAtom ? atomToValueInPlace(to, likelyDouble) : boxInPlace(to, rep);
+}
+
+void Generator::getFromSlots(const MirInstruction& record) {
     const Reg object = general(record.in[0]), result = generalResult();
     const SlowPath slow = slowPath(record);
     objectIn(object, kRcx, slow.start);
@@ -57,13 +87,7 @@ void Generator::getMetSlot(const MirInstruction& record) {
         const Label next = way == ways.back() ? slow.start : as_.newLabel();
         as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(::toWord(way->type.get())));
         as_.jump(Cond::kNotEqual, next);
-        const Operand place = at(kRcx, static_cast<int32_t>(way->offset));
-        if (way->rep == Rep::kInt) {
-            as_.extend(kMovsx32, Width::k64, result, place);
-        } else {
-            as_.mov(way->rep == Rep::kNumber ? Width::k64 : Width::k32, result, place);
-        }
-        way->rep == Rep::kAtom ? atomToValueInPlace(result) : boxInPlace(result, way->rep);
+        readMet(result, at(kRcx, static_cast<int32_t>(way->offset)), way->rep, false);
         if (way == ways.back()) break;
         as_.jump(slow.done);
         as_.bind(next);
@@ -71,30 +95,138 @@ void Generator::getMetSlot(const MirInstruction& record) {
     as_.bind(slow.done);
 }
 
-// In line: a number for a slot of the type that came last, if that is int or Number.
-void Generator::setMetSlot(const MirInstruction& record) {
+// In the table of the one object that the record is for. The pair's value then lies at rcx.
+void Generator::findMetPair(const MirInstruction& record, Label other) {
     const Site& site = *::fromWord<Site>(static_cast<uint32_t>(record.number));
-    if (site.rep != Rep::kInt && site.rep != Rep::kNumber) return call(record);
-    const Reg object = general(record.in[0]), value = general(record.in[1]);
-    const SlowPath slow = slowPath(record);
-    if (site.rep == Rep::kNumber) {
-        unboxNumber(kXmm14, value, slow.start, false);
+    const Reg object = general(record.in[3]);
+    const auto table = static_cast<int32_t>(site.offset);
+    as_.mov(Width::k32, kRdx, at(kNoReg, static_cast<int32_t>(record.number) + Layout::kSitePairIndex));
+    as_.alu(Alu::kCmp, Width::k32, kRdx, at(object, table + Layout::kTableMask));
+    as_.jump(Cond::kAbove, other);
+    as_.mov(Width::k32, kRcx, at(object, table + Layout::kTablePairs));
+    as_.test(Width::k32, kRcx, kRcx);
+    as_.jump(Cond::kEqual, other);
+    as_.lea(Width::k64, kRcx, at(kRcx, kRdx, 3, Layout::kPairValue));
+    as_.aluImm(Alu::kCmp, Width::k32, at(kRcx, -Layout::kPairValue),
+               static_cast<int32_t>(Atom::fromString(site.name.name).word()));
+    as_.jump(Cond::kNotEqual, other);
+}
+
+void Generator::getWhereMet(const MirInstruction& record) {
+    const Site& site = *::fromWord<Site>(static_cast<uint32_t>(record.number));
+    const Reg object = general(record.in[3]), result = generalResult();
+    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
+    as_.test(Width::k32, object, object);
+    as_.jump(Cond::kEqual, slow.start);
+    if (static_cast<NamedWay>(record.variant) == NamedWay::kSlot) {
+        readMet(result, at(object, static_cast<int32_t>(site.offset)), site.rep, false);
     } else {
+        findMetPair(record, slow.start);
+        readMet(result, at(kRcx), Rep::kAtom, record.likelyDouble);
+    }
+    as_.bind(slow.done);
+}
+
+// In line: a number over a number.
+void Generator::setWhereMet(const MirInstruction& record) {
+    const Site& site = *::fromWord<Site>(static_cast<uint32_t>(record.number));
+    const bool isPair = static_cast<NamedWay>(record.variant) == NamedWay::kPair,
+               likelyDouble = mir_[record.in[1]].likelyDouble;
+    const Reg object = general(record.in[3]), value = general(record.in[1]);
+    const SlowPath slow = slowPath(record, std::span(record.in).first(3));
+    as_.test(Width::k32, object, object);
+    as_.jump(Cond::kEqual, slow.start);
+    const Operand place = at(object, static_cast<int32_t>(site.offset));
+    if (isPair || site.rep == Rep::kAtom) {
+        isPair ? findMetPair(record, slow.start) : as_.lea(Width::k64, kRcx, place);
+        putInPlace(value, likelyDouble, slow.start);
+    } else if (site.rep == Rep::kNumber) {
+        unboxNumber(kXmm14, value, slow.start, likelyDouble);
+        as_.sse(kMovsdStore, kXmm14, place);
+    } else {  // int
         compareWith(value, Value::kLeastInteger);
         as_.jump(Cond::kBelow, slow.start);
+        as_.store(Width::k32, place, value);
     }
-    objectIn(object, kRcx, slow.start);
-    as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(::toWord(site.type.get())));
-    as_.jump(Cond::kNotEqual, slow.start);
-    const Operand place = at(kRcx, static_cast<int32_t>(site.offset));
-    site.rep == Rep::kNumber ? as_.sse(kMovsdStore, kXmm14, place) : as_.store(Width::k32, place, value);
+    as_.bind(slow.done);
+}
+
+// Into the atom at rcx: a small integer over another, a fraction into the atom's own box
+// (vm2/core/own_box.h).
+void Generator::putInPlace(Reg value, bool likelyDouble, Label other) {
+    const Label unlikely = as_.newLabel(), done = as_.newLabel();
+    const auto putDouble = [&](Label noDouble) {
+        constexpr int32_t kBoxSize = sizeof(double), kPage = region::kPageSize;
+        constexpr int32_t kFirstBox = size_classes::firstBlock(size_classes::blocksPerPage(kBoxSize));
+        compareWith(value, Value::kAtomBase);
+        as_.jump(Cond::kAboveEqual, noDouble);
+        as_.mov(Width::k32, kRdx, at(kRcx));
+        as_.aluImm(Alu::kSub, Width::k32, kRdx, Atom::kDouble);
+        as_.testImm(kRdx, Atom::kTagMask);
+        as_.jump(Cond::kNotEqual, other);
+        as_.mov(Width::k32, kRax, kRdx);
+        as_.aluImm(Alu::kAnd, Width::k32, kRax, kPage - 1);
+        as_.shift(Shift::kRight, Width::k32, kRax, std::countr_zero(unsigned{kBoxSize}));
+        as_.mov(Width::k32, kRcx, kRdx);
+        as_.aluImm(Alu::kAnd, Width::k32, kRcx, -kPage);
+        as_.testImm(at(kRcx, kRax, 0, int32_t{offsetof(GCPage, states)} - kFirstBox / kBoxSize), kOwnBox);
+        as_.jump(Cond::kEqual, other);
+        as_.store(Width::k64, at(kRdx), value);
+    };
+    const auto putInteger = [&](Label noInteger) {
+        as_.mov(Width::k64, kRax, value);
+        as_.alu(Alu::kSub, Width::k64, kRax, as_.constant(Value::kZero - Value::kSmallLimit));
+        as_.aluImm(Alu::kCmp, Width::k64, kRax, 2 * Value::kSmallLimit);
+        as_.jump(Cond::kAboveEqual, noInteger);
+        as_.mov(Width::k32, kRax, at(kRcx));
+        as_.aluImm(Alu::kAnd, Width::k32, kRax, Atom::kTagMask);
+        as_.aluImm(Alu::kCmp, Width::k32, kRax, Atom::kInt);
+        as_.jump(Cond::kNotEqual, other);
+        as_.lea(Width::k32, kRax, at(kNoReg, value, Atom::kTagBits, Atom::kInt));
+        as_.store(Width::k32, at(kRcx), kRax);
+    };
+    likelyDouble ? putDouble(unlikely) : putInteger(unlikely);
+    as_.bind(done);
+
+    const ColdSection cold(as_);
+    as_.bind(unlikely);
+    const Label noNumber = as_.newLabel();
+    likelyDouble ? putInteger(noNumber) : putDouble(noNumber);
+    as_.jump(done);
+    as_.bind(noNumber);
+    putUncounted(value, other);
+    as_.jump(done);
+}
+
+// Undefined and booleans, over what is not counted either.
+void Generator::putUncounted(Reg value, Label other) {
+    constexpr int32_t kUncounted = Atom::kUndefined;  // a bit of this and all later tags
+    static_assert(kCountedTags < 1 << kUncounted);
+    as_.mov(Width::k64, kRax, value);
+    as_.alu(Alu::kSub, Width::k64, kRax, as_.constant(Value::kAtomBase));
+    compareWith(kRax, UINT32_MAX);
+    as_.jump(Cond::kAbove, other);
+    as_.mov(Width::k32, kRdx, at(kRcx));
+    as_.alu(Alu::kAnd, Width::k32, kRdx, kRax);
+    as_.testImm(kRdx, kUncounted);
+    as_.jump(Cond::kEqual, other);
+    as_.store(Width::k32, at(kRcx), kRax);
+}
+
+void Generator::setAtom(const MirInstruction& record) {
+    const Reg place = general(record.in[0]), value = general(record.in[1]);
+    const SlowPath slow = slowPath(record);
+    as_.mov(Width::k32, kRcx, place);
+    putInPlace(value, mir_[record.in[1]].likelyDouble, slow.start);
     as_.bind(slow.done);
 }
 
 // --- What the site finds out while the code runs
 
 void Generator::getNamed(const MirInstruction& record) {
-    if (record.variant) return getMetSlot(record);
+    const auto way = static_cast<NamedWay>(record.variant);
+    if (way == NamedWay::kSlots) return getFromSlots(record);
+    if (way >= NamedWay::kSlot) return getWhereMet(record);
     if (!hasFixedName(record)) return call(record);
     const Reg object = general(record.in[0]), result = generalResult();
     const SlowPath slow = slowPath(record);
@@ -142,24 +274,16 @@ void Generator::readSlot(int32_t site, Reg result, Label isAtom, const SlowPath&
     as_.jump(isAtom);
 }
 
-// In line: a small whole number in place of a number.
+// In line: a number in place of a number.
 void Generator::setNamed(const MirInstruction& record) {
-    if (record.variant) return setMetSlot(record);
+    const auto way = static_cast<NamedWay>(record.variant);
+    if (way >= NamedWay::kSlot) return setWhereMet(record);
     if (!hasFixedName(record)) return call(record);
     const Reg object = general(record.in[0]), value = general(record.in[1]);
     const SlowPath slow = slowPath(record);
-    as_.mov(Width::k64, kRax, value);
-    as_.alu(Alu::kSub, Width::k64, kRax, as_.constant(Value::kZero - Value::kSmallLimit));
-    as_.aluImm(Alu::kCmp, Width::k64, kRax, 2 * Value::kSmallLimit);
-    as_.jump(Cond::kAboveEqual, slow.start);
     matchSite(record, object, slow.start);
-    const Operand place = findPair(record, slow.start, slow.start);
-    as_.mov(Width::k32, kRcx, place);
-    as_.aluImm(Alu::kAnd, Width::k32, kRcx, Atom::kTagMask);
-    as_.aluImm(Alu::kCmp, Width::k32, kRcx, Atom::kInt);
-    as_.jump(Cond::kBelow, slow.start);
-    as_.lea(Width::k32, kRcx, at(kNoReg, value, Atom::kTagBits, Atom::kInt));
-    as_.store(Width::k32, place, kRcx);
+    as_.lea(Width::k64, kRcx, findPair(record, slow.start, slow.start));
+    putInPlace(value, mir_[record.in[1]].likelyDouble, slow.start);
     as_.bind(slow.done);
 }
 

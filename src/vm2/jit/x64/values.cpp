@@ -68,9 +68,7 @@ void Generator::atomToValue(const MirInstruction& record) {
     atomToValueInPlace(asGeneral(registers_.forResultFrom(record.in[0])));
 }
 
-// Only a box takes the way round.
-void Generator::atomToValueInPlace(Reg result) {
-    const Label isBox = as_.newLabel(), done = as_.newLabel();
+void Generator::plainToValue(Reg result, std::optional<Label> isBox) {
     as_.extend(kMovsx32, Width::k64, kRcx, result);
     as_.shift(Shift::kRightSigned, Width::k64, kRcx, Atom::kTagBits);
     as_.alu(Alu::kAdd, Width::k64, kRcx, as_.constant(Value::kZero));
@@ -78,15 +76,31 @@ void Generator::atomToValueInPlace(Reg result) {
     as_.aluImm(Alu::kAnd, Width::k32, kRax, Atom::kTagMask);
     as_.alu(Alu::kOr, Width::k64, result, as_.constant(Value::kAtomBase));
     as_.aluImm(Alu::kCmp, Width::k32, kRax, Atom::kInt);
-    as_.jump(Cond::kAbove, isBox);
+    if (isBox) as_.jump(Cond::kAbove, *isBox);
     as_.cmov(Cond::kEqual, Width::k64, result, kRcx);
+}
+
+// In the main section only. There stands what is likelier: a box, or anything else.
+void Generator::atomToValueInPlace(Reg result, bool likelyDouble) {
+    const Label other = as_.newLabel(), done = as_.newLabel();
+    const auto openBox = [&] {
+        as_.mov(Width::k32, kRax, result);
+        as_.mov(Width::k64, result, at(kRax, -static_cast<int32_t>(Atom::kDouble)));
+        cleanDouble(result);
+    };
+    if (likelyDouble) {
+        as_.lea(Width::k32, kRax, at(result, -static_cast<int32_t>(Atom::kDouble)));
+        as_.testImm(kRax, Atom::kTagMask);
+        as_.jump(Cond::kNotEqual, other);
+        openBox();
+    } else {
+        plainToValue(result, other);
+    }
     as_.bind(done);
 
     const ColdSection cold(as_);
-    as_.bind(isBox);
-    as_.mov(Width::k32, kRax, result);
-    as_.mov(Width::k64, result, at(kRax, -static_cast<int32_t>(Atom::kDouble)));
-    cleanDouble(result);
+    as_.bind(other);
+    likelyDouble ? plainToValue(result, std::nullopt) : openBox();
     as_.jump(done);
 }
 

@@ -1,0 +1,234 @@
+#include "vm2/jit/mir/numbers.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "vm2/core/traits.h"
+
+namespace ork2::jit {
+
+namespace {
+
+constexpr size_t kMaxStates = 1 << 22;  // labels times variables
+constexpr int64_t kMaxStep = 64;
+
+bool hasLoop(const Mir& mir) {
+    for (Ref ref = 1; ref < mir.end(); ++ref) {
+        if (isBranch(mir[ref].op) && !mir[ref].variant && mir.labels[mir[ref].number] < ref) return true;
+    }
+    return false;
+}
+
+Value constantIn(const MirInstruction& record) {
+    return Value::fromBits(static_cast<uint64_t>(record.number));
+}
+
+bool isNumeric(Rep rep) {
+    return rep == Rep::kInt || rep == Rep::kUint || rep == Rep::kNumber;
+}
+
+// Follows which variables may hold something else than a number, from block to block until nothing changes.
+class OtherValues {
+  public:
+    explicit OtherValues(const Mir& mir)
+        : mir_(mir),
+          isOther_(mir.end()),
+          atLabel_(mir.labels.size(), State(mir.variableCount)),
+          state_(mir.variableCount) {
+        for (LabelId handler : mir.handlers) atLabel_[handler][mir.thrownVariable] = true;
+        do walk();
+        while (changed_);
+    }
+
+    bool isRead(Ref use) const { return isOther_[use]; }
+
+  private:
+    using State = std::vector<bool>;
+
+    void walk() {
+        changed_ = isProtected_ = false;
+        isReached_ = true;
+        state_.assign(mir_.variableCount, false);
+        for (Ref ref = 1; ref < mir_.end(); ++ref) pass(ref, mir_[ref]);
+    }
+
+    void pass(Ref ref, const MirInstruction& record) {
+        switch (record.op) {
+            case MirOp::kBlock:
+                if (isReached_) merge(record.number);
+                state_ = atLabel_[record.number];
+                isReached_ = true;
+                return;
+            case MirOp::kJump:
+                if (!record.variant) merge(record.number);  // the interpreter hands over what would be there
+                isReached_ = false;
+                return;
+            case MirOp::kReturn:
+                isReached_ = false;
+                return;
+            case MirOp::kJumpTable:
+                for (LabelId target : mir_.tables[record.number]) merge(target);
+                return;
+            case MirOp::kProtect:
+                isProtected_ = true;
+                for (LabelId handler : mir_.handlers) merge(handler);
+                return;
+            case MirOp::kDef:
+                return define(static_cast<uint32_t>(record.number), isOther_[record.in[0]]);
+            default:
+                if (isBranch(record.op)) return merge(record.number);
+                if (record.kind == Kind::kValue) isOther_[ref] = givesOther(record);
+        }
+    }
+
+    bool givesOther(const MirInstruction& record) const {
+        switch (record.op) {
+            case MirOp::kImm:
+                return !constantIn(record).isNumber();
+            case MirOp::kUse:
+                return state_[record.number];
+            case MirOp::kBox:
+                return !isNumeric(static_cast<Rep>(record.variant));
+            case MirOp::kAnySub:
+            case MirOp::kAnyMul:
+            case MirOp::kAnyRem:
+                return false;
+            case MirOp::kIfUnequal:  // from undefined, which becomes null
+                return isOther_[record.in[2]];
+            case MirOp::kAnyAdd:
+                return !record.variant && (isOther_[record.in[0]] || isOther_[record.in[1]]);
+            default:
+                return true;
+        }
+    }
+
+    void define(uint32_t variable, bool isOther) {
+        state_[variable] = isOther;
+        if (!isOther || !isProtected_) return;
+        for (LabelId handler : mir_.handlers) {
+            changed_ |= !atLabel_[handler][variable];
+            atLabel_[handler][variable] = true;
+        }
+    }
+
+    void merge(int64_t label) {
+        State& known = atLabel_[label];
+        for (uint32_t variable = 0; variable < known.size(); ++variable) {
+            if (!state_[variable] || known[variable]) continue;
+            known[variable] = changed_ = true;
+        }
+    }
+
+    const Mir& mir_;
+    State isOther_;  // by record
+    std::vector<State> atLabel_;
+    State state_;
+    bool changed_ = false, isReached_ = false, isProtected_ = false;
+};
+
+// What is known of a variable without following the code.
+class Tendencies {
+  public:
+    Tendencies(const Mir& mir, std::span<const Value> held, std::vector<bool> counters)
+        : mir_(mir),
+          isDouble_(mir.end()),
+          isCounted_(mir.end()),
+          doubles_(mir.variableCount),
+          counters_(std::move(counters)) {
+        for (size_t i = 0; i < std::min(held.size(), doubles_.size()); ++i) doubles_[i] = held[i].isDouble();
+        do {
+            changed_ = false;
+            for (Ref ref = 1; ref < mir.end(); ++ref) pass(ref, mir[ref]);
+        } while (changed_);
+    }
+
+    bool isMostlyDouble(uint32_t variable) const { return doubles_[variable]; }
+    bool isCounter(uint32_t variable) const { return counters_[variable]; }
+
+  private:
+    void pass(Ref ref, const MirInstruction& record) {
+        if (record.op == MirOp::kDef) {
+            const Ref value = record.in[0];
+            // Before the first number, and what the interpreter hands over.
+            const bool isStart = mir_[value].op == MirOp::kLoad ||
+                                 (mir_[value].op == MirOp::kImm && !constantIn(mir_[value]).isNumber());
+            if (isDouble_[value] && !doubles_[record.number]) doubles_[record.number] = changed_ = true;
+            if (!isStart && !isCounted_[value] && counters_[record.number]) {
+                counters_[record.number] = false;
+                changed_ = true;
+            }
+        } else if (record.kind == Kind::kValue) {
+            isDouble_[ref] = tendsToDouble(record);
+            isCounted_[ref] = countsOn(record);
+        }
+    }
+
+    bool tendsToDouble(const MirInstruction& record) const {
+        if (record.likelyDouble) return true;
+        if (record.op == MirOp::kUse) return doubles_[record.number];
+        if (record.op == MirOp::kImm)
+            return constantIn(record).isDouble() &&
+                   constantIn(record).asDouble() != std::trunc(constantIn(record).asDouble());
+        return record.op >= MirOp::kAnyAdd && record.op <= MirOp::kAnyMul &&
+               (isDouble_[record.in[0]] || isDouble_[record.in[1]]);
+    }
+
+    bool countsOn(const MirInstruction& record) const {
+        switch (record.op) {
+            case MirOp::kImm:
+                return isInt(record, INT32_MAX);
+            case MirOp::kUse:
+                return counters_[record.number];
+            case MirOp::kBox:
+                return mir_[record.in[0]].kind == Kind::kWord && isNumeric(static_cast<Rep>(record.variant));
+            case MirOp::kAnyAdd:
+            case MirOp::kAnySub:
+                return isCounted_[record.in[0]] && isInt(mir_[record.in[1]], kMaxStep);
+            default:
+                return false;
+        }
+    }
+
+    static bool isInt(const MirInstruction& record, int64_t limit) {
+        return record.op == MirOp::kImm && constantIn(record).isInteger() &&
+               std::abs(constantIn(record).asInteger()) <= limit;
+    }
+
+    const Mir& mir_;
+    std::vector<bool> isDouble_, isCounted_;  // by record
+    std::vector<bool> doubles_, counters_;    // by variable
+    bool changed_ = false;
+};
+
+}  // namespace
+
+std::vector<Form> findForms(const Mir& mir, uint32_t count, std::span<const Value> held) {
+    if (mir.labels.size() * mir.variableCount > kMaxStates || !hasLoop(mir)) return {};
+    const OtherValues others(mir);
+    std::vector<bool> areNumbers(mir.variableCount), areUntyped(mir.variableCount, true);
+    for (const MirInstruction& record : mir.records) {
+        if (record.op == MirOp::kUse) areNumbers[record.number] = true;
+    }
+    for (Ref ref = 1; ref < mir.end(); ++ref) {
+        const MirInstruction& record = mir[ref];
+        if (record.op != MirOp::kUse && record.op != MirOp::kDef) continue;
+        const Kind kind = record.op == MirOp::kUse ? record.kind : mir[record.in[0]].kind;
+        if (kind != Kind::kValue) areUntyped[record.number] = false;
+        if (others.isRead(ref)) areNumbers[record.number] = false;
+    }
+    const Tendencies tendencies(mir, held, areNumbers);
+    std::vector<Form> forms(count, Form::kValue);
+    for (uint32_t variable = 0; variable < count; ++variable) {
+        if (!areUntyped[variable]) continue;
+        if (tendencies.isMostlyDouble(variable)) {
+            forms[variable] = areNumbers[variable] ? Form::kDouble : Form::kMostlyDouble;
+        } else if (areNumbers[variable] && tendencies.isCounter(variable)) {
+            forms[variable] = Form::kCounter;
+        }
+    }
+    const bool areAllPlain = std::ranges::count(forms, Form::kValue) == static_cast<ptrdiff_t>(count);
+    return areAllPlain ? std::vector<Form>() : forms;
+}
+
+}  // namespace ork2::jit
