@@ -6,7 +6,6 @@
 #include "bitmap/filters/filter.h"
 #include "bitmap/filters/filter_list.h"
 #include "display/bitmap_cache.h"
-#include "display/character_kind.h"
 #include "display/display_object.h"
 #include "display/drawing/render_pass.h"
 #include "display/drawing/scale9_grid.h"
@@ -21,12 +20,9 @@
 
 namespace {
 
-uint32_t opaqueColor(const ColorQuad& color) {
-    if (!color.alpha) return 0;
-    uint32_t rgb = 0;
-    for (const uint32_t part : {color.red, color.green, color.blue})
-        rgb = rgb << 8 | std::min(part * 255 / color.alpha, 255u);
-    return rgb;
+// Of opaque fills: there are no others.
+uint32_t rgbOf(const ColorQuad& color) {
+    return uint32_t{color.red} << 16 | uint32_t{color.green} << 8 | color.blue;
 }
 
 // A fill as it must be for a picture of its own, whose pixels are 2^shift dots wide and begin at `corner`.
@@ -37,10 +33,7 @@ void placeInPicture(FillColorRecord& fill, Point corner, int shift) {
         for (int32_t* factor : {&m.a, &m.b, &m.c, &m.d}) *factor = saturateToInt32(int64_t{*factor} << shift);
     };
     if (fill.kind == kGradientFill) {
-        auto& data = fill.data<GradientFillData>();
-        for (uint32_t& color : data.record.colors) color |= 0xFF000000;
-        fill.blendMode = kBlendOpaque;
-        place(data.inverse, 8);  // both sides are counted in 1/256
+        place(fill.data<GradientFillData>().inverse, 8);  // both sides are counted in 1/256
     } else {
         place(fill.data<MappedFillData>().inverse, 0);
     }
@@ -107,11 +100,10 @@ bool isHalfClear(const FillColorRecord& fill) {
     return fill.kind == kShaderFill;
 }
 
-// Videos, too, are nothing for paths.
 bool showsWhatIsBelow(const DisplayObject& object) {
     const FillColorRecord* fill = object.fillRecords;
     while (fill && !isHalfClear(*fill)) fill = fill->nextFill;
-    return fill || !contentOf(object).draw;
+    return fill;
 }
 
 void writeQuad(PostScript& out, PostScript::Use use, const Rect& rect, const Matrix& toDots) {
@@ -257,7 +249,7 @@ void ObjectPrinter::paint(Player& player, const FillColorRecord& fill, const Rec
     if (isClear || fill.kind == kNoFill || fill.kind == kLcdGlyphFill || fill.kind == kGlyphFill) return;
     const bool isPicture = fill.kind == kBitmapFill || fill.kind == kGradientFill;
     if (!isPicture) {
-        const uint32_t color = opaqueColor(fill.color);
+        const uint32_t color = rgbOf(fill.color);
         return lineWidth ? out_.stroke(lineWidth, color) : out_.fill(color);
     }
     Rect painted = area;
