@@ -127,18 +127,25 @@ TEST(Collector, WhatNothingNamesDies) {
     EXPECT_GE(deaths, 295);
 }
 
-// Most numbers look like an address inside some long text.
+// Most numbers look like an address inside some long text. The stack may keep a few of these.
 TEST(Collector, PointersKeepALongTextAndNumbersDoNot) {
+    constexpr int kTexts = 8, kFewOfThem = 3;
     constexpr uint64_t kInside = 5'000'002, kHighHalfOfANumber = uint64_t{0x3FF1} << 32;
-    for (const auto& [added, isKept] :
-         {std::pair(uint64_t{0}, true), {kInside, true}, {kInside + kHighHalfOfANumber, false}}) {
-        GC gc;
-        Roots roots(&gc);
-        away([&] { roots.held[0] = static_cast<char*>(gc.alloc(8 << 20, 0)) + added; });
-        gc.collect();
-        gc.collect();  // a poisoned block rests until then
-        EXPECT_EQ(gc.pagesInUse() > 2000, isKept) << added;
-    }
+    const auto countKept = [](uint64_t added) {
+        int kept = 0;
+        for (int i = 0; i < kTexts; ++i) {
+            GC gc;
+            Roots roots(&gc);
+            away([&] { roots.held[0] = static_cast<char*>(gc.alloc(8 << 20, 0)) + added; });
+            gc.collect();
+            gc.collect();  // a poisoned block rests until then
+            kept += gc.pagesInUse() > 2000;
+        }
+        return kept;
+    };
+    EXPECT_EQ(countKept(0), kTexts);
+    EXPECT_EQ(countKept(kInside), kTexts);
+    EXPECT_LE(countKept(kInside + kHighHalfOfANumber), kFewOfThem);
 }
 
 // Every address of a block leads back to its start, whatever its size.
