@@ -28,7 +28,7 @@ namespace {
 #if defined(ZINDO_ADDRESS_SANITIZER) || defined(ZINDO_THREAD_SANITIZER)
 constexpr uint32_t kStackSize = 64 << 20;
 #else
-constexpr uint32_t kStackSize = 8 << 20;
+constexpr uint32_t kStackSize = 9 << 20;  // 8 are for the longest literal of a script: a million elements
 #endif
 constexpr uint32_t kKeptFree = 256 << 10;
 

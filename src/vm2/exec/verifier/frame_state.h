@@ -35,7 +35,7 @@ struct FrameState {
     // Above the deepest operand stack that a method declares, for values that one instruction needs in
     // passing.
     static constexpr uint32_t kSpareSlots = 1;
-    static constexpr uint32_t kMaxSlots = 1 << 20;  // more would not fit on the stack
+    static constexpr uint32_t kMaxSlots = 9 << 17;  // more would not fit on the stack
 
     FrameValue& operator[](uint32_t slot) { return values[slot]; }
     const FrameValue& operator[](uint32_t slot) const { return values[slot]; }
