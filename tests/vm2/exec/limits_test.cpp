@@ -17,6 +17,7 @@ std::string repeated(int count, const std::string& text) {
     return all;
 }
 
+// Of one that is called as a value: others may have become part of their callers.
 bool isCompiled(TestMachine& machine, const char* function) {
     OrkCore& core = machine.core();
     const Multiname name(core.publicNamespace, core.internStringUTF8(function));
@@ -92,7 +93,7 @@ TEST(Limits, WhatTheCompilerHasNoRoomForIsInterpreted) {
         "public function wide(x:*):* { return [" +
         repeated(9000, "x, ") +
         "x].length; } }"
-        "trace(small([1][0]), wide(0))";
+        "trace([small][0](1), wide(0))";
     TestMachine roomy({.enabled = true});
     roomy.core().compileInitializers = true;
     EXPECT_EQ(roomy.run(source), "2 9001\n");
@@ -117,7 +118,7 @@ TEST(Limits, SmallMethodsWithinSmallMethodsDoNotAddUpInTheirCaller) {
                     repeated(24, "n = 1;") + "} public function middle():void {" + repeated(24, "inner();") +
                     "} public function outer():void {" + repeated(24, "middle();") + "} } }" +
                     "package { public function f(nest:Nest):int {" + repeated(24, "nest.outer();") +
-                    "return nest.n; } } trace(f(new Nest()))"),
+                    "return nest.n; } } trace([f][0](new Nest()))"),
         "1\n");
     EXPECT_TRUE(isCompiled(machine, "f"));
 }
