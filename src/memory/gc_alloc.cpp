@@ -256,7 +256,7 @@ void GC::free(void* block) {
     GC* gc = page->gc;
     if (gc->slowFree || !page->reciprocal) return gc->freeSlowly(block);
     uint8_t& state = page->stateOf(block);
-    gc->forget(block, page, state);
+    if (page->flags & counted || state & GCPage::weak) gc->forget(block, page, state);
     state = 0;
     uint32_t& head = gc->freeLists[page->list];
     *static_cast<uint32_t*>(block) = head;

@@ -11,13 +11,21 @@ namespace ork2::array_methods {
 
 namespace {
 
+constexpr Value kYes = Value::boolean(true);
+
 // Calls visit(element, index) until it answers false; true when it never did.
 template <class Visit>
 bool whileElements(ScriptObject* object, Visit visit) {
+    OrkCore& core = object->core();
+    const auto* const array =
+        object->traits() == core.traits.array ? static_cast<ArrayObject*>(object) : nullptr;
     const uint32_t length = ArrayClass::getLengthProperty(object);
     for (uint32_t index = 0; index < length; ++index) {
-        object->core().checkInterrupt();
-        if (!visit(late::getByIndex(object->core(), *object, index), index)) return false;
+        core.checkInterrupt();
+        const bool isDense = array && index < array->denseSize();
+        const Value element =
+            isDense ? array->dense().valueAt(index) : late::getByIndex(core, *object, index);
+        if (!visit(element, index)) return false;
     }
     return true;
 }
@@ -40,6 +48,18 @@ bool isUsable(Callback callback) {
         callback.function->toplevel().throwTypeError(ErrorId::kCallbackReceiver);
     }
     return callback.function;
+}
+
+// Calls visit(answer, element) with what the callback says to each element, until it answers false. Whom a
+// function without a receiver gets is found out once for all calls.
+template <class Visit>
+bool whileCalls(ScriptObject* object, Callback callback, Visit visit) {
+    const MethodEnv* callee = callback.function->vtable->constructorEntry;
+    if (callee && callback.receiver.isNullOrUndefined())
+        callback.receiver = callee->vtable->scope->globalObject();
+    return whileElements(object, [&](Value element, uint32_t index) {
+        return visit(callback(element, index, object), element);
+    });
 }
 
 // The index of the first atom that is strictly equal to the integer atom `wanted`, or their count. Runs in
@@ -136,34 +156,31 @@ String* toLocaleString(ScriptObject* object) {
 
 Value Callback::operator()(Value element, uint32_t index, ScriptObject* object) const {
     Value args[] = {Value::of(receiver), element, Value::integer(index), Value::of(object)};
-    return late::callBack(*function, std::size(args) - 1, args);
+    constexpr int32_t kCount = std::size(args) - 1;
+    MethodEnv* callee = function->vtable->constructorEntry;
+    const bool isComplete = callee && !receiver.isNullOrUndefined();
+    return isComplete ? late::callChecked(callee, kCount, args) : late::callBack(*function, kCount, args);
 }
 
 bool every(ScriptObject* object, Callback callback) {
-    return !isUsable(callback) || whileElements(object, [&](Value element, uint32_t index) {
-        return callback.accepts(element, index, object);
-    });
+    return !isUsable(callback) ||
+           whileCalls(object, callback, [](Value answer, Value) { return answer == kYes; });
 }
 
 bool some(ScriptObject* object, Callback callback) {
-    return isUsable(callback) && !whileElements(object, [&](Value element, uint32_t index) {
-               return !callback.accepts(element, index, object);
-           });
+    return isUsable(callback) &&
+           !whileCalls(object, callback, [](Value answer, Value) { return answer != kYes; });
 }
 
 void forEach(ScriptObject* object, Callback callback) {
-    if (!isUsable(callback)) return;
-    whileElements(object, [&](Value element, uint32_t index) {
-        callback(element, index, object);
-        return true;
-    });
+    if (isUsable(callback)) whileCalls(object, callback, [](Value, Value) { return true; });
 }
 
 ArrayObject* filter(const Toplevel& toplevel, ScriptObject* object, Callback callback) {
     ArrayObject* result = ArrayObject::make(toplevel);
     if (!isUsable(callback)) return result;
-    whileElements(object, [&](Value element, uint32_t index) {
-        if (callback.accepts(element, index, object)) result->push(element);
+    whileCalls(object, callback, [&](Value answer, Value element) {
+        if (answer == kYes) result->push(element);
         return true;
     });
     return result;
@@ -172,8 +189,8 @@ ArrayObject* filter(const Toplevel& toplevel, ScriptObject* object, Callback cal
 ArrayObject* map(const Toplevel& toplevel, ScriptObject* object, Callback callback) {
     ArrayObject* result = ArrayObject::make(toplevel);
     if (!callback.function) return result;
-    whileElements(object, [&](Value element, uint32_t index) {
-        result->push(callback(element, index, object));
+    whileCalls(object, callback, [&](Value answer, Value) {
+        result->push(answer);
         return true;
     });
     return result;
