@@ -93,10 +93,12 @@ class IndexSorter {
     }
 
     Atom byFields(std::span<const SortField> fields) {
-        if (!hasRoom()) return target_->atom();
+        const uint64_t valueCount = uint64_t{length_} * fields.size();
+        if (valueCount > AtomArray::kMaxCount) core_.throwOutOfMemory();
+        Scratch<Atom> values(core_.gc, uint32_t(valueCount));
+        if (!hasRoom() || values.size() != valueCount) return target_->atom();
         readDefined(false);
-        return sortWith(
-            0, [&](uint32_t a, uint32_t b) { return compareByFields(elements_[a], elements_[b], fields); });
+        return sortWith(0, [&](uint32_t a, uint32_t b) { return compareByFields(a, b, fields, values); });
     }
 
   private:
@@ -153,23 +155,32 @@ class IndexSorter {
         return sortWith(options, [&](uint32_t a, uint32_t b) { return compare(keys[a], keys[b]); });
     }
 
-    int compareByFields(Atom a, Atom b, std::span<const SortField> fields) const {
+    // `values` has room for those of each field.
+    int compareByFields(uint32_t a, uint32_t b, std::span<const SortField> fields,
+                        std::span<Atom> values) const {
         const auto directed = [](int order, uint32_t options) {
             return options & kDescending ? -order : order;
         };
-        if (!a.isObject() || !b.isObject()) return directed(b.isObject() - a.isObject(), options_);
+        const bool isObject = elements_[a].isObject();
+        if (!isObject || !elements_[b].isObject())
+            return directed(elements_[b].isObject() - isObject, options_);
         for (const SortField& field : fields) {
-            if (const int order = compareField(a.object(), b.object(), field))
-                return directed(order, field.options);
+            if (const int order = compareField(a, b, field, values)) return directed(order, field.options);
+            values = values.subspan(length_);
         }
         return 0;
     }
 
     // What is undefined sorts behind the rest, and what is missing behind that.
-    int compareField(ScriptObject* a, ScriptObject* b, SortField field) const {
-        const Atom first = toplevel_.getPublicProperty(a->atom(), field.name);
-        const Atom second = toplevel_.getPublicProperty(b->atom(), field.name);
-        if (first.isUndefined() && second.isUndefined()) return holds(b, field.name) - holds(a, field.name);
+    int compareField(uint32_t a, uint32_t b, SortField field, std::span<Atom> values) const {
+        const auto valueOf = [&](uint32_t index) {  // read when it is first compared
+            Atom& value = values[index];
+            if (!value.word()) value = toplevel_.getPublicProperty(elements_[index], field.name);
+            return value;
+        };
+        const Atom first = valueOf(a), second = valueOf(b);
+        if (first.isUndefined() && second.isUndefined())
+            return holds(elements_[b].object(), field.name) - holds(elements_[a].object(), field.name);
         if (first.isUndefined() || second.isUndefined()) return first.isUndefined() ? 1 : -1;
         if (field.options & kNumeric) {
             const double number = core_.number(first);
