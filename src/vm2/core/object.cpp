@@ -1,5 +1,6 @@
 #include "vm2/core/object.h"
 
+#include "memory/references.h"
 #include "vm2/core/core.h"
 #include "vm2/core/own_box.h"
 #include "vm2/exec/foreign_objects.h"
@@ -66,8 +67,7 @@ ScriptObject::ScriptObject(VTable* vtable, ScriptObject* delegate, uint32_t capa
     if (maker != table->toplevel->builtinClass<ClassClosure>(CoreClass::kObject))
         return maker->createInstance(table, prototype);
     // Compiled code makes the next ones of a class, if it need not count that they name the prototype.
-    while (!vtable->constructorEntry && !(prototype->countWord() & GCRefCounted::kPermanent))
-        prototype->incrementRef();
+    if (!vtable->constructorEntry) stopCounting(*prototype);
     return newScriptObject(table, prototype);
 }
 

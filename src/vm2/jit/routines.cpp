@@ -35,10 +35,6 @@ void debugLine(MethodEnv* env) {
     announceLine(*env->core->callStack);
 }
 
-void applySlotDefaults(ScriptObject* instance, const Traits* type) {
-    type->applySlotDefaults(instance);
-}
-
 Result runProtectedBody(MethodEnv* env, ProtectedBody body, void* base, Value* thrownHome) {
     const auto& frame = *static_cast<CompiledFrame*>(env->core->callStack);
     uint32_t entry = 0;

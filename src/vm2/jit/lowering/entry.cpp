@@ -1,6 +1,7 @@
 // What a compiled method does before its first instruction.
 #include <algorithm>
 
+#include "memory/references.h"
 #include "vm2/exec/layout.h"
 #include "vm2/jit/compiler.h"
 #include "vm2/jit/frame_layout.h"
@@ -99,15 +100,16 @@ Ref CodegenMIR::defaultOf(int32_t parameter) {
     return rep == Rep::kAtom ? b_.word(atom.word()) : constantOf(Value::of(atom), rep);
 }
 
-// What a slot may hold by now that counts references is for the routine to release.
+// The type keeps the values alive. What a subclass has put into a slot before it calls this initializer stays
+// counted, so a full collection has to free it.
 void CodegenMIR::applySlotDefaults() {
     const Traits& type = *method_.declaringTraits;
-    const auto defaults = Layout::slotDefaults(type);
-    const auto isCounted = [](const auto& slot) { return slot.rep == Rep::kAtom || isPointerRep(slot.rep); };
-    if (std::ranges::any_of(defaults, isCounted))
-        return void(call(Routine::kSlotDefaults, {read(0)}, ::toWord(&type)));
-    for (const auto& slot : defaults) {
-        b_.store(slotBase(read(0), &type), slot.offset, constantOf(Value::of(slot.value), slot.rep));
+    for (const auto& slot : Layout::slotDefaults(type)) {
+        const Atom value = slot.value;
+        if (value.isString()) stopCounting(*value.string());
+        if (value.isNamespace()) stopCounting(*value.ns());
+        b_.store(slotBase(read(0), &type), slot.offset,
+                 slot.rep == Rep::kAtom ? b_.word(value.word()) : constantOf(Value::of(value), slot.rep));
     }
 }
 
