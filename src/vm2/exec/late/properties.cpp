@@ -279,6 +279,9 @@ void setProperty(MethodEnv* env, Value object, Value value, Site* site) {
             if (site->rep == Rep::kInt && value.isInteger())
                 return storeSlot(*env->core, Rep::kInt, place, value);
         } else if (Hashtable::Pair* pair = rememberedPair(*object.object(), *site)) {
+            const bool isSmall = value.isInteger() && Atom::fitsInt(value.asInteger());
+            if (isSmall && pair->value.get().isInt())
+                return pair->value.start(Atom::fromSmallInt(value.asInt()));
             return storeNumber(*env->core, pair->value, value.asNumber());
         }
     }
