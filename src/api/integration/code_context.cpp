@@ -106,8 +106,9 @@ void PlayerCodeContext::decodeArrivedCode() {
             const uint16_t id = body.readU16();
             const char* className = body.readString();
             if (!className) break;
-            enterScripts(core, "[kob-decode]", this,
-                         [&] { bindSymbolClass(movie->dictionary.find(id), className); });
+            Character* const character = movie->dictionary.find(id);
+            if (id && !character) continue;  // of a library that is missing: the class stays without a symbol
+            enterScripts(core, "[kob-decode]", this, [&] { bindSymbolClass(character, className); });
         }
     }
     for (ScriptEnv* script : pending) enterScripts(core, "[kob-decode]", this, [&] { script->global(); });
