@@ -27,11 +27,14 @@ String* nameOf(OrkCore& core, const DisplayObject& object) {
     return core.internChars({text->chars(), text->length()});
 }
 
+// The Stage is one for itself, and for what scripts have put beside the movie.
 bool isRoot(const DisplayObject& object) {
     const Character* character = object.character;
-    if (!character || !character->movie) return false;
+    if (!character) return false;
+    if (character->kind == kStageKind) return true;
+    if (!character->movie) return false;
     if (character->kind == kPlacedBitmapKind) return character->movie->contentKind > MovieThread::kMovie;
-    return character->kind == kLoadedMovieKind || character->kind == kStageKind;
+    return character->kind == kLoadedMovieKind;
 }
 
 }  // namespace
@@ -146,8 +149,8 @@ DisplayObjectContainerObject* Natives::get_parent(NativeCall& call, DisplayObjec
 // An object that has been handed to another site must not lead it to the movie around.
 DisplayObjectObject* Natives::get_root(NativeCall& call, DisplayObjectObject* self) {
     DisplayObjectObject* root = self->root();
-    if (!root || root == self) return root;
     PlayerToplevel& top = PlayerToplevel::of(call);
+    if (!root || root == self || root == top.vm().stage) return root;
     SecurityContext& caller = top.currentSecurityContext();
     if (caller.canAccess(root->creatorContext)) return root;
     top.throwSecurityError(ErrorId::kSandboxAccess, "root", urlOf(caller), urlOf(*root->creatorContext));
@@ -157,9 +160,11 @@ StageObject* Natives::get_stage(NativeCall& call, DisplayObjectObject* self) {
     return self->isOnStage() ? static_cast<StageObject*>(PlayerVmCore::of(call.core).stage) : nullptr;
 }
 
-LoaderInfoObject* Natives::get_loaderInfo(NativeCall&, DisplayObjectObject* self) {
+LoaderInfoObject* Natives::get_loaderInfo(NativeCall& call, DisplayObjectObject* self) {
     const DisplayObjectObject* root = self->root();
-    return root ? LoaderInfoObject::of(*root->nativeObject->character->movie) : nullptr;
+    if (!root) return nullptr;
+    MovieThread* const movie = root->nativeObject->character->movie;
+    return LoaderInfoObject::of(movie ? *movie : *PlayerToplevel::of(call).player().rootMovie);
 }
 
 Atom Natives::get_accessibilityProperties(NativeCall&, DisplayObjectObject* self) {
