@@ -48,13 +48,19 @@ bool canAccessEachOther(SecurityContext& a, SecurityContext& b) {
     return mayAccessQuietly(a, b) && mayAccessQuietly(b, a);
 }
 
-AncestorChain::AncestorChain(EventDispatcherObject& start) {
+AncestorChain::AncestorChain(EventDispatcherObject& start, Path former) {
     const EventDispatcherObject* first = start.displayTarget();
-    for (const DisplayObject* step = first ? first->nativeObject.get() : nullptr; step; step = step->parent) {
-        EventDispatcherObject* object = EventDispatcherObject::of(*step);
-        if (!object || !canAccessEachOther(*first->creatorContext, *object->creatorContext)) break;
+    if (!first) return;
+    const auto reaches = [&](EventDispatcherObject* object) {
+        if (!object || !canAccessEachOther(*first->creatorContext, *object->creatorContext)) return false;
         append(object);
+        return true;
+    };
+    for (EventDispatcherObject* object : former) {
+        if (!reaches(object)) return;
     }
+    const DisplayObject* step = former.empty() ? first->nativeObject.get() : nullptr;
+    while (step && reaches(EventDispatcherObject::of(*step))) step = step->parent;
 }
 
 void AncestorChain::append(EventDispatcherObject* object) {

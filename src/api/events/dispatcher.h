@@ -26,7 +26,10 @@ struct Listener;
 // for any other dispatcher. For the stack only.
 class AncestorChain {
   public:
-    explicit AncestorChain(EventDispatcherObject& start);
+    using Path = std::span<const Member<EventDispatcherObject>>;
+
+    // `former`: the object and what was around it before it left the tree; empty: as they are now.
+    explicit AncestorChain(EventDispatcherObject& start, Path former = {});
     AncestorChain(const AncestorChain&) = delete;
     AncestorChain& operator=(const AncestorChain&) = delete;
 

@@ -5,10 +5,19 @@
 #include "api/display/objects.h"
 #include "api/events/raise.h"
 #include "foundation/clock.h"
+#include "text/classic/editing/mouse_selection.h"
 
 namespace ork2 {
 
 using event_calls::Mouse;
+
+namespace {
+
+bool isNear(Point a, Point b, int32_t reach) {
+    return std::abs(a.x - b.x) <= reach && std::abs(a.y - b.y) <= reach;
+}
+
+}  // namespace
 
 MouseTracker::MouseTracker(PlayerVmCore& core) : ApiService(core), hovered_(core.gc) {}
 
@@ -22,6 +31,7 @@ void MouseTracker::handle(Mouse event, int32_t wheelDelta) {
             return dispatchMouseEvent(*target, core_.name<"mouseMove">(), Flow::kBubbles);
         case Mouse::kDown:
             pressed_ = target;
+            pressedAt_ = core_.player.mousePixels;
             return dispatchMouseEvent(*target, core_.name<"mouseDown">(), Flow::kBubbles);
         case Mouse::kUp:
             return release(*target);
@@ -47,19 +57,22 @@ InteractiveObjectObject* MouseTracker::findTarget() const {
 }
 
 void MouseTracker::moveOnto(InteractiveObjectObject* target) {
-    InteractiveObjectObject* const old = hovered_.empty() ? nullptr : hovered_[0].get();
+    EventDispatcherObject* const old = hovered_.empty() ? nullptr : hovered_[0].get();
     if (old == target) return;
 
     // Both paths are settled before any listener runs.
-    Path left(core_.gc), entered(core_.gc);
-    for (InteractiveObjectObject* object : hovered_) left.add(object);
+    Path former(core_.gc), left(core_.gc), entered(core_.gc);
+    for (EventDispatcherObject* object : hovered_) {
+        if (!old->isOnStage()) former.add(object);
+        left.add(object);
+    }
     hovered_.clear();
     for (const DisplayObject* step = target ? target->nativeObject.get() : nullptr; step;
          step = step->parent) {
         InteractiveObjectObject* object = InteractiveObjectObject::of(step);
         if (!object) continue;
         hovered_.add(object);
-        const auto kept = std::ranges::find(left, object, &Member<InteractiveObjectObject>::get);
+        const auto kept = std::ranges::find(left, object, &Member<EventDispatcherObject>::get);
         if (kept == left.end()) {
             entered.insert(0, object);
         } else {
@@ -67,11 +80,13 @@ void MouseTracker::moveOnto(InteractiveObjectObject* target) {
         }
     }
 
-    if (old) dispatchMouseEvent(*old, core_.name<"mouseOut">(), Flow::kBubbles, target);
-    for (InteractiveObjectObject* object : left)
+    if (old)
+        dispatchMouseEvent(*old, core_.name<"mouseOut">(), Flow::kBubbles, target, 0,
+                           {former.begin(), former.end()});
+    for (EventDispatcherObject* object : left)
         dispatchMouseEvent(*object, core_.name<"rollOut">(), Flow::kAtTarget, target);
     if (target) dispatchMouseEvent(*target, core_.name<"mouseOver">(), Flow::kBubbles, old);
-    for (InteractiveObjectObject* object : entered)
+    for (EventDispatcherObject* object : entered)
         dispatchMouseEvent(*object, core_.name<"rollOver">(), Flow::kAtTarget, old);
 }
 
@@ -84,8 +99,10 @@ void MouseTracker::release(InteractiveObjectObject& target) {
     const int32_t now = getMilliseconds();
     GCWeakRef* const clicked = GC::getWeakRef(&target);
     const bool isDouble = target.doubleClickEnabled && clicked_ == clicked &&
+                          isNear(pressedAt_, clickedAt_, kDoubleClickReach) &&
                           ((now - clickTime_) & INT32_MAX) <= core_.player.doubleClickTime();
     clicked_ = isDouble ? nullptr : clicked;
+    clickedAt_ = pressedAt_;
     clickTime_ = now;
     dispatchMouseEvent(target, isDouble ? core_.name<"doubleClick">() : core_.name<"click">(),
                        Flow::kBubbles);

@@ -8,6 +8,7 @@
 
 namespace ork2 {
 
+class EventDispatcherObject;
 class InteractiveObjectObject;
 
 class MouseTracker final : public ApiService {
@@ -18,18 +19,19 @@ class MouseTracker final : public ApiService {
     void handle(event_calls::Mouse event, int32_t wheelDelta);
 
   private:
-    using Path = CollectedList<Member<InteractiveObjectObject>>;
+    using Path = CollectedList<Member<EventDispatcherObject>>;
 
     InteractiveObjectObject* findTarget() const;
     void moveOnto(InteractiveObjectObject* target);
     void release(InteractiveObjectObject& target);
 
     // The object under the mouse and those around it, from the inside out, as they were when it came there:
-    // one that loses its child under the mouse still hears "rollOut".
+    // one that loses its child under the mouse still hears that the mouse leaves it.
     Path hovered_;
     Member<InteractiveObjectObject> pressed_;
-    Member<GCWeakRef> clicked_;  // it may go, though nothing else is clicked
-    int32_t clickTime_ = 0;      // milliseconds
+    Point pressedAt_, clickedAt_;  // window pixels
+    Member<GCWeakRef> clicked_;    // it may go, though nothing else is clicked
+    int32_t clickTime_ = 0;        // milliseconds
 };
 
 }  // namespace ork2

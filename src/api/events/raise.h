@@ -28,14 +28,16 @@ EventObject* constructEvent(EventDispatcherObject& at, ApiClass eventClass, Stri
 
 enum class Raised { kUnheard, kHeard, kPrevented };
 
-// Dispatches what `make()` answers. `label` names the work in samples, and may be null.
+// Dispatches what `make()` answers. `label` names the work in samples, and may be null. `former`: see
+// AncestorChain.
 template <class Make>
-Raised raiseEvent(EventDispatcherObject& at, String* type, const char* label, Make make) {
+Raised raiseEvent(EventDispatcherObject& at, String* type, const char* label, Make make,
+                  AncestorChain::Path former = {}) {
     PlayerVmCore& core = PlayerVmCore::of(at.core());
     Raised outcome = Raised::kUnheard;
     if (!anybodyListens(core, type)) return outcome;
     enterScripts(core, label, nullptr, [&] {
-        const AncestorChain chain(at);
+        const AncestorChain chain(at, former);
         if (!at.willTriggerAny(type, chain)) return;
         outcome = Raised::kHeard;
         EventObject* event = make();
@@ -88,7 +90,8 @@ EventObject* constructMouseEvent(EventDispatcherObject& at, String* type, Flow f
 // related one of another security domain is hidden. Modifier keys and the mouse's position are the player's.
 
 void dispatchMouseEvent(EventDispatcherObject& at, String* type, Flow flow,
-                        EventDispatcherObject* related = nullptr, int32_t delta = 0);
+                        EventDispatcherObject* related = nullptr, int32_t delta = 0,
+                        AncestorChain::Path former = {});
 void dispatchKeyboardEvent(EventDispatcherObject& at, String* type, int32_t charCode, int32_t keyCode,
                            int32_t keyLocation);
 bool dispatchFocusEvent(EventDispatcherObject& at, String* type, Flow flow, EventDispatcherObject* related,

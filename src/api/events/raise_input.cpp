@@ -52,8 +52,8 @@ EventObject* constructMouseEvent(EventDispatcherObject& at, String* type, Flow f
 }
 
 void dispatchMouseEvent(EventDispatcherObject& at, String* type, Flow flow, EventDispatcherObject* related,
-                        int32_t delta) {
-    raiseEvent(at, type, "[mouseEvent]", [&] {
+                        int32_t delta, AncestorChain::Path former) {
+    const auto make = [&] {
         PlayerVmCore& core = PlayerVmCore::of(at.core());
         Point local = core.player.stagePoint(core.player.mousePixels);
         if (at.nativeObject) stageToLocal(*at.nativeObject, &local);
@@ -61,7 +61,8 @@ void dispatchMouseEvent(EventDispatcherObject& at, String* type, Flow flow, Even
         EventObject* event = constructMouseEvent(at, type, flow, twipsToPixels(local.x),
                                                  twipsToPixels(local.y), other.object, delta);
         return other.flagIfHidden(event, core.name<"isRelatedObjectInaccessible">());
-    });
+    };
+    raiseEvent(at, type, "[mouseEvent]", make, former);
 }
 
 void dispatchKeyboardEvent(EventDispatcherObject& at, String* type, int32_t charCode, int32_t keyCode,

@@ -14,8 +14,8 @@
 
 namespace {
 
-constexpr int32_t kDoubleClickReach = 3, kLinkReach = 4;  // pixels
-constexpr int32_t kScrollPeriod = 100;                    // milliseconds
+constexpr int32_t kLinkReach = 4;       // pixels
+constexpr int32_t kScrollPeriod = 100;  // milliseconds
 
 int32_t millisecondsSince(int32_t time) {
     return (getMilliseconds() - time) & 0x7FFFFFFF;
