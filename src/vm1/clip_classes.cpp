@@ -1,3 +1,5 @@
+#include <ranges>
+
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "player/core/player.h"
@@ -51,10 +53,12 @@ Ork1Object* Ork1Machine::registeredClass(Ork1Atom linkageName) {
 Ork1Object* Ork1Machine::classOfClip(const DisplayObject& object) {
     const char* globalClass;
     switch (object.character->kind) {
-        case kSpriteKind: {
-            const char* name = object.character->as<SpriteCharacter>()->exportName;
-            return name ? registeredClass(makeName(name)) : nullptr;
-        }
+        case kSpriteKind:
+            for (const char* name :
+                 object.character->movie->exportNamesOf(*object.character) | std::views::reverse) {
+                if (Ork1Object* found = registeredClass(makeName(name))) return found;
+            }
+            return nullptr;
         case kButtonKind:
             globalClass = "Button";
             break;

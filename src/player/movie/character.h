@@ -137,7 +137,6 @@ struct SpriteCharacter : Character {  // `data` is its first tag
     uint16_t frameCount = 0;
     bool initActionsQueued = false;
     Rect scale9Grid;
-    const char* exportName = nullptr;  // in the movie's bytes
 };
 
 struct FontCharacter : Character {  // `data` is the table of glyph offsets, for tag 91 the font file
@@ -197,9 +196,8 @@ struct SoundCharacter : Character {
         : Character(movie, id, kKind, tagCode) {}
 
     uint8_t format = 0;
-    int32_t sampleCount = 0;           // at the format's rate
-    int16_t seekSamples = 0;           // MP3: to pass over at the start
-    const char* exportName = nullptr;  // in the movie's bytes
+    int32_t sampleCount = 0;  // at the format's rate
+    int16_t seekSamples = 0;  // MP3: to pass over at the start
 };
 
 struct VideoCharacter : Character {

@@ -53,13 +53,14 @@ void ClipActions::Iterator::startRun() {
 bool ClipActions::Iterator::next(Record* out) {
     while (run_) {
         out->eventFlags = readFlags(reader_, movieVersion_);
-        uint32_t size = out->eventFlags ? reader_.readU32() : 0;
-        const uint8_t* body = size ? reader_.skipBytes(size) : nullptr;
+        const uint32_t size = out->eventFlags ? reader_.readU32() : 0;
+        const uint8_t* body = out->eventFlags ? reader_.skipBytes(size) : nullptr;
         if (!body) {  // the last record, or damaged data
             run_ = run_->next;
             startRun();
             continue;
         }
+        if (!size) continue;  // without code
         bool hasKey = out->eventFlags & kKeyPressEvent;
         out->keyCode = hasKey ? body[0] : 0;
         out->code = body + hasKey;

@@ -53,6 +53,7 @@ void MovieThread::reset() {
     scenes.clear();
     frameLabels.clear();
     exports_.reset();
+    exportNames_.clear();
     importUrl_ = nullptr;
     importedIds_.clear();
     importer = nullptr;
@@ -111,10 +112,13 @@ void MovieThread::addExport(const char* name, uint16_t id) {
         exports_ = std::make_unique<StringHashTable>(64, caseSensitive ? StringHashTable::kCaseSensitive : 0);
     }
     exports_->insert(reinterpret_cast<HashTable::Word>(name), id);
-    Character* character = dictionary.find(id);
-    if (!character || character->movie != this) return;
-    if (auto* sprite = character->as<SpriteCharacter>()) sprite->exportName = name;
-    if (auto* sound = character->as<SoundCharacter>()) sound->exportName = name;
+    exportNames_[id].push_back(name);
+}
+
+std::span<const char* const> MovieThread::exportNamesOf(const Character& character) const {
+    const auto names = exportNames_.find(character.id);
+    if (names == exportNames_.end() || dictionary.find(character.id) != &character) return {};
+    return names->second;
 }
 
 Character* MovieThread::findExport(const char* name) const {

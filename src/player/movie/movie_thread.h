@@ -2,6 +2,8 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
+#include <unordered_map>
 #include <vector>
 
 #include "foundation/geometry/rect.h"
@@ -76,7 +78,9 @@ class MovieThread : public TimelineThread {
     Character* emptySpriteCharacter();              // that its clips without content share
     Character* emptyShapeCharacter();               // the same for the shapes that scripts draw into
     Character* emptyButtonCharacter();              // and for the buttons that they make
-    void addExport(const char* name, uint16_t id);  // the name stays in the movie's bytes
+    // Names stay in the movie's bytes. A character may have several, and get them before it is defined.
+    void addExport(const char* name, uint16_t id);
+    std::span<const char* const> exportNamesOf(const Character& character) const;  // the newest last
 
     // A font by its name (without case) and style: FontCharacter's kBold and kItalic, and kShiftJis. Those of
     // tag 91 serve another text engine than the others.
@@ -174,6 +178,7 @@ class MovieThread : public TimelineThread {
     std::unique_ptr<z_stream_s, EndInflate> inflater_;
     std::vector<uint8_t> image_;  // a JPEG, PNG or GIF file, as far as it has arrived
     std::unique_ptr<StringHashTable> exports_;
+    std::unordered_map<uint16_t, std::vector<const char*>> exportNames_;
     const char* importUrl_ = nullptr;
     std::vector<uint16_t> importedIds_;  // of the import that is under way
     Member<ImportedMovie> importedMovies_;

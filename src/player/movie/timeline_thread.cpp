@@ -69,6 +69,11 @@ void TimelineThread::reportDamage() {
 // --- Running frames
 
 TimelineThread::Outcome TimelineThread::runFrame(int32_t frame, bool silent) {
+    const bool isMissing = frame > 0 && bytes && TagReader(frames_).readTagHeader(bytes->size()) == kTagEnd;
+    if (isMissing) {  // fewer frames than declared
+        frameCount = frame;
+        return kNoFrame;
+    }
     currentFrame = frame;
     inFrame_ = true;
     Outcome outcome = runRestOfFrame(silent);
@@ -78,7 +83,6 @@ TimelineThread::Outcome TimelineThread::runFrame(int32_t frame, bool silent) {
 
 TimelineThread::Outcome TimelineThread::runRestOfFrame(bool silent) {
     const uint32_t move = ++moves_;
-    const uint32_t start = frames_.position;
     const std::shared_ptr<MovieBytes> keep = bytes;
     // Sprites in sprites can multiply beyond all measure: the player notices, and then it must end at once.
     while (!player->badContent && !player->stackExhausted()) {
@@ -87,11 +91,10 @@ TimelineThread::Outcome TimelineThread::runRestOfFrame(bool silent) {
             reportDamage();
             return kDamaged;
         }
-        if (code == kTagEnd) {  // fewer frames than declared
-            const bool missing = currentFrame > 0 && frames_.position == start;
-            frameCount = missing ? currentFrame : currentFrame + 1;
+        if (code == kTagEnd) {
+            frameCount = currentFrame + 1;
             inFrame_ = false;
-            return missing ? kNoFrame : kDone;
+            return kDone;
         }
         TagReader body = frames_.tagBody();
         frames_.position = frames_.tagEnd;
@@ -114,7 +117,6 @@ void TimelineThread::step() {
         if (next >= framesLoaded()) return;  // still arriving
         if (inFrame_ && runRestOfFrame(true) != kDone) return;
         if (runFrame(next, false) != kNoFrame) return;
-        currentFrame = next - 1;
     }
     if ((state & kLoop) && frameCount > 1) {
         seekFrame(0);
@@ -148,10 +150,8 @@ void TimelineThread::rewind() {
 void TimelineThread::advanceTo(int32_t frame, bool silent) {
     if (inFrame_ && runRestOfFrame(true) != kDone) return;
     while (currentFrame < frame) {
-        int32_t next = currentFrame + 1;
-        Outcome outcome = runFrame(next, silent || next < frame);
-        if (outcome == kNoFrame) currentFrame = next - 1;
-        if (outcome != kDone) return;
+        const int32_t next = currentFrame + 1;
+        if (runFrame(next, silent || next < frame) != kDone) return;
     }
 }
 

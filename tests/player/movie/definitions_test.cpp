@@ -50,9 +50,14 @@ void describe(std::ostream& out, const ButtonCharacter& c) {
         << hex(c.colorTransforms, c.colorTransformsLength) << " sounds" << hex(c.sounds, c.soundsLength);
 }
 
+std::string exportsOf(const Character& c) {
+    std::string names;
+    for (const char* name : c.movie->exportNamesOf(c)) names += std::string(" export ") + name;
+    return names;
+}
+
 void describe(std::ostream& out, const SpriteCharacter& c) {
-    out << " frames " << c.frameCount << " grid " << text(c.scale9Grid) << " export "
-        << (c.exportName ? c.exportName : "none");
+    out << " frames " << c.frameCount << " grid " << text(c.scale9Grid) << exportsOf(c);
 }
 
 void describe(std::ostream& out, const FontCharacter& c) {
@@ -81,7 +86,7 @@ void describe(std::ostream& out, const EditTextCharacter& c) {
 
 void describe(std::ostream& out, const SoundCharacter& c) {
     out << " format " << int(c.format) << " samples " << c.sampleCount << " seek " << c.seekSamples
-        << " export " << (c.exportName ? c.exportName : "none");
+        << exportsOf(c);
 }
 
 void describe(std::ostream& out, const VideoCharacter& c) {
@@ -151,8 +156,7 @@ TEST(Definitions, ReadBackFieldByField) {
          "kind 4 tag 33 [0,1,0,1] settings 48 00 00 00 00 00 00 80 3F data 00 08 08 00"},
         {"#tag 37 07 00 10 88 08 00 76 00\n#tag 74 07 00 40 00 00 00 00 00 00 00 00",
          "kind 9 tag 37 [0,1,0,1] settings 40 00 00 00 00 00 00 00 00 data 08 00 76 00"},
-        {"#tag 14 07 00 0E 03 00 00 00 64 00",
-         "kind 5 tag 14 [] format 14 samples 3 seek 0 export none data 64 00"},
+        {"#tag 14 07 00 0E 03 00 00 00 64 00", "kind 5 tag 14 [] format 14 samples 3 seek 0 data 64 00"},
         {"#tag 14 07 00 2F 80 04 00 00 FE FF FF FB\n#tag 56 01 00 07 00 73 6E 64 00",
          "kind 5 tag 14 [] format 47 samples 1152 seek -2 export snd data FF FB"},
         {"#tag 39 07 00 01 00 40 00 00 00\n#tag 78 07 00 10 88\n#tag 56 01 00 07 00 63 6C 69 70 00",
@@ -162,10 +166,10 @@ TEST(Definitions, ReadBackFieldByField) {
          "kind 10 tag 60 [0,40,0,20] 2x1 frames 3 codec 4 flags 1 0: CC 2: AA BB data"},
         {"#tag 87 07 00 00 00 00 00 01 02", "kind 13 tag 87 [] data 01 02"},
         {"#tag 14 07 00 0E 01 00 00 00 01\n#tag 14 07 00 0E 02 00 00 00 02",
-         "kind 5 tag 14 [] format 14 samples 1 seek 0 export none data 01"},
+         "kind 5 tag 14 [] format 14 samples 1 seek 0 data 01"},
         {"#tag 39 07 00 01 00\n#tag 23 07 00 04\n#tag 13 07 00 00 00\n#tag 73 07 00 00\n#tag 61 07 00 00 00 "
          "AA",
-         "kind 6 tag 39 [] frames 1 grid [] export none data"},
+         "kind 6 tag 39 [] frames 1 grid [] data"},
     };
     for (const auto& c : kCases) {
         TestMovie t("#movie 8 10x10\n" + std::string(c.tags));

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <memory>
+#include <vector>
 
 #include "media/sound/decoder.h"
 #include "media/sound/mixer/sound_transform.h"
@@ -16,8 +17,8 @@ class Player;
 struct SoundDefinition {
     SoundBufferInfo sound;
     std::shared_ptr<MovieBytes> bytes;
-    const char* exportName = nullptr;     // in those bytes
-    std::atomic<bool> withdrawn = false;  // its movie has gone: it falls silent and never completes
+    std::vector<const char*> exportNames;  // in those bytes
+    std::atomic<bool> withdrawn = false;   // its movie has gone: it falls silent and never completes
 };
 
 // Hands a stream sound to the mixer block by block, on the audio thread.

@@ -30,7 +30,8 @@ const std::shared_ptr<SoundDefinition>& soundDefinition(SoundCharacter& characte
         character.attachment = std::move(attachment);
     }
     const auto& definition = static_cast<SoundAttachment&>(*character.attachment).definition;
-    definition->exportName = character.exportName;  // the export may come frames later
+    const auto names = character.movie->exportNamesOf(character);  // may come frames later
+    definition->exportNames.assign(names.begin(), names.end());
     return definition;
 }
 

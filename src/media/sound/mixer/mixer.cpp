@@ -97,8 +97,10 @@ void SoundMixer::stopChannels(const std::function<bool(const SoundChannel&)>& wh
 
 void SoundMixer::stopSoundsOfOwner(const TimelineThread& owner, const char* exportName) {
     stopChannels([&](const SoundChannel& channel) {
-        const char* const name = channel.definition ? channel.definition->exportName : nullptr;
-        return channel.origin->owner == &owner && (!exportName || (name && equalsNoCase(name, exportName)));
+        if (channel.origin->owner != &owner) return false;
+        const auto isMeant = [&](const char* name) { return equalsNoCase(name, exportName); };
+        return !exportName ||
+               (channel.definition && std::ranges::any_of(channel.definition->exportNames, isMeant));
     });
 }
 
