@@ -20,7 +20,10 @@ bool Ork1Object::deleteMember(Ork1Atom name) {
     removeRecord(record);
 
     if (info.isSpecial && machine.isSameName(name.text(), machine.names.proto)) protoObject = nullptr;
-    if (info.event >= 0) eventFlags &= ~(1u << info.event);
+    if (info.event >= 0) {
+        eventFlags &= ~(1u << info.event);
+        if (getDisplayObject()) cacheEventFlags();  // the handler of its class counts again
+    }
     if (heldObject && info.isSpecial && machine.isSameName(name.text(), machine.names.resolve)) {
         flags &= ~kMayResolve;
     }
