@@ -63,7 +63,9 @@ bool drawPlacedBitmap(DisplayObject& object, const DrawRequest& request) {
     const Matrix toDevice = snapped(request.context.matrix, shown.snapping, object.targetRaster()->scale());
     Matrix pixelsToTwips;
     pixelsToTwips.setScale(kTwipsPerPixel << 16, kTwipsPerPixel << 16);
-    drawPicture(object, request, toDevice, shown.surface, pixelsToTwips, shown.smooth);
+    // What is loaded or attached lies in the clip that asks for this.
+    const bool smooth = shown.smooth || (object.parent && object.parent->ext->forceSmoothing);
+    drawPicture(object, request, toDevice, shown.surface, pixelsToTwips, smooth);
     return true;
 }
 
