@@ -160,7 +160,7 @@ class DisplayList {
 
     SafeList<TimelineThread> timelines;  // playing: the play step steps them
     SafeList<TimelineThread> soundStreamTimelines;
-    SafeList<MovieThread> loadingMovies;
+    SafeList<MovieThread> loadingMovies;     // in the order in which they were asked for
     SafeList<TimelineThread> deferredSeeks;  // asked for while a seek rebuild merged
     bool runningDeferredSeeks = false;
 

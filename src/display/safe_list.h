@@ -14,6 +14,7 @@ class SafeList {
     struct Node {
         T* value;
         Node *previous, *next;
+        uint64_t number;  // counts what has been added
     };
 
   public:
@@ -21,7 +22,8 @@ class SafeList {
     // A script error that jumps out of the walk ends it.
     class Iterator final : private UnwindScope {
       public:
-        explicit Iterator(SafeList& list) : list_(list), nextNode_(list.head_), outer_(list.iterators_) {
+        explicit Iterator(SafeList& list)
+            : list_(list), nextNode_(list.head_), added_(list.added_), outer_(list.iterators_) {
             list.iterators_ = this;
         }
         ~Iterator() override {
@@ -31,7 +33,7 @@ class SafeList {
         }
 
         T* next() {
-            if (!nextNode_) return nullptr;
+            if (!nextNode_ || nextNode_->number > added_) return nullptr;
             T* value = nextNode_->value;
             nextNode_ = nextNode_->next;
             return value;
@@ -41,6 +43,7 @@ class SafeList {
         friend class SafeList;
         SafeList& list_;
         Node* nextNode_;
+        const uint64_t added_;
         Iterator* outer_;
     };
 
@@ -52,9 +55,16 @@ class SafeList {
 
     void push(T* value) {  // in front
         remove(value);
-        Node* node = &nodes_.emplace(value, Node{value, nullptr, head_}).first->second;
-        if (head_) head_->previous = node;
+        Node* node = &nodes_.emplace(value, Node{value, nullptr, head_, ++added_}).first->second;
+        (head_ ? head_->previous : tail_) = node;
         head_ = node;
+    }
+
+    void append(T* value) {  // behind the others
+        remove(value);
+        Node* node = &nodes_.emplace(value, Node{value, tail_, nullptr, ++added_}).first->second;
+        (tail_ ? tail_->next : head_) = node;
+        tail_ = node;
     }
 
     void remove(T* value) {  // if it is there
@@ -65,7 +75,7 @@ class SafeList {
             if (it->nextNode_ == &node) it->nextNode_ = node.next;
         }
         (node.previous ? node.previous->next : head_) = node.next;
-        if (node.next) node.next->previous = node.previous;
+        (node.next ? node.next->previous : tail_) = node.previous;
         nodes_.erase(found);
     }
 
@@ -77,7 +87,7 @@ class SafeList {
 
     void clear() {
         for (Iterator* it = iterators_; it; it = it->outer_) it->nextNode_ = nullptr;
-        head_ = nullptr;
+        head_ = tail_ = nullptr;
         nodes_ = Nodes();
     }
 
@@ -85,6 +95,7 @@ class SafeList {
     using Nodes = std::unordered_map<T*, Node>;
 
     Nodes nodes_;
-    Node* head_ = nullptr;
+    Node *head_ = nullptr, *tail_ = nullptr;
+    uint64_t added_ = 0;
     Iterator* iterators_ = nullptr;
 };

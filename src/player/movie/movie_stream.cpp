@@ -40,7 +40,7 @@ MovieThread::ContentKind contentKindOf(const uint8_t* data, uint32_t count) {
 void MovieThread::setTotalBytes(int32_t total) {
     totalBytes = total;
     if (displayList && !loading_) {
-        displayList->loadingMovies.push(this);
+        displayList->loadingMovies.append(this);
         loading_ = true;
     }
 }
