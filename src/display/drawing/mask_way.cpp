@@ -40,13 +40,17 @@ float subpixelsPerTwip(const DisplayObject& object) {
 
 }  // namespace
 
+Point pictureCorner(const DisplayObject& object) {
+    return planeOfPicture(object) ? object.cacheOffsetToAncestor() : cornerOnStage(object);
+}
+
 bool MaskWay::isNeeded(const DisplayObject& mask, const DisplayObject& masked) {
     return planeAround(mask) != planeOfPicture(masked);
 }
 
 MaskWay::MaskWay(const DisplayObject& mask, const DisplayObject& masked, Point surfaceOffset)
     : mask_(mask), from_(planeAround(mask)), to_(planeOfPicture(masked)) {
-    const Point corner = to_ ? masked.cacheOffsetToAncestor() : cornerOnStage(masked);
+    const Point corner = pictureCorner(masked);
     corner_ = {corner.x + surfaceOffset.x, corner.y + surfaceOffset.y};
 }
 

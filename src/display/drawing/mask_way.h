@@ -5,6 +5,10 @@
 
 class DisplayObject;
 
+// The corner of the picture that the object is drawn into: in the plane that holds the object, which for one
+// in space is the stage. Sub-pixels.
+Point pictureCorner(const DisplayObject& object);
+
 // From a mask to the surface that its object is drawn into, by way of the stage. As long as both lie in one
 // plane a matrix does it (DisplayObject::maskTransform); an object in space may have its mask in itself, or
 // outside.

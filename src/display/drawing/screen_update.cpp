@@ -1,6 +1,7 @@
 #include "display/display_list.h"
 #include "display/display_object.h"
 #include "display/drawing/draw_context.h"
+#include "display/drawing/mask_way.h"
 #include "display/drawing/render_context.h"
 #include "display/drawing/render_pass.h"
 #include "foundation/player_globals.h"
@@ -97,7 +98,7 @@ void DisplayList::renderFrame(const Rect& pixels) {
 void DisplayList::addFocusRect(RenderPass* pass, const RenderContext* target) {
     const DisplayObject* focused = player->focus.object;
     if (!focused || focusRect.isEmpty() || focused->renderContext != target) return;
-    const Point origin = focused->cacheOffsetToAncestor();
+    const Point origin = pictureCorner(*focused);
     Rect shown = focusRect;
     shown.offset(-origin.x, -origin.y);
     pass->addFrame(shown, kFocusWidth * pass->raster.scale(), kFocusColor);

@@ -407,6 +407,8 @@ function step1() { a._x = 10; a.cacheAsBitmap = true; }
 function step2() { a._x = 20; }
 function step3() { a.b._y = 10; }
 function step4() { a.cacheAsBitmap = false; }
+function step5() { _root.cacheAsBitmap = true; }
+function step6() { _root._x = 10; }
 )");
     player->setStageFocus(&named("a.b"), Player::kFocusByKey);
     paint();
@@ -426,6 +428,11 @@ function step4() { a.cacheAsBitmap = false; }
     moveBack("a.b", kEyeDistance);
     EXPECT_EQ(at(21, 11), 0xFFFFFFu);
     expectFrameAt(30, 20);
+    moveBack("a", 0);  // seen through this one, and then in a picture around both
+    for (const int x : {30, 35}) {
+        step();
+        expectFrameAt(x, 20);
+    }
 }
 
 TEST_F(SpaceTest, WhatIsFurtherAwayIsSmallerAndNearerToTheMiddle) {
