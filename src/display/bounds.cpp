@@ -7,6 +7,7 @@
 #include "display/character_kind.h"
 #include "display/display_list.h"
 #include "display/display_object.h"
+#include "display/drawing/outline_drawing.h"
 #include "display/drawing/scale9_grid.h"
 #include "display/graphics.h"
 #include "display/static_text.h"
@@ -29,9 +30,7 @@ int32_t halfOnDevice(int32_t half, const Matrix& matrix, uint8_t lines, int scal
     const int32_t width = saturateToInt32(int64_t{half} * 2);
     const int32_t scaled = (matrix.transformDistance(width) + 1) / 2;
     if (!(lines & kFixedLines)) return scaled;
-    Point mapped;
-    matrix.deltaTransformPoint({width, width}, &mapped);
-    const int32_t alongAxes = (std::max(std::abs(mapped.x), std::abs(mapped.y)) + 1) / 2;
+    const int32_t alongAxes = (std::max(lengthAcross(width, matrix), lengthDown(width, matrix)) + 1) / 2;
     const int32_t unscaled = saturateToInt32(int64_t{scale} * half / kTwipsPerPixel);
     return std::max({lines & kScalingLines ? scaled : 0, alongAxes, unscaled});
 }
@@ -58,9 +57,10 @@ int32_t widestLineOf(Character& shape) {
     if (shape.widestLine >= 0) return shape.widestLine;
     LineTips tips;
     auto include = [&](const ShapeReader& reader) {
-        constexpr uint16_t kNoSquareCaps = 0;  // the shape's own bounds hold them
-        for (const ShapeLine& line : reader.lines)
-            tips.includeLine(std::max<int32_t>(line.width, 1), kNoSquareCaps);
+        for (const ShapeLine& line : reader.lines) {
+            const uint16_t joins = line.flags & ShapeLine::kJoinMask;  // the shape's own bounds hold the caps
+            tips.includeLine(std::max<int32_t>(line.width, 1), joins, line.miterLimit);
+        }
     };
     for (const uint16_t ratio : {uint16_t{0}, uint16_t{UINT16_MAX}}) {
         ShapeReader reader(shape, ratio);
@@ -88,28 +88,32 @@ struct Stretch {
     double least, most;
 };
 
-// For a shape whose bounds include its lines. These are drawn equally wide in all directions, so where the
-// matrix stretches least they reach beyond the mapped bounds.
-int32_t reachWhenStretched(Character& shape, const Matrix& matrix) {
+// For bounds that include the lines, of up to that width. These are drawn equally wide in all directions, so
+// where the matrix stretches least they reach beyond the mapped bounds.
+int32_t reachWhenStretched(int32_t width, const Matrix& matrix) {
     if (matrix.getA() == matrix.getD() && matrix.getB() == -matrix.getC()) return 0;
-    const int32_t width = widestLineOf(shape);
-    if (!width) return 0;
     const double leastWidth = Stretch(matrix).least * width;
     return std::max(truncToInt((matrix.transformDistance(width) - leastWidth + 1) / 2), 0);
 }
 
-bool hasLines(const DisplayObject& object) {
+// Null: the object has no lines.
+const LineTips* tipsOf(const DisplayObject& object) {
     const CharacterKindOps& content = contentOf(object);
-    if (!content.lines || !content.lines(object)) return false;
-    return object.ext->graphics || widestLineOf(*object.character) > 0;
+    if (!content.lines || !content.lines(object)) return nullptr;
+    if (const Graphics* drawing = object.ext->graphics.get()) return &drawing->lineTips();
+    if (!widestLineOf(*object.character)) return nullptr;
+    return &static_cast<const ShapeLines&>(*object.character->attachment).tips;
 }
 
-// For an object with lines, beyond half their width. `bounds`: of all the rest.
-int32_t tipReach(const DisplayObject& object, const Matrix& toDevice, uint8_t lines, int scale,
-                 const Rect& bounds) {
-    const Graphics* drawing = object.ext->graphics.get();
-    const LineTips& tips =
-        drawing ? drawing->lineTips() : static_cast<const ShapeLines&>(*object.character->attachment).tips;
+// How far lines reach at least: they are drawn a pixel wide, and their miters are as long as that needs.
+int32_t leastReachOf(const LineTips& tips, const Matrix& toDevice, uint8_t lines, int scale) {
+    const int32_t halfPixel = (scale + 1) / 2;
+    const int32_t widestMiter = halfOnDevice((tips.widestMiter() + 1) / 2, toDevice, lines, scale);
+    return std::max(halfPixel, tips.miterReach(std::max(halfPixel, widestMiter)));
+}
+
+// Beyond half the lines' width. `bounds`: of all the rest.
+int32_t tipReach(const LineTips& tips, const Matrix& toDevice, uint8_t lines, int scale, const Rect& bounds) {
     const int32_t half =
         std::max(halfOnDevice((tips.widestLine() + 1) / 2, toDevice, lines, scale), (scale + 1) / 2);
     const Stretch stretch(toDevice);
@@ -159,8 +163,6 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
     getShownBounds(false, &edges);
     const Raster* raster = targetRaster();
     const int scale = raster ? raster->scale() : 1;
-    const int32_t leastReach =
-        hasLines(*this) ? (scale + 1) / 2 : 0;  // lines are drawn a pixel wide at least
     const CharacterKindOps& content = contentOf(*this);
     const bool version8 = movieVersion() >= 8;
     const bool outlines = character->kind == kShapeKind || character->kind == kMorphShapeKind;
@@ -169,6 +171,8 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
     const uint8_t lines = inGrid          ? uint8_t{kFixedLines}
                           : content.lines ? content.lines(*this)
                                           : uint8_t{kScalingLines | kFixedLines};
+    const LineTips* const tips = tipsOf(*this);
+    const int32_t leastReach = tips ? leastReachOf(*tips, toDevice, lines, scale) : 0;
     if (version8 && (outlines || edges != shape || leastReach || inGrid)) {
         if (!stretchInScale9Grid(*this, toDevice, edges, out)) toDevice.transformRect(edges, out);
         out->outset(std::max(strokeReach(edges, shape, toDevice, lines, scale), leastReach));
@@ -180,8 +184,8 @@ void DisplayObject::boundsThroughMatrix(const Matrix& toDevice, Rect* out) {
         toDevice.transformRect(shape, out);
         out->outset(leastReach);
     }
-    if (outlines && edges == shape) out->outset(reachWhenStretched(*character, toDevice));
-    if (leastReach) out->outset(tipReach(*this, toDevice, lines, scale, *out));
+    if (tips && edges == shape) out->outset(reachWhenStretched(tips->widestLine(), toDevice));
+    if (tips) out->outset(tipReach(*tips, toDevice, lines, scale, *out));
     if (character->kind == kEditTextKind) addFieldBorder(scale, out);
     if (mayHaveSoftGlyphs(*character)) out->outset(2 * scale);
     if (character->kind == kStaticTextKind) addSelectedGlyphBounds(*this, toDevice, out);

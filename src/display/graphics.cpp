@@ -202,7 +202,7 @@ void Graphics::lineStyle(int32_t widthPixels, uint32_t rgb, double alphaPercent,
         style.miterLimit = static_cast<uint16_t>(std::clamp(miterLimit, kLeastMiter, kLargestMiter));
     style.argb = withAlpha(rgb, alphaPercent);
     lineWidth_ = style.width;
-    lineTips_.includeLine(style.width, flags);
+    lineTips_.includeLine(style.width, flags, style.miterLimit);
     miterLimit_ = style.miterLimit;
     hasMiters_ |= miterLimit_ > 0;
     if (flags & kScalingBits) lineSorts_ |= kFixedLines;

@@ -97,8 +97,12 @@ bool followsOneAxis(const QuadCurve& c) {
 
 }  // namespace
 
-void LineTips::includeLine(int32_t width, uint16_t styleFlags) {
+void LineTips::includeLine(int32_t width, uint16_t styleFlags, uint16_t miterLimit) {
     widestLine_ = std::max(widestLine_, width);
+    if (joinOf(styleFlags) == kMiterJoin) {
+        widestMiter_ = std::max(widestMiter_, width);
+        miterLimit_ = std::max(miterLimit_, miterLimit);
+    }
     hasSquareCaps_ |= startCapOf(styleFlags) == kSquareCap || endCapOf(styleFlags) == kSquareCap;
 }
 
@@ -111,6 +115,12 @@ void LineTips::includeCurve(const QuadCurve& curve) {
     const double lengths = std::hypot(in.x, in.y) * std::hypot(out.x, out.y);
     const double opening = dot < 0 ? std::fabs(cross) / (lengths - dot) : (lengths + dot) / std::fabs(cross);
     opening_ = std::min(opening_, opening);  // not a number where a leg has no length: that is a line
+}
+
+// A tip is cut off at right angles where it is longer than the limit; the cut has corners.
+int32_t LineTips::miterReach(int32_t halfWidth) const {
+    constexpr int64_t kOne = 256;
+    return miterLimit_ ? saturateToInt32(halfWidth * (miterLimit_ + kOne) / kOne) : 0;
 }
 
 // The sides of a piece are as much longer than it as they are further apart, and so is their bend. The

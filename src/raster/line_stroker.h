@@ -13,6 +13,9 @@ enum LineStyleFlag : uint16_t {
 enum LineJoin { kRoundJoin = 0, kBevelJoin = 1, kMiterJoin = 2, kNoJoin = 3 };  // bits 4-5
 enum LineCap { kRoundCap = 0, kNoCap = 1, kSquareCap = 2 };                     // start: bits 6-7, end: 8-9
 
+inline LineJoin joinOf(uint16_t styleFlags) {
+    return static_cast<LineJoin>(styleFlags >> 4 & 3);
+}
 inline LineCap startCapOf(uint16_t styleFlags) {
     return static_cast<LineCap>(styleFlags >> 6 & 3);
 }
@@ -20,21 +23,25 @@ inline LineCap endCapOf(uint16_t styleFlags) {
     return static_cast<LineCap>(styleFlags >> 8 & 3);
 }
 
-// How far the lines of a drawing reach beyond half their width: at the corners of square caps, and where a
-// curve turns back sharply. There the sides of a line run on and form a tip, longer than the line is wide.
+// How far the lines of a drawing reach beyond half their width: at the corners of square caps, at miters, and
+// where a curve turns back sharply. There the sides of a line run on and form a tip, longer than the line is
+// wide.
 class LineTips {
   public:
-    void includeLine(int32_t width, uint16_t styleFlags);
+    void includeLine(int32_t width, uint16_t styleFlags, uint16_t miterLimit);
     void includeCurve(const QuadCurve& curve);
 
     int32_t widestLine() const { return widestLine_; }
+    int32_t widestMiter() const { return widestMiter_; }  // of the lines with miter joins
+    int32_t miterReach(int32_t halfWidth) const;          // from the corner; 0: there are none
 
     // For lines with that half width. `evenness`: how much the curves are stretched where they are stretched
     // least, in relation to where they are most. `extent`: the size of it all.
     int32_t reach(int32_t halfWidth, double evenness, int64_t extent) const;
 
   private:
-    int32_t widestLine_ = 0;
+    int32_t widestLine_ = 0, widestMiter_ = 0;
+    uint16_t miterLimit_ = 0;
     bool hasSquareCaps_ = false;
     double opening_ = std::numeric_limits<double>::infinity();  // tangent of half the angle between the legs
 };
@@ -64,7 +71,7 @@ class LineStroker : public EdgeBuilder {
         Point start, end;       // of the piece itself
     };
 
-    LineJoin join() const { return static_cast<LineJoin>(styleFlags >> 4 & 3); }
+    LineJoin join() const { return joinOf(styleFlags); }
     bool drawsCentreLines() const { return printsVectors_ && styleFlags == 0; }
     bool isThin() const { return !wide_ && (!(styleFlags & kPixelHinting) || scale_ == 1); }
 

@@ -185,6 +185,20 @@ M 0 0 L 10 0
     }
 }
 
+// Lines may grow with the width or the height of what they are in. A turn changes neither.
+TEST_F(Repainting, linesThatFollowOneAxisStayWideWhenTurned) {
+    for (const char* axis : {"x", "y"}) {
+        for (const char* turn : {"", "rotate=45", "rotate=90", "rotate=135", "scale=-1,1", "scale=1,-1"}) {
+            show(std::string("#movie 8 100x100 12\n#shape bar tag=83\nline 6 FF0000 cap=none scale=") + axis +
+                     "\nM -20 0 L 20 0\n#end\n#place bar - 1 50 50 " + turn + "\n",
+                 100, 100);
+            double area = 0;
+            for (const uint32_t pixel : pixels()) area += (255 - (pixel & 255)) / 255.0;
+            EXPECT_NEAR(area, 40 * 6, 15) << axis << turn;
+        }
+    }
+}
+
 // A hairline takes the row of pixels below its place, where something else may move.
 TEST_F(Repainting, keepsHairlines) {
     for (const char* version : {"7", "8", "9"}) {
@@ -273,6 +287,7 @@ TEST_F(Repainting, keepsTheTipsOfLinesThatTurnBack) {
         {"#shape bent tag=22\n" + hook, ""},
         {"#shape bent tag=83\n" + hook, ""},
         {"#shape bent tag=83\nline 10 FF0000\nM 0 0 Q 10 15 4 30\n", "scale=2,0.1"},
+        {"#shape bent tag=83\nline 0.05 FF0000 join=miter miter=30\nM 0 0 L 20 1 0 2\n", ""},
         {"#morph bent\n" + hook + "#to\nM 10 1 L 22 6 Q 36 8 12 5\n", "ratio=32768"},
     };
     for (const char* version : {"7", "8", "10"}) {
@@ -290,7 +305,7 @@ TEST_F(Repainting, keepsTheTipsOfLinesThatTurnBack) {
 }
 
 TEST_F(Repainting, keepsAllOfDrawnLines) {
-    constexpr int kSizes[] = {20, 100, 1000};
+    constexpr int kSizes[] = {20, 100, 1000}, kLimits[] = {0x100, 0x300, 0x2000};
     std::mt19937 random(11);
     auto pick = [&](int low, int high) { return std::uniform_int_distribution<int>(low, high)(random); };
     for (int round = 0; round < 300; ++round) {
@@ -302,7 +317,8 @@ TEST_F(Repainting, keepsAllOfDrawnLines) {
         Graphics& drawing = Graphics::of(leaf);
         const int cap = pick(0, 2), joint = pick(0, 2), scaling = pick(0, 3);
         drawing.lineStyle(pick(0, 40), 0xFF0000, 100,
-                          static_cast<uint16_t>(scaling << 1 | joint << 4 | cap << 6 | cap << 8), 0x300);
+                          static_cast<uint16_t>(scaling << 1 | joint << 4 | cap << 6 | cap << 8),
+                          kLimits[pick(0, 2)]);
         const int size = kSizes[pick(0, 2)], noise = size / 20;
         auto point = [&] { return Point{pick(-size / 2, size / 2), pick(-size / 2, size / 2)}; };
         Point at = point();
@@ -312,7 +328,11 @@ TEST_F(Repainting, keepsAllOfDrawnLines) {
             const int back = pick(0, 100);
             at = {control.x + (at.x - control.x) * back / 100 + pick(-noise, noise),
                   control.y + (at.y - control.y) * back / 100 + pick(-noise, noise)};
-            drawing.curveTo(control, at);
+            if (pick(0, 3)) {
+                drawing.curveTo(control, at);
+            } else {
+                drawing.lineTo(at);
+            }
         }
         expectCompleteOnTheMove(leaf, pick, {-600, -600}, round);
     }

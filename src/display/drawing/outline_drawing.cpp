@@ -20,13 +20,11 @@ constexpr uint16_t kLineScalingBits = 6, kOnlyAcross = 2, kOnlyDown = 4, kLineHa
 
 // In sub-pixels.
 int32_t lineWidth(const OutlineDrawing::Line& line, const Matrix& toDevice, int scale) {
-    Point mapped;
-    toDevice.deltaTransformPoint({line.width, line.width}, &mapped);
     switch (line.flags & kLineScalingBits) {
         case kOnlyAcross:
-            return std::max(mapped.x, 1);
+            return std::max(lengthAcross(line.width, toDevice), 1);
         case kOnlyDown:
-            return std::max(mapped.y, 1);
+            return std::max(lengthDown(line.width, toDevice), 1);
         case kLineScalingBits:
             return std::max(line.width * scale / kTwipsPerPixel, 1);
         default:
@@ -59,7 +57,21 @@ void setBitmap(FillColorRecord* fill, const ShapeFill& style, const ColorTransfo
                   style.code & BitmapFillData::kClippedBit, !(style.code & BitmapFillData::kNoSmoothingBit));
 }
 
+int32_t lengthOf(Point vector, const Matrix& toDevice) {
+    Point mapped;
+    toDevice.deltaTransformPoint(vector, &mapped);
+    return mapped.length();
+}
+
 }  // namespace
+
+int32_t lengthAcross(int32_t length, const Matrix& toDevice) {
+    return lengthOf({length, 0}, toDevice);
+}
+
+int32_t lengthDown(int32_t length, const Matrix& toDevice) {
+    return lengthOf({0, length}, toDevice);
+}
 
 OutlineDrawing::OutlineDrawing(DisplayObject& object, const DrawContext& context, const Scale9Grid* grid,
                                bool onlyBounds)

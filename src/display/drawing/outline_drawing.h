@@ -12,6 +12,11 @@ class Raster;
 struct Scale9Grid;
 struct ShapeFill;
 
+// What a length along the x axis, or along the y axis, becomes on the device. Lines may follow only one of
+// them.
+int32_t lengthAcross(int32_t length, const Matrix& toDevice);
+int32_t lengthDown(int32_t length, const Matrix& toDevice);
+
 // Draws outlines into the render cache of a display object: areas between fills, and lines along them.
 //
 // Make the fills, then give the curves in the object's own space, each with the fills and the line that are
