@@ -91,9 +91,11 @@ std::string play(const odc::Movie& movie, const fs::path& folder, bool compiled)
                     send(*player, *input);
                     script_thread::clearUnusedStack();  // the steps' frames would keep what it leaves
                 }
+                // The frame that is due at the end is played, whichever way its time is rounded.
                 due += player->rootMovie->framePeriod;
-                host::step(int(std::ceil(due)) - now);
-                now = int(std::ceil(due));
+                const int end = int(std::floor(due + 0.001)) + 1;
+                host::step(end - now);
+                now = end;
             }
             if (player->ork1 && !player->ork1->missingNatives.empty()) {
                 const auto& native = player->ork1->missingNatives[0];
@@ -148,6 +150,7 @@ bool passes(const char* path, bool print) {
         fault = error.what();
     }
     fs::remove_all(folder);
+    fs::remove_all(host::folder(host::Folder::Data));  // what it has stored
     if (!fault.empty() && last) fault += " (version " + std::to_string(first) + ")";
     if (!fault.empty()) std::fprintf(stderr, "%s:%s\n", path, fault.c_str());
     return fault.empty();
