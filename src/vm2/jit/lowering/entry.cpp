@@ -15,7 +15,8 @@ void CodegenMIR::prologue(const FrameState& state) {
     held_.resize(state.values.size());
     if (inlining_) return beginInlined();
     mir.envVariable = envVariable_ = static_cast<uint32_t>(held_.size());
-    mir.variableCount = mir.envVariable + 1;
+    firstArray_ = mir.envVariable + 1;
+    mir.variableCount = firstArray_ + static_cast<uint32_t>(forms_.size());
     mir.thrownVariable = state.stackBase;
 
     const LabelId entered = b_.newLabel();
@@ -64,7 +65,7 @@ void CodegenMIR::goOn() {
             value = b_.pure(MirOp::kShiftZeros, Kind::kWord, value, b_.word(Atom::kTagBits));
         if (isPointerRep(rep)) value = toPointer(value);
         const bool isNumber = formOf(slot) == Form::kDouble || formOf(slot) == Form::kCounter;
-        b_.def(variableOf(slot), isNumber ? *numberFor(formOf(slot), value) : value);
+        define(slot, isNumber ? *numberFor(formOf(slot), value) : value);
         if (rep == Rep::kAtom || isPointerRep(rep)) b_.store(registers, place, b_.constant(Kind::kLong, 0));
     }
     b_.append({.op = MirOp::kJump, .effect = Effect::kWrite, .variant = 1, .number = loopHead_});

@@ -70,6 +70,7 @@ CodegenMIR::Checkpoint CodegenMIR::checkpoint() const {
 
 void CodegenMIR::goBackTo(const Checkpoint& checkpoint) {
     b_.rewind(checkpoint.mark);
+    arraysIn_.erase(arraysIn_.lower_bound(b_.size()), arraysIn_.end());
     held_ = checkpoint.held;
     env_ = checkpoint.env;
     storedStretch_ = checkpoint.storedStretch;

@@ -43,10 +43,19 @@ Ref CodegenMIR::useOf(uint32_t slot) {
     const Form form = formOf(slot);
     if (form == Form::kDouble || form == Form::kCounter)
         return boxed(form, b_.use(variableOf(slot), form == Form::kDouble ? Kind::kDouble : Kind::kLong));
-    return b_.append({.op = MirOp::kUse,
-                      .kind = kindOf((*state_)[slot].rep()),
-                      .likelyDouble = form == Form::kMostlyDouble,
-                      .number = variableOf(slot)});
+    const Ref use = b_.append({.op = MirOp::kUse,
+                               .kind = kindOf((*state_)[slot].rep()),
+                               .likelyDouble = form == Form::kMostlyDouble,
+                               .number = variableOf(slot)});
+    if (form == Form::kArray) arraysIn_[use] = b_.use(firstArray_ + slot, Kind::kWord);
+    return use;
+}
+
+void CodegenMIR::define(uint32_t slot, Ref value) {
+    b_.def(variableOf(slot), value);
+    if (formOf(slot) != Form::kArray) return;
+    const bool isConstant = b_[value].op == MirOp::kImm;
+    b_.def(firstArray_ + slot, isConstant ? b_.word(0) : objectOf(value, core_.traits.array));
 }
 
 CodegenMIR::Typed CodegenMIR::operand(uint32_t slot) {
@@ -63,7 +72,7 @@ void CodegenMIR::write(uint32_t slot, Ref value) {
         held_[slot] = {isNumber ? boxed(form, *number) : value, true};  // this block may still read another
         return;
     }
-    if (isLocal) b_.def(variableOf(slot), value);
+    if (isLocal) define(slot, value);
     held_[slot] = {value, isLocal};
 }
 

@@ -105,6 +105,7 @@ class CodegenMIR final : public CodeSink {
     uint32_t variableOf(uint32_t slot) const { return firstVariable_ + slot; }
     Form formOf(uint32_t slot) const { return slot < forms_.size() ? forms_[slot] : Form::kValue; }
     Ref useOf(uint32_t slot);
+    void define(uint32_t slot, Ref value);
     Ref read(uint32_t slot);
     Typed operand(uint32_t slot);
     void write(uint32_t slot, Ref value);
@@ -267,6 +268,8 @@ class CodegenMIR final : public CodeSink {
     uint32_t firstVariable_ = 0, envVariable_ = 0;
     std::vector<Held> held_;
     std::vector<Form> forms_;            // of the locals; empty when all are plain
+    uint32_t firstArray_ = 0;            // the variables beside those of Form::kArray
+    std::map<Ref, Ref> arraysIn_;        // by use of the latter
     std::optional<uint32_t> restCount_;  // the variable, when the rest array's register holds only an address
     Ref env_ = 0;
     LabelId newestLabel_ = 0;

@@ -201,6 +201,30 @@ class Tendencies {
     bool changed_ = false;
 };
 
+// Those that some loop indexes and does not change.
+std::vector<bool> findArraysOfLoops(const Mir& mir) {
+    std::vector<std::pair<Ref, Ref>> loops;
+    std::vector<std::vector<Ref>> definitions(mir.variableCount);
+    for (Ref ref = 1; ref < mir.end(); ++ref) {
+        const MirInstruction& record = mir[ref];
+        if (record.op == MirOp::kDef) definitions[record.number].push_back(ref);
+        if (isBranch(record.op) && !record.variant && mir.labels[record.number] < ref)
+            loops.emplace_back(mir.labels[record.number], ref);
+    }
+    std::vector<bool> found(mir.variableCount);
+    for (Ref ref = 1; ref < mir.end(); ++ref) {
+        const bool isElement = mir[ref].op == MirOp::kGetElement || mir[ref].op == MirOp::kSetElement;
+        const MirInstruction& object = mir[isElement && mir[ref].in[3] ? mir[ref].in[0] : 0];
+        if (object.op != MirOp::kUse || found[object.number]) continue;
+        const std::vector<Ref>& changes = definitions[object.number];
+        found[object.number] = std::ranges::any_of(loops, [&](const auto& loop) {
+            const auto next = std::ranges::lower_bound(changes, loop.first);
+            return loop.first < ref && ref < loop.second && (next == changes.end() || *next > loop.second);
+        });
+    }
+    return found;
+}
+
 }  // namespace
 
 std::vector<Form> findForms(const Mir& mir, uint32_t count, std::span<const Value> held) {
@@ -218,6 +242,7 @@ std::vector<Form> findForms(const Mir& mir, uint32_t count, std::span<const Valu
         if (others.isRead(ref)) areNumbers[record.number] = false;
     }
     const Tendencies tendencies(mir, held, areNumbers);
+    const std::vector<bool> arrays = findArraysOfLoops(mir);
     std::vector<Form> forms(count, Form::kValue);
     for (uint32_t variable = 0; variable < count; ++variable) {
         if (!areUntyped[variable]) continue;
@@ -225,6 +250,8 @@ std::vector<Form> findForms(const Mir& mir, uint32_t count, std::span<const Valu
             forms[variable] = areNumbers[variable] ? Form::kDouble : Form::kMostlyDouble;
         } else if (areNumbers[variable] && tendencies.isCounter(variable)) {
             forms[variable] = Form::kCounter;
+        } else if (arrays[variable]) {
+            forms[variable] = Form::kArray;
         }
     }
     const bool areAllPlain = std::ranges::count(forms, Form::kValue) == static_cast<ptrdiff_t>(count);

@@ -16,6 +16,7 @@ enum class Form : uint8_t {
     kMostlyDouble,  // a Value, for which the test for a double comes first
     kDouble,
     kCounter,  // as a Long: begins as an int, and moves by small steps
+    kArray,    // a Value whose elements a loop uses. A second variable says which Array it is, or 0
 };
 
 // No loop lasts long enough to bring a counter there.
