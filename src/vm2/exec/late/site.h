@@ -35,7 +35,7 @@ struct Shortcut {
 
     Member<Traits> type;
     Access access = Access::kGeneral;
-    Rep rep = Rep::kAtom;
+    Rep rep = Rep::kAtom;  // of a dynamic property or an element: kNumber when it last was a double
     uint32_t offset = 0;
     uint32_t pairIndex = 0;  // where in the table it was found last
     Binding binding;
