@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "peer/base/address.h"
 #include "peer/base/id_table.h"
 
@@ -25,16 +27,23 @@ class SessionIndex {
         const auto [first, end] = entries_.equal_range(key);
         return first == end ? nullptr : first->second;
     }
+    std::vector<PeerSession*> all(const Key& key) const {
+        std::vector<PeerSession*> found;
+        for (auto [entry, end] = entries_.equal_range(key); entry != end; ++entry)
+            found.push_back(entry->second);
+        return found;
+    }
     const std::multimap<Key, PeerSession*>& entries() const { return entries_; }
 
   private:
     std::multimap<Key, PeerSession*> entries_;
 };
 
-// The sessions of an instance. A peer id is an encoded discriminator here.
+// The sessions of an instance. A peer id is an encoded discriminator here. Anybody can show a certificate: a
+// session is among the open ones from the first packet on that its keys decrypt.
 struct SessionDirectory {
     IdTable<PeerSession> byId;
-    SessionIndex<PeerAddress> openByAddress;
+    SessionIndex<PeerAddress> openByAddress, unprovenByAddress;
     SessionIndex<Bytes> openByPeerId, attemptsByPeerId, attemptsByTag;
 };
 

@@ -12,6 +12,7 @@ constexpr uint32_t kCookiePeriodSeconds = 75;
 // What strangers can make an instance hold. Beyond it their packets are as good as lost.
 constexpr size_t kMaxQueuedChunks = 1024;  // for one interface
 constexpr size_t kMaxSessions = 4096;
+constexpr size_t kMaxUnprovenSessions = 8;  // of one address
 
 }  // namespace
 
@@ -101,11 +102,16 @@ bool PeerHandshakeEndpoint::onIIKeying(WireReader& body, const Path& from) {
     if (body.failed() || initiator == kHandshakeSessionId || instance_.isClosing()) return false;
     if (!checkCookie(cookie, initiator, from)) return false;
     const auto certificate = PeerCertificate::parse(certificateBytes);
-    if (!certificate || certificate->bytes == instance_.crypto().ownCertificate().bytes) return false;
+    if (!certificate || certificate->fingerprint == instance_.crypto().ownCertificate().fingerprint)
+        return false;
 
-    if (PeerSession* existing = instance_.sessions().openByAddress.find(from.address)) {
-        if (existing->farCertificate()->bytes != certificate->bytes) return false;
+    const SessionDirectory& sessions = instance_.sessions();
+    if (PeerSession* existing = sessions.openByAddress.find(from.address)) {
+        if (existing->farCertificate()->fingerprint != certificate->fingerprint) return false;
         if (existing->absorbKeying(initiator, component)) return true;
+    }
+    for (PeerSession* unproven : sessions.unprovenByAddress.all(from.address)) {
+        if (unproven->absorbKeying(initiator, component)) return true;
     }
     openAsResponder(initiator, *certificate, component, from);
     return false;  // one key agreement is work enough for a datagram
@@ -114,22 +120,26 @@ bool PeerHandshakeEndpoint::onIIKeying(WireReader& body, const Path& from) {
 void PeerHandshakeEndpoint::openAsResponder(SessionId initiator, const PeerCertificate& certificate,
                                             ByteView component, const Path& from) {
     // When both ends call each other at once, the one with the greater certificate responds.
-    PeerSession* rival = findAttemptTo(from.address);
-    if (rival && instance_.crypto().ownCertificate().bytes < certificate.bytes) return;
-    if (instance_.sessions().byId.size() >= kMaxSessions) return;
+    if (findAttemptTo(from.address) && instance_.crypto().ownCertificate().bytes < certificate.bytes) return;
     auto answer = instance_.crypto().answerKeyAgreement(certificate, component);
-    if (!answer) return;
-    if (PeerSession* old = instance_.sessions().openByAddress.find(from.address))
-        old->close(CloseReason::kAbort);
-    if (instance_.isClosing()) return;  // by a listener of the old session
+    if (!answer || !makeRoomFor(from.address)) return;
+    instance_.createSession().acceptKeying(initiator, certificate, component, std::move(*answer), from);
+}
 
-    PeerSession& session = instance_.createSession();
-    session.acceptKeying(initiator, certificate, component, std::move(*answer), from);
-    if (rival && rival->state() == PeerSession::State::kKeying &&
-        rival->farCertificate()->bytes == certificate.bytes) {
-        instance_.offerSessionToPendingFlows(*rival, &session);
-        rival->close(CloseReason::kAbort);
+// The oldest session that nobody has used yet goes: an honest initiator uses its own at once.
+bool PeerHandshakeEndpoint::makeRoomFor(const PeerAddress& address) {
+    const SessionDirectory& sessions = instance_.sessions();
+    std::vector<PeerSession*> candidates = sessions.unprovenByAddress.all(address);
+    if (candidates.size() < kMaxUnprovenSessions) {
+        if (sessions.byId.size() < kMaxSessions) return true;
+        candidates.clear();
+        for (const auto& [from, session] : sessions.unprovenByAddress.entries())
+            candidates.push_back(session);
     }
+    std::erase_if(candidates, &PeerSession::isInitiator);
+    if (candidates.empty()) return false;
+    (*std::ranges::min_element(candidates, {}, &PeerSession::openedAt))->close(CloseReason::kAbort);
+    return true;
 }
 
 PeerSession* PeerHandshakeEndpoint::findAttemptTo(const PeerAddress& address) const {
@@ -161,8 +171,10 @@ Sent PeerHandshakeEndpoint::sendNext(InterfaceId interface, Priority) {
         if (chunk.session) chunk.session->prepareHeader(packet.header);
         // A forwarded hello is no sign of life that was meant for the far end: keepalives go on.
         if (chunk.session && chunk.type != ChunkType::kForwardedIHello) chunk.session->noteSend();
-        instance_.sendPacket(chunk.session ? chunk.session->keys() : instance_.defaultKeys(), chunk.receiver,
-                             chunk.path);
+        SessionKeys& keys = chunk.keys      ? *chunk.keys
+                            : chunk.session ? chunk.session->keys()
+                                            : instance_.defaultKeys();
+        instance_.sendPacket(keys, chunk.receiver, chunk.path);
     }
     instance_.checkCloseComplete();
     return queue.empty() ? Sent::kLast : Sent::kMore;

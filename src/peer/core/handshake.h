@@ -10,7 +10,8 @@
 //   responder  RIKeying  id, component                        (or a cookie change: old cookie, new cookie)
 //
 // A responder keeps nothing and computes no key until its cookie has come back from the address it was made
-// for. The initiator's side is in session/attempt.h.
+// for. Nothing of this is signed: who can use the keys is the one whose certificate they were made for. Until
+// that has shown, a session takes nobody's place. The initiator's side is in session/attempt.h.
 namespace peer {
 
 struct QueuedChunk {
@@ -21,6 +22,7 @@ struct QueuedChunk {
     Path path;
     SessionId receiver = kHandshakeSessionId;
     std::shared_ptr<PeerSession> session = {};  // gives keys and header; none for a startup packet
+    std::shared_ptr<SessionKeys> keys = {};     // in place of the session's, which it does not have yet
 };
 
 class PeerHandshakeEndpoint : public PeerSender, public std::enable_shared_from_this<PeerHandshakeEndpoint> {
@@ -35,6 +37,8 @@ class PeerHandshakeEndpoint : public PeerSender, public std::enable_shared_from_
 
     // A value that only this instance can make for this text and address.
     Digest vouchFor(ByteView text, const PeerAddress& address) const;
+
+    PeerSession* findAttemptTo(const PeerAddress& address) const;
 
     void queueChunk(QueuedChunk chunk);
     Sent sendNext(InterfaceId interface, Priority priority) override;
@@ -52,7 +56,7 @@ class PeerHandshakeEndpoint : public PeerSender, public std::enable_shared_from_
     bool checkCookie(ByteView cookie, SessionId initiator, const Path& from);
     void openAsResponder(SessionId initiator, const PeerCertificate& certificate, ByteView component,
                          const Path& from);
-    PeerSession* findAttemptTo(const PeerAddress& address) const;
+    bool makeRoomFor(const PeerAddress& address);
 
     PeerInstance& instance_;
     const Bytes secret_, nonce_;

@@ -2,7 +2,7 @@
 
 #include "peer/core/handshake.h"
 #include "peer/flow/send_flow.h"
-#include "peer/session/session.h"
+#include "peer/session/attempt.h"
 
 namespace peer {
 namespace {
@@ -53,10 +53,12 @@ void PeerInstance::dispatchPacket(ByteView datagram, const Path& from) {
     PeerSession* session = sessions_.byId.find(id);
     if (!session && id != kHandshakeSessionId) return;
 
+    // Of an attempt the keys are still in doubt, even if it has begun to use some.
+    SessionAttempt* const attempt = session ? session->attempt() : nullptr;
     std::array<char, kPacketBufferSize> buffer;
-    const auto plain =
-        (session ? session->keys() : defaultKeys_).decrypt(datagram.substr(kSessionIdSize), buffer);
-    if (!plain && session) session->keepUndecryptable(datagram);
+    const auto plain = (session && !attempt ? session->keys() : defaultKeys_)
+                           .decrypt(datagram.substr(kSessionIdSize), buffer);
+    if (!plain && attempt) attempt->onSessionDatagram(datagram);
     auto packet = plain ? ReceivedPacket::parse(*plain) : std::nullopt;
     if (!packet) return;
     if (session) {

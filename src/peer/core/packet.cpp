@@ -1,5 +1,7 @@
 #include "peer/core/packet.h"
 
+#include <algorithm>
+
 namespace peer {
 namespace {
 
@@ -44,6 +46,15 @@ std::optional<Chunk> ReceivedPacket::readChunk() {
     const ByteView body = reader_.read(reader_.readU16());
     if (reader_.failed()) return std::nullopt;
     return Chunk{type, body};
+}
+
+bool ReceivedPacket::isMeaningful() const {
+    using enum ChunkType;
+    constexpr ChunkType kOfSessions[] = {kPing,        kCloseRequest, kForwardedIHello, kUserData,
+                                         kBufferProbe, kPingReply,    kCloseAck,        kBitmapAck,
+                                         kRangeAck,    kFlowException};
+    const std::optional<Chunk> first = ReceivedPacket(*this).readChunk();
+    return first && std::ranges::count(kOfSessions, first->type);
 }
 
 void PeerPacket::begin(size_t capacity) {

@@ -71,6 +71,7 @@ class ReceivedPacket {
     static std::optional<ReceivedPacket> parse(ByteView plain);
 
     std::optional<Chunk> readChunk();  // nothing at the end, and from a chunk that runs past it
+    bool isMeaningful() const;         // its first chunk is one: a checksum alone may fit by chance
 
     PacketHeader header;
 

@@ -1,5 +1,7 @@
 #include "peer/session/attempt.h"
 
+#include <algorithm>
+
 #include "peer/core/handshake.h"
 
 namespace peer {
@@ -8,7 +10,7 @@ namespace {
 using State = PeerSession::State;
 
 constexpr Milliseconds kOpeningTimeout = 95'000, kRepeatStep = 1500;
-constexpr size_t kMaxRedirectAddresses = 24, kMaxEarlyDatagrams = 12;
+constexpr size_t kMaxRedirectAddresses = 24, kMaxEarlyDatagrams = 12, kMaxAnswers = 32;
 
 }  // namespace
 
@@ -55,8 +57,8 @@ void SessionAttempt::sendHello(const PeerAddress& address, uint32_t sentBefore) 
 }
 
 bool SessionAttempt::matchesAddress(const PeerAddress& address) const {
-    return session_.state() == State::kKeying ? address == session_.path().address
-                                              : hellos_.contains(address);
+    return session_.state() == State::kOpening ? hellos_.contains(address)
+                                               : address == session_.path().address;
 }
 
 bool SessionAttempt::onRedirect(std::span<const PeerAddress> addresses) {
@@ -96,6 +98,7 @@ PeerSession* SessionAttempt::takePeerId(Bytes peerId) {
 }
 
 void SessionAttempt::startKeying(ByteView cookie) {
+    cookie_ = cookie;
     const Bytes body =
         join({littleEndian32(session_.id()), field(cookie), field(instance_.crypto().ownCertificate().bytes),
               field(initiation_->component), CryptoAdapter::kSignature});
@@ -104,8 +107,9 @@ void SessionAttempt::startKeying(ByteView cookie) {
     });
 }
 
-void SessionAttempt::onStartupPacket(ReceivedPacket& packet) {
-    while (const auto chunk = session_.state() == State::kKeying ? packet.readChunk() : std::nullopt) {
+void SessionAttempt::onStartupPacket(ReceivedPacket& packet, const Path& from) {
+    if (session_.state() == State::kOpening || from.address != session_.path().address) return;
+    while (const auto chunk = session_.attempt() ? packet.readChunk() : std::nullopt) {
         WireReader body(chunk->body);
         if (chunk->type == ChunkType::kCookieChange && !onCookieChange(body)) return;
         if (chunk->type == ChunkType::kRIKeying && !onRIKeying(body)) return;
@@ -113,8 +117,8 @@ void SessionAttempt::onStartupPacket(ReceivedPacket& packet) {
 }
 
 bool SessionAttempt::onCookieChange(WireReader& body) {
-    body.readField();  // the old cookie
-    if (body.failed() || !mayChangeCookie_) return false;
+    const ByteView old = body.readField();
+    if (body.failed() || !mayChangeCookie_ || old != cookie_) return false;
     mayChangeCookie_ = false;
     startKeying(body.rest());
     return true;
@@ -123,18 +127,55 @@ bool SessionAttempt::onCookieChange(WireReader& body) {
 bool SessionAttempt::onRIKeying(WireReader& body) {
     const SessionId responder = body.readLittleEndian32();
     const ByteView component = body.readField();
-    if (body.failed()) return false;
-    auto keys = instance_.crypto().finishKeyAgreement(*session_.farCertificate(), component, *initiation_);
-    if (!keys) return false;
-    session_.open(std::move(*keys), responder);
-    instance_.offerSessionToPendingFlows(session_);
-    for (const Bytes& datagram : earlyDatagrams_) instance_.dispatchPacket(datagram, Path(session_.path()));
+    const Answer* const answer = body.failed() ? nullptr : findAnswer(responder, component);
+    if (!answer) return false;
+    if (!session_.isOpen()) {
+        session_.open(answer->keys, responder);
+        instance_.offerSessionToPendingFlows(session_);
+    }
+    const auto isForIt = [&](const Bytes& datagram) { return isFor(*answer, datagram); };
+    if (std::ranges::any_of(earlyDatagrams_, isForIt)) {
+        settleOn(*answer);
+    } else {
+        instance_.handshake().queueChunk(
+            {ChunkType::kPing, {}, session_.path(), responder, session_.shared_from_this(), answer->keys});
+    }
     return true;
 }
 
-void SessionAttempt::keepEarlyDatagram(ByteView datagram) {
+const SessionAttempt::Answer* SessionAttempt::findAnswer(SessionId responder, ByteView component) {
+    for (const Answer& answer : answers_) {
+        if (answer.responder == responder && answer.component == component) return &answer;
+    }
+    auto keys = instance_.crypto().finishKeyAgreement(*session_.farCertificate(), component, *initiation_);
+    if (!keys) return nullptr;
+    if (answers_.size() == kMaxAnswers) answers_.pop_front();
+    answers_.push_back({responder, Bytes(component), std::make_shared<SessionKeys>(std::move(*keys))});
+    return &answers_.back();
+}
+
+void SessionAttempt::onSessionDatagram(ByteView datagram) {
     if (earlyDatagrams_.size() == kMaxEarlyDatagrams) earlyDatagrams_.pop_front();
     earlyDatagrams_.emplace_back(datagram);
+    const auto answer =
+        std::ranges::find_if(answers_, [&](const Answer& each) { return isFor(each, datagram); });
+    if (answer != answers_.end()) settleOn(*answer);
+}
+
+// The session will decrypt it once more: its keys must not have seen the number.
+bool SessionAttempt::isFor(const Answer& answer, ByteView datagram) {
+    std::array<char, kPacketBufferSize> buffer;
+    const auto plain = SessionKeys(*answer.keys).decrypt(datagram.substr(kSessionIdSize), buffer);
+    const auto packet = plain ? ReceivedPacket::parse(*plain) : std::nullopt;
+    return packet && packet->header.mode == PacketHeader::Mode::kFromResponder && packet->isMeaningful();
+}
+
+void SessionAttempt::settleOn(const Answer& answer) {
+    session_.keys_ = answer.keys;
+    session_.farId_ = answer.responder;
+    session_.takePlace();
+    instance_.offerSessionToPendingFlows(session_);
+    for (const Bytes& datagram : earlyDatagrams_) instance_.dispatchPacket(datagram, Path(session_.path()));
 }
 
 }  // namespace peer

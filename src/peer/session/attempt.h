@@ -3,8 +3,9 @@
 #include "peer/session/session.h"
 
 // The initiator's side of the handshake (core/handshake.h): it says hello at every address it learns, takes
-// the first fitting answer, and repeats its keying until the session opens. Whatever arrives here may be
-// forged, so nothing is kept of a chunk that fails.
+// the first fitting answer, and repeats its keying. Whatever arrives here may be forged, so nothing is kept
+// of a chunk that fails. The session opens with the first answer to the keying, but others are tried as well:
+// it settles on the keys of the first packet from the far end.
 namespace peer {
 
 class SessionAttempt {
@@ -19,8 +20,8 @@ class SessionAttempt {
 
     bool onRedirect(std::span<const PeerAddress> addresses);
     bool onRHello(ByteView cookie, ByteView certificate, const Path& from);
-    void onStartupPacket(ReceivedPacket& packet);
-    void keepEarlyDatagram(ByteView datagram);  // one that has overtaken the responder's keying
+    void onStartupPacket(ReceivedPacket& packet, const Path& from);
+    void onSessionDatagram(ByteView datagram);  // which may have overtaken the responder's keying
 
   private:
     // Sends again and again, each pause longer than the one before.
@@ -33,11 +34,20 @@ class SessionAttempt {
         PeerTimer timer_;
     };
 
+    struct Answer {
+        SessionId responder;
+        Bytes component;
+        std::shared_ptr<SessionKeys> keys;
+    };
+
     void sendHello(const PeerAddress& address, uint32_t sentBefore);
     PeerSession* takePeerId(Bytes peerId);
     void startKeying(ByteView cookie);
     bool onCookieChange(WireReader& body);
     bool onRIKeying(WireReader& body);
+    const Answer* findAnswer(SessionId responder, ByteView component);
+    static bool isFor(const Answer& answer, ByteView datagram);
+    void settleOn(const Answer& answer);
 
     PeerSession& session_;
     PeerInstance& instance_;
@@ -48,7 +58,9 @@ class SessionAttempt {
     std::map<PeerAddress, Repeater> hellos_;
     std::optional<CryptoAdapter::Initiation> initiation_;
     std::optional<Repeater> keying_;
+    Bytes cookie_;
     bool mayChangeCookie_ = true;
+    std::deque<Answer> answers_;
     std::deque<Bytes> earlyDatagrams_;
 };
 

@@ -1,6 +1,8 @@
 // The life of a session: opening, staying alive, closing.
 #include "peer/session/session.h"
 
+#include <algorithm>
+
 #include "peer/core/handshake.h"
 #include "peer/session/attempt.h"
 
@@ -8,7 +10,7 @@ namespace peer {
 namespace {
 
 constexpr Milliseconds kKeepaliveRetry = 5000, kCloseRequestPeriod = 5000, kFarCloseLinger = 19'000;
-constexpr Milliseconds kLateKeyingTime = 1000;
+constexpr Milliseconds kLateKeyingTime = 1000, kUnprovenTime = 95'000;
 
 }  // namespace
 
@@ -16,7 +18,8 @@ PeerSession::PeerSession(PeerInstance& instance)
     : instance_(instance),
       limits_(instance.settings.sessionDefaults),
       lastSendTime_(instance.now()),
-      idleTimer_(instance.timers(), [this] { close(CloseReason::kGraceful); }),
+      idleTimer_(instance.timers(),
+                 [this] { close(isProven_ ? CloseReason::kGraceful : CloseReason::kAbort); }),
       keepaliveTimer_(instance.timers(), [this] { onKeepaliveTimer(); }),
       closeRequestTimer_(instance.timers(), [this] { queueChunk(ChunkType::kCloseRequest, {}); }),
       closeWaitTimer_(instance.timers(), [this] { finishClosing(State::kClosed); }) {}
@@ -47,7 +50,8 @@ void PeerSession::acceptKeying(SessionId initiator, const PeerCertificate& certi
     farCertificate_ = certificate;
     initiatorComponent_ = component;
     keyingAnswer_ = join({littleEndian32(id_), field(answer.component), CryptoAdapter::kSignature});
-    open(std::move(answer.keys), initiator);
+    open(std::make_shared<SessionKeys>(std::move(answer.keys)), initiator);
+    idleTimer_.schedule(std::min(limits_.idleLimit, kUnprovenTime));
     sendRIKeying();
 }
 
@@ -64,16 +68,39 @@ void PeerSession::sendRIKeying() {
     instance_.handshake().queueChunk({ChunkType::kRIKeying, keyingAnswer_, path_, farId_});
 }
 
-void PeerSession::open(SessionKeys keys, SessionId farId) {
-    endAttempt();
+// It may send from now on.
+void PeerSession::open(std::shared_ptr<SessionKeys> keys, SessionId farId) {
     keys_ = std::move(keys);
     farId_ = farId;
     state_ = State::kOpen;
     openedAt_ = instance_.now();
-    instance_.sessions().openByAddress.add(path_.address, *this);
-    instance_.sessions().openByPeerId.add(farCertificate_->discriminator(), *this);
+    instance_.sessions().unprovenByAddress.add(path_.address, *this);
+}
+
+// The far end holds the keys of its certificate. When it has called, an older session with it ends, and an
+// own attempt to open one; somebody else at that address stays.
+void PeerSession::takePlace() {
+    endAttempt();
+    SessionDirectory& sessions = instance_.sessions();
+    sessions.unprovenByAddress.remove(path_.address, *this);
+    isProven_ = true;
+    if (PeerSession* old = initiator_ ? nullptr : sessions.openByAddress.find(path_.address)) {
+        if (old->farCertificate_->fingerprint != farCertificate_->fingerprint)
+            return close(CloseReason::kAbort);
+        old->close(CloseReason::kAbort);
+    }
+    if (!isOpen()) return;  // a listener of the old session has closed it
+    sessions.openByAddress.add(path_.address, *this);
+    sessions.openByPeerId.add(farCertificate_->discriminator(), *this);
     if (userCount_ == 0) idleTimer_.schedule(limits_.idleLimit);
     keepaliveTimer_.schedule(limits_.keepaliveInterval, kKeepaliveRetry);
+
+    PeerSession* const rival = initiator_ ? nullptr : instance_.handshake().findAttemptTo(path_.address);
+    if (!rival || rival->state() != State::kKeying ||
+        rival->farCertificate_->fingerprint != farCertificate_->fingerprint)
+        return;
+    instance_.offerSessionToPendingFlows(*rival, this);
+    rival->close(CloseReason::kAbort);
 }
 
 void PeerSession::addUser() {
@@ -137,6 +164,7 @@ void PeerSession::leaveIndices() {
     idleTimer_.cancel();
     keepaliveTimer_.cancel();
     if (!isOpen()) return;
+    instance_.sessions().unprovenByAddress.remove(path_.address, *this);
     instance_.sessions().openByAddress.remove(path_.address, *this);
     instance_.sessions().openByPeerId.remove(farCertificate_->discriminator(), *this);
 }

@@ -54,18 +54,19 @@ class PeerSession : public PeerSender, public std::enable_shared_from_this<PeerS
     Transmission& transmission() { return transmission_; }
     SessionFlows& flows() { return flows_; }
 
-    bool startAttempt(ByteView target);                         // closes the session when it fails
-    SessionAttempt* attempt() const { return attempt_.get(); }  // in kOpening and kKeying
+    bool startAttempt(ByteView target);  // closes the session when it fails
+    // An initiator's, until the far end has shown that it holds the keys.
+    SessionAttempt* attempt() const { return attempt_.get(); }
     void acceptKeying(SessionId initiator, const PeerCertificate& certificate, ByteView component,
                       CryptoAdapter::Answer answer, const Path& path);
     bool absorbKeying(SessionId initiator, ByteView component);  // false when it asks for a new session
+    Milliseconds openedAt() const { return openedAt_; }
 
     // Flows, and flows that wait for it. Without any it closes.
     void addUser();
     void releaseUser();
 
     void onPacket(ReceivedPacket& packet, const Path& from);
-    void keepUndecryptable(ByteView datagram);
 
     void requestSend(Priority priority) {
         instance_.requestSend(shared_from_this(), priority, path_.interface);
@@ -79,7 +80,8 @@ class PeerSession : public PeerSender, public std::enable_shared_from_this<PeerS
   private:
     friend class SessionAttempt;
 
-    void open(SessionKeys keys, SessionId farId);
+    void open(std::shared_ptr<SessionKeys> keys, SessionId farId);
+    void takePlace();
     void endAttempt();
     void leaveIndices();
     void finishClosing(State state);
@@ -100,6 +102,7 @@ class PeerSession : public PeerSender, public std::enable_shared_from_this<PeerS
     PeerInstance& instance_;
     State state_ = State::kNew;
     bool initiator_ = false;
+    bool isProven_ = false;  // the far end has used the keys
     SessionId id_ = 0, farId_ = 0;
     Path path_;
     SessionLimits limits_;
@@ -107,7 +110,7 @@ class PeerSession : public PeerSender, public std::enable_shared_from_this<PeerS
     Milliseconds lastSendTime_, openedAt_ = 0;
 
     std::optional<PeerCertificate> farCertificate_;
-    std::optional<SessionKeys> keys_;
+    std::shared_ptr<SessionKeys> keys_;
     std::shared_ptr<SessionAttempt> attempt_;
     Bytes initiatorComponent_, keyingAnswer_;  // a responder's, for an IIKeying that comes again
 

@@ -17,11 +17,15 @@ constexpr uint32_t kProbeLifeSeconds = 133;
 
 void PeerSession::onPacket(ReceivedPacket& packet, const Path& from) {
     if (packet.header.mode == Mode::kStartup) {
-        if (attempt_) attempt_->onStartupPacket(packet);
+        if (attempt_) attempt_->onStartupPacket(packet, from);
         return;
     }
     // Until there are keys, anybody could have made the packet.
     if (!keys_ || packet.header.mode != (initiator_ ? Mode::kFromResponder : Mode::kFromInitiator)) return;
+    if (isOpen() && !isProven_) {
+        if (!packet.isMeaningful()) return;
+        takePlace();
+    }
     transmission_.updateFromHeader(packet.header);
 
     const size_t inFlightBefore = transmission_.bytesInFlight();
@@ -64,10 +68,6 @@ bool PeerSession::dispatchChunk(const Chunk& chunk, const Path& from, PacketWalk
         default:
             return true;
     }
-}
-
-void PeerSession::keepUndecryptable(ByteView datagram) {
-    if (state_ == State::kKeying) attempt_->keepEarlyDatagram(datagram);
 }
 
 bool PeerSession::onClose(ChunkType type, const Path& from) {

@@ -58,6 +58,103 @@ TEST(Opening, SurvivesTheLossOfEachStepAndKeepsEarlyPackets) {
     }
 }
 
+TEST(Opening, GetsThroughABadNetwork) {
+    for (uint32_t seed = 1; seed <= 60; ++seed) {
+        Network network(seed);
+        network.jitter = 200;
+        network.loss = network.doubles = 0.3;
+        Node &a = network.add(), &b = network.add();
+        const auto flow = a.call(b);
+        ASSERT_TRUE(network.runUntil([&] { return flow->session() != nullptr; }, 60'000)) << seed;
+        flow->write("x");
+        EXPECT_TRUE(network.runUntil([&] { return !b.messages.empty(); }, 60'000)) << seed;
+    }
+}
+
+// What a stranger can send who sees nothing of what others send.
+struct Stranger {
+    // An IIKeying to `node`, with a cookie that this address was given.
+    Bytes keying(Node& node, ByteView certificate, const PeerAddress& from) {
+        node.injectStartup(0, chunk(kIHello, field(node.crypto->ownCertificate().discriminator()) + "tag"),
+                           from);
+        network.run(1);
+        const Bytes answer = hex(node.lastSent(kRHello));
+        WireReader reader(answer);
+        reader.readField();
+        const Bytes component = crypto.startKeyAgreement(node.crypto->ownCertificate())->component;
+        return join(
+            {littleEndian32(++lastId), field(reader.readField()), field(certificate), field(component), "X"});
+    }
+    void call(Node& node, ByteView certificate, const PeerAddress& from) {
+        node.injectStartup(0, chunk(kIIKeying, keying(node, certificate, from)), from);
+    }
+
+    Network& network;
+    const CryptoAdapter& crypto;
+    SessionId lastId = 100;
+};
+
+TEST(Opening, ACertificateWithoutItsKeysTakesNobodysPlace) {
+    Network network;
+    Node &a = network.add(), &b = network.add(), &c = network.add();
+    const PeerAddress elsewhere = *PeerAddress::fromText("10.9.9.9:1");
+    Stranger stranger{network, *c.crypto};
+    stranger.call(a, a.crypto->ownCertificate().bytes + Bytes(1, 0), elsewhere);
+    EXPECT_EQ(a.sessionCount(), 0u);
+
+    // Neither before b has a session nor while it has one, and not with packets that say nothing.
+    for (const char* text : {"first", "second"}) {
+        stranger.call(a, b.crypto->ownCertificate().bytes, elsewhere);
+        stranger.call(a, b.crypto->ownCertificate().bytes, b.address);
+        for (int i = 0; i < 100; ++i) {
+            const Bytes noise = *c.crypto->randomBytes(32);
+            const SessionId id = a.instance->sessions().byId.all().back()->id();
+            a.instance->receivePacket(littleEndian32(id ^ sessionIdOf(noise.substr(0, 8))) + noise,
+                                      {elsewhere, 1});
+        }
+        const auto flow = a.call(b);
+        EXPECT_TRUE(network.runUntil([&] { return flow->session() != nullptr; }, 200)) << text;
+        flow->write(text);
+        network.run(100);
+        EXPECT_EQ(b.messages.size(), *text == 'f' ? 1u : 2u) << text;
+    }
+    const std::shared_ptr<PeerSession> own = b.session().shared_from_this();
+    network.run(100'000);
+    EXPECT_EQ(a.sessionCount(), 1u);
+    EXPECT_TRUE(own->isOpen());
+}
+
+TEST(Opening, ManyHalfOpenSessionsKeepNobodyOut) {
+    Network network;
+    Node &a = network.add(), &b = network.add(), &c = network.add();
+    Stranger stranger{network, *c.crypto};
+    for (int i = 0; i < 20; ++i)
+        stranger.call(a, c.crypto->ownCertificate().bytes, *PeerAddress::fromText("10.9.9.9:1"));
+    EXPECT_EQ(a.sessionCount(), 8u);
+    network.taps = false;
+    const auto flow = b.call(a);
+    EXPECT_TRUE(network.runUntil([&] { return flow->session() != nullptr; }, 200));
+}
+
+TEST(Opening, ForgedAnswersKeepNobodyFromConnecting) {
+    for (const char* source : {"10.9.9.9:1", "10.0.0.2:1935"}) {
+        Network network;
+        Node &a = network.add(), &b = network.add(), &c = network.add();
+        const Bytes component = c.crypto->startKeyAgreement(b.crypto->ownCertificate())->component;
+        const auto flow = a.call(b);
+        a.onReady = [](SendFlow& ready) { return ready.write("x"), false; };
+        flow->requestReadyNotice();
+        for (uint32_t i = 0; i < 250 && b.messages.empty(); ++i) {
+            const Bytes answer = littleEndian32(i + 2) + field(component + option(0x0e, std::to_string(i)));
+            for (const Bytes& forged : {chunk(kCookieChange, field("old") + "new"), chunk(kRIKeying, answer)})
+                a.injectStartup(a.session().id(), forged, *PeerAddress::fromText(source));
+            network.run(20);
+        }
+        EXPECT_EQ(b.messages.size(), 1u) << source;
+        EXPECT_EQ(b.address, *PeerAddress::fromText("10.0.0.2:1935"));
+    }
+}
+
 TEST(Opening, TakesACookieOfTheLastPeriodAndChangesAnOlderOne) {
     for (const auto& [wait, changes] : {std::pair(80'000, 0u), {155'000, 1u}}) {
         Network network;
@@ -179,7 +276,7 @@ TEST(Session, EndsWhenIdleOrUnansweredAndLivesOnKeepalives) {
     pair.flow->write("x");
     pair.flow->session()->setLimits({.keepaliveInterval = 60'000});
     pair.network.run(630'000);
-    EXPECT_EQ(pair.b.timesOf(kPingReply).size(), 10u);
+    EXPECT_EQ(pair.b.timesOf(kPingReply).size(), 11u);  // one when it opened
     pair.network.loss = 1;
     pair.network.run(145'000);
     EXPECT_EQ(pair.a.events, "");
