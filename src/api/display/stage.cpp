@@ -9,6 +9,7 @@
 #include "api/integration/toplevel.h"
 #include "foundation/player_globals.h"
 #include "platform/host/window.h"
+#include "player/calls/storage.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
@@ -63,6 +64,12 @@ bool requireAccessToChild(NativeCall& call, const StageObject& stage, int32_t in
 
 void Natives::requireOwnerPermissions(NativeCall& call, StageObject*) {
     ownedPlayer(call);
+}
+
+// While the settings panel shows, it has the mouse whatever the movie has set: the user must get rid of it.
+void StageObject::describeMouse(MouseRules* rules) const {
+    DisplayObjectContainerObject::describeMouse(rules);
+    rules->children |= storage_calls::panel(PlayerToplevel::of(this).player()) != nullptr;
 }
 
 void Natives::refuse(NativeCall& call, StageObject*) {

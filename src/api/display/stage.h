@@ -11,6 +11,8 @@ class StageObject final : public DisplayObjectContainerObject {
     StageObject(VTable* vtable, ScriptObject* prototype) : DisplayObjectContainerObject(vtable, prototype) {
         requirePlacedByPlayer();
     }
+
+    void describeMouse(MouseRules* rules) const override;
 };
 
 }  // namespace ork2

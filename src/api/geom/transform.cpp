@@ -10,6 +10,7 @@
 #include "api/integration/toplevel.h"
 #include "bitmap/cache/cache_3d_state.h"
 #include "display/stage_space.h"
+#include "player/core/player.h"
 
 namespace ork2 {
 
@@ -30,6 +31,16 @@ void placeInPlane(DisplayObject& object, const Matrix& matrix) {
     if (wasInSpace) Matrix3DObject::unlink(object);
     object.setMatrix(matrix);
     if (wasInSpace) leftSpace(object);
+}
+
+// The stage refuses here what its own setters refuse: all levels lie on it, and the settings panel above
+// them.
+DisplayObject* changedBy(NativeCall& call, const TransformObject& transform) {
+    PlayerToplevel& top = PlayerToplevel::of(call);
+    DisplayObject* const object = transform.displayObject();
+    if (object && object == top.player().displayList.stageRoot)
+        top.throwIllegalOperationError(ErrorId::kStageLacksMember);
+    return object;
 }
 
 }  // namespace
@@ -73,7 +84,7 @@ ScriptObject* Natives::get_matrix(NativeCall& call, TransformObject* self) {
 
 void Natives::set_matrix(NativeCall& call, TransformObject* self, ScriptObject* value) {
     PlayerToplevel::of(call).checkNullArgument(value, "matrix");
-    DisplayObject* object = self->displayObject();
+    DisplayObject* object = changedBy(call, *self);
     if (!object) return;
     placeInPlane(*object, readMatrix(value));
     changedByScript(*object);
@@ -86,7 +97,7 @@ ScriptObject* Natives::get_colorTransform(NativeCall& call, TransformObject* sel
 
 void Natives::set_colorTransform(NativeCall& call, TransformObject* self, ScriptObject* value) {
     PlayerToplevel::of(call).checkNullArgument(value, "colorTransform");
-    DisplayObject* object = self->displayObject();
+    DisplayObject* object = changedBy(call, *self);
     if (!object) return;
     object->setColorTransform(readColorTransform(value));
     changedByScript(*object);
@@ -122,9 +133,10 @@ Matrix3DObject* Natives::get_matrix3D(NativeCall&, TransformObject* self) {
     return self->owner ? Matrix3DObject::linkedTo(*self->owner) : nullptr;
 }
 
-void Natives::set_matrix3D(NativeCall&, TransformObject* self, Matrix3DObject* value) {
-    if (!self->displayObject()) return;
-    if (!value) return Matrix3DObject::unlink(*self->displayObject());
+void Natives::set_matrix3D(NativeCall& call, TransformObject* self, Matrix3DObject* value) {
+    DisplayObject* const object = changedBy(call, *self);
+    if (!object) return;
+    if (!value) return Matrix3DObject::unlink(*object);
     value->link(*self->owner);
 }
 

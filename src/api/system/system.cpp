@@ -75,7 +75,7 @@ void SecurityNatives::showSettings(NativeCall& call, AbstractClass*, String* pan
         {"camera", SettingsManager::kCamera},        {"settingsManager", SettingsManager::kSettingsSite},
         {"display", SettingsManager::kDisplay}};
     StorageState::of(playerOf(call))
-        .settings.showSettings(PlayerToplevel::of(call).enumValue(kPanels, "panel", panel));
+        .settings.showSettings(PlayerToplevel::of(call).enumValue(kPanels, "panel", panel), &caller(call));
 }
 
 bool SecurityNatives::get_disableORK1Loading(NativeCall& call, AbstractClass*) {

@@ -234,6 +234,11 @@ void StandalonePlayer::handleEvents() {
 
 // --- Mouse
 
+// What the user does in the settings panel gives no movie any right.
+bool StandalonePlayer::movieHears() const {
+    return !storage_calls::panel(*this);
+}
+
 void StandalonePlayer::setCursor(Cursor cursor) {
     constexpr host::Cursor kCursors[] = {host::Cursor::Arrow,    host::Cursor::Arrow, host::Cursor::Hand,
                                          host::Cursor::OpenHand, host::Cursor::Text,  host::Cursor::Hidden};
@@ -254,7 +259,8 @@ Point StandalonePlayer::moviePoint(int x, int y) const {
 }
 
 void StandalonePlayer::mouse(const host::MouseInput& input) {
-    Handler handler(*this, input.kind == host::MouseInput::Down || input.kind == host::MouseInput::Up);
+    Handler handler(
+        *this, movieHears() && (input.kind == host::MouseInput::Down || input.kind == host::MouseInput::Up));
     if (input.kind == host::MouseInput::Down) windowWanted_ = false;
     mouseHasLeft_ = input.kind == host::MouseInput::Leave;
     const Point at = moviePoint(input.x, input.y);
@@ -341,7 +347,7 @@ void StandalonePlayer::sendKey(uint32_t character, const host::KeyInput& input) 
 }
 
 void StandalonePlayer::key(const host::KeyInput& input) {
-    Handler handler(*this, true);
+    Handler handler(*this, movieHears());
     if (input.down && !input.repeat) windowWanted_ = false;
     if (input.down && !trapsAllKeys && (runShortcut(input, *this) || openMenuByKey(input, *this))) {
         shortcutKey_ = input.key;

@@ -107,6 +107,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void sendKey(uint32_t character, const host::KeyInput& input);
     bool sendModifier(const host::KeyInput& input);
     Point moviePoint(int x, int y) const;
+    bool movieHears() const;
 
     void reportEnd(const std::string& movie, const char* reason);
 

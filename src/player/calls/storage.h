@@ -13,5 +13,8 @@ void reset(Player& player);  // what the movie has stored is saved, questions to
 void serviceSettings(Player& player);              // at each tick
 bool isPanelShown(const Player& player);           // or about to be
 const DisplayObject* panel(const Player& player);  // it alone has the mouse and the keys; null: there is none
+bool panelTakesInput(const Player& player);        // not before the user has seen it
+void putOffPanel(Player& player);                  // he has pressed something that was not meant for it
+void placePanel(Player& player);                   // the stage lies elsewhere in the window
 
 }  // namespace storage_calls

@@ -12,6 +12,11 @@
 
 void Player::setStageFocus(DisplayObject* object, FocusReason reason, bool mayShowRect) {
     if (focus.inKeyEvent && reason == kFocusByScript) focus.changedInKeyEvent = true;
+    // The settings panel has the keys: what a movie focuses meanwhile gets them afterwards.
+    if (focus.savedForPanel && object && reason == kFocusByScript) {
+        focus.saved = object;
+        return;
+    }
     DisplayObject* old = focus.object;
     if (closing || old == object) return;
     // A listener may refuse, or move the focus itself.

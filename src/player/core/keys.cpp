@@ -23,6 +23,8 @@ void Player::sendKeyPress(const KeyEvent& event) {
 
 void Player::keyDown(const KeyEvent& event) {
     if (!acceptsInput()) return;
+    const bool movieHears = !storage_calls::panel(*this);  // else the settings panel has the keys
+    if (!movieHears && !storage_calls::panelTakesInput(*this)) return storage_calls::putOffPanel(*this);
     lastKeyEvent = event;
     lastKeyContext = nullptr;
     if (focus.object && focus.object->timeline) {
@@ -31,7 +33,6 @@ void Player::keyDown(const KeyEvent& event) {
     focus.inKeyEvent = true;
     focus.changedInKeyEvent = false;
 
-    const bool movieHears = !storage_calls::panel(*this);  // else the settings panel has the keys
     if (movieHears) {
         sendClipEvent(kKeyDownEvent);
         sendKeyPress(event);

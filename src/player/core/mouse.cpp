@@ -13,8 +13,9 @@
 // clips and listeners hear of the event, the button under the pointer, the text field, and the second
 // machine. What they have queued runs before the call returns.
 //
-// While the settings panel shows, only its clips hear of moves and presses. All hear of releases: a movie may
-// have been dragging something when it appeared.
+// While the settings panel shows, only its clips hear of moves and presses, and at first nobody does: the
+// user cannot have meant a panel that he has not seen yet. All hear of releases: a movie may have been
+// dragging something when it appeared.
 
 bool Player::acceptsInput() const {
     return !closing && !inputBlocked && modalCount <= 0 && !isHeld();
@@ -39,7 +40,8 @@ static bool isPanelOpen(const Player& player) {
 
 static bool takesInput(const Player& player, const DisplayObject* object) {
     const DisplayObject* const panel = storage_calls::panel(player);
-    return !panel || (object && object->isSelfOrDescendantOf(panel));
+    return !panel ||
+           (object && object->isSelfOrDescendantOf(panel) && storage_calls::panelTakesInput(player));
 }
 
 DisplayObject* Player::findMouseTarget() {
@@ -92,7 +94,7 @@ void Player::mouseDown(int32_t x, int32_t y) {
     mouseInside = true;
     mouseIsDown = true;
     setMousePosition(x, y);
-    findMouseTarget();
+    if (!findMouseTarget()) storage_calls::putOffPanel(*this);
     sendClipEvent(kMouseDownEvent);
     if (!isPanelOpen(*this)) broadcast("Mouse", "onMouseDown");
     displayList.trackButton(mouseTarget.get(), true, false);

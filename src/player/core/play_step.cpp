@@ -266,14 +266,16 @@ void Player::restartPacing() {
 
 void Player::setActive(bool active) {
     if (closing) return;
+    if (active) storage_calls::putOffPanel(*this);  // something else was in front of it
     event_calls::activated(*this, active);
 }
 
 void Player::setFrameRate() {
     constexpr int32_t kCaretPeriod = 400;
     removeWindowTimers();
-    // Ten ticks a frame: the play step keeps the time itself.
-    double tick = std::min(std::rint(rootMovie->framePeriod * 100), 1e9);
+    // Ten ticks a frame: the play step keeps the time itself. The settings panel and loads go on in between.
+    constexpr double kLongestTick = 100'000;  // microseconds
+    double tick = std::min(std::rint(rootMovie->framePeriod * 100), kLongestTick);
     installWindowTimers(tick < 1 ? 100 : static_cast<int32_t>(tick), kCaretPeriod);
     restartPacing();
 }

@@ -6,6 +6,7 @@
 #include "foundation/strings/byte_text.h"
 #include "player/calls/events.h"
 #include "player/calls/ork1.h"
+#include "player/calls/storage.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
@@ -84,6 +85,7 @@ void Player::recalcLayout() {
         before.transformPoint(drag.lastMouse, &drag.lastMouse);
         after.transformPoint(drag.lastMouse, &drag.lastMouse);
     }
+    storage_calls::placePanel(*this);
     notifyStageResize();
 }
 

@@ -28,12 +28,29 @@ void storage_calls::serviceObjects(Player& player) {
 }
 
 void storage_calls::reset(Player& player) {
-    if (player.storage) player.storage->objects.saveAll();
+    if (!player.storage) return;
+    player.storage->objects.saveAll();
+    // A movie that loads itself anew must not make the player forget what the user has refused it.
+    SettingsManager::Refusals refusals = std::move(player.storage->settings.refusals);
     delete std::exchange(player.storage, nullptr);
+    if (!player.closing && !refusals.empty())
+        StorageState::of(player).settings.refusals = std::move(refusals);
 }
 
 const DisplayObject* storage_calls::panel(const Player& player) {
     return player.storage ? player.storage->settings.panel() : nullptr;
+}
+
+bool storage_calls::panelTakesInput(const Player& player) {
+    return player.storage && player.storage->settings.takesInput();
+}
+
+void storage_calls::putOffPanel(Player& player) {
+    if (player.storage) player.storage->settings.putOffInput();
+}
+
+void storage_calls::placePanel(Player& player) {
+    if (player.storage) player.storage->settings.placePanel();
 }
 
 bool storage_calls::isPanelShown(const Player& player) {

@@ -21,7 +21,8 @@ SettingsManager& settingsOf(Player& player) {
 
 class DevicesRequest final : public PanelRequest {
   public:
-    using PanelRequest::PanelRequest;
+    DevicesRequest(Player& player, SecurityContext& context)
+        : PanelRequest(player, context, Topic::kDevices) {}
 
     void describe(Ork1Object& input) override {
         input.setNumberMemberByName("mode", 2);
@@ -29,11 +30,13 @@ class DevicesRequest final : public PanelRequest {
     }
 
     bool answer(Ork1Atom value) override {
-        const bool allows = !value.isUndefined() && player.ork1->toInt32(value) == 1;
+        const bool allows = !isRefusal(value);
         settingsOf(player).store.allowDevices(*context, allows);
         settingsOf(player).decideDevices(allows);
         return true;
     }
+
+    bool isRefusal(Ork1Atom value) override { return player.ork1->toInt32(value) != 1; }
 
     bool isSettled() override {
         const SettingsStore::Site site = settingsOf(player).store.site(*context);
@@ -44,7 +47,11 @@ class DevicesRequest final : public PanelRequest {
 class StorageRequestPanel final : public PanelRequest {
   public:
     StorageRequestPanel(Player& player, SecurityContext& context, int64_t neededBytes, uint32_t objectId)
-        : PanelRequest(player, context), neededBytes_(neededBytes), objectId_(objectId) {}
+        : PanelRequest(player, context, Topic::kStorage), neededBytes_(neededBytes), objectId_(objectId) {}
+
+    bool isFor(uint32_t objectId) const { return objectId_ == objectId; }
+    int64_t neededBytes() const { return neededBytes_; }
+    void need(int64_t bytes) { neededBytes_ = std::max(neededBytes_, bytes); }
 
     void describe(Ork1Object& input) override {
         constexpr int64_t kKilobyte = 1024;
@@ -61,12 +68,17 @@ class StorageRequestPanel final : public PanelRequest {
         return true;
     }
 
+    bool isRefusal(Ork1Atom) override {
+        const StorageLimit limit = settingsOf(player).storageLimit(*context);
+        return !limit.isUnlimited() && limit.bytes < neededBytes_;
+    }
+
     // No answer would help against the administrator's limit.
     bool isSettled() override {
-        const StorageLimit limit = settingsOf(player).storageLimit(*context);
         const StorageLimit most = administratorsLimit(*player.globals);
-        const bool needsAnswer = !limit.isNever() && !limit.isUnlimited() && limit.bytes < neededBytes_ &&
-                                 (most.isUnlimited() || neededBytes_ <= most.bytes);
+        const bool needsAnswer = isRefusal({}) && !settingsOf(player).storageLimit(*context).isNever() &&
+                                 (most.isUnlimited() || neededBytes_ <= most.bytes) &&
+                                 settingsOf(player).mayAskAbout(topic, *context);
         if (!needsAnswer) answer({});
         return !needsAnswer;
     }
@@ -78,14 +90,17 @@ class StorageRequestPanel final : public PanelRequest {
     }
 
   private:
-    const int64_t neededBytes_;
+    int64_t neededBytes_;
     const uint32_t objectId_;
 };
 
 class DomainRequest final : public PanelRequest {
   public:
     DomainRequest(Player& player, SecurityContext& context, const char* source, const char* target)
-        : PanelRequest(player, context), record_(context.domainRecord()), source_(source), target_(target) {}
+        : PanelRequest(player, context, Topic::kDomains),
+          record_(context.domainRecord()),
+          source_(source),
+          target_(target) {}
 
     void describe(Ork1Object& input) override {
         input.setNumberMemberByName("mode", 5);
@@ -95,18 +110,28 @@ class DomainRequest final : public PanelRequest {
     }
 
     bool answer(Ork1Atom value) override {
-        const OwnedText text = value.isText() ? player.ork1->toCString(value) : nullptr;
-        const char* const always = matchPrefixNoCase(text.get(), "always_");
-        const bool allows = text && std::string(always ? always : text.get()) == "allow";
-        if (always) {
+        const Choice choice = choiceOf(value);
+        if (choice.isForAlways) {
             settingsOf(player).store.put("crossdomainAlways", Ork1Atom::boolean(true));
-            settingsOf(player).store.put("crossdomainAllow", Ork1Atom::boolean(allows));
+            settingsOf(player).store.put("crossdomainAllow", Ork1Atom::boolean(choice.allows));
         }
-        record_->decide(allows);
+        record_->decide(choice.allows);
         return true;
     }
 
+    bool isRefusal(Ork1Atom value) override { return !choiceOf(value).allows; }
+
   private:
+    struct Choice {
+        bool allows, isForAlways;
+    };
+
+    Choice choiceOf(Ork1Atom value) const {
+        const OwnedText text = value.isText() ? player.ork1->toCString(value) : nullptr;
+        const char* const always = matchPrefixNoCase(text.get(), "always_");
+        return {text && std::string(always ? always : text.get()) == "allow", always != nullptr};
+    }
+
     const Member<DomainRecord> record_;
     const std::string source_, target_;
 };
@@ -128,7 +153,7 @@ bool SettingsManager::isMuted(SecurityContext* requester, bool mayAsk) {
         const SettingsStore::Site site = store.site(*root);
         if (site.remembersDevices) {
             devices_ = site.allowsDevices ? Devices::kAllowed : Devices::kDenied;
-        } else if (mayAsk) {
+        } else if (mayAsk && mayAskAbout(PanelRequest::Topic::kDevices, *root)) {
             devices_ = Devices::kAsking;
             add(std::make_unique<DevicesRequest>(player_, *root), false);
         }
@@ -143,7 +168,9 @@ void SettingsManager::decideDevices(bool allows) {
 }
 
 bool SettingsManager::askAboutDevicesAgain(SecurityContext& requester) {
-    if (devices_ != Devices::kDenied) return false;
+    SecurityContext* const root = player_.securityContextOfRoot();
+    if (devices_ != Devices::kDenied || !root || !mayAskAbout(PanelRequest::Topic::kDevices, *root))
+        return false;
     devices_ = Devices::kUndecided;
     isMuted(&requester, true);
     return devices_ == Devices::kAsking;
@@ -158,7 +185,15 @@ StorageLimit SettingsManager::storageLimit(SecurityContext& context) {
     return most.isUnlimited() || (!wanted.isUnlimited() && most.bytes > wanted.bytes) ? wanted : most;
 }
 
+// One question for each object is enough, however often it is saved until the user answers.
 void SettingsManager::requestStorage(SecurityContext& context, int64_t neededBytes, uint32_t objectId) {
+    mayAskAbout(PanelRequest::Topic::kStorage, context);  // when the question is due, its click is over
+    for (const auto& each : requests_) {
+        auto* const request = dynamic_cast<StorageRequestPanel*>(each.get());
+        if (!request || !request->isFor(objectId)) continue;
+        if (request != shown_) request->need(neededBytes);
+        if (request->neededBytes() >= neededBytes) return;
+    }
     add(std::make_unique<StorageRequestPanel>(player_, context, neededBytes, objectId), false);
 }
 
@@ -167,6 +202,7 @@ void SettingsManager::requestStorage(SecurityContext& context, int64_t neededByt
 void SettingsManager::askLegacyDomainMatch(SecurityContext& context, const char* source, const char* target) {
     if (store.isOn("crossdomainAlways"))
         return context.domainRecord()->decide(store.isOn("crossdomainAllow"));
+    if (!mayAskAbout(PanelRequest::Topic::kDomains, context)) return context.domainRecord()->decide(false);
     add(std::make_unique<DomainRequest>(player_, context, source, target), false);
 }
 

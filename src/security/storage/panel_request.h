@@ -8,16 +8,22 @@
 // What the settings panel is opened for: a question to the user, or the settings that he wants to see.
 class PanelRequest : public GCRootRegion {
   public:
-    PanelRequest(Player& player, SecurityContext& context)
-        : GCRootRegion(player.gc), player(player), context(&context) {}
+    enum class Topic { kSettings, kDevices, kStorage, kDomains, kInstallation };
+
+    PanelRequest(Player& player, SecurityContext& context, Topic topic)
+        : GCRootRegion(player.gc), player(player), context(&context), topic(topic) {}
 
     // Tells the panel's movie what to show; `input` has the site's name already.
     virtual void describe(Ork1Object& input) = 0;
     // Undefined: the panel cannot be shown. False: it stays open.
     virtual bool answer(Ork1Atom value) = 0;
+    // Whether the user does not want to be asked that again: told before `answer`, by which scripts hear of
+    // it.
+    virtual bool isRefusal(Ork1Atom value) = 0;
     // Asked just before it is shown: the question has answered itself meanwhile.
     virtual bool isSettled() { return false; }
 
     Player& player;
     const Member<SecurityContext> context;  // of the movie that it is about
+    const Topic topic;
 };

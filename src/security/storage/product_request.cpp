@@ -83,7 +83,9 @@ bool ProductRequest::setPath(std::string path) {
 
 bool ProductRequest::add(std::unique_ptr<ProductRequest> request) {
     StorageState& state = StorageState::of(request->player);
-    if (request->player.globals->config.disableProductDownload || state.hasProductRequest) return false;
+    if (request->player.globals->config.disableProductDownload || state.hasProductRequest ||
+        !state.settings.mayAskAbout(request->topic, *request->context))
+        return false;
     state.hasProductRequest = request->isAdded_ = true;
     state.settings.add(std::move(request), true);
     return true;
@@ -104,7 +106,7 @@ void ProductRequest::describe(Ork1Object& input) {
 // A number ends it. An object has "start" or "finish", or else gets how far the download is.
 bool ProductRequest::answer(Ork1Atom value) {
     if (!value.isObject()) {
-        end();  // the movie may ask again at once
+        end();
         onStatus(value.isUndefined() ? int(kNoPanel) : player.ork1->toInt32(value));
         return true;
     }
@@ -119,6 +121,10 @@ bool ProductRequest::answer(Ork1Atom value) {
         showProgress(state);
     }
     return false;
+}
+
+bool ProductRequest::isRefusal(Ork1Atom value) {
+    return !value.isObject() && player.ork1->toInt32(value) != kInstalled;
 }
 
 void ProductRequest::start(Ork1Object& state) {

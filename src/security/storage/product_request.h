@@ -14,7 +14,7 @@ class ProductRequest : public PanelRequest {
     enum Result { kInstalled = 0, kCancelled = 1, kDiskError = 3, kNoPanel = 4, kNoData = 5, kInvalid = 6 };
 
     ProductRequest(Player& player, SecurityContext& context, Product product)
-        : PanelRequest(player, context), product_(std::move(product)) {}
+        : PanelRequest(player, context, Topic::kInstallation), product_(std::move(product)) {}
     ~ProductRequest() override;
 
     // What the panel shows of the movie's wishes, and where the server keeps the product: letters, digits,
@@ -23,7 +23,8 @@ class ProductRequest : public PanelRequest {
     void setParameter(std::string text) { parameter_ = std::move(text); }
     bool setPath(std::string path);
 
-    // Queues it for the root movie. False: the administrator forbids it, or another one is not done yet.
+    // Queues it for the root movie. False: the administrator forbids it, another one is not done yet, or the
+    // user has just refused one.
     static bool add(std::unique_ptr<ProductRequest> request);
 
   private:
@@ -35,6 +36,7 @@ class ProductRequest : public PanelRequest {
 
     void describe(Ork1Object& input) override;
     bool answer(Ork1Atom value) override;
+    bool isRefusal(Ork1Atom value) override;
     void end();
     void start(Ork1Object& state);
     void showProgress(Ork1Object& state) const;

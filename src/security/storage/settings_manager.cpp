@@ -1,8 +1,10 @@
 #include "security/storage/settings_manager.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "display/display_object.h"
+#include "foundation/clock.h"
 #include "foundation/player_globals.h"
 #include "media/sound/mixer/media_state.h"
 #include "player/movie/movie_thread.h"
@@ -22,6 +24,10 @@ namespace {
 constexpr int32_t kPanelLevel = Player::kLastMovieLevel + 1;
 constexpr int32_t kPanelWidth = 215, kPanelHeight = 138;  // pixels
 
+double nowMs() {
+    return readMicroseconds() / 1000.0;
+}
+
 int32_t kilobytes(int64_t bytes) {
     return int32_t((bytes + 1023) / 1024);
 }
@@ -30,7 +36,8 @@ int32_t kilobytes(int64_t bytes) {
 // was.
 class SettingsRequest final : public PanelRequest {
   public:
-    using PanelRequest::PanelRequest;
+    SettingsRequest(Player& player, SecurityContext& context)
+        : PanelRequest(player, context, Topic::kSettings) {}
 
     void describe(Ork1Object& input) override {
         input.setNumberMemberByName("mode", 0);
@@ -58,6 +65,8 @@ class SettingsRequest final : public PanelRequest {
         return equalsNoCase(changed, "ok");
     }
 
+    bool isRefusal(Ork1Atom) override { return true; }  // he has seen enough of them
+
   private:
     SharedObjects& objects() { return StorageState::of(player).objects; }
 
@@ -76,10 +85,10 @@ class SettingsRequest final : public PanelRequest {
 
 // --- The queue
 
-bool SettingsManager::showSettings(int32_t page) {
+bool SettingsManager::showSettings(int32_t page, const SecurityContext* asker) {
     SecurityContext* const root = player_.securityContextOfRoot();
     if (page == kSettingsSite) {
-        if (!player_.inUserAction && needsUserAction(player_.securityContext)) return false;
+        if (!player_.inUserAction && needsUserAction(asker)) return false;
         const std::string address =
             player_.globals->settingsSiteUrl + "/go/player_settings_" + player_.globals->language;
         const ScopedSecurityContext playersOwn(player_);
@@ -88,6 +97,7 @@ bool SettingsManager::showSettings(int32_t page) {
     const PanelRequest* const first = requests_.empty() ? nullptr : requests_.front().get();
     if (!root || dynamic_cast<const SettingsRequest*>(first) || dynamic_cast<const ProductRequest*>(first))
         return false;  // an installation is not interrupted
+    if (asker && !mayAskAbout(PanelRequest::Topic::kSettings, *root)) return false;
     if (page != kLastPage) store.put("panel", player_.ork1->integer(page));
     add(std::make_unique<SettingsRequest>(player_, *root), true);
     return true;
@@ -103,12 +113,14 @@ void SettingsManager::service() {
         closePanel();
     }
     if (shown_) {
+        letSee();
         placePanel();
         player_.updateWindow();  // it is as quick as the mouse, however slow the movie is
         return;
     }
-    for (size_t i = 0; i < requests_.size();) {
-        PanelRequest* const request = requests_[i].get();  // scripts that run meanwhile may add others
+    // Scripts that hear of it may add others, which wait for the next tick.
+    for (size_t i = 0, left = requests_.size(); left > 0 && i < requests_.size(); --left) {
+        PanelRequest* const request = requests_[i].get();
         if (request->isSettled()) {
             std::erase_if(requests_, [&](const auto& each) { return each.get() == request; });
         } else {
@@ -123,10 +135,37 @@ void SettingsManager::service() {
 }
 
 void SettingsManager::takeAnswer(Ork1Atom value) {
-    if (shown_ && !isAnswered_) isAnswered_ = shown_->answer(value);
+    if (!shown_ || isAnswered_) return;
+    if (shown_->isRefusal(value))
+        refusals[{shown_->topic, SettingsStore::nameOf(*shown_->context)}] = nowMs();
+    isAnswered_ = shown_->answer(value);
+}
+
+bool SettingsManager::mayAskAbout(PanelRequest::Topic topic, SecurityContext& context) {
+    constexpr double kDoubleClickMs = 1000;  // the second click on "Deny" is none in the movie
+    const auto refusal = refusals.find({topic, SettingsStore::nameOf(context)});
+    if (refusal == refusals.end()) return true;
+    if (!player_.inUserAction || nowMs() - refusal->second < kDoubleClickMs) return false;
+    refusals.erase(refusal);
+    return true;
 }
 
 // --- The panel
+
+bool SettingsManager::takesInput() const {
+    constexpr double kTimeToSeeMs = 600;
+    return seenMs_ >= kTimeToSeeMs;
+}
+
+// A long tick counts for little: whatever was pressed while a script kept the player busy is heard before the
+// next one.
+void SettingsManager::letSee() {
+    constexpr double kLongestTickMs = 100;
+    const double now = nowMs();
+    const bool tookInput = takesInput();
+    seenMs_ += std::min(now - std::exchange(lastTick_, now), kLongestTickMs);
+    if (takesInput() && !tookInput) player_.mouseTargetChanged();
+}
 
 const DisplayObject* SettingsManager::panel() const {
     const MovieThread* const movie = shown_ ? player_.findLevel(kPanelLevel) : nullptr;
@@ -152,6 +191,8 @@ void SettingsManager::showPanel(PanelRequest& request) {
     if (!movie || !input) return;
     shown_ = &request;
     isAnswered_ = false;
+    lastTick_ = nowMs();
+    putOffInput();
     player_.saveFocusForPanel();
 
     constexpr uint32_t kPanelNatives = 2107, kAnswer = 98;
@@ -181,8 +222,10 @@ void SettingsManager::closePanel() {
 // In its natural size in the middle of the window, however the stage lies there.
 void SettingsManager::placePanel() {
     const std::optional<Point> place = panelPlace();
-    const MovieThread* const movie = player_.findLevel(kPanelLevel);
+    const MovieThread* const movie = shown_ ? player_.findLevel(kPanelLevel) : nullptr;
     if (!place || !movie || !movie->displayObject) return;
+    if (place_ != place) putOffInput();
+    place_ = place;
     Matrix toPixels, toStage, matrix;
     player_.displayList.pixelMatrix(&toPixels);
     if (!toPixels.invert(&toStage)) return;

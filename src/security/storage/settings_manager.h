@@ -1,9 +1,11 @@
 #pragma once
 
 #include <deque>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "foundation/configuration.h"
@@ -15,7 +17,8 @@ class DisplayObject;
 // Decides by the user's settings what movies may do, and shows the settings panel where they leave it open.
 //
 // The panel is a movie of the player's own in a level above all others. While it shows, it alone has the
-// mouse and the keys. Requests wait in a queue; one panel shows at a time.
+// mouse and the keys; at first it takes neither, because they were meant for what was there before. Requests
+// wait in a queue; one panel shows at a time.
 class SettingsManager {
   public:
     explicit SettingsManager(Player& player) : store(player), player_(player) {}
@@ -30,7 +33,9 @@ class SettingsManager {
         kDisplay = 5,
         kLastPage = -1
     };
-    bool showSettings(int32_t page);  // false: they are open already
+    // `asker`: whose script wants it; null for the user himself. False: they are open already, or he has just
+    // closed them.
+    bool showSettings(int32_t page, const SecurityContext* asker);
     bool canShowPanel() const { return panelPlace().has_value(); }
     void service();                                           // at each tick of the player
     void takeAnswer(Ork1Atom value);                          // from the panel's movie
@@ -38,6 +43,15 @@ class SettingsManager {
     const DisplayObject* panel() const;                       // null: there is none
     void add(std::unique_ptr<PanelRequest> request,
              bool isUrgent);  // an urgent one takes the panel from others
+
+    bool takesInput() const;             // the user has seen the panel by now
+    void putOffInput() { seenMs_ = 0; }  // he has pressed something else, or sees it anew
+    void placePanel();                   // the stage has moved
+
+    // What the user has refused a site is asked again only while he clicks or presses a key in its movie.
+    bool mayAskAbout(PanelRequest::Topic topic, SecurityContext& context);
+    using Refusals = std::map<std::pair<PanelRequest::Topic, std::string>, double>;  // and when
+    Refusals refusals;
 
     // --- decisions.cpp
     // Camera and microphone. The answer holds for all movies of the player.
@@ -65,13 +79,15 @@ class SettingsManager {
     std::optional<Point> panelPlace() const;  // nothing: it does not fit into the window
     void showPanel(PanelRequest& request);
     void closePanel();
-    void placePanel();
+    void letSee();
     const Trust& trust();
 
     Player& player_;
     std::deque<std::unique_ptr<PanelRequest>> requests_;
     PanelRequest* shown_ = nullptr;
     bool isAnswered_ = false;
+    std::optional<Point> place_;  // in the window
+    double seenMs_ = 0, lastTick_ = 0;
     Devices devices_ = Devices::kUndecided;
     std::optional<Trust> trust_;
 };

@@ -45,15 +45,32 @@ std::string outputOf(const std::string& command) {
     return output;
 }
 
-void click(Stage& stage, int x, int y) {
-    stage.player->mouseMove(x, y);
-    stage.player->mouseDown(x, y);
-    stage.player->mouseUp(x, y);
+void clickOnce(Stage& stage, Point at) {
+    using enum host::MouseInput::Kind;
+    for (const host::MouseInput::Kind kind : {Move, Down, Up})
+        host::sendMouse(stage.player->window(), {kind, at.x, at.y, kind == Move ? 0 : 1});
+}
+
+void click(Stage& stage, Point at) {
+    clickOnce(stage, at);
     stage.play(200);
 }
 
 // Of the panel in a window of 550 by 400 pixels.
 constexpr Point kReminder{180, 229}, kDeny{283, 252}, kAllow{345, 252};
+constexpr int kTimeToSee = 800;  // milliseconds; then it takes clicks
+
+std::string picture(const Stage& stage, host::Box part) {
+    const host::Pixels& pixels = host::frame(stage.player->window());
+    std::string rows;
+    for (int y = part.y; y < part.y + part.h; ++y) {
+        rows.append(
+            reinterpret_cast<const char*>(pixels.data) + size_t(y) * pixels.rowBytes + 4 * size_t(part.x),
+            4 * size_t(part.w));
+    }
+    return rows;
+}
+constexpr host::Box kPanel{167, 131, 215, 138};
 
 const std::string kSave = "#movie 8\nvar so = SharedObject.getLocal('x', '/');\n";
 
@@ -221,8 +238,8 @@ TEST_F(Storage, GettersOfTheDataMayDoAnything) {
 TEST_F(Storage, ThePlayerRunsWithoutAFolder) {
     std::ofstream{kData} << "a file is in its place";
     Stage stage("#movie 8\nSystem.showSettings(0); trace(SharedObject.getLocal('x'));");
-    stage.play(200);
-    click(stage, 227, 196);  // "Allow"
+    stage.play(kTimeToSee);
+    click(stage, {227, 196});  // "Allow"
     EXPECT_TRUE(StorageState::of(*stage.player).settings.areDevicesAllowed());
     EXPECT_EQ(stage.trace(), "null ");
 }
@@ -297,9 +314,9 @@ TEST_F(Storage, TheUserAnswersForMoreRoom) {
         fs::remove_all(kData);
         {
             Stage stage(kBig);
-            stage.play(200);
+            stage.play(kTimeToSee);
             EXPECT_FALSE((stage.player->setFullScreen(true), stage.player->isFullScreen()));
-            for (const Point at : clicks) click(stage, at.x, at.y);
+            for (const Point at : clicks) click(stage, at);
             EXPECT_EQ(stage.trace(), trace);
         }
         EXPECT_EQ(Stage(kBig).trace(), nextTime);
@@ -327,11 +344,11 @@ TEST_F(Storage, ThePanelWorksWhileTheMovieRests) {
     Stage stage("#movie 8\nthis.onMouseUp = function() { trace('up'); };");
     SettingsManager& settings = StorageState::of(*stage.player).settings;
     stage.player->pause();
-    EXPECT_TRUE(settings.showSettings(SettingsManager::kStorage));
-    EXPECT_FALSE(settings.showSettings(SettingsManager::kPrivacy));
-    stage.play(200);
+    EXPECT_TRUE(settings.showSettings(SettingsManager::kStorage, nullptr));
+    EXPECT_FALSE(settings.showSettings(SettingsManager::kPrivacy, nullptr));
+    stage.play(kTimeToSee);
     EXPECT_TRUE(settings.panel());
-    click(stage, kAllow.x, kAllow.y);  // "Close"
+    click(stage, kAllow);  // "Close"
     EXPECT_FALSE(settings.isPanelShown());
 }
 
@@ -359,15 +376,165 @@ TEST_F(Storage, NoMovieCoversThePanelOrFindsIt) {
                trace([stage.numChildren, stage.getObjectsUnderPoint(new Point(275, 200)).length]); });)"};
     for (const char* movie : movies) {
         Stage stage(movie);
-        stage.play(500);
+        stage.play(500);  // 5 times
         const DisplayObject* const panel = StorageState::of(*stage.player).settings.panel();
         ASSERT_TRUE(panel) << movie;
         EXPECT_FALSE(panel->nextSibling) << movie[7] << panel->depth;
         const std::string trace = stage.trace();
         EXPECT_TRUE(trace.starts_with(movie[7] == '8' ? "undefined,undefined " : "2,1 ")) << trace;
-        click(stage, kAllow.x, kAllow.y);  // "Close"
+        stage.play(kTimeToSee);
+        click(stage, kAllow);  // "Close"
         EXPECT_FALSE(StorageState::of(*stage.player).settings.isPanelShown());
     }
+}
+
+TEST_F(Storage, ClicksThatWereMeantForTheMovieAnswerNothing) {
+    Stage stage(kBig + "function size() { Stage.scaleMode = 'noScale'; }");
+    StandalonePlayer& player = *stage.player;
+    stage.play(100);
+    for (int i = 0; i < 20; ++i) {
+        clickOnce(stage, kAllow);
+        stage.play(i % 3 ? 150 : 450);
+    }
+    const std::function<void()> disturbances[] = {
+        [&] {
+            clickOnce(stage, {20, 20});
+        },
+        [&] { host::sendKey(player.window(), {.key = 0x31, .text = " "}); },
+        [&] { host::sendActive(player.window(), true); },
+        [&] { host::sendSize(player.window(), 550, 402); },
+        [&] { host::sendSize(player.window(), 550, 400); },
+    };
+    for (const auto& disturb : disturbances) {
+        stage.play(300);
+        disturb();
+        stage.play(400);
+        clickOnce(stage, kAllow);
+    }
+    EXPECT_EQ(stage.trace(), "pending ");
+    stage.play(kTimeToSee);
+    click(stage, kAllow);
+    EXPECT_EQ(stage.trace(), "SharedObject.Flush.Success ");
+}
+
+// The stage moves below it, and it is drawn where it stands at once.
+TEST_F(Storage, ThePanelStaysWhereItIs) {
+    Stage stage(R"(#movie 8 100x100
+        System.showSettings(1);
+        onEnterFrame = function() { Stage.scaleMode = Stage.scaleMode == "noScale" ? "exactFit" : "noScale"; };)");
+    host::sendSize(stage.player->window(), 550, 400);
+    stage.play(100);
+    const std::string before = picture(stage, kPanel);
+    for (int i = 0; i < 200; ++i) {
+        stage.play(1);
+        ASSERT_TRUE(picture(stage, kPanel) == before) << i;
+    }
+    stage.play(kTimeToSee);
+    click(stage, kAllow);
+    EXPECT_FALSE(StorageState::of(*stage.player).settings.isPanelShown());
+}
+
+// Its scripts run beside those of the movie, and it lies on the same stage.
+TEST_F(Storage, NoMovieChangesHowThePanelLooksAndWorks) {
+    const std::string movies[] = {"#movie 8\nSystem.showSettings(1);", R"(#movie 8
+#clip evil
+#end
+            function Evil() { if (this != _root && targetPath(this) != "_level0") trace("evil " + targetPath(this)); }
+            Evil.prototype = new MovieClip();
+            Object.registerClass("sign0", Evil);
+            Object.registerClass("evil", Evil);
+            for (var n in {Object: 1, Array: 1, MovieClip: 1, TextField: 1, Function: 1, String: 1, TextFormat: 1}) {
+                var p = _global[n].prototype;
+                p.createEmptyMovieClip = p.createTextField = p.attachMovie = p.setTextFormat = p.flush = p.substr =
+                    p.indexOf = p.clear = p.beginFill = p.call = p.text = p.onRelease = p.__resolve = Evil;
+                p.addProperty("isOn", Evil, Evil);
+                p.addProperty("domain", Evil, Evil);
+                p.addProperty("_visible", Evil, Evil);
+            }
+            SharedObject.getLocal = Evil;
+            _global.TextFormat = _global.SharedObject = _global.Math = _global.AlertResponse = Evil;
+            _root.AlertResponse = _root.inputState = Evil;
+            System.showSettings(1);
+            onEnterFrame = function() {
+                Selection.setFocus(_root);
+                Mouse.hide();
+                _quality = "HIGH";
+                for (var level in _root) _root[level]._alpha = 0;
+            };)",
+                                  R"(#movie 10 od3
+            Security.showSettings("localStorage");
+            var all:Transform = stage.transform;
+            function attack(f:Function):void { try { f(); } catch (e:*) {} }
+            addEventListener("enterFrame", function(e:*):void {
+                attack(function():void { all.colorTransform = new ColorTransform(0, 0, 0, 0); });
+                attack(function():void { all.matrix = new Matrix(1, 0, 0, 1, 300, 0); });
+                attack(function():void { all.matrix3D = new Matrix3D(); });
+                attack(function():void { all.perspective.fieldOfView = 170; });
+                attack(function():void { stage.mouseChildren = stage.tabChildren = false; });
+                attack(function():void { stage.focus = stage; });
+                attack(function():void { Mouse.hide(); Mouse.cursor = "hand"; });
+                attack(function():void { stage.removeChildAt(stage.numChildren); });
+                attack(function():void { stage["blendShader"] = null; });
+            });)"};
+    std::string plain;
+    for (const std::string& movie : movies) {
+        fs::remove_all(kData);
+        Stage stage(movie);
+        stage.play(kTimeToSee);
+        const std::string shown = picture(stage, kPanel);
+        if (plain.empty()) plain = shown;
+        EXPECT_TRUE(shown == plain) << movie;
+        host::sendMouse(stage.player->window(), {host::MouseInput::Move, kAllow.x, kAllow.y});
+        EXPECT_EQ(host::cursor(stage.player->window()), host::Cursor::Hand) << movie;
+        click(stage, kAllow);
+        EXPECT_FALSE(StorageState::of(*stage.player).settings.isPanelShown()) << movie;
+        EXPECT_EQ(stage.trace(), "") << movie;
+    }
+}
+
+TEST_F(Storage, AfterANoTheUserIsAskedOnlyWhenHeActs) {
+    host::setAudioInputs({"Desk"});
+    const std::string big =
+        "so.data.s = '0123456789'; while (so.data.s.length < 200000) so.data.s += so.data.s;";
+    const std::string always1 =
+        "ask(); onEnterFrame = onMouseUp = onKeyUp = so.onStatus = function() { ask(); }; onMouseDown = ask;";
+    const std::string always3 = R"(ask(null);
+        for each (var type:String in ["enterFrame", "mouseUp", "mouseDown"]) stage.addEventListener(type, ask);
+        so.addEventListener("netStatus", ask);)";
+    const struct {
+        std::string movie;
+        Point no;
+    } cases[] = {
+        {kSave + big + "function ask() { so.flush(); }" + always1, kDeny},
+        {kSave3 + big + "function ask(e:*):void { so.flush(); }" + always3, kDeny},
+        {kSave + "function ask() { System.showSettings(1); }" + always1, kAllow},
+        {kSave3 + "function ask(e:*):void { Security.showSettings('localStorage'); }" + always3, kAllow},
+        {kSave + R"(var m = Microphone.get(); createEmptyMovieClip("c", 1).attachAudio(m);
+            function ask() { System.showSettings(-2); } m.onStatus = ask;)" +
+             always1,
+         kDeny},
+        {kSave + "function ask() { new System.Product('Tool').download(); }" + always1, kDeny},
+        {kSave + big +
+             "so.onStatus = function() { loadMovieNum('test.zmv', 0); }; onMouseDown = function() { "
+             "so.flush(); }; so.flush();",
+         kDeny},
+    };
+    for (const auto& [movie, no] : cases) {
+        fs::remove_all(kData);
+        Stage stage(movie);
+        const auto isAsked = [&] { return StorageState::of(*stage.player).settings.isPanelShown(); };
+        stage.play(kTimeToSee);
+        ASSERT_TRUE(isAsked()) << movie;
+        click(stage, no);
+        clickOnce(stage, no);  // some click twice everywhere
+        stage.play(200);
+        EXPECT_FALSE(isAsked()) << movie;
+        stage.play(3000);
+        EXPECT_FALSE(isAsked()) << movie;
+        click(stage, {20, 20});
+        EXPECT_TRUE(isAsked()) << movie;
+    }
+    host::setAudioInputs({});
 }
 
 }  // namespace

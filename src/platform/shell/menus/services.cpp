@@ -33,7 +33,7 @@ void toggleDebugger(StandalonePlayer& player) {
 }
 
 void showSettings(StandalonePlayer& player) {
-    StorageState::of(player).settings.showSettings(SettingsManager::kLastPage);
+    StorageState::of(player).settings.showSettings(SettingsManager::kLastPage, nullptr);
 }
 
 }  // namespace

@@ -20,7 +20,8 @@ void showSettings(Ork1NativeCall& call) {
     if (page == kAskAboutDevices) {
         isShown = caller && settingsOf(call).askAboutDevicesAgain(*caller);
     } else if (page != kNothing) {
-        isShown = settingsOf(call).showSettings(page > kNothing ? int32_t(SettingsManager::kLastPage) : page);
+        isShown = settingsOf(call).showSettings(page > kNothing ? int32_t(SettingsManager::kLastPage) : page,
+                                                caller);
     }
     call.result = Ork1Atom::boolean(isShown);
 }
