@@ -340,37 +340,34 @@ LocalConnection* LocalConnections::sendNext(LocalExchange& exchange, bool* isSen
 }
 
 // Scripts run after the lock has been given back: other players do not wait for them.
-bool LocalConnections::service() {
+void LocalConnections::service() {
     // Players that talk to each other all the time would never leave the place free for others.
     constexpr int kTakenForATurn = 8;
-    if (listeners_.empty() && pending_.empty()) return false;
+    if (listeners_.empty() && pending_.empty()) return;
     Member<LocalConnection> receiver, sender;
     std::vector<uint8_t> message;
-    bool isSent = false, isBehind = false;
+    bool isSent = false;
     {
         Locked exchange(*this, 0);
-        if (!exchange) return false;
+        if (!exchange) return;
         exchange->dropStaleMessage(ticks());
         for (LocalConnection* const each : listeners_) {
             if (each->isMessageForMe(*exchange)) receiver = each;
         }
         if (receiver) message = exchange->takeMessage();
         const bool leavesTurn = receiver && ++taken_ % kTakenForATurn == 0;
-        if (!pending_.empty() && leavesTurn) {
-            ++turnsLeft_;
-        } else if (!pending_.empty() && (sender = sendNext(*exchange, &isSent))) {
-            isBehind = turnsLeft_ && !pending_.empty();
-            turnsLeft_ = isBehind ? turnsLeft_ - 1 : 0;
-        }
+        if (!pending_.empty() && !leavesTurn) sender = sendNext(*exchange, &isSent);
     }
     if (receiver) receiver->deliver(message);
     if (sender) sender->onStatus(isSent);
-    return isBehind;
 }
 
 void local_connection_calls::service(Player& player) {
-    // Scripts that it runs may end them all.
-    while (player.streaming && player.streaming->localConnections &&
-           player.streaming->localConnections->service()) {
-    }
+    if (player.streaming && player.streaming->localConnections) player.streaming->localConnections->service();
+}
+
+void local_connection_calls::catchUp(Player& player) {
+    if (player.streaming && player.streaming->localConnections &&
+        player.streaming->localConnections->isBehind())
+        service(player);
 }

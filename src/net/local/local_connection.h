@@ -80,9 +80,10 @@ class LocalConnections : public GCRootRegion {
 
     static inline uint32_t memoryKey = LocalExchange::kKey;  // tests speak among themselves
 
-    // Once a frame: takes a message for a listener, sends one. True: others have had a turn of its own
-    // before, which it makes up for when it is called again at once.
-    bool service();
+    void service();  // once a frame: takes a message for a listener, sends one
+    // More wait than the next frame will send, as when others have had a turn. Then it is called in between,
+    // too: two players that answer each other must both be quicker for a while.
+    bool isBehind() const { return pending_.size() > 1; }
 
   private:
     friend class LocalConnection;
@@ -114,5 +115,4 @@ class LocalConnections : public GCRootRegion {
     std::deque<Pending> pending_;
     CollectedList<Member<LocalConnection>> senders_;  // of pending_
     uint32_t taken_ = 0;                              // messages
-    uint32_t turnsLeft_ = 0;                          // to others, while messages waited
 };

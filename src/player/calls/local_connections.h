@@ -6,5 +6,6 @@ class Player;
 namespace local_connection_calls {
 
 void service(Player& player);  // one message in, one out; scripts run
+void catchUp(Player& player);  // between frames: the same, when messages have piled up
 
 }  // namespace local_connection_calls

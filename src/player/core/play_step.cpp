@@ -70,6 +70,7 @@ struct PlayStep {
         if (std::abs(now - player.frameDue) > 2 * period) player.frameDue = now;
         if (now < player.frameDue) {
             if (kTimersBetweenFrames) player.timers.fireDue();
+            local_connection_calls::catchUp(player);
             player.showRequestedUpdate();
             return false;
         }

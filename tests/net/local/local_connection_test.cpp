@@ -245,6 +245,33 @@ TEST_F(Players, AMessageInEachFrameArrivesInTheNext) {
     EXPECT_EQ(traceUntil("late"), "late by 1\n");
 }
 
+// Frames of the two begin at different times, and each has a message of its own beside its answers.
+TEST_F(Players, TwoThatAnswerEachOtherKeepUp) {
+    for (int apart = 1; apart < 20; apart += 3) {
+        trace_.clear();
+        std::vector<StandalonePlayer*> players;
+        for (const std::string& names : {std::string("'_a', '_b'"), std::string("'_b', '_a'")}) {
+            players.push_back(open(names.substr(1, 2) + ".zmv",
+                                   "#movie 8 100x100 50\nvar names = [" + names + R"(];
+                var all = new LocalConnection(), frame = 0, open = 0, most = 0;
+                all.ask = function(n) { this.send(names[1], "answer", n); };
+                all.answer = function() { open--; };
+                all.connect(names[0]);
+                onEnterFrame = function() {
+                    if (++frame > 50 && frame % 2 == 0) { all.send(names[1], "ask", frame); open++; }
+                    most = Math.max(most, open);
+                    if (frame == 1000) trace("waited for " + (most < 6 ? "few" : most));
+                };)",
+                                   odc::Language::kOd2));
+            host::step(apart);
+        }
+        host::step(21'000);
+        EXPECT_EQ(trace_, "waited for few\nwaited for few\n") << apart;
+        for (StandalonePlayer* player : players) application_.close(*player);
+        host::step(100);
+    }
+}
+
 TEST_F(Players, OneThatIsKilledKeepsNobodyWaiting) {
     open("one.zmv", kFirst, odc::Language::kOd2);
     dieIn([](host::SharedMemory&, LocalExchange&) {});  // inside the lock
