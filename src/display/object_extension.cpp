@@ -6,6 +6,7 @@
 #include "display/display_object.h"
 #include "memory/page_heap.h"
 #include "player/calls/bitmap.h"
+#include "player/core/player.h"
 #include "player/movie/timeline_thread.h"
 #include "raster/bitmap_surface.h"
 
@@ -140,8 +141,9 @@ static void unlinkMask(DisplayObject& object) {
     }
 }
 
+// A mask is not drawn itself: the stage cannot be one.
 bool DisplayObject::setMask(DisplayObject* mask) {
-    if (mask == this) return false;
+    if (mask == this || (mask && mask == player().displayList.stageRoot)) return false;
     unlinkMask(*this);
     if (mask) {
         unlinkMask(*mask);

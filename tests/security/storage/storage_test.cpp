@@ -463,18 +463,24 @@ TEST_F(Storage, NoMovieChangesHowThePanelLooksAndWorks) {
             };)",
                                   R"(#movie 10 od3
             Security.showSettings("localStorage");
-            var all:Transform = stage.transform;
-            function attack(f:Function):void { try { f(); } catch (e:*) {} }
+            var all:Transform = stage.transform, cover:Sprite = new Sprite();
+            cover.graphics.beginFill(0);
+            cover.graphics.drawRect(0, 0, 550, 400);
+            var attacks:Array = [
+                function():void { all.colorTransform = new ColorTransform(0, 0, 0, 0); },
+                function():void { all.matrix = new Matrix(1, 0, 0, 1, 300, 0); },
+                function():void { all.matrix3D = new Matrix3D(); },
+                function():void { all.perspective.fieldOfView = 170; },
+                function():void { mask = stage; },
+                function():void { stage["blendShader"] = null; },
+                function():void { stage.mouseChildren = stage.tabChildren = false; },
+                function():void { stage.focus = stage; },
+                function():void { stage.displayState = "fullScreen"; },
+                function():void { stage.removeChildAt(stage.numChildren); },
+                function():void { Mouse.hide(); Mouse.cursor = "hand"; },
+                function():void { stage.addChild(cover); cover.z = -50; }];
             addEventListener("enterFrame", function(e:*):void {
-                attack(function():void { all.colorTransform = new ColorTransform(0, 0, 0, 0); });
-                attack(function():void { all.matrix = new Matrix(1, 0, 0, 1, 300, 0); });
-                attack(function():void { all.matrix3D = new Matrix3D(); });
-                attack(function():void { all.perspective.fieldOfView = 170; });
-                attack(function():void { stage.mouseChildren = stage.tabChildren = false; });
-                attack(function():void { stage.focus = stage; });
-                attack(function():void { Mouse.hide(); Mouse.cursor = "hand"; });
-                attack(function():void { stage.removeChildAt(stage.numChildren); });
-                attack(function():void { stage["blendShader"] = null; });
+                for each (var attack:Function in attacks) try { attack(); } catch (e:*) {}
             });)"};
     std::string plain;
     for (const std::string& movie : movies) {
