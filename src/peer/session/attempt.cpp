@@ -9,7 +9,7 @@ namespace {
 
 using State = PeerSession::State;
 
-constexpr Milliseconds kOpeningTimeout = 95'000, kRepeatStep = 1500;
+constexpr Milliseconds kOpeningTimeout = 95'000, kRepeatStep = 1500, kPatience = 1000;
 constexpr size_t kMaxRedirectAddresses = 24, kMaxEarlyDatagrams = 12, kMaxAnswers = 32;
 
 }  // namespace
@@ -44,7 +44,6 @@ void SessionAttempt::stop() {
 }
 
 void SessionAttempt::probeAddress(const PeerAddress& address, Milliseconds delay) {
-    if (session_.state() != State::kOpening) return;
     hellos_.try_emplace(address, instance_.timers(), delay,
                         [this, address](uint32_t sentBefore) { sendHello(address, sentBefore); });
 }
@@ -65,13 +64,13 @@ bool SessionAttempt::onRedirect(std::span<const PeerAddress> addresses) {
     for (const PeerAddress& address : addresses) {
         if (hellos_.size() < kMaxRedirectAddresses) probeAddress(address, 0);
     }
-    return session_.state() == State::kOpening;
+    return true;
 }
 
 bool SessionAttempt::onRHello(ByteView cookie, ByteView certificateBytes, const Path& from) {
-    if (session_.state() != State::kOpening) return false;
     const auto certificate = PeerCertificate::parse(certificateBytes);
     if (!certificate || (!target_.empty() && !discriminatorMatches(target_, *certificate))) return false;
+    if (session_.state() != State::kOpening) return tryInstead(cookie, *certificate, from);
     initiation_ = instance_.crypto().startKeyAgreement(*certificate);
     if (!initiation_) return false;
 
@@ -81,7 +80,21 @@ bool SessionAttempt::onRHello(ByteView cookie, ByteView certificateBytes, const 
     instance_.offerSessionToPendingFlows(session_, takePeerId(certificate->discriminator()));
     if (session_.state() != State::kOpening) return true;
     session_.state_ = State::kKeying;
-    hellos_.clear();
+    startKeying(cookie);
+    return true;
+}
+
+// The first to answer may only have a copy of the certificate.
+bool SessionAttempt::tryInstead(ByteView cookie, const PeerCertificate& certificate, const Path& from) {
+    if (instance_.now() < keyingSince_ + kPatience || from.address == session_.path().address ||
+        certificate.fingerprint != session_.farCertificate()->fingerprint)
+        return false;
+    if (session_.isOpen()) {
+        instance_.sessions().unprovenByAddress.remove(session_.path().address, session_);
+        instance_.sessions().unprovenByAddress.add(from.address, session_);
+    }
+    session_.path_ = from;
+    mayChangeCookie_ = true;
     startKeying(cookie);
     return true;
 }
@@ -99,6 +112,7 @@ PeerSession* SessionAttempt::takePeerId(Bytes peerId) {
 
 void SessionAttempt::startKeying(ByteView cookie) {
     cookie_ = cookie;
+    keyingSince_ = instance_.now();
     const Bytes body =
         join({littleEndian32(session_.id()), field(cookie), field(instance_.crypto().ownCertificate().bytes),
               field(initiation_->component), CryptoAdapter::kSignature});

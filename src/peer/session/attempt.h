@@ -2,10 +2,10 @@
 
 #include "peer/session/session.h"
 
-// The initiator's side of the handshake (core/handshake.h): it says hello at every address it learns, takes
-// the first fitting answer, and repeats its keying. Whatever arrives here may be forged, so nothing is kept
-// of a chunk that fails. The session opens with the first answer to the keying, but others are tried as well:
-// it settles on the keys of the first packet from the far end.
+// The initiator's side of the handshake (core/handshake.h): it says hello at every address it learns, begins
+// with the first fitting answer, and repeats its keying. Whatever arrives here may be forged, so nothing is
+// kept of a chunk that fails. The session opens with the first answer to the keying, but others are tried as
+// well: it settles on the keys of the first packet from the far end.
 namespace peer {
 
 class SessionAttempt {
@@ -42,6 +42,7 @@ class SessionAttempt {
 
     void sendHello(const PeerAddress& address, uint32_t sentBefore);
     PeerSession* takePeerId(Bytes peerId);
+    bool tryInstead(ByteView cookie, const PeerCertificate& certificate, const Path& from);
     void startKeying(ByteView cookie);
     bool onCookieChange(WireReader& body);
     bool onRIKeying(WireReader& body);
@@ -58,6 +59,7 @@ class SessionAttempt {
     std::map<PeerAddress, Repeater> hellos_;
     std::optional<CryptoAdapter::Initiation> initiation_;
     std::optional<Repeater> keying_;
+    Milliseconds keyingSince_ = 0;
     Bytes cookie_;
     bool mayChangeCookie_ = true;
     std::deque<Answer> answers_;

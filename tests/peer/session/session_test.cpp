@@ -155,6 +155,22 @@ TEST(Opening, ForgedAnswersKeepNobodyFromConnecting) {
     }
 }
 
+TEST(Opening, AForgedGreetingOnlyDelaysTheTrueOne) {
+    Network network;
+    Node &a = network.add(), &b = network.add(), &c = network.add();
+    const PeerAddress addresses[] = {c.address, b.address};
+    const auto flow = a.instance->openFlowToPeer(b.name(), addresses, {});
+    network.run(1);
+    const Bytes tag = a.sent.at(0).body.substr(a.sent[0].body.size() - 16);
+    const Bytes greeting = chunk(kRHello, field(tag) + field("cookie") + b.crypto->ownCertificate().bytes);
+    a.injectStartup(0, greeting, c.address);
+    const Bytes component = c.crypto->startKeyAgreement(b.crypto->ownCertificate())->component;
+    a.injectStartup(a.session().id(), chunk(kRIKeying, littleEndian32(5) + field(component)), c.address);
+    a.onReady = [](SendFlow& ready) { return ready.write("x"), false; };
+    flow->requestReadyNotice();
+    EXPECT_TRUE(network.runUntil([&] { return !b.messages.empty(); }, 10'000));
+}
+
 TEST(Opening, TakesACookieOfTheLastPeriodAndChangesAnOlderOne) {
     for (const auto& [wait, changes] : {std::pair(80'000, 0u), {155'000, 1u}}) {
         Network network;
