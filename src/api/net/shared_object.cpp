@@ -22,6 +22,7 @@ class Ork2SharedObject final : public SharedObject {
         : SharedObject(PlayerToplevel::of(&object).player(), owner, Machine::kOrk2),
           top_(&PlayerToplevel::of(&object)),
           classes_(&top_->currentDomainEnv()) {
+        forgetSeen();
         showIn(object);
     }
     void showIn(SharedObjectObject& object) {
@@ -63,8 +64,21 @@ class Ork2SharedObject final : public SharedObject {
     Atom memberOf(const std::string& name) const {
         return top_->getPublicProperty(data_->atom(), top_->core().internStringUTF8(name));
     }
-    bool hasMember(const std::string& name) const {
-        return data_->hasAtomProperty(top_->core().internStringUTF8(name)->atom());
+    Atom keyOf(const std::string& name) const {  // as a table has it
+        const String* const text = top_->core().internStringUTF8(name);
+        return text->hasCachedIndex() ? Atom::fromSmallInt(int32_t(text->cachedIndex())) : text->atom();
+    }
+    bool hasMember(const std::string& name) const { return data_->hasAtomProperty(keyOf(name)); }
+    void noteValue(Atom name, Atom value);
+    void noteContent(Atom name);
+    void noteDeletions();
+    void takeAsSeen(Atom name, Atom value) { seen_->add(name, value.isObject() ? kSomeObject : value); }
+    void forgetSeen() {
+        seen_ = gcNew<HeapHashtable>(top_->gc(), 0);
+        encodings_.clear();
+    }
+    std::vector<uint8_t> encodingOf(Atom value) const {
+        return writeMessageValues(*top_, messageEncoding(), {&value, 1});
     }
     void addSyncInfo(const char* code, const std::string* name, Atom oldValue = Atom::undefined());
     template <class Body>
@@ -92,8 +106,12 @@ class Ork2SharedObject final : public SharedObject {
     Member<DomainEnv> classes_;  // of the movie that has opened it
     HiddenRef<SharedObjectObject> object_;
     Member<ScriptObject> data_;
-    Member<ArrayObject> syncList_;                                     // for the next event; null: nothing
-    std::unordered_map<std::string, std::vector<uint8_t>> encodings_;  // of the members, as last seen
+    Member<ArrayObject> syncList_;  // for the next event; null: nothing
+
+    // At a server: the members' values as last seen, and what the objects among them held.
+    static constexpr Atom kSomeObject = Atom::nullNamespace();  // which no script has
+    Member<HeapHashtable> seen_;
+    std::unordered_map<std::string, std::vector<uint8_t>> encodings_;
 };
 
 // Getters may run, and fail: then nothing is saved.
@@ -143,24 +161,49 @@ void Ork2SharedObject::readData(std::span<const uint8_t> data) {
 
 // --- At a server
 
-// Nothing tells of a store into the data, so every member is compared with what it was.
+// Nothing tells of a store into the data. Simple values show by themselves that they are others; anything may
+// have changed in an object.
 void Ork2SharedObject::noteChangedObjects() {
     guarded([&] {
-        CollectedList<AtomField> names(top_->gc());
-        for (int32_t i = data_->nextNameIndex(0); i; i = data_->nextNameIndex(i))
-            names.add(data_->nextName(i));
-        for (const Atom each : names) {
-            String* const name = top_->core().string(each);
-            const Atom value = top_->getPublicProperty(data_->atom(), name);
-            Unwound<std::vector<uint8_t>> bytes(writeMessageValues(*top_, messageEncoding(), {&value, 1}));
-            std::vector<uint8_t>& known = encodings_[*Unwound<std::string>(name->toUTF8())];
-            if (known != *bytes) memberStates[*Unwound<std::string>(name->toUTF8())] |= kChanged;
-            known = std::move(*bytes);
+        CollectedList<AtomField> objects(top_->gc());  // their getters may change the data
+        for (int32_t i = data_->nextNameIndex(0); i; i = data_->nextNameIndex(i)) {
+            const Atom name = data_->nextName(i), value = data_->nextValue(i);
+            value.isObject() ? void(objects.add(name)) : noteValue(name, value);
         }
-        for (const auto& [name, bytes] : encodings_) {
-            if (!bytes.empty() && !hasMember(name)) memberStates[name] |= kChanged;
-        }
+        for (const Atom name : objects) noteContent(name);
+        noteDeletions();
     });
+}
+
+void Ork2SharedObject::noteValue(Atom name, Atom value) {
+    const Hashtable::Pair* const pair = seen_->find(name);
+    const Atom seen = pair ? pair->value.get() : kSomeObject;
+    if (seen == value || (seen != kSomeObject && top_->core().stricteq(seen, value))) return;
+    const std::string text = top_->core().string(name)->toUTF8();
+    memberStates[text] |= kChanged;
+    encodings_.erase(text);
+    takeAsSeen(name, value);
+}
+
+void Ork2SharedObject::noteContent(Atom name) {
+    const Atom value = data_->getAtomProperty(name);
+    Unwound<std::string> text(top_->core().string(name)->toUTF8());
+    Unwound<std::vector<uint8_t>> bytes(encodingOf(value));
+    std::vector<uint8_t>& known = encodings_[*text];
+    if (known != *bytes) memberStates[*text] |= kChanged;
+    known = std::move(*bytes);
+    takeAsSeen(name, value);
+}
+
+void Ork2SharedObject::noteDeletions() {
+    for (int32_t i = seen_->nextIndex(0); i; i = seen_->nextIndex(i)) {
+        const Atom name = seen_->keyAt(i);
+        if (data_->hasAtomProperty(name)) continue;
+        const std::string text = top_->core().string(name)->toUTF8();
+        memberStates[text] |= kChanged;
+        encodings_.erase(text);
+        seen_->remove(name);
+    }
 }
 
 std::vector<uint8_t> Ork2SharedObject::writeChanges() {
@@ -170,16 +213,14 @@ std::vector<uint8_t> Ork2SharedObject::writeChanges() {
     for (auto& [name, state] : memberStates) {
         if (state != kChanged) continue;
         state = kSent;
-        const auto known = encodings_.find(name);
-        const bool isThere =
-            known != encodings_.end() && hasMember(name) && !memberOf(name).isNullOrUndefined();
+        const Atom value = hasMember(name) ? memberOf(name) : Atom::undefined();
+        const bool isThere = !value.isNullOrUndefined();
         AmfDataWriter content;
         content.writeString(name);
-        if (isThere) content.writeBytes(known->second);
+        if (isThere) content.writeBytes(value.isObject() ? encodings_[name] : encodingOf(value));
         events.writeU8(isThere ? kRequestChange : kRequestRemoval);
         events.writeU32(uint32_t(content.bytes.size()));
         events.writeBytes(content.bytes);
-        if (!isThere && known != encodings_.end()) known->second.clear();
     }
     return std::move(events.bytes);
 }
@@ -202,8 +243,9 @@ void Ork2SharedObject::takeFromServer(const std::string& name, std::span<const u
         Unwound<AmfReader> reader(*top_, value);
         const Atom taken = reader->readAmf0();
         addSyncInfo(code, &name, hasMember(name) ? memberOf(name) : Atom::undefined());
-        top_->setPublicProperty(data_->atom(), top_->core().internStringUTF8(name), taken);
-        encodings_[name] = writeMessageValues(*top_, messageEncoding(), {&taken, 1});
+        data_->setAtomProperty(keyOf(name), taken);
+        takeAsSeen(keyOf(name), taken);
+        if (taken.isObject()) encodings_[name] = encodingOf(taken);
     });
 }
 
@@ -211,11 +253,13 @@ void Ork2SharedObject::confirmChange(const std::string& name) {
     guarded([&] { addSyncInfo("success", &name); });
 }
 
+// What a script has deleted is gone here already.
 bool Ork2SharedObject::removeFromServer(const std::string& name) {
-    if (!hasMember(name)) return false;
+    if (!hasMember(name) && !memberStates.contains(name)) return false;
     encodings_.erase(name);
     guarded([&] {
-        data_->deleteAtomProperty(top_->core().internStringUTF8(name)->atom());
+        seen_->remove(keyOf(name));
+        data_->deleteAtomProperty(keyOf(name));
         addSyncInfo("delete", &name);
     });
     return true;
@@ -223,7 +267,7 @@ bool Ork2SharedObject::removeFromServer(const std::string& name) {
 
 void Ork2SharedObject::clearFromServer() {
     createData();
-    encodings_.clear();
+    forgetSeen();
     guarded([&] { addSyncInfo("clear", nullptr); });
 }
 

@@ -147,8 +147,9 @@ class RtmpServer {
     // Runs on the server's thread and may send. Set it before anybody connects.
     using Answer = std::function<void(const MediaMessage& message, double number)>;
     std::map<std::string, Answer, std::less<>> on;
-    double objectEncoding = 0;         // in the answer to "connect"
-    std::atomic<bool> isDeaf = false;  // it reads nothing
+    std::function<void(const MediaMessage&)> onSharedObject;  // in the same way
+    double objectEncoding = 0;                                // in the answer to "connect"
+    std::atomic<bool> isDeaf = false;                         // it reads nothing
 
     int port;
 
@@ -210,6 +211,7 @@ class RtmpServer {
             const std::lock_guard guard(lock_);
             if (message.type >= MediaMessage::kStreamEvent) messages_.push_back(message);
         }
+        if (message.isSharedObject() && onSharedObject) return onSharedObject(message);
         const auto head = message.isCommand() ? readCommandHead(message) : std::nullopt;
         if (!head) return;
         if (const auto answer = on.find(head->name); answer != on.end())

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "tests/net/streaming/server_movie.h"
 
 namespace {
@@ -83,6 +85,54 @@ TEST_F(SecondMachineServerTest, sharesAnObject) {
         };)"),
               "NetConnection.Connect.Success status\nchange a x\nsuccess b [object Object]\n"
               "NetConnection.Connect.Closed status\n");
+}
+
+// A server that accepts each change. Some answer the request for a removal with the removal.
+TEST_F(SecondMachineServerTest, asksForEachChangeOfASharedObjectOnce) {
+    enum : uint8_t { kUse = 1, kChange = 3, kAccepted = 5, kRemoved = 9, kRemove = 10, kUseAccepted = 11 };
+    Notes requests;
+    rtmp.onSharedObject = [&](const MediaMessage& message) {
+        AmfDataReader in(message.values());
+        AmfDataWriter answer;
+        answer.writeString(in.readString());
+        answer.writeBytes(in.readBytes(12));
+        std::set<std::string> asked;
+        while (in.remaining()) {
+            const uint8_t type = in.readU8();
+            AmfDataReader content(in.readBytes(in.readU32()));
+            const std::string name = type == kUse ? "" : std::string(content.readString());
+            if (!name.empty()) asked.insert(std::to_string(type) + name);
+            answer.writeU8(type == kUse                     ? kUseAccepted
+                           : name == "b" && type == kRemove ? kRemoved
+                                                            : kAccepted);
+            answer.writeU32(name.empty() ? 0 : uint32_t(2 + name.size()));
+            if (!name.empty()) answer.writeString(name);
+        }
+        for (const std::string& each : asked) requests.add(each + (each == *asked.rbegin() ? "; " : " "));
+        rtmp.send({.type = MediaMessage::kSharedObject, .payload = answer.bytes});
+    };
+    EXPECT_EQ(playOd3(R"(
+        var so, steps = [
+            function() { so.data.a = null; so.data.b = "x" + steps.length; so.data.c = {d: [1]}; so.data[7] = 0.5; },
+            function() { so.setDirty("a"); },
+            function() { so.data.b = "x" + 6; so.data.c.d[0] = 2; so.data[7] = 0.25 * 2; },
+            function() { delete so.data.b; so.data.c = undefined; },
+            function() { so.data.b = true; so.data.e = {f: 1}; },
+            function() { so.data.e = null; },
+            function() { so.data.e = {f: 1}; },
+            function() { nc.close(); }];
+        on["NetConnection.Connect.Success"] = function() {
+            so = SharedObject.getRemote("scores", nc.uri);
+            so.addEventListener("sync", function(event) {
+                trace(event.changeList.map(function(change, ...rest) { return change.code + " " + change.name; }).sort());
+                steps.shift()();
+            });
+            so.connect(nc);
+        };)"),
+              "NetConnection.Connect.Success status\n\nsuccess 7,success a,success b,success c\nsuccess a\n"
+              "success b,success c\ndelete b,success c\nsuccess b,success e\nsuccess e\nsuccess "
+              "e\nNetConnection.Connect.Closed status\n");
+    EXPECT_EQ(requests.text(), "10a 37 3b 3c; 10a; 3b 3c; 10b 10c; 3b 3e; 10e; 3e; ");
 }
 
 TEST_F(SecondMachineServerTest, aSharedObjectDoesNotKeepItsMovieInMemory) {
