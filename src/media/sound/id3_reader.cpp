@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include "foundation/strings/byte_text.h"
 #include "foundation/strings/utf.h"
 
 namespace {
@@ -46,6 +47,28 @@ std::string takeText(Bytes& bytes, int encoding) {
         } else {
             text.append(utf8, size_t(utf16CharToUtf8(unit, 0, utf8, utf8 + 4)));
         }
+    }
+    return text;
+}
+
+// A trailer does not name its encoding: it has the system's letters, unless the text reads as UTF-8, whose
+// last character may have lost its end to the field's.
+std::string takeTrailerText(Bytes field) {
+    constexpr char16_t kNone = 0xFFFD;
+    const std::string text = takeText(field, kUtf8);
+    bool isUtf8 = false;
+    for (size_t at = 0; at < text.size();) {
+        char16_t first, second;
+        const int length = utf8CharToUtf16(&text[at], text.size() - at, &first, &second);
+        const size_t next = at + size_t(length);
+        if (first == kNone) {
+            const bool isCut = next == text.size() && length < utf8SequenceLength(uint8_t(text[at]));
+            if (isUtf8 && isCut) return text.substr(0, at);
+            const OwnedText converted(convertToUtf8(text.c_str(), kEncodingSystemScript));
+            return converted ? converted.get() : text;
+        }
+        isUtf8 |= length > 1;
+        at = next;
     }
     return text;
 }
@@ -169,8 +192,7 @@ std::vector<Id3Reader::Frame> readId3Trailer(Bytes data) {
     if (data.size() < kTrailerSize || std::memcmp(data.last(kTrailerSize).data(), "TAG", 3)) return {};
     data = data.last(kTrailerSize);
     auto field = [&](size_t offset, size_t length) {
-        Bytes bytes = data.subspan(offset, length);
-        std::string text = takeText(bytes, kUtf8);
+        std::string text = takeTrailerText(data.subspan(offset, length));
         return text.erase(text.find_last_not_of(" \t\r\n") + 1);
     };
     std::vector<Id3Reader::Frame> members = {{"songname", field(3, 30)},

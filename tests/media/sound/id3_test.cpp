@@ -98,4 +98,21 @@ TEST(Id3, TagsAreCollectedFromPieces) {
               "songname=Song artist= album= year= comment=" + std::string(28, 'c') + " track=7 genre=17 ");
 }
 
+TEST(Id3, ATrailersLettersAreThoseOfTheSystemOrUtf8) {
+    const std::string full(28, 'x');
+    const std::pair<std::string, std::string> cases[] = {
+        {"Bj\xF6rk", "Björk"},
+        {"Björk", "Björk"},
+        {full + "x\xE9", full + "xé"},
+        {"\x93quoted\x94", "“quoted”"},
+        {"é" + full.substr(1) + "\xC3", "é" + full.substr(1)},  // half of a character that was cut
+    };
+    for (const auto& [stored, text] : cases) {
+        std::string trailer = "TAG" + stored;
+        trailer.resize(128);
+        const std::span bytes(reinterpret_cast<const uint8_t*>(trailer.data()), trailer.size());
+        EXPECT_EQ(readId3Trailer(bytes)[0].text, text);
+    }
+}
+
 }  // namespace
