@@ -246,7 +246,7 @@ void UrlStream::poll() {
         bool moved = false;
         if (request_->longBody) {
             moved = sent != std::exchange(sent, host::httpBytesSent(transfer_.get()));
-            request_->longBody->onSent(sent);
+            request_->longBody->onSent(host::httpBytesDelivered(transfer_.get()));
         }
         if (!responded_) {
             if (host::httpStatus(transfer_.get())) {

@@ -25,7 +25,9 @@ struct HttpRequest {
     HttpBody* longBody = nullptr;  // in its place; must live until `closeHttp`
 };
 
-enum class HttpState { Running, Ended, Failed };  // a body that is cut short has failed
+// A body that is cut short has failed. So has a transfer whose server is gone; one that is there may be
+// silent.
+enum class HttpState { Running, Ended, Failed };
 
 struct HttpTransfer;
 
@@ -42,6 +44,8 @@ std::string httpHeaders(HttpTransfer* transfer);  // the status line and the fie
 // Bytes of the body that are there now. When 64 KiB lie unread, the sender waits.
 int readHttp(HttpTransfer* transfer, void* buffer, int size);
 
-int64_t httpBytesSent(HttpTransfer* transfer);  // of the request's body
+// Of the request's body: what has been handed to this system, and what the server's has got.
+int64_t httpBytesSent(HttpTransfer* transfer);
+int64_t httpBytesDelivered(HttpTransfer* transfer);
 
 }  // namespace host

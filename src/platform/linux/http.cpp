@@ -1,6 +1,12 @@
 #include "platform/host/http.h"
 
 #include <curl/curl.h>
+#include <linux/sockios.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -10,6 +16,7 @@
 #include <optional>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "platform/linux/packed_body.h"
 #include "platform/linux/proxy_settings.h"
@@ -31,7 +38,7 @@ struct HttpTransfer {
     std::optional<PackedBody> packed;
     size_t bodyRead = 0;
     HttpBody* sent = nullptr;
-    int64_t sentTo = 0;
+    int64_t sentTo = 0, delivered = 0;
     uint32_t round = 0;  // the last one that was seen
 };
 
@@ -43,7 +50,8 @@ struct Transfers {
     ~Transfers() { curl_multi_cleanup(multi); }
 
     CURLM* const multi = curl_multi_init();
-    uint32_t round = 0;  // each moves all of them on
+    uint32_t round = 0;                  // each moves all of them on
+    std::vector<curl_socket_t> sockets;  // also of connections that are kept for later
 };
 
 Transfers& transfersOfThread() {
@@ -146,10 +154,61 @@ void setProxy(CURL* easy, const std::string& url) {
     curl_easy_setopt(easy, CURLOPT_NOPROXY, "");
 }
 
+// A server may be silent for as long as it likes: its system confirms that it is there. One that is gone
+// without a word is given up within two minutes, though libcurl may try a new connection first.
+void watchConnection(CURL* easy, Transfers& all) {
+    constexpr long kConnecting = 55, kIdle = 20, kProbing = 4;  // seconds; nine probes
+    curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT, kConnecting);
+    curl_easy_setopt(easy, CURLOPT_TCP_KEEPALIVE, 1L);
+    curl_easy_setopt(easy, CURLOPT_TCP_KEEPIDLE, kIdle);
+    curl_easy_setopt(easy, CURLOPT_TCP_KEEPINTVL, kProbing);
+    const curl_sockopt_callback onOpen = [](void* all, curl_socket_t socket, curlsocktype) {
+        static_cast<Transfers*>(all)->sockets.push_back(socket);
+        return int{CURL_SOCKOPT_OK};
+    };
+    const curl_closesocket_callback onClose = [](void* all, curl_socket_t socket) {
+        std::erase(static_cast<Transfers*>(all)->sockets, socket);
+        return close(socket);
+    };
+    curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, onOpen);
+    curl_easy_setopt(easy, CURLOPT_SOCKOPTDATA, &all);
+    curl_easy_setopt(easy, CURLOPT_CLOSESOCKETFUNCTION, onClose);
+    curl_easy_setopt(easy, CURLOPT_CLOSESOCKETDATA, &all);
+}
+
+// No probes go out while something that was sent is not confirmed, and the system tries that for a quarter of
+// an hour.
+void endLostConnections(const Transfers& all) {
+    constexpr uint32_t kLongestSilence = 57'000;  // milliseconds; probes keep it shorter
+    for (const curl_socket_t socket : all.sockets) {
+        tcp_info info = {};
+        socklen_t size = sizeof info;
+        const bool isKnown = !getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size);
+        if (isKnown && info.tcpi_state == TCP_ESTABLISHED && info.tcpi_unacked &&
+            info.tcpi_last_ack_recv > kLongestSilence)
+            shutdown(socket, SHUT_RDWR);
+    }
+}
+
+// Bytes that were sent, or are to be, and that the other system has not confirmed.
+int bytesUnderWay(const Transfers& all, CURL* easy) {
+    long port = 0;
+    curl_easy_getinfo(easy, CURLINFO_LOCAL_PORT, &port);
+    for (const curl_socket_t socket : all.sockets) {
+        sockaddr_in6 address = {};  // the port of an older one lies in the same place
+        socklen_t size = sizeof address;
+        int count = 0;
+        if (!getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size) &&
+            ntohs(address.sin6_port) == port && !ioctl(socket, SIOCOUTQ, &count))
+            return count;
+    }
+    return 0;
+}
+
 }  // namespace
 
 HttpTransfer* startHttp(const HttpRequest& request) {
-    const Transfers& all = transfersOfThread();
+    Transfers& all = transfersOfThread();
     auto transfer = std::make_unique<HttpTransfer>();
     CURL* const easy = transfer->easy;
     if (!all.multi || !easy) return nullptr;
@@ -163,6 +222,7 @@ HttpTransfer* startHttp(const HttpRequest& request) {
     const std::string url = escaped(request.url);
     curl_easy_setopt(easy, CURLOPT_URL, url.c_str());
     setProxy(easy, url);
+    watchConnection(easy, all);
     curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https,ftp");
     curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
     curl_easy_setopt(easy, CURLOPT_HTTPHEADER, transfer->fields);
@@ -212,6 +272,7 @@ HttpState pollHttp(HttpTransfer* transfer) {
     const bool hasNews = std::exchange(transfer->round, all.round) != all.round;
     if (hasNews && !goesOn) return transfer->state;
     transfer->round = ++all.round;
+    endLostConnections(all);
     int count;
     curl_multi_perform(all.multi, &count);
     while (const CURLMsg* message = curl_multi_info_read(all.multi, &count)) {
@@ -242,6 +303,13 @@ int64_t httpBytesSent(HttpTransfer* transfer) {
     curl_off_t count = 0;
     curl_easy_getinfo(transfer->easy, CURLINFO_SIZE_UPLOAD_T, &count);
     return count;
+}
+
+int64_t httpBytesDelivered(HttpTransfer* transfer) {
+    const bool isRunning = transfer->state == HttpState::Running;
+    const int underWay = isRunning ? bytesUnderWay(transfersOfThread(), transfer->easy) : 0;
+    // What TLS adds is under way, too.
+    return transfer->delivered = std::max(transfer->delivered, httpBytesSent(transfer) - underWay);
 }
 
 }  // namespace host
