@@ -1,3 +1,5 @@
+#include <sstream>
+
 #include "tests/media/sound/sounds.h"
 #include "tests/net/network_test.h"
 
@@ -204,6 +206,24 @@ TEST_F(Loading, MoviesArriveOrFail) {
     serve("b/in/main.zmv", movie("ask('data'); next();"));
     serve("b/in/data", "of b");
     EXPECT_EQ(playUrl("$a/start"), "data: of b 200\n");
+}
+
+TEST_F(Loading, AServerMayNameNoLength) {
+    const std::string child = movie("");
+    std::ostringstream reply;
+    reply << "HTTP/1.1 200 OK\r\nConnection: close\r\nTransfer-Encoding: chunked\r\n\r\n"
+          << std::hex << child.size() << "\r\n"
+          << child << "\r\n0\r\n\r\n";
+    server.set("a.localhost/chunks.zmv", reply.str());
+    server.set("a.localhost/cut.zmv", reply.str().substr(0, reply.str().size() - child.size() / 2));
+    application.globals.config.errorReportingEnable = true;
+    EXPECT_EQ(
+        play(std::string(kLoader) + R"(
+        loader.addListener({onLoadStart: function(clip) { trace("start " + clip._name); }});
+        load("chunks.zmv", function() { trace("there"); });
+        load("cut.zmv"); load("missing.zmv");)"),
+        withSites("start c1\nthere\nstart c2\n[3 100] \"$a/cut.zmv\" cannot be loaded.\n"
+                  "LoadNeverCompleted 200\n[3 100] \"$a/missing.zmv\" cannot be loaded.\nURLNotFound 404\n"));
 }
 
 TEST_F(Loading, MoviesOfTwoSitesAreClosedToEachOther) {

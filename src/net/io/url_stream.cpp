@@ -16,11 +16,12 @@
 #include "media/sound/mp3/frame_header.h"
 #include "net/io/request_headers.h"
 #include "platform/host/http.h"
-#include "player/calls/debug.h"
+#include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/movie/content_kind.h"
 #include "security/load_request.h"
 #include "security/policy_file_manager.h"
+#include "security/security_manager.h"
 
 namespace {
 
@@ -138,6 +139,9 @@ void UrlStream::refuse() {
 
 void UrlStream::finish(bool success) {
     if (closed) return;
+    const bool isOfPlayer = requester() == owner->securityManager->builtinContext();  // which expects it
+    if (!success && !isOfPlayer)
+        owner->logMessage(Player::kError, Message::kLoadFailed, target().url.text.text());
     stop();
     target().onEnd(success);
 }
@@ -186,10 +190,7 @@ std::unique_ptr<PlatformFileStream> openLocalFile(Player& player, const Url& url
 void UrlStream::readFile() {
     const std::unique_ptr<PlatformFileStream> file = openLocalFile(*owner, target().url, requester());
     int64_t left;
-    if (!file || !file->getSize(left)) {
-        debug_calls::fault(*owner, debug_calls::Fault::kLoadFailed, target().url.text.text());
-        return fail();
-    }
+    if (!file || !file->getSize(left)) return fail();
     target().onResponse();
     if (left && !closed) target().onContentLength(left);
 

@@ -23,6 +23,18 @@ CharBuffer fill(const char* text, const char* const (&arguments)[3]) {
     return line;
 }
 
+// A load that fails has a report of its own there, which stops no script.
+void tellDebugger(Player& player, Player::MessageKind kind, Message message, const char* line,
+                  const char* subject) {
+    if (message == Message::kLoadFailed) {
+        debug_calls::fault(player, debug_calls::Fault::kLoadFailed, subject);
+    } else if (kind == Player::kError) {
+        debug_calls::logError(player, line);
+    } else {
+        debug_calls::trace(player, line);
+    }
+}
+
 }  // namespace
 
 const char* messageText(Message message) {
@@ -40,7 +52,7 @@ const char* messageText(Message message) {
 void Player::logMessage(MessageKind kind, Message message, const char* a, const char* b, const char* c) {
     CharBuffer line;
     line.format("[%d %d] %s", int{kind}, int(message), fill(messageText(message), {a, b, c}).text());
-    kind == kError ? debug_calls::logError(*this, line.text()) : debug_calls::trace(*this, line.text());
+    tellDebugger(*this, kind, message, line.text(), a);
 
     const Configuration& config = globals->config;
     if (!config.errorReportingEnable) return;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <initializer_list>
 #include <memory>
+#include <utility>
 
 #include "display/display_object.h"
 #include "net/io/content_request.h"
@@ -24,12 +25,11 @@ class ClipLoadRecord final : public ClipTarget {
     void onRefused(Refusal) override { tellError(asker_.findClip(path_)); }
     void onContentLength(int64_t length) override {
         ClipTarget::onContentLength(length);
-        if (statusCode >= 300) return;
-        started_ = true;
-        tell(movie, "onLoadStart");
+        start();
     }
     bool onProgress(const uint8_t* data, uint32_t count) override {
         ClipTarget::onProgress(data, count);
+        if (count) start();  // many servers name no length
         if (movie->hasFailed()) return true;
         const ByteCounts counts = byteCountsOf(*movie);
         tell(movie, "onLoadProgress", {machine().integer(counts.loaded), machine().integer(counts.total)});
@@ -45,6 +45,9 @@ class ClipLoadRecord final : public ClipTarget {
   private:
     Ork1Machine& machine() const { return *player_.ork1; }
 
+    void start() {
+        if (statusCode < 300 && !std::exchange(started_, true)) tell(movie, "onLoadStart");
+    }
     void tell(TimelineThread* clip, const char* event, std::initializer_list<Ork1Atom> more = {}) {
         // A load into level 0 has ended the movie that the listeners belong to.
         if (!clip || !clip->displayObject || (movie && movie->isRoot())) return;
