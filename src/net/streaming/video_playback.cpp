@@ -52,6 +52,7 @@ void VideoPlayback::restart() {
     if (decoder_) decoder_->flushPictures();
     awaitsFirstPicture_ = isDrained_ = true;
     isInSeekMode_ = arrivesInSeekMode_ = false;
+    shownFrom_.reset();
 }
 
 void VideoPlayback::advance(int32_t clock, bool isLast, SecurityContext* owner) {
@@ -72,7 +73,7 @@ bool VideoPlayback::decodeNext(int32_t clock, bool isLast) {
     if (const std::optional<int32_t> time = decoder_ ? decoder_->nextPictureTime() : std::nullopt) {
         if (!isWantedAtOnce && *time - clock > 0) return false;
         decoder_->takePicture();
-        notePicture();
+        notePicture(*time);
         return true;
     }
     if (queue_.empty() && isLast) {
@@ -109,6 +110,7 @@ void VideoPlayback::decode(const MediaMessage& message) {
     if (isCommand(message)) {
         obeyCommand(message, isInSeekMode_);
         if (isInSeekMode_) source.holdPicture();
+        shownFrom_ = message.timestamp;
         return;
     }
     const VideoCodec codec = formatOf(message).codec();
@@ -123,13 +125,15 @@ void VideoPlayback::decode(const MediaMessage& message) {
     }
     isDrained_ = false;
     decoder_->setDeblocking(source.deblocking());
-    if (decoder_->decodeMessage(message)) notePicture();
+    if (decoder_->decodeMessage(message)) notePicture(message.timestamp);
 }
 
-void VideoPlayback::notePicture() {
+// A decoder gives pictures late: those from before the place where the film is to show nobody misses.
+void VideoPlayback::notePicture(int32_t time) {
     if (isInSeekMode_) return;
     awaitsFirstPicture_ = false;
-    ++picturesDue_;
+    const bool isHidden = shownFrom_ && time - *shownFrom_ <= 0;
+    picturesDue_ = isHidden ? 1 : picturesDue_ + 1;
 }
 
 int VideoPlayback::currentFps() const {

@@ -41,12 +41,13 @@ class VideoPlayback {
     bool isNextWanted(int32_t clock) const;
     bool bringForward(int32_t clock);
     void decode(const MediaMessage& message);
-    void notePicture();
+    void notePicture(int32_t time);
 
     MessageQueue queue_;
     std::shared_ptr<VideoDecoder> decoder_;
     bool awaitsFirstPicture_ = true, isDrained_ = true;
     bool isInSeekMode_ = false, arrivesInSeekMode_ = false;
+    std::optional<int32_t> shownFrom_;   // where the last such mode has ended
     int picturesDue_ = 0;                // in this call of advance()
     std::deque<uint64_t> showingTimes_;  // microseconds; of the last second
 };

@@ -70,7 +70,8 @@ TEST(Playing, picturesFollowTheSoundOverGapsPausesAndSeeks) {
 }
 
 TEST(Playing, aFilmThatWasCutBeginsAtItsCutAndInTime) {
-    Cinema cinema("ns.play('cut.mp4');");
+    Cinema cinema(
+        "ns.play('cut.mp4'); on['Play.Stop'] = function() { trace('dropped ' + ns.info.droppedFrames); };");
     std::vector<int> seen;
     std::map<int, int> seenAt;
     int heardAt = 0;
@@ -83,6 +84,7 @@ TEST(Playing, aFilmThatWasCutBeginsAtItsCutAndInTime) {
     }
     EXPECT_EQ(seen, numbers(33, 49));
     EXPECT_NEAR(seenAt[40], heardAt, 30);
+    EXPECT_TRUE(cinema.trace().ends_with("dropped 0 "));
 }
 
 TEST(Playing, slidesShowWhenTheyAreDueAndTheSoundPlaysToItsEnd) {
