@@ -56,6 +56,7 @@ class Sketch : public host::WindowEvents {
         heard.push_back("resized " + std::to_string(w) + "x" + std::to_string(h));
     }
     void activated(bool on) override { heard.push_back(on ? "active" : "inactive"); }
+    void seen(bool on) override { heard.push_back(on ? "seen" : "minimised"); }
     void closeRequested() override {
         heard.push_back("close");
         close();

@@ -193,6 +193,13 @@ void activeChanged(GObject*, GParamSpec*, gpointer data) {
     checkActive(data);
 }
 
+gboolean stateChanged(GtkWidget*, GdkEventWindowState* event, gpointer data) {
+    Visit visit(static_cast<Window*>(data));
+    if (visit.events() && event->changed_mask & GDK_WINDOW_STATE_ICONIFIED)
+        visit.events()->seen(!(event->new_window_state & GDK_WINDOW_STATE_ICONIFIED));
+    return FALSE;
+}
+
 gboolean closeAsked(GtkWidget*, GdkEvent*, gpointer data) {
     Visit visit(static_cast<Window*>(data));
     if (visit.events()) visit.events()->closeRequested();
@@ -326,6 +333,7 @@ Window* openWindow(WindowEvents* events, const char* title, int width, int heigh
         {window->view, "leave-notify-event", G_CALLBACK(mouseLeft)},
         {window->view, "scroll-event", G_CALLBACK(wheelTurned)},
         {window->frame, "notify::is-active", G_CALLBACK(activeChanged)},
+        {window->frame, "window-state-event", G_CALLBACK(stateChanged)},
         {window->frame, "delete-event", G_CALLBACK(closeAsked)},
     };
     for (const auto& c : connections) g_signal_connect(c.widget, c.signal, c.handler, window);

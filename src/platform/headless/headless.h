@@ -29,6 +29,7 @@ void sendKey(Window* window, const KeyInput& input);
 void sendMouse(Window* window, const MouseInput& input);
 void sendSize(Window* window, int w, int h);
 void sendActive(Window* window, bool on);
+void sendSeen(Window* window, bool on);
 void sendClose(Window* window);
 void sendMenu(Window* window, int menu, int item);  // opens the menu first; disabled items do nothing
 

@@ -188,6 +188,10 @@ void sendActive(Window* window, bool on) {
     if (isOpen(window)) window->events->activated(on);
 }
 
+void sendSeen(Window* window, bool on) {
+    window->events->seen(on);
+}
+
 void sendClose(Window* window) {
     window->events->closeRequested();
 }

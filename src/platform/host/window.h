@@ -45,6 +45,7 @@ struct WindowEvents {
     virtual void mouse(const MouseInput& input) = 0;    // a drag that leaves the view goes on reporting
     virtual void resized(int w, int h, bool live) = 0;  // `live`: more sizes are on their way
     virtual void activated(bool on) = 0;                // keyboard gained or lost
+    virtual void seen(bool on) = 0;                     // minimised, nobody sees what is drawn
     virtual void closeRequested() = 0;                  // the window stays until closeWindow
     virtual void menuOpening(int menu) = 0;             // the time for setMenuItem
     virtual void menuChosen(int menu, int item, int command) = 0;  // from the bar or a pop-up menu

@@ -143,6 +143,13 @@ void StandalonePlayer::gpuBlendLog(const char* line) {
     if (config.logGpu) globals->writeLogFile(config.gpuLogOutputFileName.c_str(), line, FileSystem::kAppend);
 }
 
+// What changes while nobody sees it is painted once the window is back. Scripts notice nothing.
+void StandalonePlayer::updateWindow() {
+    if (isSeen_) return Player::updateWindow();
+    event_calls::render(*this);
+    updateRequested = false;
+}
+
 void StandalonePlayer::fillView(uint32_t rgb) {
     if (window_) host::fill(window_, view(), rgb);
 }
@@ -418,6 +425,12 @@ void StandalonePlayer::activated(bool on) {
     Handler handler(*this);
     cursor_ = kNoChange;  // another program may have changed it
     setActive(on);
+}
+
+void StandalonePlayer::seen(bool on) {
+    Handler handler(*this);
+    isSeen_ = on;
+    if (on) refreshWindow();
 }
 
 void StandalonePlayer::closeRequested() {

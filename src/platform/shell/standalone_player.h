@@ -54,6 +54,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void setWindowTitleAndSize(int32_t width, int32_t height) override;
     bool isFullScreen() const override { return fullScreen_; }
     Rect windowRect() const override;
+    void updateWindow() override;
     RasterTarget* choosePresentationSurface(int32_t width, int32_t height) override;
     void invalidateRect(const Rect& pixels) override;
     void gpuBlendLog(const char* line) override;
@@ -100,6 +101,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void mouse(const host::MouseInput& input) override;
     void resized(int width, int height, bool live) override;
     void activated(bool on) override;
+    void seen(bool on) override;
     void closeRequested() override;
     void menuOpening(int menu) override;
     void menuChosen(int menu, int item, int command) override;
@@ -125,7 +127,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     int32_t lastCaretActivity_ = 0, lastKeptAwake_ = 0;  // milliseconds
     Cursor cursor_ = kNoChange;
     int handlers_ = 0;
-    bool needsShow_ = false;
+    bool needsShow_ = false, isSeen_ = true;
     bool fullScreen_ = false;
     bool windowWanted_ = false;  // by the user, who has left full screen
     bool mouseHasLeft_ = false;

@@ -193,6 +193,11 @@ TEST_F(Desktop, FullScreenAndBackWithAWindowManagerAndWithoutOne) {
     fillAndReturn();
     act("sleep 0.6");
     for (const std::string& line : sketch.heard) EXPECT_EQ(line.find("resized"), std::string::npos) << line;
+
+    act("xdotool search --name '^Sketch$' windowminimize");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("minimised"); }));
+    act("xdotool search --name '^Sketch$' windowmap");
+    EXPECT_TRUE(runUntil([&] { return sketch.hasHeard("seen"); }));
     act("kill $(cat " + id + ")");
 }
 

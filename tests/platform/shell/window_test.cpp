@@ -55,6 +55,26 @@ TEST_F(WindowTest, OpensAtTheMoviesSizeAndPlays) {
     EXPECT_TRUE(player->presentationSurface && player->presentationSurface->width() == 300);
 }
 
+TEST_F(WindowTest, AMinimisedMovieGoesOnUnpainted) {
+    Application application;
+    StandalonePlayer* const player = application.open(
+        makeMovie(
+            "moves.zmv",
+            "#movie 8 100x100 50\n#box blue 10 100 0000FF\n#clip c\n#place blue - 1\n#end\n#place c b 1\n"
+            "b.onEnterFrame = function() { if (this._x < 80) this._x += 10; };\nstop();\n")
+            .c_str());
+    ASSERT_TRUE(player);
+    host::Window* const window = host::window(0);
+    auto isBlue = [&](int x) { return (host::frame(window).data[x] & 0xFFFFFF) == 0x0000FF; };
+    host::sendSeen(window, false);
+    host::redrawn(window);
+    host::step(1000);
+    EXPECT_TRUE(host::redrawn(window).empty());
+    host::sendSeen(window, true);
+    EXPECT_TRUE(isBlue(85) && !isBlue(5));
+    EXPECT_FALSE(host::redrawn(window).empty());
+}
+
 // Mesa's renderer stands in for a graphics card, which only the last setting allows.
 TEST_F(WindowTest, AGraphicsCardShowsTheSamePicture) {
     struct Case {
