@@ -8,6 +8,7 @@
 #include "player/calls/sound.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/sound_information.h"
 #include "player/movie/tags.h"
@@ -183,7 +184,7 @@ void DisplayList::changeButtonRecords(DisplayObject& button, const ButtonCharact
                 placeCharacter(&button, record);
             }
         }
-        if (records.damaged()) return player->reportDamagedContent();
+        if (records.damaged()) return reportDamage(definition);
     }
 }
 

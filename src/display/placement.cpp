@@ -15,6 +15,7 @@
 #include "player/core/messages.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "raster/bitmap_surface.h"
 #include "security/context.h"
@@ -109,6 +110,12 @@ void giveEmptyTimeline(DisplayObject& object, MovieThread* contentRoot) {
     if (timeline) attachTimeline(object, timeline, contentRoot, true);
 }
 
+void reportMissingCharacter(const TimelineThread& clip, int32_t depth) {
+    reportDamage(*clip.movie, "frame " + std::to_string(clip.currentFrame + 1) +
+                                  " places a character that is not defined, at depth " +
+                                  std::to_string(depth));
+}
+
 void setClipActions(TimelineThread& timeline, const PlacementRecord& record) {
     if (!(record.flags & PlacementRecord::kClipActions) || !record.clipActions) return;
     auto* actions = gcNew<ClipActions>(timeline.player->gc, 0);
@@ -147,7 +154,7 @@ DisplayObject* DisplayList::placeCharacter(DisplayObject* parent, const Placemen
     }
     if (!character) {
         player->logMessage(Player::kWarning, Message::kNoCharacter);
-        player->markBadContent();
+        if (parent) reportMissingCharacter(*parent->timeline, record.depth);
         return nullptr;
     }
     if (player->stackExhausted() || isBeingBuiltAround(parent, character)) return nullptr;

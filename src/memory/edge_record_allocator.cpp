@@ -8,8 +8,6 @@
 struct EdgeRecordAllocator::Slab {
     static constexpr size_t kSize = 64 * 1024;
     static constexpr size_t kHeader = 16;  // keeps records aligned as malloc aligns them
-    // A script's drawings may have no end. More edges than this cannot be painted in any reasonable time.
-    static constexpr size_t kMost = (size_t{256} << 20) / kSize;
     Slab* next;
 };
 
@@ -21,7 +19,7 @@ EdgeRecordAllocator::~EdgeRecordAllocator() {
 }
 
 bool EdgeRecordAllocator::addSlab() {
-    auto* memory = slabCount < Slab::kMost ? allocBytes(Slab::kSize) : nullptr;
+    auto* memory = slabCount < kMostSlabs ? allocBytes(Slab::kSize) : nullptr;
     if (!memory) return false;
     slabs = new (memory) Slab{slabs};
     ++slabCount;

@@ -30,6 +30,7 @@ class EdgeRecordAllocator {
     }
 
     size_t recordsOut() const { return out; }
+    bool isUsedUp() const { return !freeRecords && slabCount == kMostSlabs; }
 
   private:
     struct Record {
@@ -37,6 +38,8 @@ class EdgeRecordAllocator {
     };
     struct Slab;
     static constexpr uint32_t kSlabsKept = 64;
+    // A script's drawings may have no end. More edges than these cannot be painted in any reasonable time.
+    static constexpr uint32_t kMostSlabs = 4096;
 
     bool addSlab();
     void releaseSlabs();

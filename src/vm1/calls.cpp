@@ -5,6 +5,7 @@
 
 #include "display/display_object.h"
 #include "foundation/strings/char_buffer.h"
+#include "player/calls/damage.h"
 #include "player/core/capabilities.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
@@ -85,19 +86,28 @@ void movieOpened(MovieThread& movie) {
     }
 }
 
+static void tellLoader(Ork1Object& loader, const char* event, std::initializer_list<Ork1Atom> arguments) {
+    Player& player = loader.player();
+    {
+        ScopedSecurityContext rights(player, loader.effectiveContext());
+        player.ork1->broadcastMessage(&loader, player.ork1->makeName(event), arguments.begin(),
+                                      uint32_t(arguments.size()));
+    }
+    player.runQueuedScripts();
+}
+
 void movieLoaded(MovieThread& movie) {
     Ork1Object* loader = movie.clipLoader;
     if (!loader || movie.currentFrame < 0) return;
     Player& player = *movie.player;
     player.runQueuedScripts();
-    movie.clipLoader = nullptr;
-    if (!movie.displayObject) return;
-    {
-        ScopedSecurityContext rights(player, loader->effectiveContext());
-        const Ork1Atom clip = player.ork1->clipAtom(&movie);
-        player.ork1->broadcastMessage(loader, player.ork1->makeName("onLoadInit"), &clip, 1);
-    }
-    player.runQueuedScripts();
+    if (movie.displayObject) tellLoader(*loader, "onLoadInit", {player.ork1->clipAtom(&movie)});
+}
+
+void loadBroken(MovieThread& place, Ork1Object& loader) {
+    Ork1Machine& machine = *place.player->ork1;
+    tellLoader(loader, "onLoadError",
+               {machine.clipAtom(&place), machine.text("LoadNeverCompleted", 7), machine.integer(0)});
 }
 
 void movieStopped(const MovieThread& movie) {

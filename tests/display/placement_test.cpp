@@ -27,7 +27,7 @@ TEST_F(PlacementTest, ATakenDepthIsRefusedFromVersion6On) {
         EXPECT_EQ(player->taken(), "message 29 ");
     }
     EXPECT_EQ(place(root(), nullptr, 8), nullptr);
-    EXPECT_EQ(player->taken(), "message 30 ");
+    EXPECT_EQ(player->taken(), "message 30 message 28 ");
     EXPECT_TRUE(player->badContent);
 }
 

@@ -271,12 +271,13 @@ void queueFrameScript(DisplayObject& clip) {
 void executeQueued(PlayerVmCore& core) {
     if (core.player.paused || core.player.scriptDepth > 0) return;
     Queues& queues = core.service<Queues>();
+    if (core.stopScripts) {
+        ObjectList none(core.gc);
+        queues.construction.clear();
+        return runFrameScripts(core, queues, none);  // only lets their timelines go on
+    }
     enterScripts(core, "[execute-queued]", nullptr, [&] {
         ObjectList newRoots(core.gc);
-        if (core.stopScripts) {
-            queues.construction.clear();
-            return runFrameScripts(core, queues, newRoots);  // only lets their timelines go on
-        }
         constructQueued(queues, newRoots, core.gc);
         broadcast(core, Broadcast::kFrameConstructed);
         runFrameScripts(core, queues, newRoots);

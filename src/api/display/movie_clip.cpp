@@ -166,7 +166,8 @@ void MovieClipObject::runFrameScript() {
     if (!script.isObject()) return;
     PlayerVmCore& vm = PlayerVmCore::of(core());
     const bool wasInFrameScript = std::exchange(inFrameScript_, true);
-    const bool ended = enterScripts(vm, nullptr, nullptr, [&] {
+    PlayerCodeContext* const context = timeline() ? PlayerCodeContext::ifMade(*timeline()->movie) : nullptr;
+    const bool ended = enterScripts(vm, nullptr, context, [&] {
         Atom receiver = atom();
         script.object()->call(0, &receiver);
     });

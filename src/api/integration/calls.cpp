@@ -11,6 +11,7 @@
 #include "api/integration/toplevel.h"
 #include "memory/script_thread.h"
 #include "player/calls/api_text.h"
+#include "player/calls/damage.h"
 #include "player/core/player.h"
 #include "player/movie/movie_thread.h"
 
@@ -78,6 +79,13 @@ void movieStarted(MovieThread& movie) {
 
 void movieLoaded(MovieThread& movie) {
     if (LoaderInfoObject* info = LoaderInfoObject::ifMade(movie)) info->dataEnded(movie);
+}
+
+bool movieDamaged(MovieThread& movie) {
+    LoaderInfoObject* const info = LoaderInfoObject::ifMade(movie);
+    if (!info || !info->loader) return false;
+    info->loader->contentDamaged(movie);
+    return true;
 }
 
 void movieStopped(MovieThread& movie) {

@@ -5,9 +5,13 @@
 #include "api/integration/toplevel.h"
 #include "debug/profiler/profiler_output.h"
 #include "debug/vm2/player_debugger.h"
+#include "foundation/patience.h"
 #include "foundation/player_globals.h"
 #include "memory/script_thread.h"
+#include "platform/host/clock.h"
+#include "platform/host/closing.h"
 #include "player/core/player.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "vm2/core/domain.h"
 #include "vm2/core/kob_parser.h"
@@ -15,6 +19,11 @@
 #include "vm2/core/sampler.h"
 
 namespace ork2 {
+
+// A bit of `attention` beside OrkCore's: the time of all running scripts is over. Until the outermost has
+// gone none is entered, or each listener and callback around them would have to be ended by itself.
+static constexpr uint32_t kScriptsEnd = 1 << 8;
+static constexpr uint32_t kScriptsOver = 1 << 9;  // none runs any more
 
 ApiService::ApiService(PlayerVmCore& core) : GCRootRegion(core.gc), core_(core) {}
 
@@ -47,6 +56,7 @@ void PlayerVmCore::reset() {
     for (std::unique_ptr<ApiService>& service : services_) service.reset();
     stage = nullptr;
     stopScripts = false;
+    attention &= ~kScriptsOver;
     consoleLine_.clear();
 }
 
@@ -92,36 +102,89 @@ Toplevel* PlayerVmCore::createToplevel(VTable* vtable) {
 
 // --- Limits
 
-// A bit of `attention` beside OrkCore's: the time of all running scripts is over. Until the outermost has
-// gone none is entered, or each listener and callback around them would have to be ended by itself.
-static constexpr uint32_t kScriptsEnd = 1 << 8;
-
 bool PlayerVmCore::canRunScripts() const {
     return !player.closing && !player.resetting && !player.badContent && !gc->sweeping() &&
-           !(isRunning() && (attention & kScriptsEnd));
+           !(attention & kScriptsOver) && !(isRunning() && (attention & kScriptsEnd));
 }
+
+namespace {
+
+// What the scripts of one frame share, so that a hundred timers cannot take the whole time a hundred times.
+struct FrameTime : ApiService {
+    using ApiService::ApiService;
+
+    static constexpr uint64_t kOneAfterAnother = 2 * uint64_t{300'000};  // microseconds
+    static constexpr int32_t kAfterTheEnd = 1000;  // for each script of a frame whose time is used up
+
+    void start() {
+        const Player& player = core_.player;
+        const bool goesOn =
+            player.stepStart == frame_ && seenAt_ && host::microseconds() - seenAt_ < kOneAfterAnother;
+        frame_ = player.stepStart;
+        if (!goesOn) {
+            seenAt_ = 0;
+            isUsedUp_ = false;
+            core_.watchdog.start(player.scriptTimeout);
+        } else if (isUsedUp_) {
+            core_.watchdog.start(std::min(player.scriptTimeout, kAfterTheEnd));
+        }
+    }
+
+    bool isUsedUp() const { return isUsedUp_; }
+    void seeRunning() { seenAt_ = host::microseconds(); }
+
+    // A script has been ended. True: that happens again and again.
+    bool end() {
+        constexpr uint64_t kSoon = 120'000'000;
+        constexpr int kOften = 3;
+        isUsedUp_ = true;
+        ended_ = seenAt_ - lastEnd_ < kSoon ? ended_ + 1 : 1;
+        lastEnd_ = seenAt_;
+        return ended_ == kOften;
+    }
+
+  private:
+    double frame_ = 0;      // by its start
+    uint64_t seenAt_ = 0;   // when a script ran that takes long; microseconds
+    uint64_t lastEnd_ = 0;  // likewise
+    bool isUsedUp_ = false;
+    int ended_ = 0;
+};
+
+}  // namespace
 
 void startScriptTimer(PlayerVmCore& core) {
     core.attention &= ~kScriptsEnd;
-    core.watchdog.start(core.player.scriptTimeout);
+    patience::renew();
+    core.service<FrameTime>().start();
 }
 
 void PlayerVmCore::abortScripts() {
     attention |= kInterruptDue;
 }
 
+static void endAllScripts(PlayerVmCore& core) {
+    core.consoleWriteLine(core.newString("The scripts of this movie have been stopped, as they do not end."));
+    core.attention |= kScriptsOver;
+    core.stopScripts = true;
+}
+
 void PlayerVmCore::interrupt(MethodEnv* env) {
     Toplevel& toplevel = env->toplevel();
     PlayerDebugger* debugger = PlayerDebugger::of(player);
     if (debugger) debugger->poll();
+    if (host::isCloseAsked()) player.markBadContent();
     if (player.badContent) {
         abortScripts();
         throwUncatchable(toplevel, ErrorId::kScriptTerminated);
     }
     // What the user measures or debugs may take its time. Movies can start the sampler, too.
     const bool isMeasured = player.globals->config.od3AutoStartSampling && sampler->isRunning();
-    if (isMeasured || (debugger && debugger->liftsTimeLimit())) startScriptTimer(*this);
-    const Watchdog::Verdict verdict = watchdog.judge();
+    if (isMeasured || (debugger && debugger->liftsTimeLimit())) watchdog.start(player.scriptTimeout);
+    FrameTime& time = service<FrameTime>();
+    time.seeRunning();
+    Watchdog::Verdict verdict = watchdog.judge();
+    if (verdict == Watchdog::Verdict::kTimeout && time.isUsedUp()) verdict = Watchdog::Verdict::kTerminate;
     if (debugger && verdict != Watchdog::Verdict::kInTime) debugger->reportTimeout();
     switch (verdict) {
         case Watchdog::Verdict::kInTime:
@@ -129,6 +192,7 @@ void PlayerVmCore::interrupt(MethodEnv* env) {
         case Watchdog::Verdict::kTimeout:
             throwErrorV(toplevel.playerClass(ScriptTimeoutErrorNatives::kClass), ErrorId::kScriptTimeout);
         case Watchdog::Verdict::kTerminate:
+            if (time.end()) endAllScripts(*this);
             throwUncatchable(toplevel, ErrorId::kScriptTerminated);
     }
 }
@@ -165,14 +229,24 @@ void PlayerVmCore::consoleWriteLine(String* text) {
         player.showScriptError(text->toUTF8().c_str());
 }
 
+// A class that is not there may be in a movie that has not been loaded: then a guest goes on.
+static void endIfVerifyError(PlayerVmCore& core, ScriptObject& thrown) {
+    PlayerToplevel& top = PlayerToplevel::of(&thrown);
+    if (!core.istype(thrown.atom(), top.builtinClass(CoreClass::kVerifyError)->instanceTraits())) return;
+    const auto* context = static_cast<PlayerCodeContext*>(currentCodeContext(core));
+    MovieThread& movie = context ? *context->movie : *top.firstMovie;
+    if (movie.isRoot()) {
+        core.stopScripts = true;
+    } else if (core.integer(top.getPublicProperty(thrown.atom(), core.name<"errorID">())) !=
+               int32_t(ErrorId::kClassNotFound)) {
+        reportDamage(movie, "its code");
+    }
+}
+
 void PlayerVmCore::reportUncaughtError(Exception* error) {
     if (player.badContent) return;  // the movie has been ended, and that is the error
     const Atom thrown = error->atom;
-    if (thrown.isObject()) {
-        Traits* verifyError =
-            thrown.object()->toplevel().builtinClass(CoreClass::kVerifyError)->instanceTraits();
-        stopScripts |= istype(thrown, verifyError);
-    }
+    if (thrown.isObject()) endIfVerifyError(*this, *thrown.object());
     if (error->reported) return;
     // The error may be that the stack is used up, and its text comes from a script too.
     constexpr uintptr_t kRoomForReport = 64 * 1024;

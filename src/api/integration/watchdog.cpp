@@ -1,5 +1,7 @@
 #include "api/integration/watchdog.h"
 
+#include <algorithm>
+
 #include "platform/host/clock.h"
 #include "vm2/core/core.h"
 
@@ -7,8 +9,10 @@ namespace ork2 {
 
 static_assert(OrkCore::kInterruptDue == 1, "an alarm stores 1");
 
+// Also now and then before that: the user may want to close the window.
 void Watchdog::setAlarm(int64_t ms) {
-    alarm_.start(int32_t(ms), reinterpret_cast<int32_t*>(&attention_));
+    constexpr int64_t kBetweenLooks = 300;
+    alarm_.start(int32_t(std::min(ms, kBetweenLooks)), reinterpret_cast<int32_t*>(&attention_));
 }
 
 void Watchdog::start(int32_t limitMs) {

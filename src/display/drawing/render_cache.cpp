@@ -4,6 +4,7 @@
 #include "memory/edge_record_allocator.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "raster/raster.h"
 
@@ -22,7 +23,7 @@ void DisplayObject::draw(const DrawContext& context, const Scale9Grid* grid, boo
     const CharacterKindOps& content = contentOf(*this);
     if (!content.draw) return;
     if (transient) flags |= kTransientCache;
-    if (!content.draw(*this, {context, grid, transient, clipOnly})) player().reportDamagedContent();
+    if (!content.draw(*this, {context, grid, transient, clipOnly})) reportDamage(*character);
 }
 
 void DisplayObject::freeRenderCache() {

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "platform/desktop/gtk_window.h"
 #include "platform/desktop/loop_control.h"
 
 namespace host {
@@ -55,6 +56,17 @@ gboolean fireTimer(GSource* source, GSourceFunc, gpointer) {
 
 GSourceFuncs timerFunctions = {nullptr, nullptr, fireTimer, nullptr, nullptr, nullptr};
 
+// While a dialog is open the toolkit drops what asks to close the window behind it.
+void handleEvent(GdkEvent* event, gpointer) {
+    const bool isForDialog = event->type == GDK_DELETE && gtk_grab_get_current();
+    const auto behind = std::ranges::find_if(openWindows(), [&](const Window* window) {
+        return isForDialog && window->frame == gtk_get_event_widget(event);
+    });
+    if (behind == openWindows().end()) return gtk_main_do_event(event);
+    Visit visit(*behind);
+    if (visit.events()) visit.events()->closeRequested();
+}
+
 // Everything but the events by which programs hand over data and the screen is repaired.
 void keepEvent(GdkEvent* event, gpointer) {
     switch (event->type) {
@@ -77,6 +89,7 @@ void keepEvent(GdkEvent* event, gpointer) {
 bool start(int& argc, char** argv) {
     signal(SIGPIPE, SIG_IGN);
     const bool started = gtk_init_check(&argc, &argv);
+    if (started) gdk_event_handler_set(handleEvent, nullptr, nullptr);
     setlocale(LC_NUMERIC, "C");  // GTK has switched to the user's language, which may write "0,5"
     return started;
 }
@@ -154,7 +167,7 @@ QuietLoop::QuietLoop() {
 
 // The kept events go back into the queue, in front of those that came after them.
 QuietLoop::~QuietLoop() {
-    gdk_event_handler_set([](GdkEvent* event, gpointer) { gtk_main_do_event(event); }, nullptr, nullptr);
+    gdk_event_handler_set(handleEvent, nullptr, nullptr);
     while (GdkEvent* event = gdk_event_get()) keptEvents.push_back(event);
     for (GdkEvent* event : keptEvents) {
         gdk_event_put(event);

@@ -17,11 +17,13 @@
 #include "platform/shell/menus/menus.h"
 #include "platform/shell/print/print_document.h"
 #include "platform/shell/window_surface.h"
+#include "player/calls/api.h"
 #include "player/calls/events.h"
 #include "player/calls/ork1.h"
 #include "player/calls/storage.h"
 #include "player/core/messages.h"
 #include "player/core/url_request.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "security/asset_cache.h"
 #include "security/storage/storage_state.h"
@@ -72,6 +74,11 @@ void StandalonePlayer::closeWindow() {
     hasWindow = false;
     if (window_) host::closeWindow(window_);
     window_ = nullptr;
+    if (!isBusy()) return;
+    // A script has led here, or a dialog of one. Nothing of the movie goes on.
+    abortScripts = true;
+    api_calls::abortScripts(*this);
+    markBadContent();
 }
 
 std::string StandalonePlayer::title() const {
@@ -177,19 +184,22 @@ void StandalonePlayer::frameTick() {
     pollStreams();
     if (mouseHasLeft_) mouseLeave();  // during a dialog the movie was deaf to that
     // The window stays and shows the last picture, but its user must know why.
-    const char* end = !badContent    ? nullptr
-                      : damaged_     ? "It is damaged."
-                      : abortScripts ? "There is not enough memory for it."
-                                     : nullptr;  // it has ended itself
-    const std::string movie = end ? title() : "";
+    const std::string end = whyItEnds(), movie = end.empty() ? "" : title();
     playFrame();
-    if (end && !badContent) reportEnd(movie, end);
+    if (!end.empty() && !badContent) reportEnd(movie, end);
     // The graphics card has failed, or cannot do what the movie wants now.
     if (presentationSurface && (!presentationSurface->isValid() || presentation_.isOutdated())) {
         releaseSurface();
         refreshWindow();
     }
     if (fullScreen_ && !paused) keepScreenOn();
+}
+
+std::string StandalonePlayer::whyItEnds() const {
+    if (!badContent || host::isCloseAsked()) return {};
+    const std::string damage = damageThatEnds(*rootMovie);
+    if (!damage.empty()) return "It is damaged: " + damage + ".";
+    return abortScripts ? "There is not enough memory for it." : "";  // it has ended itself
 }
 
 // Whoever watches in full screen touches nothing.
@@ -213,15 +223,8 @@ void StandalonePlayer::networkTick() {
     }
 }
 
-void StandalonePlayer::reportEnd(const std::string& movie, const char* reason) {
-    damaged_ = false;
+void StandalonePlayer::reportEnd(const std::string& movie, const std::string& reason) {
     if (window_) application_.reportProblem(movie, reason);
-}
-
-void StandalonePlayer::logMessage(MessageKind kind, Message message, const char* a, const char* b,
-                                  const char* c) {
-    damaged_ |= message == Message::kDamagedContent;
-    Player::logMessage(kind, message, a, b, c);
 }
 
 void StandalonePlayer::caretTick() {

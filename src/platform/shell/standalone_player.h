@@ -3,6 +3,7 @@
 #include <string>
 
 #include "memory/plain_account.h"
+#include "platform/host/closing.h"
 #include "platform/host/loop.h"
 #include "platform/host/window.h"
 #include "platform/shell/presentation.h"
@@ -73,7 +74,6 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void networkTick();  // from the application's timer, which also runs before a movie has its own
     bool showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) override;
     bool handleFSCommand(const char* command, const char* arguments) override;
-    void logMessage(MessageKind kind, Message message, const char* a, const char* b, const char* c) override;
     void openUrlInBrowser(const UrlRequest& request) override;
     std::unique_ptr<PrintSession> choosePrinter(PageRange* pages) override;
 
@@ -82,7 +82,10 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     class Handler {
       public:
         explicit Handler(StandalonePlayer& player, bool userAction = false)
-            : player_(player), before_(player.inUserAction), work_(player.gc) {
+            : player_(player),
+              before_(player.inUserAction),
+              account_(player.gc),
+              work_(player.window_, !player.trapsAllKeys) {
             ++player_.handlers_;
             player_.inUserAction = userAction;
         }
@@ -94,7 +97,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
       private:
         StandalonePlayer& player_;
         bool before_;
-        const PlainAccount::Scope work_;
+        const PlainAccount::Scope account_;
+        const host::WorkingWindow work_;
     };
 
     void key(const host::KeyInput& input) override;
@@ -111,7 +115,8 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     Point moviePoint(int x, int y) const;
     bool movieHears() const;
 
-    void reportEnd(const std::string& movie, const char* reason);
+    void reportEnd(const std::string& movie, const std::string& reason);
+    std::string whyItEnds() const;  // empty: it does not, or has done so itself
 
     void frameTick();
     void keepScreenOn();
@@ -132,5 +137,5 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     bool windowWanted_ = false;  // by the user, who has left full screen
     bool mouseHasLeft_ = false;
     uint8_t shortcutKey_ = host::kNoKey;  // held down; the movie hears nothing of it
-    bool damaged_ = false, endReported_ = false;
+    bool endReported_ = false;
 };

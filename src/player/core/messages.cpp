@@ -5,6 +5,7 @@
 #include "foundation/player_globals.h"
 #include "player/calls/debug.h"
 #include "player/core/player.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "vm1/object/ork1_object.h"
 #include "vm1/object/ork1_scope.h"
@@ -74,9 +75,7 @@ void Player::logPolicyFile(MessageKind kind, Message message, const char* a, con
 }
 
 void Player::reportDamagedContent() {
-    if (badContent) return;
-    markBadContent();
-    logMessage(kError, Message::kDamagedContent);
+    reportDamage(*rootMovie, "it cannot be drawn");
 }
 
 void Player::reportSandboxViolation(const char* target, const char* source, Message reason) {

@@ -3,6 +3,7 @@
 
 #include "display/display_object.h"
 #include "foundation/clock.h"
+#include "foundation/patience.h"
 #include "foundation/player_globals.h"
 #include "memory/plain_account.h"
 #include "memory/script_thread.h"
@@ -20,6 +21,7 @@
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/core/printing.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "security/policy_file_manager.h"
 #include "vm1/object/ork1_object.h"
@@ -41,7 +43,7 @@ struct PlayStep {
             player.handleFSCommand("FSCommand:quit", "");
             return false;
         }
-        if (!player.badContent) return true;
+        if (!player.badContent || guestWasTooDeep(player)) return true;
         // The window stays and shows the last frame; other players go on.
         player.reset();
         player.gc->collect();  // no further step will, and they may need the memory
@@ -220,6 +222,7 @@ static constexpr bool (*kPlayStepLines[])(Player& player) = {
     PlayStep::clearStack,
     PlayStep::always<api_calls::executeQueued>,
     PlayStep::loadedMovies,
+    PlayStep::always<endDamagedMovies>,
     PlayStep::always<storage_calls::serviceObjects>,
     PlayStep::always<streaming_calls::sendCalls>,
     PlayStep::loadRequests,
@@ -238,6 +241,7 @@ void Player::playFrame() {
     if (inPlayStep) return;
     const PlainAccount::Scope work(gc);
     inPlayStep = true;
+    patience::renew();
     for (const auto line : kPlayStepLines) {
         if (!line(*this)) break;
     }

@@ -2,6 +2,7 @@
 
 #include "display/display_object.h"
 #include "foundation/clock.h"
+#include "foundation/patience.h"
 #include "foundation/player_globals.h"
 #include "memory/edge_record_allocator.h"
 #include "memory/script_thread.h"
@@ -17,6 +18,7 @@
 #include "player/core/printing.h"
 #include "player/core/url_request.h"
 #include "player/movie/character.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "raster/scan/raster_edge.h"
 #include "security/asset_cache.h"
@@ -164,7 +166,7 @@ void Player::stopForLackOfMemory() {
 
 int Player::stackExhausted() {
     if (!script_thread::stackExhausted()) return 0;
-    reportDamagedContent();
+    if (!badContent) reportTooDeep(*this);
     return -5;
 }
 
@@ -187,6 +189,7 @@ void Player::endModal() {
     if (modalCount <= 0 || --modalCount) return;  // a reset has ended them all
     scriptStartTime = (scriptStartTime + getMilliseconds() - modalStart) & 0x7FFFFFFF;
     api_calls::pauseWatchdog(*this, false);
+    patience::renew();
     pausePlatformTask(false);
 }
 

@@ -1,7 +1,9 @@
 #include "display/action_queue.h"
 #include "foundation/clock.h"
+#include "foundation/patience.h"
 #include "foundation/player_globals.h"
 #include "memory/work_scope.h"
+#include "platform/host/closing.h"
 #include "player/calls/api.h"
 #include "player/calls/debug.h"
 #include "player/calls/ork1.h"
@@ -65,6 +67,10 @@ void Player::abortOnRecursionLimit() {
 
 void Player::checkScriptTimeout() {
     if (gc->workHook) gc->workHook->tick();
+    if (host::isCloseAsked()) {
+        abortScripts = true;
+        return markBadContent();
+    }
     const int32_t configured = globals->config.scriptStuckTimeout;
     const int32_t limit = configured > 0 ? configured : scriptTimeout;
     if (((getMilliseconds() - scriptStartTime) & 0x7FFFFFFF) <= limit) return;
@@ -102,6 +108,7 @@ int32_t Player::eventHandlerIndex(const Ork1Atom& name) {
 void Player::setWorkerBusy(bool busy) {
     if (workerBusy == busy) return;
     workerBusy = busy;
+    patience::renew();
     api_calls::pauseWatchdog(*this, busy);
 }
 

@@ -1,9 +1,11 @@
 #include <algorithm>
 
 #include "display/display_object.h"
+#include "foundation/patience.h"
 #include "player/calls/debug.h"
 #include "player/calls/events.h"
 #include "player/core/player.h"
+#include "player/movie/damage.h"
 #include "raster/raster_target.h"
 
 // From the display list to what the user sees.
@@ -31,7 +33,10 @@ bool Player::paint(bool render) {
         displayList.setSurface(presentationSurface);
         recalcLayout();
     }
-    if (render) displayList.updateScreen();
+    if (!render) return true;
+    patience::renew();
+    displayList.updateScreen();
+    if (patience::lost) reportDamage(*rootMovie, "it takes too long to draw");
     return true;
 }
 

@@ -4,6 +4,7 @@
 #include "display/display_object.h"
 #include "player/calls/sound.h"
 #include "player/core/player.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/placement_tags.h"
 #include "player/movie/sound_information.h"
@@ -102,6 +103,7 @@ void runControlTag(TimelineThread& timeline, int code, TagReader& body, bool sil
     const ControlTag& tag = controlTags.byCode[code];
     if (!tag.run || (silent && !tag.alsoSilent)) return;
     if (tag.mainTimelineOnly && &timeline != timeline.movie) return;
+    const uint32_t start = body.position;
     tag.run(timeline, code, body);
-    if (body.truncated) timeline.player->reportDamagedContent();
+    if (body.truncated) reportDamagedTag(*timeline.movie, code, start);
 }

@@ -5,6 +5,7 @@
 
 #include "player/calls/debug.h"
 #include "player/core/player.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
 
@@ -284,13 +285,15 @@ void importAssets(MovieThread& movie, int code, TagReader& body) {
 
 // --- The whole movie
 
+// They hold for all movies of the player, so one that was loaded into another may only raise them.
 void setScriptLimits(MovieThread& movie, int, TagReader& body) {
     constexpr int32_t kDefault = 15000, kLongest = 60000;
-    uint16_t depth = body.readU16();
-    int32_t timeout = body.readU16() * 1000;
+    const int32_t depth = body.readU16(), seconds = body.readU16();
     if (body.truncated) return;
-    movie.player->maxScriptDepth = depth;
-    movie.player->scriptTimeout = timeout ? std::min(timeout, kLongest) : kDefault;
+    const int32_t timeout = seconds ? std::min(seconds * 1000, kLongest) : kDefault;
+    Player& player = *movie.player;
+    player.maxScriptDepth = movie.isRoot() ? depth : std::max(player.maxScriptDepth, depth);
+    player.scriptTimeout = movie.isRoot() ? timeout : std::max(player.scriptTimeout, timeout);
 }
 
 void readNamedFrames(std::vector<MovieThread::NamedFrame>& out, TagReader& body) {
@@ -355,6 +358,7 @@ constexpr Handlers handlers;
 
 void readDefinition(MovieThread& movie, int code, TagReader& body) {
     if (code >= kTagCodeCount || !handlers.byCode[code]) return;
+    const uint32_t start = body.position;
     handlers.byCode[code](movie, code, body);
-    if (body.truncated) movie.player->reportDamagedContent();
+    if (body.truncated) reportDamagedTag(movie, code, start);
 }

@@ -35,7 +35,7 @@ static void queueInitActions(MovieThread& importer, MovieThread& source) {
 void MovieThread::finishImport(MovieThread* source) {
     if (source && source->bytes) {
         auto* record = gcNew<ImportedMovie>(player->gc, 0);
-        if (!record) return player->reportDamagedContent();
+        if (!record) return player->markBadContent();
         record->source = source;
         record->next = importedMovies_;
         importedMovies_ = record;

@@ -11,6 +11,7 @@
 #include "player/calls/ork1.h"
 #include "player/core/player.h"
 #include "player/movie/content_kind.h"
+#include "player/movie/damage.h"
 #include "player/movie/definitions.h"
 #include "player/movie/image_movie.h"
 #include "player/movie/movie_thread.h"
@@ -95,7 +96,7 @@ void MovieThread::endData() {
     onDataAvailable();
     if (contentKind != kNothing && !opened_ && !failed_) {
         failed_ = true;
-        player->reportDamagedContent();
+        ::reportDamage(*this, "its header");
     }
 }
 
@@ -166,7 +167,6 @@ void MovieThread::inflateData(const uint8_t* data, uint32_t count) {
         int result = inflate(&stream, Z_SYNC_FLUSH);
         bytes->advance(available - stream.avail_out);
         dataEnded_ = result != Z_OK && result != Z_BUF_ERROR;
-        if (dataEnded_ && result != Z_STREAM_END) player->reportDamagedContent();
         if (dataEnded_) return setKnownEnd(bytes->size());
         if (stream.avail_out) return;  // all input is used
     }
@@ -180,7 +180,7 @@ void MovieThread::setKnownEnd(uint32_t end) {
 }
 
 void MovieThread::onDataAvailable() {
-    if (!bytes || failed_ || (!opened_ && !openMovie())) return;
+    if (!bytes || (!opened_ && (failed_ || !openMovie()))) return;
     readDefinitions();
     if (!displayObject || player->badContent || startsWithStep) return;
     api_calls::dataArrived(*this);
@@ -309,7 +309,7 @@ void MovieThread::readDefinitions() {
         if (code == TagReader::kIncomplete) return;
         if (code <= 0) {
             definitionsEnded_ = true;
-            if (code == TagReader::kDamaged) return player->reportDamagedContent();
+            if (code == TagReader::kDamaged) return reportBreakOff(*this, start);
             // Fewer frames than the header says: the timeline must not wait for the others.
             frameCount = std::clamp(framesLoaded_, 1, frameCount);
             return;

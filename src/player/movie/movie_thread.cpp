@@ -10,6 +10,7 @@
 #include "player/calls/ork1.h"
 #include "player/calls/sound.h"
 #include "player/core/player.h"
+#include "player/movie/damage.h"
 #include "player/movie/tags.h"
 #include "security/context.h"
 #include "vm1/object/code_cache.h"
@@ -20,6 +21,7 @@ MovieThread::MovieThread(Player* player) : TimelineThread(player) {
 }
 
 MovieThread::~MovieThread() {
+    forgetDamage(*this);
     if (player->onlyFinalizersLeft) return;
     if (opened_) std::erase(player->loadedMovies, this);
     if (displayList) displayList->loadingMovies.remove(this);
@@ -43,6 +45,7 @@ void MovieThread::reset() {
     if (displayObject) displayObject->destroyChildren();
     if (scriptObject) ork1_calls::clearClipObject(*scriptObject);
 
+    forgetDamage(*this);
     player->holdMovieData(std::move(bytes));
     setFrames(nullptr, 0, 0, 0);
     state = kLoop | kPlaying;

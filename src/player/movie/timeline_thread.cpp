@@ -10,6 +10,7 @@
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/movie/control_tags.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tags.h"
 #include "vm1/object/ork1_object.h"
@@ -61,9 +62,10 @@ void TimelineThread::setFrames(std::shared_ptr<MovieBytes> newBytes, uint32_t fi
     ++moves_;
 }
 
+// The frames end there.
 void TimelineThread::reportDamage() {
     status = -1;
-    player->reportDamagedContent();
+    ::reportDamage(*movie, "a tag", frames_.position);
 }
 
 // --- Running frames
@@ -114,7 +116,7 @@ void TimelineThread::step() {
     Running running(this);
     int32_t next = currentFrame + 1;
     if (next < frameCount) {
-        if (next >= framesLoaded()) return;  // still arriving
+        if (next >= framesLoaded()) return frameMissing(*movie);
         if (inFrame_ && runRestOfFrame(true) != kDone) return;
         if (runFrame(next, false) != kNoFrame) return;
     }
@@ -210,7 +212,7 @@ int32_t TimelineThread::findFrameLabel(const char* label, int32_t firstFrame, bo
     TagReader reader = firstTag();
     for (int32_t frame = 0;;) {
         int code = reader.readTagHeader(bytes->size());
-        if (code == TagReader::kDamaged) reportDamage();
+        if (code == TagReader::kDamaged) frames_ = reader, reportDamage();
         if (code <= 0) return -1;
         if (code == kTagShowFrame) {
             ++frame;
@@ -227,7 +229,7 @@ const char* TimelineThread::currentFrameLabel(int32_t wanted) {
     TagReader reader = firstTag();
     for (int32_t frame = 0; frame <= wanted;) {
         int code = reader.readTagHeader(bytes->size());
-        if (code == TagReader::kDamaged) reportDamage();
+        if (code == TagReader::kDamaged) frames_ = reader, reportDamage();
         if (code <= 0) return nullptr;
         if (code == kTagShowFrame) ++frame;
         if (code == kTagFrameLabel && frame == wanted) return reader.tagBody().readString();
@@ -240,7 +242,7 @@ bool TimelineThread::findTags(int32_t frame, TagReader* out) {
     if (!bytes) return false;
     for (*out = firstTag(); frame > 0; out->position = out->tagEnd) {
         const int code = out->readTagHeader(bytes->size());
-        if (code == TagReader::kDamaged) reportDamage();
+        if (code == TagReader::kDamaged) frames_ = *out, reportDamage();
         if (code <= 0) return false;
         if (code == kTagShowFrame) --frame;
     }

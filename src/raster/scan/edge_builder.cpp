@@ -5,6 +5,7 @@
 #include <new>
 
 #include "foundation/geometry/fixed_math.h"
+#include "foundation/patience.h"
 #include "memory/edge_record_allocator.h"
 #include "raster/fills/fill_color_record.h"
 
@@ -84,6 +85,7 @@ void EdgeBuilder::addDirected(QuadCurve c, int direction) {
 }
 
 void EdgeBuilder::halve(const QuadCurve& curve, int direction) {
+    if (records_->isUsedUp() || patience::isLost()) return;
     QuadCurve first, second;
     curve.splitHalf(&first, &second);
     split(first, second, direction);

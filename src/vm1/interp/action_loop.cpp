@@ -2,11 +2,13 @@
 
 #include "display/display_list.h"
 #include "foundation/clock.h"
+#include "foundation/patience.h"
 #include "memory/script_thread.h"
 #include "player/calls/debug.h"
 #include "player/calls/text.h"
 #include "player/core/player.h"
 #include "player/core/printing.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "security/scoped_context.h"
 #include "vm1/guest_listeners.h"
@@ -341,6 +343,7 @@ void Ork1Machine::runActions(bool nested) {
     if (depth == 0 && !player.nativeDepth) {
         player.scriptStartTime = getMilliseconds();
         performedActions = 0;
+        patience::renew();
     }
     if (depth == 0) guestListeners->runsFor(player.currentMovie);
     player.setScriptDepth(depth + 1);
@@ -383,7 +386,9 @@ void Ork1Machine::runActions(bool nested) {
 // --- What actions ask of their frame
 
 void ActionFrame::damaged() {
-    player.reportDamagedContent();
+    MovieThread& movie = player.codeMovie ? *player.codeMovie : *player.currentMovie;
+    const bool isKnown = movie.containsAddress(address());
+    reportDamage(movie, "the actions", isKnown ? uint32_t(address() - movie.bytes->data()) : position);
 }
 
 void ActionFrame::setThis(TimelineThread* clip) {

@@ -5,6 +5,7 @@
 #include "display/display_object.h"
 #include "memory/region.h"
 #include "memory/root_region.h"
+#include "platform/headless/closing.h"
 #include "player/movie/movie_thread.h"
 #include "tests/api/integration/od3_movies.h"
 #include "tests/media/sound/stage.h"
@@ -62,6 +63,48 @@ TEST_F(Limits, AScriptThatNeverEndsIsWarnedAndThenEndedButTheMovieGoesOn) {
     EXPECT_EQ(host::shown().size(), 1u);
 }
 
+TEST_F(Limits, TimersThatNeverEndShareTheirTimeUntilAllScriptsStopForGood) {
+    start(R"(
+        for (var i:int = 0; i < 100; i++) setInterval(function():void { trace("fires"); for (;;) {} }, 1);
+        play();
+#frame +20
+)");
+    player->scriptTimeout = 200;
+    host::useRealClock(true);
+    while (!has(trace, "have been stopped")) host::step(20);
+    host::useRealClock(false);
+    const auto fired = [this] {
+        int count = 0;
+        for (size_t at = 0; (at = trace.find("fires", at)) != trace.npos; ++at) ++count;
+        return count;
+    };
+    const int before = fired(), frame = player->rootMovie->currentFrame;
+    EXPECT_LT(before, 10);
+    host::step(200);
+    EXPECT_EQ(fired(), before);
+    EXPECT_NE(player->rootMovie->currentFrame, frame);
+    host::shown();
+}
+
+TEST_F(Limits, TheUserClosesAWindowWhoseScriptNeverEnds) {
+    for (const char* script : {"for (;;) {}", "for (;;) try { for (;;) {} } catch (e) {}",
+                               "addEventListener('enterFrame', function(e) { for (;;) {} });"}) {
+        start("setTimeout(function():void { " + std::string(script) + " }, 1);");
+        host::useRealClock(true);
+        host::closeLater(player->window(), 100);
+        while (host::window(0)) host::step(20);
+        host::useRealClock(false);
+        player = nullptr;
+    }
+    player = application.open(
+        writeFile("old.zmv", movie("onEnterFrame = function() { while (true) {} };")).c_str());
+    host::useRealClock(true);
+    host::closeLater(player->window(), 100);
+    while (host::window(0)) host::step(20);
+    host::useRealClock(false);
+    player = nullptr;
+}
+
 TEST_F(Limits, ListenersThatMultiplyAreEndedAtOnce) {
     start(R"(
         var frames:int = 0, own:EventDispatcher = new EventDispatcher();
@@ -93,7 +136,8 @@ TEST_F(Limits, ClipsNestedBeyondTheStackEndTheMovieAndTheUserIsTold) {
             .c_str());
     testing::internal::CaptureStderr();
     host::step(100);
-    EXPECT_TRUE(has(testing::internal::GetCapturedStderr(), "deep.zmv: It is damaged."));
+    EXPECT_TRUE(
+        has(testing::internal::GetCapturedStderr(), "deep.zmv: It is damaged: its clips lie too deep"));
     EXPECT_EQ(trace, "built\n");
     EXPECT_FALSE(player->rootMovie->headerRead());
     host::shown();

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "player/movie/damage.h"
 #include "raster/bitmap_surface.h"
 #include "tests/player/movie/test_movie.h"
 
@@ -148,7 +149,7 @@ TEST(MovieStream, DamagedMovies) {
         bool shows;  // its first frame
     } kCases[] = {
         {"whole", good, false, true},
-        {"cut inside a tag", cut, true, true},
+        {"cut inside a tag", cut, false, true},
         {"cut compressed data", cutPacked, true, false},
         {"not zlib data", badZlib, true, false},
         {"cut inside the header", headerOnly, true, false},
@@ -160,6 +161,19 @@ TEST(MovieStream, DamagedMovies) {
         EXPECT_EQ(t.player->badContent, c.badContent) << c.what;
         EXPECT_EQ(t.movie().currentFrame == 0, c.shows) << c.what;
     }
+}
+
+TEST(MovieStream, OneThatBreaksOffPlaysItsWholeFrames) {
+    odc::Bytes file = odc::buildMovie("#movie 8 10x10\n#frame +9\n").bytes;
+    file.resize(file.size() - 7);
+    TestMovie t(file);
+    for (int frame = 0; frame < 7; ++frame) {
+        EXPECT_EQ(t.movie().currentFrame, frame);
+        EXPECT_FALSE(t.player->badContent);
+        t.movie().step();
+    }
+    EXPECT_TRUE(t.player->badContent);
+    EXPECT_TRUE(damageThatEnds(t.movie()).starts_with("it breaks off at byte "));
 }
 
 // Faults inside a tag: the player is told, unless the format makes allowance for them.

@@ -241,6 +241,19 @@ void LoaderObject::removeContent(Stop stop) {
     }
 }
 
+// It may show elsewhere by now, or have been unloaded without being stopped.
+void LoaderObject::contentDamaged(MovieThread& movie) {
+    PlayerVmCore& vm = PlayerVmCore::of(core());
+    const bool isTold = movie.hasFailed(), isContent = contentLoaderInfo->movie == &movie;
+    enterScripts(vm, nullptr, PlayerCodeContext::of(*movie.parentMovie), [&] {
+        if (!isContent) return stopContent(vm, *movie.displayObject, *movie.parentMovie);
+        abandonLoad();
+        contentLoaderInfo->reset();
+        removeContent(Stop::kYes);
+    });
+    if (isContent && !isTold) reportError(movie, ErrorId::kUnknownFileType);
+}
+
 // --- The end of a load
 
 void LoaderObject::finish() {
@@ -255,6 +268,10 @@ void LoaderObject::fail() {
                         : hasBegun      ? ErrorId::kLoadNeverCompleted
                                         : ErrorId::kUrlNotFound;
     finish();
+    reportError(movie, why);
+}
+
+void LoaderObject::reportError(const MovieThread& movie, ErrorId why) {
     const bool hasUrl = movie.rights != MovieThread::Rights::kFromBytes;
     dispatchIOErrorEvent(*contentLoaderInfo, why, hasUrl ? movie.initialUrl.text.text() : nullptr);
 }

@@ -29,6 +29,8 @@ class LoaderObject final : public DisplayObjectContainerObject {
     enum class Stop { kNo, kYes };
     void removeContent(Stop stop);
 
+    void contentDamaged(MovieThread& movie);  // that it has loaded
+
     // Each ends the load and sends "httpStatus", if one is known.
     void finish();
     void fail();
@@ -42,6 +44,8 @@ class LoaderObject final : public DisplayObjectContainerObject {
     void (*onInit)(LoaderObject&) = nullptr;  // for a text that shows the content between its words
 
   private:
+    void reportError(const MovieThread& movie, ErrorId why);
+
     Member<ApplicationDomainObject> applicationDomain_;
 };
 

@@ -7,6 +7,7 @@
 #include "player/calls/api_text.h"
 #include "player/core/player.h"
 #include "player/movie/character.h"
+#include "player/movie/damage.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/tag_reader.h"
 #include "player/movie/tags.h"
@@ -61,7 +62,7 @@ std::optional<EmbeddedFont> EmbeddedFont::of(FontCharacter& font) {
     if (!hasTables || !(font.flags & FontCharacter::kHasLayout) || font.glyphCount == 0) return {};
     const uint32_t codeTable = glyphOffset(font, font.glyphCount);
     if (uint64_t{codeTable} + font.glyphCount * (codeSize(font) + 2) + kAdvancesAt > font.dataLength) {
-        font.movie->player->reportDamagedContent();
+        reportDamage(font);
         return {};
     }
     return EmbeddedFont(font, codeTable);

@@ -5,6 +5,7 @@
 
 #include "display/bitmap_cache.h"
 #include "display/drawing/draw_context.h"
+#include "foundation/patience.h"
 #include "player/core/player.h"
 #include "raster/raster.h"
 #include "text/classic/aa/fitted_advance.h"
@@ -157,7 +158,7 @@ Matrix matrixToDevice(const TextField& field) {
 void breakLines(TextField& field, int32_t first, int32_t keepTail, int32_t averageWidth) {
     const bool modern = field.movieVersion() >= 8;
     WordWrap wrap(field, averageWidth);
-    for (int32_t i = first; i < field.lineCount(); ++i) {
+    for (int32_t i = first; i < field.lineCount() && !patience::isLost(); ++i) {
         const bool inTail = i > field.lineCount() - keepTail;
         if (inTail && (!modern || field.startsParagraph(i))) break;
         fillLine(field, i, [&](bool* full) { return modern ? wrap.fitV8(i) : wrap.fitV7(i, full); });
@@ -241,7 +242,7 @@ void rewrapLine(TextField& field, int32_t line) {
     field.widthWhenSet.reset();
     const UnscaledBreaks unscaled(field);
     WordWrap wrap(field, 0);
-    for (; line < field.lineCount(); ++line) {
+    for (; line < field.lineCount() && !patience::isLost(); ++line) {
         fillLine(field, line, [&](bool*) { return wrap.fitAfterEdit(line); });
         if (field.line(line).endsWithBreak()) return;
     }

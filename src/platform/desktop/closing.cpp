@@ -1,0 +1,47 @@
+#include "platform/host/closing.h"
+
+#include <algorithm>
+
+#include "platform/desktop/gtk_window.h"
+
+namespace host {
+
+static WorkingWindow* working = nullptr;
+
+WorkingWindow::WorkingWindow(Window* window, bool keysClose)
+    : window_(window), keysClose_(keysClose), outer_(working) {
+    working = this;
+}
+
+WorkingWindow::~WorkingWindow() {
+    working = outer_;
+}
+
+static bool asksToClose(GdkEvent* event, Window* window, bool keysClose) {
+    GtkWidget* const widget = gtk_get_event_widget(event);
+    if (!widget || gtk_widget_get_toplevel(widget) != window->frame) return false;
+    if (event->type != GDK_KEY_PRESS) return event->type == GDK_DELETE;
+    const guint key = gdk_keyval_to_lower(event->key.keyval);
+    return keysClose && (event->key.state & GDK_CONTROL_MASK) && (key == GDK_KEY_w || key == GDK_KEY_q);
+}
+
+bool isCloseAsked() {
+    constexpr gint64 kBetweenLooks = 250000;  // microseconds
+    static gint64 lastLook = 0;
+    const gint64 now = g_get_monotonic_time();
+    if (!working || std::ranges::count(openWindows(), working->window_) == 0 ||
+        now - lastLook < kBetweenLooks)
+        return false;
+    lastLook = now;
+    std::vector<GdkEvent*> waiting;
+    while (GdkEvent* event = gdk_event_get()) waiting.push_back(event);
+    bool isAsked = false;
+    for (GdkEvent* event : waiting) {
+        isAsked |= asksToClose(event, working->window_, working->keysClose_);
+        gdk_event_put(event);
+        gdk_event_free(event);
+    }
+    return isAsked;
+}
+
+}  // namespace host

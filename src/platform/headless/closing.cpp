@@ -1,0 +1,44 @@
+#include "platform/headless/closing.h"
+
+#include <utility>
+
+#include "platform/headless/headless.h"
+#include "platform/host/clock.h"
+#include "platform/host/closing.h"
+#include "platform/host/loop.h"
+
+namespace host {
+namespace {
+
+WorkingWindow* working = nullptr;
+
+struct Press {
+    Window* window = nullptr;
+    uint64_t due = 0;  // microseconds
+    Timer* timer = nullptr;
+} press;
+
+}  // namespace
+
+WorkingWindow::WorkingWindow(Window* window, bool keysClose)
+    : window_(window), keysClose_(keysClose), outer_(working) {
+    working = this;
+}
+
+WorkingWindow::~WorkingWindow() {
+    working = outer_;
+}
+
+bool isCloseAsked() {
+    return working && press.window && working->window_ == press.window && microseconds() >= press.due;
+}
+
+void closeLater(Window* window, int ms) {
+    const auto fire = [](void*) {
+        stopTimer(press.timer);
+        sendClose(std::exchange(press, {}).window);
+    };
+    press = {window, microseconds() + uint64_t(ms) * 1000, startTimer(ms, ms, fire, nullptr)};
+}
+
+}  // namespace host

@@ -1,0 +1,28 @@
+#pragma once
+
+// How a user gets rid of a movie that does not come back to the event loop. Main thread only.
+namespace host {
+
+struct Window;
+
+// The movie of a window works while one of these lives. `keysClose`: Ctrl+W and Ctrl+Q are not the movie's.
+class WorkingWindow {
+  public:
+    WorkingWindow(Window* window, bool keysClose);
+    ~WorkingWindow();
+    WorkingWindow(const WorkingWindow&) = delete;
+    WorkingWindow& operator=(const WorkingWindow&) = delete;
+
+  private:
+    Window* const window_;
+    const bool keysClose_;
+    WorkingWindow* const outer_;
+    friend bool isCloseAsked();
+};
+
+// Whether the user has asked to close the window whose movie works, or to quit. The event waits: the loop
+// handles it as soon as the work ends, which should then be at once. Cheap enough for loops that call it now
+// and then: it looks at what waits a few times a second.
+bool isCloseAsked();
+
+}  // namespace host

@@ -1,0 +1,144 @@
+#include "player/movie/damage.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "display/display_object.h"
+#include "player/calls/damage.h"
+#include "player/core/messages.h"
+#include "player/core/player.h"
+#include "player/movie/character.h"
+#include "player/movie/movie_thread.h"
+#include "security/context.h"
+#include "vm1/object/ork1_object.h"
+
+namespace {
+
+struct Damage {
+    const MovieThread* movie;  // takes its record out when it goes
+    std::string what;          // the first of all
+    enum { kPlaysOn, kEnds, kEnded } state = kPlaysOn;
+    bool isTooDeep = false;
+};
+std::vector<Damage> all;
+
+Damage* find(const MovieThread& movie) {
+    const auto found = std::ranges::find(all, &movie, &Damage::movie);
+    return found == all.end() ? nullptr : &*found;
+}
+
+Damage& note(const MovieThread& movie, const std::string& what) {
+    if (Damage* const known = find(movie)) return *known;
+    movie.player->logMessage(Player::kError, Message::kDamagedContent, movie.url.text.text(), what.c_str());
+    return all.emplace_back(Damage{&movie, what});
+}
+
+int levelsBelow(const DisplayObject& root) {
+    int deepest = 0, level = 0;
+    for (const DisplayObject* object = &root;;) {
+        if (object->firstChild) {
+            object = object->firstChild;
+            deepest = std::max(deepest, ++level);
+            continue;
+        }
+        for (; object != &root && !object->nextSibling; --level) object = object->parent;
+        if (object == &root) return deepest;
+        object = object->nextSibling;
+    }
+}
+
+// Where it was an empty movie stays, as after a load that has failed.
+void endAlone(MovieThread& movie) {
+    if (!movie.displayObject) return;  // a library: what shows its characters does without this one
+    if (api_calls::movieDamaged(movie)) return;
+    Ork1Object* const loader = movie.hasFailed() ? nullptr : movie.clipLoader.get();  // else it has been told
+    movie.displayObject->destroyChildren();
+    Player& player = *movie.player;
+    const MovieThread& host = movie.parentMovie ? *movie.parentMovie : *player.rootMovie;
+    MovieThread* const empty = movie.levelNumber
+                                   ? player.openLevel(movie.levelNumber, host.securityContext)
+                                   : player.openClip(*movie.displayObject, host.securityContext);
+    if (!empty) return;
+    empty->loadComplete(false);
+    if (loader) ork1_calls::loadBroken(*empty, *loader);
+}
+
+}  // namespace
+
+void reportDamage(MovieThread& movie, const std::string& what) {
+    if (movie.player->badContent) return;
+    Damage& damage = note(movie, what);
+    if (damage.state != Damage::kPlaysOn) return;
+    damage.state = Damage::kEnds;
+    if (movie.isRoot()) return movie.player->markBadContent();
+    if (movie.displayObject) movie.status = -1;  // else a library
+    if (!movie.hasEnded()) movie.loadComplete(false);
+}
+
+void reportDamage(MovieThread& movie, const char* what, uint32_t position) {
+    reportDamage(movie, std::string(what) + " at byte " + std::to_string(position));
+}
+
+void reportDamage(const Character& character) {
+    reportDamage(*character.movie, ("character " + std::to_string(character.id)).c_str(),
+                 character.dataOffset);
+}
+
+void reportDamagedTag(MovieThread& movie, int code, uint32_t position) {
+    reportDamage(movie, ("a tag of type " + std::to_string(code)).c_str(), position);
+}
+
+void reportBreakOff(MovieThread& movie, uint32_t position) {
+    const std::string what = note(movie, "it breaks off at byte " + std::to_string(position)).what;
+    if (!movie.framesLoaded()) return reportDamage(movie, what);
+    if (!movie.isRoot()) movie.loadComplete(false);
+}
+
+void frameMissing(MovieThread& movie) {
+    if (!movie.isRoot() || !movie.hasEnded() || movie.isImporting()) return;
+    reportBreakOff(movie, movie.bytes->size());
+    reportDamage(movie, {});
+}
+
+void reportTooDeep(Player& player) {
+    constexpr int kDeep = 1000;  // no honest movie comes near that
+    const auto isToBlame = [](const MovieThread* movie) {
+        return !movie->isRoot() && movie->displayObject && levelsBelow(*movie->displayObject) > kDeep;
+    };
+    // Those that are in others were loaded after them.
+    const auto guest =
+        std::ranges::find_if(player.loadedMovies.rbegin(), player.loadedMovies.rend(), isToBlame);
+    const bool isGuest = guest != player.loadedMovies.rend();
+    MovieThread& movie = isGuest ? **guest : *player.rootMovie;
+    reportDamage(movie, "its clips lie too deep in each other");
+    find(movie)->isTooDeep = isGuest;
+    player.markBadContent();
+}
+
+bool guestWasTooDeep(Player& player) {
+    const auto found = std::ranges::find_if(
+        all, [&player](const Damage& damage) { return damage.isTooDeep && damage.movie->player == &player; });
+    if (found == all.end() || !damageThatEnds(*player.rootMovie).empty()) return false;
+    found->isTooDeep = player.badContent = false;
+    endDamagedMovies(player);
+    return !player.badContent;
+}
+
+std::string damageThatEnds(const MovieThread& movie) {
+    const Damage* const damage = find(movie);
+    return damage && damage->state == Damage::kEnds ? damage->what : "";
+}
+
+void endDamagedMovies(Player& player) {
+    const auto ends = [&player](const Damage& damage) {
+        return damage.state == Damage::kEnds && damage.movie->player == &player && !damage.movie->isRoot();
+    };
+    for (auto found = all.begin(); (found = std::ranges::find_if(all, ends)) != all.end();) {
+        found->state = Damage::kEnded;
+        endAlone(const_cast<MovieThread&>(*found->movie));
+    }
+}
+
+void forgetDamage(const MovieThread& movie) {
+    std::erase_if(all, [&movie](const Damage& damage) { return damage.movie == &movie; });
+}

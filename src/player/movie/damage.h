@@ -1,0 +1,29 @@
+// What becomes of movies that are damaged. The main movie ends the player's content. Any other ends alone,
+// before the play step is over, and whoever has loaded it hears of it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+struct Character;
+class MovieThread;
+class Player;
+
+// Something in the movie cannot be used: what, and where.
+void reportDamage(MovieThread& movie, const std::string& what);
+void reportDamage(MovieThread& movie, const char* what, uint32_t position);  // from the movie's first byte
+void reportDamage(const Character& character);                               // its data cannot be read
+void reportDamagedTag(MovieThread& movie, int code, uint32_t position);
+
+// The movie ends within a tag. The frames before that still play, and then it ends.
+void reportBreakOff(MovieThread& movie, uint32_t position);
+void frameMissing(MovieThread& movie);  // the next one may still arrive
+
+// The stack is used up, because somebody's clips lie too deep in each other. All work stops, as for bad
+// content, until the next play step asks whether a guest was to blame, which then has ended.
+void reportTooDeep(Player& player);
+bool guestWasTooDeep(Player& player);
+
+std::string damageThatEnds(const MovieThread& movie);  // empty: none does
+void endDamagedMovies(Player& player);                 // but the main one
+void forgetDamage(const MovieThread& movie);
