@@ -9,6 +9,7 @@
 //         if (patience::isLost()) return;  // as if there were nothing more to do
 namespace patience {
 
+inline uint64_t limit = 15'000'000;  // microseconds, as for scripts
 inline uint32_t questions = 0;
 inline bool lost = false, renewed = false;
 

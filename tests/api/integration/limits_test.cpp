@@ -3,6 +3,7 @@
 #include "api/integration/enter.h"
 #include "api/integration/toplevel.h"
 #include "display/display_object.h"
+#include "foundation/patience.h"
 #include "memory/region.h"
 #include "memory/root_region.h"
 #include "platform/headless/closing.h"
@@ -103,6 +104,28 @@ TEST_F(Limits, TheUserClosesAWindowWhoseScriptNeverEnds) {
     while (host::window(0)) host::step(20);
     host::useRealClock(false);
     player = nullptr;
+}
+
+TEST_F(Limits, WorkOfTheEnginesEndsAsScriptsDo) {
+    host::useRealClock(true);
+    patience::limit = 0;
+    start(R"(
+        var text:String = "letters ";
+        while (text.length < 100000) text += text;
+        var field:TextField = new TextField();
+        field.wordWrap = field.multiline = true;
+        field.width = 5;
+        field.text = text;
+        trace(field.maxScrollV < 10000);
+        graphics.beginFill(0);
+        for (var i:int = 0; i < 10000; i++) graphics.curveTo(i * 7919 % 60000, i * 104729 % 60000, i % 300, i % 200);)");
+    testing::internal::CaptureStderr();
+    host::step(300);
+    host::useRealClock(false);
+    patience::limit = 15'000'000;
+    EXPECT_EQ(trace, "true\n");
+    EXPECT_TRUE(has(testing::internal::GetCapturedStderr(), "It is damaged: it takes too long to draw"));
+    host::shown();
 }
 
 TEST_F(Limits, ListenersThatMultiplyAreEndedAtOnce) {

@@ -216,7 +216,9 @@ TextLineObject* TextBlockObject::createLine(NativeCall& call, TextLineObject* pr
     PlayerToplevel& top = PlayerToplevel::of(this);
     if (previous && previous->textBlock != this) top.throwArgumentError(ErrorId::kInvalidParameter);
     layout::Paragraph& paragraph = builtContext().paragraph;
+    call.core.checkInterrupt();  // a text may be as long as a script likes
     if (!paragraph.isShaped()) paragraph.shape();
+    call.core.checkInterrupt();
     throwIfFailed(top, paragraph.run.error);
     setBaselines(paragraph.baselines);
 
