@@ -64,11 +64,11 @@ class GCWorkHook {
 // The collector: one for each player, used by the script thread only.
 //
 // Objects are found from the script thread's stack and registers, from GCRootRegions, and from collected
-// blocks with the pointer flag; every 4-byte word that is an address inside a block keeps that block. Marking
-// goes on in steps between allocations, therefore every store of a collected pointer into a collected block
-// goes through a barrier: use Member<T> (member.h) for fields and gcNew<T> (gc_object.h) to make objects.
-// Counted objects die sooner, when reapZeroCountTable finds them without a counted reference and unseen by
-// stack and roots.
+// blocks with the pointer flag; every 4-byte word that is an address inside a block keeps that block (long
+// texts are kept by less: gc_scan.h). Marking goes on in steps between allocations, therefore every store of
+// a collected pointer into a collected block goes through a barrier: use Member<T> (member.h) for fields and
+// gcNew<T> (gc_object.h) to make objects. Counted objects die sooner, when reapZeroCountTable finds them
+// without a counted reference and unseen by stack and roots.
 //
 // Any allocation may collect. Finalizers run no script, store `this` nowhere, and treat collected neighbours
 // as possibly finalized: readable, not callable.
@@ -189,6 +189,7 @@ class GC {
     friend class GCRootRegion;
     friend class GCWeakRef;
     friend class ZeroCountTable;
+    friend struct GCLayout;
     friend struct GCStress;
 
     // Kept for small blocks, whose callers do not test for null.

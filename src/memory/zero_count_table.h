@@ -26,6 +26,7 @@ class ZeroCountTable {
     uint32_t size() const { return count; }  // holes included
 
   private:
+    friend struct GCLayout;
     friend class GC;
 
     static constexpr uint32_t kBornInReap = 1;  // in an entry: its object is as good as pinned

@@ -217,13 +217,14 @@ TEST_F(Loading, AServerMayNameNoLength) {
     server.set("a.localhost/chunks.zmv", reply.str());
     server.set("a.localhost/cut.zmv", reply.str().substr(0, reply.str().size() - child.size() / 2));
     application.globals.config.errorReportingEnable = true;
-    EXPECT_EQ(
-        play(std::string(kLoader) + R"(
+    EXPECT_EQ(play(std::string(kLoader) + R"(
         loader.addListener({onLoadStart: function(clip) { trace("start " + clip._name); }});
         load("chunks.zmv", function() { trace("there"); });
         load("cut.zmv"); load("missing.zmv");)"),
-        withSites("start c1\nthere\nstart c2\n[3 100] \"$a/cut.zmv\" cannot be loaded.\n"
-                  "LoadNeverCompleted 200\n[3 100] \"$a/missing.zmv\" cannot be loaded.\nURLNotFound 404\n"));
+              withSites("start c1\nthere\nstart c2\n[3 100] \"$a/cut.zmv\" cannot be loaded: the connection "
+                        "has broken off.\n"
+                        "LoadNeverCompleted 200\n[3 100] \"$a/missing.zmv\" cannot be loaded: the server has "
+                        "no such file.\nURLNotFound 404\n"));
 }
 
 TEST_F(Loading, MoviesOfTwoSitesAreClosedToEachOther) {

@@ -137,11 +137,25 @@ void UrlStream::refuse() {
     target().onRefused(LoadTarget::kByPolicy);
 }
 
+std::string UrlStream::problem() const {
+    constexpr const char* kFailures[] = {"",  // by HttpFailure
+                                         ": there is no server of this name",
+                                         ": the server refuses the connection",
+                                         ": the server does not answer",
+                                         ": the server cannot show that it is the one it claims to be",
+                                         ": the connection has broken off"};
+    const int status = target().statusCode;
+    if (status == 404 || status == 410) return ": the server has no such file";
+    if (status == 401 || status == 403) return ": the server does not give it to everybody";
+    if (status >= 400) return ": the server reports its error " + std::to_string(status);
+    return transfer_ ? kFailures[size_t(host::httpFailure(transfer_.get()))] : "";
+}
+
 void UrlStream::finish(bool success) {
     if (closed) return;
     const bool isOfPlayer = requester() == owner->securityManager->builtinContext();  // which expects it
     if (!success && !isOfPlayer)
-        owner->logMessage(Player::kError, Message::kLoadFailed, target().url.text.text());
+        owner->logMessage(Player::kError, Message::kLoadFailed, target().url.text.text(), problem().c_str());
     stop();
     target().onEnd(success);
 }

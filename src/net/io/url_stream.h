@@ -45,6 +45,7 @@ class UrlStream final : public RegisteredStream {
     void askThen(std::unique_ptr<Check> check, Step allowed, Step refused);
     void refuse();
     void stop();
+    std::string problem() const;  // the end of the sentence that tells of a failure; may be empty
     void fail() { finish(false); }
     void finish(bool success);
     bool deliver(const uint8_t* data, uint32_t count);

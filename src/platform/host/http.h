@@ -29,6 +29,8 @@ struct HttpRequest {
 // silent.
 enum class HttpState { Running, Ended, Failed };
 
+enum class HttpFailure { None, UnknownHost, Refused, Silent, Untrusted, Broken };
+
 struct HttpTransfer;
 
 HttpTransfer* startHttp(const HttpRequest& request);  // null: it cannot be asked for
@@ -36,6 +38,8 @@ void closeHttp(HttpTransfer* transfer);               // at any time
 
 // Moves the transfers of this thread on. Bytes may still wait to be read when it has ended.
 HttpState pollHttp(HttpTransfer* transfer);
+
+HttpFailure httpFailure(HttpTransfer* transfer);  // why it has failed
 
 // 0 and empty until the response's header is complete; ftp has the status 200 and no fields.
 int httpStatus(HttpTransfer* transfer);

@@ -32,6 +32,7 @@ struct HttpTransfer {
     CURL* easy = curl_easy_init();
     curl_slist* fields = nullptr;
     HttpState state = HttpState::Running;
+    HttpFailure failure = HttpFailure::None;
     bool isFtp = false, paused = false;
     int status = 0;
     std::string headers, body;
@@ -205,6 +206,23 @@ int bytesUnderWay(const Transfers& all, CURL* easy) {
     return 0;
 }
 
+HttpFailure failureOf(CURLcode result) {
+    switch (result) {
+        case CURLE_COULDNT_RESOLVE_HOST:
+        case CURLE_COULDNT_RESOLVE_PROXY:
+            return HttpFailure::UnknownHost;
+        case CURLE_COULDNT_CONNECT:
+            return HttpFailure::Refused;
+        case CURLE_OPERATION_TIMEDOUT:
+            return HttpFailure::Silent;
+        case CURLE_PEER_FAILED_VERIFICATION:
+        case CURLE_SSL_CONNECT_ERROR:
+            return HttpFailure::Untrusted;
+        default:
+            return HttpFailure::Broken;
+    }
+}
+
 }  // namespace
 
 HttpTransfer* startHttp(const HttpRequest& request) {
@@ -281,8 +299,13 @@ HttpState pollHttp(HttpTransfer* transfer) {
         if (message->data.result == CURLE_OK && ended->isFtp) ended->status = 200;
         const bool isWhole = message->data.result == CURLE_OK && (!ended->packed || ended->packed->isWhole());
         ended->state = isWhole && ended->status ? HttpState::Ended : HttpState::Failed;
+        if (ended->state == HttpState::Failed) ended->failure = failureOf(message->data.result);
     }
     return transfer->state;
+}
+
+HttpFailure httpFailure(HttpTransfer* transfer) {
+    return transfer->failure;
 }
 
 int httpStatus(HttpTransfer* transfer) {

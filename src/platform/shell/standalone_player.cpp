@@ -219,12 +219,19 @@ void StandalonePlayer::networkTick() {
         endReported_ = false;
     } else if (!endReported_) {
         endReported_ = true;
-        reportEnd(title(), rootMovie->bytesReceived ? "It is no movie." : "It cannot be loaded.");
+        reportEnd(title(),
+                  rootMovie->bytesReceived ? "It is no movie." : "It cannot be loaded" + loadProblem_ + ".");
     }
 }
 
 void StandalonePlayer::reportEnd(const std::string& movie, const std::string& reason) {
     if (window_) application_.reportProblem(movie, reason);
+}
+
+void StandalonePlayer::logMessage(MessageKind kind, Message message, const char* a, const char* b,
+                                  const char* c) {
+    if (message == Message::kLoadFailed) loadProblem_ = b;
+    Player::logMessage(kind, message, a, b, c);
 }
 
 void StandalonePlayer::caretTick() {

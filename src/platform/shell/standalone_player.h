@@ -72,6 +72,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     void showScriptError(const char* text) override;
     CharBuffer browseForPath(bool folder, const char* start) override;
     void networkTick();  // from the application's timer, which also runs before a movie has its own
+    void logMessage(MessageKind kind, Message message, const char* a, const char* b, const char* c) override;
     bool showLocalSecurityDialog(const char* path, const char* other, bool otherIsLocal) override;
     bool handleFSCommand(const char* command, const char* arguments) override;
     void openUrlInBrowser(const UrlRequest& request) override;
@@ -138,4 +139,5 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     bool mouseHasLeft_ = false;
     uint8_t shortcutKey_ = host::kNoKey;  // held down; the movie hears nothing of it
     bool endReported_ = false;
+    std::string loadProblem_;  // of the last load that has failed: the end of a sentence
 };

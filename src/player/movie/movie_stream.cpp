@@ -245,7 +245,8 @@ bool MovieThread::openMovie() {
     header.readRect(&rect);
     uint16_t rate = header.readU16();
     uint16_t count = header.readU16();
-    if (header.truncated) return false;
+    const bool isBrokenPicture = contentKind > kMovie && rect.isEmpty();
+    if (header.truncated || (isRoot() && isBrokenPicture)) return false;
     if (!readFileAttributes(TagReader(header.data, header.position, definitions_.end))) return false;
     SecurityContext* const own = ownRights();
     const bool isRefused = own && !mayStart(*this, *own);

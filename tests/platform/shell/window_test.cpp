@@ -211,6 +211,7 @@ TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
     std::ofstream(folder + "/text") << "this is no movie";
     std::ofstream(folder + "/cut") << "CMZ\x08xxxx";
     std::ofstream(folder + "/empty");
+    std::ofstream(folder + "/picture") << "\x89PNG\r\n\x1A\n and no header";
     const std::pair<std::string, const char*> cases[] = {
         {"", "There is no such file."},
         {"/no/such/movie.zmv", "There is no such file."},
@@ -218,6 +219,7 @@ TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
         {folder + "/text", "It is no movie."},
         {folder + "/empty", "It is no movie."},
         {folder + "/cut", "It is damaged."},
+        {folder + "/picture", "It is damaged."},
         {"gopher://host/x", "This address cannot be loaded."}};
     for (const auto& [path, reason] : cases) {
         std::string problem;

@@ -29,7 +29,7 @@ class WordWrap {
     double behind(int32_t first, int32_t last, double x) const;  // those cells, when they begin at x
     double before(int32_t first, int32_t last, double x) const;  // when they end there
     double inPlace(int32_t last, double x) const;
-    char16_t codeAt(int32_t offset) const;                       // 0 behind the line
+    char16_t codeAt(int32_t offset) const;  // 0 behind the line
 
     int32_t shrinkV8(int32_t end, double x, bool atBreak) const;
     int32_t growV8(int32_t end, double x, bool atBreak) const;
