@@ -245,7 +245,7 @@ bool MovieThread::openMovie() {
     header.readRect(&rect);
     uint16_t rate = header.readU16();
     uint16_t count = header.readU16();
-    const bool isBrokenPicture = contentKind > kMovie && rect.isEmpty();
+    const bool isBrokenPicture = contentKind > kMovie && (!rect.width() || !rect.height());
     if (header.truncated || (isRoot() && isBrokenPicture)) return false;
     if (!readFileAttributes(TagReader(header.data, header.position, definitions_.end))) return false;
     SecurityContext* const own = ownRights();

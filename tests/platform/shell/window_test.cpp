@@ -211,7 +211,7 @@ TEST_F(WindowTest, MissingAndBrokenFilesOpenNothing) {
     std::ofstream(folder + "/text") << "this is no movie";
     std::ofstream(folder + "/cut") << "CMZ\x08xxxx";
     std::ofstream(folder + "/empty");
-    std::ofstream(folder + "/picture") << "\x89PNG\r\n\x1A\n and no header";
+    std::ofstream(folder + "/picture") << "\x89PNG\r\n\x1A\n";
     const std::pair<std::string, const char*> cases[] = {
         {"", "There is no such file."},
         {"/no/such/movie.zmv", "There is no such file."},
