@@ -105,7 +105,9 @@ void StandalonePlayer::setFullScreen(bool on) {
     const host::Box size = on ? host::screenBox(window_) : windowed_;
     host::setFullScreen(window_, on);
     resized(size.w, size.h, false);  // the layer tells only when the desktop decides otherwise
-    if (on) host::showNotice(window_, "Press Escape to leave full screen", kNoticeMs);
+    // Who starts a projector has chosen to, and it may keep Escape for itself.
+    if (on && !application_.playsOwnMovie())
+        host::showNotice(window_, "Press Escape to leave full screen", kNoticeMs);
     event_calls::fullScreenChanged(*this);
     const Ork1Atom argument = Ork1Atom::boolean(on);
     ork1_calls::broadcast(*this, "Stage", "onFullScreen", {&argument, 1});

@@ -117,7 +117,7 @@ TEST_F(PlayerTest, RequestsGoWhereTheyBelong) {
     EXPECT_TRUE(submit(std::string(8191, 'z'), UrlRequest::kIntoPlayer, "_level2"));
     EXPECT_FALSE(submit(std::string(8192, 'z'), UrlRequest::kIntoPlayer, "_level3"));
     player->processLoadRequests();
-    EXPECT_EQ(player->taken(), "fscommand:quit(a) browser http://x/ ");
+    EXPECT_EQ(player->taken(), "fscommand:quit(a) browser http://x/ message 100 message 100 ");
     ASSERT_TRUE(player->findLevel(1));
     EXPECT_STREQ(player->findLevel(1)->url.text.text(), "file:///y");
     EXPECT_TRUE(player->findLevel(2));

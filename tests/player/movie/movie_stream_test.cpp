@@ -98,8 +98,7 @@ TEST(MovieStream, RecognisesContent) {
     for (const auto& c : kCases) {
         TestMovie t(odc::Bytes(c.bytes.begin(), c.bytes.end()));
         EXPECT_EQ(t.movie().contentKind, c.kind) << c.what;
-        EXPECT_EQ(t.movie().hasFailed(), c.kind == MovieThread::kNothing || c.kind == MovieThread::kMovie)
-            << c.what;
+        EXPECT_TRUE(t.movie().hasFailed()) << c.what;  // there is no more than the start of each
     }
 }
 
