@@ -53,7 +53,10 @@ bool Ork1Object::makeRoom(uint32_t wanted) {
     if (live * 4 >= capacity * 3 || capacity - live < wanted) {
         newCapacity = std::max({capacity * 2, live + wanted, 4u});
         to = static_cast<Ork1Property*>(GC::of(this)->calloc(newCapacity, sizeof(Ork1Property), GC::record));
-        if (!to) return false;
+        if (!to) {  // each further store would fail as slowly
+            GC::of(this)->player->stopForLackOfMemory();
+            return false;
+        }
     }
     // Records take their counts along, and the collector scans a block whole.
     uint32_t moved = 0;
