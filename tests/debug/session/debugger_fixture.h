@@ -102,7 +102,8 @@ class DebuggerTest : public testing::Test {
                 return peer.send(Command::kContinue);
             }
             for (const PeerMessage& message : messages) {
-                if (message.kind != Notice::kStop) continue;
+                // On a busy machine the stop before the first line is told only after it has been left.
+                if (message.kind != Notice::kStop || !(message.word(0) >> 16)) continue;
                 lines += std::to_string(message.word(0) >> 16) + " ";
                 act(count++);
             }

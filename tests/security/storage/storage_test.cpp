@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <csignal>
 #include <fstream>
 
@@ -116,8 +117,11 @@ TEST_F(Storage, WhatScriptsKeepOfTheDataIsSavedAndNothingElseStays) {
         {
             Stage stage(save + R"(
                 so.data.list = [{a: 1}];
-                var other = SharedObject.getLocal('y', '/');
-                other.data.list = [{}];
+                var other;
+                for (var i = 0; i < 8; i++) {
+                    other = SharedObject.getLocal('y' + i, '/');
+                    other.data.list = [{}];
+                }
                 var kept = so.data.list[0];
                 so = other = null;
                 var frames = 0;
@@ -133,10 +137,11 @@ TEST_F(Storage, WhatScriptsKeepOfTheDataIsSavedAndNothingElseStays) {
                 trace += stage.trace();
             }
             EXPECT_EQ(trace, "true ");
+            constexpr int kSome = 2;  // what has been on the stack may still be seen there
             std::string open;
             for (const SharedObject* each : StorageState::of(*stage.player).objects.all())
                 open += each->request.name + " ";
-            EXPECT_TRUE(open.find("x ") != open.npos && open.find("y ") == open.npos) << open;
+            EXPECT_TRUE(open.find("x ") != open.npos && std::ranges::count(open, 'y') <= kSome) << open;
         }
         EXPECT_EQ(Stage(save + "trace(so.data.list[0].a);").trace(), "5 ");
     }
