@@ -209,20 +209,20 @@ void Ork2SharedObject::noteDeletions() {
 std::vector<uint8_t> Ork2SharedObject::writeChanges() {
     enum : uint8_t { kRequestChange = 3, kRequestRemoval = 10 };
     noteChangedObjects();
-    AmfDataWriter events;
+    Unwound<AmfDataWriter> events;
     for (auto& [name, state] : memberStates) {
         if (state != kChanged) continue;
         state = kSent;
         const Atom value = hasMember(name) ? memberOf(name) : Atom::undefined();
         const bool isThere = !value.isNullOrUndefined();
-        AmfDataWriter content;
-        content.writeString(name);
-        if (isThere) content.writeBytes(value.isObject() ? encodings_[name] : encodingOf(value));
-        events.writeU8(isThere ? kRequestChange : kRequestRemoval);
-        events.writeU32(uint32_t(content.bytes.size()));
-        events.writeBytes(content.bytes);
+        Unwound<AmfDataWriter> content;
+        content->writeString(name);
+        if (isThere) content->writeBytes(value.isObject() ? encodings_[name] : encodingOf(value));
+        events->writeU8(isThere ? kRequestChange : kRequestRemoval);
+        events->writeU32(uint32_t(content->bytes.size()));
+        events->writeBytes(content->bytes);
     }
-    return std::move(events.bytes);
+    return std::move(events->bytes);
 }
 
 void Ork2SharedObject::addSyncInfo(const char* code, const std::string* name, Atom oldValue) {
