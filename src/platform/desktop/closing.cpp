@@ -6,17 +6,6 @@
 
 namespace host {
 
-static WorkingWindow* working = nullptr;
-
-WorkingWindow::WorkingWindow(Window* window, bool keysClose)
-    : window_(window), keysClose_(keysClose), outer_(working) {
-    working = this;
-}
-
-WorkingWindow::~WorkingWindow() {
-    working = outer_;
-}
-
 static bool asksToClose(GdkEvent* event, Window* window, bool keysClose) {
     GtkWidget* const widget = gtk_get_event_widget(event);
     if (!widget || gtk_widget_get_toplevel(widget) != window->frame) return false;
@@ -29,6 +18,7 @@ bool isCloseAsked() {
     constexpr gint64 kBetweenLooks = 250000;  // microseconds
     static gint64 lastLook = 0;
     const gint64 now = g_get_monotonic_time();
+    const WorkingWindow* const working = WorkingWindow::innermost_;
     if (!working || std::ranges::count(openWindows(), working->window_) == 0 ||
         now - lastLook < kBetweenLooks)
         return false;

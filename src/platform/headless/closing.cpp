@@ -10,8 +10,6 @@
 namespace host {
 namespace {
 
-WorkingWindow* working = nullptr;
-
 struct Press {
     Window* window = nullptr;
     uint64_t due = 0;  // microseconds
@@ -20,16 +18,8 @@ struct Press {
 
 }  // namespace
 
-WorkingWindow::WorkingWindow(Window* window, bool keysClose)
-    : window_(window), keysClose_(keysClose), outer_(working) {
-    working = this;
-}
-
-WorkingWindow::~WorkingWindow() {
-    working = outer_;
-}
-
 bool isCloseAsked() {
+    const WorkingWindow* const working = WorkingWindow::innermost_;
     return working && press.window && working->window_ == press.window && microseconds() >= press.due;
 }
 

@@ -8,8 +8,11 @@ struct Window;
 // The movie of a window works while one of these lives. `keysClose`: Ctrl+W and Ctrl+Q are not the movie's.
 class WorkingWindow {
   public:
-    WorkingWindow(Window* window, bool keysClose);
-    ~WorkingWindow();
+    WorkingWindow(Window* window, bool keysClose)
+        : window_(window), keysClose_(keysClose), outer_(innermost_) {
+        innermost_ = this;
+    }
+    ~WorkingWindow() { innermost_ = outer_; }
     WorkingWindow(const WorkingWindow&) = delete;
     WorkingWindow& operator=(const WorkingWindow&) = delete;
 
@@ -17,6 +20,7 @@ class WorkingWindow {
     Window* const window_;
     const bool keysClose_;
     WorkingWindow* const outer_;
+    static inline WorkingWindow* innermost_ = nullptr;
     friend bool isCloseAsked();
 };
 

@@ -4,9 +4,12 @@
 
 #include "player/calls/bitmap.h"
 #include "player/core/player.h"
+#include "player/movie/character.h"
 #include "player/movie/movie_thread.h"
 #include "player/movie/movie_writer.h"
 #include "player/movie/tags.h"
+
+static constexpr uint16_t kPictureId = 1;
 
 void feedImageMovie(MovieThread& movie, const std::vector<uint8_t>& file) {
     constexpr uint32_t kFlags = 0x1006;  // image, matrix, character
@@ -22,7 +25,7 @@ void feedImageMovie(MovieThread& movie, const std::vector<uint8_t>& file) {
     head.put(1, 2);
     const bool deblocks = movie.deblocking && movie.contentKind == MovieThread::kJpeg;
     head.tag(deblocks ? kTagImageBitmapDeblock : kTagImageBitmap, (deblocks ? 8 : 2) + fileSize);
-    head.put(1, 2);
+    head.put(kPictureId, 2);
     if (deblocks) {
         head.put(fileSize, 4);  // no alpha plane follows
         head.put(movie.deblocking, 2);
@@ -31,7 +34,7 @@ void feedImageMovie(MovieThread& movie, const std::vector<uint8_t>& file) {
     tail.tag(kTagPlace3, 7);
     tail.put(kFlags, 2);
     tail.put(1, 2);  // depth
-    tail.put(1, 2);  // id
+    tail.put(kPictureId, 2);
     tail.put(0, 1);  // the identity
     tail.put(kTagShowFrame << 6, 2);
     tail.put(kTagEnd, 2);
@@ -41,4 +44,10 @@ void feedImageMovie(MovieThread& movie, const std::vector<uint8_t>& file) {
     for (const std::vector<uint8_t>* part : {&std::as_const(head.bytes), &file, &std::as_const(tail.bytes)}) {
         movie.streamData(part->data(), static_cast<uint32_t>(part->size()));
     }
+}
+
+bool hasPicture(const MovieThread& movie) {
+    Character* const picture = movie.dictionary.find(kPictureId);
+    return picture && picture->kind == BitmapCharacter::kKind &&
+           static_cast<BitmapCharacter*>(picture)->surface().width > 0;
 }

@@ -97,6 +97,8 @@ void MovieThread::endData() {
     if (contentKind != kNothing && !opened_ && !failed_) {
         failed_ = true;
         ::reportDamage(*this, "its header");
+    } else if (isRoot() && opened_ && contentKind > kMovie && !hasPicture(*this)) {
+        ::reportDamage(*this, "its pixels");
     }
 }
 
