@@ -11,8 +11,8 @@ uint64_t readMicroseconds() {
     return host::microseconds();
 }
 
-int32_t getMilliseconds() {
-    return int32_t(host::microseconds() / 1000 & 0x7FFFFFFF);
+Moment Moment::now() {
+    return Moment(int64_t(host::microseconds() / 1000));
 }
 
 double getTimeSince1970Ms() {

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "foundation/clock.h"
 #include "foundation/host_name.h"
 #include "memory/root_region.h"
 #include "player/core/player.h"
@@ -68,7 +69,7 @@ class PolicyFile : public GCRootRegion {
     State state = kNew;
     bool isMaster = false;
     bool fromLoadPolicyFile = false;  // a movie has named it
-    int32_t since = 0;                // when it began to load, or failed; milliseconds
+    Moment since;                     // when it began to load, or failed
 
     // Of a socket's.
     std::string host;

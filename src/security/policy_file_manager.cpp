@@ -135,8 +135,7 @@ void PolicyFileManager::checkRequest(Request request) {
     if (first && !request->quiet && request->sendsHeaders)
         log(*request, Player::kInformation, Message::kPolicyWantsHeaders);
     std::erase_if(policies_, [](const File& file) {
-        return file->state == PolicyFile::kFailed &&
-               ((getMilliseconds() - file->since) & 0x7FFFFFFF) > kFailureKept;
+        return file->state == PolicyFile::kFailed && millisecondsSince(file->since) > kFailureKept;
     });
 
     UrlParts target;

@@ -98,7 +98,7 @@ void PolicyFileManager::onHttpPolicyLoaded(const File& file, const LoadTarget& l
             file->log(file->fromLoadPolicyFile ? Player::kError : Player::kWarning,
                       Message::kPolicyLoadFailed);
         file->state = PolicyFile::kFailed;
-        file->since = getMilliseconds();
+        file->since = Moment::now();
     }
 
     // Whether another file counts is for the master file to say.

@@ -105,11 +105,11 @@ void PolicyFileManager::serviceSocketFile(const File& file) {
         auto* socket = new SocketLoad(*this, file);
         file->state = PolicyFile::kLoading;
         file->connection = socket->id;
-        file->since = getMilliseconds();
+        file->since = Moment::now();
         socket->connect(file->address.kind == IpAddress::kNone ? file->host : file->address.toString(),
                         file->port);
     } else if (file->state == PolicyFile::kLoading) {
-        if (file->fromLoadPolicyFile || ((getMilliseconds() - file->since) & 0x7FFFFFFF) <= kPatience) return;
+        if (file->fromLoadPolicyFile || millisecondsSince(file->since) <= kPatience) return;
         file->log(Player::kWarning, Message::kPolicyTimedOut);
         if (RegisteredStream* socket = player_.globals->streams.find(file->connection)) socket->abandon();
     } else if (file->state == PolicyFile::kArrived) {
@@ -152,7 +152,7 @@ void PolicyFileManager::socketPolicyDone(const File& file, const std::string* re
                   Message::kPolicyInvalidDocument);
     } else {
         file->state = PolicyFile::kFailed;
-        file->since = getMilliseconds();
+        file->since = Moment::now();
         if (file->fromLoadPolicyFile) file->log(Player::kError, Message::kPolicyLoadFailed);
     }
     checkWaiting(file);

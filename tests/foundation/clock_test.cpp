@@ -13,15 +13,18 @@
 
 namespace {
 
-TEST(Clock, MillisecondsStayWithin31Bits) {
-    uint64_t wrap = uint64_t(0x80000000) * 1000;
-    host::moveClock(wrap - readMicroseconds() % wrap - 5000);
-    int32_t before = getMilliseconds();
-    host::step(20);
-    int32_t after = getMilliseconds();
-    EXPECT_EQ(before, 0x7FFFFFFB);
-    EXPECT_EQ(after, 15);
-    EXPECT_EQ((after - before) & 0x7FFFFFFF, 20);
+TEST(Clock, MomentsLieRightlyApartHoweverLongTheComputerIsOn) {
+    for (const int bits : {31, 32}) {
+        const uint64_t wrap = (uint64_t(1) << bits) * 1000;
+        host::moveClock(wrap - readMicroseconds() % wrap - 5000);
+        const Moment before = Moment::now();
+        host::step(20);
+        const Moment after = Moment::now();
+        EXPECT_EQ(after - before, 20);
+        EXPECT_EQ(before - after, -20);
+        EXPECT_TRUE(before < after && before + 20 == after);
+        EXPECT_EQ(uint32_t(after.timestamp()) - uint32_t(before.timestamp()), 20u);
+    }
 }
 
 TEST(Clock, OffsetsOfTimeZones) {

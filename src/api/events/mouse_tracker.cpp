@@ -96,11 +96,11 @@ void MouseTracker::release(InteractiveObjectObject& target) {
     dispatchMouseEvent(target, core_.name<"mouseUp">(), Flow::kBubbles);
     if (!isClick) return;
 
-    const int32_t now = getMilliseconds();
+    const Moment now = Moment::now();
     GCWeakRef* const clicked = GC::getWeakRef(&target);
     const bool isDouble = target.doubleClickEnabled && clicked_ == clicked &&
                           isNear(pressedAt_, clickedAt_, kDoubleClickReach) &&
-                          ((now - clickTime_) & INT32_MAX) <= core_.player.doubleClickTime();
+                          now - clickTime_ <= core_.player.doubleClickTime();
     clicked_ = isDouble ? nullptr : clicked;
     clickedAt_ = pressedAt_;
     clickTime_ = now;

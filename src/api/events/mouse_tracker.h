@@ -3,6 +3,7 @@
 #pragma once
 
 #include "api/integration/core.h"
+#include "foundation/clock.h"
 #include "memory/collected_list.h"
 #include "player/calls/events.h"
 
@@ -31,7 +32,7 @@ class MouseTracker final : public ApiService {
     Member<InteractiveObjectObject> pressed_;
     Point pressedAt_, clickedAt_;  // window pixels
     Member<GCWeakRef> clicked_;    // it may go, though nothing else is clicked
-    int32_t clickTime_ = 0;        // milliseconds
+    Moment clickTime_;
 };
 
 }  // namespace ork2

@@ -75,7 +75,7 @@ PlayerToplevel* PlayerToplevel::start(PlayerVmCore& core, MovieThread* firstMovi
 }
 
 PlayerToplevel::PlayerToplevel(VTable* vtable)
-    : Toplevel(vtable), creationTime(getMilliseconds()), classes_(gc()), states_(gc()) {
+    : Toplevel(vtable), creationTime(Moment::now()), classes_(gc()), states_(gc()) {
     fillWithNull(states_, api_detail::indexCount<PlayerToplevel>);
 }
 

@@ -11,6 +11,7 @@
 
 #include "api/integration/code_context.h"
 #include "api/integration/core.h"
+#include "foundation/clock.h"
 #include "security/context.h"
 #include "vm2/exec/native.h"
 
@@ -173,7 +174,7 @@ class PlayerToplevel final : public Toplevel {
     Member<DomainEnv> libraryEnv;      // of both libraries
     Member<DomainEnv> applicationEnv;  // its first child
     Member<MovieThread> firstMovie;    // whose load has made it
-    const int32_t creationTime;        // milliseconds
+    const Moment creationTime;
 
   private:
     ClassClosure* getPlayerClass(ApiClass id);

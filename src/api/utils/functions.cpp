@@ -37,7 +37,7 @@ void Natives::trace(NativeCall& call, ScriptObject*, Rest values) {
 }
 
 int32_t Natives::getTimer(NativeCall& call, ScriptObject*) {
-    return getMilliseconds() - PlayerToplevel::of(call).creationTime;
+    return int32_t(millisecondsSince(PlayerToplevel::of(call).creationTime) & INT32_MAX);
 }
 
 String* Natives::getQualifiedClassName(NativeCall& call, ScriptObject*, Atom value) {

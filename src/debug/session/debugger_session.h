@@ -11,6 +11,7 @@
 #include "debug/session/frame_reader.h"
 #include "debug/session/movie_debug_data.h"
 #include "debug/session/protocol.h"
+#include "foundation/clock.h"
 #include "foundation/time_task.h"
 #include "memory/root_region.h"
 #include "player/calls/debug.h"
@@ -240,7 +241,7 @@ class DebuggerSession : public GCRootRegion {
 
     // --- Stops
     TimeTask alarm_;
-    int32_t lastPoll_ = 0;  // milliseconds
+    Moment lastPoll_;
     uint16_t lastForm_ = 0;
     bool stopRequested_ = false;
     Reason reason_ = Reason::kNone;

@@ -22,7 +22,7 @@ DebuggerSession::Evaluation::Evaluation(DebuggerSession& session, int32_t limit,
     ++session_.evaluating_;
     player_.scriptDepth = std::max(depth_, 1);  // the end of an outermost run would clean up
     machine_.unwindState = Ork1Machine::kNothing;
-    player_.scriptStartTime = getMilliseconds();
+    player_.scriptStartTime = Moment::now();
     player_.scriptTimeout = std::min(limit, limit_);
 }
 

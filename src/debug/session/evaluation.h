@@ -1,6 +1,7 @@
 #pragma once
 
 #include "debug/session/debugger_session.h"
+#include "foundation/clock.h"
 #include "security/scoped_context.h"
 #include "vm1/ork1_machine.h"
 
@@ -23,6 +24,8 @@ class DebuggerSession::Evaluation {
     Ork1ActionContext* const context_;
     const Ork1Machine::Unwind unwindState_;
     const uint32_t thrown_;
-    const int32_t depth_, nativeDepth_, frameDepth_, start_, limit_;
+    const int32_t depth_, nativeDepth_, frameDepth_;
+    const Moment start_;
+    const int32_t limit_;
     const bool aborted_;
 };

@@ -66,8 +66,8 @@ bool DebuggerSession::wantsStops() const {
 // Looks for commands, unless it has done so a moment ago.
 void DebuggerSession::poll() {
     constexpr int32_t kPeriod = 5;
-    const int32_t now = getMilliseconds();
-    if (((now - lastPoll_) & 0x7FFFFFFF) < kPeriod && wantsStops()) return;
+    const Moment now = Moment::now();
+    if (now - lastPoll_ < kPeriod && wantsStops()) return;
     lastPoll_ = now;
     drain();
 }

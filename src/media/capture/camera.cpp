@@ -147,9 +147,9 @@ std::optional<int32_t> Camera::publish(const CameraFrame& frame) {
 }
 
 void Camera::noteMotion(bool isMoving) {
-    const int32_t now = getMilliseconds();
+    const Moment now = Moment::now();
     if (isMoving) lastMotionTime_ = now;
-    const bool isPause = ((now - lastMotionTime_) & 0x7FFFFFFF) < device_->settings().motionTimeout;
+    const bool isPause = now - lastMotionTime_ < device_->settings().motionTimeout;
     if (isMoving == isMoving_ || (!isMoving && isPause)) return;
     isMoving_ = isMoving;
     tellActivity(isMoving);

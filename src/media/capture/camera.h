@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "foundation/clock.h"
 #include "media/capture/camera_device.h"
 #include "media/pipeline/video_view.h"
 #include "net/rtmp/stream_publisher.h"
@@ -84,7 +85,7 @@ class Camera final : public GCRootRegion {
     FrameRateHistory history_;
     int32_t activityLevel_ = -1;
     bool isMoving_ = false;
-    int32_t lastMotionTime_ = 0;
+    Moment lastMotionTime_;
 };
 
 // The cameras that a player's movies have asked for.

@@ -56,7 +56,7 @@ void CameraDevice::addUser() {
 }
 
 void CameraDevice::open() {
-    openedAt_ = getMilliseconds();
+    openedAt_ = Moment::now();
     camera_ = host::openCamera(place_.in(host::cameras()), mode_.width, mode_.height);
 }
 
@@ -75,7 +75,7 @@ void CameraDevice::close() {
 void CameraDevice::poll() {
     constexpr int32_t kRetryMs = 1000;
     if (camera_ && host::isCameraGone(camera_)) host::closeCamera(std::exchange(camera_, nullptr));
-    if (isCapturing_ && !camera_ && ((getMilliseconds() - openedAt_) & INT32_MAX) >= kRetryMs) open();
+    if (isCapturing_ && !camera_ && millisecondsSince(openedAt_) >= kRetryMs) open();
     host::Pixels picture;
     if (!camera_ || !host::readCamera(camera_, &picture) || !history_.isNextDue(framesPerSecond_)) return;
     history_.add(1, framesPerSecond_);

@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "foundation/clock.h"
 #include "media/capture/camera_frame.h"
 #include "media/capture/device_place.h"
 
@@ -69,7 +70,7 @@ class CameraDevice {
     int users_ = 0;
     bool isCapturing_ = false;
     host::Camera* camera_ = nullptr;  // null while capturing: it cannot be had now
-    int32_t openedAt_ = 0;            // or was tried to
+    Moment openedAt_;                 // or was tried to
     FrameRateHistory history_;
     std::shared_ptr<CameraFrame> frame_;
 };

@@ -48,8 +48,8 @@ bool LiveAudioOutput::isPrebuffering() const {
 
 int32_t LiveAudioOutput::currentTime(bool advance) {
     const std::lock_guard guard(lock_);
-    if (advance && !paused_ && clockAtBase_) {
-        currentTime_ = timeBase_ + ((getMilliseconds() - clockAtBase_) & 0x7FFFFFFF);
+    if (advance && !paused_ && momentAtBase_) {
+        currentTime_ = timeBase_ + int32_t(millisecondsSince(*momentAtBase_));
     }
     return currentTime_;
 }
@@ -73,6 +73,10 @@ void LiveAudioOutput::finishBuffer() {
     buffers_.pop_front();
     played_ = 0;
     prebuffering_ |= buffers_.empty();
-    clockAtBase_ = buffers_.empty() ? 0 : getMilliseconds();
+    if (buffers_.empty()) {
+        momentAtBase_.reset();
+    } else {
+        momentAtBase_ = Moment::now();
+    }
     bufferDone.signal();
 }

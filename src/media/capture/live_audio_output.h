@@ -3,8 +3,10 @@
 #include <cstdint>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <vector>
 
+#include "foundation/clock.h"
 #include "foundation/platform_thread.h"
 
 namespace host {
@@ -46,6 +48,7 @@ class LiveAudioOutput {
     int32_t bufferedMs_ = 0;
     bool paused_ = true, prebuffering_ = true;
     int32_t currentTime_ = 0;
-    int32_t timeBase_ = 0, clockAtBase_ = 0;  // when the last buffer ended; the clock is 0 after a gap
+    int32_t timeBase_ = 0;                // of the stream, when the last buffer ended
+    std::optional<Moment> momentAtBase_;  // none after a gap
     host::AudioOutput* output_;
 };

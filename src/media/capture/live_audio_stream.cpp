@@ -63,7 +63,7 @@ int32_t LiveAudioStream::onAudioMessage(MediaMessage message, const SoundTransfo
     if (output_->bufferedMs() >= LiveJitterEstimator::kMaxDelay) {
         skipMs_ = LiveJitterEstimator::kMaxDelay - jitter_.estimate();
     }
-    jitter_.addSample(message.timestamp, durationMs(packet), getMilliseconds());
+    jitter_.addSample(message.timestamp, durationMs(packet), Moment::now());
     if (speex_) speex_->put(packet.data, message.timestamp, transform);
     if (!decoder_) return 0;
 

@@ -8,19 +8,15 @@
 
 static constexpr int32_t kFrameMs = 20;
 
-static int32_t since(int32_t then, int32_t now) {
-    return (now - then) & 0x7FFFFFFF;
-}
-
-void PlayoutTarget::beginRun(int32_t now) {
+void PlayoutTarget::beginRun(Moment now) {
     runStart_ = now;
     framesDecoded_ = 0;
 }
 
-int32_t PlayoutTarget::adapt(int32_t now) {
+int32_t PlayoutTarget::adapt(Moment now) {
     constexpr int32_t kPeriod = 10000;
-    ++pauses_[std::min(since(std::exchange(lastWake_, now), now) / 10, 9)];
-    if (since(lastJudged_, now) < kPeriod) return 0;
+    ++pauses_[std::min<int64_t>((now - std::exchange(lastWake_, now)) / 10, 9)];
+    if (now - lastJudged_ < kPeriod) return 0;
     lastJudged_ = now;
     const int32_t total = std::accumulate(pauses_.begin() + 1, pauses_.end(), 0);
     if (total <= 100) return 0;
@@ -28,7 +24,7 @@ int32_t PlayoutTarget::adapt(int32_t now) {
     int level = 9;  // the longest kind of pause that is common
     while (level > 0 && pauses_[level] * 5 <= total) --level;
     int32_t wanted = 30 * level;
-    if (since(runStart_, now) > kPeriod) {
+    if (now - runStart_ > kPeriod) {
         auto framesAt = [&](int32_t ms) -> int32_t& { return framesAtLevel_[std::min(ms / 20, 14)]; };
         framesAt(targetMs_) = framesAt(targetMs_) * 3 / 4 + framesDecoded_ / 4;
         if (framesAt(wanted) < 490) wanted = 140;  // it had gaps when it was tried
@@ -40,7 +36,7 @@ int32_t PlayoutTarget::adapt(int32_t now) {
 }
 
 SpeexPlayout::SpeexPlayout(LiveAudioOutput& output)
-    : output_(output), jitter_(jitter_buffer_init(kFrameMs)), target_(getMilliseconds()) {}
+    : output_(output), jitter_(jitter_buffer_init(kFrameMs)), target_(Moment::now()) {}
 
 SpeexPlayout::~SpeexPlayout() {
     closing_ = true;
@@ -61,7 +57,7 @@ void SpeexPlayout::put(std::span<const uint8_t> packet, int32_t timestamp,
     jitter_buffer_put(jitter_, &entry);
     if (thread_.isRunning() || !fillOutput(true)) return;
     output_.resume();
-    target_.beginRun(getMilliseconds());
+    target_.beginRun(Moment::now());
     thread_.start([](void* self) { static_cast<SpeexPlayout*>(self)->run(); }, this);
 }
 
@@ -102,12 +98,12 @@ int32_t SpeexPlayout::decodeNextPacket(int16_t* samples, bool startingUp) {
     jitter_buffer_tick(jitter_);
     packetTimestamp_ = int32_t(entry.timestamp);
     if (result == JITTER_BUFFER_OK) {
-        lastPacketClock_ = getMilliseconds();
+        lastPacketTime_ = Moment::now();
         msSincePacket_ = kFrameMs;
         decoder_.begin({.format = {}, .data = {packet_, entry.len}}, false);
         return decoder_.decode(samples, kSpeexFrameSamples);
     }
-    if (result == JITTER_BUFFER_MISSING && since(lastPacketClock_, getMilliseconds()) >= kLongestLoss) {
+    if (result == JITTER_BUFFER_MISSING && millisecondsSince(lastPacketTime_) >= kLongestLoss) {
         output_.pause();
         jitter_buffer_reset(jitter_);
         return 0;
@@ -123,7 +119,7 @@ void SpeexPlayout::run() {
         output_.bufferDone.wait(-1);
         if (closing_) return;
         const std::lock_guard guard(lock_);
-        change = target_.adapt(getMilliseconds());
+        change = target_.adapt(Moment::now());
         if (change < 0) {
             jitter_buffer_reset(jitter_);
         } else if (!fillOutput(false)) {

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <span>
 
+#include "foundation/clock.h"
 #include "foundation/platform_thread.h"
 #include "media/capture/live_audio_output.h"
 #include "media/sound/mixer/sound_transform.h"
@@ -16,16 +17,16 @@
 // two requests. Judged every ten seconds.
 class PlayoutTarget {
   public:
-    explicit PlayoutTarget(int32_t now) : lastJudged_(now), lastWake_(now) { framesAtLevel_.fill(500); }
+    explicit PlayoutTarget(Moment now) : lastJudged_(now), lastWake_(now) { framesAtLevel_.fill(500); }
 
     int32_t milliseconds() const { return targetMs_; }
-    void beginRun(int32_t now);
+    void beginRun(Moment now);
     void countFrame() { ++framesDecoded_; }
-    int32_t adapt(int32_t now);  // each time the output has played a buffer; the change
+    int32_t adapt(Moment now);  // each time the output has played a buffer; the change
 
   private:
     int32_t targetMs_ = 140;
-    int32_t runStart_ = 0, lastJudged_, lastWake_;
+    Moment runStart_, lastJudged_, lastWake_;
     int32_t framesDecoded_ = 0;
     std::array<int32_t, 10> pauses_ = {};    // counts, in classes of 10 ms
     std::array<int32_t, 15> framesAtLevel_;  // in ten seconds, by the target in steps of 20 ms; 500 is all
@@ -57,7 +58,7 @@ class SpeexPlayout {
     int32_t packetTimestamp_ = 0;
     int32_t msSincePacket_ = 0;
     int32_t spanMs_ = 40;  // that a packet is taken to cover: what the last one did
-    int32_t lastPacketClock_ = 0;
+    Moment lastPacketTime_;
     std::atomic<bool> closing_ = false;
     PlatformThread thread_;
 };

@@ -3,8 +3,8 @@
 #include "foundation/clock.h"
 
 void FrameRateHistory::add(uint32_t bytes, double window) {
-    const int32_t now = getMilliseconds();
-    if (lastAddition_) records_.push_front({uint32_t(now - *lastAddition_) & 0x7FFFFFFF, bytes});
+    const Moment now = Moment::now();
+    if (lastAddition_) records_.push_front({double(now - *lastAddition_), bytes});
     lastAddition_ = now;
     size_t kept = 0;
     for (bool hasFrame = false; kept < records_.size() && (double(kept) < window || !hasFrame); ++kept) {
@@ -26,8 +26,7 @@ FrameRateHistory::Rates FrameRateHistory::rates() const {
 bool FrameRateHistory::isNextDue(double framesPerSecond) const {
     if (framesPerSecond <= 0) return false;
     if (!lastAddition_) return true;
-    const double interval = 1000 / framesPerSecond,
-                 elapsed = (getMilliseconds() - *lastAddition_) & 0x7FFFFFFF;
+    const double interval = 1000 / framesPerSecond, elapsed = double(millisecondsSince(*lastAddition_));
     double sum = elapsed;
     for (const Record& record : records_) sum += record.elapsedMs;
     return elapsed >= interval || sum >= interval * double(records_.size() + 1);

@@ -4,6 +4,8 @@
 #include <deque>
 #include <optional>
 
+#include "foundation/clock.h"
+
 // The sizes and the times of the frames of about the last second.
 class FrameRateHistory {
   public:
@@ -19,8 +21,9 @@ class FrameRateHistory {
 
   private:
     struct Record {
-        uint32_t elapsedMs, bytes;
+        double elapsedMs;
+        uint32_t bytes;
     };
     std::deque<Record> records_;  // the newest first
-    std::optional<int32_t> lastAddition_;
+    std::optional<Moment> lastAddition_;
 };

@@ -47,6 +47,7 @@ std::optional<MediaMessage> H263VideoEncoder::encodeFrame(const Frame& frame, co
     BigEndianWriter payload;
     payload.writeU8(VideoFormat::of(type, VideoCodec::kH263).word);
     payload.writeBytes(std::span(output_).first(coded.size));
-    return MediaMessage{
-        .type = MediaMessage::kVideo, .timestamp = getMilliseconds(), .payload = std::move(payload.bytes)};
+    return MediaMessage{.type = MediaMessage::kVideo,
+                        .timestamp = Moment::now().timestamp(),
+                        .payload = std::move(payload.bytes)};
 }

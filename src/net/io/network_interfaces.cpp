@@ -20,8 +20,8 @@ bool isLocalAddress(const IpAddress& address) {
 
 bool NetworkInterfaceMonitor::hasChanged() {
     constexpr int32_t kPeriod = 2000;
-    const int32_t now = getMilliseconds();
-    if (hasLooked_ && ((now - lastLook_) & 0x7FFFFFFF) < kPeriod) return false;
+    const Moment now = Moment::now();
+    if (hasLooked_ && now - lastLook_ < kPeriod) return false;
     lastLook_ = now;
     std::vector<std::string> addresses = host::localAddresses(AF_INET);
     std::ranges::copy(host::localAddresses(AF_INET6), std::back_inserter(addresses));

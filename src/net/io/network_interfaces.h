@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "foundation/clock.h"
+
 class IpAddress;
 
 bool isLocalAddress(const IpAddress& address);  // one of this machine's own, but not the loopback
@@ -15,6 +17,6 @@ class NetworkInterfaceMonitor {
 
   private:
     std::vector<std::string> addresses_;
-    int32_t lastLook_ = 0;  // milliseconds
+    Moment lastLook_;
     bool hasLooked_ = false;
 };

@@ -83,7 +83,7 @@ std::string ScriptSocket::hostOfMovie(const SecurityContext& context) {
 }
 
 int32_t ScriptSocket::timeLeft() const {
-    return timeout_ - ((getMilliseconds() - start_) & 0x7FFFFFFF);
+    return int32_t(std::max<int64_t>(timeout_ - millisecondsSince(start_), INT32_MIN));
 }
 
 SocketBase* ScriptSocket::connection() const {
@@ -104,7 +104,7 @@ void ScriptSocket::connect(SecurityContext& context, const std::string& host, in
     IpAddress address;
     host_ = address.parse(host, host.starts_with('[')) ? address.toString() : host;
     port_ = port;
-    start_ = getMilliseconds();
+    start_ = Moment::now();
     timeout_ = timeout;
     ask(false);
 }

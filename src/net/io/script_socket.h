@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 
+#include "foundation/clock.h"
 #include "memory/member.h"
 #include "player/movie/ends_with_movie.h"
 #include "security/context.h"
@@ -74,5 +75,6 @@ class ScriptSocket : public EndsWithMovie {
     std::string host_;
     int32_t port_ = 0, connectionId_ = 0;
     uint32_t attempt_ = 0;
-    int32_t start_ = 0, timeout_ = 0;  // milliseconds
+    Moment start_;
+    int32_t timeout_ = 0;  // milliseconds
 };

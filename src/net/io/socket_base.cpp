@@ -34,7 +34,7 @@ void SocketBase::close(bool silent) {
     const State before = std::exchange(state_, kClosed);
     lookup_.reset();
     if (before == kConnected && silent && hasSent_ && !isOverfull_) {
-        lastSent_ = getMilliseconds();
+        lastSent_ = Moment::now();
         done = false;
     } else {
         closeDescriptor();
@@ -49,7 +49,7 @@ void SocketBase::close(bool silent) {
 void SocketBase::connect(const std::string& host, int32_t port) {
     if (state_ != kClosed || closed) return;
     state_ = kResolving;
-    connectStart_ = getMilliseconds();
+    connectStart_ = Moment::now();
     lookup_ = HostLookup::start(host, port);
 }
 
@@ -89,7 +89,7 @@ void SocketBase::poll() {
     if (state_ == kConnected) flush();
     if (isOverfull_) return close();
     if (state_ == kConnected) return hasRoom() ? receive() : void();
-    if (state_ != kClosed && ((getMilliseconds() - connectStart_) & 0x7FFFFFFF) > kLongestConnect) close();
+    if (state_ != kClosed && millisecondsSince(connectStart_) > kLongestConnect) close();
 }
 
 // --- Bytes
@@ -127,12 +127,12 @@ void SocketBase::finishSending() {
     constexpr int32_t kLongestPause = 10000;
     flush();
     const size_t before = std::exchange(lastUndelivered_, undelivered());
-    if (before != lastUndelivered_) lastSent_ = getMilliseconds();
+    if (before != lastUndelivered_) lastSent_ = Moment::now();
     if (!sendBuffer_.size()) ::shutdown(descriptor_, SHUT_WR);
     uint8_t unread[65536];
     const ssize_t count = recv(descriptor_, unread, sizeof unread, 0);
     const bool hasEnded = count == 0 || (count < 0 && !wouldWait());
-    if (hasEnded || ((getMilliseconds() - lastSent_) & 0x7FFFFFFF) > kLongestPause) shutdown();
+    if (hasEnded || millisecondsSince(lastSent_) > kLongestPause) shutdown();
 }
 
 void SocketBase::shutdown() {

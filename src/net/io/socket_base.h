@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 
+#include "foundation/clock.h"
 #include "foundation/host_name.h"
 #include "foundation/stream_registry.h"
 #include "net/io/byte_ring_buffer.h"
@@ -54,7 +55,7 @@ class SocketBase : public RegisteredStream {
 
     State state_ = kClosed;
     int descriptor_ = -1;
-    int32_t connectStart_ = 0, lastSent_ = 0;  // milliseconds
+    Moment connectStart_, lastSent_;
     std::shared_ptr<HostLookup> lookup_;
     IpAddress address_;
     ByteRingBuffer sendBuffer_;

@@ -12,7 +12,7 @@ namespace {
 std::string makeBoundary() {
     constexpr int kGroups = 10;
     std::string boundary(kGroups, '-');
-    int32_t noise = int32_t(noiseHash(uint32_t(getMilliseconds())));
+    int32_t noise = int32_t(noiseHash(uint32_t(Moment::now().timestamp())));
     for (int i = 0; i < kGroups; ++i, noise >>= 3) {
         const int k = noise & 7;
         boundary += {char((k & 1 ? 'D' : 'a') + k), char((k & 2 ? 'F' : 'e') + k), char('0' + k)};

@@ -124,7 +124,7 @@ void UrlStream::abandon() {
     if (!transfer_ || responded_ || !tellsServer()) return stop();
     Working working(*this);
     closed = true;
-    farewellStart_ = getMilliseconds();
+    farewellStart_ = Moment::now();
 }
 
 void UrlStream::shutdown() {
@@ -290,7 +290,7 @@ void UrlStream::finishSending() {
     constexpr int32_t kLongest = 10000;
     if (!transfer_) return;
     const bool isUnderWay = host::pollHttp(transfer_.get()) == host::HttpState::Running;
-    const bool isLate = ((getMilliseconds() - farewellStart_) & 0x7FFFFFFF) > kLongest;
+    const bool isLate = millisecondsSince(farewellStart_) > kLongest;
     if (!isUnderWay || isLate || host::httpStatus(transfer_.get())) transfer_.reset();
 }
 

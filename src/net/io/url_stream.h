@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "foundation/clock.h"
 #include "foundation/stream_registry.h"
 #include "foundation/strings/byte_text.h"
 #include "player/core/url_request.h"
@@ -62,7 +63,7 @@ class UrlStream final : public RegisteredStream {
     std::unique_ptr<host::HttpTransfer, CloseHttp> transfer_;
     int working_ = 0;  // its calls on the stack
     int redirects_ = 0;
-    int32_t farewellStart_ = 0;  // milliseconds
+    Moment farewellStart_;
     bool opening_ = false, waiting_ = false, responded_ = false;
 };
 

@@ -3,18 +3,22 @@
 #include <algorithm>
 #include <utility>
 
-void LiveJitterEstimator::addSample(int32_t timestamp, int32_t durationMs, int32_t arrival) {
+void LiveJitterEstimator::addSample(int32_t timestamp, int32_t durationMs, Moment arrival) {
     if (slotHasBegun_ && uint32_t(timestamp - slotStart_) >= uint32_t(kSlotMs)) {
         std::shift_right(delays_.begin(), delays_.end(), 1);
         slotsUsed_ = std::min(slotsUsed_ + 1, delays_.size());
         restartSlot();
     }
     if (!std::exchange(slotHasBegun_, true)) slotStart_ = timestamp;
-    const int32_t offset = arrival - timestamp;
-    if (!std::exchange(measuring_, true)) earliest_ = latest_ = offset;
-    earliest_ = std::min(earliest_, offset);
-    latest_ = std::max(latest_, offset);
-    const int64_t delay = int64_t(latest_) - earliest_ + durationMs;
+    if (!std::exchange(measuring_, true)) {
+        firstArrival_ = arrival;
+        firstTimestamp_ = timestamp;
+        earliest_ = latest_ = 0;
+    }
+    const int64_t lateness = arrival - firstArrival_ - int32_t(timestamp - firstTimestamp_);
+    earliest_ = std::min(earliest_, lateness);
+    latest_ = std::max(latest_, lateness);
+    const int64_t delay = latest_ - earliest_ + durationMs;
     delays_[0] = int32_t(std::clamp<int64_t>(delay, delays_[0], kMaxDelay));
 }
 

@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "foundation/clock.h"
+
 // How much of a live stream to hold back so that it plays without gaps: as much as the messages' arrival has
 // lately varied against their timestamps. That is measured in slots of stream time; the newer a slot, the
 // more it counts.
@@ -11,7 +13,7 @@ class LiveJitterEstimator {
   public:
     static constexpr int32_t kMinDelay = 120, kMaxDelay = 3000;  // milliseconds
 
-    void addSample(int32_t timestamp, int32_t durationMs, int32_t arrival);
+    void addSample(int32_t timestamp, int32_t durationMs, Moment arrival);
     int32_t estimate() const;
 
     void reset();        // the stream pauses: what comes next is not compared with what came before
@@ -24,5 +26,8 @@ class LiveJitterEstimator {
     size_t slotsUsed_ = 1;
     int32_t slotStart_ = 0;
     bool slotHasBegun_ = false, measuring_ = false;
-    int32_t earliest_ = 0, latest_ = 0;  // of arrival less timestamp
+    // The first message that is measured, and how much later than by its timestamp the others came.
+    Moment firstArrival_;
+    int32_t firstTimestamp_ = 0;
+    int64_t earliest_ = 0, latest_ = 0;
 };

@@ -10,10 +10,10 @@ void MessageStatistics::countMessage(Direction direction, const MediaMessage& me
     cell.bytes += uint32_t(message.payload.size());
 }
 
-void MessageStatistics::advance(int32_t now) {
-    constexpr uint32_t kSecond = 1000;
+void MessageStatistics::advance(Moment now) {
+    constexpr int64_t kSecond = 1000;
     const std::lock_guard guard(lock_);
-    if (((now - slotStart_) & 0x7FFFFFFF) < kSecond) return;
+    if (now - slotStart_ < kSecond) return;
     slotStart_ = now;
     slot_ = (slot_ + 1) % kSlots;
     for (auto& directions : cells_) {

@@ -3,6 +3,7 @@
 #include <array>
 #include <mutex>
 
+#include "foundation/clock.h"
 #include "net/rtmp/media_message.h"
 
 // How many messages and bytes travel, in a ring of four slots: one is filled, and three make the rate.
@@ -12,7 +13,7 @@ class MessageStatistics {
     enum Direction { kReceived, kSent };
 
     void countMessage(Direction direction, const MediaMessage& message);
-    void advance(int32_t now);               // milliseconds of the player's clock; to be called now and then
+    void advance(Moment now);                // to be called now and then
     double bytesPerSecond(Kind kind) const;  // both directions
 
   private:
@@ -23,5 +24,5 @@ class MessageStatistics {
     mutable std::mutex lock_;
     std::array<std::array<std::array<Cell, kSlots>, 2>, 3> cells_ = {};  // by kind and direction
     size_t slot_ = 0;
-    int32_t slotStart_ = 0;
+    Moment slotStart_;
 };

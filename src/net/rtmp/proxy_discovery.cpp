@@ -141,7 +141,7 @@ void ProxyDiscovery::sendRequest(uint16_t port, const std::string& uri, int32_t 
     using peer::PeerAddress;
     constexpr int kStepMs = 20;
     constexpr size_t kLongestDatagram = 1024, kMostReplies = 100;
-    const std::vector<uint8_t> request = makeRequest(uri, zone, getMilliseconds());
+    const std::vector<uint8_t> request = makeRequest(uri, zone, Moment::now().timestamp());
     peer::UdpSocket sockets[2];
     pollfd waits[2] = {{-1, POLLIN, 0}, {-1, POLLIN, 0}};
     for (int i = 0; i < 2; ++i) {
@@ -174,7 +174,7 @@ void ProxyDiscovery::sendRequest(uint16_t port, const std::string& uri, int32_t 
 // Of equals any may be chosen, so that their load is shared.
 const ProxyDiscoveryReply* ProxyDiscovery::selectBest() const {
     const ProxyDiscoveryReply* best = nullptr;
-    uint32_t random = uint32_t(getMilliseconds());
+    uint32_t random = uint32_t(Moment::now().timestamp());
     for (const ProxyDiscoveryReply& reply : replies_) {
         random = noiseHash(random);
         const bool isBetter = !best || reply.affinity < best->affinity;

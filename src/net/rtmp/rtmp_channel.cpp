@@ -42,7 +42,8 @@ std::shared_ptr<RtmpChannel> RtmpChannel::connect(Request request) {
     return channel;
 }
 
-RtmpChannel::RtmpChannel(Request request) : request_(std::move(request)), startTime_(getMilliseconds()) {}
+RtmpChannel::RtmpChannel(Request request)
+    : request_(std::move(request)), startTime_(Moment::now().timestamp()) {}
 
 // It owns a share of the channel, so nobody need wait for it.
 void RtmpChannel::startThread(void (RtmpChannel::*work)()) {
@@ -310,7 +311,7 @@ void RtmpChannel::sendMessage(MediaMessage message, int32_t startTime) {
 }
 
 void RtmpChannel::sendMessage(MediaMessage::Type type, std::vector<uint8_t> payload, uint32_t streamId) {
-    sendMessage({type, getMilliseconds(), streamId, std::move(payload)}, startTime_);
+    sendMessage({type, Moment::now().timestamp(), streamId, std::move(payload)}, startTime_);
 }
 
 size_t RtmpChannel::unsentVideos(uint32_t streamId) const {

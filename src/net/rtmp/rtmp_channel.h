@@ -127,9 +127,9 @@ class RtmpChannel : public std::enable_shared_from_this<RtmpChannel> {
     bool hasEnded_ = false;
 };
 
-// Between two readings of the player's clock, which has 31 bits; negative when `to` is the earlier one.
+// Between two timestamps, which wrap; negative when `to` is the earlier one.
 inline int32_t elapsedMilliseconds(int32_t from, int32_t to) {
-    return int32_t((uint32_t(to) - uint32_t(from)) << 1) >> 1;
+    return int32_t(uint32_t(to) - uint32_t(from));
 }
 
 // What begins every command, behind the byte that may stand before its values.

@@ -7,7 +7,7 @@
 
 static bool isRecent(int32_t time) {
     constexpr int32_t kSecond = 1000;
-    return elapsedMilliseconds(time, getMilliseconds()) < kSecond;
+    return elapsedMilliseconds(time, Moment::now().timestamp()) < kSecond;
 }
 
 void StreamPublisher::begin(std::shared_ptr<RtmpChannel> channel, uint32_t streamId, int32_t startTime) {
@@ -33,7 +33,7 @@ void StreamPublisher::queueOutgoing(MediaMessage message) {
     const std::lock_guard guard(lock_);
     if (!channel_) return;
     message.streamId = streamId_;
-    if (message.type == MediaMessage::kVideo) videoTimes_.push_back(getMilliseconds());
+    if (message.type == MediaMessage::kVideo) videoTimes_.push_back(Moment::now().timestamp());
     while (!videoTimes_.empty() && !isRecent(videoTimes_.front())) videoTimes_.pop_front();
     channel_->sendMessage(std::move(message), startTime_);
 }
@@ -65,7 +65,7 @@ int StreamPublisher::videosPerSecond() const {
 }
 
 int32_t StreamPublisher::videoTimestamp() {
-    const int32_t now = getMilliseconds();
+    const int32_t now = Moment::now().timestamp();
     const std::lock_guard guard(lock_);
     if (elapsedMilliseconds(latestTime_, now) > 0) latestTime_ = now;
     return latestTime_;
@@ -73,5 +73,5 @@ int32_t StreamPublisher::videoTimestamp() {
 
 double StreamPublisher::elapsedTime() const {
     const std::lock_guard guard(lock_);
-    return channel_ ? std::max(elapsedMilliseconds(startTime_, getMilliseconds()), 0) : 0;
+    return channel_ ? std::max(elapsedMilliseconds(startTime_, Moment::now().timestamp()), 0) : 0;
 }

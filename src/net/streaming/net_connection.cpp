@@ -62,7 +62,7 @@ AccessStatus NetConnection::open(const char* uri, SecurityContext* caller, Optio
         post(NetStatus{kFailed, "Encrypted RTMP is not supported; use rtmps"});
     } else {
         state_ = State::kServer;
-        connectStart_ = getMilliseconds();
+        connectStart_ = Moment::now();
         const bool isPeer = server->scheme == PeerConnection::kScheme;
         RtmpChannel::Request request{.uri = std::move(*server),
                                      .proxyType = std::move(options.proxyType),
@@ -124,11 +124,11 @@ void NetConnection::service() {
     constexpr uint32_t kLongestWait = 30000;
     constexpr int kMostSharedObjectMessages = 16;  // what follows them waits
     if (!channel_) return;
-    channel_->statistics.advance(getMilliseconds());
+    channel_->statistics.advance(Moment::now());
     for (std::string& code : channel_->takeStatuses())
         post(NetStatus{.code = std::move(code), .rule = NetStatus::Level::kStatus});
     PeerConnection* const peers = dynamic_cast<PeerConnection*>(channel_.get());  // has a limit of its own
-    const bool isLate = !peers && ((getMilliseconds() - connectStart_) & 0x7FFFFFFF) > kLongestWait;
+    const bool isLate = !peers && millisecondsSince(connectStart_) > kLongestWait;
     const bool isOver = !channel_->isOpen() || (isLate && !channel_->isAnswered());
     if (peers) servePeers(*peers);
     SharedObjectLink::service(*this);
@@ -291,7 +291,7 @@ MediaMessage NetConnection::messageOf(MediaMessage::Type plain, std::vector<uint
     const bool mayHoldAmf3 = objectEncoding() && commandLevel_ > 2;
     if (mayHoldAmf3) values.insert(values.begin(), 0);
     return {.type = mayHoldAmf3 ? MediaMessage::withAmf3(plain) : plain,
-            .timestamp = getMilliseconds(),
+            .timestamp = Moment::now().timestamp(),
             .payload = std::move(values)};
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/clock.h"
 #include "net/streaming/net_endpoint.h"
 #include "security/context.h"
 
@@ -105,8 +106,8 @@ class NetConnection : public NetEndpoint {
 
     std::unique_ptr<RemotingHttpChannel> gateway_;
     std::shared_ptr<RtmpChannel> channel_;
-    int32_t connectStart_ = 0;  // milliseconds
-    double commandLevel_ = 0;   // the server's answer to objectEncoding()
+    Moment connectStart_;
+    double commandLevel_ = 0;  // the server's answer to objectEncoding()
 
     struct PendingCall {
         Member<CallResponder> responder;

@@ -176,7 +176,7 @@ void NetStream::publishToPeers(const char* name) {
     if (peer_ != kToPeers || !peers()->publish(serverId_, name))
         return sendStatus("NetStream.Publish.BadName");
     role_ = Role::kPublisher;
-    publisher->begin(channel_, serverId_, getMilliseconds());
+    publisher->begin(channel_, serverId_, Moment::now().timestamp());
     sendStatus("NetStream.Publish.Start");
 }
 
@@ -214,7 +214,8 @@ void NetStream::noteStatus(const MediaMessage& command) {
         connection->reportPeer("NetStream.Connect.Success", serverId_);
     if (awaitedStatus_ && (status.isError() || status.code == awaitedStatus_)) awaitedStatus_ = nullptr;
     if (role_ != Role::kPublisher) return;
-    if (status.code == "NetStream.Publish.Start") publisher->begin(channel_, serverId_, getMilliseconds());
+    if (status.code == "NetStream.Publish.Start")
+        publisher->begin(channel_, serverId_, Moment::now().timestamp());
     if (status.isError()) publisher->end();
 }
 

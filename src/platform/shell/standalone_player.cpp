@@ -207,8 +207,8 @@ std::string StandalonePlayer::whyItEnds() const {
 // Whoever watches in full screen touches nothing.
 void StandalonePlayer::keepScreenOn() {
     constexpr int32_t kPeriod = 30000;  // milliseconds
-    const int32_t now = getMilliseconds();
-    if (((now - lastKeptAwake_) & 0x7FFFFFFF) < kPeriod) return;
+    const Moment now = Moment::now();
+    if (now - lastKeptAwake_ < kPeriod) return;
     lastKeptAwake_ = now;
     host::keepAwake();
 }
@@ -239,8 +239,8 @@ void StandalonePlayer::logMessage(MessageKind kind, Message message, const char*
 void StandalonePlayer::caretTick() {
     constexpr double kInactiveMs = 1000;
     Handler handler(*this);
-    const int32_t now = getMilliseconds();
-    if (host::caretMs() > 0 && ((now - lastCaretActivity_) & 0x7FFFFFFF) > host::caretMs()) {
+    const Moment now = Moment::now();
+    if (host::caretMs() > 0 && now - lastCaretActivity_ > host::caretMs()) {
         blinkCaret();
         lastCaretActivity_ = now;
     }
@@ -409,7 +409,7 @@ void StandalonePlayer::edit(event_calls::EditCommand command) {
 }
 
 void StandalonePlayer::restartCaretBlink() {
-    lastCaretActivity_ = getMilliseconds();
+    lastCaretActivity_ = Moment::now();
     showCaret();
 }
 

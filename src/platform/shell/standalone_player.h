@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "foundation/clock.h"
 #include "memory/plain_account.h"
 #include "platform/host/closing.h"
 #include "platform/host/loop.h"
@@ -130,7 +131,7 @@ class StandalonePlayer final : public Player, private host::WindowEvents {
     host::Box windowed_;  // the view before full screen
     host::Timer* frameTimer_ = nullptr;
     host::Timer* caretTimer_ = nullptr;
-    int32_t lastCaretActivity_ = 0, lastKeptAwake_ = 0;  // milliseconds
+    Moment lastCaretActivity_, lastKeptAwake_;
     Cursor cursor_ = kNoChange;
     int handlers_ = 0;
     bool needsShow_ = false, isSeen_ = true;

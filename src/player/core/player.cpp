@@ -45,7 +45,7 @@ Player::Player(PlayerGlobals* globals, GC* collector)
     ork1 = ork1_calls::create(*this);
     rootMovie = makeLevel(0);
     currentMovie = rootMovie;
-    timerBase = getMilliseconds();
+    timerBase = Moment::now();
     debug_calls::startProfile(*this);
 }
 
@@ -139,7 +139,7 @@ void Player::reset() {
     scriptDepth = nativeDepth = debugFrameDepth = 0;
     maxScriptDepth = 256;
     scriptTimeout = 15000;
-    timerBase = getMilliseconds();
+    timerBase = Moment::now();
     securityManager->forgetMovies();
     abortScripts = actionsPending = eventFlagsDirty = false;
     badContent = renderAborted = paused = updateRequested = false;
@@ -180,14 +180,14 @@ void Player::freeDeferredMovieData() {
 
 void Player::beginModal() {
     if (modalCount++) return;
-    modalStart = getMilliseconds();
+    modalStart = Moment::now();
     api_calls::pauseWatchdog(*this, true);
     pausePlatformTask(true);
 }
 
 void Player::endModal() {
     if (modalCount <= 0 || --modalCount) return;  // a reset has ended them all
-    scriptStartTime = (scriptStartTime + getMilliseconds() - modalStart) & 0x7FFFFFFF;
+    scriptStartTime = scriptStartTime + millisecondsSince(modalStart);
     api_calls::pauseWatchdog(*this, false);
     patience::renew();
     pausePlatformTask(false);

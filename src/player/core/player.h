@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "display/display_list.h"
+#include "foundation/clock.h"
 #include "foundation/geometry/rect.h"
 #include "foundation/interval_timers.h"
 #include "foundation/key_event.h"
@@ -288,10 +289,10 @@ class Player : public GCRootRegion, public RasterClient {
     bool playStepGuard = false;
     int32_t modalCount = 0;
     int32_t suspensionCount = 0;
-    int32_t modalStart = 0;  // milliseconds
-    bool printing = false;   // movies stand still meanwhile
-    double stepStart = 0;    // of the frame that is played; milliseconds
-    double frameDue = 0;     // when the next frame is played; milliseconds
+    Moment modalStart;
+    bool printing = false;  // movies stand still meanwhile
+    double stepStart = 0;   // of the frame that is played; milliseconds
+    double frameDue = 0;    // when the next frame is played; milliseconds
 
     // --- Movies
     Member<MovieThread> rootMovie;           // level 0, the first of the chain of levels
@@ -316,8 +317,8 @@ class Player : public GCRootRegion, public RasterClient {
     int32_t maxScriptDepth = 256;
     int32_t nativeDepth = 0;
     int32_t debugFrameDepth = 0;
-    int32_t scriptStartTime = 0;  // milliseconds
-    int32_t timerBase = 0;        // from when scripts count their time; milliseconds
+    Moment scriptStartTime;
+    Moment timerBase;  // from when scripts count their time
     int32_t scriptTimeout = 15000;
 
     // --- Security

@@ -167,7 +167,7 @@ bool print_jobs::start(Player& player) {
             const Printing printing(player);
             job.session = player.choosePrinter(&pages);
         }
-        job.lastActivity = getMilliseconds();
+        job.lastActivity = Moment::now();
         if (job.session) return true;
     }
     end(player);  // cancelled, or started twice
@@ -178,7 +178,7 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
                          int32_t frame) {
     PrintState& job = *player.print;
     if (!job.session) return end(player), false;
-    job.lastActivity = getMilliseconds();
+    job.lastActivity = Moment::now();
     if (!job.session->wantsPage(++job.pageCount)) return true;
     const Printing printing(player);
     TimelineThread* const clip = object.timeline;
@@ -204,7 +204,7 @@ bool print_jobs::addPage(Player& player, DisplayObject& object, const Rect* area
     };
     if (!printShown(*job.session, object, printed, {dots(printed.width()), dots(printed.height())}, asBitmap))
         return end(player), false;
-    job.lastActivity = getMilliseconds();
+    job.lastActivity = Moment::now();
     return true;
 }
 
@@ -229,6 +229,5 @@ void print_jobs::runEnded(Player& player) {
 void print_jobs::endIdle(Player& player) {
     constexpr int32_t kLongestPause = 15000;
     const PrintState* const job = player.print;
-    if (job && job->session && ((getMilliseconds() - job->lastActivity) & 0x7FFFFFFF) >= kLongestPause)
-        end(player);
+    if (job && job->session && millisecondsSince(job->lastActivity) >= kLongestPause) end(player);
 }

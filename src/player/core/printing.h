@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "foundation/clock.h"
 #include "memory/member.h"
 #include "memory/root_region.h"
 #include "player/core/print_session.h"
@@ -34,7 +35,7 @@ struct PrintState : public GCRootRegion {
     Member<TimelineThread> clip;            // of the first page, or null
     int32_t shownFrame = 0;                 // in it, before
     int32_t pageCount = 0;                  // with those that the user does not want
-    int32_t lastActivity = 0;               // milliseconds
+    Moment lastActivity;
 };
 
 namespace print_jobs {

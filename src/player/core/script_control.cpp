@@ -73,10 +73,10 @@ void Player::checkScriptTimeout() {
     }
     const int32_t configured = globals->config.scriptStuckTimeout;
     const int32_t limit = configured > 0 ? configured : scriptTimeout;
-    if (((getMilliseconds() - scriptStartTime) & 0x7FFFFFFF) <= limit) return;
+    if (millisecondsSince(scriptStartTime) <= limit) return;
     const std::optional<bool> goesOn = debug_calls::mayGoOn(*this);
     if (!(goesOn ? *goesOn : !askAbortScript())) abortScripts = true;
-    scriptStartTime = getMilliseconds();
+    scriptStartTime = Moment::now();
 }
 
 // --- Names of clip events

@@ -73,10 +73,10 @@ std::optional<SharedObject::Image> SharedObject::encodeWhole() {
     const Encoding encoding(*this);
     const SecurityContextScope rights(player, owner);
     std::optional<ScopedPlayerFlag<&Player::abortScripts>> goesOn;
-    const int32_t scriptStart = player.scriptStartTime;
+    const Moment scriptStart = player.scriptStartTime;
     if (!isWithinOther) {
         goesOn.emplace(player, false);
-        player.scriptStartTime = getMilliseconds();
+        player.scriptStartTime = Moment::now();
     }
     std::optional<Image> image = encode();
     player.scriptStartTime = scriptStart;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "display/display_object.h"
+#include "foundation/clock.h"
 #include "foundation/geometry/matrix.h"
 #include "foundation/geometry/rect.h"
 #include "memory/member.h"
@@ -136,10 +137,10 @@ class TextField final : public GCFinalizable, public TextContent {
 
     // --- Mouse
     bool mouseSelecting = false;
-    Point lastMouse;                                    // while it selects; layout units
-    Point lastClick;                                    // pixels of the window
-    int32_t lastClickTime = 0, lastAutoScrollTime = 0;  // milliseconds
-    int32_t clickCount = 0;                             // in quick succession
+    Point lastMouse;  // while it selects; layout units
+    Point lastClick;  // pixels of the window
+    Moment lastClickTime, lastAutoScrollTime;
+    int32_t clickCount = 0;  // in quick succession
 
     // --- Input
     int32_t maxChars = 0;                 // 0: no limit

@@ -341,7 +341,7 @@ void Ork1Machine::runActions(bool nested) {
     const int32_t depth = player.scriptDepth;
     if (depth > 0 && !nested) return;
     if (depth == 0 && !player.nativeDepth) {
-        player.scriptStartTime = getMilliseconds();
+        player.scriptStartTime = Moment::now();
         performedActions = 0;
         patience::renew();
     }

@@ -88,7 +88,7 @@ void RandomNumber(ActionFrame& frame) {
 }
 
 void GetTime(ActionFrame& frame) {
-    frame.stack.push(frame.machine.integer((getMilliseconds() - frame.player.timerBase) & 0x7FFFFFFF));
+    frame.stack.push(frame.machine.integer(int32_t(millisecondsSince(frame.player.timerBase) & INT32_MAX)));
 }
 
 // Numbers are added. With a text on either side, or an object that stands for one, the texts are joined.

@@ -196,7 +196,7 @@ bool Ork1Machine::findCallee(const Call& call, Callee* callee) {
         record.thisValue = objectAtom(innermost(callee.thisObject));
     }
     // Called by the player itself: the time limit holds for it and all the scripts that it calls together.
-    if (!player.scriptDepth && !player.nativeDepth) player.scriptStartTime = getMilliseconds();
+    if (!player.scriptDepth && !player.nativeDepth) player.scriptStartTime = Moment::now();
     const bool counts = player.nativeDepth + 1 < player.maxScriptDepth;
     if (!counts) player.abortOnRecursionLimit();
     player.nativeDepth += counts;

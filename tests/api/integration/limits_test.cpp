@@ -7,6 +7,7 @@
 #include "memory/region.h"
 #include "memory/root_region.h"
 #include "platform/headless/closing.h"
+#include "platform/headless/state.h"
 #include "player/movie/movie_thread.h"
 #include "tests/api/integration/od3_movies.h"
 #include "tests/media/sound/stage.h"
@@ -62,6 +63,23 @@ TEST_F(Limits, AScriptThatNeverEndsIsWarnedAndThenEndedButTheMovieGoesOn) {
     host::useRealClock(false);
     EXPECT_TRUE(trace.starts_with("1502\nScriptTimeoutError: Error #1503")) << trace;
     EXPECT_EQ(host::shown().size(), 1u);
+}
+
+TEST_F(Limits, ScriptsCountTheirTimeOnAComputerThatIsOnForWeeks) {
+    const std::string script = "setInterval(function() { trace(getTimer()); }, 100);";
+    const odc::Bytes old = odc::buildMovie("#movie 8 100x100 50\n" + script).bytes;
+    for (const std::string& movie : {od3(script), std::string(old.begin(), old.end())}) {
+        const uint64_t wrap = (uint64_t(1) << 31) * 1000;
+        host::moveClock(wrap - readMicroseconds() % wrap - 1'000'000);
+        player = application.open(writeFile("main.zmv", movie).c_str());
+        ASSERT_TRUE(player);
+        host::moveClock(60'000'000);
+        trace.clear();
+        host::step(150);
+        EXPECT_NEAR(atoi(trace.c_str()), 60'000, 1000) << trace;
+        application.close(*player);
+    }
+    player = nullptr;
 }
 
 TEST_F(Limits, TimersThatNeverEndShareTheirTimeUntilAllScriptsStopForGood) {

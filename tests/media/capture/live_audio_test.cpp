@@ -126,7 +126,7 @@ TEST(LiveDelay, FollowsTheJitterAndForgetsIt) {
     int32_t time = 0;
     auto run = [&](int seconds, int lateness) {
         for (int i = 0; i < seconds * 50; ++i, time += 20)
-            jitter.addSample(time, 20, time + 7000 + i % 2 * lateness);
+            jitter.addSample(time, 20, Moment() + (time + 7000 + i % 2 * lateness));
         return jitter.estimate();
     };
     EXPECT_EQ(run(5, 500), 520);
@@ -137,8 +137,8 @@ TEST(LiveDelay, FollowsTheJitterAndForgetsIt) {
 
 TEST(LiveDelay, TheSpeexTargetFollowsTheOutputsPauses) {
     for (auto [pause, wanted] : {std::pair{20, 60}, {45, 120}, {95, 200}}) {
-        PlayoutTarget target(0);
-        for (int32_t now = pause; now < 10000 + pause; now += pause) target.adapt(now);
+        PlayoutTarget target{Moment()};
+        for (int32_t now = pause; now < 10000 + pause; now += pause) target.adapt(Moment() + now);
         EXPECT_EQ(target.milliseconds(), wanted);
     }
 }

@@ -100,7 +100,7 @@ TEST_F(PeerConnectionTest, playsWhatAPeerPublishes) {
         if (!stream || !stream->publisher->isPublishing()) continue;
         const std::string picture = flatScreenFrame(kColor);
         stream->publisher->queueOutgoing({.type = MediaMessage::kVideo,
-                                          .timestamp = getMilliseconds(),
+                                          .timestamp = Moment::now().timestamp(),
                                           .payload = {picture.begin(), picture.end()}});
     }
     auto isShown = [](void* window) {

@@ -153,14 +153,13 @@ TEST_F(PlayStepTest, DropsFramesAfterAStall) {
     EXPECT_NEAR(int(frames.size()), 12, 1);
 }
 
-TEST_F(PlayStepTest, PlaysOnWhenTheClockWraps) {
+TEST_F(PlayStepTest, PlaysOnWhenMillisecondsPass31Bits) {
     setRate(12);
     host::moveClock((uint64_t{0x7FFFFFFF} - 500) * 1000 - readMicroseconds());
     player->setFrameRate();
     player->timers.add(std::make_unique<TimerNote>(), 100, true, nullptr);
     play(1000);
     EXPECT_NEAR(int(frames.size()), 12, 1);
-    EXPECT_LT(getMilliseconds(), 1000);
     EXPECT_GE(std::count(steps.begin(), steps.end(), 't'), 8);
 }
 

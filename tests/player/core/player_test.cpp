@@ -59,10 +59,9 @@ TEST_F(PlayerTest, ScriptLimits) {
     EXPECT_EQ(player->scriptDepth, 255);
     EXPECT_EQ(player->taken(), "message 43 ");
 
-    // The clock wraps meanwhile, and time that a dialog takes does not count.
+    // Time that a dialog takes does not count.
     player->abortScripts = false;
-    host::moveClock((uint64_t{0x7FFFFFFF} - getMilliseconds() - 1000) * 1000);
-    player->scriptStartTime = getMilliseconds();
+    player->scriptStartTime = Moment::now();
     host::moveClock(14'000'000);
     player->beginModal();
     player->beginModal();

@@ -16,8 +16,6 @@ SoundOrigin::SoundOrigin(TimelineThread& timeline, Ork1Object* object)
 }
 
 int64_t SoundChannel::heardSamples() const {
-    // The clock has 31 bits, and the stamp may lie ahead.
-    const int32_t elapsed = (getMilliseconds() - bufferStamp) << 1 >> 1;
-    const int32_t since44 = starved ? 0 : std::min(elapsed, 63) * 44;
+    const int64_t since44 = starved ? 0 : std::min<int64_t>(millisecondsSince(bufferStamp), 63) * 44;
     return playedSamples + (since44 >> sound.format.rateShift());
 }

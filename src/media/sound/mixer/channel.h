@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "foundation/clock.h"
 #include "media/sound/decoder.h"
 #include "media/sound/mixer/sound_transform.h"
 #include "memory/member.h"
@@ -102,5 +103,5 @@ struct SoundChannel {
     bool starved = false;
     int32_t mixedInBuffer = 0;  // of the buffer that is being played
     int64_t playedSamples = 0;  // of those before it
-    int32_t bufferStamp = 0;    // milliseconds of the clock at which the last of these is heard
+    Moment bufferStamp;         // at which the last of these is heard; may lie ahead
 };

@@ -59,7 +59,7 @@ bool SoundMixer::startChannel(const std::shared_ptr<SoundChannel>& channel) {
     Player& player = channel->origin->player;
     if (channel->origin->followsClips) channel->transform = heardTransform(player, channel->origin->clip);
     channel->suspended = player.paused;
-    channel->bufferStamp = getMilliseconds();
+    channel->bufferStamp = Moment::now();
     if (!output_) {
         const host::AudioPull onPull = [](void* mixer, void* frames, int count, double latencyMs) {
             static_cast<SoundMixer*>(mixer)->pull(static_cast<int16_t*>(frames), count, latencyMs);
@@ -198,7 +198,7 @@ void SoundMixer::pull(int16_t* samples, int frames, double latencyMs) {
 }
 
 void SoundMixer::onBufferPlayed(double latencyMs) {
-    const int32_t stamp = getMilliseconds() + int32_t(latencyMs);
+    const Moment stamp = Moment::now() + int32_t(latencyMs);
     for (const auto& channel : channels_) {
         channel->playedSamples += std::exchange(channel->mixedInBuffer, 0);
         channel->bufferStamp = stamp;

@@ -23,7 +23,8 @@ void TimelineSound::attachAudio(LiveAudioSource* source, bool fromVersion8) {
     }
     if (source_) {
         source_->removeMonitor(*live_);
-        live_->playMessage({.type = MediaMessage::kAudio, .timestamp = getMilliseconds(), .payload = {}});
+        live_->playMessage(
+            {.type = MediaMessage::kAudio, .timestamp = Moment::now().timestamp(), .payload = {}});
     }
     source_ = source;
     if (source) source->addMonitor(*live_, &source_, fromVersion8);

@@ -17,10 +17,6 @@ namespace {
 constexpr int32_t kLinkReach = 4;       // pixels
 constexpr int32_t kScrollPeriod = 100;  // milliseconds
 
-int32_t millisecondsSince(int32_t time) {
-    return (getMilliseconds() - time) & 0x7FFFFFFF;
-}
-
 bool isNearLastClick(const TextField& field, Point pixels, int32_t reach) {
     return std::abs(int64_t{pixels.x} - field.lastClick.x) <= reach &&
            std::abs(int64_t{pixels.y} - field.lastClick.y) <= reach;
@@ -86,7 +82,7 @@ void onMousePress(TextField& field, Point pixels) {
     const bool repeats = field.clickCount > 0 && isNearLastClick(field, pixels, kDoubleClickReach) &&
                          millisecondsSince(field.lastClickTime) < field.player.doubleClickTime();
     field.clickCount = repeats ? std::min(field.clickCount + 1, kMostCounted) : 1;
-    field.lastClickTime = getMilliseconds();
+    field.lastClickTime = Moment::now();
     field.lastClick = pixels;
     if (field.hasFlag(TextField::kNoSelect)) return;
 
@@ -118,7 +114,7 @@ void autoScrollSelection(TextField& field) {
         mouse.x >= area.xmin && mouse.x < area.xmax && mouse.y >= area.ymin && mouse.y < area.ymax;
     if (!field.mouseSelecting || inside || millisecondsSince(field.lastAutoScrollTime) < kScrollPeriod)
         return;
-    field.lastAutoScrollTime = getMilliseconds();
+    field.lastAutoScrollTime = Moment::now();
     if (mouse.y < area.ymin && field.selectionEnd > 0) scrollBy(field, -1);
     if (mouse.y >= area.ymax && field.selectionEnd < field.textLength()) scrollBy(field, 1);
     scrollSideways(field);
