@@ -59,7 +59,8 @@ struct Layout {
                               kStringIsInterned = kStringLengthMask + 1;
 
     static constexpr int32_t kElementsData = offsetof(AtomArray, first_),
-                             kElementsCount = offsetof(AtomArray, count_);
+                             kElementsCount = offsetof(AtomArray, count_),
+                             kElementsRoom = offsetof(AtomArray, room_);
     static constexpr int32_t kTablePairs = offsetof(Hashtable, pairs_),
                              kTableMask = offsetof(Hashtable, mask_),
                              kPairValue = offsetof(Hashtable::Pair, value);

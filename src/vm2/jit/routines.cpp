@@ -185,6 +185,16 @@ Value arrayPop(MethodEnv* env, ArrayObject* array, uint32_t dispId) {
     return late::enter(array->vtable->method(dispId), 0, &receiver);
 }
 
+// Of a method that is looked for by its name.
+Value callWithNone(MethodEnv* env, Value receiver, Site* site) {
+    return late::callProperty(env, &receiver, nullptr, site);
+}
+
+Value callWithOne(MethodEnv* env, Value receiver, Value argument, Site* site) {
+    Value operands[] = {receiver, argument};
+    return late::callProperty(env, operands, nullptr, site);
+}
+
 // --- The table
 
 template <class T>

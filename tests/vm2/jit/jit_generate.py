@@ -287,7 +287,11 @@ class Function:
                  f"table.x {self.pick(['+=', '-=', '='])} {w} * 0.5;", f"any.a = {term}; any.a += 0.25; box.a -= {w};",
                  f"a1 = table.x; table.x += 0.5; note(a1);", "list[3] = table.x; table.x -= 0.25; numbers[1] = list[3];",
                  f"numbers[{counter} & 3] = {w};", f"{self.pick(LOCALS)} = {w};", f"if ({w} > 99) {w} = {counter};",
-                 "for each (a2 in table) table.x *= 0.5; note(a2);", f"table = {{x: +{w}, y: table.x}}; note(table.y);"]
+                 "for each (a2 in table) table.x *= 0.5; note(a2);", f"table = {{x: +{w}, y: table.x}}; note(table.y);",
+                 f"note(numbers.push({w})); a2 = numbers.pop(); note(a2);", f"rows[1].push({w}); note(rows[1].pop());",
+                 f"a2 = list; a2.push({self.pick([w, 'box', 'a1'])}); note(a2.length); a2.pop();",
+                 f"note(things.length); if ({counter} == {self.pick('123')}) things = {self.pick(['list', 'letters', 'numbers', 'table'])};",
+                 f"note(letters.charAt({counter}) + letters.charCodeAt({w})); if ({counter} == {self.pick('245')}) letters = {self.pick(['7', 'String(n0)'])};"]
         change = f"if ({counter} == {self.pick('1234')}) {w} = {self.pick(OTHERS + NUMBERS + ['table'])};"
         body = " ".join(self.rng.choices(steps, k=self.rng.randint(1, 4)) + [change] * (self.rng.random() < 0.2))
         return (f"var {w}:* = {self.pick(['0', '0.5', 'n1', 'i1', '-0'])}; "

@@ -113,9 +113,34 @@ bool CodegenMIR::changeArray(const EarlyCall& early, uint32_t receiver) {
         return binding.isMethod() && binding.index() == early.index;
     };
     if (early.argc == 1 && calls("push")) {
-        write(receiver, call(Routine::kArrayPush, {read(receiver), box(operand(receiver + 1))}, early.index));
+        const Ref value = box(operand(receiver + 1));
+        write(receiver,
+              inPlace(MirOp::kArrayPush, Routine::kArrayPush, operand(receiver), value, early.index));
     } else if (early.argc == 0 && calls("pop")) {
-        write(receiver, call(Routine::kArrayPop, {read(receiver)}, early.index));
+        write(receiver, inPlace(MirOp::kArrayPop, Routine::kArrayPop, operand(receiver), 0, early.index));
+    } else {
+        return false;
+    }
+    return true;
+}
+
+Ref CodegenMIR::inPlace(MirOp op, Routine routine, Typed receiver, Ref argument, int64_t number) {
+    const Ref object = receiver.rep == Rep::kAtom ? box(receiver) : receiver.ref;
+    const Ref array = op == MirOp::kTextUnit ? 0 : objectOf(object, core_.traits.array);
+    return withRoutine(op, routine, {object, argument, b_.word(::toWord(&core_.hooks)), array}, number);
+}
+
+// What the library does by itself for the one type that the site has met.
+bool CodegenMIR::callLibrary(LateOp op, Site* site, uint32_t first) {
+    if (op != LateOp::kCallProperty || site->known().size() != 1 || isPointerRep((*state_)[first].rep()))
+        return false;
+    const bool isLetter = site->access == Site::Access::kCharAt || site->access == Site::Access::kCharCodeAt;
+    const Typed receiver = {box(operand(first)), Rep::kAtom};
+    if (site->access == Site::Access::kArrayPop) {
+        write(first, inPlace(MirOp::kArrayPop, Routine::kCallWithNone, receiver, 0, ::toWord(site)));
+    } else if (site->access == Site::Access::kArrayPush || isLetter) {
+        const MirOp how = isLetter ? MirOp::kTextUnit : MirOp::kArrayPush;
+        write(first, inPlace(how, Routine::kCallWithOne, receiver, box(operand(first + 1)), ::toWord(site)));
     } else {
         return false;
     }
@@ -258,7 +283,7 @@ bool CodegenMIR::callMethodsMet(LateOp op, Site* site, uint32_t first, uint32_t 
 }
 
 void CodegenMIR::emitLate(LateOp op, Site* site, uint32_t first, uint32_t count) {
-    if (callMethodsMet(op, site, first, count)) return;
+    if (callLibrary(op, site, first) || callMethodsMet(op, site, first, count)) return;
     const std::optional<Called> called = isBare() ? std::nullopt : functionCalledBy(op, site, first);
     const auto likely = called ? likelyFunctions_.find(called->function.ref) : likelyFunctions_.end();
     MethodInfo* const function = !called                            ? nullptr

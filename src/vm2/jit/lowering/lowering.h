@@ -236,6 +236,8 @@ class CodegenMIR final : public CodeSink {
     Ref vtableOfReceiver(uint32_t receiver);
     Ref findCallee(const EarlyCall& early, uint32_t receiver);
     bool changeArray(const EarlyCall& early, uint32_t receiver);
+    Ref inPlace(MirOp op, Routine routine, Typed receiver, Ref argument, int64_t number);
+    bool callLibrary(LateOp op, Site* site, uint32_t first);
     void makeInstance(uint32_t slot);
     bool readArrayLength(const EarlyCall& early, uint32_t receiver);
     void callBound(const EarlyCall& early, uint32_t receiver);

@@ -119,6 +119,8 @@ NamedWay CodegenMIR::wayOf(const Site* site) const {
         });
     };
     if (areAll(Site::Access::kSlot)) return ways.size() == 1 ? NamedWay::kSlot : NamedWay::kSlots;
+    if (areAll(Site::Access::kArrayLength)) return NamedWay::kArrayLength;
+    if (areAll(Site::Access::kTextLength)) return NamedWay::kTextLength;
     const bool isPair = ways.size() == 1 && site->name.name && areAll(Site::Access::kTable);
     return isPair ? NamedWay::kPair : NamedWay::kAsSiteTells;
 }

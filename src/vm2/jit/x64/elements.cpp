@@ -7,12 +7,6 @@ namespace ork2::jit {
 
 using namespace x64;
 
-namespace {
-
-constexpr uint32_t kUncountedTagBit = 4;  // undefined, booleans and numbers have it
-
-}  // namespace
-
 // The key as a 64-bit integer, which may be negative. It is left in its register, or in rcx.
 Reg Generator::indexOf(AnyReg key, Kind kind, Label noIndex) {
     const auto fromDouble = [&](Xmm from) {
@@ -163,21 +157,9 @@ void Generator::setArrayElement(const MirInstruction& record) {
         as_.sse(kMovsdStore, kXmm15, at(kRdx, index, 3));
     };
     const auto storeAtom = [&] {
-        const Label store = as_.newLabel();
         as_.testImm(at(kRax, index, 2), kUncountedTagBit);
         as_.jump(Cond::kEqual, slow.start);
-        as_.mov(Width::k64, kRdx, value);
-        as_.alu(Alu::kSub, Width::k64, kRdx, as_.constant(Value::kZero - Value::kSmallLimit));
-        as_.aluImm(Alu::kCmp, Width::k64, kRdx, 2 * Value::kSmallLimit);
-        as_.lea(Width::k32, kRdx, at(kNoReg, value, Atom::kTagBits, Atom::kInt));
-        as_.jump(Cond::kBelow, store);
-        as_.mov(Width::k64, kRdx, value);  // undefined and booleans
-        as_.alu(Alu::kSub, Width::k64, kRdx, as_.constant(Value::kAtomBase));
-        compareWith(kRdx, UINT32_MAX);
-        as_.jump(Cond::kAbove, slow.start);
-        as_.testImm(kRdx, kUncountedTagBit);
-        as_.jump(Cond::kEqual, slow.start);
-        as_.bind(store);
+        uncountedAtom(kRdx, value, slow.start);
         as_.store(Width::k32, at(kRax, index, 2), kRdx);
     };
     record.likelyDouble ? storeDouble() : storeAtom();
@@ -224,16 +206,22 @@ void Generator::codeToReal(const MirInstruction& record) {
     as_.jump(done);
 }
 
+// As a string of its own.
+void Generator::letterAt(Reg to, Reg string, Reg index, String* const* letters, Label other) {
+    unitAt(kRax, string, index, other);
+    as_.aluImm(Alu::kCmp, Width::k32, kRax, OrkCore::kCachedChars);
+    as_.jump(Cond::kAboveEqual, other);
+    as_.movImm(kRcx, reinterpret_cast<uintptr_t>(letters));
+    as_.mov(Width::k32, to, at(kRcx, kRax, 3));
+}
+
 void Generator::charAt(const MirInstruction& record) {
     const Reg string = general(record.in[0]);
     const AnyReg place = registers_.inRegister(record.in[1]);
     const Reg result = generalResult();
     const SlowPath slow = slowPath(record);
-    unitAt(kRax, string, indexOf(place, Kind::kValue, slow.start), slow.start);
-    as_.aluImm(Alu::kCmp, Width::k32, kRax, OrkCore::kCachedChars);
-    as_.jump(Cond::kAboveEqual, slow.start);
-    as_.movImm(kRcx, static_cast<uint64_t>(record.number));
-    as_.mov(Width::k32, result, at(kRcx, kRax, 3));
+    letterAt(result, string, indexOf(place, Kind::kValue, slow.start),
+             reinterpret_cast<String* const*>(record.number), slow.start);
     as_.bind(slow.done);
 }
 
@@ -245,11 +233,7 @@ void Generator::textEqual(const MirInstruction& record) {
     as_.alu(Alu::kCmp, Width::k64, a, b);
     as_.jump(Cond::kEqual, slow.done);
     for (const Reg text : {a, b}) {
-        as_.mov(Width::k64, kRcx, text);
-        as_.alu(Alu::kSub, Width::k64, kRcx, as_.constant(Value::plain(Atom::nullString()).bits()));
-        as_.jump(Cond::kEqual, slow.start);
-        as_.test(Width::k64, kRcx, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
-        as_.jump(Cond::kNotEqual, slow.start);
+        textIn(text, kRcx, slow.start);
         as_.testImm(at(kRcx, Layout::kStringLength), Layout::kStringIsInterned);
         as_.jump(Cond::kEqual, slow.start);
     }

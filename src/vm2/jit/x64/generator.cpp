@@ -233,6 +233,12 @@ void Generator::select(const MirInstruction& record) {
             return charAt(record);
         case MirOp::kTextEqual:
             return textEqual(record);
+        case MirOp::kArrayPush:
+            return arrayPush(record);
+        case MirOp::kArrayPop:
+            return arrayPop(record);
+        case MirOp::kTextUnit:
+            return textUnit(record);
         case MirOp::kIfEqual:
         case MirOp::kIfUnequal:
             return guard(record);

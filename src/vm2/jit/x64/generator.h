@@ -33,6 +33,8 @@ class Generator {
     using Xmm = x64::Xmm;
     using Operand = x64::Operand;
 
+    static constexpr uint32_t kUncountedTagBit = 4;  // undefined, booleans and numbers have it
+
     // --- The method and its control flow (generator.cpp)
 
     void prologue();
@@ -129,9 +131,22 @@ class Generator {
     void setArrayElement(const MirInstruction& record);
     void unitAt(Reg to, Reg string, Reg index, Label outside);
     void charCode(const MirInstruction& record);
+    void letterAt(Reg to, Reg string, Reg index, String* const* letters, Label other);
     void charAt(const MirInstruction& record);
     void textEqual(const MirInstruction& record);
     void codeToReal(const MirInstruction& record);
+
+    // --- What the library's methods do, in place (library.cpp)
+
+    SlowPath startInPlace(const MirInstruction& record);
+    void openArray(Reg array, Label other);
+    void storeLength(Reg array, Reg length);
+    void uncountedAtom(Reg to, Reg value, Label other);
+    void arrayPush(const MirInstruction& record);
+    void arrayPop(const MirInstruction& record);
+    void textIn(Reg value, Reg to, Label noText);
+    void textUnit(const MirInstruction& record);
+    void readLength(const MirInstruction& record);
 
     // --- New objects (objects.cpp)
 

@@ -59,7 +59,13 @@ void Generator::objectOf(const MirInstruction& record) {
     const Reg value = general(record.in[0]), result = generalResult();
     const Label done = as_.newLabel();
     as_.movImm(result, 0);
-    objectIn(value, kRcx, done);
+    if (mir_[record.in[0]].kind == Kind::kValue) {
+        objectIn(value, kRcx, done);
+    } else {
+        as_.mov(Width::k32, kRcx, value);
+        as_.mov(Width::k32, kRax, at(kRcx, Layout::kObjectVTable));
+        as_.mov(Width::k32, kRax, at(kRax, Layout::kVTableTraits));
+    }
     as_.aluImm(Alu::kCmp, Width::k32, kRax, static_cast<int32_t>(record.number));
     as_.jump(Cond::kNotEqual, done);
     as_.mov(Width::k32, result, kRcx);
@@ -226,6 +232,7 @@ void Generator::setAtom(const MirInstruction& record) {
 void Generator::getNamed(const MirInstruction& record) {
     const auto way = static_cast<NamedWay>(record.variant);
     if (way == NamedWay::kSlots) return getFromSlots(record);
+    if (way == NamedWay::kArrayLength || way == NamedWay::kTextLength) return readLength(record);
     if (way >= NamedWay::kSlot) return getWhereMet(record);
     if (!hasFixedName(record)) return call(record);
     const Reg object = general(record.in[0]), result = generalResult();

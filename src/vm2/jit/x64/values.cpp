@@ -457,11 +457,7 @@ void Generator::anyCompare(const MirInstruction& record) {
     // Two strings, when they are interned, as literals and letters are.
     as_.bind(noNumber);
     for (const auto& [value, text] : {std::pair(a, kRcx), std::pair(b, kRdx)}) {
-        as_.mov(Width::k64, text, value);
-        as_.alu(Alu::kSub, Width::k64, text, as_.constant(Value::plain(Atom::nullString()).bits()));
-        as_.jump(Cond::kEqual, slow.start);
-        as_.test(Width::k64, text, as_.constant(~uint64_t{UINT32_MAX} | Atom::kTagMask));
-        as_.jump(Cond::kNotEqual, slow.start);
+        textIn(value, text, slow.start);
     }
     as_.mov(Width::k32, kRax, at(kRcx, Layout::kStringLength));
     as_.alu(Alu::kAnd, Width::k32, kRax, at(kRdx, Layout::kStringLength));
